@@ -36,16 +36,19 @@ export const registerOrgFiles: Group = (serve, service) => {
     return { file: await add(call, { ...body, orgId: team.org_id, projectId: folder.id }) }
   })
 
-  serve('GET /orgs/:org/files', async ({ caller, params }) => {
+  serve('GET /orgs/:org/files', async ({ caller, params, query }) => {
     const org = await orgOf(db, caller, params.org)
-    return { files: (await browse(service, caller, org.id)).files }
+    const asked = Math.trunc(Number(query.limit))
+    const limit = asked > 0 ? Math.min(asked, COUNTS.page) : undefined
+    return { files: (await browse(service, caller, org.id, { limit })).files }
   })
 
   serve('GET /orgs/:org/search', async ({ caller, params, query }) => {
     const org = await orgOf(db, caller, params.org)
     const wanted = query.text?.trim().toLowerCase()
     if (!wanted) return { teams: [], projects: [], files: [] }
-    const found = await browse(service, caller, org.id, (name) => name.toLowerCase().includes(wanted))
+    const isWanted = (name: string) => name.toLowerCase().includes(wanted)
+    const found = await browse(service, caller, org.id, { isWanted })
     const { teams, projects, files } = found
     const most = COUNTS.page
     return { teams: teams.slice(0, most), projects: projects.slice(0, most), files: files.slice(0, most) }

@@ -66,7 +66,12 @@ export async function tellListed(
   if (orgId) await tellOrg(service, orgId, { what: 'files', ...(projectId && { projectId }) })
 }
 
-type Row = JudgedRow & { owner_name: string | null; team_id: string | null; pictured_at: number | null }
+type Row = JudgedRow & {
+  owner_name: string | null
+  team_id: string | null
+  pictured_at: number | null
+  branch_count: number
+}
 
 /** Files of an organisation as their caller sees them, the last changed first. `where` may use `$2` and on. */
 export async function filesWhere(
@@ -76,21 +81,24 @@ export async function filesWhere(
   args: Value[],
   placeIn: (folderId: string) => PlaceRole | null = () => null,
   shows: (folderId: string | null, name: string) => boolean = () => true,
+  /** Looks at no more than these. */
+  most?: number,
 ): Promise<OrgFile[]> {
   const rows = await service.db.all<Row>(
     `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at, o.name AS owner_name, d.team_id,
-       p.at AS pictured_at
+       p.at AS pictured_at, (SELECT count(*) FROM files b JOIN branches r ON r.key = b.key
+         WHERE b.main_key = f.key AND b.deleted_at IS NULL AND r.status = 'active') AS branch_count
      FROM files f LEFT JOIN users o ON o.id = f.owner_id
      LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $1
      LEFT JOIN folders d ON d.id = f.folder_id LEFT JOIN thumbnails p ON p.file_key = f.key
      WHERE f.main_key IS NULL AND f.deleted_at IS NULL AND (f.owner_id = $1 OR m.role IS NOT NULL
        OR NOT EXISTS (SELECT 1 FROM exclusions e WHERE e.file_key = f.key AND e.user_id = $1))
-       AND ${where} ORDER BY f.updated_at DESC, f.key`,
+       AND ${where} ORDER BY f.updated_at DESC, f.key ${most === undefined ? '' : `LIMIT ${Math.trunc(most)}`}`,
     [user.id, ...args],
   )
   const shown = rows.filter(({ folder_id, name }) => shows(folder_id, name))
   const keepers = await keepersOf(service.db, user.id)
-  return shown.map(({ owner_name, team_id, pictured_at, ...row }) => ({
+  return shown.map(({ owner_name, team_id, pictured_at, branch_count, ...row }) => ({
     // the owner of a suspended account keeps nobody from the list
     ...cloudFile(
       outside(
@@ -107,6 +115,8 @@ export async function filesWhere(
     teamId: team_id,
     projectId: row.folder_id,
     thumbnailUrl: pictured_at === null ? null : `/files/${row.key}/thumbnail?v=${pictured_at}`,
+    // PostgreSQL counts in numbers too large for a number
+    branchCount: Number(branch_count),
     fileKey: null,
   }))
 }
@@ -144,12 +154,21 @@ export async function trashIn(
   return { projects, files }
 }
 
+interface Browse {
+  isWanted?: (name: string) => boolean
+  /** So many files are enough: the last changed. */
+  limit?: number
+}
+
+/** Of so many times the files that are wanted, somebody usually sees enough. */
+const SPARE = 4
+
 /** Everything of these names that somebody finds in an organisation, but for the trash. */
 export async function browse(
   service: Service,
   caller: Caller,
   orgId: string,
-  isWanted: (name: string) => boolean = () => true,
+  { isWanted = () => true, limit }: Browse = {},
 ) {
   const { db } = service
   const { id } = caller.user
@@ -166,14 +185,19 @@ export async function browse(
       if (isWanted(folder.name)) projects.push(projectRecord(own, folder))
     }
   }
-  const files = await filesWhere(
-    service,
-    caller,
-    'f.org_id = $2 AND f.trashed_at IS NULL AND (f.folder_id IS NOT NULL OR (f.owner_id = $1 AND f.left_by IS NULL))',
-    [orgId],
-    (folderId) => places.get(folderId) ?? null,
-    (folderId, name) => (folderId === null || places.has(folderId)) && isWanted(name),
-  )
+  const read = (most?: number) =>
+    filesWhere(
+      service,
+      caller,
+      `f.org_id = $2 AND f.trashed_at IS NULL
+         AND (f.folder_id IS NOT NULL OR (f.owner_id = $1 AND f.left_by IS NULL))`,
+      [orgId],
+      (folderId) => places.get(folderId) ?? null,
+      (folderId, name) => (folderId === null || places.has(folderId)) && isWanted(name),
+      most,
+    )
+  const some = limit === undefined ? [] : await read(limit * SPARE)
+  const files = limit !== undefined && some.length >= limit ? some.slice(0, limit) : await read()
   return {
     teams: teams.filter(({ name }) => isWanted(name)).map((team) => teamRecord(team, id)),
     projects,

@@ -2,10 +2,11 @@ import { tp } from '../../shared/i18n/index.ts'
 import { useT } from '../design/index.ts'
 import { OpenLinkDialog } from '../files/OpenLinkDialog.tsx'
 import { type Browser, useBrowser, useBrowserState } from './browser.ts'
-import { createFolder, move } from './commands.ts'
-import { ConfirmDialog, MoveDialog, NameDialog, NewFolderDialog } from './dialogs.tsx'
+import { createFolder } from './commands.ts'
+import { ConfirmDialog, NameDialog, NewFolderDialog } from './dialogs.tsx'
 import type { HomeTargets } from './items.ts'
 import { guarded, showError } from './messages.ts'
+import { MoveDialog } from './organizations/MoveDialog.tsx'
 import { slots } from './slots.ts'
 
 /** The name of one item, or how many there are. */
@@ -30,7 +31,7 @@ export function BrowserDialogs() {
   const browser = useBrowser()
   const dialog = useBrowserState(({ state }) => state.dialog)
   if (!dialog) return null
-  const { index, live } = browser.shown
+  const { live } = browser.shown
   const onClose = () => browser.set({ dialog: null })
 
   switch (dialog.kind) {
@@ -52,26 +53,11 @@ export function BrowserDialogs() {
       )
     case 'move': {
       const { targets } = dialog
-      if (slots.MoveAnywhere && targets.folders.length === 0)
-        return (
-          <slots.MoveAnywhere
-            files={targets.files}
-            title={t('Move {name}', { name: targetsName(browser, targets) })}
-            current={commonParent(browser, targets)}
-            onClose={onClose}
-          />
-        )
       return (
         <MoveDialog
+          targets={targets}
           title={t('Move {name}', { name: targetsName(browser, targets) })}
-          folders={index}
-          movesFolders={targets.folders.length > 0}
-          exclude={new Set(targets.folders)}
           current={commonParent(browser, targets)}
-          onMove={(destination) => {
-            onClose()
-            void move(browser, targets, destination)
-          }}
           onClose={onClose}
         />
       )

@@ -3,6 +3,40 @@ import { useBrowser } from './browser.ts'
 import { run } from './commands.ts'
 import type { HomeLocation } from './places.ts'
 
+interface FailedProps {
+  title?: string
+  /** What is known of the reason. */
+  body: string
+  onRetry: () => void
+}
+
+/** In place of a list that didn't come. */
+export function Failed({ title, body, onRetry }: FailedProps) {
+  const t = useT()
+  return (
+    <EmptyState
+      size="page"
+      icon="24.file"
+      title={title ?? t('Couldn’t load files')}
+      body={body}
+      action={{ label: t('Try again'), onClick: onRetry }}
+    />
+  )
+}
+
+/** Where a filter leaves none of a place's items. */
+export function FilteredOut({ onShowAll }: { onShowAll: () => void }) {
+  const t = useT()
+  return (
+    <EmptyState
+      size="page"
+      icon="24.filter"
+      title={t('Nothing of this kind here')}
+      action={{ label: t('Show everything'), onClick: onShowAll }}
+    />
+  )
+}
+
 interface EmptyProps {
   location: HomeLocation
   /** The folder is in Trash or was deleted: its files can't be read then either. */
@@ -32,25 +66,8 @@ export function Empty({ location, isGone, error, filtered, onRetry }: EmptyProps
         action={{ label: t('Go to All folders'), onClick: () => browser.go({ kind: 'folders' }) }}
       />
     )
-  if (error)
-    return (
-      <EmptyState
-        size="page"
-        icon="24.file"
-        title={t('Couldn’t load files')}
-        body={error}
-        action={{ label: t('Try again'), onClick: onRetry }}
-      />
-    )
-  if (filtered)
-    return (
-      <EmptyState
-        size="page"
-        icon="24.filter"
-        title={t('Nothing of this kind here')}
-        action={{ label: t('Show everything'), onClick: () => browser.set({ filter: 'all' }) }}
-      />
-    )
+  if (error) return <Failed body={error} onRetry={onRetry} />
+  if (filtered) return <FilteredOut onShowAll={() => browser.set({ filter: 'all' })} />
   switch (location.kind) {
     case 'recents':
       return (

@@ -1,23 +1,14 @@
-import { useLayoutEffect, useRef } from 'react'
 import type { BrowseSort } from '../../shared/store/index.ts'
-import {
-  Breadcrumb,
-  Button,
-  FolderGlyph,
-  Icon,
-  type IconName,
-  MenuButton,
-  type MenuEntry,
-  SegmentedControl,
-  useT,
-} from '../design/index.ts'
+import { Breadcrumb, Button, FolderGlyph, type MenuEntry, useT } from '../design/index.ts'
+import { Bar, BarButton, FileButtons, SortAndLayout } from './Bar.tsx'
 import { useBrowser, useBrowserState } from './browser.ts'
 import { run } from './commands.ts'
 import type { FolderIndex } from './folders.ts'
 import type { HomeFilter } from './items.ts'
 import { type HomeLocation, locationTitle, offeredSorts, type SortKey, viewOf } from './places.ts'
 
-const SORTS: Record<SortKey, string> = {
+/** What lists are sorted by. */
+export const SORTS: Record<SortKey, string> = {
   alphabetical: 'Name',
   'last-modified': 'Last modified',
   'last-viewed': 'Last viewed',
@@ -30,11 +21,6 @@ const FILTERS: Record<HomeFilter, string> = {
   design: 'Design files',
   social: 'Social files',
 }
-
-/** With less room than this, in px, the buttons beside the name lose their words. */
-const NARROW = 700
-/** With less than this the blue one does, too. */
-const TIGHT = 480
 
 interface PlaceBarProps {
   location: HomeLocation
@@ -52,20 +38,6 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
   const browser = useBrowser()
   const filter = useBrowserState(({ state }) => state.filter)
   const view = viewOf(location)
-  const bar = useRef<HTMLDivElement>(null)
-  // a container query would do, but it forgets the interface's scale when the page opens
-  useLayoutEffect(() => {
-    const element = bar.current
-    if (!element) return
-    const measure = () => {
-      element.toggleAttribute('data-narrow', element.clientWidth < NARROW)
-      element.toggleAttribute('data-tight', element.clientWidth < TIGHT)
-    }
-    measure()
-    const sizes = new ResizeObserver(measure)
-    sizes.observe(element)
-    return () => sizes.disconnect()
-  }, [])
   const act = (id: string) => void run(browser, id, { files: [], folders: [] })
 
   const path = location.kind === 'folder' ? index.path(location.folderId) : []
@@ -103,92 +75,38 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
     else browser.set({ filter: value as HomeFilter })
   }
 
+  const title =
+    path.length > 0 ? (
+      <div role="heading" aria-level={1} className="home-title">
+        <Breadcrumb
+          items={[
+            { id: '', label: t('All folders') },
+            ...path.map(({ id, name, color }) => ({
+              id,
+              label: name,
+              icon: <FolderGlyph color={color} />,
+            })),
+          ]}
+          onNavigate={(id) => browser.go(id ? { kind: 'folder', folderId: id } : { kind: 'folders' })}
+        />
+      </div>
+    ) : (
+      locationTitle(location, index.all as never)
+    )
   return (
-    <div ref={bar} className="home-placebar">
-      {path.length > 0 ? (
-        <div role="heading" aria-level={1} className="home-title">
-          <Breadcrumb
-            items={[
-              { id: '', label: t('All folders') },
-              ...path.map(({ id, name, color }) => ({
-                id,
-                label: name,
-                icon: <FolderGlyph color={color} />,
-              })),
-            ]}
-            onNavigate={(id) => browser.go(id ? { kind: 'folder', folderId: id } : { kind: 'folders' })}
-          />
-        </div>
-      ) : (
-        <h1 className="home-title">{locationTitle(location, index.all as never)}</h1>
-      )}
-      {!isEmpty && (
-        <>
-          <MenuButton
-            label={`${shown}, ${t('Sort and filter')}`}
-            tooltip={t('Sort and filter')}
-            entries={entries}
-            onSelect={choose}
-            align="end"
-            className="home-sort"
-          >
-            <Icon name="24.sort" className="home-if-narrow" />
-            <span className="home-if-wide">{shown}</span>
-            <Icon name="16.chevron.down" className="home-if-wide" />
-          </MenuButton>
-          <SegmentedControl
-            label={t('Layout')}
-            value={layout}
-            onChange={(next) => void browser.setLayout(next)}
-            options={[
-              { value: 'grid', icon: '24.view.grid', tooltip: t('Grid') },
-              { value: 'list', icon: '24.view.list', tooltip: t('List') },
-            ]}
-          />
-        </>
-      )}
+    <Bar title={title}>
+      {!isEmpty && <SortAndLayout shown={shown} entries={entries} onSelect={choose} layout={layout} />}
       {location.kind === 'trash' && !isEmpty && (
         <Button size="large" onClick={() => act('empty-trash')}>
           {t('Empty trash…')}
         </Button>
       )}
       {(location.kind === 'folders' || location.kind === 'folder') && (
-        <Secondary icon="24.folder" label={t('New folder')} onClick={() => act('new-folder')} />
+        <BarButton icon="24.folder" label={t('New folder')} onClick={() => act('new-folder')} />
       )}
       {(location.kind === 'folder' || location.kind === 'drafts' || location.kind === 'recents') && (
-        <>
-          <Secondary
-            icon="24.upload"
-            label={t('Import')}
-            tooltip={t('Import .fig files')}
-            onClick={() => act('import')}
-          />
-          <Button
-            size="large"
-            variant="primary"
-            icon="24.plus.small"
-            aria-label={t('New design file')}
-            onClick={() => act('new-file')}
-          >
-            <span className="home-unless-tight">{t('New design file')}</span>
-          </Button>
-        </>
+        <FileButtons onImport={() => act('import')} onNew={() => act('new-file')} />
       )}
-    </div>
+    </Bar>
   )
 }
-
-interface SecondaryProps {
-  icon: IconName
-  label: string
-  tooltip?: string
-  onClick: () => void
-}
-
-/** A button that leaves its words out where the place's name needs the room. */
-const Secondary = ({ icon, label, tooltip = label, onClick }: SecondaryProps) => (
-  <Button size="large" aria-label={label} tooltip={tooltip} onClick={onClick}>
-    <Icon name={icon} className="home-if-narrow" />
-    <span className="home-if-wide">{label}</span>
-  </Button>
-)

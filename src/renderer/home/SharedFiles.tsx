@@ -15,6 +15,7 @@ import {
   useT,
 } from '../design/index.ts'
 import { useBrowser } from './browser.ts'
+import { Failed } from './Empty.tsx'
 import { errorText } from './messages.ts'
 import { useOrgData } from './organizations/live.ts'
 
@@ -41,16 +42,7 @@ export function SharedFiles() {
     [t, locale],
   )
 
-  if (error)
-    return (
-      <EmptyState
-        size="page"
-        icon="24.file"
-        title={t('Couldn’t load files')}
-        body={errorText(error)}
-        action={{ label: t('Try again'), onClick: reload }}
-      />
-    )
+  if (error) return <Failed body={errorText(error)} onRetry={reload} />
   if (!data)
     return (
       <div className="home-waiting">

@@ -119,13 +119,17 @@ export function branchSwitcher({ branches, workspace }: Pick<StoreClient, 'branc
     event.preventDefault()
     event.stopPropagation()
     const { left, bottom } = event.currentTarget.getBoundingClientRect()
+    await openMenu({ fileKey, name }, { x: left, y: bottom + 4 })
+  }
+
+  async function openMenu({ fileKey, name }: Asked['main'], at: { x: number; y: number }) {
     try {
       const rows = await branches.list(fileKey, 'active')
       const entries = branchSwitchMenu(
         rows.map((row) => ({ ...row, branchKey: row.branchKey ?? '' })),
         { canCreate: true },
       )
-      ask({ main: { fileKey, name }, show: { at: { x: left, y: bottom + 4 }, entries, rows } })
+      ask({ main: { fileKey, name }, show: { at, entries, rows } })
     } catch (error) {
       failed('Couldn’t list the branches: {error}', error)
     }
@@ -207,5 +211,5 @@ export function branchSwitcher({ branches, workspace }: Pick<StoreClient, 'branc
     const closeMenu = () => setAsked((now) => (now === asked ? null : now))
     return <ContextMenu at={show.at} entries={show.entries} onSelect={choose} onClose={closeMenu} />
   }
-  return { useBranches, useMainName, Switcher }
+  return { useBranches, useMainName, openBranches: openMenu, Switcher }
 }

@@ -17,12 +17,10 @@ import { START } from './browser.ts'
 import { loadWorkspaceData } from './data.ts'
 import { FileBrowser, Waiting } from './FileBrowser.tsx'
 import { errorText } from './messages.ts'
-import { MoveAnywhere } from './organizations/MoveAnywhere.tsx'
 import { slots } from './slots.ts'
 
 slots.openSettings = openSettings
 slots.OrganizationSpace = lazy(() => import('./organizations/OrgSpace.tsx'))
-slots.MoveAnywhere = MoveAnywhere
 
 const WebGate = lazy(() => import('../welcome/WebGate.tsx'))
 
@@ -42,8 +40,8 @@ let BranchSwitcher: ComponentType = () => null
 
 // the way to the files opens while the page still chooses its language
 const backendLoading = filesBackend().then((backend) => {
-  const { useBranches, useMainName, Switcher } = branchSwitcher(backend)
-  Object.assign(slots, { useBranches, useMainName })
+  const { Switcher, ...branches } = branchSwitcher(backend)
+  Object.assign(slots, branches)
   slots.FileSettings = (props) => <FileSettingsDialog backend={backend} {...props} />
   BranchSwitcher = Switcher
   return backend

@@ -8,7 +8,7 @@ const TEXT = 'input, textarea, [contenteditable="true"]'
 const ELSEWHERE = `${TEXT}, [role="dialog"], [role="menu"], #ds-overlays`
 
 /** Somebody types, or answers a question: items must not feel it. */
-const isElsewhere = (browser: Browser, target: EventTarget | null): boolean => {
+export const isElsewhere = (browser: Browser, target: EventTarget | null): boolean => {
   const { dialog, menu } = browser.state
   if (dialog || menu) return true
   return target instanceof Element && target.closest(ELSEWHERE) !== null

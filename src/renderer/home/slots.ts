@@ -9,14 +9,6 @@ export interface SpaceProps {
   prefs: WorkspacePrefs | null
 }
 
-export interface MoveProps {
-  files: readonly string[]
-  title: string
-  /** The folder that all of them are in, null for Drafts; undefined when they come from several. */
-  current: string | null | undefined
-  onClose: () => void
-}
-
 /**
  * Room for features that bring screens of their own into the file browser. What isn't there is neither shown
  * nor offered: no menu has its entry and no card its button.
@@ -26,10 +18,10 @@ interface HomeSlots {
   FileSettings?: ComponentType<{ file: ListedFile; onClose: () => void }>
   /** A hook: how many branches a file has, and what a click on the number does; null for a folder. */
   useBranches?: (file: ListedFile | null) => FileCardProps['branches']
+  /** The menu that leads from a file to its branches. */
+  openBranches?: (main: { fileKey: string; name: string }, at: { x: number; y: number }) => Promise<void>
   /** A hook: of a branch, the name of the file that it came from. */
   useMainName?: (file: ListedFile | null) => string | undefined
-  /** Moves files of this computer into folders here, and into organisations. */
-  MoveAnywhere?: ComponentType<MoveProps>
   /** An organisation, in place of the person's own files. */
   OrganizationSpace?: ComponentType<SpaceProps>
   /** The editor can turn a design file into a Social file. */

@@ -237,8 +237,12 @@ export const orgRoutes = {
     body: NewFile,
     answer: Type.Object({ file: File }),
   },
-  /** All the caller sees in folders, and their own drafts. */
-  'GET /orgs/:org/files': { who: 'account', answer: Files },
+  /** All the caller sees in folders, and their own drafts; the last changed first, of which `limit` may ask for a few. */
+  'GET /orgs/:org/files': {
+    who: 'account',
+    query: Type.Object({ limit: Type.Optional(Text(5)) }),
+    answer: Files,
+  },
   'GET /orgs/:org/search': {
     who: 'account',
     query: Type.Object({ text: Type.Optional(Text(200)) }),

@@ -68,6 +68,12 @@ export interface OrgTrash {
   files: OrgFile[]
 }
 
+/** `count` files after the first `from`, the last changed first. */
+export interface FilesPart {
+  from: number
+  count: number
+}
+
 export interface OrgsRepository {
   list(): Promise<OrgSummary[]>
   get(orgId: string): Promise<OrgInfo>
@@ -83,7 +89,8 @@ export interface OrgsRepository {
   /** What the person may restore of all teams. */
   trashed(orgId: string): Promise<OrgTrash>
   createDraft(orgId: string, input?: NewOrgFile): Promise<MadeOrgFile>
-  files(orgId: string): Promise<OrgFile[]>
+  /** All that the person sees, or a part: its beginning is there before the service has sent the whole. */
+  files(orgId: string, part?: FilesPart): Promise<OrgFile[]>
   search(orgId: string, text: string): Promise<OrgSearch>
   requestSeat(orgId: string, seat: AskedSeat, note?: string): Promise<SeatRequest>
   groups(orgId: string): Promise<OrgGroup[]>

@@ -1,6 +1,6 @@
 import type { OrgGroup, OrgInfo, SeatRequest } from '../../shared/cloud/orgs/records.ts'
 import { ASKED_SEATS } from '../../shared/cloud/orgs/records.ts'
-import type { OrgPeople, OrgSearch, OrgsRepository } from '../../shared/store/index.ts'
+import type { FilesPart, OrgPeople, OrgSearch, OrgsRepository } from '../../shared/store/index.ts'
 import { invalid } from '../workspace/rules.ts'
 import type { AccountOrgs } from './account.ts'
 import { isText, orgName, texts } from './arguments.ts'
@@ -10,6 +10,11 @@ import { iconBytes, iconData } from './icons.ts'
 import { createOrgFile } from './new-files.ts'
 import { given, type Read, summaryOf } from './reads.ts'
 import type { OrgService } from './service.ts'
+
+const isPart = (value: unknown): value is FilesPart => {
+  const { from, count } = (value ?? {}) as Partial<FilesPart>
+  return Number.isInteger(from) && from! >= 0 && Number.isInteger(count) && count! > 0
+}
 
 /** The repository "orgs": a person's organisations. */
 export function orgsRepository(service: OrgService): OrgsRepository {
@@ -163,8 +168,18 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       service.emit({ type: 'files.changed', orgId, projectId: null })
       return made
     },
-    async files(org) {
-      return service.withCopies(await service.read((reads) => reads.allFiles(String(org))))
+    async files(given, part) {
+      const org = String(given)
+      const session = await service.session()
+      const wanted = isPart(part) ? part : undefined
+      // the service takes seconds for thousands of files, of which people see a few first
+      if (wanted?.from === 0 && !session.account.caches.get(org)?.allFiles) {
+        const query = { limit: String(wanted.count) }
+        const first = await client.call('GET /orgs/:org/files', { params: { org }, query }).catch(() => null)
+        service.checkCurrent(session)
+        if (first?.files) return service.withCopies(first.files)
+      }
+      return service.withCopies(await service.read((reads) => reads.allFiles(org, wanted)))
     },
     async search(org, text): Promise<OrgSearch> {
       service.requireSession()

@@ -1,6 +1,7 @@
 import type { OrgFile, OrgInfo, OrgTeam } from '../../shared/cloud/orgs/records.ts'
 import { t } from '../../shared/i18n/index.ts'
 import {
+  type FilesPart,
   isStoreError,
   type OrgEvent,
   type OrgMember,
@@ -21,6 +22,8 @@ export interface Read<T> {
   /** Null while nobody knows it: then the service is asked, and `place` finds it in the answer. */
   orgId: string | null
   get(cache: OrgCache): T | undefined
+  /** What is answered of it, where that isn't the whole. */
+  part?(answer: T): T
   /** Without an answer the entry goes. */
   set(cache: OrgCache, answer: T | undefined): void
   fetch(): Promise<T>
@@ -154,13 +157,14 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       files: (list) => list,
     }),
 
-    allFiles: (org: string): Read<OrgFile[]> => ({
+    allFiles: (org: string, part?: FilesPart): Read<OrgFile[]> => ({
       entry: 'allfiles',
       orgId: org,
       get: (cache) => cache.allFiles ?? undefined,
       set(cache, list) {
         cache.allFiles = list ? withoutCopies(list) : null
       },
+      part: part && ((list) => list.slice(part.from, part.from + part.count)),
       fetch: async () => given((await client.call('GET /orgs/:org/files', { params: { org } })).files),
       event: { type: 'files.changed', orgId: org, projectId: null },
       files: (list) => list,

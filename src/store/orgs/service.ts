@@ -88,11 +88,11 @@ export class OrgService {
   async session(): Promise<OrgSession> {
     const session = this.requireSession()
     await this.#load(session.account)
-    this.#checkCurrent(session)
+    this.checkCurrent(session)
     return session
   }
 
-  #checkCurrent(session: OrgSession): void {
+  checkCurrent(session: OrgSession): void {
     if (session !== this.#current()) throw new StoreError('stale', 'the account changed meanwhile')
   }
 
@@ -117,10 +117,11 @@ export class OrgService {
     const read = make(reads, account)
     const cache = read.orgId === null ? undefined : account.caches.get(read.orgId)
     const kept = cache && read.get(cache)
+    const answered = (whole: T) => structuredClone(read.part ? read.part(whole) : whole)
     if (kept !== undefined) {
       const freshAt = account.freshAt.get(keyOf(read)) ?? Number.NEGATIVE_INFINITY
       if (freshAt + FRESH < this.host.now()) void this.refresh(session, read)
-      return structuredClone(kept)
+      return answered(kept)
     }
     const key = keyOf(read)
     let answer = account.loading.get(key) as Promise<T> | undefined
@@ -136,8 +137,8 @@ export class OrgService {
       }
       answer.then(done, done)
     }
-    const got = structuredClone(await answer)
-    this.#checkCurrent(session)
+    const got = answered(await answer)
+    this.checkCurrent(session)
     return got
   }
 
@@ -252,7 +253,7 @@ export class OrgService {
     }
     try {
       const orgs = await this.#readList(account)
-      this.#checkCurrent(session)
+      this.checkCurrent(session)
       return structuredClone(orgs)
     } catch (error) {
       if (isStoreError(error) && error.code === 'offline') return []

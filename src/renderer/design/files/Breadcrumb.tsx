@@ -17,6 +17,8 @@ export interface BreadcrumbProps extends ComponentProps<'nav'> {
   /** The path, the current place last. */
   items: readonly CrumbItem[]
   onNavigate: (id: string) => void
+  /** Shown as the current place's name. */
+  current?: React.ReactNode
   /** The current place's own menu. */
   menu?: readonly MenuEntry[]
   onMenuSelect?: (id: string) => void
@@ -32,6 +34,7 @@ const CrumbIcon = ({ icon }: Pick<CrumbItem, 'icon'>) =>
 export function Breadcrumb({
   items,
   onNavigate,
+  current,
   menu = [],
   onMenuSelect,
   maxItems = 4,
@@ -59,7 +62,7 @@ export function Breadcrumb({
     const content = (
       <>
         <CrumbIcon icon={item.icon} />
-        <span>{item.label}</span>
+        <span>{(last && current) || item.label}</span>
       </>
     )
     if (!last)

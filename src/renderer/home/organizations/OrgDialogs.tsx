@@ -7,7 +7,9 @@ import { type OrgDialog, useOrg, worked, write } from './context.ts'
 import { AskToUpgradeDialog, TransferDialog } from './dialogs/choices.tsx'
 import { DestinationDialog } from './dialogs/DestinationDialog.tsx'
 import { IconDialog } from './dialogs/IconDialog.tsx'
-import { CreateTeamDialog, DeleteOrgDialog, DescriptionDialog, NameDialog } from './dialogs/names.tsx'
+import { CreateTeamDialog, DeleteOrgDialog, NameDialog } from './dialogs/names.tsx'
+import { OrgLibrariesDialog } from './dialogs/OrgLibrariesDialog.tsx'
+import { TeamSettingsDialog } from './dialogs/TeamSettingsDialog.tsx'
 import { TeamFontsDialog } from './dialogs/TeamFontsDialog.tsx'
 import type { DestinationSection } from './pages.ts'
 
@@ -17,7 +19,7 @@ const quoted = (name: string) => `“${name}”`
 export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: () => void }) {
   const t = useT()
   const view = useOrg()
-  const { browser, orgId, info, name: orgName } = view
+  const { browser, orgId, info, name: orgName, ask } = view
   const { orgs, teams, projects, openShared } = browser.backend.org
   const confirm = (change: () => Promise<unknown>, done?: string) => () => {
     onClose()
@@ -104,16 +106,36 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
         />
       )
     }
-    case 'team-about': {
-      const { team } = dialog
+    case 'team-settings': {
+      const { team, canAdmin, fonts } = dialog
+      const describe = async (description: string) => {
+        const changed = await write(() => teams.update(team.id, { description }))
+        if (!changed) throw new Error('not saved')
+        ask({ ...dialog, team: changed.value })
+      }
       return (
-        <DescriptionDialog
+        <TeamSettingsDialog
           {...common}
           team={team}
-          onSave={(description) => worked(() => teams.update(team.id, { description }))}
+          libraries={info?.role !== 'guest'}
+          fonts={fonts !== null}
+          onLibraries={() => ask({ kind: 'libraries' })}
+          onFonts={() => fonts && ask({ kind: 'team-fonts', team, ...fonts })}
+          onDescription={canAdmin ? describe : undefined}
         />
       )
     }
+    case 'libraries':
+      return (
+        <OrgLibrariesDialog
+          {...common}
+          org={browser.backend.org}
+          orgId={orgId}
+          onOpenLibrary={(key, name) => ask({ kind: 'library-analytics', key, name })}
+        />
+      )
+    case 'library-analytics':
+      return null
     case 'team-icon': {
       const { team } = dialog
       return (

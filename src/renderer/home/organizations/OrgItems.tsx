@@ -24,11 +24,20 @@ import {
   VirtualList,
 } from '../../design/index.ts'
 import { cardGrid, LIST_ROW } from '../grid.ts'
+import { isElsewhere } from '../keys.ts'
 import { createPrefetcher } from '../prefetch.ts'
-import { dropOnFolder, ORG_DRAG, openItem, runItemChoice, trashItem } from './actions.ts'
+import {
+  dropOnFolder,
+  ORG_DRAG,
+  openBranchesOf,
+  openItem,
+  runItemChoice,
+  starFile,
+  trashItem,
+} from './actions.ts'
 import { useOrg } from './context.ts'
 import { useIconSrc } from './icons.ts'
-import { fileMenu, folderMenu, mayChange, mayChangeFolder, type OrgItem } from './items.ts'
+import { fileMenu, folderMenu, mayChange, mayChangeFolder, mayRename, type OrgItem } from './items.ts'
 
 interface OrgItemsProps {
   items: readonly OrgItem[]
@@ -78,7 +87,10 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
         at: { x: event.clientX, y: event.clientY },
         entries:
           item.kind === 'file'
-            ? fileMenu(item.file, { hasLink: view.server !== null })
+            ? fileMenu(item.file, {
+                hasLink: view.server !== null,
+                isLibrary: view.libraries.has(item.file.key),
+              })
             : folderMenu(item.folder, view.isAdmin),
         onSelect: (id) => runItemChoice(view, item, id),
       },
@@ -95,15 +107,6 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const target = event.target as HTMLElement
     if (event.defaultPrevented || !target.closest('[data-collection-item]')) return
-    const item = items.find(({ id }) => id === selected)
-    if ((event.key === 'Backspace' || event.key === 'Delete') && item) {
-      event.preventDefault()
-      return void trashItem(view, item)
-    }
-    if (event.key === 'F2' && item) {
-      event.preventDefault()
-      return runItemChoice(view, item, 'rename')
-    }
     const shown = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-collection-item]')]
     const drawn = shown.map((element) => ({
       element,
@@ -119,6 +122,22 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
     to.element.scrollIntoView({ block: 'nearest' })
     setSelected(to.id)
   }
+
+  // the selected item answers wherever the focus is, unless somebody types
+  const onWindowKey = useRef((_event: globalThis.KeyboardEvent) => {})
+  onWindowKey.current = (event) => {
+    const item = items.find(({ id }) => id === selected)
+    if (!item || event.defaultPrevented || isElsewhere(browser, event.target)) return
+    if (event.key === 'Backspace' || event.key === 'Delete') void trashItem(view, item)
+    else if (event.key === 'F2' && mayRename(item, view.isAdmin)) runItemChoice(view, item, 'rename')
+    else return
+    event.preventDefault()
+  }
+  useEffect(() => {
+    const listen = (event: globalThis.KeyboardEvent) => onWindowKey.current(event)
+    window.addEventListener('keydown', listen)
+    return () => window.removeEventListener('keydown', listen)
+  }, [])
 
   const renderRow = (row: number) => {
     if (layout === 'list') {
@@ -209,15 +228,27 @@ function startDrag(event: DragEvent, data: object) {
 }
 
 function OrgFileCard({ item, ...common }: Common & { item: OrgItem & { kind: 'file' } }) {
+  const t = useT()
+  const view = useOrg()
   const { file, place } = item
   const picture = usePicture(item)
+  const isLive = file.trashedAt === null
+  const starred = view.prefs?.starred.files.includes(file.fileKey ?? '') ?? false
   return (
     <FileCard
       {...common}
       title={file.name}
       subtitle={<Edited at={file.updatedAt} place={place} />}
       thumbnail={picture}
-      draggable={file.trashedAt === null && mayChange(file)}
+      kind={file.editorType === 'buzz' ? t('Social') : undefined}
+      starred={starred}
+      onStar={isLive ? (on) => void starFile(view, file, on) : undefined}
+      branches={
+        isLive && file.branchCount
+          ? { count: file.branchCount, onMenu: (event) => void openBranchesOf(view, file, event) }
+          : undefined
+      }
+      draggable={isLive && mayChange(file)}
       onDragStart={(event) => startDrag(event, { files: [file.key] })}
     />
   )

@@ -12,6 +12,7 @@ import {
   useT,
 } from '../../design/index.ts'
 import { useBrowser, useBrowserState } from '../browser.ts'
+import type { HomeLocation } from '../places.ts'
 import type { SpaceProps } from '../slots.ts'
 import { TopBar } from '../TopBar.tsx'
 import { walk } from '../walk.ts'
@@ -23,6 +24,8 @@ import { OrgGate } from './OrgGate.tsx'
 import { OrgMain } from './OrgMain.tsx'
 import { SpaceButton } from './SpaceButton.tsx'
 import { TeamIcon } from './TeamIcon.tsx'
+
+const NO_LIBRARIES: ReadonlySet<string> = new Set()
 
 const Console = lazy(() => import('./Console.tsx'))
 
@@ -39,6 +42,15 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
     () => orgs.get(orgId),
     ({ type }) => type !== 'org.updated' && type !== 'orgs.changed',
   )
+  const { data: libraries = NO_LIBRARIES } = useOrgData(
+    browser.backend,
+    `libraries:${orgId}`,
+    async () => {
+      const listed = (await browser.backend.org.orgLibraries.list(orgId)) as { key: string }[]
+      return new Set(listed.map(({ key }) => key))
+    },
+    ({ type }) => type !== 'org.updated' && type !== 'orgs.changed',
+  )
   const info = live.key === `info:${orgId}` ? live.data : undefined
   const server = state?.user ? state.server : null
   const userId = state?.user?.id ?? null
@@ -51,10 +63,11 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
       isAdmin: info?.role === 'admin',
       userId,
       server,
+      libraries,
       prefs,
       ask: setDialog,
     }),
-    [browser, orgId, info, userId, server, prefs],
+    [browser, orgId, info, userId, server, libraries, prefs],
   )
   useEffect(() => {
     browser.newFileInSpace = () => {
@@ -101,8 +114,13 @@ const PLACES = [
   ['all-projects', '24.recent', 'All projects'],
   ['org-drafts', '24.file', 'Drafts'],
   ['teams', '24.people', 'All teams'],
+  ['resources', '24.library', 'Resources'],
   ['org-trash', '24.trash.outline', 'Trash'],
 ] as const
+
+/** A team's pages lie under all teams. */
+const isUnder = (place: HomeLocation['kind'], kind: HomeLocation['kind']) =>
+  place === kind || (kind === 'teams' && (place === 'team' || place === 'project'))
 
 function OrgSidebar({ teamName }: { teamName: string }) {
   const t = useT()
@@ -133,15 +151,17 @@ function OrgSidebar({ teamName }: { teamName: string }) {
       <SpaceButton teamName={teamName} more={{ entries, onSelect: (kind) => ask({ kind } as OrgDialog) }} />
       <ScrollArea className="home-places">
         <div className="home-places-list">
-          {PLACES.filter(([kind]) => !isGuest || kind !== 'org-drafts').map(([kind, icon, label]) => (
-            <SidebarItem
-              key={kind}
-              icon={icon}
-              label={t(label)}
-              selected={place.kind === kind}
-              onClick={() => browser.go({ kind })}
-            />
-          ))}
+          {PLACES.filter(([kind]) => !isGuest || (kind !== 'org-drafts' && kind !== 'resources')).map(
+            ([kind, icon, label]) => (
+              <SidebarItem
+                key={kind}
+                icon={icon}
+                label={t(label)}
+                selected={isUnder(place.kind, kind)}
+                onClick={() => browser.go({ kind })}
+              />
+            ),
+          )}
           {info && administers(info) && (
             <SidebarItem
               icon="24.settings"

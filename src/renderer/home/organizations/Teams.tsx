@@ -3,10 +3,10 @@ import type { OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import { tp } from '../../../shared/i18n/index.ts'
 import { searchKey } from '../../../shared/store/index.ts'
 import { Button, EmptyState, SearchField, useT, VirtualList } from '../../design/index.ts'
+import { Bar } from '../Bar.tsx'
 import { byName } from '../folders.ts'
 import { useOrg } from './context.ts'
 import { JoinButton } from './Members.tsx'
-import { Bar } from './OrgMain.tsx'
 import { TeamIcon } from './TeamIcon.tsx'
 
 const ROW = 64

@@ -1,4 +1,5 @@
 /** What people do with an organisation's files and folders. */
+import type { MouseEvent } from 'react'
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
@@ -6,6 +7,7 @@ import { isStoreError, type OrgProject } from '../../../shared/store/index.ts'
 import { openFile } from '../../files/open.ts'
 import { importFiles } from '../imports.ts'
 import { tell } from '../messages.ts'
+import { slots } from '../slots.ts'
 import { canDesign } from './access.ts'
 import { type OrgView, showOrgError, write } from './context.ts'
 import { orgErrorText } from './errors.ts'
@@ -174,6 +176,23 @@ export const importInto = (view: OrgView, files: readonly File[], projectId: str
     orgErrorText,
   )
 
+/** Stars lie on this computer's copies: the file gets one. */
+export async function starFile(view: OrgView, file: OrgFile, on: boolean): Promise<void> {
+  const { workspace, shown } = view.browser
+  await write(async () => workspace.setStarred({ fileKey: await copyOf(view, file) }, on))
+  shown.live.reload()
+}
+
+export async function openBranchesOf(
+  view: OrgView,
+  file: OrgFile,
+  event: MouseEvent<HTMLElement>,
+): Promise<void> {
+  const { left, bottom } = event.currentTarget.getBoundingClientRect()
+  const copy = await write(() => copyOf(view, file))
+  if (copy) await slots.openBranches?.({ fileKey: copy.value, name: file.name }, { x: left, y: bottom + 4 })
+}
+
 async function copyLink({ server }: OrgView, { key }: OrgFile): Promise<void> {
   try {
     await navigator.clipboard.writeText(new URL(`/f/${key}`, server ?? undefined).href)
@@ -186,7 +205,10 @@ async function copyLink({ server }: OrgView, { key }: OrgFile): Promise<void> {
 async function showSettings(view: OrgView, file: OrgFile): Promise<void> {
   const { browser } = view
   const opened = await write(async () => browser.workspace.getFile(await copyOf(view, file)))
-  if (opened) browser.set({ dialog: { kind: 'file-settings', file: { ...opened.value, starred: false } } })
+  if (opened) {
+    const starred = view.prefs?.starred.files.includes(opened.value.fileKey) ?? false
+    browser.set({ dialog: { kind: 'file-settings', file: { ...opened.value, starred } } })
+  }
 }
 
 /** A choice of an item's menu. */
@@ -206,6 +228,7 @@ export function runItemChoice(view: OrgView, item: OrgItem, id: string): void {
   const { file } = item
   if (id === 'copy-link') void copyLink(view, file)
   else if (id === 'duplicate') void duplicateFile(view, file)
+  else if (id === 'library-analytics') view.ask({ kind: id, key: file.key, name: file.name })
   else if (id === 'rename') view.ask({ kind: 'rename-file', file })
   else if (id === 'file-settings') void showSettings(view, file)
   else if (id === 'restore') void write(() => projects.restoreFiles([file.key]), t('File restored'))

@@ -7,6 +7,11 @@ import { tell } from '../messages.ts'
 import { orgErrorText } from './errors.ts'
 import type { DestinationRow, DestinationSection } from './pages.ts'
 
+/** What somebody may do with the fonts of a team. */
+export interface TeamFonts {
+  canManage: boolean
+}
+
 export type OrgDialog =
   | { kind: 'ask-upgrade' }
   | {
@@ -19,7 +24,10 @@ export type OrgDialog =
   | { kind: 'rename-folder'; folder: OrgProject }
   | { kind: 'new-folder'; teamId: string; parentId: string | null }
   | { kind: 'create-team' }
-  | { kind: 'rename-team' | 'team-icon' | 'team-about' | 'leave-team' | 'delete-team'; team: OrgTeam }
+  | { kind: 'rename-team' | 'team-icon' | 'leave-team' | 'delete-team'; team: OrgTeam }
+  | { kind: 'libraries' }
+  | { kind: 'library-analytics'; key: string; name: string }
+  | { kind: 'team-settings'; team: OrgTeam; canAdmin: boolean; fonts: TeamFonts | null }
   | { kind: 'team-fonts'; team: OrgTeam; canManage: boolean }
   | { kind: 'transfer'; team: OrgTeam; members: readonly OrgMember[] }
   | { kind: 'delete-files'; files: readonly OrgFile[] }
@@ -37,6 +45,8 @@ export interface OrgView {
   userId: string | null
   /** Where links lead; null while nobody is signed in. */
   server: string | null
+  /** Keys of the files that are published as libraries. */
+  libraries: ReadonlySet<string>
   /** How the person likes lists. */
   prefs: WorkspacePrefs | null
   ask(dialog: OrgDialog): void

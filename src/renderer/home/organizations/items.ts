@@ -54,13 +54,25 @@ export const mayChange = ({ access }: OrgFile): boolean => access.canManage || a
 export const mayChangeFolder = ({ me }: Pick<OrgProject, 'me'>, isAdmin: boolean): boolean =>
   isAdmin || me !== 'viewer'
 
+/** Nothing in the trash gets another name. */
+export const mayRename = (item: OrgItem, isAdmin: boolean): boolean =>
+  item.kind === 'file'
+    ? item.file.trashedAt === null && mayChange(item.file)
+    : item.folder.trashedAt === null && mayChangeFolder(item.folder, isAdmin)
+
 const item = (id: string, label: string, options: Partial<MenuItem> = {}): MenuItem => ({
   id,
   label: t(label),
   ...options,
 })
 
-export function fileMenu(file: OrgFile, { hasLink }: { hasLink: boolean }): MenuEntry[] {
+interface FileMenuContext {
+  hasLink: boolean
+  /** It is published as one, and the person may see its figures. */
+  isLibrary: boolean
+}
+
+export function fileMenu(file: OrgFile, { hasLink, isLibrary }: FileMenuContext): MenuEntry[] {
   const { access, trashedAt } = file
   const disabled = !mayChange(file)
   if (trashedAt !== null)
@@ -73,8 +85,8 @@ export function fileMenu(file: OrgFile, { hasLink }: { hasLink: boolean }): Menu
     item('open', 'Open'),
     item('open-new-tab', 'Open in new tab'),
     '-',
-    ...(hasLink ? [item('copy-link', 'Copy link')] : []),
-    '-',
+    ...(hasLink ? [item('copy-link', 'Copy link'), '-' as const] : []),
+    ...(isLibrary ? [item('library-analytics', 'Library analytics'), '-' as const] : []),
     item('duplicate', 'Duplicate', { disabled: !access.canExport || access.prototypeOnly }),
     item('rename', 'Rename', { disabled }),
     item('move', 'Move to…', { disabled }),

@@ -18,7 +18,8 @@ const REMEMBERED = 30
 export function useOrgData<T>(
   { org, onReconnect }: Pick<FilesBackend, 'org' | 'onReconnect'>,
   key: string,
-  read: () => Promise<T>,
+  /** `show` shows a beginning of the answer, or asks by itself whether anybody still waits. */
+  read: (show: (beginning?: T) => boolean) => Promise<T>,
   /** Events that mean nothing here. */
   ignores: (event: OrgEvent) => boolean = () => false,
 ): Live<T> {
@@ -30,7 +31,14 @@ export function useOrgData<T>(
   const reload = useCallback(() => {
     const turn = ++started.current
     const { key, read } = latest.current
-    read().then(
+    const show = (data?: T) => {
+      const isWanted = turn === started.current
+      // a whole answer that is shown stays until the next one is whole
+      if (isWanted && data && !remembered.has(key))
+        setState((old) => (old.key === key && old.data ? old : { key, data, error: null }))
+      return isWanted
+    }
+    read(show).then(
       (data) => {
         if (turn !== started.current) return
         remembered.delete(key)

@@ -1,7 +1,13 @@
 /** What each place of an organisation shows, read in one step, and where its files and folders can go. */
 import type { OrgFile, OrgGroup, OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import type { OrgProject, OrgSearch, ProjectPage, TeamPage } from '../../../shared/store/index.ts'
+import {
+  isStoreError,
+  type OrgProject,
+  type OrgSearch,
+  type ProjectPage,
+  type TeamPage,
+} from '../../../shared/store/index.ts'
 import type { FilesBackend } from '../../files/backend.ts'
 import { byName } from '../folders.ts'
 import type { HomeLocation } from '../places.ts'
@@ -30,21 +36,88 @@ const or = <T>(read: Promise<T>, missing: T): Promise<T> => read.catch(() => mis
 const namesOf = (teams: readonly OrgTeam[]): Record<string, string> =>
   Object.fromEntries(teams.map(({ id, name }) => [id, name]))
 
+/** Files that are shown first, and those that come behind at a time: each time the page stands still for it. */
+const FIRST = 100
+const NEXT = 500
+
+/** Shows what is there while the rest comes; false when nobody waits for it any more. */
+export type Show = (page?: OrgPage) => boolean
+
+/** Every file that the person sees. `begin` gets those that come first. */
+async function readFiles(
+  orgs: OrgAccess['orgs'],
+  orgId: string,
+  begin: (files: OrgFile[]) => Promise<boolean>,
+  isWanted: () => boolean,
+): Promise<OrgFile[]> {
+  const files = new Map<string, OrgFile>()
+  for (let from = 0, count = FIRST; ; from += count, count = NEXT) {
+    const part = await orgs.files(orgId, { from, count })
+    for (const file of part) if (isLive(file) && !files.has(file.key)) files.set(file.key, file)
+    const isEnd = part.length < count
+    if (isEnd || !(from === 0 ? await begin([...files.values()]) : isWanted())) return [...files.values()]
+  }
+}
+
+/** The same from the lists of all folders, for what of them is known. Null when none of them is. */
+async function gatherFiles(
+  { orgs, teams, projects }: OrgAccess,
+  orgId: string,
+  all: readonly OrgTeam[],
+): Promise<OrgFile[] | null> {
+  let isKnown = false
+  const known = async <T>(read: Promise<T[]>): Promise<T[]> => {
+    const found = await or<T[] | null>(read, null)
+    isKnown ||= found !== null
+    return found ?? []
+  }
+  const seen = new Set<string>()
+  const walk = async (teamId: string, parentId: string | null): Promise<OrgFile[]> => {
+    const inside = (await known(projects.list(teamId, parentId))).filter(
+      (folder) => isLive(folder) && !seen.has(folder.id),
+    )
+    for (const { id } of inside) seen.add(id)
+    const found = inside.map(async ({ id, folderCount }) => [
+      ...(await known(projects.files(id))),
+      ...(folderCount > 0 ? await walk(teamId, id) : []),
+    ])
+    return (await Promise.all(found)).flat()
+  }
+  const found = [await known(orgs.drafts(orgId)), ...(await Promise.all(all.map(({ id }) => walk(id, null))))]
+  const byKey = new Map(found.flat().map((file) => [file.key, file]))
+  return isKnown ? [...byKey.values()].filter(isLive) : null
+}
+
 const isLive = ({ trashedAt }: { trashedAt: number | null }) => trashedAt === null
 
 export async function loadOrgPage(
-  { orgs, teams, projects }: OrgAccess,
+  access: OrgAccess,
   orgId: string,
   location: HomeLocation,
+  show: Show = () => true,
 ): Promise<OrgPage> {
+  const { orgs, teams, projects } = access
   switch (location.kind) {
     case 'all-projects': {
-      const [files, all] = await Promise.all([orgs.files(orgId), or(teams.list(orgId, 'browse'), [])])
-      return {
+      const browse = or(teams.list(orgId, 'browse'), [])
+      const pageOf = (files: OrgFile[], all: readonly OrgTeam[]): OrgPage => ({
         kind: 'all-projects',
-        files: files.filter(isLive),
+        files,
         teamNames: namesOf(all),
-      }
+      })
+      const files = await readFiles(
+        orgs,
+        orgId,
+        async (first) => show(pageOf(first, await browse)),
+        () => show(),
+      ).catch(async (error) => {
+        // what is closed as a whole is closed folder by folder too
+        const isClosed = isStoreError(error) && error.code === 'forbidden'
+        const found = isClosed ? null : await gatherFiles(access, orgId, await browse)
+        if (!found) throw error
+        return found
+      })
+      return pageOf(files, await browse)
     }
     case 'org-drafts':
       return { kind: 'drafts', files: await orgs.drafts(orgId) }
@@ -84,8 +157,8 @@ export interface DestinationRow {
   label: string
   /** 1 at the top. */
   depth: number
-  /** A "header" is a team that only stands above its folders. */
-  kind: 'drafts' | 'local-folder' | 'team' | 'header' | 'folder'
+  /** A "header" is a team that only stands above its folders; "top" is where this computer's folders begin. */
+  kind: 'drafts' | 'top' | 'local-folder' | 'team' | 'header' | 'folder'
   disabled?: boolean
   color?: string
   teamId?: string

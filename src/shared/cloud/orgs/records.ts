@@ -160,6 +160,8 @@ export interface OrgFile {
   createdAt: number
   trashedAt: number | null
   thumbnailUrl: string | null
+  /** Those that are worked on. Missing in answers of older services. */
+  branchCount?: number
   access: OrgFileAccess
   /** Its copy on this computer. */
   fileKey: string | null

@@ -37,8 +37,6 @@ export const organizations: Catalogue = {
   'Rename…': 'Yeniden adlandır…',
   'Change icon…': 'Simgeyi değiştir…',
   'Change icon': 'Simgeyi değiştir',
-  'Change description…': 'Açıklamayı değiştir…',
-  'About {name}': '{name} hakkında',
   'Transfer ownership…': 'Sahipliği devret…',
   'Ownership transferred': 'Sahiplik devredildi',
   'Leave team…': 'Ekipten ayrıl…',
@@ -88,6 +86,30 @@ export const organizations: Catalogue = {
   'Only you see your drafts, until you move them into a folder.':
     'Taslaklarını bir klasöre taşıyana kadar yalnızca sen görürsün.',
   'Couldn’t load this page': 'Bu sayfa yüklenemedi',
+
+  // a team's settings
+  'Team settings…': 'Ekip ayarları…',
+  About: 'Hakkında',
+  'No description': 'Açıklama yok',
+  'Change about': 'Açıklamayı değiştir',
+  'Add a description': 'Açıklama ekle',
+  'View team’s libraries': 'Ekibin kitaplıklarını görüntüle',
+  'View team’s fonts': 'Ekibin yazı tiplerini görüntüle',
+
+  // what is at everybody's hand
+  'Library analytics': 'Kitaplık analizleri',
+  'Couldn’t load library analytics': 'Kitaplık analizleri yüklenemedi',
+  'Total teams': 'Toplam ekip',
+  'Teams with libraries': 'Kitaplığı olan ekipler',
+  'Total libraries': 'Toplam kitaplık',
+  'Total components': 'Toplam bileşen',
+  'Total styles': 'Toplam stil',
+  'No libraries match “{text}”.': '“{text}” ile eşleşen kitaplık yok.',
+  'No libraries have been published in this organization yet.': 'Bu kuruluşta henüz kitaplık yayımlanmadı.',
+  '# of components': 'Bileşen sayısı',
+  '# of styles': 'Stil sayısı',
+  'Plugins that people publish to this organization show up here.':
+    'Bu kuruluşta yayımlanan eklentiler burada görünür.',
 
   // icons
   'Icon changed': 'Simge değiştirildi',
@@ -181,7 +203,6 @@ export const organizations: Catalogue = {
   'Your guest access to {org} ends in {n} days.': '{org} konuk erişimin {n} gün içinde bitiyor.',
 
   // fonts that people share
-  'Fonts…': 'Yazı tipleri…',
   '{name} fonts': '{name} yazı tipleri',
   'Couldn’t load the team’s fonts': 'Ekibin yazı tipleri yüklenemedi',
   'No fonts have been uploaded to {name} yet. Fonts uploaded here show up in the font picker for the team’s files.':

@@ -104,6 +104,8 @@ export function DestinationDialog({ title, sections, confirm, onMove, onClose }:
                   <span className="home-icon">
                     {row.kind === 'drafts' ? (
                       <Icon name="24.file" />
+                    ) : row.kind === 'top' ? (
+                      <Icon name="24.view.grid" />
                     ) : row.kind === 'team' || row.kind === 'header' ? (
                       <TeamIcon name={row.label} />
                     ) : (

@@ -1,7 +1,7 @@
 /** Dialogs that begin or end something of an organisation's. */
 import { useState } from 'react'
 import type { OrgTeam } from '../../../../shared/cloud/orgs/records.ts'
-import { Checkbox, Select, TextArea, TextInput, useT } from '../../../design/index.ts'
+import { Checkbox, Select, TextInput, useT } from '../../../design/index.ts'
 import { teamAccessOptions, teamAccessPatch } from '../access.ts'
 import { Ask } from './ask.tsx'
 
@@ -147,37 +147,6 @@ export function DeleteOrgDialog({ name, onDelete, onClose }: DeleteOrgProps) {
         value={text}
         onChange={setText}
         onClose={onClose}
-      />
-    </Ask>
-  )
-}
-
-interface DescriptionProps {
-  team: OrgTeam
-  onSave: (description: string) => Done
-  onClose: () => void
-}
-
-export function DescriptionDialog({ team, onSave, onClose }: DescriptionProps) {
-  const t = useT()
-  const [text, setText] = useState(team.description)
-  return (
-    <Ask
-      title={t('About {name}', { name: team.name })}
-      size="medium"
-      confirm={t('Save')}
-      ok={text.trim() !== team.description}
-      onConfirm={() => onSave(text.trim())}
-      onClose={onClose}
-    >
-      <TextArea
-        label={t('Description')}
-        placeholder={t('Description')}
-        value={text}
-        onChange={setText}
-        minRows={4}
-        maxRows={6}
-        autoFocus
       />
     </Ask>
   )

@@ -1,0 +1,112 @@
+/** The line above a place's items: its name, how they are shown, and what can be made there. */
+import { type ReactNode, useLayoutEffect, useRef } from 'react'
+import {
+  Button,
+  Icon,
+  type IconName,
+  MenuButton,
+  type MenuEntry,
+  SegmentedControl,
+  useT,
+} from '../design/index.ts'
+import { useBrowser } from './browser.ts'
+
+/** With less room than this, in px, the buttons beside the name lose their words. */
+const NARROW = 740
+/** With less than this the blue one does, too. */
+const TIGHT = 480
+
+export function Bar({ title, children }: { title: ReactNode; children?: ReactNode }) {
+  const bar = useRef<HTMLDivElement>(null)
+  // a container query would do, but it forgets the interface's scale when the page opens
+  useLayoutEffect(() => {
+    const element = bar.current
+    if (!element) return
+    const measure = () => {
+      element.toggleAttribute('data-narrow', element.clientWidth < NARROW)
+      element.toggleAttribute('data-tight', element.clientWidth < TIGHT)
+    }
+    measure()
+    const sizes = new ResizeObserver(measure)
+    sizes.observe(element)
+    return () => sizes.disconnect()
+  }, [])
+  return (
+    <div ref={bar} className="home-placebar">
+      {typeof title === 'string' ? <h1 className="home-title">{title}</h1> : title}
+      {children}
+    </div>
+  )
+}
+
+interface SortAndLayoutProps {
+  /** What the list follows now. */
+  shown: string
+  entries: readonly MenuEntry[]
+  onSelect: (id: string) => void
+  layout: 'grid' | 'list'
+}
+
+export function SortAndLayout({ shown, entries, onSelect, layout }: SortAndLayoutProps) {
+  const t = useT()
+  const browser = useBrowser()
+  return (
+    <>
+      <MenuButton
+        label={`${shown}, ${t('Sort and filter')}`}
+        tooltip={t('Sort and filter')}
+        entries={entries}
+        onSelect={onSelect}
+        align="end"
+        className="home-sort"
+      >
+        <Icon name="24.sort" className="home-if-narrow" />
+        <span className="home-if-wide">{shown}</span>
+        <Icon name="16.chevron.down" className="home-if-wide" />
+      </MenuButton>
+      <SegmentedControl
+        label={t('Layout')}
+        value={layout}
+        onChange={(next) => void browser.setLayout(next)}
+        options={[
+          { value: 'grid', icon: '24.view.grid', tooltip: t('Grid') },
+          { value: 'list', icon: '24.view.list', tooltip: t('List') },
+        ]}
+      />
+    </>
+  )
+}
+
+interface BarButtonProps {
+  icon: IconName
+  label: string
+  tooltip?: string
+  onClick: () => void
+}
+
+/** A button that leaves its words out where the place's name needs the room. */
+export const BarButton = ({ icon, label, tooltip = label, onClick }: BarButtonProps) => (
+  <Button size="large" aria-label={label} tooltip={tooltip} onClick={onClick}>
+    <Icon name={icon} className="home-if-narrow" />
+    <span className="home-if-wide">{label}</span>
+  </Button>
+)
+
+/** Buttons of places that files can be made in. */
+export function FileButtons({ onImport, onNew }: { onImport: () => void; onNew: () => void }) {
+  const t = useT()
+  return (
+    <>
+      <BarButton icon="24.upload" label={t('Import')} tooltip={t('Import .fig files')} onClick={onImport} />
+      <Button
+        size="large"
+        variant="primary"
+        icon="24.plus.small"
+        aria-label={t('New design file')}
+        onClick={onNew}
+      >
+        <span className="home-unless-tight">{t('New design file')}</span>
+      </Button>
+    </>
+  )
+}

@@ -1,0 +1,104 @@
+import { useEffect, useState } from 'react'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import { type Browser, useBrowser } from '../browser.ts'
+import { move } from '../commands.ts'
+import type { HomeTargets } from '../items.ts'
+import { tell } from '../messages.ts'
+import { DestinationDialog } from './dialogs/DestinationDialog.tsx'
+import { orgErrorText } from './errors.ts'
+import { type DestinationRow, type DestinationSection, orgDestinations } from './pages.ts'
+
+const LOCAL = 'local:'
+/** Drafts for files, and the top level for folders. */
+const TOP = 'drafts'
+const here = () => ({ disabled: true, note: t('Current place') })
+
+/** This computer's folders, without those that are moved. */
+function localSection(
+  browser: Browser,
+  moved: readonly string[],
+  current: string | null | undefined,
+): DestinationSection {
+  const { index, live } = browser.shown
+  const top: DestinationRow = {
+    id: TOP,
+    depth: 1,
+    ...(moved.length > 0 ? { label: t('All folders'), kind: 'top' } : { label: t('Drafts'), kind: 'drafts' }),
+    ...(current === null && here()),
+  }
+  const folders = index.flatten(new Set(moved)).map(
+    ({ folder, depth }): DestinationRow => ({
+      id: `${LOCAL}${folder.id}`,
+      label: folder.name,
+      depth,
+      kind: 'local-folder',
+      color: folder.color,
+      ...(folder.id === current && here()),
+    }),
+  )
+  return { title: live.data.workspace?.teamName || t('Drafts'), rows: [top, ...folders] }
+}
+
+/** The folders of each organisation that the person may put files into. */
+async function orgSections({ backend: { org } }: Browser): Promise<DestinationSection[]> {
+  const orgs = await org.orgs.list().catch(() => [])
+  return Promise.all(
+    orgs.map(async ({ id, name, role }) => {
+      const rows = await orgDestinations(org, id, { isAdmin: role === 'admin' }).catch(() => [])
+      // an organisation's drafts begin there: nothing is moved among them
+      return { title: name, rows: rows.filter(({ kind }) => kind !== 'drafts') }
+    }),
+  )
+}
+
+async function moveInto(browser: Browser, files: readonly string[], { id, label }: DestinationRow) {
+  const { org, workspace } = browser.backend
+  let moved = 0
+  for (const fileKey of files)
+    try {
+      await org.projects.moveLocalFile(fileKey, id, await org.snapshotOf(fileKey))
+      moved++
+    } catch (error) {
+      const name = browser.known(fileKey)?.name ?? (await workspace.getFile(fileKey).catch(() => null))?.name
+      const values = { name: name ?? t('File'), error: orgErrorText(error) }
+      tell({ kind: 'error', message: t('Couldn’t move “{name}”: {error}', values) })
+    }
+  if (moved > 0)
+    tell({ message: tp(moved, 'Moved to {place}', 'Moved {n} files to {place}', { place: label }) })
+}
+
+interface MoveDialogProps {
+  targets: HomeTargets
+  title: string
+  /** The folder that all of them are in, null for the top; undefined when they come from several. */
+  current: string | null | undefined
+  onClose: () => void
+}
+
+/** Moves files and folders within this computer's folders, and files into an organisation, where others find them. */
+export function MoveDialog({ targets, title, current, onClose }: MoveDialogProps) {
+  const browser = useBrowser()
+  const [own] = useState(() => localSection(browser, targets.folders, current))
+  const [others, setOthers] = useState<DestinationSection[]>([])
+  const onlyFiles = targets.folders.length === 0
+  useEffect(() => {
+    if (!onlyFiles) return
+    let isWanted = true
+    void orgSections(browser).then((read) => isWanted && setOthers(read))
+    return () => {
+      isWanted = false
+    }
+  }, [browser, onlyFiles])
+  return (
+    <DestinationDialog
+      title={title}
+      sections={[own, ...others]}
+      onClose={onClose}
+      onMove={(row) => {
+        onClose()
+        if (row.kind === 'folder') void moveInto(browser, targets.files, row)
+        else void move(browser, targets, row.id === TOP ? null : row.id.slice(LOCAL.length))
+      }}
+    />
+  )
+}

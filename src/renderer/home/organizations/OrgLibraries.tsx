@@ -1,0 +1,135 @@
+import { useEffect, useState } from 'react'
+import { intlLocale } from '../../../shared/i18n/index.ts'
+import { searchKey } from '../../../shared/store/index.ts'
+import { EmptyState, SearchField, Spinner, useT } from '../../design/index.ts'
+import { orgErrorText } from './errors.ts'
+
+/** How an organisation uses its libraries, in figures. */
+export interface OrgOverview {
+  totals: {
+    teams: number
+    teamsWithLibraries: number
+    libraries: number
+    components: number
+    styles: number
+  }
+  libraries: {
+    key: string
+    name: string
+    teamName: string | null
+    components: number
+    styles: number
+    insertsLastWeek: number
+  }[]
+}
+
+export interface LibraryFigures {
+  orgOverview(orgId: string): Promise<unknown>
+}
+
+const TOTALS: [keyof OrgOverview['totals'], string][] = [
+  ['teams', 'Total teams'],
+  ['teamsWithLibraries', 'Teams with libraries'],
+  ['libraries', 'Total libraries'],
+  ['components', 'Total components'],
+  ['styles', 'Total styles'],
+]
+
+/** The last overview of each organisation, by the access of the account that read it. */
+const remembered = new Map<string, OrgOverview>()
+/** Another account may see less. */
+export const forgetOverviews = () => remembered.clear()
+
+interface OrgLibrariesProps {
+  analytics: LibraryFigures
+  orgId: string
+  onOpenLibrary: (key: string, name: string) => void
+}
+
+export function OrgLibraries({ analytics, orgId, onOpenLibrary }: OrgLibrariesProps) {
+  const t = useT()
+  const [overview, setOverview] = useState(() => remembered.get(orgId))
+  const [error, setError] = useState<unknown>(null)
+  const [text, setText] = useState('')
+  useEffect(() => {
+    let isWanted = true
+    analytics.orgOverview(orgId).then(
+      (answer) => {
+        if (!isWanted) return
+        remembered.set(orgId, answer as OrgOverview)
+        setOverview(answer as OrgOverview)
+      },
+      (reason) => isWanted && setError(reason),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [analytics, orgId])
+
+  if (!overview)
+    return error === null ? (
+      <div className="org-libraries-waiting">
+        <Spinner size={24} />
+      </div>
+    ) : (
+      <EmptyState icon="24.library" title={t('Couldn’t load library analytics')} body={orgErrorText(error)} />
+    )
+  const count = (value: number) => value.toLocaleString(intlLocale())
+  const wanted = text.trim()
+  const needle = searchKey(wanted)
+  const shown = overview.libraries.filter(
+    ({ name, teamName }) => searchKey(name).includes(needle) || searchKey(teamName ?? '').includes(needle),
+  )
+  return (
+    <div className="org-libraries">
+      <dl>
+        {TOTALS.map(([key, label]) => (
+          <div key={key}>
+            <dt>{t(label)}</dt>
+            <dd>{count(overview.totals[key])}</dd>
+          </div>
+        ))}
+      </dl>
+      <SearchField
+        size="large"
+        aria-label={t('Search')}
+        placeholder={t('Search')}
+        value={text}
+        onChange={setText}
+      />
+      {shown.length === 0 ? (
+        <p className="org-note">
+          {wanted
+            ? t('No libraries match “{text}”.', { text: wanted })
+            : t('No libraries have been published in this organization yet.')}
+        </p>
+      ) : (
+        <table>
+          <thead>
+            <tr>
+              <th>{t('Library')}</th>
+              <th>{t('# of components')}</th>
+              <th>{t('# of styles')}</th>
+              <th>{t('Inserts last week')}</th>
+            </tr>
+          </thead>
+          <tbody>
+            {shown.map(({ key, name, teamName, components, styles, insertsLastWeek }) => (
+              <tr key={key}>
+                <td>
+                  <button type="button" onClick={() => onOpenLibrary(key, name)}>
+                    <strong>{name}</strong>
+                    {teamName && <small>{teamName}</small>}
+                  </button>
+                </td>
+                <td>{count(components)}</td>
+                <td>{count(styles)}</td>
+                <td>{count(insertsLastWeek)}</td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,20 @@
+import { Dialog, useT } from '../../../design/index.ts'
+import { type LibraryFigures, OrgLibraries } from '../OrgLibraries.tsx'
+
+interface OrgLibrariesDialogProps {
+  org: { analytics: LibraryFigures }
+  orgId: string
+  onOpenLibrary: (key: string, name: string) => void
+  onClose: () => void
+}
+
+export function OrgLibrariesDialog({ org, orgId, onOpenLibrary, onClose }: OrgLibrariesDialogProps) {
+  const t = useT()
+  return (
+    <Dialog open size="large" title={t('Libraries')} onClose={onClose}>
+      <div className="org-libraries-dialog">
+        <OrgLibraries analytics={org.analytics} orgId={orgId} onOpenLibrary={onOpenLibrary} />
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,103 @@
+import { useState } from 'react'
+import type { OrgTeam } from '../../../../shared/cloud/orgs/records.ts'
+import { Button, Dialog, TextArea, useT } from '../../../design/index.ts'
+
+const LONGEST_DESCRIPTION = 1000
+
+interface TeamSettingsProps {
+  team: OrgTeam
+  /** Whether the team's libraries and fonts can be looked at from here. */
+  libraries: boolean
+  fonts: boolean
+  onLibraries: () => void
+  onFonts: () => void
+  onClose: () => void
+  /** Only for people who may change it. The text stays to be mended when this throws. */
+  onDescription?: (text: string) => Promise<unknown>
+}
+
+export function TeamSettingsDialog(props: TeamSettingsProps) {
+  const { team, libraries, fonts, onLibraries, onFonts, onClose, onDescription } = props
+  const t = useT()
+  return (
+    <Dialog open size="medium" title={t('{name} settings', { name: team.name })} onClose={onClose}>
+      <div className="org-settings">
+        <section>
+          <h3>{t('About')}</h3>
+          <About description={team.description} onSave={onDescription} />
+        </section>
+        {(libraries || fonts) && (
+          <section>
+            <h3>{t('Shared')}</h3>
+            {libraries && (
+              <Button variant="link" onClick={onLibraries}>
+                {t('View team’s libraries')}
+              </Button>
+            )}
+            {fonts && (
+              <Button variant="link" onClick={onFonts}>
+                {t('View team’s fonts')}
+              </Button>
+            )}
+          </section>
+        )}
+      </div>
+    </Dialog>
+  )
+}
+
+interface AboutProps {
+  description: string
+  onSave?: (text: string) => Promise<unknown>
+}
+
+function About({ description, onSave }: AboutProps) {
+  const t = useT()
+  const [text, setText] = useState<string | null>(null)
+  const [isBusy, setBusy] = useState(false)
+  if (text === null || !onSave)
+    return (
+      <>
+        {(description || !onSave) && (
+          <p className={description ? 'org-about' : 'org-note'}>{description || t('No description')}</p>
+        )}
+        {onSave && (
+          <Button variant="link" onClick={() => setText(description)}>
+            {description ? t('Change about') : t('Add a description')}
+          </Button>
+        )}
+      </>
+    )
+  const save = async () => {
+    setBusy(true)
+    try {
+      await onSave(text.trim())
+      setText(null)
+    } catch {
+      // whoever saves has told why
+    } finally {
+      setBusy(false)
+    }
+  }
+  return (
+    <>
+      <TextArea
+        autoFocus
+        label={t('Description')}
+        placeholder={t('Description')}
+        value={text}
+        maxLength={LONGEST_DESCRIPTION}
+        maxRows={6}
+        onChange={setText}
+      />
+      <div className="org-about-buttons">
+        <Button disabled={isBusy} onClick={() => setText(null)}>
+          {t('Cancel')}
+        </Button>
+        <Button variant="primary" disabled={isBusy} onClick={() => void save()}>
+          {t('Save')}
+        </Button>
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,236 @@
+/** What each place of an organisation shows beside and between its items. */
+import type { ReactNode } from 'react'
+import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { pickFiles } from '../../boot/pick-files.ts'
+import { EmptyState, type IconName, type MenuEntry } from '../../design/index.ts'
+import { desktopAs } from '../../files/desktop.ts'
+import { BarButton, FileButtons } from '../Bar.tsx'
+import { type HomeLocation, locationTitle } from '../places.ts'
+import { importInto, newOrgFile } from './actions.ts'
+import { type OrgView, write } from './context.ts'
+import { fileItem, folderItem, mayChangeFolder, type OrgItem } from './items.ts'
+import { FolderMembers, JoinButton, TeamMembers } from './Members.tsx'
+import { type OrgPage, worksIn } from './pages.ts'
+import { FolderTitle, TeamTitle } from './titles.tsx'
+
+type Shown<Kind extends OrgPage['kind']> = Extract<OrgPage, { kind: Kind }>
+type Arrange = (files: readonly OrgFile[]) => OrgFile[]
+
+export interface Frame {
+  title: ReactNode
+  items: OrgItem[]
+  empty: ReactNode
+  /** Buttons at the end of the bar. */
+  actions?: ReactNode
+  members?: ReactNode
+  /** What can be made here: its files and folders come into this place. */
+  makes?: Makes
+}
+
+/** The folder in which new things begin; null stands for the person's drafts, or for a team's top. */
+export interface Makes {
+  files?: { projectId: string | null }
+  folders?: { teamId: string; parentId: string | null }
+}
+
+export async function pickInto(view: OrgView, projectId: string | null): Promise<void> {
+  await importInto(view, await pickFiles('.fig', true), projectId)
+}
+
+const newFolder = (view: OrgView, folders: NonNullable<Makes['folders']>) =>
+  view.ask({ kind: 'new-folder', ...folders })
+
+/** The menu of a place itself. */
+export function blankMenu({ files, folders }: Makes): MenuEntry[] {
+  return [
+    ...(files ? [{ id: 'new-file', label: t('New design file') }] : []),
+    ...(folders ? [{ id: 'new-folder', label: t('New folder') }] : []),
+    ...(files ? ['-' as const, { id: 'import', label: t('Import…') }] : []),
+  ]
+}
+
+export function runBlankChoice(view: OrgView, { files, folders }: Makes, id: string): void {
+  if (id === 'new-folder' && folders) newFolder(view, folders)
+  else if (id === 'new-file' && files) void newOrgFile(view, files.projectId)
+  else if (id === 'import' && files) void pickInto(view, files.projectId)
+}
+
+const buttons = (view: OrgView, { files, folders }: Makes) => (
+  <>
+    {folders && (
+      <BarButton icon="24.folder" label={t('New folder')} onClick={() => newFolder(view, folders)} />
+    )}
+    {files && (
+      <FileButtons
+        onImport={() => void pickInto(view, files.projectId)}
+        onNew={() => void newOrgFile(view, files.projectId)}
+      />
+    )}
+  </>
+)
+
+const empty = (icon: IconName, title: string, body?: string) => (
+  <EmptyState size="page" icon={icon} title={t(title)} body={body && t(body)} />
+)
+
+const live = <T extends { trashedAt: number | null }>(list: readonly T[]) =>
+  list.filter(({ trashedAt }) => trashedAt === null)
+
+const DRAFTS: Makes = { files: { projectId: null } }
+
+/** Null for a page that shows no items. */
+export function frameOf(
+  view: OrgView,
+  page: OrgPage,
+  location: HomeLocation,
+  arranged: Arrange,
+  showMembers: () => void,
+): Frame | null {
+  switch (page.kind) {
+    case 'all-projects': {
+      const placeOf = ({ teamId }: OrgFile) => (teamId ? page.teamNames[teamId] : t('Drafts')) ?? ''
+      const isGuest = view.info?.role === 'guest'
+      return {
+        title: t('All projects'),
+        items: arranged(page.files).map((file) => fileItem(file, placeOf(file))),
+        empty: empty('24.file', 'No files yet', 'Files of your teams show up here.'),
+        ...(!isGuest && { actions: buttons(view, DRAFTS), makes: DRAFTS }),
+      }
+    }
+    case 'drafts':
+      return {
+        title: t('Drafts'),
+        items: arranged(page.files).map((file) => fileItem(file)),
+        empty: empty(
+          '24.file',
+          'No files in drafts',
+          'Only you see your drafts, until you move them into a folder.',
+        ),
+        actions: buttons(view, DRAFTS),
+        makes: DRAFTS,
+      }
+    case 'team':
+      return teamFrame(view, page, arranged, showMembers)
+    case 'project':
+      return folderFrame(view, page, arranged)
+    case 'trash':
+      return {
+        title: t('Trash'),
+        items: [
+          ...page.projects.map((folder) => folderItem(folder, page.teamNames[folder.teamId])),
+          ...arranged([...page.drafts, ...page.files]).map((file) =>
+            fileItem(file, file.teamId ? page.teamNames[file.teamId] : t('Drafts')),
+          ),
+        ],
+        empty: empty('24.trash.outline', 'Trash is empty'),
+      }
+    case 'search': {
+      const { projects, files, teams } = page.result
+      const names = new Map(teams.map(({ id, name }) => [id, name]))
+      return {
+        title: locationTitle(location, []),
+        items: [
+          ...live(projects).map((folder) => folderItem(folder, names.get(folder.teamId))),
+          ...arranged(live(files)).map((file) => fileItem(file)),
+        ],
+        empty: empty('24.search', 'No results'),
+      }
+    }
+    default:
+      return null
+  }
+}
+
+function teamFrame(view: OrgView, page: Shown<'team'>, arranged: Arrange, showMembers: () => void): Frame {
+  const { team, folders, files, members, requests } = page
+  const { isAdmin, ask, browser } = view
+  const isMember = team.me !== null && !team.me.requested
+  const canAdmin = isAdmin || team.me?.admin === true || team.me?.owner === true
+  const canEdit = canAdmin || worksIn(team)
+  const isGuest = view.info?.role === 'guest'
+  const reads = isMember || canAdmin || (!isGuest && team.orgAccess !== 'none')
+  // a browser has no fonts of the computer to share
+  const hasFonts = desktopAs.home() !== undefined && reads
+  const fonts = hasFonts ? { canManage: canAdmin || (worksIn(team) && !isGuest) } : null
+  const names = new Map(folders.map(({ id, name }) => [id, name]))
+  const entries: MenuEntry[] = [
+    { id: 'team-settings', label: t('Team settings…') },
+    { id: 'members', label: t('Members') },
+    ...(canAdmin
+      ? [
+          '-' as const,
+          { id: 'rename-team', label: t('Rename…') },
+          { id: 'team-icon', label: t('Change icon…') },
+          ...(team.icon ? [{ id: 'remove-icon', label: t('Remove icon') }] : []),
+        ]
+      : []),
+    ...(isAdmin || team.me?.owner ? [{ id: 'transfer', label: t('Transfer ownership…') }] : []),
+    ...((isMember && !team.me?.owner) || canAdmin ? ['-' as const] : []),
+    ...(isMember && !team.me?.owner ? [{ id: 'leave-team', label: t('Leave team…') }] : []),
+    ...(canAdmin ? [{ id: 'delete-team', label: t('Delete team…') }] : []),
+  ]
+  const choose = (id: string) => {
+    if (id === 'members') showMembers()
+    else if (id === 'remove-icon')
+      void write(() => browser.backend.org.teams.removeIcon(team.id), t('Icon removed'))
+    else if (id === 'transfer') ask({ kind: id, team, members })
+    else if (id === 'team-settings') ask({ kind: id, team, canAdmin, fonts })
+    else ask({ kind: id, team } as Parameters<typeof ask>[0])
+  }
+  const makes: Makes = canEdit ? { folders: { teamId: team.id, parentId: null } } : {}
+  return {
+    title: <TeamTitle team={team} canRename={canAdmin} entries={entries} onSelect={choose} />,
+    items: [
+      ...live(folders).map((folder) => folderItem(folder)),
+      ...arranged(live(files)).map((file) => fileItem(file, names.get(file.projectId ?? ''))),
+    ],
+    empty: (
+      <EmptyState
+        size="page"
+        icon="24.folder"
+        title={t('No folders yet')}
+        body={t('Use folders to keep related files together.')}
+        action={makes.folders && { label: t('New folder'), onClick: () => newFolder(view, makes.folders!) }}
+      />
+    ),
+    actions: (
+      <>
+        {!isMember && !isGuest && <JoinButton team={team} />}
+        {buttons(view, makes)}
+      </>
+    ),
+    members: <TeamMembers {...{ team, members, requests, canEdit, canAdmin }} />,
+    makes,
+  }
+}
+
+function folderFrame(view: OrgView, page: Shown<'project'>, arranged: Arrange): Frame {
+  const { project, team, folders, files, members } = page
+  const canEdit = project.trashedAt === null && mayChangeFolder(project, view.isAdmin)
+  const makes: Makes = canEdit
+    ? { files: { projectId: project.id }, folders: { teamId: project.teamId, parentId: project.id } }
+    : {}
+  return {
+    title: <FolderTitle project={project} team={team} canRename={canEdit} />,
+    items: [
+      ...live(folders).map((folder) => folderItem(folder)),
+      ...arranged(live(files)).map((file) => fileItem(file)),
+    ],
+    empty: empty(
+      '24.folder',
+      'This folder is empty',
+      canEdit ? 'Create a design file here, or drag files in.' : undefined,
+    ),
+    actions: buttons(view, makes),
+    members: (
+      <FolderMembers
+        project={project}
+        parentName={team?.name ?? t('Team')}
+        members={members}
+        canEdit={canEdit}
+      />
+    ),
+    makes,
+  }
+}
