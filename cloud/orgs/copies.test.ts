@@ -90,3 +90,33 @@ it('keeps what was read for the next start, and shows it to nobody else', async 
   expect(await again.api.orgs.list()).toEqual([])
   await expect(again.api.teams.page(team.id)).rejects.toMatchObject({ code: 'offline' })
 })
+
+it('answers the beginning of an organisation’s files before the whole, with how many branches each has', async () => {
+  const { here, org } = await studio()
+  for (const name of ['First', 'Second', 'Third']) {
+    const { file } = await here.api.orgs.createDraft(org.id, { name })
+    await cloud.service.db.all('UPDATE files SET updated_at = $2 WHERE key = $1', [
+      file.key,
+      { First: 1, Second: 2, Third: 3 }[name]!,
+    ])
+  }
+  const { db } = cloud.service
+  const [third] = await db.all<{ key: string }>("SELECT key FROM files WHERE name = 'Third'", [])
+  const branch = await cloud.addFile({ main_key: third!.key, org_id: org.id, name: 'Try' })
+  await db.all(
+    "INSERT INTO branches (key, created_by, created_at, status, base_seq) VALUES ($1, $2, 1, 'active', 0)",
+    [branch, cloud.people.owner.id],
+  )
+  const part = async (from: number) =>
+    (await here.api.orgs.files(org.id, { from, count: 2 })).map(({ name, branchCount }) => [
+      name,
+      branchCount,
+    ])
+  expect([await part(0), await part(2)]).toEqual([
+    [
+      ['Third', 1],
+      ['Second', 0],
+    ],
+    [['First', 0]],
+  ])
+})

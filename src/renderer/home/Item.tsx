@@ -89,6 +89,7 @@ export const Card = memo(function Card({ item, sort, place, inTrash, folders, pr
         title={file.name}
         subtitle={<ItemTime item={item} sort={sort} place={mainName ?? place} />}
         thumbnail={browser.backend.thumbnailUrl(file)}
+        fileKind={file.editorType}
         branches={branches}
         branch={!!file.branch}
         renaming={renaming}

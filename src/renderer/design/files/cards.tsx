@@ -83,6 +83,8 @@ export interface FileCardProps extends ItemProps {
   badge?: ReactNode
   place?: string
   kind?: string
+  /** Which icon stands for a picture that is missing. */
+  fileKind?: string
 }
 
 export function FileCard({
@@ -103,6 +105,7 @@ export function FileCard({
   badge,
   place,
   kind,
+  fileKind,
   className,
   ...rest
 }: FileCardProps) {
@@ -122,7 +125,11 @@ export function FileCard({
       {...rest}
     >
       <div className="ds-card-picture">
-        {thumbnail ? <img src={thumbnail} alt="" draggable={false} /> : <FileKindIcon size={32} />}
+        {thumbnail ? (
+          <img src={thumbnail} alt="" draggable={false} />
+        ) : (
+          <FileKindIcon size={32} kind={fileKind} />
+        )}
         <span className="ds-card-tags">
           {(count > 0 || branch) && (
             <span data-branch-icon="" className="ds-card-tag">

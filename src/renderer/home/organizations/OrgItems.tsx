@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { tp } from '../../../shared/i18n/index.ts'
 import { useLocale } from '../../boot/locale.ts'
 import {
   collectionTarget,
@@ -241,6 +242,7 @@ function OrgFileCard({ item, ...common }: Common & { item: OrgItem & { kind: 'fi
       subtitle={<Edited at={file.updatedAt} place={place} />}
       thumbnail={picture}
       kind={file.editorType === 'buzz' ? t('Social') : undefined}
+      fileKind={file.editorType}
       starred={starred}
       onStar={isLive ? (on) => void starFile(view, file, on) : undefined}
       branches={
@@ -267,7 +269,12 @@ function OrgFolderCard({ item, ...rest }: Common & { item: OrgItem & { kind: 'fo
     event.dataTransfer.dropEffect = types.includes(ORG_DRAG) ? 'move' : 'copy'
     setOver(true)
   }
-  const inside = folder.folderCount > 0 ? t('{n} folders', { n: folder.folderCount }) : t('Folder')
+  const inside =
+    folder.folderCount > 0
+      ? tp(folder.folderCount, '1 folder', '{n} folders')
+      : folder.access === 'limited'
+        ? t('Only invited people')
+        : t('Folder')
   return (
     <FolderCard
       {...rest}

@@ -111,7 +111,7 @@ const administers = ({ role, workspaceAdminOf, billingGroupAdminOf }: OrgInfo): 
   role === 'admin' || workspaceAdminOf.length + billingGroupAdminOf.length > 0
 
 const PLACES = [
-  ['all-projects', '24.recent', 'All projects'],
+  ['all-projects', '24.view.grid', 'All projects'],
   ['org-drafts', '24.file', 'Drafts'],
   ['teams', '24.people', 'All teams'],
   ['resources', '24.library', 'Resources'],

@@ -1,0 +1,59 @@
+import { expect, it, vi } from 'vitest'
+import { StoreError } from '../../../shared/store/index.ts'
+import { loadOrgPage, type OrgAccess, type OrgPage } from './pages.ts'
+
+const ALL = { kind: 'all-projects' } as const
+const file = (key: string, trashedAt: number | null = null) => ({ key, name: key, trashedAt })
+const names = (page: OrgPage) => ('files' in page ? page.files.map(({ key }) => key) : null)
+const offline = async () => {
+  throw new StoreError('offline', 'no network')
+}
+
+/** An organisation whose one team has a folder that holds another. */
+const access = (orgs: object, filesIn: (folder: string) => Promise<unknown>) =>
+  ({
+    orgs: { drafts: offline, ...orgs },
+    teams: { list: async () => [{ id: 'brand', name: 'Brand' }] },
+    projects: {
+      // the folder inside lists its own parent, as damaged data may
+      list: async (_: string, parent: string | null) => [
+        { id: parent === 'spring' ? 'posters' : 'spring', trashedAt: null, folderCount: 1 },
+      ],
+      files: filesIn,
+    },
+  }) as unknown as OrgAccess
+
+it('shows the first files of many while the others come', async () => {
+  const many = Array.from({ length: 1300 }, (_, at) => file(`file ${at}`))
+  const files = vi.fn(async (_: string, { from, count }: { from: number; count: number }) =>
+    many.slice(from, from + count),
+  )
+  const show = vi.fn((_page?: OrgPage) => true)
+  const page = await loadOrgPage(access({ files }, offline), 'org', ALL, show)
+  expect(names(page)).toHaveLength(1300)
+  const first = show.mock.calls[0]![0]!
+  expect(first).toMatchObject({ teamNames: { brand: 'Brand' } })
+  expect(names(first)).toEqual(many.slice(0, 100).map(({ key }) => key))
+
+  // somebody who went on waits for nothing
+  files.mockClear()
+  await loadOrgPage(access({ files }, offline), 'org', ALL, () => false)
+  expect(files).toHaveBeenCalledTimes(1)
+})
+
+it('gathers the files from folders when their list fails, and fails only when nothing is known', async () => {
+  const known = access({ files: offline, drafts: async () => [file('own')] }, async (folder) => [
+    file('everywhere'),
+    file(`in ${folder}`),
+    file('gone', 1),
+  ])
+  expect(names(await loadOrgPage(known, 'org', ALL))).toEqual([
+    'own',
+    'everywhere',
+    'in spring',
+    'in posters',
+  ])
+  const unknown = access({ files: offline }, offline)
+  unknown.projects.list = offline
+  await expect(loadOrgPage(unknown, 'org', ALL)).rejects.toMatchObject({ code: 'offline' })
+})
