@@ -108,7 +108,7 @@ test('people of an organisation share its folders and files, also while the serv
   await bens.getByRole('option', { name: 'Archive' }).dblclick()
   await shown(ben, 'Untitled')
 
-  // a rule of the organisation stands before its files at once, until Ben agrees
+  // a rule of the organisation stands before its pages at once, until Ben agrees
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
   await press('Admin')
   await home.getByRole('tab', { name: 'Settings' }).click()
@@ -119,9 +119,7 @@ test('people of an organisation share its folders and files, also while the serv
   await home.getByRole('textbox', { name: 'Policy text' }).fill('What you see here stays here.')
   await press('Create policy')
   await home.getByText('Policy created').waitFor()
-  await bens.getByRole('option', { name: 'Untitled' }).dblclick()
-  const editor = await ben.frame('//e1.')
-  await editor.getByText('Agree to Studio’s policies to open this file.').waitFor()
-  await editor.getByRole('button', { name: 'Agree' }).click()
-  await editor.getByText('Agree to Studio').waitFor({ state: 'detached' })
+  await bens.getByText('Agree to Studio’s policies to go on.').waitFor()
+  await bens.getByRole('button', { name: 'Agree' }).click()
+  await shown(ben, 'Untitled')
 })
