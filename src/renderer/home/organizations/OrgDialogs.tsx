@@ -9,8 +9,8 @@ import { DestinationDialog } from './dialogs/DestinationDialog.tsx'
 import { IconDialog } from './dialogs/IconDialog.tsx'
 import { CreateTeamDialog, DeleteOrgDialog, NameDialog } from './dialogs/names.tsx'
 import { OrgLibrariesDialog } from './dialogs/OrgLibrariesDialog.tsx'
-import { TeamSettingsDialog } from './dialogs/TeamSettingsDialog.tsx'
 import { TeamFontsDialog } from './dialogs/TeamFontsDialog.tsx'
+import { TeamSettingsDialog } from './dialogs/TeamSettingsDialog.tsx'
 import type { DestinationSection } from './pages.ts'
 
 const quoted = (name: string) => `“${name}”`
