@@ -476,6 +476,41 @@ CREATE TABLE org_tokens (
 );
 CREATE INDEX org_tokens_org ON org_tokens (org_id);
 
+-- Where an organisation's programs hear of its files
+CREATE TABLE webhooks (
+  id TEXT PRIMARY KEY,
+  org_id TEXT NOT NULL,
+  event TEXT NOT NULL,              -- file_changed, version, library, comment
+  url TEXT NOT NULL,
+  secret TEXT NOT NULL,             -- sealed: signs what is sent
+  created_at BIGINT NOT NULL,
+  seen_at BIGINT NOT NULL,          -- what happened until then is told, or among its deliveries
+  failed_at BIGINT,
+  error TEXT
+);
+CREATE INDEX webhooks_org ON webhooks (org_id);
+
+CREATE TABLE deliveries (
+  id TEXT PRIMARY KEY,
+  webhook_id TEXT NOT NULL,
+  body TEXT NOT NULL,               -- JSON
+  tries BIGINT NOT NULL DEFAULT 0,
+  due_at BIGINT NOT NULL
+);
+CREATE INDEX deliveries_due ON deliveries (due_at);
+CREATE INDEX deliveries_webhook ON deliveries (webhook_id);
+
+-- What people spent on AI in an organisation
+CREATE TABLE ai_days (
+  user_id TEXT NOT NULL,
+  org_id TEXT NOT NULL,
+  day TEXT NOT NULL,                -- in UTC, as 2026-12-28
+  editor_type TEXT NOT NULL,
+  credits BIGINT NOT NULL,          -- in hundredths
+  PRIMARY KEY (user_id, org_id, day, editor_type)
+);
+CREATE INDEX ai_days_org ON ai_days (org_id, day);
+
 -- What identity providers call an organisation's people and groups
 CREATE TABLE scim_links (
   tenant TEXT NOT NULL,

@@ -19,6 +19,7 @@ import { makeApp } from './http/app.ts'
 import { noPassing, openPassing } from './http/passing.ts'
 import { startLetters } from './jobs/letters.ts'
 import { startSweeping } from './jobs/sweep.ts'
+import { startWebhooks } from './jobs/webhooks.ts'
 import { roomLine } from './rooms/line.ts'
 import { joinNodes, type Nodes, oneNode } from './rooms/nodes.ts'
 import { RestJobs } from './rooms/rest-jobs.ts'
@@ -81,7 +82,7 @@ export async function startService(settings: Settings): Promise<Running> {
     const inbox = openInbox(service, app.server)
     const address = await app.listen({ host: settings.host, port: settings.port })
     service.origin = settings.origin ?? address
-    const jobs = [startSweeping(service), startLetters(service)]
+    const jobs = [startSweeping(service), startLetters(service), startWebhooks(service)]
     const stop = async () => {
       for (const end of jobs) end()
       inbox.stop()

@@ -6,6 +6,8 @@ import { isLocalHost } from '../../src/shared/cloud/addresses.ts'
 
 /** What the service reaches on somebody's word: pages that they name, and what the name servers say of a domain. */
 export interface Outside {
+  /** Refuses an address that `call` wouldn't ask. */
+  check(address: string): Promise<void>
   /** Asks an address that somebody typed. Fails for addresses of this network, and after 10 seconds. */
   call(address: string, asked?: Asked): Promise<{ status: number; text: string }>
   /** The TXT records of a domain; none where nobody knows it. */
@@ -46,12 +48,19 @@ export function openOutside({ local, dns }: OutsideSettings): Outside {
     return addresses[0]
   }
 
+  async function target(address: string) {
+    const url = URL.canParse(address) ? new URL(address) : null
+    if (!url || !(url.protocol === 'https:' || (local && url.protocol === 'http:')))
+      throw new OutsideError('The address must start with https://')
+    return { url, pinned: await addressOf(url.hostname) }
+  }
+
   return {
+    async check(address) {
+      await target(address)
+    },
     async call(address, { method = 'GET', headers, body } = {}) {
-      const url = URL.canParse(address) ? new URL(address) : null
-      if (!url || !(url.protocol === 'https:' || (local && url.protocol === 'http:')))
-        throw new OutsideError('The address must start with https://')
-      const pinned = await addressOf(url.hostname)
+      const { url, pinned } = await target(address)
       const signal = AbortSignal.timeout(PATIENCE)
       const options = {
         method,

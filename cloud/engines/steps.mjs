@@ -376,4 +376,34 @@ export const steps = [
    );
    CREATE INDEX prompts_org ON prompts (org_id, at);`,
   'CREATE TABLE server_parts (part TEXT PRIMARY KEY, value TEXT NOT NULL)',
+  `CREATE TABLE webhooks (
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL,
+     event TEXT NOT NULL,
+     url TEXT NOT NULL,
+     secret TEXT NOT NULL,
+     created_at BIGINT NOT NULL,
+     seen_at BIGINT NOT NULL,
+     failed_at BIGINT,
+     error TEXT
+   );
+   CREATE INDEX webhooks_org ON webhooks (org_id);
+   CREATE TABLE deliveries (
+     id TEXT PRIMARY KEY,
+     webhook_id TEXT NOT NULL,
+     body TEXT NOT NULL,
+     tries BIGINT NOT NULL DEFAULT 0,
+     due_at BIGINT NOT NULL
+   );
+   CREATE INDEX deliveries_due ON deliveries (due_at);
+   CREATE INDEX deliveries_webhook ON deliveries (webhook_id);
+   CREATE TABLE ai_days (
+     user_id TEXT NOT NULL,
+     org_id TEXT NOT NULL,
+     day TEXT NOT NULL,
+     editor_type TEXT NOT NULL,
+     credits BIGINT NOT NULL,
+     PRIMARY KEY (user_id, org_id, day, editor_type)
+   );
+   CREATE INDEX ai_days_org ON ai_days (org_id, day);`,
 ]

@@ -1,11 +1,6 @@
 import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
-import type {
-  ActivityEvent,
-  ActivityQuery,
-  PeopleQuery,
-  TeamQuery,
-} from '../../src/shared/cloud/orgs/records.ts'
+import type { ActivityQuery, PeopleQuery, TeamQuery } from '../../src/shared/cloud/orgs/records.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { countBlocked } from '../access/networks.ts'
 import { raisePeople, tellRights } from '../access/revs.ts'
@@ -13,6 +8,7 @@ import { countToday } from '../accounts/quotas.ts'
 import type { Db } from '../engines/db.ts'
 import { partOf } from '../orgs/desk.ts'
 import { domainTaken } from '../orgs/domains.ts'
+import { readLog } from '../orgs/log.ts'
 import { orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
 import { peopleOf, withRules } from '../orgs/rules.ts'
 import { keepToken } from '../orgs/tokens.ts'
@@ -123,12 +119,9 @@ export const registerAdministration: Group = (serve, service) => {
       return query.format ? admin.exportCsv(org, 'activity', wanted) : admin.activity(org, wanted)
     },
     async (org) => {
-      const rows = await db.all<{ event: string }>(
-        'SELECT event FROM org_log WHERE org_id = $1 ORDER BY id DESC LIMIT $2',
-        [org, MOST_EVENTS],
-      )
+      const events = await readLog(db, org)
       return (desk) => {
-        desk.org.activity = rows.map(({ event }): ActivityEvent => JSON.parse(event))
+        desk.org.activity = events
       }
     },
   )
@@ -406,9 +399,6 @@ export const registerAdministration: Group = (serve, service) => {
     }
   }
 }
-
-/** More of the log than this is for whoever reads the database. */
-const MOST_EVENTS = 20_000
 
 type Texts = Partial<Record<string, string>>
 const isOn = (text: string | undefined) => text === '1' || text === 'true'

@@ -27,6 +27,7 @@ import { registerPages } from './pages.ts'
 import { registerPeople } from './people.ts'
 import { registerPlugins } from './plugins.ts'
 import { registerPreviews } from './previews.ts'
+import { registerPrograms } from './programs.ts'
 import { registerProvider } from './provider.ts'
 import { registerReports } from './reports.ts'
 import { registerRest } from './rest.ts'
@@ -69,6 +70,7 @@ const GROUPS: Group[] = [
   registerLibraries,
   registerAnalytics,
   registerRest,
+  registerPrograms,
   registerPreviews,
   registerPlugins,
   registerPages,

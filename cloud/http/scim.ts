@@ -1,8 +1,8 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { tellEnded } from '../accounts/sessions.ts'
-import { tellOrg, tellPeople } from '../orgs/orgs.ts'
+import { orgItself, tellOrg, tellPeople } from '../orgs/orgs.ts'
 import { type OrgToken, tokenOfOrg } from '../orgs/tokens.ts'
-import { refusalFrom } from '../refusal.ts'
+import { notFound, refusalFrom } from '../refusal.ts'
 import { deleteGroup, group, groups, saveGroup } from '../scim/groups.ts'
 import {
   CONFIG,
@@ -17,7 +17,7 @@ import {
   ScimError,
 } from '../scim/protocol.ts'
 import { deleteUser, saveUser, user, users } from '../scim/users.ts'
-import { orgOfProvider, type Work } from '../scim/work.ts'
+import type { Work } from '../scim/work.ts'
 import type { Service } from '../service.ts'
 import { minuteLimits } from './rates.ts'
 import { FAULT, sayFault } from './serve.ts'
@@ -68,7 +68,9 @@ export function serveScim(app: FastifyInstance, service: Service) {
       const answer = await service.db.tx(async (t) => {
         // a transaction that met another one begins anew
         after = { sessions: [], gone: [] }
-        return run({ service, t, org: await orgOfProvider(t, orgId), tenant: tenant!, from, base, after })
+        const org = await orgItself(t, orgId)
+        if (!org) throw notFound()
+        return run({ service, t, org, tenant: tenant!, from, base, after })
       })
       if (request.method === 'GET') return answer
       tellEnded(service, after.sessions)

@@ -17,6 +17,7 @@ import { type Caller, callerOf } from '../accounts/sessions.ts'
 import { callerOfToken } from '../accounts/tokens.ts'
 import { counted } from '../engines/objects.ts'
 import { passGatesTo } from '../orgs/gates.ts'
+import { type Program, programOf } from '../orgs/tokens.ts'
 import { forbidden, notFound, Refusal, refusalFrom } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { isOwnAddress, isPrivate } from '../settings.ts'
@@ -33,6 +34,7 @@ export interface Call<R extends RouteName> {
   /** The body where the route takes bytes. */
   bytes: { stream: Readable; size: number }
   caller: WhoOf<R> extends 'anybody' ? null : Caller
+  program: (typeof ROUTES)[R] extends { plan: string } ? Program : null
   access: WhoOf<R> extends 'viewer' | 'editor' | 'manager' | 'owner' ? Access : null
   /** Refuses a caller who lost the right to this while their bytes came in. */
   judgeAgain(): Promise<Access>
@@ -94,18 +96,20 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       if (ownPagesOnly && request.headers['sec-fetch-site'] === 'cross-site')
         throw new Refusal('invalid', 'This sign-in link isn’t complete. Start again from Mirelo.')
       const kind = route.rate ?? 'api'
-      const ownHeader = route.scope && request.headers['x-vuzir-token']
+      const ownHeader = (route.scope || route.plan) && request.headers['x-vuzir-token']
       const token = ownHeader
         ? String(ownHeader)
         : /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
       const ip = service.passing.originOf(request.raw)?.ip ?? request.ip
-      const byAddress = kind === 'page' || kind === 'token' || !token || route.who === 'anybody'
+      const byAddress =
+        kind === 'page' || kind === 'token' || !token || (route.who === 'anybody' && !route.plan)
       const who = byAddress ? ip : token
       if (faults.limits) await count(kind, who)
       atOnce(who, reply)
       if (faults.delay > 0) await new Promise((done) => setTimeout(done, faults.delay))
 
       const caller = route.who === 'anybody' ? null : await callerFor(service, route, token, ip)
+      const program = route.plan ? await programOf(service, token, route.plan) : null
       const params = request.params as Record<string, string>
       checkParams(params)
       if (caller && !route.beforeGates) await passGatesTo(service, params, { id: caller.user.id, ip })
@@ -120,6 +124,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
           body: checkBody ? checkBody(request.body ?? {}) : undefined,
           bytes: mostBytes === null ? undefined : bytesOf(request, mostBytes),
           caller,
+          program,
           access,
           judgeAgain: async () =>
             accessFor(service, route, await callerFor(service, route, token, ip), params.key, request),

@@ -1,5 +1,5 @@
 import { type Desk, log, type OrgState } from '../../src/shared/cloud/orgs/desk.ts'
-import type { ActivityEntity, OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
+import type { ActivityEntity, ActivityEvent, OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import type { User } from '../../src/shared/cloud/records.ts'
 import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
@@ -39,4 +39,16 @@ export async function storeLog(t: Db, org: Pick<OrgState, 'id' | 'activity'>) {
        SELECT $1, COALESCE(MAX(id), 0) + 1, $2 FROM org_log WHERE org_id = $1`,
       [org.id, JSON.stringify(event)],
     )
+}
+
+/** More of it than this is for whoever reads the database. */
+const MOST_EVENTS = 20_000
+
+/** The newest first. */
+export async function readLog(db: Db, orgId: string): Promise<ActivityEvent[]> {
+  const rows = await db.all<{ event: string }>(
+    'SELECT event FROM org_log WHERE org_id = $1 ORDER BY id DESC LIMIT $2',
+    [orgId, MOST_EVENTS],
+  )
+  return rows.map(({ event }) => JSON.parse(event))
 }

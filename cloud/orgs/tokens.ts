@@ -1,4 +1,7 @@
+import type { PlanTokenScope } from '../../src/shared/cloud/governance.ts'
+import type { PlanTokenInfo } from '../../src/shared/cloud/orgs/records.ts'
 import { type Db, one } from '../engines/db.ts'
+import { Refusal } from '../refusal.ts'
 import { fingerprint } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { partOf } from './desk.ts'
@@ -6,14 +9,21 @@ import { partOf } from './desk.ts'
 /** ms after which a token is noted as used again. */
 const NOTE_EVERY = 60_000
 
+interface Use {
+  /** The identity provider it belongs to. */
+  tenant: string | null
+  /** What a program may do with it. */
+  plan: PlanTokenInfo | null
+}
+
 /** The ids of tokens that count: whatever else was made was revoked. */
-async function liveTokens(db: Db, orgId: string): Promise<Map<string, { tenant: string | null }>> {
+async function liveTokens(db: Db, orgId: string): Promise<Map<string, Use>> {
   const { idp, scimToken } = await partOf(db, orgId, 'identity')
   const { scimTokens } = await partOf(db, orgId, 'governance')
-  const live = new Map<string, { tenant: string | null }>()
-  for (const { id } of await partOf(db, orgId, 'planTokens')) live.set(id, { tenant: null })
-  if (scimToken && idp) live.set(scimToken.id, { tenant: idp.tenantId })
-  for (const [tenant, { id }] of Object.entries(scimTokens)) live.set(id, { tenant })
+  const live = new Map<string, Use>()
+  for (const plan of await partOf(db, orgId, 'planTokens')) live.set(plan.id, { tenant: null, plan })
+  if (scimToken && idp) live.set(scimToken.id, { tenant: idp.tenantId, plan: null })
+  for (const [tenant, { id }] of Object.entries(scimTokens)) live.set(id, { tenant, plan: null })
   return live
 }
 
@@ -29,11 +39,9 @@ export async function keepToken(t: Db, orgId: string, made: { token: string; inf
   ])
 }
 
-export interface OrgToken {
+export interface OrgToken extends Use {
   id: string
   orgId: string
-  /** The identity provider it belongs to; null for a program's. */
-  tenant: string | null
 }
 
 /** Whose token it is; null for what is unknown or revoked. */
@@ -52,5 +60,27 @@ export async function tokenOfOrg(service: Service, secret: string): Promise<OrgT
   const now = service.now()
   if ((row.last_used_at ?? 0) < now - NOTE_EVERY)
     await db.all('UPDATE org_tokens SET last_used_at = $2 WHERE hash = $1', [hash, now])
-  return { id: row.id, orgId: row.org_id, tenant: live.tenant }
+  return { id: row.id, orgId: row.org_id, ...live }
+}
+
+/** A program of an organisation that calls. */
+export interface Program {
+  orgId: string
+  token: PlanTokenInfo
+}
+
+export async function programOf(
+  service: Service,
+  secret: string | undefined,
+  scope: PlanTokenScope,
+): Promise<Program> {
+  const found = secret ? await tokenOfOrg(service, secret) : null
+  const token = found?.plan
+  if (!token || (token.expiresAt !== null && token.expiresAt <= service.now()))
+    throw new Refusal(
+      'session_ended',
+      'This token doesn’t work. An admin of the organization can make a new one.',
+    )
+  if (!token.scopes.includes(scope)) throw new Refusal('forbidden', `This token lacks the scope ${scope}`)
+  return { orgId: found.orgId, token }
 }

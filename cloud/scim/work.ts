@@ -3,7 +3,7 @@ import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import { type Db, one } from '../engines/db.ts'
 import { partOf } from '../orgs/desk.ts'
-import { type Org, orgItself } from '../orgs/orgs.ts'
+import type { Org } from '../orgs/orgs.ts'
 import { withRules } from '../orgs/rules.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
@@ -31,12 +31,6 @@ export interface Link {
   record: Fields
   created_at: number
   updated_at: number
-}
-
-export async function orgOfProvider(t: Db, id: string): Promise<Org> {
-  const org = await orgItself(t, id)
-  if (!org) throw new ScimError(404, 'There is no such organization')
-  return org
 }
 
 /** Runs the organisation's rules for the provider. `leaving` is the address of who may be taken out. */

@@ -1,4 +1,5 @@
 import type { Static, TSchema } from 'typebox'
+import type { PlanTokenScope } from './governance.ts'
 import type { RateKind, TOKEN_SCOPES } from './limits.ts'
 
 /**
@@ -22,6 +23,8 @@ export interface Route {
   withoutPass?: true
   /** For programs: takes an account's token with this scope instead of a session. */
   scope?: (typeof TOKEN_SCOPES)[number]
+  /** For an organisation's programs: takes its own token with this scope. */
+  plan?: PlanTokenScope
   /** Branches have none of their own: it is about their main file then. */
   ofMain?: true
   /** Runs in the line of the file's room: frames read before it commit first. */

@@ -12,6 +12,7 @@ import { orgRoutes } from './org-routes.ts'
 import { devRoutes, pageRoutes } from './page-routes.ts'
 import { pluginRoutes } from './plugin-routes.ts'
 import { previewRoutes } from './preview-routes.ts'
+import { programRoutes } from './program-routes.ts'
 import { restRoutes } from './rest-routes.ts'
 import type { Names, Route, ShapeOf } from './route.ts'
 
@@ -30,6 +31,7 @@ export const ROUTES = {
   ...adminRoutes,
   ...libraryRoutes,
   ...restRoutes,
+  ...programRoutes,
   ...previewRoutes,
   ...pluginRoutes,
   ...pageRoutes,

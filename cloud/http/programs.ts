@@ -1,0 +1,157 @@
+import { type Db, one } from '../engines/db.ts'
+import { OutsideError } from '../engines/outside.ts'
+import type { WebhookRow } from '../jobs/webhooks.ts'
+import { filesIn } from '../orgs/files.ts'
+import { folderOf, foldersOf, listed } from '../orgs/folders.ts'
+import { readLog } from '../orgs/log.ts'
+import { orgItself } from '../orgs/orgs.ts'
+import { withRules } from '../orgs/rules.ts'
+import { teamOf } from '../orgs/teams.ts'
+import { notFound, Refusal } from '../refusal.ts'
+import { random } from '../secrets.ts'
+import type { Group } from './serve.ts'
+
+/** Webhooks of one organisation: each costs a look at its files every few seconds. */
+const MOST_WEBHOOKS = 50
+const NOBODY = { id: '', email: '', name: '', picture: '' }
+
+/** What an organisation's programs read, and where they want to hear of its files. */
+export const registerPrograms: Group = (serve, service) => {
+  const { db, outside, vault } = service
+
+  serve('GET /v1/activity_logs', async ({ program, query, client, ip }) => {
+    const activity = await readLog(db, program.orgId)
+    const number = (text: string | undefined) => (text === undefined ? undefined : Number(text))
+    const wanted = {
+      ...(query.events && { events: query.events.split(',') }),
+      email: query.email,
+      order: query.order,
+      cursor: query.cursor,
+      startTime: number(query.start_time),
+      endTime: number(query.end_time),
+      limit: number(query.limit),
+    }
+    return db.tx(async (t) => {
+      const org = await orgItself(t, program.orgId)
+      if (!org) throw notFound()
+      const by = { caller: { user: NOBODY }, client, ip }
+      return withRules(
+        service,
+        t,
+        org,
+        by,
+        ({ admin }) => admin.activity(org.id, wanted),
+        (desk) => {
+          desk.org.activity = activity
+        },
+      )
+    })
+  })
+
+  serve('GET /v1/ai_usage', async ({ program, query }) => {
+    const rows = await db.all<{
+      user_id: string
+      email: string | null
+      day: string
+      editor_type: string
+      credits: number
+    }>(
+      `SELECT a.user_id, u.email, a.day, a.editor_type, a.credits
+       FROM ai_days a LEFT JOIN users u ON u.id = a.user_id
+       WHERE a.org_id = $1 AND a.day >= $2 AND a.day <= $3 ORDER BY a.day, a.user_id, a.editor_type`,
+      [program.orgId, query.start_day ?? '', query.end_day ?? '9'],
+    )
+    return { rows: rows.map((row) => ({ ...row, credits: row.credits / 100 })) }
+  })
+
+  serve('POST /me/ai-usage', async ({ caller, body }) => {
+    const own = await db.all<{ org_id: string }>('SELECT org_id FROM org_people WHERE user_id = $1', [
+      caller.user.id,
+    ])
+    const mine = new Set(own.map(({ org_id }) => org_id))
+    await db.tx(async (t) => {
+      for (const { orgId, day, editorType, credits } of body.rows)
+        if (mine.has(orgId))
+          await t.all(
+            `INSERT INTO ai_days (user_id, org_id, day, editor_type, credits) VALUES ($1, $2, $3, $4, $5)
+             ON CONFLICT (user_id, org_id, day, editor_type) DO UPDATE SET credits = excluded.credits`,
+            [caller.user.id, orgId, day, editorType, Math.round(credits * 100)],
+          )
+    })
+    return {}
+  })
+
+  const webhookOf = ({ id, event, url, created_at, failed_at, error }: WebhookRow) => ({
+    ...{ id, event, url, created_at, failed_at, error },
+  })
+  const find = async (t: Db, orgId: string, id: string) => {
+    const row = await one(
+      t.all<WebhookRow>('SELECT * FROM webhooks WHERE id = $1 AND org_id = $2', [id, orgId]),
+    )
+    if (!row) throw notFound()
+    return row
+  }
+  const checkUrl = (url: string) =>
+    outside.check(url).catch((error) => {
+      if (!(error instanceof OutsideError)) throw error
+      throw new Refusal('invalid', error.message, { field: 'url' })
+    })
+
+  serve('GET /v1/webhooks', async ({ program }) => {
+    const rows = await db.all<WebhookRow>(
+      'SELECT * FROM webhooks WHERE org_id = $1 ORDER BY created_at, id',
+      [program.orgId],
+    )
+    return { webhooks: rows.map(webhookOf) }
+  })
+
+  serve('POST /v1/webhooks', async ({ program, body }) => {
+    await checkUrl(body.url)
+    const secret = random(40)
+    const id = random(20)
+    const row = await db.tx(async (t) => {
+      const known = await t.all('SELECT id FROM webhooks WHERE org_id = $1', [program.orgId])
+      if (known.length >= MOST_WEBHOOKS)
+        throw new Refusal('quota_exceeded', `An organization has at most ${MOST_WEBHOOKS} webhooks`)
+      await t.all(
+        `INSERT INTO webhooks (id, org_id, event, url, secret, created_at, seen_at)
+         VALUES ($1, $2, $3, $4, $5, $6, $6)`,
+        [id, program.orgId, body.event, body.url, vault.seal(secret), service.now()],
+      )
+      return find(t, program.orgId, id)
+    })
+    return { webhook: webhookOf(row), secret }
+  })
+
+  serve('PATCH /v1/webhooks/:id', async ({ program, params, body }) => {
+    if (body.url) await checkUrl(body.url)
+    const row = await db.tx(async (t) => {
+      const before = await find(t, program.orgId, params.id)
+      await t.all('UPDATE webhooks SET event = $2, url = $3, failed_at = NULL, error = NULL WHERE id = $1', [
+        before.id,
+        body.event ?? before.event,
+        body.url ?? before.url,
+      ])
+      return find(t, program.orgId, before.id)
+    })
+    return { webhook: webhookOf(row) }
+  })
+
+  serve('DELETE /v1/webhooks/:id', async ({ program, params }) => {
+    await db.tx(async (t) => {
+      const { id } = await find(t, program.orgId, params.id)
+      await t.all('DELETE FROM deliveries WHERE webhook_id = $1', [id])
+      await t.all('DELETE FROM webhooks WHERE id = $1', [id])
+    })
+    return {}
+  })
+
+  serve('GET /v1/teams/:team/projects', async ({ caller, params }) => {
+    const team = await teamOf(db, caller, params.team, 'read')
+    return { projects: listed(await foldersOf(db, team), null) }
+  })
+  serve('GET /v1/projects/:project/files', async ({ caller, params }) => {
+    const { team, folder } = await folderOf(db, caller, params.project, 'read')
+    return { files: await filesIn(service, caller, team, folder) }
+  })
+}

@@ -1,0 +1,143 @@
+import { createHmac } from 'node:crypto'
+import type { WebhookEvent } from '../../src/shared/cloud/program-routes.ts'
+import type { Db, Value } from '../engines/db.ts'
+import { random } from '../secrets.ts'
+import type { Service } from '../service.ts'
+
+const EVERY = 5000
+/** ms that a transaction may take until what it wrote can be read: nothing younger is told of. */
+const SETTLED = 2000
+/** People edit without a pause: a changed file is told of once in this time. */
+const EDITING = 60_000
+/** ms until a call that didn't arrive is tried again. After the last one it is given up. */
+const AGAIN = [60_000, 5 * 60_000, 30 * 60_000, 3 * 60 * 60_000]
+/** Happenings that one look finds, and calls under way at a time. */
+const MOST = 500
+const AT_ONCE = 20
+
+export interface WebhookRow {
+  id: string
+  org_id: string
+  event: WebhookEvent
+  url: string
+  secret: string
+  created_at: number
+  seen_at: number
+  failed_at: number | null
+  error: string | null
+}
+
+/** What happened in an organisation's files after $2 and up to $3, the oldest first. */
+const HAPPENED: Record<WebhookEvent, string> = {
+  file_changed: `SELECT f.key AS file_key, f.name AS file_name, f.updated_at AS at, f.updated_by AS user_id
+    FROM files f WHERE f.org_id = $1 AND f.deleted_at IS NULL AND f.updated_at > $2 AND f.updated_at <= $3`,
+  version: `SELECT f.key AS file_key, f.name AS file_name, v.at, v.by_user AS user_id, v.id AS version_id, v.kind,
+      v.title
+    FROM versions v JOIN files f ON f.key = v.room
+    WHERE f.org_id = $1 AND f.deleted_at IS NULL AND v.at > $2 AND v.at <= $3`,
+  library: `SELECT f.key AS file_key, f.name AS file_name, l.at, l.n AS library_version
+    FROM library_versions l JOIN files f ON f.key = l.library_key
+    WHERE f.org_id = $1 AND f.deleted_at IS NULL AND l.at > $2 AND l.at <= $3`,
+  comment: `SELECT f.key AS file_key, f.name AS file_name, c.created_at AS at, c.user_id, c.id AS comment_id,
+      c.thread_id, c.message
+    FROM comments c JOIN files f ON f.key = c.file_key
+    WHERE f.org_id = $1 AND f.deleted_at IS NULL AND c.created_at > $2 AND c.created_at <= $3`,
+}
+
+/** Tells programs of organisations what happens in their files, until it is stopped. */
+export function startWebhooks(service: Service): () => void {
+  let busy = false
+  let stopped = false
+  const timer = setInterval(async () => {
+    if (busy || !service.nodes.leads()) return
+    busy = true
+    await tellWebhooks(service).catch((error) => {
+      if (!stopped) service.settings.say(`Telling webhooks failed: ${error}`)
+    })
+    busy = false
+  }, EVERY)
+  timer.unref()
+  return () => {
+    stopped = true
+    clearInterval(timer)
+  }
+}
+
+export async function tellWebhooks(service: Service): Promise<void> {
+  const { db } = service
+  const until = service.now() - SETTLED
+  const webhooks = await db.all<WebhookRow>(
+    `SELECT w.* FROM webhooks w JOIN orgs o ON o.id = w.org_id AND o.deleted_at IS NULL WHERE w.seen_at < $1`,
+    [until],
+  )
+  for (const webhook of webhooks)
+    if (webhook.event !== 'file_changed' || until - webhook.seen_at >= EDITING)
+      await db.tx((t) => collect(t, webhook, until, service.now()))
+  await deliver(service)
+}
+
+/** Writes down what is to be told, so that a process that dies loses none of it. */
+async function collect(t: Db, { id, org_id, event, seen_at }: WebhookRow, until: number, now: number) {
+  const rows = await t.all<Record<string, Value> & { at: number }>(
+    `${HAPPENED[event]} ORDER BY at LIMIT ${MOST}`,
+    [org_id, seen_at, until],
+  )
+  // more than fits: those of the last moment come with the rest
+  const last = rows.length < MOST ? until + 1 : rows.at(-1)!.at
+  for (const row of rows.filter(({ at }) => at < last))
+    await t.all('INSERT INTO deliveries (id, webhook_id, body, due_at) VALUES ($1, $2, $3, $4)', [
+      random(20),
+      id,
+      JSON.stringify({ event, webhook_id: id, ...row }),
+      now,
+    ])
+  await t.all('UPDATE webhooks SET seen_at = $2 WHERE id = $1', [id, last - 1])
+}
+
+type Due = Pick<WebhookRow, 'url' | 'secret'> & {
+  id: string
+  webhook_id: string
+  body: string
+  tries: number
+}
+
+async function deliver(service: Service) {
+  const due = await service.db.all<Due>(
+    `SELECT d.id, d.webhook_id, d.body, d.tries, w.url, w.secret FROM deliveries d
+     JOIN webhooks w ON w.id = d.webhook_id WHERE d.due_at <= $1 ORDER BY d.due_at LIMIT ${MOST}`,
+    [service.now()],
+  )
+  const next = async () => {
+    for (let one = due.shift(); one; one = due.shift()) await send(service, one)
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, next))
+}
+
+async function send(service: Service, { id, webhook_id, body, tries, url, secret }: Due) {
+  const { db, vault, outside } = service
+  const now = service.now()
+  const time = String(Math.floor(now / 1000))
+  // the time is signed too: an old call can't be sent again by somebody else
+  const signature = createHmac('sha256', vault.open(secret)).update(`${time}.${body}`).digest('hex')
+  const headers = {
+    'content-type': 'application/json',
+    'x-mirelo-delivery': id,
+    'x-mirelo-time': time,
+    'x-mirelo-signature': `sha256=${signature}`,
+  }
+  const error = await outside.call(url, { method: 'POST', headers, body }).then(
+    ({ status }) => (status >= 200 && status < 300 ? null : `It answered ${status}`),
+    (error: Error) => error.message,
+  )
+  const wait = AGAIN[tries]
+  await db.tx(async (t) => {
+    if (error && wait)
+      await t.all('UPDATE deliveries SET tries = tries + 1, due_at = $2 WHERE id = $1', [id, now + wait])
+    else await t.all('DELETE FROM deliveries WHERE id = $1', [id])
+    await t.all('UPDATE webhooks SET failed_at = $2, error = $3 WHERE id = $1', [
+      webhook_id,
+      error && now,
+      error,
+    ])
+  })
+}
