@@ -1,4 +1,4 @@
-import { type LibraryRecord, movedOutOf } from '../../src/shared/store/libraries.ts'
+import { type LibraryRecord, movedOutOf, type OrgLibrary } from '../../src/shared/store/libraries.ts'
 import { accessOf } from '../access/access.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { type Db, one } from '../engines/db.ts'
@@ -96,7 +96,7 @@ async function isNear(db: Db, userId: string, library: Library): Promise<boolean
   return team !== undefined && roleIn(team) !== null
 }
 
-export const recordOf = (library: Library, org: Record<string, unknown> = {}): LibraryRecord => ({
+export const recordOf = (library: Library, org: Partial<OrgLibrary> = {}): LibraryRecord => ({
   libraryFileKey: library.key,
   status: library.trashed ? 'trashed' : library.status,
   latestVersion: library.latest,

@@ -147,8 +147,8 @@ export async function availableTo(
       const { org, workspace, team } = rowsFor(settings, library.key, place)
       const row = added.get(library.key)
       const offers = [
-        ...(library.scope === 'org' ? ['org'] : []),
-        ...(teams.has(library.team_id) ? ['team'] : []),
+        ...(library.scope === 'org' ? (['org'] as const) : []),
+        ...(teams.has(library.team_id) ? (['team'] as const) : []),
       ]
       const approved = org?.approved ? 'org' : workspace?.approved ? 'workspace' : null
       const modes = [...(workspace?.defaultModes ?? []), ...(team?.defaultModes ?? [])]

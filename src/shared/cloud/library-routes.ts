@@ -2,7 +2,7 @@ import { type Static, type TAny, Type } from 'typebox'
 import type { LibraryDiff, LibraryRecord, LibraryVersion } from '../store/libraries.ts'
 import { Key } from './file-routes.ts'
 import { COUNTS, SIZES } from './limits.ts'
-import type { LibraryInfo, LibrarySummary } from './orgs/shelf-records.ts'
+import type { LibraryInfo, LibrarySetting, LibrarySummary } from './orgs/shelf-records.ts'
 import { Count, Nothing, OneOf, OrNull, Sha1, Text } from './records.ts'
 import type { Route } from './route.ts'
 
@@ -14,6 +14,7 @@ const Library = as<LibraryRecord>('libraryFileKey', 'status', 'latestVersion', '
 const Version = as<LibraryVersion>('libraryFileKey', 'version', 'publishedAt', 'changes', 'assets')
 const Diff = as<LibraryDiff>('latestVersion', 'updated', 'removed', 'moved')
 const Summary = as<LibrarySummary>('key', 'name', 'scope', 'approved', 'defaultIn')
+const TeamLibrary = as<LibrarySummary & { setting: LibrarySetting }>('key', 'name', 'scope', 'setting')
 const Info = as<LibraryInfo>('key', 'name', 'scope', 'collections', 'settings', 'canManage')
 
 const Id = Text(64, 1)
@@ -192,6 +193,6 @@ export const libraryRoutes = {
   },
   'GET /teams/:team/libraries': {
     ...account,
-    answer: Type.Object({ libraries: Type.Array(Summary) }),
+    answer: Type.Object({ libraries: Type.Array(TeamLibrary) }),
   },
 } satisfies Record<string, Route>

@@ -63,7 +63,21 @@ export interface LibraryRecord {
   movedIn: LibraryRedirect[]
   _clk: Record<string, string>
   /** Only on an organisation's library. */
-  org?: Record<string, unknown>
+  org?: OrgLibrary
+}
+
+/** What the cloud says of an organisation's library, to one file where somebody asked for one. */
+export interface OrgLibrary {
+  name: string
+  teamName?: string
+  /** For files of its team, or for all of the organisation's. */
+  scope: 'team' | 'org'
+  /** By an admin of the organisation, or of the file's workspace. */
+  approved?: 'org' | 'workspace'
+  /** How it comes to the file; "file" for one that an editor added. */
+  via: ('org' | 'team' | 'file')[]
+  /** Which mode the file's pages begin with. */
+  defaultModes: { collectionKey: string; modeId: string }[]
 }
 
 export interface LibraryVersion {

@@ -195,6 +195,7 @@ export interface ProjectsRepository {
 
 /** What an organisation's admins do, in the console. */
 export type AdminRepository = OrganisationStore['admin']
+export type OrgLibrariesRepository = OrganisationStore['orgLibraries']
 export type IdentityRepository = OrganisationStore['identity']
 /** With what everybody settles for their own account. */
 export type GovernanceRepository = OrganisationStore['governance'] & {

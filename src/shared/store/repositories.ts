@@ -30,6 +30,7 @@ import type {
   AdminRepository,
   GovernanceRepository,
   IdentityRepository,
+  OrgLibrariesRepository,
   OrgsRepository,
   ProjectsRepository,
   TeamsRepository,
@@ -229,6 +230,7 @@ interface BuiltRepositories {
   teams: TeamsRepository
   projects: ProjectsRepository
   admin: AdminRepository
+  orgLibraries: OrgLibrariesRepository
   identity: IdentityRepository
   governance: GovernanceRepository
 }

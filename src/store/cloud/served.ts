@@ -119,10 +119,8 @@ export function servedWithCloud(
     identity: orgs.identity,
     governance: orgs.governance,
     libraries: routedLibraries(cloud.place.localLibraries, cloud.libraries, ws),
-    orgLibraries: orgLibrariesRepository(
-      cloud.libraries.cloud,
-    ) as unknown as StoreRepositories['orgLibraries'],
     plugins: { ...api.plugins, ...orgs.plugins },
+    orgLibraries: orgLibrariesRepository(cloud.libraries.cloud),
     notifications: notificationsApi(cloud.notifications) as unknown as StoreRepositories['notifications'],
     multiplayer: {
       ...multiplayer,

@@ -2,6 +2,7 @@ import { OK } from '../../../../engine/index.ts'
 import type { AssetVersion } from '../../../shared/store/index.ts'
 import { insertInstance } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { applyDefaultModes } from './default-modes.ts'
 import { copiesIn } from './held.ts'
 import { librariesOf } from './library-index.ts'
 
@@ -27,12 +28,13 @@ export async function fetchForImport(
 
 /** Asset key to the id of its copy, new or not; nothing when the document takes none now. */
 export function importCopies(
-  { engine }: EditorController,
+  ed: EditorController,
   library: string,
   payloads: readonly LibraryPayload[],
 ): Map<string, string> {
   if (payloads.length === 0) return new Map()
-  const { status, assets } = engine.importAssets([...payloads], { libraryKey: library })
+  const { status, assets } = ed.engine.importAssets([...payloads], { libraryKey: library })
+  if (status === OK) applyDefaultModes(ed, library, assets as never)
   return new Map(status === OK ? assets.map(({ key, id }) => [key as string, id as string]) : [])
 }
 

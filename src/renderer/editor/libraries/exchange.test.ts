@@ -34,7 +34,8 @@ async function workspace() {
     }
     const answers = new Proxy(libraries, { get: (_, key) => own[key] ?? call(libraries, key) })
     const files = { ...workspace, watch: () => () => {} }
-    const client = { libraries: answers, workspace: files, blobs: { url: () => '' } }
+    const multiplayer = { watchUploads: () => () => {} }
+    const client = { libraries: answers, workspace: files, blobs: { url: () => '' }, multiplayer }
     const file = {
       fileKey,
       get meta() {

@@ -61,6 +61,7 @@ function fileWith(library: ReturnType<typeof published>) {
         .filter(({ key }) => needed.has(key))
         .map(({ bytes, ...each }) => ({ ...each, message: bytes }))
     },
+    org: async () => null,
     blobUrl: (sha1) => `/_blob/${sha1}`,
     onChange: (listener) => {
       asked.tell = listener

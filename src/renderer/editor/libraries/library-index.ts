@@ -5,7 +5,7 @@ import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { perFile } from '../per-file.ts'
 import { whenIdle } from '../session/idle.ts'
-import type { AvailableLibrary, LibraryAccess } from '../source/contract.ts'
+import type { AvailableLibrary, LibraryAccess, OrgContext } from '../source/contract.ts'
 import { Listeners } from '../source/listeners.ts'
 import { copiesIn, instancesOn, isMainKind, type LibraryCopy, ownAssets } from './held.ts'
 import { type LibraryPayloads, readPayloads } from './payloads.ts'
@@ -24,6 +24,8 @@ export interface LibraryState {
   enabled: readonly string[]
   /** The file itself as a library; null when it isn't one. */
   own: LibraryRecord | null
+  /** The organisation that the file lies in. */
+  org: OrgContext | null
   /** What the file may add. */
   available: readonly AvailableLibrary[]
   /** Latest versions of the added ones, and of every library that the file holds a copy from. */
@@ -39,6 +41,7 @@ const OFF: LibraryState = {
   inDrafts: false,
   enabled: [],
   own: null,
+  org: null,
   available: [],
   manifests: new Map(),
   diffs: new Map(),
@@ -190,7 +193,11 @@ export class LibraryIndex {
   async #read(access: LibraryAccess) {
     const { ed } = this
     if (ed.engine.destroyed) return
-    const [own, available] = await Promise.all([this.readOwn(), access.available().catch(() => [])])
+    const [own, available, org] = await Promise.all([
+      this.readOwn(),
+      access.available().catch(() => []),
+      access.org(),
+    ])
     if (ed.engine.destroyed) return
     if (own && (own.manifest?.version ?? 0) !== this.#reconciled) this.#reconcileWith(own)
     const enabled = access.enabled()
@@ -222,6 +229,7 @@ export class LibraryIndex {
       inDrafts: access.inDrafts(),
       enabled,
       own: record?.status === 'deleted' ? null : record,
+      org,
       available,
       manifests,
       diffs,

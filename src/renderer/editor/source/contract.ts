@@ -12,6 +12,7 @@ import type {
   LibraryDiff,
   LibraryRecord,
   LibraryVersion,
+  OrgLibrary,
   PluginsEvent,
   PluginsRepository,
   PublishAsset,
@@ -112,9 +113,20 @@ export type LibraryNews =
 export interface AvailableLibrary {
   fileKey: string
   name: string
-  /** The name of its folder. */
+  /** The name of its folder, or of the team that an organisation's library is from. */
   location: string
   record: LibraryRecord
+  org?: OrgLibrary
+}
+
+/** What a file of an organisation needs to know of it, as a library. */
+export interface OrgContext {
+  orgId: string
+  orgName: string
+  /** The person may say who uses the file. */
+  canShare: boolean
+  /** Who can use the file's library; null until it is one. */
+  scope: 'team' | 'org' | null
 }
 
 /** The libraries that the open file can use, and the one that it is itself. Reads of a library fail when it is gone. */
@@ -143,6 +155,12 @@ export interface LibraryAccess {
   previewPublish(assets: PublishAsset[]): Promise<PublishPreview>
   publish(request: Omit<PublishRequest, 'libraryFileKey'>): Promise<LibraryVersion>
   unpublish(): Promise<void>
+  /** Null for a file of this computer. */
+  org(): Promise<OrgContext | null>
+  /** Hears how many bytes of the file are on their way to the cloud. */
+  onUpload(listener: (sent: number, total: number) => void): () => void
+  /** The file of this computer that a library is published from; one of an organisation's comes here first. */
+  fileOf(library: string): Promise<string>
   /** Where a published picture is, empty when it can't be shown. */
   blobUrl(sha1: string): string
   onChange(listener: (news: LibraryNews) => void): () => void

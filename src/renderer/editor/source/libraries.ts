@@ -1,6 +1,13 @@
+import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { type FileMeta, libraryKeyOfFile, type StoreClient } from '../../../shared/store/index.ts'
+import {
+  type FileMeta,
+  isLocalLibraryKey,
+  libraryKeyOfFile,
+  type StoreClient,
+} from '../../../shared/store/index.ts'
 import { reportsUsage } from '../../../shared/store/records.ts'
+import type { UploadRecord } from '../../../shared/store/transfers.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
 import type { AvailableLibrary, LibraryAccess } from './contract.ts'
 
@@ -14,7 +21,7 @@ const ABOUT_FILES = new Set(['file.renamed', 'file.moved', 'file.trashed', 'file
 
 /** The store's libraries as one open file uses them. */
 export function libraryAccess(
-  { libraries, workspace, blobs, analytics, orgLibraries }: StoreClient,
+  { libraries, workspace, blobs, analytics, orgLibraries, orgs, projects, multiplayer }: StoreClient,
   file: OpenFile,
 ): LibraryAccess {
   const inDrafts = ({ space, folderId }: FileMeta) => (space ? !space.projectId : folderId === null)
@@ -37,9 +44,10 @@ export function libraryAccess(
       for (const { libraryFileKey } of records) known.add(libraryFileKey)
       const found = await Promise.all(
         records.map(async (record): Promise<AvailableLibrary | null> => {
-          const fileKey = record.libraryFileKey
-          const meta =
-            fileKey === access.libraryKey ? null : await workspace.getFile(fileKey).catch(() => null)
+          const { libraryFileKey: fileKey, org } = record
+          if (fileKey === access.libraryKey) return null
+          if (org) return { fileKey, name: org.name, location: org.teamName ?? '', record, org }
+          const meta = await workspace.getFile(fileKey).catch(() => null)
           if (!meta) return null
           const folder = folders.find(({ id }) => id === meta.folderId)
           return { fileKey, name: meta.name, location: folder?.name ?? t('Drafts'), record }
@@ -49,8 +57,39 @@ export function libraryAccess(
     },
     async fileName(library) {
       known.add(library)
-      return (await workspace.getFile(library)).name
+      const file = await workspace.getFile(library).catch(() => null)
+      if (file) return file.name
+      const record = await libraries.getRecord(library).catch(() => null)
+      return record?.status === 'deleted' ? null : (record?.org?.name ?? null)
     },
+    async fileOf(library) {
+      if (isLocalLibraryKey(library)) return (await workspace.getFile(library)).fileKey
+      const opened = await multiplayer.openShared(library, undefined, undefined, { early: true })
+      return (opened as { fileKey: string }).fileKey
+    },
+    async org() {
+      const { space } = file.meta
+      if (!space) return null
+      const { orgId, projectId, key } = space
+      const [org, files, record] = await Promise.all([
+        orgs.get(orgId).catch(() => null),
+        projectId ? projects.files(projectId).catch(() => []) : [],
+        libraries.getRecord(key).catch(() => null),
+      ])
+      const own = (files as OrgFile[]).find((each) => each.key === key)
+      return {
+        orgId,
+        orgName: (org as { name: string } | null)?.name ?? t('your organization'),
+        canShare: own?.access.canShare === true,
+        scope: (record?.status !== 'deleted' && record?.org?.scope) || null,
+      }
+    },
+    onUpload: (listener) =>
+      multiplayer.watchUploads((event) => {
+        const { upload } = event as Partial<{ upload: UploadRecord }>
+        if (upload?.fileKey === file.fileKey && upload.direction !== 'download' && upload.bytesTotal > 0)
+          listener(upload.bytesSent, upload.bytesTotal)
+      }),
     record: (library) => libraries.getRecord(library),
     version: (library) => libraries.getVersion(library),
     payloads: (library, wants, options) => libraries.getPayloads(library, wants, options),

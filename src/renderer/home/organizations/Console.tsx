@@ -11,7 +11,6 @@ export default function Console({ info, onBack }: { info: OrgInfo; onBack: () =>
   const { org } = useBrowser().backend
   const access = useMemo(() => ({ get: org.orgs.get, workspaces: org.admin.workspaces }), [org])
   const workspace = useAdminWorkspace(access, info.id, info) ?? undefined
-  // libraries of an organisation aren't served yet
   const store = useMemo(
     () => ({
       admin: org.admin,
@@ -20,6 +19,7 @@ export default function Console({ info, onBack }: { info: OrgInfo; onBack: () =>
       identity: org.identity,
       governance: org.governance,
       plugins: org.plugins,
+      orgLibraries: org.orgLibraries,
     }),
     [org],
   )

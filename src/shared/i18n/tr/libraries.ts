@@ -188,4 +188,20 @@ export const libraries = {
   'Organization libraries can be used only in files of that organization':
     'Kuruluş kitaplıkları yalnızca o kuruluşun dosyalarında kullanılabilir',
   "Libraries aren't available here": 'Kitaplıklar burada kullanılamıyor',
+
+  // libraries of an organisation
+  'your organization': 'kuruluşun',
+  organization: 'kuruluş',
+  'Approved by {org} admin': '{org} yöneticisi onayladı',
+  'Approved by organization admin': 'Kuruluş yöneticisi onayladı',
+  'Approved by workspace admin': 'Çalışma alanı yöneticisi onayladı',
+  'Added by {group} admin': '{group} yöneticisi ekledi',
+  'Added by a file editor': 'Dosyayı düzenleyen biri ekledi',
+  'Uploading {name}… {percent}%': '{name} yükleniyor… %{percent}',
+  'Who can use this library': 'Bu kitaplığı kimler kullanabilir',
+  'Files of this team': 'Bu ekibin dosyaları',
+  'All files of {org}': '{org} kuruluşunun tüm dosyaları',
+  "The library's payloads couldn't be read": 'Kitaplığın içeriği okunamadı',
+  "This file isn't open here": 'Bu dosya burada açık değil',
+  'Log in to publish': 'Yayımlamak için oturum aç',
 }

@@ -1,8 +1,9 @@
 import { type ReactNode, useState } from 'react'
 import { t, tp } from '../../../../shared/i18n/index.ts'
 import { searchKey } from '../../../../shared/store/browse.ts'
-import type { LibraryCounts } from '../../../../shared/store/index.ts'
-import { Button, EmptyState, Icon, Switch, useT } from '../../../design/index.ts'
+import type { LibraryCounts, OrgLibrary } from '../../../../shared/store/index.ts'
+import { compareNames } from '../../../../shared/text-rules.ts'
+import { Button, EmptyState, Icon, Switch, tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
@@ -26,16 +27,70 @@ export interface LibraryEntry {
   name: string
   location: string
   counts: LibraryCounts | null
+  org?: OrgLibrary
+}
+
+/** Whoever looks for a library finds those first that an admin vouches for. */
+export const pinApproved = <Entry extends Pick<LibraryEntry, 'org'>>(entries: readonly Entry[]): Entry[] =>
+  [...entries].sort((a, b) => Number(!a.org?.approved) - Number(!b.org?.approved))
+
+/** What can be added: by the teams that it is from, then what the whole organisation has. */
+export function otherSections<Entry extends Pick<LibraryEntry, 'org'>>(
+  entries: readonly Entry[],
+  orgName: string | null,
+): { title: string; entries: Entry[] }[] {
+  if (orgName === null && !entries.some(({ org }) => org))
+    return [{ title: t('Libraries in this workspace'), entries: [...entries] }]
+  const teams = new Map<string, Entry[]>()
+  const everybodys: Entry[] = []
+  for (const entry of entries) {
+    const { teamName, via = [] } = entry.org ?? {}
+    const isOwn = via.includes('team') || via.includes('file')
+    if (isOwn && teamName) teams.set(teamName, [...(teams.get(teamName) ?? []), entry])
+    else everybodys.push(entry)
+  }
+  const sections = [
+    ...[...teams].sort(([a], [b]) => compareNames(a, b)),
+    [orgName ?? t('Organization'), everybodys] as const,
+  ]
+  return sections
+    .map(([title, found]) => ({ title, entries: pinApproved(found) }))
+    .filter((section, i) => i === 0 || section.entries.length > 0)
+}
+
+/** Who brought an organisation's library into the file. */
+export function originText({ org }: Pick<LibraryEntry, 'org'>): string | null {
+  if (org?.via.includes('org') && org.approved)
+    return t('Added by {group} admin', { group: org.teamName ?? t('organization') })
+  return org?.via.includes('file') ? t('Added by a file editor') : null
+}
+
+function ApprovedMark({ org }: Pick<LibraryEntry, 'org'>) {
+  const t = useT()
+  const { org: context } = useLibraries()
+  if (!org?.approved) return null
+  const text =
+    org.approved === 'workspace'
+      ? t('Approved by workspace admin')
+      : context
+        ? t('Approved by {org} admin', { org: context.orgName })
+        : t('Approved by organization admin')
+  return (
+    <span className="library-approved" role="img" aria-label={text} {...tooltipProps(text)}>
+      <Icon name="16.check" />
+    </span>
+  )
 }
 
 /** The libraries that the file may add, then those it has added but can't reach any more. */
 export function useEntries(): { entries: LibraryEntry[]; enabled: readonly string[] } {
   const { available, enabled, names } = useLibraries()
-  const known = available.map(({ fileKey, name, location, record }) => ({
+  const known = available.map(({ fileKey, name, location, record, org }) => ({
     fileKey,
     name,
     location,
     counts: record.counts,
+    ...(org && { org }),
   }))
   const lost = enabled
     .filter((library) => !known.some(({ fileKey }) => fileKey === library))
@@ -56,7 +111,9 @@ interface LibraryRowProps {
 
 export function LibraryRow({ entry, onOpen, children }: LibraryRowProps) {
   const t = useT()
-  const { fileKey, name, location, counts } = entry
+  const { fileKey, name, location, counts, org } = entry
+  const { enabled } = useLibraries()
+  const origin = enabled.includes(fileKey) ? originText(entry) : null
   const details = counts
     ? [location, countsText(counts)].filter(Boolean).join(' · ')
     : t('Missing library · assets used here keep working')
@@ -72,8 +129,12 @@ export function LibraryRow({ entry, onOpen, children }: LibraryRowProps) {
         disabled={!counts}
         onClick={() => onOpen(fileKey)}
       >
-        <strong>{name}</strong>
+        <strong>
+          {name}
+          <ApprovedMark org={org} />
+        </strong>
         <small>{details}</small>
+        {origin && <small>{origin}</small>}
       </button>
       {children}
     </li>
@@ -104,7 +165,7 @@ export function LibraryToggle({ entry: { fileKey, name } }: { entry: LibraryEntr
 export function SearchResults({ query, onOpen }: { query: string; onOpen: (library: string) => void }) {
   const t = useT()
   const { entries } = useEntries()
-  const hits = entries.filter(({ name }) => searchKey(name).includes(searchKey(query)))
+  const hits = pinApproved(entries.filter(({ name }) => searchKey(name).includes(searchKey(query))))
   return (
     <section>
       <h3>
@@ -124,10 +185,13 @@ export function SearchResults({ query, onOpen }: { query: string; onOpen: (libra
 /** Everything that can be added. */
 export function TeamLibraries({ onOpen }: { onOpen: (library: string) => void }) {
   const t = useT()
-  const { entries, enabled } = useEntries()
-  const [all, setAll] = useState(false)
-  const cards = entries.filter(({ counts }) => counts)
-  if (cards.length === 0)
+  const { entries } = useEntries()
+  const { org } = useLibraries()
+  const sections = otherSections(
+    entries.filter(({ counts }) => counts),
+    org?.orgName ?? null,
+  ).filter((section) => section.entries.length > 0)
+  if (sections.length === 0)
     return (
       <EmptyState
         icon="24.library"
@@ -135,11 +199,26 @@ export function TeamLibraries({ onOpen }: { onOpen: (library: string) => void })
         body={t('Libraries your teams publish show up here.')}
       />
     )
+  return sections.map(({ title, entries }) => (
+    <LibraryCards key={title} title={title} entries={entries} onOpen={onOpen} />
+  ))
+}
+
+interface LibraryCardsProps {
+  title: string
+  entries: readonly LibraryEntry[]
+  onOpen: (library: string) => void
+}
+
+function LibraryCards({ title, entries, onOpen }: LibraryCardsProps) {
+  const t = useT()
+  const { enabled } = useLibraries()
+  const [all, setAll] = useState(false)
   return (
     <section>
-      <h3>{t('Libraries in this workspace')}</h3>
+      <h3>{title}</h3>
       <ul className="library-grid">
-        {cards.slice(0, all ? undefined : TEAM_CARDS).map(({ fileKey, name, counts }) => (
+        {entries.slice(0, all ? undefined : TEAM_CARDS).map(({ fileKey, name, counts, org }) => (
           <li key={fileKey}>
             <button
               type="button"
@@ -150,8 +229,11 @@ export function TeamLibraries({ onOpen }: { onOpen: (library: string) => void })
               <span className="library-thumb">
                 <LibraryThumb library={fileKey} />
               </span>
-              <strong>{name}</strong>
-              <small>{countsText(counts!)}</small>
+              <strong>
+                {name}
+                <ApprovedMark org={org} />
+              </strong>
+              <small>{counts && countsText(counts)}</small>
               {enabled.includes(fileKey) && (
                 <small className="library-added">
                   <Icon name="16.check" />
@@ -162,7 +244,7 @@ export function TeamLibraries({ onOpen }: { onOpen: (library: string) => void })
           </li>
         ))}
       </ul>
-      {cards.length > TEAM_CARDS && (
+      {entries.length > TEAM_CARDS && (
         <Button variant="ghost" disabled={all} onClick={() => setAll(true)}>
           {t('See more')}
         </Button>

@@ -75,7 +75,8 @@ function rowsOf({ items, removed, movedOut, moves }: PublishDraft, checks: Publi
 function Publish({ onClose }: { onClose: () => void }) {
   const t = useT()
   const ed = useEditor()
-  const { inDrafts, own } = useLibraries()
+  const { inDrafts, own, org } = useLibraries()
+  const [scope, setScope] = useState<'team' | 'org' | null>(null)
   const name = useUi((ui) => ui.fileName)
   const [found, setFound] = useState<{ draft: PublishDraft; rows: ChangeRow[] } | null>(null)
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
@@ -116,7 +117,13 @@ function Publish({ onClose }: { onClose: () => void }) {
     const moveModes = new Map(
       found.draft.moves.map(({ from }) => [from.oldKey, copies.has(from.oldKey) ? 'copy' : 'move'] as const),
     )
-    publishInBackground(ed, found.draft, { selected, description: description.trim(), moveModes }, { name })
+    const choices = {
+      selected,
+      description: description.trim(),
+      moveModes,
+      ...(org && { scope: scope ?? org.scope ?? 'team' }),
+    }
+    publishInBackground(ed, found.draft, choices, { name })
     onClose()
   }
   const hidden = found?.draft.hidden.length ?? 0
@@ -158,6 +165,24 @@ function Publish({ onClose }: { onClose: () => void }) {
             onChange={setDescription}
             minRows={2}
           />
+          {org && (
+            <div className="library-row">
+              <span className="library-row-name">
+                <strong>{t('Who can use this library')}</strong>
+              </span>
+              <Select
+                label={t('Who can use this library')}
+                width={240}
+                disabled={!org.canShare}
+                value={scope ?? org.scope ?? 'team'}
+                options={[
+                  { value: 'team', label: t('Files of this team') },
+                  { value: 'org', label: t('All files of {org}', { org: org.orgName }) },
+                ]}
+                onChange={setScope}
+              />
+            </div>
+          )}
           {found.draft.moves.map(({ item, from, fromName }) => (
             <div key={item.key} className="library-row">
               <span className="library-row-name">

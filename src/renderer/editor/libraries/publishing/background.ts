@@ -11,6 +11,8 @@ const TOAST_EVERY_MS = 100
 interface Run {
   done: number
   total: number
+  /** Of an organisation's library: the part of its bytes that is there, from 0 to 1. */
+  uploaded?: number
 }
 const runs = new Map<EditorController, Run>()
 const listeners = new Listeners()
@@ -54,27 +56,37 @@ export function publishInBackground(
   { name }: { name: string },
 ): { started: boolean; done: Promise<Published | null> } {
   if (runs.has(ed)) return { started: false, done: Promise.resolve(null) }
-  const text = ({ done, total }: Run) => t('Publishing {name}… {done}/{total}', { name, done, total })
+  const text = ({ done, total, uploaded }: Run) =>
+    uploaded === undefined
+      ? t('Publishing {name}… {done}/{total}', { name, done, total })
+      : t('Uploading {name}… {percent}%', { name, percent: Math.floor(uploaded * 100) })
   const start = { done: 0, total: draft.items.length }
   runs.set(ed, start)
   listeners.emit()
   const toast = showToast({ message: text(start), spinner: true, progress: 0, duration: 0 })
   let drawn = 0
-  const onProgress = (done: number, total: number) => {
+  const redraw = (run: Run, progress: number, isForced: boolean) => {
     const now = performance.now()
-    if (done < total && now - drawn < TOAST_EVERY_MS) return
+    if (!isForced && now - drawn < TOAST_EVERY_MS) return
     drawn = now
-    const run = { done, total }
     runs.set(ed, run)
-    updateToast(toast, { message: text(run), progress: total ? done / total : 1 })
+    updateToast(toast, { message: text(run), progress })
     listeners.emit()
+  }
+  const onProgress = (done: number, total: number) =>
+    redraw({ done, total }, total ? done / total : 1, done >= total)
+  const onUpload = (sent: number, total: number) => {
+    const run = runs.get(ed)
+    if (!run) return
+    const uploaded = total ? Math.min(1, sent / total) : 1
+    redraw({ ...run, uploaded }, uploaded, run.uploaded === undefined || sent >= total)
   }
   const end = () => {
     runs.delete(ed)
     dismissToast(toast)
     listeners.emit()
   }
-  const done = publishLibrary(ed, draft, choices, onProgress).then(
+  const done = publishLibrary(ed, draft, choices, onProgress, onUpload).then(
     (published) => {
       end()
       if (published.recorded) showToast({ kind: 'success', message: t('Library published') })

@@ -25,6 +25,8 @@ export interface PublishChoices {
   description: string
   /** By the key that a pasted component had in its library. */
   moveModes?: ReadonlyMap<string, 'move' | 'copy'>
+  /** Who can use an organisation's library. */
+  scope?: 'team' | 'org'
 }
 
 /** `recorded`: the file's assets say already that they are published. */
@@ -33,8 +35,9 @@ export type Published = LibraryVersion & { recorded: boolean }
 export async function publishLibrary(
   ed: EditorController,
   draft: PublishDraft,
-  { selected, description, moveModes }: PublishChoices,
+  { selected, description, moveModes, scope }: PublishChoices,
   onProgress: (done: number, total: number) => void = () => {},
+  onUpload: (sent: number, total: number) => void = () => {},
 ): Promise<Published> {
   const access = ed.source.libraries
   if (!access) throw unavailable()
@@ -90,16 +93,21 @@ export async function publishLibrary(
         : [],
     ),
     baseVersion: base,
+    ...(scope && { scope }),
   }
-  const version = await access.publish(request).catch((error) => {
-    if (!lacksPayload(error)) throw error
-    // what the library lost, the file still has
-    const payloads = new Map(items.map(({ key, payload }) => [key, payload]))
-    const whole = assets.map((asset) =>
-      shipped.has(asset.key) ? { ...asset, payload: payloads.get(asset.key) } : asset,
-    )
-    return access.publish({ ...request, assets: whole })
-  })
+  const endUpload = access.onUpload(onUpload)
+  const version = await access
+    .publish(request)
+    .catch((error) => {
+      if (!lacksPayload(error)) throw error
+      // what the library lost, the file still has
+      const payloads = new Map(items.map(({ key, payload }) => [key, payload]))
+      const whole = assets.map((asset) =>
+        shipped.has(asset.key) ? { ...asset, payload: payloads.get(asset.key) } : asset,
+      )
+      return access.publish({ ...request, assets: whole })
+    })
+    .finally(endUpload)
   const libraries = librariesOf(ed)
   libraries.notePublished(version.version)
   const listed = new Set(version.assets.map(({ key }) => key))

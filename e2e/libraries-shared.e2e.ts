@@ -1,0 +1,199 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication, underMouse, until } from './application.ts'
+import { type EditorHands, editorOf, openEditor } from './editor.ts'
+import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+
+const cloud = new CloudProcess()
+const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
+let ada: Application
+let ben: Application
+beforeAll(() => cloud.start())
+afterAll(async () => {
+  await Promise.all([ada?.stop(), ben?.stop()])
+  await cloud.stop()
+})
+
+async function start(browser: ReturnType<typeof ownBrowser>, name: string) {
+  const app = await startApplication({ env: { ...browser.env, MIRELO_SERVER: cloud.origin } })
+  const welcome = await app.frame('welcome')
+  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
+  await browser.signUp(name)
+  await leftWelcome(app)
+  return app
+}
+
+/** Calls the service as one of them. */
+async function callAs(name: string) {
+  const send = async (token: string, method: string, path: string, body: object) => {
+    const answer = await fetch(`${cloud.origin}${path}`, {
+      method,
+      headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+    })
+    if (!answer.ok) throw new Error(`${method} ${path}: ${await answer.text()}`)
+    return answer.json()
+  }
+  const { token } = await send('', 'POST', '/dev/token', { email: `${name}@example.com` })
+  return (method: string, path: string, body: object) => send(token, method, path, body)
+}
+
+async function look(app: Application, name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await new Promise((done) => setTimeout(done, 600))
+  await app.window.screenshot({ path: join(folder, `${name}.png`) })
+}
+
+const press = ({ page }: EditorHands, name: string | RegExp) =>
+  page.getByRole('button', { name, exact: true }).first().click()
+const says = ({ page }: EditorHands, text: string) =>
+  until(`“${text}”`, () => page.evaluate((words) => document.body.innerText.includes(words), text))
+
+/** Goes to a folder of the organisation in Home. */
+async function toFolder(app: Application, team: string, folder: string) {
+  const home = await app.frame('files')
+  await expect
+    .poll(async () => {
+      await home.locator('.home-space').click()
+      const studio = home.getByRole('menuitemradio', { name: 'Studio' })
+      if ((await studio.count()) > 0) return studio.click().then(() => true)
+      await home.locator('body').press('Escape')
+      return false
+    })
+    .toBe(true)
+  await home.getByRole('button', { name: team }).click()
+  await home.getByRole('option', { name: folder }).dblclick()
+  return home
+}
+
+async function shownFile(app: Application): Promise<EditorHands> {
+  const tab = await until('the file', async () => (await app.state()).windows[0].state.tabs[0])
+  const editor = await editorOf(app, tab.fileKey)
+  await editor.page.waitForSelector('[role=toolbar]')
+  await underMouse(app, editor.page)
+  return editor
+}
+
+async function component(app: Application, editor: EditorHands, name: string, x: number) {
+  await app.window.keyboard.press('r')
+  await editor.drag([x, 200], [x + 120, 240])
+  await app.window.keyboard.press('Control+Alt+K')
+  await editor.page.evaluate((title) => {
+    const { engine } = window.__quorixEditor!
+    engine.setProps(engine.getSelection().refs, { name: title })
+  }, name)
+}
+
+const showPublish = async ({ page }: EditorHands) => {
+  await page.evaluate(() => window.__quorixEditor!.ui.set({ publishOpen: true }))
+  await page.waitForSelector('[data-change]')
+}
+
+const instances = ({ page }: EditorHands) =>
+  page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const pages = engine.pages().map(({ guid }) => guid)
+    return engine.readNodes(pages, { subtree: true }).filter(({ type }) => type === 'INSTANCE').length
+  })
+
+/** Drags a component out of the library's card in the assets panel. */
+async function place(app: Application, { page }: EditorHands, y: number) {
+  const tile = page.getByRole('button', { name: 'Button', exact: true })
+  const picture = tile.locator('img').first()
+  await until('its picture', () =>
+    picture.evaluate((image) => (image as HTMLImageElement).naturalWidth > 0).catch(() => false),
+  )
+  const box = (await tile.boundingBox())!
+  const { mouse } = app.window
+  await mouse.move(box.x + 30, box.y + 30)
+  await mouse.down()
+  await mouse.move(700, y, { steps: 10 })
+  await mouse.up()
+}
+
+test('one team uses what another publishes, also without a connection; of two who publish at once one looks again', {
+  timeout: 300_000,
+}, async () => {
+  ;[ada, ben] = await Promise.all([start(adasBrowser, 'Ada'), start(bensBrowser, 'Ben')])
+  const [asAda, asBen] = [await callAs('ada'), await callAs('ben')]
+  const { org } = await asAda('POST', '/orgs', { name: 'Studio' })
+  const people = { emails: ['ben@example.com'], role: 'member', seat: 'full' }
+  await asAda('POST', `/orgs/${org.id}/admin/people`, people)
+  const makeTeam = async (as: typeof asAda, name: string, folder: string) => {
+    const { team } = await as('POST', `/orgs/${org.id}/teams`, { name })
+    await as('POST', `/teams/${team.id}/projects`, { name: folder })
+    return team.id as string
+  }
+  const systems = await makeTeam(asAda, 'Systems', 'Library')
+  await makeTeam(asBen, 'Product', 'Screens')
+
+  const home = await toFolder(ada, 'Systems', 'Library')
+  await home.getByRole('button', { name: 'New design file' }).first().click()
+  const kit = await shownFile(ada)
+  await kit.page.evaluate(() => window.__quorixEditor!.source.rename!('Kit'))
+  await component(ada, kit, 'Button', 500)
+  await showPublish(kit)
+  await kit.page.getByRole('combobox', { name: 'Who can use this library' }).click()
+  await kit.page.getByRole('option', { name: 'All files of Studio' }).click()
+  await look(ada, '01-publish')
+  await press(kit, /^Publish \d+ changes?$/)
+  await says(kit, 'Library published')
+
+  const his = await toFolder(ben, 'Product', 'Screens')
+  await his.getByRole('button', { name: 'New design file' }).first().click()
+  const screens = await shownFile(ben)
+  await ben.window.keyboard.press('Alt+2')
+  await press(screens, 'Libraries')
+  await screens.page.locator('.library-tile', { hasText: 'Kit' }).waitFor()
+  await look(ben, '02-libraries')
+  await screens.page.locator('.library-tile', { hasText: 'Kit' }).click()
+  await look(ben, '03-preview')
+  await press(screens, 'Add to file')
+  await says(screens, 'Added Kit to this file')
+  await look(ben, '04-added')
+  await ben.window.keyboard.press('Escape')
+  await screens.page.locator('.library-card', { hasText: 'Kit' }).click()
+  await place(ben, screens, 300)
+  await until('the instance', async () => (await instances(screens)) === 1)
+  await screens.saved()
+
+  // the service is gone, and his application starts anew
+  await cloud.kill()
+  await ben.end('quit')
+  ben = await ben.restart()
+  const again = await openEditor(ben, 'Screens', screens.fileKey)
+  await again.page.waitForSelector('[role=toolbar]')
+  await underMouse(ben, again.page)
+  await ben.window.keyboard.press('Alt+2')
+  await again.page.locator('.library-card', { hasText: 'Kit' }).click()
+  await place(ben, again, 500)
+  await until('another instance', async () => (await instances(again)) === 2)
+  await look(ben, '05-offline')
+
+  // both change the library and publish it
+  await cloud.start()
+  await asAda('PUT', `/teams/${systems}/members`, { email: 'ben@example.com', role: 'editor' })
+  await ben.window.keyboard.press('Control+w')
+  await until('Home', async () => (await ben.state()).windows[0].state.tabs.length === 0)
+  const folder = await toFolder(ben, 'Systems', 'Library')
+  await folder.getByRole('option', { name: 'Kit' }).dblclick()
+  const bens = await shownFile(ben)
+  await component(ada, kit, 'Card', 700)
+  await until('the card at Ben’s', async () =>
+    Object.values(await bens.document()).some((node) => (node as { name?: string }).name === 'Card'),
+  )
+  await Promise.all([showPublish(kit), showPublish(bens)])
+  await Promise.all([kit, bens].map((editor) => press(editor, /^Publish \d+ changes?$/)))
+  const refused = await until('who came second', async () => {
+    for (const editor of [kit, bens])
+      if ((await editor.page.getByText('Someone else published this library').count()) > 0) return editor
+    return null
+  })
+  await says(refused === kit ? bens : kit, 'Library published')
+  await look(refused === kit ? ada : ben, '06-refused')
+  await press(refused, 'Review')
+  await refused.page.getByRole('dialog', { name: 'Publish changes' }).waitFor()
+})

@@ -1,0 +1,40 @@
+import { withExplicitMode } from '../../../shared/variables/records.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { librariesOf } from './library-index.ts'
+import { writeSystem } from './reconcile.ts'
+
+interface Imported {
+  id: string
+  key: string
+  kind: string
+  created: boolean
+}
+
+/**
+ * An organisation says in which mode files begin with a library's collection: that is every page's once the collection
+ * comes in. As the collection itself, it is nobody's step.
+ */
+export function applyDefaultModes(
+  ed: EditorController,
+  library: string,
+  imported: readonly Imported[],
+): void {
+  const { available } = librariesOf(ed).get()
+  const wanted = available.find(({ fileKey }) => fileKey === library)?.org?.defaultModes ?? []
+  if (wanted.length === 0) return
+  const { engine } = ed
+  const collections = new Map(engine.variableCollections().map((each) => [each.id, each.modes]))
+  for (const { id, key, kind, created } of imported) {
+    const mode = wanted.find(({ collectionKey }) => collectionKey === key)?.modeId
+    const isThere = collections.get(id)?.some(({ modeId }) => modeId === mode)
+    if (!created || kind !== 'VARIABLE_COLLECTION' || !mode || !isThere) continue
+    const pages = engine.readNodes(
+      engine.pages().map(({ guid }) => guid),
+      { fields: ['variableModeBySetMap'] },
+    )
+    writeSystem(
+      engine,
+      pages.map((page) => ({ guid: page.guid, variableModeBySetMap: withExplicitMode(page, id, mode) })),
+    )
+  }
+}
