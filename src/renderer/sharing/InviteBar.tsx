@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { intlLocale, t } from '../../shared/i18n/index.ts'
 import { Button, IconButton, Select, showToast, TextInput, useT } from '../design/index.ts'
 import type { SharedPeople } from './people.ts'
 
@@ -6,6 +7,16 @@ const ADDRESS = /^[^\s@,;]+@[^\s@,;]+\.[^\s@,;]+$/
 
 /** Addresses however people write several of them. */
 const addressesIn = (text: string) => text.split(/[\s,;]+/).filter(Boolean)
+
+function invitedText(invited: readonly string[], asked: readonly string[]): string {
+  const list = (emails: readonly string[]) => new Intl.ListFormat(intlLocale()).format(emails)
+  if (invited.length === 0) return t('Asked an admin to approve {who}', { who: list(asked) })
+  if (asked.length > 0)
+    return t('Invited {who}. Asked an admin to approve {asked}.', { who: list(invited), asked: list(asked) })
+  return invited.length === 1
+    ? t('Invited {email}', { email: invited[0]! })
+    : t('Invited {n} people', { n: invited.length })
+}
 
 export function InviteBar({ people }: { people: SharedPeople }) {
   const t = useT()
@@ -29,12 +40,9 @@ export function InviteBar({ people }: { people: SharedPeople }) {
   const send = async () => {
     setBusy(true)
     try {
-      await people.invite(all, role)
-      const message =
-        all.length === 1
-          ? t('Invited {email}', { email: all[0]! })
-          : t('Invited {n} people', { n: all.length })
-      showToast({ message })
+      const asked = await people.invite(all, role)
+      const invited = all.filter((email) => !asked.includes(email))
+      showToast({ message: invitedText(invited, asked) })
       setEmails([])
       setText('')
     } catch (error) {

@@ -117,10 +117,13 @@ export class SharedPeople {
     await this.refresh(await this.#ask<ShareState>('share', await this.file.content()))
   }
 
-  async invite(emails: readonly string[], role: 'editor' | 'viewer'): Promise<void> {
+  /** Answers those whom an admin of the file's organisation lets in first. */
+  async invite(emails: readonly string[], role: 'editor' | 'viewer'): Promise<string[]> {
     await this.#ensureShared()
     for (const email of emails) this.#set({ members: await this.#ask('invite', email, role) })
     this.#set({ info: await this.#ask<FileInfo>('fileInfo').catch(() => null) })
+    const there = new Set(this.#now.members.map(({ email }) => email.toLowerCase()))
+    return emails.filter((email) => !there.has(email.toLowerCase()))
   }
 
   async #change(run: () => Promise<Partial<People>>): Promise<boolean> {

@@ -16,6 +16,8 @@ type Filter = NonNullable<NotificationQuery['filter']> | 'all'
 /** px above the end from which on older entries are fetched. */
 const NEAR_END = 200
 
+const ANSWERED_HERE = new Set(['edit-request', 'guest_request'])
+
 export function NotificationsList({ service, onOpen, onClose }: NotificationsListProps) {
   const t = useT()
   const { notifications } = getStoreClient()
@@ -90,11 +92,12 @@ export function NotificationsList({ service, onOpen, onClose }: NotificationsLis
                 <b>{item.actor?.name || t('Somebody')}</b> {notificationAction(item)}
                 <small>
                   {item.fileName && `${item.fileName} · `}
+                  {item.kind === 'guest_request' && item.text && `${item.text} · `}
                   {notificationDate(item.updatedAt, now)}
                 </small>
               </span>
             </button>
-            {item.kind === 'edit-request' && !item.state && (
+            {ANSWERED_HERE.has(item.kind) && !item.state && (
               <span className="home-news-answers">
                 <Button onClick={() => void answer(item, false)}>{t('Deny')}</Button>
                 <Button variant="primary" onClick={() => void answer(item, true)}>

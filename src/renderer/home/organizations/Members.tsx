@@ -1,62 +1,12 @@
 /** Who is in a team or a folder, and what people who may change that find there. */
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import type { OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp, tx } from '../../../shared/i18n/index.ts'
 import type { MemberRole, OrgMember, OrgProject, TeamRequest } from '../../../shared/store/index.ts'
-import { Avatar, Button, Select, TextInput, useT } from '../../design/index.ts'
+import { Avatar, Button, Select, useT } from '../../design/index.ts'
 import { teamAccessOf, teamAccessOptions, teamAccessPatch } from './access.ts'
 import { useOrg, write } from './context.ts'
-
-const roles = () => [
-  { value: 'editor' as const, label: t('can edit') },
-  { value: 'viewer' as const, label: t('can view') },
-]
-
-export const isAddress = (text: string): boolean => /^[^@]+@[^@]+$/.test(text.trim())
-
-export function InviteRow({ onInvite }: { onInvite: (email: string, role: MemberRole) => Promise<boolean> }) {
-  const t = useT()
-  const [email, setEmail] = useState('')
-  const [role, setRole] = useState<MemberRole>('editor')
-  const [isBusy, setBusy] = useState(false)
-  const send = async () => {
-    if (!isAddress(email) || isBusy) return
-    setBusy(true)
-    // an address that was refused stays to be mended
-    if (await onInvite(email.trim(), role)) setEmail('')
-    setBusy(false)
-  }
-  return (
-    <div className="org-invite">
-      <TextInput
-        size="large"
-        label={t('Email')}
-        placeholder={t('Add people by email')}
-        value={email}
-        maxLength={254}
-        onChange={setEmail}
-        onExit={(reason) => reason === 'enter' && void send()}
-      />
-      <Select
-        label={t('Permission')}
-        size="large"
-        width={120}
-        value={role}
-        options={roles()}
-        onChange={setRole}
-      />
-      <Button
-        size="large"
-        variant="primary"
-        disabled={!isAddress(email)}
-        loading={isBusy}
-        onClick={() => void send()}
-      >
-        {t('Invite')}
-      </Button>
-    </div>
-  )
-}
+import { InviteRow, roles } from './InviteRow.tsx'
 
 type Cell = Pick<OrgMember, 'group' | 'email' | 'pending'> & {
   person: Pick<NonNullable<OrgMember['person']>, 'name' | 'email' | 'picture'> | null
@@ -134,12 +84,7 @@ export function TeamMembers({ team, members, requests, canEdit, canAdmin }: Team
         </div>
       )}
       {canEdit && (
-        <InviteRow
-          onInvite={async (email, role) =>
-            (await write(() => teams.invite(team.id, { email, role }), t('Invited {email}', { email }))) !==
-            null
-          }
-        />
+        <InviteRow members={members} onInvite={(invitation) => teams.invite(team.id, invitation)} />
       )}
       {requests.length > 0 && (
         <section>
@@ -228,14 +173,7 @@ export function FolderMembers({ project, parentName, members, canEdit }: FolderM
         )}
       </div>
       {canEdit && (
-        <InviteRow
-          onInvite={async (email, role) =>
-            (await write(
-              () => projects.invite(project.id, { email, role }),
-              t('Invited {email}', { email }),
-            )) !== null
-          }
-        />
+        <InviteRow members={members} onInvite={(invitation) => projects.invite(project.id, invitation)} />
       )}
       <ul aria-label={t('Members')}>
         {members.map((member) => (

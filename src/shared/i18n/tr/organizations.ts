@@ -195,6 +195,8 @@ export const organizations: Catalogue = {
     'Onaylı bir ağa geç veya başka bir hesapla oturum aç.',
   'Your IP address: {ip}': 'IP adresin: {ip}',
   'Switch to your work account': 'İş hesabına geç',
+  'Add people or user groups': 'Kişi veya kullanıcı grubu ekle',
+  'People and user groups': 'Kişiler ve kullanıcı grupları',
   'Your guest access to {org} has ended.': '{org} konuk erişimin sona erdi.',
   'Whoever invited you can ask an admin to extend it.':
     'Seni davet eden, bir yöneticiden uzatmasını isteyebilir.',

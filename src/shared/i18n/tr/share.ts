@@ -16,6 +16,9 @@ export const share: Catalogue = {
   'Only files anyone with the link can view, without a password, show in an embed. Change it in Share settings.':
     'Yalnızca bağlantıya sahip herkesin parolasız görebildiği dosyalar gömülü olarak görünür. Bunu paylaşım ayarlarından değiştir.',
   'Invited {email}': '{email} davet edildi',
+  'Asked an admin to approve {who}': '{who} için yönetici onayı istendi',
+  'Invited {who}. Asked an admin to approve {asked}.':
+    '{who} davet edildi. {asked} için yönetici onayı istendi.',
   'Invited {n} people': '{n} kişi davet edildi',
   'Couldn’t invite: {error}': 'Davet edilemedi: {error}',
   'Remove {email}': '{email} adresini kaldır',

@@ -1,0 +1,178 @@
+/** The line that brings people and user groups into a team or a folder. */
+import { type KeyboardEvent, useId, useState } from 'react'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import type { MemberRole, OrgMember, OrgPeople } from '../../../shared/store/index.ts'
+import { Avatar, Button, Select, TextInput, useT } from '../../design/index.ts'
+import { tell } from '../messages.ts'
+import { useOrg, write } from './context.ts'
+
+export const isAddress = (text: string): boolean => /^[^@]+@[^@]+$/.test(text.trim())
+
+export const roles = () => [
+  { value: 'editor' as const, label: t('can edit') },
+  { value: 'viewer' as const, label: t('can view') },
+]
+
+type Invitation = { role: MemberRole } & ({ email: string } | { groupId: string })
+
+interface Suggestion {
+  key: string
+  name: string
+  second: string
+  picture?: string
+  /** A person's address fills the field, a group stands in it by its name. */
+  email?: string
+  groupId?: string
+}
+
+const MOST_SHOWN = 6
+
+/** People and groups of the organisation that the text names, but for those who are there. */
+function suggest({ people, groups }: OrgPeople, text: string, members: readonly OrgMember[]): Suggestion[] {
+  const wanted = text.trim().toLocaleLowerCase()
+  if (!wanted) return []
+  const there = new Set(members.flatMap(({ principal, inherited }) => (inherited ? [] : principal)))
+  const found = [
+    ...groups.map(({ id, name, memberCount }) => ({
+      key: `g:${id}`,
+      name,
+      second: tp(memberCount, '1 member', '{n} members'),
+      groupId: id,
+    })),
+    ...people.map(({ id, name, email, picture }) => ({
+      key: `u:${id}`,
+      name: name || email,
+      second: name ? email : '',
+      picture,
+      email,
+    })),
+  ]
+  const fits = ({ name, second, key }: Suggestion) =>
+    !there.has(key) && `${name} ${second}`.toLocaleLowerCase().includes(wanted)
+  return found.filter(fits).slice(0, MOST_SHOWN)
+}
+
+interface InviteRowProps {
+  members: readonly OrgMember[]
+  /** Answers who is there by then. */
+  onInvite: (invitation: Invitation) => Promise<readonly OrgMember[]>
+}
+
+export function InviteRow({ members, onInvite }: InviteRowProps) {
+  const t = useT()
+  const { browser, orgId, info } = useOrg()
+  const [text, setText] = useState('')
+  const [group, setGroup] = useState<Suggestion | null>(null)
+  const [role, setRole] = useState<MemberRole>('editor')
+  const [isBusy, setBusy] = useState(false)
+  const [known, setKnown] = useState<OrgPeople | null>(null)
+  const [isOpen, setOpen] = useState(false)
+  const [at, setAt] = useState(0)
+  const list = useId()
+  const shown = isOpen && known && !group ? suggest(known, text, members) : []
+  const isReady = group !== null || isAddress(text)
+
+  const read = () => {
+    setOpen(true)
+    // guests don't see who else is there
+    if (info?.role === 'guest') return
+    browser.backend.org.orgs.people(orgId).then(setKnown, () => {})
+  }
+  const pick = (one: Suggestion) => {
+    setText(one.email ?? one.name)
+    setGroup(one.groupId ? one : null)
+    setOpen(false)
+  }
+  const send = async () => {
+    if (!isReady || isBusy) return
+    setBusy(true)
+    const email = text.trim()
+    const who = group?.groupId ? { groupId: group.groupId } : { email }
+    const done = await write(() => onInvite({ ...who, role }))
+    setBusy(false)
+    // an address that was refused stays to be mended
+    if (!done) return
+    const address = email.toLowerCase()
+    const isIn =
+      group !== null ||
+      done.value.some(({ person, email }) => (person?.email ?? email)?.toLowerCase() === address)
+    tell({
+      message: isIn ? t('Invited {email}', { email }) : t('Asked an admin to approve {who}', { who: email }),
+    })
+    setText('')
+    setGroup(null)
+  }
+  const onKeys = (event: KeyboardEvent) => {
+    const { key } = event
+    const one = shown[at]
+    if (!one) return
+    if (key === 'ArrowDown' || key === 'ArrowUp')
+      setAt((at + (key === 'ArrowDown' ? 1 : shown.length - 1)) % shown.length)
+    // a whole address is meant as it was typed
+    else if (key === 'Enter' && !isAddress(text)) pick(one)
+    else if (key === 'Escape') setOpen(false)
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  return (
+    <div className="org-invite">
+      <div
+        className="org-invite-field"
+        onKeyDownCapture={onKeys}
+        onFocus={read}
+        onBlur={() => setOpen(false)}
+      >
+        <TextInput
+          size="large"
+          label={t('Email')}
+          placeholder={t('Add people or user groups')}
+          value={text}
+          maxLength={254}
+          onChange={(next) => {
+            setText(next)
+            setGroup(null)
+            setOpen(true)
+            setAt(0)
+          }}
+          onExit={(reason) => reason === 'enter' && void send()}
+        />
+        {shown.length > 0 && (
+          <div id={list} role="listbox" aria-label={t('People and user groups')} className="ds-menu">
+            {shown.map((one, i) => (
+              <div
+                key={one.key}
+                role="option"
+                aria-selected={i === at}
+                data-highlighted={i === at ? '' : undefined}
+                className="ds-menu-item"
+                onPointerMove={() => setAt(i)}
+                // before the field loses the focus, and the list with it
+                onPointerDown={(event) => {
+                  event.preventDefault()
+                  pick(one)
+                }}
+              >
+                <Avatar name={one.name} src={one.picture} size={24} />
+                <span className="ds-menu-label">{one.name}</span>
+                <span className="ds-menu-space-between" />
+                <span className="ds-menu-hint">{one.second}</span>
+              </div>
+            ))}
+          </div>
+        )}
+      </div>
+      <Select
+        label={t('Permission')}
+        size="large"
+        width={120}
+        value={role}
+        options={roles()}
+        onChange={setRole}
+      />
+      <Button size="large" variant="primary" disabled={!isReady} loading={isBusy} onClick={() => void send()}>
+        {t('Invite')}
+      </Button>
+    </div>
+  )
+}
