@@ -1,11 +1,10 @@
-import { createHmac } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import jsQR from 'jsqr'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { newRoomKey } from '../src/shared/cloud/keys.ts'
 import { type Application, startApplication } from './application.ts'
+import { codeOf, scan } from './authenticator.ts'
 import { openEditor } from './editor.ts'
 import { renamed } from './faces.ts'
 import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
@@ -134,44 +133,6 @@ test('a person changes name and picture from the home window', async () => {
   await shot('picture')
 })
 
-/** What an authenticator app shows for a key, `steps` half minutes from now. */
-function codeOf(secret: string, steps = 0): string {
-  const bits = [...secret].map((c) =>
-    'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'.indexOf(c).toString(2).padStart(5, '0'),
-  )
-  const key = Buffer.from(
-    bits
-      .join('')
-      .match(/.{8}/g)!
-      .map((byte) => Number.parseInt(byte, 2)),
-  )
-  const counter = Buffer.alloc(8)
-  counter.writeBigUInt64BE(BigInt(Math.floor(Date.now() / 30_000) + steps))
-  const hash = createHmac('sha1', key).update(counter).digest()
-  const number = hash.readUInt32BE(hash[19]! & 15) & 0x7fffffff
-  return String(number % 1_000_000).padStart(6, '0')
-}
-
-/** What a phone's camera reads. */
-async function scan(): Promise<string> {
-  const { data, side } = await home.locator('[data-two-factor-qr]').evaluate(async (code) => {
-    const picture = code.cloneNode(true) as SVGElement
-    const side = 400
-    for (const name of ['width', 'height']) picture.setAttribute(name, String(side))
-    const image = new Image()
-    image.src = `data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(picture))}`
-    await image.decode()
-    const canvas = document.createElement('canvas')
-    canvas.width = canvas.height = side
-    const context = canvas.getContext('2d')!
-    context.fillStyle = getComputedStyle(code).backgroundColor
-    context.fillRect(0, 0, side, side)
-    context.drawImage(image, 0, 0)
-    return { data: [...context.getImageData(0, 0, side, side).data], side }
-  })
-  return jsQR(new Uint8ClampedArray(data), side, side)?.data ?? ''
-}
-
 test('uploaded fonts, the size of the cache, and what comes by the system or by email are theirs to change', async () => {
   const font = join(app.userData, 'Own.ttf')
   writeFileSync(font, renamed('Inter', 'Unter'))
@@ -212,7 +173,7 @@ test('two-factor authentication is turned on with an authenticator app, and off 
   await button('Enable two-factor authentication').click()
   await home.locator('[data-two-factor-qr]').waitFor()
   await shot('scan')
-  const secret = new URL(await scan()).searchParams.get('secret')!
+  const secret = new URL(await scan(home)).searchParams.get('secret')!
   const code = home.getByRole('textbox', { name: '6-digit code' })
   await code.fill('000000')
   await button('Verify').click()

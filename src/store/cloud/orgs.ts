@@ -116,6 +116,11 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
     log,
   })
   offs.push(notifications.onPlugins(({ orgId }) => plugins.orgChanged(orgId)))
+  // an admin may have taken away what stood before somebody's files
+  const off = notifications.onOrg(({ what, orgId }) => {
+    if (/^orgs?\b/.test(String(what))) hooks.retry(typeof orgId === 'string' ? orgId : null)
+  })
+  offs.push(off)
   const twoFactor = twoFactorRepository(links.client)
   const repositories: Pick<
     StoreRepositories,

@@ -1,0 +1,42 @@
+/** An authenticator app on a phone. */
+import { createHmac } from 'node:crypto'
+import jsQR from 'jsqr'
+import type { Frame } from 'playwright-core'
+
+/** What an authenticator app shows for a key, `steps` half minutes from now. */
+export function codeOf(secret: string, steps = 0): string {
+  const bits = [...secret].map((c) =>
+    'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'.indexOf(c).toString(2).padStart(5, '0'),
+  )
+  const key = Buffer.from(
+    bits
+      .join('')
+      .match(/.{8}/g)!
+      .map((byte) => Number.parseInt(byte, 2)),
+  )
+  const counter = Buffer.alloc(8)
+  counter.writeBigUInt64BE(BigInt(Math.floor(Date.now() / 30_000) + steps))
+  const hash = createHmac('sha1', key).update(counter).digest()
+  const number = hash.readUInt32BE(hash[19]! & 15) & 0x7fffffff
+  return String(number % 1_000_000).padStart(6, '0')
+}
+
+/** What a phone's camera reads. */
+export async function scan(page: Frame): Promise<string> {
+  const { data, side } = await page.locator('[data-two-factor-qr]').evaluate(async (code) => {
+    const picture = code.cloneNode(true) as SVGElement
+    const side = 400
+    for (const name of ['width', 'height']) picture.setAttribute(name, String(side))
+    const image = new Image()
+    image.src = `data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(picture))}`
+    await image.decode()
+    const canvas = document.createElement('canvas')
+    canvas.width = canvas.height = side
+    const context = canvas.getContext('2d')!
+    context.fillStyle = getComputedStyle(code).backgroundColor
+    context.fillRect(0, 0, side, side)
+    context.drawImage(image, 0, 0)
+    return { data: [...context.getImageData(0, 0, side, side).data], side }
+  })
+  return jsQR(new Uint8ClampedArray(data), side, side)?.data ?? ''
+}

@@ -1,0 +1,189 @@
+import { mkdirSync } from 'node:fs'
+import { type AddressInfo, connect, createServer, type Server } from 'node:net'
+import { join } from 'node:path'
+import type { Frame } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { root } from '../scripts/setup.mjs'
+import { type Application, startApplication, until } from './application.ts'
+import { codeOf, scan } from './authenticator.ts'
+import { leftWelcome, ownBrowser } from './people.ts'
+
+// An organisation's rules before its content. Ben is at his application, its admin calls the service. Each test begins
+// where the one before ended.
+
+/** By name: the service has packages and types of its own. */
+let cloud: any
+let way: Server
+let ben: Application
+let home: Frame
+let editor: Frame
+let org: string
+let benId: string
+/** Where the service sees Ben: elsewhere than everybody else. */
+const ADDRESS = '127.0.0.9'
+
+/** What the admin does. */
+const admin = async (route: string, body?: object, params: object = {}) => {
+  const answer = await cloud.call('owner', route, { params: { org, ...params }, body })
+  if (answer.status !== 200) throw new Error(`${route}: ${answer.text}`)
+  return answer.json
+}
+const settle = (settings: object) => admin('PATCH /orgs/:org/admin/settings', settings)
+
+beforeAll(async () => {
+  const testing = await import(join(root, 'cloud/testing/service.ts'))
+  cloud = await testing.startTestCloud()
+  const port = Number(new URL(cloud.service.origin).port)
+  way = createServer((socket) => {
+    const onward = connect({ port, host: '127.0.0.1', localAddress: ADDRESS })
+    for (const end of [socket, onward]) end.on('error', () => {})
+    socket.pipe(onward).pipe(socket)
+    socket.on('close', () => onward.destroy())
+    onward.on('close', () => socket.destroy())
+  })
+  await new Promise<void>((done) => void way.listen(0, '127.0.0.1', done))
+
+  const browser = ownBrowser()
+  const server = `http://127.0.0.1:${(way.address() as AddressInfo).port}`
+  ben = await startApplication({
+    env: { ...browser.env, MIRELO_HEADLESS: '1280x800', MIRELO_SERVER: server },
+  })
+  await (await ben.frame('welcome')).getByRole('button', { name: 'Log in with Google' }).click()
+  await browser.signUp('Ben')
+  await leftWelcome(ben)
+  home = await ben.frame('files')
+
+  const made = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
+  org = made.json.org.id
+  await admin('POST /orgs/:org/admin/people', { emails: ['ben@example.com'], role: 'guest', seat: 'full' })
+  const { people } = await admin('GET /orgs/:org/people')
+  benId = people.find(({ email }: { email: string }) => email === 'ben@example.com').id
+  const { team } = await admin('POST /orgs/:org/teams', { name: 'Brand' })
+  await admin('POST /teams/:team/projects', { name: 'Spring' }, { team: team.id })
+  await admin('PUT /teams/:team/members', { email: 'ben@example.com', role: 'editor' }, { team: team.id })
+})
+afterAll(async () => {
+  await ben?.stop()
+  way?.close()
+  await cloud?.stop()
+})
+
+/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+async function shot(name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await ben.window.screenshot({ path: join(folder, `gates-${name}.png`) })
+}
+/** The open file can be drawn in: nothing stands before it. */
+const isOpen = () => editor.locator('.gate').waitFor({ state: 'detached' })
+
+test('a guest turns on two-factor authentication, and the open file goes on by itself', {
+  timeout: 240_000,
+}, async () => {
+  await expect
+    .poll(async () => {
+      await home.locator('.home-space').click()
+      const count = await home.getByRole('menuitemradio', { name: 'Studio' }).count()
+      if (count === 0) await home.locator('body').press('Escape')
+      return count
+    })
+    .toBe(1)
+  await home.getByRole('menuitemradio', { name: 'Studio' }).click()
+  await home.getByRole('button', { name: 'Brand' }).click()
+  await home.getByRole('option', { name: 'Spring' }).dblclick()
+  await home.getByRole('button', { name: 'New design file' }).click()
+  await until('his file', async () => (await ben.state()).windows[0].state.tabs[0]?.status === 'ready')
+  editor = await ben.frame('//e1.')
+
+  await admin('PUT /orgs/:org/admin/governance', { governancePlus: true })
+  await settle({ twoFactorForGuests: true })
+  await editor.getByText('Studio requires two-factor authentication for guests.').waitFor()
+  await shot('two-factor')
+  await editor.getByRole('button', { name: 'Set up two-factor authentication' }).click()
+  await editor.getByRole('button', { name: 'Enable two-factor authentication' }).click()
+  await editor.locator('[data-two-factor-qr]').waitFor()
+  const secret = new URL(await scan(editor)).searchParams.get('secret')!
+  await editor.getByRole('textbox', { name: '6-digit code' }).fill(codeOf(secret))
+  await editor.getByRole('button', { name: 'Verify' }).click()
+  await editor
+    .getByRole('dialog', { name: 'Save your recovery codes' })
+    .getByRole('button', { name: 'Done' })
+    .click()
+  await editor.getByRole('dialog', { name: 'Settings' }).press('Escape')
+  await isOpen()
+})
+
+test('a guest hears of the end of their access before it comes, and can stay as a member', async () => {
+  const day = 86_400_000
+  const expiresAt = Date.now() + 5 * day - 60_000
+  await admin('PUT /orgs/:org/admin/guests/expiration', { userIds: [benId], expiresAt })
+  await home.getByText('Your guest access to Studio ends in 5 days.').waitFor({ state: 'attached' })
+  cloud.service.faults.ahead = 6 * day
+  await admin('PATCH /orgs/:org', { name: 'Studio' })
+  for (const page of [editor, home])
+    await page.getByText('Your guest access to Studio has ended.').waitFor({ state: 'attached' })
+  await shot('guest')
+  await admin('PATCH /orgs/:org/admin/people', { userIds: [benId], role: 'member' })
+  await isOpen()
+  await home.locator('.gate').waitFor({ state: 'detached' })
+  cloud.service.faults.ahead = 0
+})
+
+test('a member from elsewhere is told which address isn’t approved', async () => {
+  await admin('POST /orgs/:org/admin/domains', { domain: 'example.com' })
+  await cloud.service.db.all(
+    `UPDATE org_parts SET value = replace(value, '"verified":false', '"verified":true') WHERE part = 'identity'`,
+  )
+  const allow = (...ranges: string[]) => admin('PUT /orgs/:org/admin/ip-allowlist', { enabled: true, ranges })
+  await allow('203.0.113.0/24')
+  for (const page of [editor, home]) {
+    await page.getByText('Studio only allows access from approved networks.').waitFor({ state: 'attached' })
+    await page.getByText(`Your IP address: ${ADDRESS}`).waitFor({ state: 'attached' })
+  }
+  await shot('address')
+  await allow('203.0.113.0/24', ADDRESS)
+  await isOpen()
+  await home.locator('.gate').waitFor({ state: 'detached' })
+})
+
+test('who is away with several windows is warned once, and logged out in all of them', {
+  timeout: 240_000,
+}, async () => {
+  const limit = (limit: number) =>
+    cloud.call(null, 'POST /dev/idle', { body: { email: 'ben@example.com', limit } })
+  await ben.end()
+  // a minute before the end he is warned: until then there is time to start and to open a second window
+  await limit(90_000)
+  ben = await ben.restart()
+  await ben.command('file.new-window')
+  await until('two windows', async () => {
+    const { windows, loading } = await ben.state()
+    return windows.length === 2 && loading === 0
+  })
+  const warnings = async () => {
+    const found = ben
+      .windows()
+      .flatMap((window) => window.frames())
+      .map((frame) => frame.getByRole('dialog', { name: 'Are you still there?' }))
+    const counts = await Promise.all(found.map((dialog) => dialog.count().catch(() => 0)))
+    return found.filter((_, i) => counts[i])
+  }
+  const isWarned = () => expect.poll(async () => (await warnings()).length, { timeout: 60_000 })
+  await isWarned().toBe(1)
+  await shot('idle')
+  const sessions = (): Promise<{ active_at: number }[]> =>
+    cloud.service.db.all('SELECT active_at FROM auth_sessions WHERE user_id = $1', [benId])
+  // he is there again, for less than a minute this time
+  await limit(15_000)
+  const [before] = await sessions()
+  await (await warnings())[0]!.press('Escape')
+  await expect.poll(async () => (await sessions())[0]?.active_at).toBeGreaterThan(before!.active_at)
+  await isWarned().toBe(1)
+  await expect.poll(sessions, { timeout: 30_000 }).toEqual([])
+  await new Promise((done) => setTimeout(done, 1500))
+  const state = await ben.state()
+  console.log(JSON.stringify(state.windows.map((w: any) => w.state.tabs.length)), state.welcome)
+  await ben.reconnect()
+  await shot('logged-out')
+})
