@@ -171,7 +171,6 @@ test('who is away with several windows is warned once, and logged out in all of 
   }
   const isWarned = () => expect.poll(async () => (await warnings()).length, { timeout: 60_000 })
   await isWarned().toBe(1)
-  await shot('idle')
   const sessions = (): Promise<{ active_at: number }[]> =>
     cloud.service.db.all('SELECT active_at FROM auth_sessions WHERE user_id = $1', [benId])
   // he is there again, for less than a minute this time
@@ -181,9 +180,12 @@ test('who is away with several windows is warned once, and logged out in all of 
   await expect.poll(async () => (await sessions())[0]?.active_at).toBeGreaterThan(before!.active_at)
   await isWarned().toBe(1)
   await expect.poll(sessions, { timeout: 30_000 }).toEqual([])
-  await new Promise((done) => setTimeout(done, 1500))
-  const state = await ben.state()
-  console.log(JSON.stringify(state.windows.map((w: any) => w.state.tabs.length)), state.welcome)
+  await until('the welcome window', async () => {
+    const { windows, welcome, loading } = await ben.state()
+    return welcome && windows.length === 0 && loading === 0
+  })
   await ben.reconnect()
+  const welcome = await ben.frame('welcome')
+  await welcome.getByText('You were logged out because you were inactive.').waitFor()
   await shot('logged-out')
 })

@@ -56,8 +56,14 @@ export async function callerOf(service: Service, token: string, ip: string): Pro
     throw new Refusal('session_ended', 'Your session expired. Log in again.')
   if (row.suspended_at !== null) throw suspended()
   const idleLimit = service.faults.idle.get(row.user_id) ?? row.idle_ms
-  if (idleLimit !== null && row.active_at + idleLimit <= service.now())
+  if (idleLimit !== null && row.active_at + idleLimit <= service.now()) {
+    // or a longer limit would wake it up again
+    await service.db.all('DELETE FROM auth_sessions WHERE hash = $1 AND active_at = $2', [
+      row.hash,
+      row.active_at,
+    ])
     throw new Refusal('idle_timeout', 'You were logged out because you were inactive.')
+  }
   await service.networks.check(row.user_id, ip)
   return {
     user: { id: row.user_id, email: row.email ?? '', name: row.name ?? '', picture: row.picture ?? '' },

@@ -26,6 +26,8 @@ export class Account {
   /** The one that is kept; another counts only once somebody signed in there. */
   #server: string | null = null
   #idle: IdleTimer
+  /** The last session ended because nobody was there. */
+  #wentIdle = false
 
   constructor(shell: Shell) {
     this.#shell = shell
@@ -39,13 +41,19 @@ export class Account {
       postActive: async () =>
         idleSession((await this.request({ method: 'POST', path: '/me/sessions/active' })).body),
       fetchSession: async () => (await this.#accounts?.fetchMe()) ?? 'unknown',
-      endSession: async () => this.#accounts?.endIdle(),
+      endSession: async () => {
+        this.#wentIdle = true
+        await this.#accounts?.endIdle()
+      },
       signOut: () => void this.#sessionEnded(),
       notify: (notice) => this.#tellIdle(notice),
     })
     // a store that started again knows nobody
     shell.store.client.connected.on(() => void this.toStore())
-    shell.store.client.multiplayer.watchSession(() => void this.#sessionEnded())
+    shell.store.client.multiplayer.watchSession((event) => {
+      this.#wentIdle ||= (event as { reason?: unknown } | null)?.reason === 'idle_timeout'
+      void this.#sessionEnded()
+    })
   }
 
   /** Reads which server counts; the administrator's rules are known by now. */
@@ -63,7 +71,8 @@ export class Account {
   }
 
   get state(): AccountState {
-    const state = this.#accounts ? { ...this.#accounts.state, server: this.#server } : NOBODY
+    const own = this.#accounts ? { ...this.#accounts.state, server: this.#server } : NOBODY
+    const state = this.#wentIdle && !own.user ? { ...own, wentIdle: true } : own
     return this.#joining?.state.signingIn ? { ...state, signingIn: true } : state
   }
 
@@ -122,6 +131,7 @@ export class Account {
       this.#shell.settings.change({ server })
       this.#tell()
     }
+    if (session) this.#wentIdle = false
     void this.toStore()
     if (session) void this.#followIdle(session)
     else this.#idle.stop()

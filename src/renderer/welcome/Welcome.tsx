@@ -59,6 +59,9 @@ export function Welcome({ state, method, error, version, onSignIn, onCancel, ...
             <Button variant="link" data-welcome-sso="" onClick={() => onSignIn('sso')}>
               {t(WELCOME_TEXT.sso)}
             </Button>
+            {state?.wentIdle && error === null && (
+              <Banner tone="warning">{t('You were logged out because you were inactive.')}</Banner>
+            )}
             {error !== null && (
               <Banner tone="danger" data-welcome-error="">
                 {error}
