@@ -131,5 +131,16 @@ test('ten thousand people scroll without being drawn', async () => {
     .poll(() => page.locator('[data-row="9999"]').evaluate((end) => end === document.activeElement))
     .toBe(true)
   expect(await list.count()).toBeLessThan(60)
+  // all of them are chosen, not only those that were drawn, and a search narrows what a change would meet
+  const all = page.getByRole('checkbox', { name: 'Select all' })
+  await all.click()
+  await page.getByText('10,000 selected').waitFor()
+  await page.getByRole('checkbox', { name: 'Select', exact: true }).last().click()
+  await page.getByText('9,999 selected').waitFor()
+  expect(await all.evaluate((box: HTMLInputElement) => box.indeterminate)).toBe(true)
+  await page.getByPlaceholder('Search people').fill('virtanen1')
+  await expect
+    .poll(async () => Number.parseInt(await page.getByText(/ selected$/).innerText(), 10))
+    .toBeLessThan(200)
   await page.context().close()
 })

@@ -50,14 +50,15 @@ interface TableProps<Row> {
 /** In px; two lines of text. */
 const ROW = 44
 
-let collator: Intl.Collator | undefined
+let collator = { locale: '', compare: (_a: string, _b: string): number => 0 }
 /** Orders rows by a text as the page's language does; a missing one comes last. */
 export const byText =
   <Row,>(get: (row: Row) => string | null | undefined) =>
   (a: Row, b: Row): number => {
     // made once for a sort of thousands, not once for each pair
-    if (collator?.resolvedOptions().locale !== intlLocale())
-      collator = new Intl.Collator(intlLocale(), { numeric: true })
+    const locale = intlLocale()
+    if (collator.locale !== locale)
+      collator = { locale, compare: new Intl.Collator(locale, { numeric: true }).compare }
     const [left, right] = [get(a), get(b)]
     return Number(!left) - Number(!right) || collator.compare(left ?? '', right ?? '')
   }
@@ -249,7 +250,8 @@ export function Who({ person, badge }: WhoProps) {
 
 interface RowMenuProps {
   label: string
-  entries: readonly MenuEntry[]
+  /** A function is asked once the menu opens: thousands of rows never do. */
+  entries: readonly MenuEntry[] | (() => readonly MenuEntry[])
   onSelect: (id: string) => void
 }
 

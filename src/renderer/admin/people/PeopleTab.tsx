@@ -140,7 +140,7 @@ export function PeopleTab() {
       render: (person) => (
         <RowMenu
           label={t('Actions for {name}', { name: nameOf(person) })}
-          entries={peopleMenu([person])}
+          entries={() => peopleMenu([person])}
           onSelect={(id) => onMenu([person], id)}
         />
       ),
