@@ -67,7 +67,7 @@ p+.button{margin-top:20px}
 .forgot{justify-self:end;margin-top:-6px}
 @media(max-width:480px){input{font-size:16px}}
 .quiet{margin-top:16px;font-size:11px;line-height:16px}
-.other{margin-top:20px;background:none;color:inherit;border:1px solid var(--border)}.other:hover{background:var(--bg-secondary)}
+.other{margin-top:20px;background:none;color:inherit;border:1px solid var(--border)}.other:hover{background:var(--bg-secondary)}.other+.other{margin-top:8px}
 .or{display:flex;align-items:center;gap:12px;margin-top:20px}.or::before,.or::after{content:"";flex:1;border-top:1px solid var(--border)}
 .or+form{margin-top:12px}
 body:has(.embed){padding:0;display:block}

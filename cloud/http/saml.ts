@@ -67,8 +67,8 @@ export const registerSaml: Group = (serve, service) => {
     const tenant = await known(params.tenant)
     const question = questionOf(body.SAMLResponse)
     // somebody came from the provider's own page. Such an answer may be anybody's: it is asked anew
-    if (question === '') return { redirect: tenant.idp.startUrl }
-    const purpose = question && (await purposeOf<Purpose>(service, question, tenant.idp.tenantId))
+    if (!question) return { redirect: tenant.idp.startUrl }
+    const purpose = await purposeOf<Purpose>(service, question, tenant.idp.tenantId)
     if (!purpose) throw new Refusal('invalid', 'This sign-in is out of date. Start again from Mirelo.')
     const { flow } = purpose
     const said = await readAnswer(service, tenant.idp, question, body.SAMLResponse).catch(
@@ -76,7 +76,7 @@ export const registerSaml: Group = (serve, service) => {
     )
     if (said instanceof Error) {
       service.settings.say(
-        `A sign-in through ${tenant.org.name}’s identity provider was refused: ${said.message}`,
+        `A sign-in through ${tenant.org.name}’s identity provider was refused: ${said.message.replace(/\s+/g, ' ')}`,
       )
       if (flow) return goBack(service, flow, { error: 'saml_invalid' })
       return testPage(languages, 'Mirelo refused the identity provider’s answer: {reason}', {
@@ -107,7 +107,7 @@ function faultOf({ org, isProven, hasDomain }: Tenant, { email }: Asserted, isTe
   if (!domain) return ['The identity provider told no email address.', {}]
   if (!isProven(domain))
     return [
-      '{domain} isn’t a verified domain of {org}. An admin adds it in the console.',
+      '{domain} isn’t a verified domain of {org}. An admin can add it in the console.',
       { domain, org: org.name },
     ]
   // before people of a domain are led there, an admin sees whether it works

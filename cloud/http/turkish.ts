@@ -59,7 +59,7 @@ export const turkish: Catalogue = {
   '{org} logs you in. Mirelo on your computer goes on from here.':
     '{org} girişini yapar. Buradan sonrasını bilgisayarındaki Mirelo sürdürür.',
   'The identity provider told no email address.': 'Kimlik sağlayıcısı e-posta adresi bildirmedi.',
-  '{domain} isn’t a verified domain of {org}. An admin adds it in the console.':
+  '{domain} isn’t a verified domain of {org}. An admin can add it in the console.':
     '{domain}, {org} kuruluşunun doğrulanmış bir alan adı değil. Bir yönetici onu konsolda ekleyebilir.',
   'People at {domain} log in through another identity provider of {org}.':
     '{domain} adresindekiler {org} kuruluşunun başka bir kimlik sağlayıcısıyla giriş yapar.',

@@ -1,8 +1,8 @@
 import { SAML, ValidateInResponseTo } from '@node-saml/node-saml'
 import type { IdpConfig } from '../../src/shared/cloud/orgs/identity-records.ts'
-import { makeCode, readCode, takeCode } from '../accounts/codes.ts'
+import { makeCode, takeCode } from '../accounts/codes.ts'
 import type { Service } from '../service.ts'
-import { readXml } from './xml.ts'
+import { hasDoctype } from './xml.ts'
 
 /** ms to log in at the provider: as long as the application waits. */
 const AWAY = 10 * 60 * 1000
@@ -40,12 +40,10 @@ const samlFor = (service: Service, idp: IdpConfig, request: string) =>
     validateInResponseTo: ValidateInResponseTo.always,
     generateUniqueId: () => request,
     cacheProvider: {
-      // kept by `askWho` already, with what it is for
+      // kept by `askWho` with what it is for, and taken by `purposeOf`
       saveAsync: async () => null,
       getAsync: async (id) => (id === request ? new Date().toISOString() : null),
       removeAsync: async () => null,
-      consumeAsync: async (id) =>
-        id === request && (await takeCode(service, 'saml', id.slice(MARK.length))) ? id : null,
     },
   })
 
@@ -60,15 +58,16 @@ export async function askWho(service: Service, idp: IdpConfig, purpose: object):
   return samlFor(service, idp, `${MARK}${code}`).getAuthorizeUrlAsync('', undefined, {})
 }
 
-/** The question that an answer says it is to: "" for none, null where it can't be read. Nothing is proven yet. */
-export function questionOf(response: string): string | null {
-  const root = readXml(Buffer.from(response, 'base64').toString())
-  return root && root !== 'doctype' ? (root.getAttribute('InResponseTo') ?? '') : null
+/** The question that an answer says it is to: "" for none. Nothing is proven yet. */
+export function questionOf(response: string): string {
+  // anybody may send anything here, so nothing is parsed before its question is known
+  const xml = Buffer.from(response, 'base64').toString()
+  return /<(?:\w+:)?Response\s[^<>]*?\bInResponseTo="([^"<>]*)"/.exec(xml)?.[1] ?? ''
 }
 
-/** What the question was for; null for unknown, answered and old ones, and those to another provider. */
+/** What the question was for; null for unknown and old ones, and those to another provider. It counts for one answer. */
 export async function purposeOf<T>(service: Service, question: string, tenantId: string): Promise<T | null> {
-  const asked = await readCode<T & { tenant: string }>(service, 'saml', question.slice(MARK.length))
+  const asked = await takeCode<T & { tenant: string }>(service, 'saml', question.slice(MARK.length))
   return asked?.data.tenant === tenantId ? asked.data : null
 }
 
@@ -82,6 +81,7 @@ export async function readAnswer(
   question: string,
   response: string,
 ): Promise<Asserted> {
+  if (hasDoctype(Buffer.from(response, 'base64').toString())) throw new Error('The answer has a DOCTYPE')
   const { profile } = await samlFor(service, idp, question).validatePostResponseAsync({
     SAMLResponse: response,
   })
@@ -125,6 +125,7 @@ function checkTimes(
   })
   if (!isForUs) throw new Error('The assertion is for somewhere else, or out of date')
   const ends = (AuthnStatement ?? []).flatMap(({ $ }) => Date.parse($?.SessionNotOnOrAfter ?? '') || [])
+  if (ends.some((end) => end <= now)) throw new Error('The provider’s session has ended')
   return ends.length > 0 ? Math.min(...ends) : null
 }
 

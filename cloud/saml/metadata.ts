@@ -5,7 +5,7 @@ import { OutsideError } from '../engines/outside.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { idpsOf } from './tenants.ts'
-import { childrenOf, readXml } from './xml.ts'
+import { childrenOf, hasDoctype, readXml } from './xml.ts'
 
 const METADATA = 'urn:oasis:names:tc:SAML:2.0:metadata'
 const SIGNATURES = 'http://www.w3.org/2000/09/xmldsig#'
@@ -57,8 +57,8 @@ async function connectionFrom(service: Service, input: Partial<IdpInput>): Promi
 }
 
 function readMetadata(service: Service, xml: string): Omit<IdpConnection, 'metadataUrl'> {
+  if (hasDoctype(xml)) throw invalid("The metadata can't contain a DOCTYPE")
   const root = readXml(xml)
-  if (root === 'doctype') throw invalid("The metadata can't contain a DOCTYPE")
   if (!root) throw invalid("That isn't an identity provider's metadata")
   // a list of several names the others beside it
   const entities =

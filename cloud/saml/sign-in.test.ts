@@ -206,7 +206,7 @@ withProvider('takes no answer that the provider didn’t give, or not for this',
   expect((await send(changed(await answerFor('ada'), same, key))).code).toBeTruthy()
   // entities could grow without end
   const doctype = changed(await answerFor('ada'), (xml) => `<!DOCTYPE a [<!ENTITY b "c">]>${xml}`)
-  expect(await send(doctype)).toMatchObject({ status: 400 })
+  expect(await send(doctype)).toMatchObject({ code: '', error: 'saml_invalid' })
   expect(said.join('\n')).not.toContain('its state')
 
   const late = await answerFor('ada')

@@ -23,35 +23,36 @@ export const idpsOf = async (db: Db, orgId: string): Promise<IdpConfig[]> =>
     governance: await partOf(db, orgId, 'governance'),
   })
 
-/** The provider of an organisation that `choose` names, or its first one. */
+/** One provider of an organisation. `choose` gets the one whose people have addresses at a domain. */
 async function read(
   db: Db,
   orgId: string | null,
-  choose: (domainIdp: Record<string, string>) => string | undefined,
+  choose: (idps: IdpConfig[], ofDomain: (domain: string) => IdpConfig | undefined) => IdpConfig | undefined,
 ): Promise<Tenant | null> {
   const org = orgId && (await orgItself(db, orgId))
   if (!org) return null
   const identity = await partOf(db, org.id, 'identity')
   const governance = await partOf(db, org.id, 'governance')
   const idps = allIdps({ identity, governance })
-  const chosen = choose(governance.domainIdp)
-  const idp = chosen === undefined ? idps[0] : idps.find(({ tenantId }) => tenantId === chosen)
+  const ofDomain = (domain: string) =>
+    idps.find(({ tenantId }) => tenantId === governance.domainIdp[domain]) ?? idps[0]
+  const idp = choose(idps, ofDomain)
   if (!idp) return null
   return {
     org,
     idp,
     isProven: (name) => identity.domains.some(({ domain, verified }) => verified && domain === name),
-    hasDomain: (name) => (governance.domainIdp[name] ?? idps[0].tenantId) === idp.tenantId,
+    hasDomain: (domain) => ofDomain(domain) === idp,
   }
 }
 
 export const tenantOf = async (db: Db, tenantId: string): Promise<Tenant | null> =>
-  read(db, await orgNamed(db, 'tenant', tenantId), () => tenantId)
+  read(db, await orgNamed(db, 'tenant', tenantId), (idps) => idps.find((idp) => idp.tenantId === tenantId))
 
 /** Where people with such an address log in: the provider of their domain, or their organisation's first one. */
 export async function tenantFor(db: Db, email: string): Promise<Tenant | null> {
   const domain = emailDomain(email)
-  return domain ? read(db, await orgNamed(db, 'domain', domain), (given) => given[domain]) : null
+  return domain ? read(db, await orgNamed(db, 'domain', domain), (_, ofDomain) => ofDomain(domain)) : null
 }
 
 /**

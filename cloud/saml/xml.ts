@@ -2,12 +2,12 @@ import { DOMParser } from '@xmldom/xmldom'
 
 export type Element = globalThis.Element
 
-/**
- * The root of a document from outside; null for what is none. A document with a DOCTYPE is never read: it could name
- * files of this computer, or grow without end.
- */
-export function readXml(text: string): Element | 'doctype' | null {
-  if (/<!(DOCTYPE|ENTITY)/i.test(text)) return 'doctype'
+/** Such a document is never read: it could name files of this computer, or grow without end. */
+export const hasDoctype = (text: string): boolean => /<!(DOCTYPE|ENTITY)/i.test(text)
+
+/** The root of a document from outside; null for what is none. */
+export function readXml(text: string): Element | null {
+  if (hasDoctype(text)) return null
   let isBroken = false
   const fail = () => {
     isBroken = true

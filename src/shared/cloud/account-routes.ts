@@ -86,15 +86,14 @@ export const accountRoutes = {
   'GET /saml/:tenant': { who: 'anybody', answer: 'bytes' },
   /** Where people begin who come from the provider's own page. A test logs nobody in. */
   'GET /saml/:tenant/start': {
-    who: 'anybody',
-    answer: 'page',
+    ...page,
     query: Type.Object({ test: Type.Optional(Type.Literal('1')) }),
   },
   'POST /saml/:tenant/consume': {
     who: 'anybody',
     answer: 'page',
     fromElsewhere: true,
-    body: { form: Type.Object({ SAMLResponse: Text(1_000_000, 1) }) },
+    body: { form: Type.Object({ SAMLResponse: Text(200_000, 1) }) },
   },
   /** Where the outside provider comes back to. */
   'GET /auth/oidc': { ...page, query: Type.Record(Type.String(), Type.String()) },

@@ -42,6 +42,11 @@ export function AuthenticationDialog({ value, idp, onSave, onClose }: Authentica
             : t('Configure and test SAML SSO before members must log in with it.')}
         </p>
       )}
+      {method === 'saml' && (
+        <p className="admin-note">
+          {t('This counts for members at your verified domains. Others log in as before.')}
+        </p>
+      )}
       <p className="admin-note">
         {t(
           "Guests can always log in with Google SSO or email and password. A change applies at each member's next login.",

@@ -37,6 +37,8 @@ export const adminSettings: Catalogue = {
     'Üyelere SAML SSO’yu zorunlu kılmadan önce onu kur ve dene.',
   "Guests can always log in with Google SSO or email and password. A change applies at each member's next login.":
     'Konuklar her zaman Google SSO ya da e-posta ve parolayla giriş yapabilir. Değişiklik her üyenin bir sonraki girişinde geçerli olur.',
+  'This counts for members at your verified domains. Others log in as before.':
+    'Bu, doğrulanmış alan adlarındaki üyeler için geçerlidir. Diğerleri eskisi gibi giriş yapar.',
   'SAML SSO': 'SAML SSO',
   'Identity providers': 'Kimlik sağlayıcılar',
   '{n} identity provider': '{n} kimlik sağlayıcı',
