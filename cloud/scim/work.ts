@@ -2,9 +2,9 @@ import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import { type Db, one } from '../engines/db.ts'
-import { partOf } from '../orgs/desk.ts'
 import type { Org } from '../orgs/orgs.ts'
 import { withRules } from '../orgs/rules.ts'
+import { tenantOf } from '../saml/tenants.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { type Fields, ScimError } from './protocol.ts'
@@ -86,15 +86,12 @@ export const dropLink = ({ t, tenant }: Work, { id }: Link) =>
   t.all('DELETE FROM scim_links WHERE tenant = $1 AND id = $2', [tenant, id])
 
 /** Says whether an address is the provider's to manage: at a verified domain that no other provider has. */
-export async function ownAddresses({ t, org, tenant }: Work): Promise<(email: string) => boolean> {
-  const { domains, idp } = await partOf(t, org.id, 'identity')
-  const { domainIdp } = await partOf(t, org.id, 'governance')
-  const own = new Set(
-    domains.flatMap(({ domain, verified }) =>
-      verified && (domainIdp[domain] ?? idp?.tenantId) === tenant ? domain : [],
-    ),
-  )
-  return (email) => own.has(emailDomain(email) ?? '')
+export async function ownAddresses({ t, tenant }: Work): Promise<(email: string) => boolean> {
+  const own = await tenantOf(t, tenant)
+  return (email) => {
+    const domain = emailDomain(email)
+    return Boolean(own && domain && own.isProven(domain) && own.hasDomain(domain))
+  }
 }
 
 export const metaOf = (base: string, type: 'User' | 'Group', link: Link) => ({
