@@ -15,6 +15,7 @@ export class CloudProcess {
   #process: ChildProcess | null = null
   #port = 0
   #bundle = ''
+  #said = ''
 
   constructor(env: Record<string, string> = {}) {
     this.#env = env
@@ -22,6 +23,11 @@ export class CloudProcess {
 
   get origin(): string {
     return `http://127.0.0.1:${this.#port}`
+  }
+
+  /** Whoever signs up with it runs the service. */
+  setupCode(): Promise<string> {
+    return until('the set-up code', () => /Set-up code: (\S+)/.exec(this.#said)?.[1])
   }
 
   async start(): Promise<void> {
@@ -42,13 +48,13 @@ export class CloudProcess {
       },
     })
     this.#process = service
-    let said = ''
+    this.#said = ''
     service.stdout!.on('data', (text) => {
-      said += text
+      this.#said += text
     })
     const port = await until('the cloud service', () => {
-      if (service.exitCode !== null) throw new Error(`The service ended:\n${said}`)
-      return /cloud service is at http:\/\/[^:]+:(\d+)/.exec(said)?.[1]
+      if (service.exitCode !== null) throw new Error(`The service ended:\n${this.#said}`)
+      return /cloud service is at http:\/\/[^:]+:(\d+)/.exec(this.#said)?.[1]
     })
     this.#port = Number(port)
   }
@@ -89,12 +95,12 @@ export function ownBrowser() {
     return address
   }
   /** Fills in the page to log in on that opens next, which leads back to the application. */
-  const fill = async (action: 'sign-up' | 'password', name: string) => {
+  const fill = async (action: 'sign-up' | 'password', name: string, setup = '') => {
     const address = await next()
     const { origin, search } = new URL(address)
     if (!(await fetch(address)).ok) throw new Error(`${address} isn't there`)
     const email = `${name.toLowerCase()}@example.com`
-    const body = new URLSearchParams({ name, email, password: 'correct horse' })
+    const body = new URLSearchParams({ name, email, password: 'correct horse', setup })
     const answer = await fetch(`${origin}/auth/${action}${search}`, { method: 'POST', body })
     const text = await answer.text()
     if (!answer.ok || !/signed in|Oturum açtın/.test(text))
@@ -110,7 +116,7 @@ export function ownBrowser() {
     /** The address that the application opens next. */
     opened: next,
     /** Makes an account. */
-    signUp: (name: string) => fill('sign-up', name),
+    signUp: (name: string, setupCode?: string) => fill('sign-up', name, setupCode),
     logIn: (name: string) => fill('password', name),
   }
 }

@@ -30,7 +30,6 @@ export function TopBar() {
   const t = useT()
   const browser = useBrowser()
   const text = useBrowserState(({ state }) => state.text)
-  const account = slots.useAccount?.()
   const person = useAccount().state?.user
   const canGoBack = useBrowserState(({ state }) => state.at > 0)
   const canGoForward = useBrowserState(({ state }) => state.at < state.history.length - 1)
@@ -63,7 +62,7 @@ export function TopBar() {
         onExit={(reason) => reason === 'tab' && enterList(browser)}
       />
       <span className="home-topbar-end">
-        <DeveloperButton isOperator={account?.isOperator === true} />
+        <DeveloperButton />
         {person && (
           <NotificationsBell
             service={browser.backend.notifications as unknown as NotificationsService}

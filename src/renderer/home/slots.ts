@@ -26,7 +26,6 @@ interface HomeSlots {
   OrganizationSpace?: ComponentType<SpaceProps>
   /** The editor can turn a design file into a Social file. */
   convertToSocial?: true
-  useAccount?: () => { userId?: string; isOperator: boolean }
   signOut?: () => Promise<void>
   openSettings?: (page: 'account' | 'notifications') => void
 }

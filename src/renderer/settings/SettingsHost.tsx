@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useRef } from 'react'
+import { useIsOperator } from '../account/use-is-operator.ts'
 import { IconButton, Portal, Tabs, useFocusScope, useT } from '../design/index.ts'
 import { closeSettings, type SettingsTab, setSettingsTab, useSettingsState } from './state.ts'
 import { SETTINGS_TABS } from './tabs.ts'
@@ -27,7 +28,9 @@ function SettingsModal({ tab, onTab, onClose }: SettingsModalProps) {
     event.stopPropagation()
     onClose()
   }
-  const Page = SETTINGS_TABS.find(({ id }) => id === tab)?.page
+  const isOperator = useIsOperator()
+  const tabs = SETTINGS_TABS.filter(({ id }) => id !== 'operator' || isOperator)
+  const Page = tabs.find(({ id }) => id === tab)?.page
   return (
     <Portal>
       <div className="ds-scrim" onPointerDown={(event) => event.target === event.currentTarget && onClose()}>
@@ -46,7 +49,7 @@ function SettingsModal({ tab, onTab, onClose }: SettingsModalProps) {
               label={t('Settings')}
               idBase="settings"
               value={tab}
-              tabs={SETTINGS_TABS.map(({ id, label }) => ({ value: id, label: t(label) }))}
+              tabs={tabs.map(({ id, label }) => ({ value: id, label: t(label) }))}
               onChange={onTab}
             />
             <IconButton

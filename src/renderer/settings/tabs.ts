@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import { AccountTab } from './AccountTab.tsx'
 import { NotificationsTab } from './NotificationsTab.tsx'
+import { OperatorTab } from './operator/OperatorTab.tsx'
 import { SecurityTab } from './SecurityTab.tsx'
 import type { SettingsTab } from './state.ts'
 
@@ -9,4 +10,5 @@ export const SETTINGS_TABS: readonly { id: SettingsTab; label: string; page: Com
   { id: 'account', label: 'Account', page: AccountTab },
   { id: 'notifications', label: 'Notifications', page: NotificationsTab },
   { id: 'security', label: 'Security', page: SecurityTab },
+  { id: 'operator', label: 'Operator', page: OperatorTab },
 ]

@@ -1,3 +1,4 @@
+import { useIsOperator } from '../../account/use-is-operator.ts'
 import { Button, useT } from '../../design/index.ts'
 import { desktopAs } from '../../files/desktop.ts'
 
@@ -5,10 +6,12 @@ import { desktopAs } from '../../files/desktop.ts'
 const offersGallery = () => new URLSearchParams(location.search).has('gallery-offered')
 
 /** Opens every component and control in a tab: for developers, and for those who run the cloud service. */
-export function DeveloperButton({ isOperator }: { isOperator: boolean }) {
+export function DeveloperButton() {
   const t = useT()
+  const isOffered = offersGallery()
+  const isOperator = useIsOperator(!isOffered)
   const desktop = desktopAs.home()
-  if (!desktop || !(offersGallery() || isOperator)) return null
+  if (!desktop || !(isOffered || isOperator)) return null
   return (
     <Button
       size="large"

@@ -1,0 +1,23 @@
+import { useEffect, useState } from 'react'
+import type { Answer } from '../../shared/cloud/routes.ts'
+import { accountCall } from './call.ts'
+import { useAccount } from './use-account.ts'
+
+/** Whether the signed-in person runs the service. False until that is known. */
+export function useIsOperator(ask = true): boolean {
+  const userId = useAccount().state?.user?.id
+  const [known, setKnown] = useState<{ userId: string; operator: boolean } | null>(null)
+  useEffect(() => {
+    if (!userId || !ask) return
+    let isWanted = true
+    const keep = (operator: boolean) => isWanted && setKnown({ userId, operator })
+    accountCall<Answer<'GET /me/usage'>>('GET', '/me/usage').then(
+      (answer) => keep(answer.operator === true),
+      () => keep(false),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [userId, ask])
+  return userId !== undefined && known?.userId === userId && known.operator
+}

@@ -1,0 +1,61 @@
+import { QUOTAS, type QuotaKind } from '../../../shared/cloud/limits.ts'
+import { formatBytes } from '../../transfers/texts.ts'
+
+/** What an operator can set for one account, in the order offered. */
+export const ACCOUNT_QUOTA_KINDS = [
+  'storage_bytes',
+  'shared_files',
+  'uploads_per_day',
+  'previews',
+  'orgs_created',
+  'invitations_per_day',
+  'comments_per_minute',
+  'rest_calls_per_day',
+] as const satisfies readonly QuotaKind[]
+export type AccountQuota = (typeof ACCOUNT_QUOTA_KINDS)[number]
+
+export const QUOTA_LABEL: Record<AccountQuota, string> = {
+  storage_bytes: 'Storage',
+  shared_files: 'Shared files',
+  uploads_per_day: 'Uploads a day',
+  previews: 'Developer previews',
+  orgs_created: 'Organizations',
+  invitations_per_day: 'Invitations a day',
+  comments_per_minute: 'Comments a minute',
+  rest_calls_per_day: 'API calls a day',
+}
+
+export const QUOTA_LIMITS: Record<AccountQuota, number> = QUOTAS
+
+export const MB = 1_000_000
+export const GB = 1000 * MB
+
+export const isByteQuota = (kind: AccountQuota): boolean => kind === 'storage_bytes'
+
+/** A limit as it is typed. */
+export const shown = (kind: AccountQuota, limit: number): string =>
+  String(isByteQuota(kind) ? Math.round(limit / MB) : limit)
+
+/** A limit as it is read. */
+export const limitText = (kind: AccountQuota, limit: number): string =>
+  isByteQuota(kind) ? formatBytes(limit) : String(limit)
+
+const STORAGE: ReadonlySet<string> = new Set([
+  'server_storage_bytes',
+  'do_storage_bytes',
+  'd1_storage_bytes',
+  'r2_storage_bytes',
+])
+const UNITS: Readonly<Record<string, string>> = { do_duration_gbs: ' GB-s', workers_cpu_ms: ' ms' }
+
+/** An amount of what the server uses up. */
+export function formatSpend(metric: string, n: number): string {
+  if (STORAGE.has(metric)) return n >= GB ? `${(n / GB).toFixed(2)} GB` : `${Math.round(n / MB)} MB`
+  const unit = (Object.hasOwn(UNITS, metric) && UNITS[metric]) || ''
+  const short = (by: number, digits: number, letter: string) =>
+    `${Number((n / by).toFixed(digits))}${letter}${unit}`
+  if (n >= 1e9) return short(1e9, 2, 'B')
+  if (n >= 1e6) return short(1e6, 2, 'M')
+  if (n >= 1000) return short(1000, 1, 'K')
+  return `${Math.round(n)}${unit}`
+}
