@@ -9,6 +9,7 @@ import {
   hashing,
   keep,
   newObject,
+  placedId,
   type Received,
   receive,
   wrongHash,
