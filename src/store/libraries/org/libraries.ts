@@ -345,6 +345,11 @@ export class OrgLibraries {
   async notice({ libraryKey: key, version, status }: LibraryNotice): Promise<void> {
     if (typeof key !== 'string' || isLocalLibraryKey(key)) return
     ;(await this.shelf()).absent.delete(key)
+    const copy = this.host.copyOf(key)
+    const latestVersion = typeof version === 'number' ? version : (copy?.library.latestVersion ?? null)
+    const now = typeof version === 'number' ? 'published' : status
+    if (copy && (now === 'published' || now === 'unpublished'))
+      await this.host.patchFile(copy.fileKey, { library: { status: now, latestVersion } }).catch(() => {})
     if (typeof version === 'number') this.events.emit({ type: 'published', libraryFileKey: key, version })
     else if (status)
       this.events.emit({ type: 'status', libraryFileKey: key, status: status as LibraryRecord['status'] })
