@@ -7,6 +7,7 @@ import { Emitter } from '../../../shared/store/emitter.ts'
 import {
   type AssetVersion,
   diffAgainst,
+  entryFinder,
   type FileMeta,
   type FileSpace,
   isAssetKey,
@@ -302,13 +303,8 @@ export class OrgLibraries {
   /** Finds an asset's state in the newest version held that lists it. */
   #entryIn(shelf: Shelf, library: string) {
     const held = [...(shelf.versions.get(library)?.values() ?? [])].sort((a, b) => b.version - a.version)
-    return async (key: string, versionHash: string) => {
-      for (const manifest of held) {
-        const asset = manifest.assets.find((each) => each.key === key && each.versionHash === versionHash)
-        if (asset) return { asset, manifest }
-      }
-      return null
-    }
+    const find = entryFinder(held)
+    return async (key: string, versionHash: string) => find(key, versionHash)
   }
 
   /** What payloads show is here before anybody draws them. */
