@@ -90,7 +90,7 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
           item.kind === 'file'
             ? fileMenu(item.file, {
                 hasLink: view.server !== null,
-                isLibrary: view.libraries.has(item.file.key),
+                isLibrary: view.libraries.has(item.file.key) && mayChange(item.file),
               })
             : folderMenu(item.folder, view.isAdmin),
         onSelect: (id) => runItemChoice(view, item, id),
