@@ -1,17 +1,185 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { newRoomKey } from '../../src/shared/cloud/keys.ts'
-import { organisation as newOrganisation } from '../testing/organisation.ts'
-import { type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+import type { orgRoutes } from '../../src/shared/cloud/org-routes.ts'
+import type { RouteName } from '../../src/shared/cloud/routes.ts'
+import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
+let outsider: string
 beforeAll(async () => {
   cloud = await startTestCloud()
+  outsider = (await cloud.call(null, 'POST /dev/token', { body: { email: 'outsider@example.com' } })).json
+    .token
 })
 afterAll(() => cloud.stop())
 
-const organisation = () => newOrganisation(cloud)
+/** One of the people stands for each role. "editor" and "viewer" are members, and have these roles in the team. */
+const ROLES: Record<string, Person | null> = {
+  admin: 'owner',
+  editor: 'editor',
+  viewer: 'viewer',
+  'guest in the team': 'stranger',
+  outsider: null,
+  'no account': 'guest',
+}
+
+interface Ids {
+  org: string
+  team: string
+  project: string
+  trashed: string
+}
+type Row<R extends RouteName> = [sent: (ids: Ids) => Sent<R>, statuses: string]
+
 const newKey = () => newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
+const inTrash = ({ trashed }: Ids) => ({ params: { project: trashed } })
 const viewer = () => `u:${cloud.people.viewer.id}`
+
+/** Every route about organisations, by the order of `ROLES`. A new one doesn't pass the types until it has its row. */
+const rows: { [R in keyof typeof orgRoutes]: Row<R> } = {
+  'GET /orgs': [() => ({}), '200 200 200 200 200 401'],
+  'POST /orgs': [() => ({ body: { name: 'Second' } }), '200 200 200 200 200 401'],
+  'GET /orgs/:org': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
+  'PATCH /orgs/:org': [({ org }) => ({ params: { org }, body: { name: 'New' } }), '200 403 403 403 404 401'],
+  'DELETE /orgs/:org': [
+    ({ org }) => ({ params: { org }, body: { confirmName: 'Studio' } }),
+    '200 403 403 403 404 401',
+  ],
+  // 400: the last admin
+  'DELETE /orgs/:org/me': [({ org }) => ({ params: { org } }), '400 200 200 200 404 401'],
+  'GET /orgs/:org/people': [({ org }) => ({ params: { org } }), '200 200 200 403 404 401'],
+  'GET /orgs/:org/teams': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
+  'POST /orgs/:org/teams': [
+    ({ org }) => ({ params: { org }, body: { name: 'Brand' } }),
+    '200 200 200 403 404 401',
+  ],
+  'GET /teams/:team': [({ team }) => ({ params: { team } }), '200 200 200 200 404 401'],
+  'GET /teams/:team/page': [({ team }) => ({ params: { team } }), '200 200 200 200 404 401'],
+  'PATCH /teams/:team': [
+    ({ team }) => ({ params: { team }, body: { visibility: 'hidden' } }),
+    '200 403 403 403 404 401',
+  ],
+  'DELETE /teams/:team': [({ team }) => ({ params: { team } }), '200 403 403 403 404 401'],
+  // it wasn't deleted
+  'POST /teams/:team/restore': [({ team }) => ({ params: { team } }), '404 404 404 404 404 401'],
+  'POST /teams/:team/transfer': [
+    ({ team }) => ({ params: { team }, body: { userId: cloud.people.viewer.id } }),
+    '200 403 403 403 404 401',
+  ],
+  'POST /teams/:team/join': [({ team }) => ({ params: { team } }), '200 200 200 403 404 401'],
+  'GET /teams/:team/members': [({ team }) => ({ params: { team } }), '200 200 200 200 404 401'],
+  'PUT /teams/:team/members': [
+    ({ team }) => ({ params: { team }, body: { email: 'viewer@example.com', role: 'editor' } }),
+    '200 200 403 403 404 401',
+  ],
+  'PATCH /teams/:team/members/:principal': [
+    ({ team }) => ({ params: { team, principal: viewer() }, body: { role: 'editor' } }),
+    '200 403 403 403 404 401',
+  ],
+  'DELETE /teams/:team/members/:principal': [
+    ({ team }) => ({ params: { team, principal: viewer() } }),
+    '200 403 200 403 404 401',
+  ],
+  'GET /teams/:team/requests': [({ team }) => ({ params: { team } }), '200 403 403 403 404 401'],
+  // 409: nobody asked
+  'POST /teams/:team/requests/:user': [
+    ({ team }) => ({ params: { team, user: cloud.people.viewer.id }, body: { approve: true } }),
+    '409 403 403 403 404 401',
+  ],
+  'GET /teams/:team/projects': [({ team }) => ({ params: { team } }), '200 200 200 200 404 401'],
+  'POST /teams/:team/projects': [
+    ({ team, project }) => ({ params: { team }, body: { name: 'Ideas', parentId: project } }),
+    '200 200 403 403 404 401',
+  ],
+  'GET /projects/:project': [({ project }) => ({ params: { project } }), '200 200 200 200 404 401'],
+  'PATCH /projects/:project': [
+    ({ project }) => ({ params: { project }, body: { access: 'limited' } }),
+    '200 200 403 403 404 401',
+  ],
+  'DELETE /projects/:project': [inTrash, '200 200 403 403 404 401'],
+  'POST /projects/:project/move': [
+    ({ project, team }) => ({ params: { project }, body: { teamId: team, parentId: null } }),
+    '200 200 403 403 404 401',
+  ],
+  'GET /projects/:project/page': [({ project }) => ({ params: { project } }), '200 200 200 200 404 401'],
+  'GET /projects/:project/files': [({ project }) => ({ params: { project } }), '200 200 200 200 404 401'],
+  'POST /projects/:project/files': [
+    ({ project }) => ({ params: { project }, body: { key: newKey(), name: 'Plan' } }),
+    '200 200 403 403 404 401',
+  ],
+  'GET /orgs/:org/files': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
+  'GET /orgs/:org/search': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
+  'GET /orgs/:org/trash': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
+  'GET /teams/:team/trash': [({ team }) => ({ params: { team } }), '200 200 200 200 404 401'],
+  'GET /orgs/:org/drafts': [({ org }) => ({ params: { org } }), '200 200 200 403 404 401'],
+  'POST /orgs/:org/drafts': [
+    ({ org }) => ({ params: { org }, body: { key: newKey(), name: 'Plan' } }),
+    '200 200 200 403 404 401',
+  ],
+  'POST /projects/:project/trash': [({ project }) => ({ params: { project } }), '200 200 403 403 404 401'],
+  'POST /projects/:project/restore': [inTrash, '200 200 403 403 404 401'],
+  'GET /projects/:project/members': [({ project }) => ({ params: { project } }), '200 200 200 200 404 401'],
+  'PUT /projects/:project/members': [
+    ({ project }) => ({ params: { project }, body: { email: 'viewer@example.com', role: 'editor' } }),
+    '200 200 403 403 404 401',
+  ],
+  // 404: the folder wasn't given to them, its team was
+  'PATCH /projects/:project/members/:principal': [
+    ({ project }) => ({ params: { project, principal: viewer() }, body: { role: 'editor' } }),
+    '404 404 403 403 404 401',
+  ],
+  'DELETE /projects/:project/members/:principal': [
+    ({ project }) => ({ params: { project, principal: viewer() } }),
+    '404 404 404 403 404 401',
+  ],
+}
+
+/** An organisation of "owner" with a team, a folder in it and one in its trash. */
+async function organisation(): Promise<Ids> {
+  const { json: made } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
+  const { id: org } = made.org
+  const add = (emails: string[], role: 'member' | 'guest') =>
+    cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body: { emails, role } })
+  await add(['editor@example.com', 'viewer@example.com'], 'member')
+  await add(['stranger@example.com'], 'guest')
+  const { json } = await cloud.call('owner', 'POST /orgs/:org/teams', {
+    params: { org },
+    body: { name: 'Design' },
+  })
+  const team = json.team.id
+  for (const [who, role] of [
+    ['editor', 'editor'],
+    ['viewer', 'viewer'],
+    ['stranger', 'viewer'],
+  ] as const)
+    await cloud.call('owner', 'PUT /teams/:team/members', {
+      params: { team },
+      body: { email: `${who}@example.com`, role },
+    })
+  const folder = async (name: string) =>
+    (await cloud.call('owner', 'POST /teams/:team/projects', { params: { team }, body: { name } })).json
+      .project.id
+  const [project, trashed] = [await folder('Website'), await folder('Old')]
+  await cloud.call('owner', 'POST /projects/:project/trash', { params: { project: trashed } })
+  return { org, team, project, trashed }
+}
+
+it('lets everybody do what they may, and nothing more', async () => {
+  cloud.service.faults.quota.orgs_created = 10_000
+  let ids = await organisation()
+  for (const route of Object.keys(rows) as (keyof typeof orgRoutes)[]) {
+    const [sent, expected] = rows[route] as Row<typeof route>
+    const statuses: number[] = []
+    // whoever may do least comes first: refused calls leave the organisation as it was
+    for (const who of Object.values(ROLES).reverse()) {
+      const headers = who ? undefined : { authorization: `Bearer ${outsider}` }
+      const { status } = await cloud.call(who, route, { ...sent(ids), headers })
+      statuses.unshift(status)
+      if (status === 200 && !route.startsWith('GET')) ids = await organisation()
+    }
+    expect(statuses.join(' '), route).toBe(expected)
+  }
+}, 60_000)
 
 it('keeps a limited folder for its own people, with all that lies in it', async () => {
   const { team, project } = await organisation()

@@ -68,7 +68,7 @@ export async function keepPart(
   bytes: { stream: Readable; size: number },
 ) {
   if ((asset && !isAssetKey(asset)) || !SHA1.test(hash)) throw new Refusal('invalid', 'That is no asset')
-  const received = await receive(service, bytes, file)
+  const received = await receive(service, bytes)
   if (!asset && received.sha1 !== hash) {
     await discard(service, received.id)
     throw wrongHash()
@@ -94,12 +94,7 @@ export async function keepBundle(
   })
   if (!parts || bytes.length !== size) throw new Refusal('invalid', 'The bundle isn’t whole')
   if (parts.length > 0)
-    await keepParts(
-      service,
-      file,
-      await receive(service, { stream: Readable.from([bytes]), size }, file),
-      parts,
-    )
+    await keepParts(service, file, await receive(service, { stream: Readable.from([bytes]), size }), parts)
 }
 
 /** What of these the library lacks. */
@@ -191,7 +186,7 @@ export async function commit(
     assets: stampUserFacingVersions(assets, previous, n),
   }
   const bytes = Buffer.from(JSON.stringify(version))
-  const received = await receive(service, { stream: Readable.from([bytes]), size: bytes.length }, file)
+  const received = await receive(service, { stream: Readable.from([bytes]), size: bytes.length })
   await keep(service, received, async (t, object) => {
     const values = [
       key,

@@ -85,6 +85,8 @@ export interface StoreExtension {
   serve(api: StoreRepositories, owner?: Owner): StoreRepositories
   /** A port closed. */
   left(owner: Owner): void
+  /** And with it the files that only its page had open. */
+  ended(): void
   /** Ends before the documents do. */
   close(): Promise<void>
 }
@@ -253,9 +255,10 @@ export class LocalStore implements ServedStore {
     return this.documents.store.changesAfter(fileKey, fromSeq)
   }
 
-  endSessionsOf(owner: Owner): Promise<void> {
+  async endSessionsOf(owner: Owner): Promise<void> {
     this.extension?.left(owner)
-    return this.documents.store.endSessionsOf(owner)
+    await this.documents.store.endSessionsOf(owner)
+    this.extension?.ended()
   }
 
   api(owner: Owner): StoreRepositories {

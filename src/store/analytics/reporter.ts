@@ -57,10 +57,10 @@ export class UsageReporter {
     this.#idle.set(fileKey, end)
   }
 
-  closedFile(fileKey: string): Promise<void> {
+  async closedFile(fileKey: string): Promise<void> {
     this.#idle.get(fileKey)?.()
     this.#idle.delete(fileKey)
-    return this.run(fileKey)
+    if (!this.#closed) await this.run(fileKey)
   }
 
   /** Never fails. */

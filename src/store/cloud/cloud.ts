@@ -317,6 +317,14 @@ export function cloudFor(place: Workplace, outside: Outside) {
 
   /** Files that were opened, the last one at the end. */
   const used = new Set<string>()
+  const open = new Set<string>()
+  const tellOfClosed = () => {
+    for (const fileKey of open) {
+      if (personal.isOpen(fileKey)) continue
+      open.delete(fileKey)
+      analytics.closedFile(fileKey)
+    }
+  }
 
   return {
     place,
@@ -349,7 +357,9 @@ export function cloudFor(place: Workplace, outside: Outside) {
         new Promise<void>((done) => void time.after(NUMBERS_PATIENCE, done)),
       ])
     },
+    tellOfClosed,
     opened(fileKey: string) {
+      open.add(fileKey)
       used.delete(fileKey)
       used.add(fileKey)
       links.join(fileKey)
@@ -357,8 +367,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
       if (sharing && !links.record(fileKey)) void drafts.sync()
     },
     /** Leaves the rooms of files that nobody has used for long. */
-    closed(fileKey: string) {
-      if (!personal.isOpen(fileKey)) analytics.closedFile(fileKey)
+    closed() {
+      tellOfClosed()
       for (const fileKey of [...used].slice(0, sharing ? undefined : -RECENT)) {
         const isBusy = personal.isOpen(fileKey) || (links.live(fileKey)?.pendingCount ?? 0) > 0
         if (isBusy) continue

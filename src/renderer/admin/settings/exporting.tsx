@@ -34,13 +34,7 @@ export function FileExportingDialog({ settings, workspaces, onClose }: FileExpor
       }
     }, t('File exporting saved'))
   return (
-    <AskDialog
-      title={t('File exporting')}
-      size="large"
-      confirm={t('Save')}
-      onConfirm={save}
-      onClose={onClose}
-    >
+    <AskDialog title={t('File exporting')} confirm={t('Save')} onConfirm={save} onClose={onClose}>
       <RadioGroup
         label={t('File exporting')}
         value={value}
@@ -68,7 +62,7 @@ export function FileExportingDialog({ settings, workspaces, onClose }: FileExpor
               <Select<Choice>
                 label={t('File exporting for {name}', { name: workspace.name })}
                 variant="outlined"
-                width={400}
+                width={260}
                 value={own[workspace.id] ?? current(workspace)}
                 options={[
                   {

@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useT } from '../../design/index.ts'
 import { desktopAs } from '../../files/desktop.ts'
-import { LibraryAnalyticsModal } from '../../library-analytics/LibraryAnalyticsModal.tsx'
 import { ConfirmDialog } from '../dialogs.tsx'
 import { tell } from '../messages.ts'
 import { type OrgDialog, useOrg, worked, write } from './context.ts'
@@ -136,15 +135,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
         />
       )
     case 'library-analytics':
-      return (
-        <LibraryAnalyticsModal
-          {...common}
-          store={browser.backend.org}
-          library={dialog.key}
-          name={dialog.name}
-          orgId={orgId}
-        />
-      )
+      return null
     case 'team-icon': {
       const { team } = dialog
       return (

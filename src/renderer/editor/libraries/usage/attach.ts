@@ -111,7 +111,11 @@ export function attachLibraryUsage({ engine, source }: File, now: () => number =
     // nobody's work waits for figures
     void analytics.record(events).catch(() => {})
   })
+  // another tab comes forward before this one is closed: then there is no time for the delay
+  const flush = () => recorder.flush()
+  globalThis.document?.addEventListener('visibilitychange', flush)
   const offs = [
+    () => globalThis.document?.removeEventListener('visibilitychange', flush),
     source.onOwnChanges(({ kind, changes, label }) => {
       if (analytics.reports()) recorder.onBatch(kind, changes, label)
     }),

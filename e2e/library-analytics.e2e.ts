@@ -1,0 +1,105 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { StoreClient } from '../src/shared/store/index.ts'
+import { type Application, startApplication } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+
+const cloud = new CloudProcess()
+let app: Application
+beforeAll(() => cloud.start())
+afterAll(async () => {
+  await app?.stop()
+  await cloud.stop()
+})
+
+/** With `MIRELO_SHOTS` naming a folder, what the window shows is left there to be looked at. */
+async function look(name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await new Promise((done) => setTimeout(done, 600))
+  await app.window.screenshot({ path: join(folder, `${name}.png`) })
+}
+
+/** Two files in a folder of a new organisation. */
+const makeFiles = ({ page }: EditorHands) =>
+  page.evaluate(async () => {
+    const { store } = window.__quorixEditor!.source as unknown as { store: StoreClient }
+    const org = await store.orgs.create({ name: 'Studio' })
+    const team = await store.teams.create(org.id, { name: 'Brand' })
+    const folder = await store.projects.create(team.id, { name: 'Systems' })
+    const files: string[] = []
+    for (const name of ['Kit', 'Screens'])
+      files.push((await store.projects.createFile(folder.id, { name })).fileKey)
+    return files
+  })
+
+async function publishCard({ page }: EditorHands) {
+  await page.evaluate(() => {
+    const { engine, ui } = window.__quorixEditor!
+    const [guid, parent] = [engine.newGuid(), engine.pages()[0]!.guid]
+    const layer = { guid, phase: 'CREATED', type: 'FRAME', name: 'Card', size: { x: 80, y: 40 } }
+    const parentIndex = { guid: parent, position: '!' }
+    engine.applyChanges({ nodeChanges: [{ ...layer, parentIndex }] } as never, 'user')
+    engine.runCommand('CREATE_COMPONENT', { refs: [guid] })
+    ui.set({ publishOpen: true })
+  })
+  await page.getByRole('button', { name: /^Publish \d+ change/ }).click()
+  await page.getByText('Library published').waitFor()
+  return page.evaluate(() => window.__quorixEditor!.source.libraries!.libraryKey)
+}
+
+/** Places the library's card five times, detaches one, and takes that back. */
+const useCard = ({ page }: EditorHands, library: string) =>
+  page.evaluate(async (key) => {
+    const { engine, source } = window.__quorixEditor!
+    const { assets } = await source.libraries!.version(key)
+    const payloads = await source.libraries!.payloads(key, assets, { withDependencies: true })
+    const copies = engine.importAssets(payloads as never, { libraryKey: key }).assets
+    const main = copies[0]!.id as string
+    const place = (_: unknown, i: number) =>
+      engine.runCommand('INSERT_INSTANCE', { main, x: i * 100, y: 0 }).created[0]!
+    const [first] = Array.from({ length: 5 }, place)
+    engine.runCommand('DETACH_INSTANCE', { refs: [first!] })
+    engine.undo()
+  }, library)
+
+test('five cards placed, one detached and that undone: the library’s figures say five and one', {
+  timeout: 180_000,
+}, async () => {
+  const browser = ownBrowser()
+  app = await startApplication({ env: { ...browser.env, MIRELO_SERVER: cloud.origin } })
+  await (await app.frame('welcome')).getByRole('button', { name: 'Log in with Google' }).click()
+  await browser.signUp('Ada')
+  await leftWelcome(app)
+  const [kitKey, screensKey] = await makeFiles(await openEditor(app, 'Notes'))
+  const library = await publishCard(await openEditor(app, 'Kit', kitKey))
+  const screens = await openEditor(app, 'Screens', screensKey)
+  await useCard(screens, library)
+  await screens.saved()
+  // once its tab is closed, the file tells what it uses
+  await app.window.keyboard.press('Control+w')
+  // the editor tells of it a moment later, and the end of the application sends it
+  await new Promise((done) => setTimeout(done, 3000))
+  await app.end('quit')
+  app = await app.restart()
+
+  const { page } = await openEditor(app, 'Kit', kitKey)
+  const figures = page.getByRole('dialog', { name: 'Library analytics' })
+  await page.evaluate(() => window.__quorixEditor!.ui.set({ librariesDialog: { tab: 'libraries' } }))
+  await page.getByRole('button', { name: 'Library analytics' }).click()
+  await look('opened')
+  await figures.getByText('5 insertions · 1 detachment').waitFor()
+  await look('overview')
+  await figures.getByRole('tab', { name: 'Analytics' }).click()
+  const row = figures.locator('tbody tr', { hasText: 'Card' })
+  await expect.poll(() => row.locator('td').allInnerTexts()).toEqual(['Card', '5', '1', '5', '1', '1'])
+  await look('analytics')
+  const csv = await page.evaluate((key) => {
+    const { views } = window.__quorixEditor!.source.libraries!.analytics
+    return views.analytics.csv(key, { type: 'component', range: 30 })
+  }, library)
+  expect(csv.split('\r\n')[1]).toMatch(/,Card,,,5,5,1,1,1$/)
+})
