@@ -1,6 +1,6 @@
 /**
  * Lists the texts of the code that have no Turkish yet, by folder: `npx tsx scripts/missing-texts.ts [path ...]`.
- * It reads what stands inside `t(…)`, `tp(…)` and `tx(…)`, and the names of the editor's commands, which it registers as
+ * It reads what stands inside `t(…)`, `tp(…)`, `tx(…)` and refusals, and the names of the editor's commands, which it registers as
  * a page does. Texts that reach `t` from other tables it can't see.
  */
 import { readdirSync, readFileSync, statSync } from 'node:fs'
@@ -10,7 +10,11 @@ import { TR } from '../src/shared/i18n/tr/index.ts'
 
 const root = join(import.meta.dirname, '..')
 /** Which arguments of a call are texts. */
-const TEXT_ARGUMENTS: Record<string, readonly number[]> = { t: [0], tp: [1, 2], tx: [1] }
+const TEXT_ARGUMENTS: Record<string, readonly number[]> = {
+  ...{ t: [0], tp: [1, 2], tx: [1] },
+  // what the service and the rules of organisations refuse with
+  ...{ refuse: [1], Refusal: [1] },
+}
 
 /** The string literals of a call's arguments, from the opening parenthesis on. */
 function literals(source: string, from: number, wanted: readonly number[]): string[] {
@@ -52,7 +56,7 @@ function visit(path: string): void {
   }
   if (!/\.tsx?$/.test(path) || /\.test\.tsx?$/.test(path) || path.includes('/i18n/')) return
   const source = readFileSync(join(root, path), 'utf8')
-  for (const { 1: name = '', index } of source.matchAll(/(?<![\w.])(t|tp|tx)\(/g))
+  for (const { 1: name = '', index } of source.matchAll(/(?<![\w.])(t|tp|tx|refuse|Refusal)\(/g))
     for (const text of literals(source, index + name.length, TEXT_ARGUMENTS[name] ?? []))
       look(text, path.split('/').slice(0, 4).join('/'))
 }

@@ -214,3 +214,18 @@ it('keeps content from people who haven’t met its rules, in open rooms too', a
   })
   expect((await cloud.call('stranger', 'GET /orgs/:org', { params })).json.org.guestExpiresAt).toBe(expiresAt)
 })
+
+it('refuses in the language of whoever asks', async () => {
+  const org = await organisation()
+  const refused = async (languages: string, emails: string[]) => {
+    const headers = { 'accept-language': languages }
+    const sent = { params: { org }, body: { emails, role: 'member' as const }, headers }
+    return (await cloud.call('owner', 'POST /orgs/:org/admin/people', sent)).json.error
+  }
+  const again = ['viewer@example.com']
+  expect(await refused('tr', again)).toBe('viewer@example.com zaten kuruluşta')
+  expect(await refused('', again)).toBe('viewer@example.com is already in the organization')
+  const headers = { 'accept-language': 'tr' }
+  const denied = await cloud.call('viewer', 'GET /orgs/:org/admin/people', { params: { org }, headers })
+  expect(denied.json.error).toBe('Erişimin yok')
+})

@@ -22,7 +22,7 @@ import type { Call, Group } from './serve.ts'
 /** What an organisation's admins see and settle: the shared rules over what is stored here. */
 export const registerAdministration: Group = (serve, service) => {
   const { db, networks } = service
-  type AdminCall = Pick<Call<'GET /orgs/:org/admin/dashboard'>, 'caller' | 'client' | 'ip'> & {
+  type AdminCall = Pick<Call<'GET /orgs/:org/admin/dashboard'>, 'caller' | 'client' | 'ip' | 'languages'> & {
     params: { org: string }
   }
 

@@ -1,5 +1,7 @@
 import Fastify, { type FastifyError, type FastifyInstance } from 'fastify'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
+import { t } from '../../src/shared/i18n/index.ts'
+import { inLanguage } from '../language.ts'
 import { Refusal, refusalFrom } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { registerAdministration } from './administration.ts'
@@ -146,7 +148,9 @@ export function makeApp(service: Service): FastifyInstance {
       return reply.code(500).send({ error: FAULT })
     }
     if (refusal.detail.retryAfter) reply.header('retry-after', refusal.detail.retryAfter)
-    return reply.code(refusal.status).send(refusal.body)
+    const say = () => t(refusal.message)
+    const sentence = inLanguage(request.headers['accept-language'] ?? '', say)
+    return reply.code(refusal.status).send({ ...refusal.body, error: sentence })
   })
 
   const routes = routesOf(app, service)

@@ -1,9 +1,10 @@
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import { vuzirColor } from '../../src/shared/design/theme-colors.ts'
 import { countTry } from '../counting.ts'
+import { inLanguage } from '../language.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { html, inLanguage } from './page.ts'
+import { html } from './page.ts'
 
 export interface LetterText {
   subject: string

@@ -1,11 +1,8 @@
 import { createHash } from 'node:crypto'
 import { type VuzirColor, vuzirColor } from '../../src/shared/design/theme-colors.ts'
 import { escapeHtml } from '../../src/shared/html.ts'
-import { registerCatalogue, setLocale, t } from '../../src/shared/i18n/index.ts'
-import { notifications } from '../../src/shared/i18n/tr/notifications.ts'
-import { turkish } from './turkish.ts'
-
-registerCatalogue('tr', { ...notifications, ...turkish })
+import { t } from '../../src/shared/i18n/index.ts'
+import { inLanguage } from '../language.ts'
 
 /** Marks text that is HTML already. */
 export class Html {
@@ -103,17 +100,6 @@ export function page(
 <body><main${embed && new Html(' class="embed"')}>${body}</main><script>${new Html(SCRIPT)}</script></body></html>`
       .text
   })
-}
-
-/** Writes texts in the language a browser asks for. `write` can't wait, so nobody changes the language meanwhile. */
-export function inLanguage<T>(languages: string, write: (language: 'en' | 'tr') => T): T {
-  const language = /^\s*tr\b/i.test(languages) ? 'tr' : 'en'
-  setLocale(language)
-  try {
-    return write(language)
-  } finally {
-    setLocale('en')
-  }
 }
 
 /** A page that says one thing. */

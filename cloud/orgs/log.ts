@@ -9,6 +9,8 @@ export interface Acting {
   caller: { user: User }
   client: string
   ip: string
+  /** What refusals are written in. */
+  languages?: string
   /** Who gets what removed people had, where that isn't the caller. */
   heir?: string
 }

@@ -2,6 +2,7 @@ import { type Desk, recount } from '../../src/shared/cloud/orgs/desk.ts'
 import { type OrganisationRules, organisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
+import { inLanguage } from '../language.ts'
 import type { Service } from '../service.ts'
 import { readDesk, storeDesk } from './desk.ts'
 import { type Acting, storeLog } from './log.ts'
@@ -75,7 +76,7 @@ export async function withRules<T>(
   const before = structuredClone(desk.org)
   const read = new Set(desk.org.activity)
   recount(desk)
-  const answer = run(organisationRules(desk), desk)
+  const answer = inLanguage(by.languages ?? '', () => run(organisationRules(desk), desk))
   await storeDesk(service, t, desk, before)
   for (const { email, id } of before.people)
     if (!desk.org.people.some((person) => person.email === email))

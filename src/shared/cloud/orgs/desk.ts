@@ -2,6 +2,7 @@
  * An organisation's state and what every operation on it needs: who acts, when, and the log of what was done.
  * Operations check everything first, then change the state in place; a refusal therefore changes nothing.
  */
+import { t } from '../../i18n/index.ts'
 import { StoreError, type StoreErrorCode } from '../../store/errors.ts'
 import type { DataRegion } from '../governance.ts'
 import type {
@@ -115,8 +116,9 @@ export interface Desk {
   connection?: IdpConnection
 }
 
+/** The sentence in the language of whoever is refused: texts with values in them come through `t` already. */
 export const refuse = (code: StoreErrorCode, message: string, detail?: unknown): never => {
-  throw new StoreError(code, message, detail)
+  throw new StoreError(code, t(message), detail)
 }
 
 export const DAY = 86_400_000
@@ -124,7 +126,10 @@ export const DAY = 86_400_000
 export const nextNumber = ({ org }: Desk): number => ++org.counter
 
 export function personOf({ org }: Desk, id: string): OrgPerson {
-  return org.people.find((person) => person.id === id) ?? refuse('not-found', `person ${id}`)
+  return (
+    org.people.find((person) => person.id === id) ??
+    refuse('not-found', "This person isn't in the organization any more")
+  )
 }
 
 export function refOf(desk: Desk, id: string): PersonRef {

@@ -1,4 +1,5 @@
 /** What the larger plan adds: policies to agree to, ends of guests' access, keys, and the log of outside programs. */
+import { intlLocale, t } from '../../i18n/index.ts'
 import {
   GUEST_EXPIRY_MAX_DAYS,
   POLICY_TEXT_MAX,
@@ -87,11 +88,11 @@ export const governanceOperations = (desk: Desk) => {
     createPolicy(_org: string, input: PolicyInput): OrgPolicy {
       requirePlus()
       const title = input.title.trim()
-      const most = (max: number) => max.toLocaleString('en-US')
+      const most = (max: number) => ({ n: max.toLocaleString(intlLocale()) })
       if (!title || title.length > POLICY_TITLE_MAX)
-        refuse('invalid', `The title is 1 to ${POLICY_TITLE_MAX} characters`, { field: 'title' })
+        refuse('invalid', t('The title is 1 to {n} characters', most(POLICY_TITLE_MAX)), { field: 'title' })
       if (!input.text.trim() || input.text.length > POLICY_TEXT_MAX)
-        refuse('invalid', `The text is 1 to ${most(POLICY_TEXT_MAX)} characters`, { field: 'text' })
+        refuse('invalid', t('The text is 1 to {n} characters', most(POLICY_TEXT_MAX)), { field: 'text' })
       const createdAt = desk.now()
       const policy: OrgPolicy = {
         id: `pol${state.policies.length + 1}-${createdAt}`,

@@ -1,4 +1,5 @@
 /** The organisation's own sign-in: its first identity provider, its domains, where its data lies. */
+import { t } from '../../i18n/index.ts'
 import {
   DATA_REGION_LABEL,
   type DataRegion,
@@ -27,10 +28,13 @@ export const identityOperations = (desk: Desk) => {
   const tell = (type: string, details: Record<string, unknown>) => log(desk, type, orgEntity(desk), details)
   const current = (): IdpConfig => state.idp ?? refuse('not-found', NOT_SET_UP)
   const domainOf = (domain: string): OrgDomain =>
-    state.domains.find((one) => one.domain === domain) ?? refuse('not-found', `${domain} isn't added`)
+    state.domains.find((one) => one.domain === domain) ??
+    refuse('not-found', t("{domain} isn't added", { domain }))
   const checkFree = (domain: string) => {
     if (!state.taken.includes(domain)) return
-    refuse('conflict', `${domain} is verified by another organization`, { code: 'domain_taken' })
+    refuse('conflict', t('{domain} is verified by another organization', { domain }), {
+      code: 'domain_taken',
+    })
   }
   const revoke = (tenant_id: string) => {
     if (!state.scimToken) return
@@ -107,8 +111,10 @@ export const identityOperations = (desk: Desk) => {
     },
 
     addDomain(_org: string, typed: string): OrgDomain {
-      const domain = normalizeDomain(typed) ?? refuse('invalid', `"${typed.trim()}" isn't a domain`)
-      if (state.domains.some((one) => one.domain === domain)) refuse('conflict', `${domain} is already added`)
+      const domain =
+        normalizeDomain(typed) ?? refuse('invalid', t('"{typed}" isn\'t a domain', { typed: typed.trim() }))
+      if (state.domains.some((one) => one.domain === domain))
+        refuse('conflict', t('{domain} is already added', { domain }))
       checkFree(domain)
       const added: OrgDomain = {
         domain,
@@ -129,7 +135,7 @@ export const identityOperations = (desk: Desk) => {
       const found = state.dns[name] ?? []
       if (!found.includes(domain.txtRecord)) {
         const detail = { code: 'domain_unverified', found }
-        refuse('conflict', `The TXT record wasn't found on ${name}`, detail)
+        refuse('conflict', t("The TXT record wasn't found on {domain}", { domain: name }), detail)
       }
       Object.assign(domain, { verified: true, verifiedAt: desk.now() })
       tell('org_domain_verify', { domain: name })

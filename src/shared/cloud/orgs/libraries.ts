@@ -43,7 +43,7 @@ export const libraryOperations = (desk: Desk) => {
     })
   }
   const find = (key: string): Library =>
-    seen().find((library) => library.key === key) ?? refuse('not-found', 'no such library')
+    seen().find((library) => library.key === key) ?? refuse('not-found', "This library isn't there any more")
 
   function summary({ collections: _, ...library }: Library): LibrarySummary {
     const rows = rowsOf(library.key)
@@ -169,7 +169,7 @@ export const libraryOperations = (desk: Desk) => {
         type === 'org'
           ? managed.org
           : (type === 'workspace' ? managed.workspaceIds : managed.teamIds).includes(id)
-      if (!mayChange) refuse('forbidden', 'only admins can change this')
+      if (!mayChange) refuse('forbidden', 'Only admins can change this')
       const before =
         org.librarySettings[rowKey(key, input.scope)] ?? newSetting(input.scope, nameOf(input.scope))
       const after: LibrarySetting = {
@@ -198,7 +198,7 @@ export const libraryOperations = (desk: Desk) => {
     },
 
     teamLibraries(teamId: string): (LibrarySummary & { setting: LibrarySetting })[] {
-      const team = teamOf(teamId) ?? refuse('not-found', 'no such team')
+      const team = teamOf(teamId) ?? refuse('not-found', "This team isn't there any more")
       const scope: LibraryScope = { type: 'team', id: teamId }
       return org.libraries
         .filter((library) => library.status === 'published')

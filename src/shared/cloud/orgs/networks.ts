@@ -1,4 +1,5 @@
 /** From where an organisation's content may be reached. */
+import { t } from '../../i18n/index.ts'
 import { normalizeCidr } from '../addresses.ts'
 import { ALLOWLIST_MAX, NETWORK_TESTING_MIN_MS } from '../governance.ts'
 import { type Desk, log, orgEntity, refOf, refuse } from './desk.ts'
@@ -19,7 +20,10 @@ export const networkOperations = (desk: Desk, requirePlus: () => void) => {
     const ranges = typed.map((text) => {
       const range = normalizeCidr(text)
       const detail = { field: 'ranges', value: text }
-      return range ?? refuse('invalid', `"${text.trim()}" isn't an IP address or range`, detail)
+      return (
+        range ??
+        refuse('invalid', t('"{typed}" isn\'t an IP address or range', { typed: text.trim() }), detail)
+      )
     })
     return [...new Set(ranges)]
   }
@@ -60,7 +64,7 @@ export const networkOperations = (desk: Desk, requirePlus: () => void) => {
           field: 'cidr',
         })
       if (governance.networkRanges.some((range) => range.cidr === cidr))
-        refuse('conflict', `${cidr} is already in the list`)
+        refuse('conflict', t('{cidr} is already in the list', { cidr }))
       const createdAt = desk.now()
       const range: NetworkRange = {
         id: `net${governance.networkRanges.length + 1}-${createdAt}`,
@@ -85,7 +89,7 @@ export const networkOperations = (desk: Desk, requirePlus: () => void) => {
         const since = from === 'testing' ? (range.testingSince ?? range.createdAt) : null
         const enforceableAt = since === null ? null : since + NETWORK_TESTING_MIN_MS
         if (enforceableAt === null || enforceableAt > desk.now())
-          refuse('conflict', 'a range is enforced after at least 24 hours in testing', {
+          refuse('conflict', 'A range is enforced after at least 24 hours in testing', {
             code: 'conflict',
             field: 'state',
             enforceableAt,

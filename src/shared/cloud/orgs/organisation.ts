@@ -36,7 +36,7 @@ function dataAddress(bytes: Uint8Array, type: string): string {
 export const organisationOperations = (desk: Desk) => {
   const { org } = desk
   const groupOf = (id: string): OrgGroup =>
-    org.groups.find((group) => group.id === id) ?? refuse('not-found', `user group ${id}`)
+    org.groups.find((group) => group.id === id) ?? refuse('not-found', "This user group isn't there any more")
 
   const get = (_org: string): OrgInfo => {
     const me = personOf(desk, desk.me)
@@ -132,8 +132,9 @@ export const organisationOperations = (desk: Desk) => {
 
 export const teamOperations = (desk: Desk) => ({
   update(id: string, patch: Partial<OrgTeam>): OrgTeam {
-    const team = desk.org.teams.find((one) => one.id === id) ?? refuse('not-found', `team ${id}`)
-    if (!isAdmin(desk)) refuse('forbidden', 'only admins can change this')
+    const team =
+      desk.org.teams.find((one) => one.id === id) ?? refuse('not-found', "This team isn't there any more")
+    if (!isAdmin(desk)) refuse('forbidden', 'Only admins can change this')
     if (patch.visibility && patch.visibility !== team.visibility) {
       const details = { to: patch.visibility }
       log(desk, 'team_sharing_audience_control_change', named('team', team), details, id)

@@ -1,4 +1,5 @@
 /** An organisation's people: who they are, what they may ask for, who lets them in. */
+import { t } from '../../i18n/index.ts'
 import {
   DAY,
   type Desk,
@@ -26,6 +27,7 @@ import {
 
 const EMAIL = /^[^@\s]+@[^@\s.]+(\.[^@\s.]+)+$/
 const ANSWERED = 'This request was already answered'
+const GONE = "This request isn't there any more"
 
 export interface NewPeople {
   emails: string[]
@@ -139,8 +141,8 @@ export const peopleOperations = (desk: Desk) => {
       const emails = new Set<string>()
       for (const typed of input.emails) {
         const email = typed.trim().toLowerCase()
-        if (!EMAIL.test(email)) refuse('invalid', `"${typed}" isn't an email address`)
-        if (known.has(email)) refuse('conflict', `${email} is already in the organization`)
+        if (!EMAIL.test(email)) refuse('invalid', t('"{typed}" isn\'t an email address', { typed }))
+        if (known.has(email)) refuse('conflict', t('{email} is already in the organization', { email }))
         emails.add(email)
       }
       const days = org.governance.governancePlus ? org.settings.guestExpiryDays : null
@@ -166,7 +168,7 @@ export const peopleOperations = (desk: Desk) => {
         if (!adminBeside(desk, new Set(patch.userIds)))
           refuse('invalid', 'An organization needs at least one admin')
       const place = (id: string) => org.workspaces.find((workspace) => workspace.id === id)
-      if (workspaceId && !place(workspaceId)) refuse('not-found', `workspace ${workspaceId}`)
+      if (workspaceId && !place(workspaceId)) refuse('not-found', "This workspace isn't there any more")
       for (const person of people) {
         if (role && role !== person.role) {
           log(desk, 'org_user_permission_change', userEntity(person), { from: person.role, to: role })
@@ -225,8 +227,7 @@ export const peopleOperations = (desk: Desk) => {
       org.guestRequests.filter(({ state }) => state === 'pending'),
 
     answerSeatRequest(_org: string, id: string, approve: boolean): SeatRequest {
-      const request =
-        org.seatRequests.find((one) => one.id === id) ?? refuse('not-found', `seat request ${id}`)
+      const request = org.seatRequests.find((one) => one.id === id) ?? refuse('not-found', GONE)
       if (request.state !== 'pending') refuse('conflict', ANSWERED)
       const state = approve ? 'approved' : 'denied'
       Object.assign(request, { state, answeredAt: desk.now(), answeredBy: desk.me })
@@ -240,8 +241,7 @@ export const peopleOperations = (desk: Desk) => {
     },
 
     answerGuestRequest(_org: string, id: string, approve: boolean): GuestRequest {
-      const request =
-        org.guestRequests.find((one) => one.id === id) ?? refuse('not-found', `guest request ${id}`)
+      const request = org.guestRequests.find((one) => one.id === id) ?? refuse('not-found', GONE)
       if (request.state !== 'pending') refuse('conflict', ANSWERED)
       request.state = approve ? 'approved' : 'denied'
       // two people may have invited the same guest

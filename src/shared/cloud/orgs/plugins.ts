@@ -36,14 +36,14 @@ export const pluginOperations = (desk: Desk) => {
   /** Of the organisation or of a workspace. */
   function requireAdmin() {
     const reach = reachOf(desk)
-    if (!reach.orgAdmin && reach.workspaces.size === 0) refuse('forbidden', 'only admins can change this')
+    if (!reach.orgAdmin && reach.workspaces.size === 0) refuse('forbidden', 'Only admins can change this')
     return reach
   }
   /** Admins of a workspace decide for it alone; null stands for the whole organisation. */
   function decidesFor(places: readonly (string | null)[]): void {
     const { orgAdmin, workspaces } = reachOf(desk)
     if (!orgAdmin && !places.every((id) => id !== null && workspaces.has(id)))
-      refuse('forbidden', 'only admins can change this')
+      refuse('forbidden', 'Only admins can change this')
   }
 
   function approve({ pluginId, kind, name, scope }: ApprovalInput): void {
@@ -52,7 +52,7 @@ export const pluginOperations = (desk: Desk) => {
     decidesFor(places)
     for (const id of places)
       if (id !== null && !org.workspaces.some((workspace) => workspace.id === id))
-        refuse('not-found', `workspace ${id}`)
+        refuse('not-found', "This workspace isn't there any more")
     for (const id of places) {
       const isSame = (one: PluginApproval) =>
         one.pluginId === pluginId && one.kind === kind && placeOf(one) === id
@@ -105,7 +105,8 @@ export const pluginOperations = (desk: Desk) => {
     answer(_org: string, id: string, answer: PluginAnswer): PluginRequest {
       requireAdmin()
       const request =
-        org.pluginRequests.find((one) => one.id === id) ?? refuse('not-found', `plugin request ${id}`)
+        org.pluginRequests.find((one) => one.id === id) ??
+        refuse('not-found', "This request isn't there any more")
       decidesFor([request.workspaceId])
       if (request.state !== 'pending') refuse('conflict', 'This request was already answered')
       const { pluginId, kind, name } = request
@@ -122,8 +123,10 @@ export const pluginOperations = (desk: Desk) => {
 
     /** What somebody published is gone for everybody. */
     removePrivate(id: string): void {
-      const plugin = org.privatePlugins.find((one) => one.id === id) ?? refuse('not-found', `plugin ${id}`)
-      if (!plugin.canManage) refuse('forbidden', 'only admins can change this')
+      const plugin =
+        org.privatePlugins.find((one) => one.id === id) ??
+        refuse('not-found', "This plugin isn't there any more")
+      if (!plugin.canManage) refuse('forbidden', 'Only admins can change this')
       org.privatePlugins = org.privatePlugins.filter((one) => one !== plugin)
     },
 

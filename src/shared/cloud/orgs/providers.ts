@@ -1,4 +1,5 @@
 /** Several identity providers beside each other, each with its domains and its SCIM token. */
+import { t } from '../../i18n/index.ts'
 import { type Desk, log, orgEntity, refuse } from './desk.ts'
 import type { GeneratedScimToken, IdpConfig, IdpInput, OrgDomain, ScimTokenInfo } from './identity-records.ts'
 import { allIdps, makeIdp, newScimToken, scimAddress } from './idp.ts'
@@ -133,7 +134,8 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
     mapDomain(_org: string, name: string, tenantId: string | null): OrgDomain {
       requirePlus()
       const domain =
-        identity.domains.find((one) => one.domain === name) ?? refuse('not-found', `${name} isn't added`)
+        identity.domains.find((one) => one.domain === name) ??
+        refuse('not-found', t("{domain} isn't added", { domain: name }))
       if (tenantId !== null && !find(tenantId).testedAt && org.settings.authMethod === 'saml')
         refuse('conflict', 'Test SAML SSO first')
       const from = governance.domainIdp[name] ?? null

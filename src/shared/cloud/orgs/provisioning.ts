@@ -2,6 +2,7 @@
  * What an identity provider does by itself: people of its domains come, change and go, and its groups fill those of the
  * organisation. Guests are never touched, and nobody's role changes.
  */
+import { t } from '../../i18n/index.ts'
 import { type Desk, log, recount, refuse, userEntity } from './desk.ts'
 import type { OrgPerson, PersonIdp } from './records.ts'
 
@@ -19,7 +20,8 @@ export const provisioning = (desk: Desk) => {
     /** Makes somebody a member, or brings up to date what the provider says of them. */
     add({ email, account }: Newcomer, idp: PersonIdp): OrgPerson {
       const known = find(email)
-      if (known?.role === 'guest') refuse('conflict', `${email} is a guest. Only an admin can change guests.`)
+      if (known?.role === 'guest')
+        refuse('conflict', t('{email} is a guest. Only an admin can change guests.', { email }))
       if (known) {
         known.idp = idp
         return known

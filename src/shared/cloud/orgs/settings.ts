@@ -1,4 +1,5 @@
 /** An organisation's settings: what a change needs, and what it tells the log. */
+import { intlLocale, t } from '../../i18n/index.ts'
 import {
   GUEST_EXPIRY_MAX_DAYS,
   REQUIRES_GOVERNANCE_PLUS,
@@ -78,7 +79,10 @@ function check({ org }: Desk, patch: SettingsPatch): void {
   if (!governance.governancePlus && GOVERNED.some(changed)) refuse('forbidden', REQUIRES_GOVERNANCE_PLUS)
   const days = patch.guestExpiryDays
   if (days != null && !(Number.isInteger(days) && days >= 1 && days <= GUEST_EXPIRY_MAX_DAYS))
-    refuse('invalid', `Choose between 1 and ${GUEST_EXPIRY_MAX_DAYS.toLocaleString('en-US')} days`)
+    refuse(
+      'invalid',
+      t('Choose between 1 and {days} days', { days: GUEST_EXPIRY_MAX_DAYS.toLocaleString(intlLocale()) }),
+    )
   if (next.authMethod === 'saml' && changed('authMethod')) {
     if (!identity.idp) refuse('invalid', 'Set up SAML SSO first')
     if (!identity.idp?.testedAt) refuse('invalid', 'Test SAML SSO first')

@@ -19,7 +19,7 @@ export const tokenOperations = (desk: Desk) => {
       const description = input.description.trim().slice(0, NAME_MAX)
       const { expiresInDays: days } = input
       const scopes = [...new Set(input.scopes)]
-      if (!description) refuse('invalid', 'give the token a name')
+      if (!description) refuse('invalid', 'Give the token a name')
       if (!(Number.isInteger(days) && days >= 1 && days <= 365))
         refuse('invalid', 'expiresInDays is 1 to 365')
       if (scopes.length === 0 || scopes.some((scope) => !PLAN_TOKEN_SCOPES.some((known) => known === scope)))

@@ -1,4 +1,5 @@
 /** Workspaces, billing groups, and the drafts that removed people left. */
+import { t } from '../../i18n/index.ts'
 import { REQUIRES_GOVERNANCE_PLUS, validLinkHours } from '../governance.ts'
 import { type Desk, log, named, nextNumber, orgEntity, personOf, recount, refOf, refuse } from './desk.ts'
 import type { OrgBillingGroup, OrgFile, OrgWorkspace, PersonRef, WorkspaceSharing } from './records.ts'
@@ -52,16 +53,18 @@ const fileEntity = ({ key, name, editorType }: OrgFile) => ({
 export const workspaceOperations = (desk: Desk) => {
   const { org } = desk
   const workspaceOf = (id: string): OrgWorkspace =>
-    org.workspaces.find((workspace) => workspace.id === id) ?? refuse('not-found', `workspace ${id}`)
+    org.workspaces.find((workspace) => workspace.id === id) ??
+    refuse('not-found', "This workspace isn't there any more")
   const groupOf = (id: string): OrgBillingGroup =>
-    org.billingGroups.find((group) => group.id === id) ?? refuse('not-found', `billing group ${id}`)
+    org.billingGroups.find((group) => group.id === id) ??
+    refuse('not-found', "This billing group isn't there any more")
   const refsOf = (ids: readonly string[]) => [...new Set(ids)].map((id) => refOf(desk, id))
   const checkName = (name: string, except?: OrgWorkspace) => {
     if (!name) refuse('invalid', 'A workspace needs a name')
     const taken = org.workspaces.some(
       (workspace) => workspace !== except && workspace.name.toLowerCase() === name.toLowerCase(),
     )
-    if (taken) refuse('conflict', `A workspace named "${name}" already exists`)
+    if (taken) refuse('conflict', t('A workspace named "{name}" already exists', { name }))
   }
 
   function share(workspace: OrgWorkspace, next: WorkspaceSharing | null): void {

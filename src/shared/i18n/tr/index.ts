@@ -28,6 +28,7 @@ import { plugins } from './plugins.ts'
 import { presence } from './presence.ts'
 import { preview } from './preview.ts'
 import { prototype } from './prototype.ts'
+import { refusals } from './refusals.ts'
 import { settings } from './settings.ts'
 import { share } from './share.ts'
 import { shared } from './shared.ts'
@@ -37,6 +38,7 @@ import { variables } from './variables.ts'
 
 /** Every area's Turkish texts in one table; where two areas hold the same text, the later one wins. */
 export const TR: Catalogue = {
+  ...refusals,
   ...presence,
   ...notifications,
   ...comments,

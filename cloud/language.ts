@@ -1,0 +1,18 @@
+import { registerCatalogue, setLocale } from '../src/shared/i18n/index.ts'
+import { cloud } from '../src/shared/i18n/tr/cloud.ts'
+import { notifications } from '../src/shared/i18n/tr/notifications.ts'
+import { refusals } from '../src/shared/i18n/tr/refusals.ts'
+import { turkish } from './http/turkish.ts'
+
+registerCatalogue('tr', { ...cloud, ...refusals, ...notifications, ...turkish })
+
+/** Writes texts in the language a caller asks for. `write` can't wait, so nobody changes the language meanwhile. */
+export function inLanguage<T>(languages: string, write: (language: 'en' | 'tr') => T): T {
+  const language = /^\s*tr\b/i.test(languages) ? 'tr' : 'en'
+  setLocale(language)
+  try {
+    return write(language)
+  } finally {
+    setLocale('en')
+  }
+}
