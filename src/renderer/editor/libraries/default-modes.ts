@@ -1,4 +1,5 @@
 import { withExplicitMode } from '../../../shared/variables/records.ts'
+import { idText } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { librariesOf } from './library-index.ts'
 import { writeSystem } from './reconcile.ts'
@@ -23,11 +24,11 @@ export function applyDefaultModes(
   const wanted = available.find(({ fileKey }) => fileKey === library)?.org?.defaultModes ?? []
   if (wanted.length === 0) return
   const { engine } = ed
-  const collections = new Map(engine.variableCollections().map((each) => [each.id, each.modes]))
   for (const { id, key, kind, created } of imported) {
     const mode = wanted.find(({ collectionKey }) => collectionKey === key)?.modeId
-    const isThere = collections.get(id)?.some(({ modeId }) => modeId === mode)
-    if (!created || kind !== 'VARIABLE_COLLECTION' || !mode || !isThere) continue
+    if (!created || kind !== 'VARIABLE_COLLECTION' || !mode) continue
+    const modes = engine.readNode(id, { fields: ['variableSetModes'] })?.variableSetModes ?? []
+    if (!modes.some((each) => idText(each.id) === mode)) continue
     const pages = engine.readNodes(
       engine.pages().map(({ guid }) => guid),
       { fields: ['variableModeBySetMap'] },

@@ -2,12 +2,13 @@ import { expect, test, vi } from 'vitest'
 import { run } from '../../../../engine/components/fixture.ts'
 import type { TestEngine } from '../../../../engine/fixture.ts'
 import type { FileMeta, StoreClient } from '../../../shared/store/index.ts'
+import { explicitModes } from '../../../shared/variables/records.ts'
 import { MemoryStore } from '../../../store/page/store.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 import { libraryAccess } from '../source/libraries.ts'
 import { acceptUpdates } from './accept.ts'
-import { insertLibraryComponent } from './copies.ts'
+import { ensureCopy, insertLibraryComponent } from './copies.ts'
 import { setLibraryEnabled } from './enable.ts'
 import { librariesOf } from './library-index.ts'
 import { draftPublish } from './publishing/draft.ts'
@@ -131,4 +132,36 @@ test('of two publishes that began at once the later one is asked to look again, 
   })
   const { version, assets } = await kit.ed.source.libraries!.version(kit.fileKey)
   expect([version, assets.map(({ name }) => name)]).toEqual([1, ['Card', 'Dot']])
+})
+
+test('a collection comes in with the mode that the organisation begins files with, on every page', async () => {
+  const open = await workspace()
+  const [kit, screens] = [await open('Kit'), await open('Screens')]
+  const collection = run(kit.engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })[0]!
+  const value = { r: 1, g: 0, b: 0, a: 1 }
+  run(kit.engine, 'CREATE_VARIABLE', { collection, type: 'COLOR', name: 'accent', value })
+  run(kit.engine, 'ADD_VARIABLE_MODE', { collection, name: 'Dark' })
+  const version = await kit.publish()
+  const { key } = version.assets.find(({ kind }) => kind === 'VARIABLE_COLLECTION')!
+  const dark = kit.ed.engine.variableCollections()[0]!.modes[1]!.modeId
+
+  const access = screens.ed.source.libraries!
+  const available = access.available.bind(access)
+  access.available = async () =>
+    (await available()).map((library) => ({
+      ...library,
+      org: {
+        name: 'Kit',
+        scope: 'org',
+        via: ['org'],
+        defaultModes: [{ collectionKey: key, modeId: dark }],
+      },
+    }))
+  await setLibraryEnabled(screens.ed, kit.fileKey, true)
+  const copy = await ensureCopy(screens.ed, kit.fileKey, key)
+  const pages = screens.ed.engine.readNodes(
+    screens.ed.engine.pages().map(({ guid }) => guid),
+    { fields: ['variableModeBySetMap'] },
+  )
+  expect(pages.map((page) => [...explicitModes(page)])).toEqual(pages.map(() => [[copy, dark]]))
 })

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import type { OrgLibrary } from '../../../../shared/store/index.ts'
+import { originText, otherSections } from './LibraryList.tsx'
+
+const entry = (name: string, org?: Partial<OrgLibrary>) => ({
+  name,
+  ...(org && { org: { name, scope: 'org', via: [], defaultModes: [], ...org } as OrgLibrary }),
+})
+
+test('libraries stand with the teams that they come from, approved ones first, the organisation’s last', () => {
+  const titles = (entries: ReturnType<typeof entry>[], orgName: string | null) =>
+    otherSections(entries, orgName).map(({ title, entries }) => [title, ...entries.map(({ name }) => name)])
+  expect(titles([entry('Kit')], null)).toEqual([['Libraries in this workspace', 'Kit']])
+  const all = [
+    entry('Local'),
+    entry('Icons', { teamName: 'Brand', via: ['org', 'team'] }),
+    entry('Colors', { teamName: 'Brand', via: ['file'], approved: 'org' }),
+    entry('Charts', { teamName: 'App', via: ['team'] }),
+    entry('Core', { teamName: 'Web', via: ['org'], approved: 'workspace' }),
+  ]
+  expect(titles(all, 'Studio')).toEqual([
+    ['App', 'Charts'],
+    ['Brand', 'Colors', 'Icons'],
+    ['Studio', 'Core', 'Local'],
+  ])
+  expect(all.map(originText)).toEqual([null, null, 'Added by a file editor', null, 'Added by Web admin'])
+})

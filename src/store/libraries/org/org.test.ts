@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { packFrames, readFrames } from '../../../shared/cloud/frames.ts'
+import { parsePayloadFrames } from './libraries.ts'
+import { bundlesOf, type Item } from './publish.ts'
+import { cleanQuery, cleanSettings } from './repository.ts'
+
+const item = (size: number): Item => ({ head: { type: 'blob', sha1: 'a' }, bytes: new Uint8Array(size) })
+
+test('items travel in as few bundles as the limits allow, and one that is too large by itself', () => {
+  const counts = (sizes: number[], limits: { bytes: number; items: number }) =>
+    bundlesOf(sizes.map(item), limits).map((bundle) => readFrames(bundle)!.map(({ bytes }) => bytes.length))
+  expect(counts([], { bytes: 100, items: 2 })).toEqual([])
+  expect(counts([1, 2, 3], { bytes: 1000, items: 2 })).toEqual([[1, 2], [3]])
+  expect(counts([10, 200, 10, 10], { bytes: 150, items: 9 })).toEqual([[10], [200], [10, 10]])
+})
+
+test('payloads that were cut short or bear no name are refused whole', () => {
+  const whole = packFrames([
+    { head: { key: 'a', versionHash: 'b' }, bytes: new Uint8Array([1]) },
+    { head: { key: 'c', versionHash: 'd' }, bytes: new Uint8Array([2, 3]) },
+  ])
+  const trailing = new Uint8Array([...whole, 9, 9])
+  expect(parsePayloadFrames(trailing).map(({ key, bytes }) => [key, [...bytes]])).toEqual([
+    ['a', [1]],
+    ['c', [2, 3]],
+  ])
+  const nameless = packFrames([{ head: { key: 'a' }, bytes: new Uint8Array() }])
+  for (const bytes of [new Uint8Array(3), whole.subarray(0, -1), whole.subarray(0, 12), nameless])
+    expect(() => parsePayloadFrames(bytes)).toThrow('couldn')
+})
+
+test('pages ask for an organisation’s libraries and set them with what the service takes, and nothing more', () => {
+  expect(cleanQuery({ text: ' Icons ', approved: true, teamId: '' })).toEqual({
+    text: 'Icons',
+    approved: '1',
+  })
+  expect([cleanQuery(null), cleanQuery({ text: 'a'.repeat(300) }).text?.length]).toEqual([{}, 256])
+  const scope = { type: 'team', id: 't1' }
+  expect(
+    cleanSettings({
+      scope,
+      approved: 'yes',
+      defaults: { design: true, vidudo: 'x', other: true },
+      defaultModes: [{ collectionKey: 'c', modeId: null }, { modeId: '1:1' }],
+    }),
+  ).toEqual({ scope, defaults: { design: true }, defaultModes: [{ collectionKey: 'c', modeId: null }] })
+  expect(() => cleanSettings({ scope: { type: 'file', id: 'x' } })).toThrow('bad scope')
+})
