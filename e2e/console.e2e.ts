@@ -1,13 +1,19 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
-import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+import { CloudProcess, leftWelcome, ownBrowser, ownNames } from './people.ts'
 
-const cloud = new CloudProcess()
+let names: Awaited<ReturnType<typeof ownNames>>
+let cloud: CloudProcess
 let app: Application
-beforeAll(() => cloud.start())
+beforeAll(async () => {
+  names = await ownNames()
+  cloud = new CloudProcess({ MIRELO_CLOUD_DNS: names.address })
+  await cloud.start()
+})
 afterAll(async () => {
   await app?.stop()
-  await cloud.stop()
+  await cloud?.stop()
+  names?.stop()
 })
 
 async function call(email: string, method: string, path: string, body?: object) {
@@ -75,4 +81,70 @@ test('an admin settles people in the console, over the real service', { timeout:
   await area('Activity')
   await row('Approved a seat request').waitFor()
   await row('Removed a member').waitFor()
+})
+
+test('proves a domain, lets an identity provider manage people, and closes a network', {
+  timeout: 120_000,
+}, async () => {
+  const home = await app.frame('files')
+  const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
+  const ada = (method: string, path: string, body?: object) => call('ada@example.com', method, path, body)
+  const org = `/orgs/${(await ada('GET', '/orgs')).orgs[0].id}`
+  await home.getByRole('tab', { name: 'Settings' }).click()
+
+  await press('Change: Domains')
+  await home.getByRole('textbox', { name: 'Domain' }).fill('https://Example.com/')
+  await press('Add domain')
+  await press('Verify')
+  await home.getByText('The record wasn’t found.').waitFor()
+  const [{ txtRecord }] = (await ada('GET', `${org}/admin/identity`)).domains
+  names.records.set('example.com', [txtRecord])
+  await press('Verify')
+  await home.getByText('example.com verified').waitFor()
+  await press('Done')
+
+  await ada('PUT', `${org}/admin/identity/saml`, names.idp)
+  await home.getByRole('tab', { name: 'People' }).click()
+  await home.getByRole('tab', { name: 'Settings' }).click()
+  await press('Change: SCIM provisioning')
+  await press('Generate API token')
+  const token = await home
+    .getByText(/^mrlo_scim_/)
+    .first()
+    .innerText()
+  const { baseUrl } = (await ada('GET', `${org}/admin/identity`)).scim
+  const scim = async (method: string, path: string, body: object) => {
+    const headers = { authorization: `Bearer ${token.trim()}`, 'content-type': 'application/scim+json' }
+    const answer = await fetch(baseUrl + path, { method, headers, body: JSON.stringify(body) })
+    expect(answer.ok, path).toBe(true)
+    return answer.json()
+  }
+  await press('Done')
+  const { id } = await scim('POST', '/Users', { userName: 'grace@example.com', displayName: 'Grace Hopper' })
+  const area = (name: string) => home.getByRole('tab', { name }).click()
+  const grace = home.locator('[data-row]', { hasText: 'Grace Hopper' })
+  await area('People')
+  await grace.waitFor()
+  await scim('PATCH', `/Users/${id}`, { Operations: [{ op: 'replace', path: 'active', value: false }] })
+  await area('Settings')
+  await area('People')
+  await grace.waitFor({ state: 'detached' })
+
+  // a range that was tested since yesterday
+  await ada('PUT', `${org}/admin/governance`, { governancePlus: true })
+  const clock = (ahead: number) => ada('POST', '/dev/clock', { ahead })
+  await clock(-25 * 3_600_000)
+  await ada('POST', `${org}/admin/network-ranges`, { cidr: '127.0.0.0/16' })
+  await clock(0)
+  await home.getByRole('tab', { name: 'Settings' }).click()
+  await press('Change: Network access')
+  await home.getByRole('combobox', { name: 'State of 127.0.0.0/16' }).click()
+  await home.getByRole('option', { name: 'Enforced' }).click()
+  await home.getByText('Range changed').waitFor()
+  const login = { method: 'POST', headers: { 'content-type': 'application/json' } }
+  const body = JSON.stringify({ email: 'mallory@example.com' })
+  const { token: hers } = await (await fetch(`${cloud.origin}/dev/token`, { ...login, body })).json()
+  const refused = await fetch(`${cloud.origin}/me`, { headers: { authorization: `Bearer ${hers}` } })
+  expect((await refused.json()).code).toBe('network_restricted')
+  await ada('GET', '/me')
 })

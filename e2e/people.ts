@@ -77,6 +77,16 @@ export class CloudProcess {
   }
 }
 
+/** A name server of the test's own, and what an admin types of an identity provider. */
+export async function ownNames() {
+  // by name, as above
+  const { startNameServer } = await import(join(root, 'cloud/testing/name-server.ts'))
+  const { IDP } = await import(join(root, 'cloud/testing/identity.ts'))
+  const records = new Map<string, string[]>()
+  const { address, stop } = await startNameServer(records)
+  return { records, address: address as string, stop: stop as () => void, idp: IDP as object }
+}
+
 /** Stands for the browser of one person: the application hands it the page to log in on. */
 export function ownBrowser() {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-browser-'))
