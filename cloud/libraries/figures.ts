@@ -147,8 +147,7 @@ async function seriesOf(
   of: { type: AssetType } | { assets: ReadonlySet<string> },
 ): Promise<LibraryWeek[]> {
   const today = utcDay(service.now())
-  const published = utcDay(library.first_at)
-  const first = weekOf(since < published && published < today ? published : since)
+  const first = weekOf(since)
   const rows = await service.db.all<{ day: string; asset: string; type: AssetType; n: number }>(
     `SELECT day, asset, type, SUM(n) AS n FROM library_actions
      WHERE library_key = $1 AND day >= $2 AND day <= $3 AND action = 'insert' GROUP BY day, asset, type`,

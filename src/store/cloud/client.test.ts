@@ -82,6 +82,7 @@ const REFUSALS: [status: number, body: object | string, code: string, message: s
     'forbidden',
     expect.stringContaining('5 GB'),
   ],
+  [408, {}, 'unavailable', 'The server is busy. Try again in a moment.'],
   [503, { code: 'capacity_reached', error: 'The disk is full' }, 'unavailable', 'The disk is full'],
   [
     403,

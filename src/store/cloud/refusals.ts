@@ -68,7 +68,9 @@ export async function errorOf(answer: Response): Promise<StoreError> {
       message || known[1](),
       detail ?? (status === 410 ? { code: 'gone' } : undefined),
     )
-  if (status >= 500 || status === 429) return busyError(status, null, code as string | undefined)
+  // what came too slowly may come again
+  if (status >= 500 || status === 429 || status === 408)
+    return busyError(status, null, code as string | undefined)
   return fail('invalid', message || t('The server said {status}', { status }))
 }
 
