@@ -17,13 +17,13 @@ export async function countTry(service: Service, scope: string, kind: string, mo
 export const forgetTries = (service: Service, scope: string, kind: string) =>
   service.db.all('DELETE FROM counters WHERE scope = $1 AND kind = $2', [scope, kind])
 
-/** How often it happened in this window, and when the next one begins. */
-export async function addOne({ db, now }: Service, scope: string, kind: string, window: number) {
+/** How often it happened in this window with `more` times now, and when the next one begins. */
+export async function addOne({ db, now }: Service, scope: string, kind: string, window: number, more = 1) {
   const endsAt = (Math.floor(now() / window) + 1) * window
   const [{ n }] = await db.all<{ n: number }>(
-    `INSERT INTO counters (scope, kind, ends_at, n) VALUES ($1, $2, $3, 1)
-     ON CONFLICT (scope, kind, ends_at) DO UPDATE SET n = counters.n + 1 RETURNING n`,
-    [scope, kind, endsAt],
+    `INSERT INTO counters (scope, kind, ends_at, n) VALUES ($1, $2, $3, $4)
+     ON CONFLICT (scope, kind, ends_at) DO UPDATE SET n = counters.n + $4 RETURNING n`,
+    [scope, kind, endsAt, more],
   )
   return { n, endsAt }
 }

@@ -98,12 +98,18 @@ export async function hasRoomForChanges(service: Service, db: Db, userId: string
   return (await usageOf(db, userId)).storageBytes < limit * CHANGES_MORE
 }
 
-/** Counts one more of what an account may do so many times a day. Not inside a transaction. */
-export async function countToday(service: Service, userId: string, kind: QuotaKind) {
+/**
+ * Counts what an account may do so many times a day. What goes above the limit doesn't count; less than none gives back
+ * what came to nothing. Not inside a transaction.
+ */
+export async function countToday(service: Service, userId: string, kind: QuotaKind, more = 1) {
   if (!service.faults.limits && service.faults.quota[kind] === undefined) return
   const limit = await limitOf(service, service.db, userId, kind)
-  const { n } = await addOne(service, `user:${userId}`, kind, DAY)
-  if (n > limit) throw exceeded(kind, limit)
+  const add = (more: number) => addOne(service, `user:${userId}`, kind, DAY, more)
+  const { n } = await add(more)
+  if (n <= limit || more < 0) return
+  await add(-more)
+  throw exceeded(kind, limit)
 }
 
 type Exceeded = QuotaKind | 'server_storage_bytes'

@@ -229,3 +229,21 @@ it('refuses in the language of whoever asks', async () => {
   const denied = await cloud.call('viewer', 'GET /orgs/:org/admin/people', { params: { org }, headers })
   expect(denied.json.error).toBe('Erişimin yok')
 })
+
+it('invites all or none, and counts only letters that went out', async () => {
+  const org = await organisation()
+  const invite = async (...names: string[]) => {
+    const body = { emails: names.map((name) => `${name}@count.example`), role: 'member' as const }
+    return (await cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body })).json
+  }
+  await cloud.call(null, 'POST /dev/fault', { body: { quota: { invitations_per_day: 3 } } })
+  try {
+    const wrong = { error: '"ed@count@count.example" isn\'t an email address' }
+    for (let i = 0; i < 3; i++) expect(await invite('ann', 'ed@count')).toMatchObject(wrong)
+    expect(await invite('a', 'b', 'c', 'd')).toMatchObject({ code: 'quota_exceeded', limit: 3 })
+    expect((await invite('a', 'b', 'c')).people).toHaveLength(3)
+    expect((await invite('d')).code).toBe('quota_exceeded')
+  } finally {
+    await cloud.call(null, 'POST /dev/fault', { body: {} })
+  }
+})

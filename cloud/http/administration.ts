@@ -71,10 +71,14 @@ export const registerAdministration: Group = (serve, service) => {
   })
   serve('POST /orgs/:org/admin/people', async (call) => {
     const { body, caller, languages, params } = call
-    for (const _ of body.emails) await countToday(service, caller.user.id, 'invitations_per_day')
+    const count = (more: number) => countToday(service, caller.user.id, 'invitations_per_day', more)
+    await count(body.emails.length)
     const emails = await ruled(call, true, ({ admin }) =>
       admin.addPeople(params.org, body).map(({ email }) => email),
-    )
+    ).catch(async (reason) => {
+      await count(-body.emails.length)
+      throw reason
+    })
     await tellOrg(service, params.org, { what: 'orgs' })
     const org = await orgOf(db, caller, params.org)
     const people = (await peopleOf(db, org.id)).filter(({ email }) => emails.includes(email))

@@ -1,6 +1,6 @@
 import { type TAny, Type } from 'typebox'
 import { Key } from './file-routes.ts'
-import { Email, Nothing, OneOf, OrNull, Text } from './records.ts'
+import { Nothing, OneOf, OrNull, Text } from './records.ts'
 import type { Route } from './route.ts'
 
 const Id = Text(64, 1)
@@ -117,7 +117,8 @@ export const adminRoutes = {
   'POST /orgs/:org/admin/people': {
     ...account,
     body: Type.Object({
-      emails: Type.Array(Email, { minItems: 1, maxItems: 200 }),
+      // the rules name the one that is no address
+      emails: Type.Array(Text(1000), { minItems: 1, maxItems: 5000 }),
       role: OrgRole,
       seat: Type.Optional(Seat),
       workspaceId: Type.Optional(OrNull(Id)),

@@ -25,6 +25,7 @@ import {
   type SeatRequest,
 } from './records.ts'
 
+const EMAIL_MOST = 254
 const EMAIL = /^[^@\s]+@[^@\s.]+(\.[^@\s.]+)+$/
 const ANSWERED = 'This request was already answered'
 const GONE = "This request isn't there any more"
@@ -141,7 +142,8 @@ export const peopleOperations = (desk: Desk) => {
       const emails = new Set<string>()
       for (const typed of input.emails) {
         const email = typed.trim().toLowerCase()
-        if (!EMAIL.test(email)) refuse('invalid', t('"{typed}" isn\'t an email address', { typed }))
+        if (!EMAIL.test(email) || email.length > EMAIL_MOST)
+          refuse('invalid', t('"{typed}" isn\'t an email address', { typed }))
         if (known.has(email)) refuse('conflict', t('{email} is already in the organization', { email }))
         emails.add(email)
       }

@@ -41,7 +41,7 @@ export const refusals: Catalogue = {
   'Links must expire within 1 hour to 31 days': 'Bağlantıların süresi 1 saat ile 31 gün arasında dolmalı',
   'Turn on domain capture before restricting external content':
     'Dış içeriği kısıtlamadan önce alan adı yakalamayı aç',
-  'No such policy': 'Böyle bir ilke yok',
+  'No such policy': 'Böyle bir politika yok',
   'The title is 1 to {n} characters': 'Başlık 1 ile {n} karakter arasında olmalı',
   'The text is 1 to {n} characters': 'Metin 1 ile {n} karakter arasında olmalı',
   'Choose a date in the future, within 10 years': 'Önümüzdeki 10 yıl içinde bir tarih seç',
@@ -146,7 +146,7 @@ export const refusals: Catalogue = {
     'Bu kuruluş konuklardan iki adımlı doğrulama ister',
   'This organization only allows access from approved networks':
     'Bu kuruluş yalnızca onaylı ağlardan erişime izin verir',
-  'Agree to the organization’s policies first': 'Önce kuruluşun ilkelerini kabul et',
+  'Agree to the organization’s policies first': 'Önce kuruluşun politikalarını kabul et',
   'The organization that runs this network only allows its own accounts here':
     'Bu ağı işleten kuruluş burada yalnızca kendi hesaplarına izin verir',
   'This organization’s key can’t be reached. Try again later.':
