@@ -42,7 +42,7 @@ export async function usageOf(db: Db, userId: string) {
        (SELECT COUNT(*) FROM previews WHERE user_id = $1) AS previews,
        ${sum('preview_files', 'preview_id IN (SELECT id FROM previews WHERE user_id = $1)')} AS shown,
        ${sum('plugin_parts', 'plugin_id IN (SELECT id FROM plugins WHERE user_id = $1)')} AS plugins,
-       ${sum('fonts', 'uploaded_by = $1')} AS fonts`,
+       ${sum('fonts', `uploaded_by = $1 AND org_id IN (${ORGS})`)} AS fonts`,
     [userId],
   )
   const { blobs, documents, changes, versions, bases, libraries, shown, plugins, fonts } = usage
@@ -52,6 +52,9 @@ export async function usageOf(db: Db, userId: string) {
     previews: usage.previews,
   }
 }
+
+/** Whoever left an organisation can't remove the fonts they shared there. */
+const ORGS = 'SELECT org_id FROM org_people WHERE user_id = $1'
 
 const sum = (table: string, which: string, column = 'size') =>
   `(SELECT CAST(COALESCE(SUM(${column}), 0) AS BIGINT) FROM ${table} WHERE ${which})`
