@@ -26,6 +26,8 @@ export const registerAdministration: Group = (serve, service) => {
     params: { org: string }
   }
 
+  type Need = 'admin' | 'member'
+
   /** Runs rules as an admin; people hear of what a write changed. `add` brings what only some of them read. */
   async function ruled<T>(
     call: AdminCall,
@@ -34,9 +36,10 @@ export const registerAdministration: Group = (serve, service) => {
     add?: (desk: Desk) => void,
     /** Stores what else belongs to it, in the same transaction. */
     store?: (t: Db, answer: T) => Promise<unknown>,
+    need: Need = 'admin',
   ): Promise<T> {
     const answer = await db.tx(async (t) => {
-      const org = await orgOf(t, call.caller, call.params.org, 'admin')
+      const org = await orgOf(t, call.caller, call.params.org, need)
       const answer = await withRules(service, t, org, call, run, add)
       await store?.(t, answer)
       return answer
@@ -50,22 +53,28 @@ export const registerAdministration: Group = (serve, service) => {
     run: (rules: OrganisationRules, call: Call<R>, org: string) => unknown,
     /** Reads before the rules run what they need beside the organisation. */
     load?: (org: string, call: Call<R>) => Promise<(desk: Desk) => void>,
+    need: Need = 'admin',
   ) =>
     serve(name, (async (call: Call<R>) => {
       const admin = call as unknown as AdminCall
-      await orgOf(db, admin.caller, admin.params.org, 'admin')
+      await orgOf(db, admin.caller, admin.params.org, need)
       const add = await load?.(admin.params.org, call)
       const answer = await ruled(
         admin,
         !name.startsWith('GET'),
         (rules) => run(rules, call, admin.params.org),
         add,
+        undefined,
+        need,
       )
       return answer ?? {}
     }) as never)
+  /** What admins of a workspace see and do too: the rule says how far. */
+  const workspaceRule = <R extends RouteName>(name: R, run: Parameters<typeof rule<R>>[1]) =>
+    rule(name, run, undefined, 'member')
 
   rule('GET /orgs/:org/admin/dashboard', ({ admin }, _, org) => admin.dashboard(org))
-  rule('GET /orgs/:org/admin/people', ({ admin }, { query }, org) => {
+  workspaceRule('GET /orgs/:org/admin/people', ({ admin }, { query }, org) => {
     const wanted = peopleQuery(query)
     return query.format ? admin.exportCsv(org, 'people', wanted) : admin.people(org, wanted)
   })
@@ -108,7 +117,7 @@ export const registerAdministration: Group = (serve, service) => {
   serve('POST /orgs/:org/admin/guest-requests/:id', async (call) => ({
     request: await answerGuest(service, call, call.params.org, call.params.id, call.body.approve),
   }))
-  rule('GET /orgs/:org/admin/teams', ({ admin }, { query }, org) => {
+  workspaceRule('GET /orgs/:org/admin/teams', ({ admin }, { query }, org) => {
     const wanted: TeamQuery = {
       ...pick(query, 'text', 'workspaceId'),
       includeHidden: isOn(query.includeHidden),
@@ -130,11 +139,13 @@ export const registerAdministration: Group = (serve, service) => {
     },
   )
 
-  rule('GET /orgs/:org/admin/workspaces', ({ admin }, _, org) => ({ workspaces: admin.workspaces(org) }))
+  workspaceRule('GET /orgs/:org/admin/workspaces', ({ admin }, _, org) => ({
+    workspaces: admin.workspaces(org),
+  }))
   rule('POST /orgs/:org/admin/workspaces', ({ admin }, { body }, org) => ({
     workspace: admin.createWorkspace(org, body),
   }))
-  rule('PATCH /orgs/:org/admin/workspaces/:id', ({ admin }, { params, body }) => ({
+  workspaceRule('PATCH /orgs/:org/admin/workspaces/:id', ({ admin }, { params, body }) => ({
     workspace: admin.updateWorkspace(params.id, body),
   }))
   rule('DELETE /orgs/:org/admin/workspaces/:id', ({ admin }, { params }) => admin.deleteWorkspace(params.id))

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { dropUnfinished } from '../orgs/plugins.ts'
-import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
 let org = ''
@@ -96,6 +96,19 @@ it('lets admins of a workspace decide for it alone', async () => {
       })
     ).json.workspace.id as string
   const [brand, lab] = [await workspace('Brand', 'editor'), await workspace('Lab', 'owner')]
+  const seen = await cloud.call('editor', 'GET /orgs/:org/admin/workspaces', { params })
+  expect(seen.json.workspaces).toMatchObject([{ id: brand }])
+  const change = (id: string, body: Sent<'PATCH /orgs/:org/admin/workspaces/:id'>['body']) =>
+    cloud.call('editor', 'PATCH /orgs/:org/admin/workspaces/:id', { params: { org, id }, body })
+  const viewer = [cloud.people.viewer.id]
+  const changes = [
+    await change(brand, { members: { add: viewer } }),
+    await change(lab, { members: { add: viewer } }),
+    await change(brand, { adminIds: viewer }),
+    await change(brand, { members: { remove: viewer } }),
+  ]
+  expect(changes.map(({ status }) => status)).toEqual([200, 403, 403, 200])
+
   const approve = (who: Person, ids: string[] | null) =>
     cloud.call(who, 'POST /orgs/:org/admin/plugins/approvals', {
       params,

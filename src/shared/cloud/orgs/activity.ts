@@ -1,5 +1,5 @@
 /** The organisation's log, and its lists as files for a spreadsheet. */
-import { type Desk, log, orgEntity, refuse } from './desk.ts'
+import { type Desk, isAdmin, log, orgEntity, refuse, requireAnyAdmin } from './desk.ts'
 import { filterPeople, isIn } from './people.ts'
 import type {
   ActivityEvent,
@@ -155,7 +155,12 @@ export const activityOperations = (desk: Desk) => {
   }
 
   return {
-    teams: (_org: string, query?: TeamQuery): OrgTeam[] => filterTeams(org.teams, query),
+    teams(_org: string, query?: TeamQuery): OrgTeam[] {
+      const { orgAdmin, workspaces } = requireAnyAdmin(desk)
+      const isNear = ({ visibility, workspaceId }: OrgTeam) =>
+        orgAdmin || visibility === 'visible' || workspaces.has(workspaceId ?? '')
+      return filterTeams(org.teams.filter(isNear), query)
+    },
 
     activity(_org: string, query: ActivityQuery = {}): ActivityPage {
       const found = filterActivity(org.activity, query)
@@ -170,6 +175,7 @@ export const activityOperations = (desk: Desk) => {
     },
 
     exportCsv(_org: string, kind: ExportKind, query: PeopleQuery & TeamQuery & ActivityQuery = {}): string {
+      if (!isAdmin(desk)) refuse('forbidden', 'Only admins can change this')
       if (!Object.hasOwn(lists, kind)) refuse('invalid', `can't export ${kind}`)
       return csv(lists[kind](query))
     },

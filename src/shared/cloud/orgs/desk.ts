@@ -149,6 +149,13 @@ export const reachOf = (desk: Desk) => ({
   workspaceOf: desk.org.people.find(({ id }) => id === desk.me)?.workspaceId ?? null,
 })
 
+/** For what admins of a workspace do too. Answers how far their word goes. */
+export function requireAnyAdmin(desk: Desk) {
+  const reach = reachOf(desk)
+  if (!reach.orgAdmin && reach.workspaces.size === 0) refuse('forbidden', 'Only admins can change this')
+  return reach
+}
+
 export const orgEntity = ({ org }: Desk): ActivityEntity => ({ type: 'org', id: org.id, name: org.name })
 export const userEntity = ({ id, name, email }: PersonRef): ActivityEntity => ({
   type: 'user',

@@ -9,6 +9,7 @@ import {
   personOf,
   recount,
   refuse,
+  requireAnyAdmin,
   same,
   userEntity,
 } from './desk.ts'
@@ -135,7 +136,10 @@ export const peopleOperations = (desk: Desk) => {
       }
     },
 
-    people: (_org: string, query?: PeopleQuery) => ({ items: filterPeople(org.people, query) }),
+    people(_org: string, query?: PeopleQuery) {
+      requireAnyAdmin(desk)
+      return { items: filterPeople(org.people, query) }
+    },
 
     addPeople(_org: string, input: NewPeople): OrgPerson[] {
       const known = new Set(org.people.map(({ email }) => email))

@@ -1,5 +1,5 @@
 /** Which plugins and widgets may run, and what members ask for. */
-import { type Desk, log, nextNumber, personOf, reachOf, refuse } from './desk.ts'
+import { type Desk, log, nextNumber, personOf, reachOf, refuse, requireAnyAdmin } from './desk.ts'
 import type {
   ApprovalScope,
   ExtensionKind,
@@ -33,12 +33,6 @@ const REQUESTS = { plugin: 'pluginRequests', widget: 'widgetRequests' } as const
 
 export const pluginOperations = (desk: Desk) => {
   const { org } = desk
-  /** Of the organisation or of a workspace. */
-  function requireAdmin() {
-    const reach = reachOf(desk)
-    if (!reach.orgAdmin && reach.workspaces.size === 0) refuse('forbidden', 'Only admins can change this')
-    return reach
-  }
   /** Admins of a workspace decide for it alone; null stands for the whole organisation. */
   function decidesFor(places: readonly (string | null)[]): void {
     const { orgAdmin, workspaces } = reachOf(desk)
@@ -73,7 +67,7 @@ export const pluginOperations = (desk: Desk) => {
 
   return {
     admin(_org: string, kind: ExtensionKind) {
-      const { orgAdmin, workspaces } = requireAdmin()
+      const { orgAdmin, workspaces } = requireAnyAdmin(desk)
       const isNear = (place: string | null) => orgAdmin || (place !== null && workspaces.has(place))
       return {
         approved: org.approvals.filter(
@@ -103,7 +97,7 @@ export const pluginOperations = (desk: Desk) => {
     },
 
     answer(_org: string, id: string, answer: PluginAnswer): PluginRequest {
-      requireAdmin()
+      requireAnyAdmin(desk)
       const request =
         org.pluginRequests.find((one) => one.id === id) ??
         refuse('not-found', "This request isn't there any more")

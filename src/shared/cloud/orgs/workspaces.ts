@@ -1,7 +1,19 @@
 /** Workspaces, billing groups, and the drafts that removed people left. */
 import { t } from '../../i18n/index.ts'
 import { REQUIRES_GOVERNANCE_PLUS, validLinkHours } from '../governance.ts'
-import { type Desk, log, named, nextNumber, orgEntity, personOf, recount, refOf, refuse } from './desk.ts'
+import {
+  type Desk,
+  log,
+  named,
+  nextNumber,
+  orgEntity,
+  personOf,
+  reachOf,
+  recount,
+  refOf,
+  refuse,
+  requireAnyAdmin,
+} from './desk.ts'
 import type { OrgBillingGroup, OrgFile, OrgWorkspace, PersonRef, WorkspaceSharing } from './records.ts'
 
 export const LINK_HOURS_REFUSED = 'Links must expire within 1 hour to 31 days'
@@ -93,6 +105,20 @@ export const workspaceOperations = (desk: Desk) => {
       refuse('forbidden', REQUIRES_GOVERNANCE_PLUS)
   }
 
+  /** Its own admins say who and what belongs to a workspace, and take nothing from another one. */
+  function checkReach(workspace: OrgWorkspace, { members, teams, ...patch }: WorkspacePatch): void {
+    const { orgAdmin, workspaces } = reachOf(desk)
+    if (orgAdmin) return
+    const isFree = (id: string) =>
+      [...org.people, ...org.teams].every(
+        (one) => one.id !== id || (one.workspaceId ?? workspace.id) === workspace.id,
+      )
+    const { name: _, defaultTeamIds: __, ...others } = patch
+    const added = [...(members?.add ?? []), ...(teams?.add ?? [])]
+    if (!workspaces.has(workspace.id) || Object.keys(others).length > 0 || !added.every(isFree))
+      refuse('forbidden', 'Only admins of the organization can do this')
+  }
+
   function changeMembers(workspace: OrgWorkspace, { add = [], remove = [] }: MemberChange): void {
     const entity = named('workspace', workspace)
     for (const id of add) {
@@ -133,7 +159,11 @@ export const workspaceOperations = (desk: Desk) => {
   }
 
   return {
-    workspaces: (_org: string): OrgWorkspace[] => org.workspaces,
+    /** For admins of workspaces, theirs. */
+    workspaces(_org: string): OrgWorkspace[] {
+      const { orgAdmin, workspaces } = requireAnyAdmin(desk)
+      return org.workspaces.filter(({ id }) => orgAdmin || workspaces.has(id))
+    },
 
     createWorkspace(
       _org: string,
@@ -159,7 +189,9 @@ export const workspaceOperations = (desk: Desk) => {
     },
 
     updateWorkspace(id: string, patch: WorkspacePatch): OrgWorkspace {
+      requireAnyAdmin(desk)
       const workspace = workspaceOf(id)
+      checkReach(workspace, patch)
       checkPatch(workspace, patch)
       const tell = (type: string, details?: Record<string, unknown>) =>
         log(desk, type, named('workspace', workspace), details)
