@@ -4,7 +4,7 @@ import { AdminApp } from './AdminApp.tsx'
 import type { AreaId } from './context.ts'
 import { createTestStore } from './test-store/index.ts'
 
-/** The console on a made-up organisation. `people` in the address makes it larger, `area` opens it elsewhere. */
+/** The console on a made-up organisation. `people` in the address makes it larger, `area` opens it elsewhere, `workspace` shows what that one's admins see. */
 export default function AdminRoute() {
   useThemeRoot()
   const [query] = useState(() => new URLSearchParams(location.search))
@@ -20,6 +20,7 @@ export default function AdminRoute() {
         orgId={state.id}
         store={store}
         fonts={fonts}
+        workspace={state.workspaces.find(({ id }) => id === query.get('workspace'))}
         onTestSso={testSso}
         onBack={() => history.back()}
         initial={(query.get('area') as AreaId | null) ?? undefined}
