@@ -226,7 +226,7 @@ it('refuses in the language of whoever asks', async () => {
   expect(await refused('tr', again)).toBe('viewer@example.com zaten kuruluşta')
   expect(await refused('', again)).toBe('viewer@example.com is already in the organization')
   const headers = { 'accept-language': 'tr' }
-  const denied = await cloud.call('viewer', 'GET /orgs/:org/admin/people', { params: { org }, headers })
+  const denied = await cloud.call('viewer', 'GET /orgs/:org/admin/dashboard', { params: { org }, headers })
   expect(denied.json.error).toBe('Erişimin yok')
 })
 

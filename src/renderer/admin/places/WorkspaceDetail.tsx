@@ -33,6 +33,9 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
   const close = () => setOpen(undefined)
   const members = people?.items.filter(({ workspaceId }) => workspaceId === id) ?? []
   const own = teams.filter(({ workspaceId }) => workspaceId === id)
+  /** Its own admins take nothing from another workspace. */
+  const canCome = ({ workspaceId }: Pick<OrgPerson, 'workspaceId'>) =>
+    workspaceId !== id && (workspaceId === null || !limited)
 
   const memberColumns: TableColumn<OrgPerson>[] = [
     {
@@ -213,7 +216,7 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
       {open === 'people' && (
         <PickDialog
           title={t('Add people to {name}', { name })}
-          items={people?.items.filter(({ workspaceId }) => workspaceId !== id).map(personItem) ?? []}
+          items={people?.items.filter(canCome).map(personItem) ?? []}
           confirm={t('Add')}
           min={1}
           onSave={(add) => change({ members: { add } })}
@@ -224,7 +227,7 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
         <PickDialog
           title={t('Add teams to {name}', { name })}
           items={teams
-            .filter(({ workspaceId }) => workspaceId !== id)
+            .filter(canCome)
             .map((team) => ({ id: team.id, label: team.name, sub: team.ownerName ?? undefined }))}
           confirm={t('Add')}
           min={1}

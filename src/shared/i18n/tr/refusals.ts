@@ -20,6 +20,7 @@ export const refusals: Catalogue = {
   'You have this seat already': 'Bu lisansın zaten var',
   'This request was already answered': 'Bu istek zaten yanıtlandı',
   'Only admins can change this': 'Bunu yalnızca yöneticiler değiştirebilir',
+  'Only admins of the organization can do this': 'Bunu yalnızca kuruluşun yöneticileri yapabilir',
   'A workspace needs a name': 'Çalışma alanının bir adı olmalı',
   'A workspace needs at least one workspace admin':
     'Çalışma alanının en az bir çalışma alanı yöneticisi olmalı',
