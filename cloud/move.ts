@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Db, DbError, places, type Value } from './engines/db.ts'
 import { folderObjects, type Objects } from './engines/objects.ts'
+import { storedSize } from './engines/placed.ts'
 import { openPostgres } from './engines/postgres.ts'
 import { bucketObjects } from './engines/s3.ts'
 import { openSqlite } from './engines/sqlite.ts'
@@ -93,8 +94,9 @@ async function moveObjects(from: Db, folder: Objects, bucket: Objects): Promise<
     for (const { id, size } of rows) {
       after = id
       // half an upload, or lost before: it is as much there as it was here
-      if (!(await folder.has(id, size)) || (await bucket.has(id, size))) continue
-      await bucket.put(id, await folder.get(id), size)
+      const stored = storedSize(id, size)
+      if (!(await folder.has(id, stored)) || (await bucket.has(id, stored))) continue
+      await bucket.put(id, await folder.get(id), stored)
       count++
     }
     if (rows.length < 1000) return count

@@ -198,7 +198,8 @@ CREATE TABLE rooms (
   epoch BIGINT NOT NULL DEFAULT 0,   -- raised with each owner: an older one writes nothing more
   head BIGINT NOT NULL DEFAULT 0,
   bytes BIGINT NOT NULL DEFAULT 0,   -- of the frames kept
-  next_session BIGINT NOT NULL DEFAULT 1
+  next_session BIGINT NOT NULL DEFAULT 1,
+  key_name TEXT                      -- of the data key that its frames are encrypted with from now on
 );
 
 CREATE TABLE frames (
@@ -210,6 +211,7 @@ CREATE TABLE frames (
   at BIGINT NOT NULL,
   schema_sha1 TEXT,
   bytes BYTEA NOT NULL,              -- the change's message
+  key_name TEXT,                     -- of the data key that it is encrypted with
   PRIMARY KEY (room, seq)
 );
 
@@ -411,7 +413,8 @@ CREATE TABLE orgs (
   icon TEXT,                        -- the image's SHA-1
   idle_ms BIGINT,                   -- its members are logged out after so long without anybody there
   gates TEXT,                       -- JSON: what people have to meet before they reach its files; null: nothing
-  networks TEXT                     -- JSON: ranges from which nobody else comes in; null: none
+  networks TEXT,                    -- JSON: ranges from which nobody else comes in; null: none
+  place TEXT NOT NULL DEFAULT ''    -- what ids of its objects begin with: see engines/placed.ts
 );
 CREATE INDEX orgs_maker ON orgs (created_by);
 
@@ -475,6 +478,14 @@ CREATE TABLE org_tokens (
   last_used_at BIGINT
 );
 CREATE INDEX org_tokens_org ON org_tokens (org_id);
+
+-- Under which organisations' files are encrypted, each sealed by the master key
+CREATE TABLE data_keys (
+  name TEXT PRIMARY KEY,
+  org_id TEXT NOT NULL,
+  sealed TEXT NOT NULL
+);
+CREATE INDEX data_keys_org ON data_keys (org_id);
 
 -- Where an organisation's programs hear of its files
 CREATE TABLE webhooks (

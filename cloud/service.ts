@@ -1,5 +1,6 @@
 import type { Networks } from './access/networks.ts'
 import type { Bus } from './engines/bus.ts'
+import type { DataKeys } from './engines/data-keys.ts'
 import type { Db } from './engines/db.ts'
 import type { Mail } from './engines/mail.ts'
 import type { Objects } from './engines/objects.ts'
@@ -37,6 +38,7 @@ export interface Service {
   objects: Objects
   bus: Bus
   mail: Mail
+  keys: DataKeys
   networks: Networks
   /** Other people's servers, by the addresses that somebody typed. */
   outside: Outside

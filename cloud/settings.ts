@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { isIP } from 'node:net'
-import { join } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import { type Bucket, bucketOf } from './engines/s3.ts'
 
 export interface Settings {
@@ -16,6 +16,8 @@ export interface Settings {
   database: string | null
   /** A bucket of an S3-compatible store; null: a folder in the data folder. */
   objects: Bucket | null
+  /** The same in the European Union, for organisations that want their files there; null: none can. */
+  objectsEu: Bucket | string | null
   /** Where other processes of the service reach this one, as host:port. */
   peer: string | null
   /** Proxies whose forwarded address is believed. */
@@ -117,6 +119,12 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     throw new SettingError(
       'MIRELO_CLOUD_OBJECTS needs an address such as https://id:secret@s3.example.com/bucket?region=eu-west-1.',
     )
+  const europe = of('OBJECTS_EU')
+  const objectsEu = europe ? (bucketOf(europe) ?? (isAbsolute(europe) ? europe : null)) : null
+  if (europe && !objectsEu)
+    throw new SettingError(
+      'MIRELO_CLOUD_OBJECTS_EU needs a bucket as MIRELO_CLOUD_OBJECTS does, or a folder.',
+    )
   const peer = of('PEER') ?? null
   if (peer && !/^([\w.-]+|\[[\da-f:]+\]):\d{1,5}$/i.test(peer))
     throw new SettingError('MIRELO_CLOUD_PEER needs a host and a port, such as 10.0.0.5:8790.')
@@ -147,6 +155,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     data: of('DATA') ?? join(process.cwd(), 'cloud-data'),
     database,
     objects,
+    objectsEu,
     peer,
     proxies,
     key,

@@ -5,16 +5,19 @@ import { openNetworks } from './access/networks.ts'
 import { openInbox } from './comments/inbox.ts'
 import { summonEditor } from './comments/tell.ts'
 import { type Bus, memoryBus } from './engines/bus.ts'
+import { openDataKeys } from './engines/data-keys.ts'
 import { type Db, DbError } from './engines/db.ts'
 import { folderMail, smtpMail } from './engines/mail.ts'
 import { dropUnfinished, folderObjects, type Objects } from './engines/objects.ts'
 import { openOutside } from './engines/outside.ts'
+import { placedObjects } from './engines/placed.ts'
 import { openPostgres } from './engines/postgres.ts'
 import { postgresBus } from './engines/postgres-bus.ts'
 import { openProvider } from './engines/provider.ts'
-import { bucketObjects } from './engines/s3.ts'
+import { type Bucket, bucketObjects } from './engines/s3.ts'
 import { openSqlite } from './engines/sqlite.ts'
 import { discard } from './files/bytes.ts'
+
 import { makeApp } from './http/app.ts'
 import { noPassing, openPassing } from './http/passing.ts'
 import { startLetters } from './jobs/letters.ts'
@@ -52,11 +55,13 @@ export async function startService(settings: Settings): Promise<Running> {
       idle: new Map(),
       dieUntold: false,
     }
+    const keys = openDataKeys(db, vault)
     const service: Service = {
+      keys,
       faults,
       settings,
       db,
-      objects: await openObjects(settings),
+      objects: placedObjects(await openObjects(settings), await openEurope(settings), keys.named),
       bus,
       nodes,
       passing: noPassing,
@@ -116,11 +121,18 @@ async function openDatabase({ database, data }: Settings): Promise<Db> {
   }
 }
 
+async function openEurope({ objectsEu }: Settings): Promise<Objects | null> {
+  if (typeof objectsEu === 'string') return folderObjects(objectsEu)
+  return objectsEu && openBucket(objectsEu)
+}
+
+const openBucket = (bucket: Bucket) =>
+  bucketObjects(bucket).catch((error) => {
+    throw new SettingError(`The bucket “${bucket.bucket}” can’t be used: ${error.name}`)
+  })
+
 async function openObjects({ objects, database, data }: Settings): Promise<Objects> {
-  if (objects)
-    return bucketObjects(objects).catch((error) => {
-      throw new SettingError(`The bucket “${objects.bucket}” can’t be used: ${error.name}`)
-    })
+  if (objects) return openBucket(objects)
   const folder = join(data, 'objects')
   // somebody else may be writing into a folder that several share
   if (!database) await dropUnfinished(folder)

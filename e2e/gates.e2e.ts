@@ -114,6 +114,16 @@ test('a guest turns on two-factor authentication, and the open file goes on by i
   await isOpen()
 })
 
+test('a policy stands before the open file until he agrees', async () => {
+  const policy = { title: 'Care', text: 'Be careful.', audience: 'everyone', cadence: 'once' }
+  await admin('POST /orgs/:org/admin/policies', policy)
+  await editor.getByText('Agree to Studio’s policies to open this file.').waitFor()
+  await shot('policy')
+  await editor.getByRole('button', { name: 'Agree' }).click()
+  await isOpen()
+  await home.locator('.gate').waitFor({ state: 'detached' })
+})
+
 test('a guest hears of the end of their access before it comes, and can stay as a member', async () => {
   const day = 86_400_000
   const expiresAt = Date.now() + 5 * day - 60_000

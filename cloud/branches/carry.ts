@@ -7,6 +7,7 @@ import { type Db, one } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
 import { addVersion } from '../files/versions.ts'
 import { Refusal } from '../refusal.ts'
+import { framePlace, KEY_OF_ROOM } from '../rooms/frames.ts'
 import type { Service } from '../service.ts'
 import { type BranchRow, branchOf, branchRecord, reviewOf } from './branches.ts'
 
@@ -45,7 +46,9 @@ async function between<T>(
 
 /** Until the transaction ends nobody adds anything to the room, whichever process owns it. */
 async function holdAt(t: Db, room: string, head: number) {
-  await t.all('INSERT INTO rooms (key) VALUES ($1) ON CONFLICT (key) DO NOTHING', [room])
+  await t.all(`INSERT INTO rooms (key, key_name) VALUES ($1, ${KEY_OF_ROOM}) ON CONFLICT (key) DO NOTHING`, [
+    room,
+  ])
   const held = await t.all('UPDATE rooms SET head = head WHERE key = $1 AND head = $2 RETURNING key', [
     room,
     head,
@@ -77,12 +80,16 @@ async function addFrame(
   )
   const seq = head + 1
   const now = service.now()
-  await t.all('UPDATE rooms SET head = $2, bytes = bytes + $3 WHERE key = $1', [room, seq, batch.length])
+  const [{ key_name }] = await t.all<{ key_name: string | null }>(
+    'UPDATE rooms SET head = $2, bytes = bytes + $3 WHERE key = $1 RETURNING key_name',
+    [room, seq, batch.length],
+  )
+  const bytes = key_name ? await service.keys.seal(key_name, framePlace(room, seq), batch) : batch
   // no session ever has the number 0: to every copy it is somebody else's change
   await t.all(
-    `INSERT INTO frames (room, seq, session, batch, user_id, at, schema_sha1, bytes)
-     VALUES ($1, $2, 0, 0, $3, $4, $5, $6)`,
-    [room, seq, user.id, now, words.schema ?? null, batch],
+    `INSERT INTO frames (room, seq, session, batch, user_id, at, schema_sha1, bytes, key_name)
+     VALUES ($1, $2, 0, 0, $3, $4, $5, $6, $7)`,
+    [room, seq, user.id, now, words.schema ?? null, bytes, key_name],
   )
   const [file] = await t.all<{ owner_id: string }>(
     'UPDATE files SET updated_at = $1, updated_by = $2 WHERE key = $3 RETURNING owner_id',

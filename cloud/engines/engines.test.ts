@@ -84,6 +84,8 @@ inFolder('brings an older database up to date', async () => {
   await db.all('ALTER TABLE users DROP COLUMN language')
   await db.all('ALTER TABLE files DROP COLUMN left_by')
   await db.all('ALTER TABLE nodes DROP COLUMN key_name')
+  await db.all('ALTER TABLE frames DROP COLUMN key_name')
+  await db.all('ALTER TABLE rooms DROP COLUMN key_name')
   for (const [index, column] of [
     ['files_org', 'org_id'],
     ['files_folder', 'folder_id'],
@@ -103,6 +105,7 @@ inFolder('brings an older database up to date', async () => {
     'org_parts',
     'org_names',
     'org_tokens',
+    'data_keys',
     'webhooks',
     'deliveries',
     'ai_days',

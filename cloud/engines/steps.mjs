@@ -406,4 +406,13 @@ export const steps = [
      PRIMARY KEY (user_id, org_id, day, editor_type)
    );
    CREATE INDEX ai_days_org ON ai_days (org_id, day);`,
+  `ALTER TABLE orgs ADD COLUMN place TEXT NOT NULL DEFAULT '';
+   ALTER TABLE frames ADD COLUMN key_name TEXT;
+   ALTER TABLE rooms ADD COLUMN key_name TEXT;
+   CREATE TABLE data_keys (
+     name TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL,
+     sealed TEXT NOT NULL
+   );
+   CREATE INDEX data_keys_org ON data_keys (org_id);`,
 ]

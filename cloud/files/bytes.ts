@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import type { Readable } from 'node:stream'
 import { type Db, one } from '../engines/db.ts'
 import { SizeError } from '../engines/objects.ts'
+import { placeOf } from '../engines/placed.ts'
 import { Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
@@ -46,9 +47,11 @@ export async function* arriving(stream: Readable): AsyncGenerator<Uint8Array> {
 export async function receive(
   service: Service,
   { stream, size }: { stream: Readable; size: number },
+  /** Whose bytes they are: an organisation says where they lie. */
+  owner: { org_id: string | null } | null = null,
 ): Promise<Received> {
   const { bytes, digest } = hashing(arriving(stream))
-  const id = await newObject(service, size)
+  const id = await newObject(service, size, owner)
   await service.objects.put(id, bytes, size).catch(async (error) => {
     // a store that fails would fail in this too, and take as long again: what is left is swept away
     if (!(error instanceof SizeError)) throw error
@@ -58,9 +61,20 @@ export async function receive(
   return { id, size, ...digest() }
 }
 
+/** An id for bytes that lie where their organisation wants them. */
+export async function placedId({ db }: Service, owner: { org_id: string | null } | null): Promise<string> {
+  const orgId = owner?.org_id
+  const org = orgId && (await one(db.all<{ place: string }>('SELECT place FROM orgs WHERE id = $1', [orgId])))
+  return (org ? org.place : '') + random(20)
+}
+
 /** Its row comes before its bytes, so that none lie about unknown after a crash. */
-export async function newObject(service: Service, size: number): Promise<string> {
-  const id = random(20)
+export async function newObject(
+  service: Service,
+  size: number,
+  owner: { org_id: string | null } | null,
+): Promise<string> {
+  const id = await placedId(service, owner)
   await service.db.all('INSERT INTO objects (id, sha256, size, at) VALUES ($1, $2, $3, $4)', [
     id,
     '',
@@ -88,9 +102,11 @@ export async function keep(
   let kept = ''
   try {
     await service.db.tx(async (t) => {
-      const known = await one(
-        t.all<{ id: string }>('SELECT id FROM objects WHERE sha256 = $1 AND size = $2', [sha256, size]),
-      )
+      const equal = await t.all<{ id: string }>('SELECT id FROM objects WHERE sha256 = $1 AND size = $2', [
+        sha256,
+        size,
+      ])
+      const known = equal.find((object) => placeOf(object.id) === placeOf(id))
       const same = known && (await service.objects.has(known.id, size)) ? known : undefined
       // lost or damaged on the disk: what just came takes its place everywhere
       if (known && !same) {

@@ -11,6 +11,7 @@ import { domainTaken } from '../orgs/domains.ts'
 import { readLog } from '../orgs/log.ts'
 import { orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
 import { peopleOf, withRules } from '../orgs/rules.ts'
+import { encryptFrames, placeNew, settle, startEncrypting, storedIn } from '../orgs/storage.ts'
 import { keepToken } from '../orgs/tokens.ts'
 import { deleteUnassigned, moveUnassigned, unassignedOf } from '../orgs/unassigned.ts'
 import { loggedCalls } from '../orgs/work-log.ts'
@@ -309,11 +310,34 @@ export const registerAdministration: Group = (serve, service) => {
     const domain = governance.mapDomain(org, params.name, body.tenantId)
     return { domain, tenantId: domain.tenantId ?? null }
   })
-  rule('GET /orgs/:org/admin/data-region', ({ identity }, _, org) => identity.dataRegion(org))
-  rule('PUT /orgs/:org/admin/data-region', ({ identity }, { body }, org) =>
-    identity.setDataRegion(org, body.region),
-  )
-  rule('POST /orgs/:org/admin/data-region/move', ({ identity }, _, org) => identity.moveNext(org))
+  const loadStored = async (org: string) => {
+    const { objects, files } = await storedIn(db, org)
+    return (desk: Desk) => {
+      Object.assign(desk.org.identity, { objects, regionAvailable: service.settings.objectsEu !== null })
+      desk.org.governance.files = files
+    }
+  }
+  rule('GET /orgs/:org/admin/data-region', ({ identity }, _, org) => identity.dataRegion(org), loadStored)
+  serve('PUT /orgs/:org/admin/data-region', async (call) => {
+    const { org } = call.params
+    await orgOf(db, call.caller, org, 'admin')
+    const set = ({ identity }: OrganisationRules) => identity.setDataRegion(org, call.body.region)
+    await ruled(call, true, set, await loadStored(org), (t) => placeNew(t, org))
+    // what lay there already counts as moved
+    return ruled(call, false, ({ identity }) => identity.dataRegion(org), await loadStored(org))
+  })
+  serve('POST /orgs/:org/admin/data-region/move', async (call) => {
+    const { org } = call.params
+    await orgOf(db, call.caller, org, 'admin')
+    const { objects } = await storedIn(db, org)
+    const { region } = await partOf(db, org, 'identity')
+    const away = objects.filter((object) => object.region !== region)
+    const next = away.find(({ kind }) => kind === 'file') ?? away[0]
+    const add = await loadStored(org)
+    // first the bytes: what is said to have moved did
+    if (next) await settle(service, org, next.key, [next.kind])
+    return ruled(call, true, ({ identity }) => identity.moveNext(org), add)
+  })
 
   serve('GET /orgs/:org/admin/governance', async (call) => {
     const { org } = call.params
@@ -366,13 +390,25 @@ export const registerAdministration: Group = (serve, service) => {
   rule('PUT /orgs/:org/admin/guests/expiration', ({ governance }, { body }, org) =>
     governance.setGuestExpiration(org, body.userIds, body.expiresAt),
   )
-  rule('GET /orgs/:org/admin/key-management', ({ governance }, _, org) => governance.ekm(org))
-  rule('PUT /orgs/:org/admin/key-management', ({ governance }, { body }, org) =>
-    governance.enableEkm(org, body),
-  )
-  rule('POST /orgs/:org/admin/key-management/encrypt-next', ({ governance }, _, org) =>
-    governance.encryptNext(org),
-  )
+  rule('GET /orgs/:org/admin/key-management', ({ governance }, _, org) => governance.ekm(org), loadStored)
+  serve('PUT /orgs/:org/admin/key-management', async (call) => {
+    const { org } = call.params
+    await orgOf(db, call.caller, org, 'admin')
+    const enable = ({ governance }: OrganisationRules) => governance.enableEkm(org, call.body)
+    return ruled(call, true, enable, await loadStored(org), (t) => startEncrypting(service, t, org))
+  })
+  serve('POST /orgs/:org/admin/key-management/encrypt-next', async (call) => {
+    const { org } = call.params
+    await orgOf(db, call.caller, org, 'admin')
+    const { ekm } = await partOf(db, org, 'governance')
+    const next = ekm.enabled && (await storedIn(db, org)).files.find(({ encrypted }) => !encrypted)
+    const add = await loadStored(org)
+    if (next) {
+      await settle(service, org, next.key, ['file', 'library'])
+      await encryptFrames(service, org, next.key)
+    }
+    return ruled(call, true, ({ governance }) => governance.encryptNext(org), add)
+  })
   rule(
     'GET /orgs/:org/admin/developer-logs',
     ({ governance }, { query }, org) => ({

@@ -9,12 +9,12 @@ import {
   hashing,
   keep,
   newObject,
+  placedId,
   type Received,
   receive,
   wrongHash,
 } from '../files/bytes.ts'
 import { notFound, Refusal } from '../refusal.ts'
-import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import type { Group } from './serve.ts'
 
@@ -45,7 +45,7 @@ export const registerBlobs: Group = (serve, service) => {
       return {}
     }
     await mayUpload(access.file, caller, bytes.size)
-    const received = await receive(service, bytes)
+    const received = await receive(service, bytes, access.file)
     await judgeAgain()
     await keepBlob(service, access.file, params.sha1, received)
     return {}
@@ -73,7 +73,7 @@ export const registerBlobs: Group = (serve, service) => {
   serve('POST /files/:key/blobs/:sha1/uploads', async ({ params, body, access, caller }) => {
     if (await blobOf(service, params)) return { done: true as const }
     await mayUpload(access.file, caller, body.size)
-    const uploadId = random(20)
+    const uploadId = await placedId(service, access.file)
     await db.all(
       'INSERT INTO uploads (id, file_key, sha1, size, user_id, expires_at) VALUES ($1, $2, $3, $4, $5, $6)',
       [uploadId, params.key, params.sha1, body.size, caller.user.id, service.now() + LIFETIMES.upload],
@@ -117,7 +117,7 @@ export const registerBlobs: Group = (serve, service) => {
       for await (const _ of bytes);
       const hashes = digest()
       if (hashes.sha1 === params.sha1) {
-        const id = await newObject(service, upload.size)
+        const id = await newObject(service, upload.size, access.file)
         await objects.parts.join(upload.id, count, id, upload.size)
         await judgeAgain()
         await keepBlob(service, access.file, params.sha1, { id, size: upload.size, ...hashes })

@@ -109,7 +109,7 @@ export const registerBranches: Group = (serve, service) => {
   serve('PUT /branches/:key/base', async ({ params: { key }, query, bytes, access, judgeAgain }) => {
     requireEditor(access)
     await requireRoom(service, db, access.file.owner_id, 'storage_bytes', bytes.size)
-    const received = await receive(service, bytes)
+    const received = await receive(service, bytes, access.file)
     await judgeAgain()
     await keep(service, received, async (t, object) => {
       const { base_seq } = await branchOf(t, key)

@@ -29,7 +29,7 @@ export const registerContent: Group = (serve, service) => {
   serve('PUT /files/:key/snapshot', async ({ params, query, bytes, caller, access, judgeAgain }) => {
     // nobody sends a gigabyte to hear that there is no room for it
     if (query.seq === '0') await requireRoom(service, db, access.file.owner_id, 'storage_bytes', bytes.size)
-    const received = await receive(service, bytes)
+    const received = await receive(service, bytes, access.file)
     await service.line.run(params.key, async () => {
       await judgeAgain()
       await keepSnapshot(service, access.file, Number(query.seq), caller, received)
@@ -40,7 +40,7 @@ export const registerContent: Group = (serve, service) => {
   serve('GET /files/:key/frames', async ({ params, query }) => {
     const after = Number(query.after)
     const to = query.to === undefined ? Number.MAX_SAFE_INTEGER : Number(query.to)
-    const frames = await readFrames(db, params.key, after, to, SIZES.frames)
+    const frames = await readFrames(service, params.key, after, to, SIZES.frames)
     if (frames.some(({ seq }, i) => seq !== after + 1 + i))
       throw new Refusal('not_found', 'These changes aren’t kept any more')
     let schema: string | null = null

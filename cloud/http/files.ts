@@ -5,6 +5,8 @@ import { placeOf } from '../access/team-people.ts'
 import { addEvent, noteVisit } from '../files/activity.ts'
 import { draftOf, fileInfo } from '../files/records.ts'
 import { registerFile } from '../files/register.ts'
+import { libraryRow } from '../libraries/library.ts'
+import { tellLibrary } from '../libraries/tell.ts'
 import { tellListed, tellPlaced } from '../orgs/files.ts'
 import { passGates } from '../orgs/gates.ts'
 import { Refusal } from '../refusal.ts'
@@ -89,6 +91,7 @@ export const registerFiles: Group = (serve, service) => {
   })
 
   serve('DELETE /files/:key', async ({ params: { key }, query, access }) => {
+    const library = await libraryRow(db, key)
     await db.tx(async (t) => {
       if (query.empty) {
         const content = await t.all(
@@ -102,6 +105,7 @@ export const registerFiles: Group = (serve, service) => {
     })
     tellRights(service, `file:${key}`)
     await tellListed(service, access.file)
+    if (library) await tellLibrary(service, library, 'deleted')
     return {}
   })
 
@@ -121,6 +125,8 @@ export const registerFiles: Group = (serve, service) => {
         await addEvent(service, t, file.key, action, caller.user.id)
       })
       await tellListed(service, file)
+      const library = await libraryRow(db, file.key)
+      if (library) await tellLibrary(service, library, 'status')
       return {}
     })
 }

@@ -5,7 +5,7 @@ import { accessOf } from '../access/access.ts'
 import { libraryFor, libraryRow, recordOf } from '../libraries/library.ts'
 import { commit, keepBundle, keepPart, mayPublish, missingFrom } from '../libraries/publish.ts'
 import { availableTo, changeByRules, enable, enabledIn, readRules } from '../libraries/settings.ts'
-import { tellLibrary } from '../libraries/tell.ts'
+import { tellEnabled, tellLibrary } from '../libraries/tell.ts'
 import { bytesOf, diffOf, partOf, payloadsOf, versionOf } from '../libraries/versions.ts'
 import type { By } from '../orgs/orgs.ts'
 import { orgOf, tellOrg } from '../orgs/orgs.ts'
@@ -76,7 +76,7 @@ export const registerLibraries: Group = (serve, service) => {
   serve('POST /libraries/:key/versions', async ({ access, caller, body }) => {
     await mayPublish(service, access, caller)
     const { version, library } = await commit(service, access.file, caller, body)
-    await tellLibrary(service, library, true)
+    await tellLibrary(service, library, 'version')
     return { version, library: recordOf(library) }
   })
 
@@ -88,7 +88,7 @@ export const registerLibraries: Group = (serve, service) => {
     )
     const library = await libraryRow(db, params.key)
     if (!library) throw notFound()
-    if (changed.length > 0) await tellLibrary(service, library)
+    if (changed.length > 0) await tellLibrary(service, library, 'status')
     return {}
   })
 
@@ -98,7 +98,7 @@ export const registerLibraries: Group = (serve, service) => {
     const library = await libraryRow(db, params.key)
     if (!library) throw notFound()
     await db.all('UPDATE libraries SET scope = $2 WHERE key = $1', [params.key, body.scope])
-    await tellLibrary(service, { ...library, scope: 'org' })
+    await tellLibrary(service, { ...library, scope: 'org' }, 'status')
     const org = await orgOf(db, caller, library.org_id)
     return {
       library: await readRules(
@@ -113,9 +113,11 @@ export const registerLibraries: Group = (serve, service) => {
 
   serve('GET /files/:key/libraries', async ({ params }) => ({ enabled: await enabledIn(db, params.key) }))
 
-  serve('PUT /files/:key/libraries/:library', async ({ access, caller, params, body }) => ({
-    enabled: await enable(service, access.file, params.library, body.enabled, caller.user.id),
-  }))
+  serve('PUT /files/:key/libraries/:library', async ({ access: { file }, caller, params, body }) => {
+    const enabled = await enable(service, file, params.library, body.enabled, caller.user.id)
+    await tellEnabled(service, file.key, params.library)
+    return { enabled }
+  })
 
   serve('GET /orgs/:org/libraries', async (call) => {
     const org = await orgOf(db, call.caller, call.params.org, 'member')

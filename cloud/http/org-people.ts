@@ -62,31 +62,39 @@ export const registerOrgPeople: Group = (serve, service) => {
     // the console lists them, where admins change the rules that stand before the rest
     if (org.role !== 'admin') await passGates(service, db, org.id, { id: call.caller.user.id, ip: call.ip })
     const groups = await ruled(call, org.id, 'member', ({ orgs }) => orgs.groups(org.id))
-    return { groups: groups.map((group) => ({ ...group, canManage: org.role === 'admin' })) }
+    return {
+      groups: groups.map((group) => ({
+        ...group,
+        canManage: org.role === 'admin' || group.createdBy === call.caller.user.id,
+      })),
+    }
   })
   serve('POST /orgs/:org/groups', async (call) => {
     const { org } = call.params
-    const group = await ruled(call, org, 'admin', ({ orgs }) => orgs.createGroup(org, call.body))
+    const group = await ruled(call, org, 'member', ({ orgs }) => orgs.createGroup(org, call.body))
     await tellOrg(service, org, { what: 'org' })
     return { group }
   })
 
   /** Groups are named by their ids alone. */
-  async function orgOfGroup(id: string): Promise<string> {
+  async function groupById(id: string): Promise<{ org: string; group: OrgGroup }> {
     const rows = await db.all<{ org_id: string; value: string }>(
       "SELECT org_id, value FROM org_parts WHERE part = 'groups' AND value LIKE $1",
       [`%"id":"${id}"%`],
     )
-    const found = rows.find(({ value }) => (JSON.parse(value) as OrgGroup[]).some((group) => group.id === id))
-    if (!found) throw notFound()
-    return found.org_id
+    for (const { org_id: org, value } of rows) {
+      const group = (JSON.parse(value) as OrgGroup[]).find((group) => group.id === id)
+      if (group) return { org, group }
+    }
+    throw notFound()
   }
   const changeGroup = async <T>(
     call: By & { params: { group: string } },
     run: (rules: OrganisationRules) => T,
   ) => {
-    const org = await orgOfGroup(call.params.group)
-    const answer = await ruled(call, org, 'admin', run)
+    const { org, group } = await groupById(call.params.group)
+    const isOwn = group.createdBy === call.caller.user.id
+    const answer = await ruled(call, org, isOwn ? 'member' : 'admin', run)
     await tellOrg(service, org, { what: 'org' })
     // whoever came or went has other teams now
     await tellOrg(service, org, { what: 'teams' })

@@ -79,7 +79,10 @@ export const registerOrgs: Group = (serve, service) => {
     const scopes = await db.tx(async (t) => {
       const scopes = await raiseOrg(t, org.id)
       await t.all('UPDATE orgs SET deleted_at = $2 WHERE id = $1', [org.id, service.now()])
-      for (const table of ['fonts', 'dev_log', 'prompts'])
+      await t.all('DELETE FROM deliveries WHERE webhook_id IN (SELECT id FROM webhooks WHERE org_id = $1)', [
+        org.id,
+      ])
+      for (const table of ['fonts', 'dev_log', 'prompts', 'webhooks', 'org_tokens', 'ai_days'])
         await t.all(`DELETE FROM ${table} WHERE org_id = $1`, [org.id])
       // nobody's work goes with it: files become their owners' drafts again
       await t.all('UPDATE files SET org_id = NULL, folder_id = NULL WHERE org_id = $1', [org.id])
@@ -87,6 +90,7 @@ export const registerOrgs: Group = (serve, service) => {
       return scopes
     })
     for (const scope of scopes) tellRights(service, scope)
+    service.networks.tellChanged()
     await tellOrg(service, org.id, { what: 'orgs' })
     return {}
   })

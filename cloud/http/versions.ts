@@ -63,7 +63,7 @@ export const registerVersions: Group = (serve, service) => {
   serve('PUT /files/:key/versions/:id/snapshot', async ({ params, bytes, access, judgeAgain }) => {
     await versionOf(params)
     await requireRoom(service, db, access.file.owner_id, 'storage_bytes', bytes.size)
-    const received = await receive(service, bytes)
+    const received = await receive(service, bytes, access.file)
     await judgeAgain()
     await keep(service, received, async (t, object) => {
       const rows = await t.all(

@@ -68,7 +68,7 @@ export async function keepPart(
   bytes: { stream: Readable; size: number },
 ) {
   if ((asset && !isAssetKey(asset)) || !SHA1.test(hash)) throw new Refusal('invalid', 'That is no asset')
-  const received = await receive(service, bytes)
+  const received = await receive(service, bytes, file)
   if (!asset && received.sha1 !== hash) {
     await discard(service, received.id)
     throw wrongHash()
@@ -94,7 +94,12 @@ export async function keepBundle(
   })
   if (!parts || bytes.length !== size) throw new Refusal('invalid', 'The bundle isn’t whole')
   if (parts.length > 0)
-    await keepParts(service, file, await receive(service, { stream: Readable.from([bytes]), size }), parts)
+    await keepParts(
+      service,
+      file,
+      await receive(service, { stream: Readable.from([bytes]), size }, file),
+      parts,
+    )
 }
 
 /** What of these the library lacks. */
@@ -186,7 +191,7 @@ export async function commit(
     assets: stampUserFacingVersions(assets, previous, n),
   }
   const bytes = Buffer.from(JSON.stringify(version))
-  const received = await receive(service, { stream: Readable.from([bytes]), size: bytes.length })
+  const received = await receive(service, { stream: Readable.from([bytes]), size: bytes.length }, file)
   await keep(service, received, async (t, object) => {
     const values = [
       key,

@@ -1,9 +1,13 @@
 import { tellInbox } from '../comments/tell.ts'
 import type { Service } from '../service.ts'
-import { type Library, recordOf } from './library.ts'
+import { type Library, libraryRow, recordOf } from './library.ts'
 
-/** After the commit, to everybody who may use the library or does: a new version, or that it went. */
-export async function tellLibrary(service: Service, library: Library, isNew = false) {
+/** After the commit, to everybody who may use the library or does: a new version, or what became of it. */
+export async function tellLibrary(
+  service: Service,
+  library: Library,
+  news: 'version' | 'status' | 'deleted',
+) {
   const people = await service.db.all<{ user_id: string }>(
     `SELECT p.user_id FROM org_people p WHERE p.org_id = $1 AND p.user_id IS NOT NULL AND p.role <> 'guest'
        AND ($2 = 'org' OR p.role = 'admin'
@@ -14,6 +18,18 @@ export async function tellLibrary(service: Service, library: Library, isNew = fa
     [library.org_id, library.scope, library.team_id, library.key],
   )
   const { status, latestVersion: version } = recordOf(library)
-  const message = { t: 'library', libraryKey: library.key, ...(isNew ? { version } : { status }) }
+  const said = news === 'version' ? { version } : { status: news === 'deleted' ? news : status }
+  const message = { t: 'library', libraryKey: library.key, ...said }
+  for (const { user_id: userId } of people) tellInbox(service, { userId, message })
+}
+
+/** To who works with a file: another of them added a library to it, or took it out. */
+export async function tellEnabled(service: Service, fileKey: string, library: string) {
+  const found = await libraryRow(service.db, library)
+  if (!found) return
+  const people = await service.db.all<{ user_id: string }>('SELECT user_id FROM opened WHERE file_key = $1', [
+    fileKey,
+  ])
+  const message = { t: 'library', libraryKey: library, status: recordOf(found).status }
   for (const { user_id: userId } of people) tellInbox(service, { userId, message })
 }

@@ -26,9 +26,7 @@ export async function manifestOf(
     ]),
   )
   if (!row) return null
-  const pieces: Uint8Array[] = []
-  for await (const piece of await objects.get(row.object)) pieces.push(piece)
-  return JSON.parse(Buffer.concat(pieces).toString())
+  return JSON.parse((await wholeOf(await objects.get(row.object))).toString())
 }
 
 const pairOf = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
@@ -90,6 +88,37 @@ export const partOf = (service: Service, library: string, asset: string, hash: s
 export const bytesOf = ({ objects }: Service, { object, start, size }: Part) =>
   size === 0 ? [] : objects.get(object, { start, end: start + size - 1 })
 
+/** Bytes of an object that are read in one go, and those between two parts that are read for nothing. */
+const SPAN = { most: 4 * 1024 * 1024, gap: 64 * 1024 }
+
+/** Parts that lie close together, as they were sent. */
+function spansOf(parts: readonly Part[]): Part[][] {
+  const spans: Part[][] = []
+  const sorted = [...parts].sort((a, b) =>
+    a.object < b.object ? -1 : a.object > b.object ? 1 : a.start - b.start,
+  )
+  for (const part of sorted) {
+    const [open] = spans.slice(-1)
+    const last = open?.at(-1)
+    const isNear =
+      last?.object === part.object &&
+      part.start - (last.start + last.size) <= SPAN.gap &&
+      part.start + part.size - open![0]!.start <= SPAN.most
+    if (isNear) open!.push(part)
+    else spans.push([part])
+  }
+  return spans
+}
+
+async function wanted(service: Service, library: string, list: readonly AssetVersion[]): Promise<Part[]> {
+  const pairs = new Set(list.map(pairOf))
+  const all = await service.db.all<Part>(
+    "SELECT * FROM library_parts WHERE library_key = $1 AND asset <> ''",
+    [library],
+  )
+  return all.filter(({ asset, hash }) => pairs.has(pairOf({ key: asset, versionHash: hash })))
+}
+
 /** The payloads of these assets as frames, read while they are sent. What isn't there is left out. */
 export async function payloadsOf(
   service: Service,
@@ -98,26 +127,37 @@ export async function payloadsOf(
   closed: boolean,
 ): Promise<{ bytes: AsyncIterable<Uint8Array>; size: number }> {
   const list = closed ? await withDependencies(pastOf(service, library).find, wants) : wants
-  const parts: Part[] = []
-  for (const { key, versionHash } of new Map(list.map((asset) => [pairOf(asset), asset])).values()) {
-    const part = await partOf(service, library.key, key, versionHash)
-    if (part) parts.push(part)
-  }
-  const frames = parts.map((part) => ({
-    part,
-    head: frameHead({ key: part.asset, versionHash: part.hash }, part.size),
-  }))
+  const parts = await wanted(service, library.key, list)
+  const headOf = ({ asset: key, hash: versionHash, size }: Part) => frameHead({ key, versionHash }, size)
   async function* bytes() {
-    yield frameCount(frames.length)
-    for (const { part, head } of frames) {
-      yield head
-      yield* await bytesOf(service, part)
+    yield frameCount(parts.length)
+    for (const span of spansOf(parts)) {
+      const [{ object, start }] = span as [Part]
+      const last = span.at(-1)!
+      if (span.length === 1) {
+        yield headOf(last)
+        yield* await bytesOf(service, last)
+        continue
+      }
+      const read = await wholeOf(
+        await bytesOf(service, { ...last, object, start, size: last.start + last.size - start }),
+      )
+      for (const part of span) {
+        yield headOf(part)
+        yield read.subarray(part.start - start, part.start - start + part.size)
+      }
     }
   }
   return {
     bytes: bytes(),
-    size: frames.reduce((size, { part, head }) => size + head.length + part.size, 4),
+    size: parts.reduce((size, part) => size + headOf(part).length + part.size, 4),
   }
+}
+
+async function wholeOf(bytes: AsyncIterable<Uint8Array> | Iterable<Uint8Array>): Promise<Buffer> {
+  const pieces: Uint8Array[] = []
+  for await (const piece of bytes) pieces.push(piece)
+  return Buffer.concat(pieces)
 }
 
 export async function versionOf(service: Service, { key, latest }: Library, asked: string) {

@@ -107,6 +107,7 @@ it('answers the beginning of an organisation’s files before the whole, with ho
     "INSERT INTO branches (key, created_by, created_at, status, base_seq) VALUES ($1, $2, 1, 'active', 0)",
     [branch, cloud.people.owner.id],
   )
+  await db.all("INSERT INTO branch_bases (branch, seq, object, size) VALUES ($1, 0, 'none', 0)", [branch])
   const part = async (from: number) =>
     (await here.api.orgs.files(org.id, { from, count: 2 })).map(({ name, branchCount }) => [
       name,

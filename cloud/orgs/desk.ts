@@ -147,11 +147,19 @@ export const storePart = <P extends Part>(t: Db, orgId: string, part: P, value: 
     [orgId, part, text(value)],
   )
 
+/** A part without what was only read for its rules. */
+function keptOf(org: OrgState, part: Part) {
+  const { identity, governance, [part]: whole } = org
+  const { objects, outside, dns, taken, regionAvailable } = firstParts().identity
+  if (part === 'identity') return { ...identity, objects, outside, dns, taken, regionAvailable }
+  return part === 'governance' ? { ...governance, files: [], developerLogs: [], callerIp: '' } : whole
+}
+
 /** Stores what rules changed; who was taken out of the organisation is left to the caller. */
 export async function storeDesk(service: Service, t: Db, desk: Desk, before: OrgState): Promise<void> {
   const { org, me } = desk
   for (const part of PARTS)
-    if (text(org[part]) !== text(before[part])) await storePart(t, org.id, part, org[part])
+    if (text(org[part]) !== text(before[part])) await storePart(t, org.id, part, keptOf(org, part))
   const groups = new Map(before.groups.map((group) => [group.id, text(group)]))
   for (const group of org.groups) if (groups.get(group.id) !== text(group)) await storeGroup(t, org.id, group)
   for (const { id } of before.groups) if (!org.groups.some((group) => group.id === id)) await dropGroup(t, id)

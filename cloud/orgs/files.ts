@@ -87,7 +87,8 @@ export async function filesWhere(
   const rows = await service.db.all<Row>(
     `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at, o.name AS owner_name, d.team_id,
        p.at AS pictured_at, (SELECT count(*) FROM files b JOIN branches r ON r.key = b.key
-         WHERE b.main_key = f.key AND b.deleted_at IS NULL AND r.status = 'active') AS branch_count
+         WHERE b.main_key = f.key AND b.deleted_at IS NULL AND r.status = 'active'
+           AND EXISTS (SELECT 1 FROM branch_bases base WHERE base.branch = b.key)) AS branch_count
      FROM files f LEFT JOIN users o ON o.id = f.owner_id
      LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $1
      LEFT JOIN folders d ON d.id = f.folder_id LEFT JOIN thumbnails p ON p.file_key = f.key

@@ -115,10 +115,10 @@ it('brings a library to another team, whole, and keeps it there for its account 
 })
 
 it('refuses whoever publishes over somebody else, and sends again only what is new', async () => {
-  const { here, kit } = await studio()
+  const { here, there, kit } = await studio()
   const [button, card] = [component('Button', '1'), component('Card', '1')]
   const publish = (assets: PublishAsset[], baseVersion: number) =>
-    here.api.libraries.publish({ libraryFileKey: kit.key, assets, baseVersion })
+    here.api.libraries.publish({ libraryFileKey: kit.key, assets, baseVersion, scope: 'org' })
   const both = await Promise.allSettled([publish([button], 0), publish([card], 0)])
   expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
   expect(both.find(({ status }) => status === 'rejected')).toMatchObject({ reason: { code: 'conflict' } })
@@ -130,6 +130,11 @@ it('refuses whoever publishes over somebody else, and sends again only what is n
   await expect(publish([{ ...known, versionHash: hash('new') }], 3)).rejects.toMatchObject({
     detail: { code: 'payload_missing' },
   })
+
+  // whoever may use it hears that its file went to the trash
+  await here.links.client.call('POST /files/:key/trash', { params: { key: kit.key } })
+  const gone = { type: 'status', libraryFileKey: kit.key, status: 'trashed' }
+  await vi.waitFor(() => expect(there.events).toContainEqual(gone))
 })
 
 it('leads files that use a local library to the organisation that its file went to', async () => {

@@ -4,7 +4,7 @@ import { hasRoomForChanges } from '../accounts/quotas.ts'
 import { type Db, DbError } from '../engines/db.ts'
 import { noteEdit } from '../files/activity.ts'
 import type { Service } from '../service.ts'
-import type { Frame } from './frames.ts'
+import { type Frame, framePlace } from './frames.ts'
 import { readRevs, scopesOf } from './judge.ts'
 import type { Change, Room } from './room.ts'
 import type { Session } from './session.ts'
@@ -136,6 +136,7 @@ export class Committer {
   async #store(t: Db, frames: Map<Room, Frame[]>, touched: Set<Room>): Promise<Map<Room, Outcome>> {
     const writers = [...frames.keys()].flatMap((room) => room.storing.map(({ from }) => from))
     const revs = await readRevs(t, [...new Set(writers.flatMap(({ sitter }) => scopesOf(sitter)))])
+    const { keys } = this.service
     const now = this.service.now()
     const isJudged = ({ from }: Change) =>
       from.judged.until > now &&
@@ -152,8 +153,8 @@ export class Committer {
     const own = judged.filter((room) => !outcomes.has(room))
     const raised = await Promise.all(
       own.map((room) =>
-        t.all(
-          'UPDATE rooms SET head = $1, bytes = bytes + $5 WHERE key = $2 AND epoch = $3 AND head = $4 RETURNING key',
+        t.all<{ key_name: string | null }>(
+          'UPDATE rooms SET head = $1, bytes = bytes + $5 WHERE key = $2 AND epoch = $3 AND head = $4 RETURNING key_name',
           [
             room.head + room.storing.length,
             room.key,
@@ -164,17 +165,34 @@ export class Committer {
         ),
       ),
     )
+    const sealed = new Map<Room, Uint8Array[]>()
+    for (const [i, room] of own.entries()) {
+      const name = raised[i][0]?.key_name
+      const seal = ({ seq, bytes }: Frame) => keys.seal(name!, framePlace(room.key, seq), bytes)
+      if (name) sealed.set(room, await Promise.all(frames.get(room)!.map(seal)))
+    }
     const writes: Promise<unknown>[] = []
     for (const [i, room] of own.entries()) {
       outcomes.set(room, raised[i].length > 0 ? 'stored' : 'lost')
       if (raised[i].length === 0) continue
+      const [{ key_name }] = raised[i]
       for (const [j, { seq, session, batch, schema_sha1, bytes }] of frames.get(room)!.entries()) {
         const { userId } = room.storing[j].from.sitter
         writes.push(
           t.all(
-            `INSERT INTO frames (room, seq, session, batch, user_id, at, schema_sha1, bytes)
-             VALUES ($1, $2, $3, $4, $5, $6, $7, $8)`,
-            [room.key, seq, session, batch, userId, now, schema_sha1, bytes],
+            `INSERT INTO frames (room, seq, session, batch, user_id, at, schema_sha1, bytes, key_name)
+             VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9)`,
+            [
+              room.key,
+              seq,
+              session,
+              batch,
+              userId,
+              now,
+              schema_sha1,
+              sealed.get(room)?.[j] ?? bytes,
+              key_name,
+            ],
           ),
         )
       }

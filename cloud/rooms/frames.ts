@@ -1,4 +1,5 @@
 import { encodeChangeDown, type FromRoom } from '../../src/shared/cloud/room.ts'
+import type { DataKeys } from '../engines/data-keys.ts'
 import type { Db } from '../engines/db.ts'
 
 export interface Frame {
@@ -12,7 +13,7 @@ export interface Frame {
 
 /** The frames with `after` < seq <= `to`, as many as `most` bytes hold, but one at least. */
 export async function readFrames(
-  db: Db,
+  { db, keys }: { db: Db; keys: DataKeys },
   room: string,
   after: number,
   to: number,
@@ -31,12 +32,23 @@ export async function readFrames(
     if (sum > most) break
     last = seq
   }
-  return db.all<Frame>(
-    `SELECT seq, session, batch, schema_sha1, bytes FROM frames WHERE room = $1 AND seq > $2 AND seq <= $3
-     ORDER BY seq`,
+  const frames = await db.all<Frame & { key_name: string | null }>(
+    `SELECT seq, session, batch, schema_sha1, bytes, key_name FROM frames
+     WHERE room = $1 AND seq > $2 AND seq <= $3 ORDER BY seq`,
     [room, after, last],
   )
+  for (const frame of frames)
+    if (frame.key_name)
+      frame.bytes = await keys.open(frame.key_name, framePlace(room, frame.seq), frame.bytes)
+  return frames
 }
+
+/** The data key of the organisation that has the file $1; null for none. */
+export const KEY_OF_ROOM =
+  '(SELECT d.name FROM data_keys d JOIN files f ON f.org_id = d.org_id WHERE f.key = $1)'
+
+/** What an encrypted frame belongs to. */
+export const framePlace = (room: string, seq: number): string => `${room} ${seq}`
 
 /** Whether every frame after one is kept, up to the head. */
 export async function reachesBack(db: Db, room: string, after: number, head: number): Promise<boolean> {

@@ -1,5 +1,5 @@
 import { CLOSE } from '../../src/shared/cloud/room.ts'
-import type { Db } from '../engines/db.ts'
+import type { Service } from '../service.ts'
 import { readFrames } from './frames.ts'
 import type { Session } from './session.ts'
 
@@ -28,7 +28,7 @@ export class Replay {
   /** The oldest first. */
   readonly #pages = new Set<{ session: Session; since: number }>()
 
-  constructor(readonly db: Db) {}
+  constructor(readonly service: Pick<Service, 'db' | 'keys'>) {}
 
   async sendPage(session: Session): Promise<void> {
     while (!session.ended && !this.#hasPlace(session)) await new Promise((done) => setTimeout(done, LOOK))
@@ -37,7 +37,7 @@ export class Replay {
     this.#pages.add(page)
     try {
       const { room } = session
-      const frames = await readFrames(this.db, room.key, session.at, room.head, PAGE)
+      const frames = await readFrames(this.service, room.key, session.at, room.head, PAGE)
       if (session.ended) return
       // a snapshot that was stored while this one waited may have taken its first frames away
       if (frames[0]?.seq !== session.at + 1) return endTooOld(session)

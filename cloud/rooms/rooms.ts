@@ -11,7 +11,7 @@ import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { Committer } from './commit.ts'
 import { BAD, badFrame, openDoor, type Visit } from './door.ts'
-import { readFrames } from './frames.ts'
+import { KEY_OF_ROOM, readFrames } from './frames.ts'
 import { join } from './join.ts'
 import { judge, type Sitter, scopesOf } from './judge.ts'
 import { Replay } from './replay.ts'
@@ -41,7 +41,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
   const opening = new Map<string, Promise<Room | null>>()
   const sockets = new Map<string, number>()
   const perMinute = minuteLimits()
-  const replay = new Replay(db)
+  const replay = new Replay(service)
   let closing = false
 
   const committer = new Committer(service, { judgeAnew, lost: forsake })
@@ -153,7 +153,8 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
   async function takeRoom(key: string): Promise<Room | null> {
     const mine = await one(
       db.all<{ epoch: number; head: number; next_session: number }>(
-        `INSERT INTO rooms (key, owner, epoch, next_session) SELECT key, $2, 1, $3 FROM files WHERE key = $1
+        `INSERT INTO rooms (key, owner, epoch, next_session, key_name)
+         SELECT key, $2, 1, $3, ${KEY_OF_ROOM} FROM files WHERE key = $1
          ON CONFLICT (key) DO UPDATE SET owner = $2, epoch = rooms.epoch + 1,
            next_session = rooms.next_session + $4
          WHERE rooms.owner IS NULL OR rooms.owner = $2
@@ -219,7 +220,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
   async function readOn(key: string) {
     const room = open.get(key)
     if (!room) return
-    const frames = await readFrames(db, key, room.head, Number.MAX_SAFE_INTEGER, 0)
+    const frames = await readFrames(service, key, room.head, Number.MAX_SAFE_INTEGER, 0)
     if (!room.closed && room.storing.length === 0 && frames[0]?.seq === room.head + 1) room.tellStored(frames)
   }
 

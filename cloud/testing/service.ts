@@ -79,6 +79,7 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
     data,
     database: engines?.database ?? null,
     objects: engines ? bucketOf(engines.objects) : null,
+    objectsEu: null,
     peer: null,
     proxies: [],
     key: null,

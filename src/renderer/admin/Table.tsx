@@ -1,8 +1,10 @@
 import {
+  type ComponentProps,
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
   useCallback,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
@@ -75,6 +77,20 @@ const GAP = 16
 /** A press on one of these inside a row is their own. */
 const OWN_PRESS = 'button, label, input, a, [role="menu"]'
 
+interface LineProps extends ComponentProps<'div'> {
+  isActive: boolean
+}
+
+/** The Tab key stops at one row and at what can be pressed in it, not at every button of a long list. */
+function Line({ isActive, ...props }: LineProps) {
+  const row = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    for (const control of row.current?.querySelectorAll<HTMLElement>('button, input, a') ?? [])
+      control.tabIndex = isActive ? 0 : -1
+  })
+  return <div ref={row} role="row" tabIndex={isActive ? 0 : -1} className="admin-row" {...props} />
+}
+
 /** Every list of the console. It is as high as its rows, or as the room it has, and draws only what shows. */
 export function Table<Row>(props: TableProps<Row>) {
   const { label, rows, columns, rowKey, selection, onSelectionChange, onRowClick, muted } = props
@@ -114,15 +130,13 @@ export function Table<Row>(props: TableProps<Row>) {
         if (!(event.target as Element).closest(OWN_PRESS)) onRowClick?.(row)
       }
       return (
-        <div
-          role="row"
+        <Line
+          isActive={index === Math.min(active, shown.length - 1)}
           aria-rowindex={index + 2}
           aria-selected={chooses ? selection.has(key) : undefined}
           data-muted={muted?.(row) ? '' : undefined}
           data-opens={onRowClick ? '' : undefined}
           data-row={index}
-          tabIndex={index === Math.min(active, shown.length - 1) ? 0 : -1}
-          className="admin-row"
           style={{ gridTemplateColumns }}
           onFocus={() => setActive(index)}
           onClick={onRowClick && open}
@@ -144,7 +158,7 @@ export function Table<Row>(props: TableProps<Row>) {
               {column.render(row)}
             </div>
           ))}
-        </div>
+        </Line>
       )
     },
     [shown, columns, selection, onSelectionChange, onRowClick, muted, active],

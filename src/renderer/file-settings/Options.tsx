@@ -38,12 +38,14 @@ export function Options({ known, backend, onChanged }: OptionsProps) {
     const read = async () => {
       const found = await fileSettings.libraries.listAvailable(fileKey).catch(() => [])
       const others = found.filter(({ libraryFileKey }) => libraryFileKey !== fileKey)
-      const named = others.map(async ({ libraryFileKey: key }) => ({
+      const named = others.map(async ({ libraryFileKey: key, org }) => ({
         key,
-        name: await workspace.getFile(key).then(
-          ({ name }) => name,
-          () => key,
-        ),
+        name:
+          org?.name ??
+          (await workspace.getFile(key).then(
+            ({ name }) => name,
+            () => key,
+          )),
       }))
       const list = await Promise.all(named)
       if (isShown) setLibraries(list)

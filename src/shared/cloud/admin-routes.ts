@@ -358,7 +358,7 @@ export const memberRoutes = {
   'GET /orgs/:org/policies/pending': { ...account, answer: Said('policies') },
   'POST /orgs/:org/policies/:policy/acknowledge': { ...account, answer: Nothing },
   'GET /orgs/:org/groups': { ...account, answer: Said('groups') },
-  /** Admins, as the three below. */
+  /** Members. The three below: admins, and who made the group. */
   'POST /orgs/:org/groups': {
     ...account,
     body: Type.Object({

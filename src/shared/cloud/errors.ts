@@ -57,6 +57,8 @@ export const REFUSALS = {
   rate_limited: 429,
   /** To be sent again. */
   busy: 503,
+  /** What an organisation's files are encrypted with can't be read. */
+  key_unavailable: 503,
   /** The disk is full, or a family of files has no number left for another computer. */
   capacity_reached: 503,
 } as const

@@ -149,6 +149,21 @@ export interface LibraryHistory {
   version(number: number): Promise<LibraryVersion | null>
 }
 
+/** Finds the entry of exactly one state of an asset in the first of these versions that lists it. */
+export function entryFinder(versions: readonly LibraryVersion[]) {
+  const read = new Map<LibraryVersion, Map<string, LibraryAsset>>()
+  return (key: string, versionHash: string): { asset: LibraryAsset; manifest: LibraryVersion } | null => {
+    const pair = pairKey({ key, versionHash })
+    for (const manifest of versions) {
+      const assets = read.get(manifest) ?? new Map(manifest.assets.map((asset) => [pairKey(asset), asset]))
+      read.set(manifest, assets)
+      const asset = assets.get(pair)
+      if (asset) return { asset, manifest }
+    }
+    return null
+  }
+}
+
 const HASH = /^[0-9a-f]{40}$/
 export const isAssetKey = (value: unknown): value is string => typeof value === 'string' && HASH.test(value)
 
@@ -338,12 +353,14 @@ export async function withDependencies(
   wants: readonly AssetVersion[],
 ): Promise<AssetVersion[]> {
   const queue = [...wants]
+  const listed = new Map<LibraryVersion, Map<string, LibraryAsset>>()
   const visited = new Map<string, AssetVersion>()
   for (const { key, versionHash } of queue) {
     if (visited.has(key)) continue
     visited.set(key, { key, versionHash })
     const found = await manifestOf(key, versionHash)
-    const entries = found && byKey(found.manifest)
+    const entries = found && (listed.get(found.manifest) ?? byKey(found.manifest))
+    if (entries) listed.set(found.manifest, entries)
     for (const dependency of found?.asset.dependencies ?? []) {
       const entry = entries?.get(dependency)
       if (entry && !visited.has(dependency)) queue.push({ key: dependency, versionHash: entry.versionHash })

@@ -34,7 +34,13 @@ export function FileExportingDialog({ settings, workspaces, onClose }: FileExpor
       }
     }, t('File exporting saved'))
   return (
-    <AskDialog title={t('File exporting')} confirm={t('Save')} onConfirm={save} onClose={onClose}>
+    <AskDialog
+      title={t('File exporting')}
+      size="large"
+      confirm={t('Save')}
+      onConfirm={save}
+      onClose={onClose}
+    >
       <RadioGroup
         label={t('File exporting')}
         value={value}
@@ -62,7 +68,7 @@ export function FileExportingDialog({ settings, workspaces, onClose }: FileExpor
               <Select<Choice>
                 label={t('File exporting for {name}', { name: workspace.name })}
                 variant="outlined"
-                width={260}
+                width={400}
                 value={own[workspace.id] ?? current(workspace)}
                 options={[
                   {

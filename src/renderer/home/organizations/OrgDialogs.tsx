@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useT } from '../../design/index.ts'
 import { desktopAs } from '../../files/desktop.ts'
+import { LibraryAnalyticsModal } from '../../library-analytics/LibraryAnalyticsModal.tsx'
 import { ConfirmDialog } from '../dialogs.tsx'
 import { tell } from '../messages.ts'
 import { type OrgDialog, useOrg, worked, write } from './context.ts'
@@ -135,7 +136,15 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
         />
       )
     case 'library-analytics':
-      return null
+      return (
+        <LibraryAnalyticsModal
+          {...common}
+          store={browser.backend.org}
+          library={dialog.key}
+          name={dialog.name}
+          orgId={orgId}
+        />
+      )
     case 'team-icon': {
       const { team } = dialog
       return (

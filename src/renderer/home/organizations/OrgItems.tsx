@@ -73,7 +73,7 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
     () => [
       { id: 'name', label: t('Name') },
       ...(showsPlace ? [{ id: 'place', label: t('Place'), width: 'minmax(0, 0.8fr)' }] : []),
-      { id: 'date', label: t('Last modified'), width: 'minmax(120px, 0.6fr)' },
+      { id: 'date', label: t('Last modified'), width: 'minmax(172px, 0.6fr)' },
     ],
     // `t` is the same function in every language
     [t, locale, showsPlace],
@@ -90,7 +90,7 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
           item.kind === 'file'
             ? fileMenu(item.file, {
                 hasLink: view.server !== null,
-                isLibrary: view.libraries.has(item.file.key),
+                isLibrary: view.libraries.has(item.file.key) && mayChange(item.file),
               })
             : folderMenu(item.folder, view.isAdmin),
         onSelect: (id) => runItemChoice(view, item, id),

@@ -1,33 +1,14 @@
 import { useEffect, useState } from 'react'
+import type { OrgLibraryFigures } from '../../../shared/cloud/analytics-routes.ts'
 import { intlLocale } from '../../../shared/i18n/index.ts'
-import { searchKey } from '../../../shared/store/index.ts'
+import { type AnalyticsRepository, searchKey } from '../../../shared/store/index.ts'
 import { EmptyState, SearchField, Spinner, useT } from '../../design/index.ts'
+import { useOrg } from './context.ts'
 import { orgErrorText } from './errors.ts'
 
-/** How an organisation uses its libraries, in figures. */
-export interface OrgOverview {
-  totals: {
-    teams: number
-    teamsWithLibraries: number
-    libraries: number
-    components: number
-    styles: number
-  }
-  libraries: {
-    key: string
-    name: string
-    teamName: string | null
-    components: number
-    styles: number
-    insertsLastWeek: number
-  }[]
-}
+export type LibraryFigures = Pick<AnalyticsRepository, 'orgOverview'>
 
-export interface LibraryFigures {
-  orgOverview(orgId: string): Promise<unknown>
-}
-
-const TOTALS: [keyof OrgOverview['totals'], string][] = [
+const TOTALS: [keyof OrgLibraryFigures['totals'], string][] = [
   ['teams', 'Total teams'],
   ['teamsWithLibraries', 'Teams with libraries'],
   ['libraries', 'Total libraries'],
@@ -35,10 +16,8 @@ const TOTALS: [keyof OrgOverview['totals'], string][] = [
   ['styles', 'Total styles'],
 ]
 
-/** The last overview of each organisation, by the access of the account that read it. */
-const remembered = new Map<string, OrgOverview>()
-/** Another account may see less. */
-export const forgetOverviews = () => remembered.clear()
+/** The last overview of each organisation, for whom it was read. */
+const remembered = new Map<string, OrgLibraryFigures>()
 
 interface OrgLibrariesProps {
   analytics: LibraryFigures
@@ -48,7 +27,8 @@ interface OrgLibrariesProps {
 
 export function OrgLibraries({ analytics, orgId, onOpenLibrary }: OrgLibrariesProps) {
   const t = useT()
-  const [overview, setOverview] = useState(() => remembered.get(orgId))
+  const place = `${useOrg().userId}:${orgId}`
+  const [overview, setOverview] = useState(() => remembered.get(place))
   const [error, setError] = useState<unknown>(null)
   const [text, setText] = useState('')
   useEffect(() => {
@@ -56,15 +36,15 @@ export function OrgLibraries({ analytics, orgId, onOpenLibrary }: OrgLibrariesPr
     analytics.orgOverview(orgId).then(
       (answer) => {
         if (!isWanted) return
-        remembered.set(orgId, answer as OrgOverview)
-        setOverview(answer as OrgOverview)
+        remembered.set(place, answer)
+        setOverview(answer)
       },
       (reason) => isWanted && setError(reason),
     )
     return () => {
       isWanted = false
     }
-  }, [analytics, orgId])
+  }, [analytics, orgId, place])
 
   if (!overview)
     return error === null ? (

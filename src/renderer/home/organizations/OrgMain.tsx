@@ -1,4 +1,4 @@
-import { type DragEvent, type MouseEvent, type ReactNode, useMemo, useState } from 'react'
+import { type DragEvent, type MouseEvent, type ReactNode, useEffect, useMemo, useState } from 'react'
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
 import type { BrowseSortKey } from '../../../shared/store/index.ts'
@@ -35,6 +35,15 @@ export function OrgMain() {
   const now = useNow()
   const live = useOrgData<OrgPage>(browser.backend, key, (show) =>
     loadOrgPage(browser.backend.org, orgId, location, show),
+  )
+  const { reload } = live
+  // a file that just came to this computer has its own picture now, and a star that can be lit
+  useEffect(
+    () =>
+      browser.workspace.watch((event) => {
+        if (event.type === 'file.created' && event.file.space?.orgId === orgId) reload()
+      }),
+    [browser, orgId, reload],
   )
   const isHere = live.key === key
   if (location.kind === 'resources') return <Resources />

@@ -22,8 +22,12 @@ import { useOrgData } from './live.ts'
 import { OrgDialogs } from './OrgDialogs.tsx'
 import { OrgGate } from './OrgGate.tsx'
 import { OrgMain } from './OrgMain.tsx'
+import { FIRST } from './pages.ts'
 import { SpaceButton } from './SpaceButton.tsx'
 import { TeamIcon } from './TeamIcon.tsx'
+
+/** The page that was asked for comes first, in ms. */
+const SETTLED_MS = 1500
 
 const NO_LIBRARIES: ReadonlySet<string> = new Set()
 
@@ -51,6 +55,11 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
     },
     ({ type }) => type !== 'org.updated' && type !== 'orgs.changed',
   )
+  // whoever goes to all projects later finds them here, also offline
+  useEffect(() => {
+    const timer = setTimeout(() => orgs.files(orgId, { from: FIRST, count: 1 }).catch(() => {}), SETTLED_MS)
+    return () => clearTimeout(timer)
+  }, [orgs, orgId])
   const info = live.key === `info:${orgId}` ? live.data : undefined
   const server = state?.user ? state.server : null
   const userId = state?.user?.id ?? null

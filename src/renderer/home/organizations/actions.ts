@@ -206,8 +206,10 @@ async function showSettings(view: OrgView, file: OrgFile): Promise<void> {
   const { browser } = view
   const opened = await write(async () => browser.workspace.getFile(await copyOf(view, file)))
   if (opened) {
-    const starred = view.prefs?.starred.files.includes(opened.value.fileKey) ?? false
-    browser.set({ dialog: { kind: 'file-settings', file: { ...opened.value, starred } } })
+    const { fileKey } = opened.value
+    const starred = view.prefs?.starred.files.includes(fileKey) ?? false
+    const lastViewedAt = view.prefs?.viewedAt[fileKey]
+    browser.set({ dialog: { kind: 'file-settings', file: { ...opened.value, starred, lastViewedAt } } })
   }
 }
 

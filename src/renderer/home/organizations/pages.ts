@@ -37,7 +37,7 @@ const namesOf = (teams: readonly OrgTeam[]): Record<string, string> =>
   Object.fromEntries(teams.map(({ id, name }) => [id, name]))
 
 /** Files that are shown first, and those that come behind at a time: each time the page stands still for it. */
-const FIRST = 100
+export const FIRST = 100
 const NEXT = 500
 
 /** Shows what is there while the rest comes; false when nobody waits for it any more. */

@@ -203,5 +203,7 @@ export const libraries = {
   'All files of {org}': '{org} kuruluşunun tüm dosyaları',
   "The library's payloads couldn't be read": 'Kitaplığın içeriği okunamadı',
   "This file isn't open here": 'Bu dosya burada açık değil',
+  'None of your teams has a folder for it. Create one in Home first.':
+    'Ekiplerinin hiçbirinde bunun için klasör yok. Önce Ana sayfada bir tane oluştur.',
   'Log in to publish': 'Yayımlamak için oturum aç',
 }

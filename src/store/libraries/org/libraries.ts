@@ -7,6 +7,7 @@ import { Emitter } from '../../../shared/store/emitter.ts'
 import {
   type AssetVersion,
   diffAgainst,
+  entryFinder,
   type FileMeta,
   type FileSpace,
   isAssetKey,
@@ -302,13 +303,8 @@ export class OrgLibraries {
   /** Finds an asset's state in the newest version held that lists it. */
   #entryIn(shelf: Shelf, library: string) {
     const held = [...(shelf.versions.get(library)?.values() ?? [])].sort((a, b) => b.version - a.version)
-    return async (key: string, versionHash: string) => {
-      for (const manifest of held) {
-        const asset = manifest.assets.find((each) => each.key === key && each.versionHash === versionHash)
-        if (asset) return { asset, manifest }
-      }
-      return null
-    }
+    const find = entryFinder(held)
+    return async (key: string, versionHash: string) => find(key, versionHash)
   }
 
   /** What payloads show is here before anybody draws them. */
@@ -345,6 +341,11 @@ export class OrgLibraries {
   async notice({ libraryKey: key, version, status }: LibraryNotice): Promise<void> {
     if (typeof key !== 'string' || isLocalLibraryKey(key)) return
     ;(await this.shelf()).absent.delete(key)
+    const copy = this.host.copyOf(key)
+    const latestVersion = typeof version === 'number' ? version : (copy?.library.latestVersion ?? null)
+    const now = typeof version === 'number' ? 'published' : status
+    if (copy && (now === 'published' || now === 'unpublished'))
+      await this.host.patchFile(copy.fileKey, { library: { status: now, latestVersion } }).catch(() => {})
     if (typeof version === 'number') this.events.emit({ type: 'published', libraryFileKey: key, version })
     else if (status)
       this.events.emit({ type: 'status', libraryFileKey: key, status: status as LibraryRecord['status'] })

@@ -218,6 +218,8 @@ function MoveFirst({ onClose }: { onClose: () => void }) {
   const t = useT()
   const ed = useEditor()
   const ops = ed.source.fileOps
+  // folders of an organisation belong to teams: they are made in Home
+  const isOrgs = useLibraries().org !== null
   const [folders, setFolders] = useState<{ value: string; label: string }[] | null>(null)
   const [folder, setFolder] = useState<string | null>(null)
   const [name, setName] = useState(t('Libraries'))
@@ -254,10 +256,10 @@ function MoveFirst({ onClose }: { onClose: () => void }) {
       <Button
         variant="primary"
         loading={busy}
-        disabled={!folders || !(folder || name.trim())}
+        disabled={!folders || !(folder || (!isOrgs && name.trim()))}
         onClick={() => void move()}
       >
-        {folder ? t('Move file') : t('Create folder and move')}
+        {folder || isOrgs ? t('Move file') : t('Create folder and move')}
       </Button>
     </>
   )
@@ -270,11 +272,13 @@ function MoveFirst({ onClose }: { onClose: () => void }) {
             <Select
               label={t('Folder')}
               value={folder ?? ''}
-              options={[...folders, '-', { value: '', label: t('New folder') }]}
+              options={isOrgs ? folders : [...folders, '-', { value: '', label: t('New folder') }]}
               onChange={(next) => setFolder(next || null)}
             />
           )}
-          {!folder && <TextInput label={t('Name of the folder')} value={name} onChange={setName} />}
+          {isOrgs
+            ? !folder && t('None of your teams has a folder for it. Create one in Home first.')
+            : !folder && <TextInput label={t('Name of the folder')} value={name} onChange={setName} />}
         </div>
       )}
     </Dialog>

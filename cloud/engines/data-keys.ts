@@ -1,0 +1,57 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { Refusal } from '../refusal.ts'
+import { random, type Vault } from '../secrets.ts'
+import { type Db, one } from './db.ts'
+
+/** Keys under which organisations' files are encrypted. The master key seals them, so it opens all. */
+export interface DataKeys {
+  named(name: string): Promise<Buffer>
+  /** `place` is signed with the bytes: they count nowhere else. */
+  seal(name: string, place: string, bytes: Uint8Array): Promise<Uint8Array>
+  open(name: string, place: string, bytes: Uint8Array): Promise<Uint8Array>
+}
+
+const NONCE = 12
+const TAG = 16
+
+export function openDataKeys(db: Db, vault: Vault): DataKeys {
+  const known = new Map<string, Buffer>()
+  async function named(name: string) {
+    const held = known.get(name)
+    if (held) return held
+    const row = await one(db.all<{ sealed: string }>('SELECT sealed FROM data_keys WHERE name = $1', [name]))
+    try {
+      const key = Buffer.from(vault.open(row!.sealed), 'hex')
+      known.set(name, key)
+      return key
+    } catch {
+      throw new Refusal('key_unavailable', 'This organization’s key can’t be reached. Try again later.')
+    }
+  }
+
+  return {
+    named,
+    async seal(name, place, bytes) {
+      const nonce = randomBytes(NONCE)
+      const cipher = createCipheriv('aes-256-gcm', await named(name), nonce).setAAD(Buffer.from(place))
+      const sealed = Buffer.concat([cipher.update(bytes), cipher.final()])
+      return Buffer.concat([nonce, cipher.getAuthTag(), sealed])
+    },
+    async open(name, place, bytes) {
+      const decipher = createDecipheriv('aes-256-gcm', await named(name), bytes.subarray(0, NONCE))
+      decipher.setAAD(Buffer.from(place)).setAuthTag(bytes.subarray(NONCE, NONCE + TAG))
+      return Buffer.concat([decipher.update(bytes.subarray(NONCE + TAG)), decipher.final()])
+    },
+  }
+}
+
+/** Makes an organisation's key; its name is told. */
+export async function newDataKey(t: Db, vault: Vault, orgId: string): Promise<string> {
+  const name = random(8)
+  await t.all('INSERT INTO data_keys (name, org_id, sealed) VALUES ($1, $2, $3)', [
+    name,
+    orgId,
+    vault.seal(randomBytes(32).toString('hex')),
+  ])
+  return name
+}

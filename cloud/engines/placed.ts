@@ -1,0 +1,138 @@
+import { createCipheriv, createDecipheriv, createHmac } from 'node:crypto'
+import { Readable } from 'node:stream'
+import { SIZES } from '../../src/shared/cloud/limits.ts'
+import { type Bytes, counted, type Objects } from './objects.ts'
+
+/**
+ * Objects of organisations that choose where their bytes lie, and under whose key. An object's id begins with its place:
+ * "eu-" in the store of the European Union, "k…-" encrypted with the key of that name. Others are plain letters.
+ */
+export function placedObjects(
+  home: Objects,
+  eu: Objects | null,
+  keyNamed: (name: string) => Promise<Buffer>,
+): Objects {
+  const storeOf = (id: string) => {
+    if (!id.startsWith('eu-')) return home
+    if (!eu) throw new Error('MIRELO_CLOUD_OBJECTS_EU is missing, and objects lie there')
+    return eu
+  }
+  /** Its own for each object: so a chunk's place is enough to tell the chunks apart. */
+  async function keyOf(id: string): Promise<Buffer | null> {
+    const name = keyName(id)
+    return name === null
+      ? null
+      : createHmac('sha256', await keyNamed(name))
+          .update(id)
+          .digest()
+  }
+  const sealed = (key: Buffer | null, bytes: Bytes, size: number, first = 0) =>
+    key ? seal(key, counted(size)(bytes), first) : bytes
+
+  const objects: Objects = {
+    async put(id, bytes, size) {
+      await storeOf(id).put(id, sealed(await keyOf(id), bytes, size), storedSize(id, size))
+    },
+    has: (id, size) => storeOf(id).has(id, storedSize(id, size)),
+    async get(id, range) {
+      const key = await keyOf(id)
+      if (!key) return storeOf(id).get(id, range)
+      const { start = 0, end = Number.MAX_SAFE_INTEGER } = range ?? {}
+      const first = Math.floor(start / CHUNK)
+      const stored = range && {
+        start: first * SEALED,
+        end: (Math.floor(end / CHUNK) + 1) * SEALED - 1,
+      }
+      const bytes = unseal(key, await storeOf(id).get(id, stored), first)
+      return Readable.from(within(bytes, start - first * CHUNK, end - start + 1), { objectMode: false })
+    },
+    async copy(from, to) {
+      if (placeOf(from) === '' && placeOf(to) === '') return home.copy(from, to)
+      throw new Error('Objects with a place are written anew')
+    },
+    drop: (id) => storeOf(id).drop(id),
+    parts: {
+      async put(upload, part, bytes, size) {
+        // parts lie one after the other as if they were one object
+        const whole = sealed(await keyOf(upload), bytes, size, (part - 1) * (SIZES.blobPart / CHUNK))
+        await storeOf(upload).parts.put(upload, part, whole, storedSize(upload, size))
+      },
+      async join(upload, count, id, size) {
+        if (placeOf(upload) === '' && placeOf(id) === '') return home.parts.join(upload, count, id, size)
+        await objects.put(id, objects.parts.read(upload, count), size)
+      },
+      async *read(upload, count) {
+        const key = await keyOf(upload)
+        const bytes = storeOf(upload).parts.read(upload, count)
+        yield* key ? unseal(key, bytes, 0) : bytes
+      },
+      drop: (upload) => storeOf(upload).parts.drop(upload),
+    },
+  }
+
+  return objects
+}
+
+const RANDOM = 20
+/** What an id begins with. */
+export const placeOf = (id: string): string => id.slice(0, -RANDOM)
+const keyName = (id: string): string | null => /^(?:eu-)?k(\w+)-/.exec(id)?.[1] ?? null
+
+const CHUNK = 64 * 1024
+const TAG = 16
+const SEALED = CHUNK + TAG
+
+/** Bytes that an object takes where it lies. */
+export const storedSize = (id: string, size: number): number =>
+  keyName(id) === null ? size : size + TAG * Math.ceil(size / CHUNK)
+
+async function* chunksOf(bytes: Bytes, length: number): AsyncGenerator<Buffer> {
+  let held: Uint8Array[] = []
+  let size = 0
+  for await (const piece of bytes) {
+    held.push(piece)
+    size += piece.length
+    if (size < length) continue
+    const all = Buffer.concat(held)
+    let at = 0
+    for (; size - at >= length; at += length) yield all.subarray(at, at + length)
+    held = [all.subarray(at)]
+    size -= at
+  }
+  if (size > 0) yield Buffer.concat(held)
+}
+
+function nonceOf(chunk: number) {
+  const nonce = Buffer.alloc(12)
+  nonce.writeUInt32BE(chunk, 8)
+  return nonce
+}
+
+async function* seal(key: Buffer, bytes: Bytes, first: number) {
+  let at = first
+  for await (const chunk of chunksOf(bytes, CHUNK)) {
+    const cipher = createCipheriv('aes-256-gcm', key, nonceOf(at++))
+    yield Buffer.concat([cipher.update(chunk), cipher.final(), cipher.getAuthTag()])
+  }
+}
+
+async function* unseal(key: Buffer, bytes: Bytes, first: number) {
+  let at = first
+  for await (const chunk of chunksOf(bytes, SEALED)) {
+    const decipher = createDecipheriv('aes-256-gcm', key, nonceOf(at++))
+    decipher.setAuthTag(chunk.subarray(-TAG))
+    yield Buffer.concat([decipher.update(chunk.subarray(0, -TAG)), decipher.final()])
+  }
+}
+
+/** So many bytes after the first few. */
+async function* within(bytes: Bytes, skip: number, length: number) {
+  let [before, left] = [skip, length]
+  for await (const chunk of bytes) {
+    const part = chunk.subarray(before, before + left)
+    before = Math.max(0, before - chunk.length)
+    left -= part.length
+    if (part.length > 0) yield part
+    if (left === 0) return
+  }
+}

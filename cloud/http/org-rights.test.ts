@@ -1,0 +1,208 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { memberRoutes } from '../../src/shared/cloud/admin-routes.ts'
+import { newRoomKey } from '../../src/shared/cloud/keys.ts'
+import type { orgRoutes } from '../../src/shared/cloud/org-routes.ts'
+import type { RouteName } from '../../src/shared/cloud/routes.ts'
+import { organisation, type Place } from '../testing/organisation.ts'
+import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+/** People beside those that every test has. */
+const others: Record<string, { email: string; token: string }> = {}
+beforeAll(async () => {
+  cloud = await startTestCloud()
+  for (const name of ['lead', 'outsider']) {
+    const email = `${name}@example.com`
+    const { json } = await cloud.call(null, 'POST /dev/token', { body: { email } })
+    others[name] = { email, token: json.token }
+  }
+})
+afterAll(() => cloud.stop())
+
+/** Who stands for each role: the team's owner, an admin of the organisation, an editor, a viewer and a guest of the team. */
+const ROLES = ['lead', 'owner', 'editor', 'viewer', 'stranger', 'outsider', 'guest'] as const
+
+type Ids = Place & { group: string }
+type Row<R extends RouteName> = [sent: (ids: Ids) => Sent<R>, statuses: string]
+type Routes = keyof typeof orgRoutes | keyof typeof memberRoutes
+
+const newKey = () => newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
+const inTrash = ({ trashed }: Ids) => ({ params: { project: trashed } })
+const ICON = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
+const viewer = () => `u:${cloud.people.viewer.id}`
+
+/** owner, admin, editor, viewer, guest, outsider, nobody. A new route about organisations doesn't pass the types until it has its row. */
+const rows: { [R in Routes]: Row<R> } = {
+  'GET /orgs': [() => ({}), '200 200 200 200 200 200 401'],
+  'POST /orgs': [() => ({ body: { name: 'Second' } }), '200 200 200 200 200 200 401'],
+  'GET /orgs/:org': [({ org }) => ({ params: { org } }), '200 200 200 200 200 404 401'],
+  'PATCH /orgs/:org': [
+    ({ org }) => ({ params: { org }, body: { name: 'New' } }),
+    '403 200 403 403 403 404 401',
+  ],
+  'DELETE /orgs/:org': [
+    ({ org }) => ({ params: { org }, body: { confirmName: 'Studio' } }),
+    '403 200 403 403 403 404 401',
+  ],
+  // 400: the last admin
+  'DELETE /orgs/:org/me': [({ org }) => ({ params: { org } }), '200 400 200 200 200 404 401'],
+  'GET /orgs/:org/people': [({ org }) => ({ params: { org } }), '200 200 200 200 403 404 401'],
+  'GET /orgs/:org/teams': [({ org }) => ({ params: { org } }), '200 200 200 200 200 404 401'],
+  'POST /orgs/:org/teams': [
+    ({ org }) => ({ params: { org }, body: { name: 'Brand' } }),
+    '200 200 200 200 403 404 401',
+  ],
+  'GET /teams/:team': [({ team }) => ({ params: { team } }), '200 200 200 200 200 404 401'],
+  'GET /teams/:team/page': [({ team }) => ({ params: { team } }), '200 200 200 200 200 404 401'],
+  'PATCH /teams/:team': [
+    ({ team }) => ({ params: { team }, body: { visibility: 'hidden' } }),
+    '200 200 403 403 403 404 401',
+  ],
+  'DELETE /teams/:team': [({ team }) => ({ params: { team } }), '200 200 403 403 403 404 401'],
+  // it wasn't deleted
+  'POST /teams/:team/restore': [({ team }) => ({ params: { team } }), '404 404 404 404 404 404 401'],
+  'POST /teams/:team/transfer': [
+    ({ team }) => ({ params: { team }, body: { userId: cloud.people.viewer.id } }),
+    '200 200 403 403 403 404 401',
+  ],
+  'POST /teams/:team/join': [({ team }) => ({ params: { team } }), '200 200 200 200 403 404 401'],
+  'GET /teams/:team/members': [({ team }) => ({ params: { team } }), '200 200 200 200 200 404 401'],
+  'PUT /teams/:team/members': [
+    ({ team }) => ({ params: { team }, body: { email: 'viewer@example.com', role: 'editor' } }),
+    '200 200 200 403 403 404 401',
+  ],
+  'PATCH /teams/:team/members/:principal': [
+    ({ team }) => ({ params: { team, principal: viewer() }, body: { role: 'editor' } }),
+    '200 200 403 403 403 404 401',
+  ],
+  'DELETE /teams/:team/members/:principal': [
+    ({ team }) => ({ params: { team, principal: viewer() } }),
+    '200 200 403 200 403 404 401',
+  ],
+  'GET /teams/:team/requests': [({ team }) => ({ params: { team } }), '200 200 403 403 403 404 401'],
+  // 409: nobody asked
+  'POST /teams/:team/requests/:user': [
+    ({ team }) => ({ params: { team, user: cloud.people.viewer.id }, body: { approve: true } }),
+    '409 409 403 403 403 404 401',
+  ],
+  'GET /teams/:team/projects': [({ team }) => ({ params: { team } }), '200 200 200 200 200 404 401'],
+  'POST /teams/:team/projects': [
+    ({ team, project }) => ({ params: { team }, body: { name: 'Ideas', parentId: project } }),
+    '200 200 200 403 403 404 401',
+  ],
+  'GET /projects/:project': [({ project }) => ({ params: { project } }), '200 200 200 200 200 404 401'],
+  'PATCH /projects/:project': [
+    ({ project }) => ({ params: { project }, body: { access: 'limited' } }),
+    '200 200 200 403 403 404 401',
+  ],
+  'DELETE /projects/:project': [inTrash, '200 200 200 403 403 404 401'],
+  'POST /projects/:project/move': [
+    ({ project, team }) => ({ params: { project }, body: { teamId: team, parentId: null } }),
+    '200 200 200 403 403 404 401',
+  ],
+  'GET /projects/:project/page': [({ project }) => ({ params: { project } }), '200 200 200 200 200 404 401'],
+  'GET /projects/:project/files': [({ project }) => ({ params: { project } }), '200 200 200 200 200 404 401'],
+  'POST /projects/:project/files': [
+    ({ project }) => ({ params: { project }, body: { key: newKey(), name: 'Plan' } }),
+    '200 200 200 403 403 404 401',
+  ],
+  'GET /orgs/:org/files': [({ org }) => ({ params: { org } }), '200 200 200 200 200 404 401'],
+  'GET /orgs/:org/search': [({ org }) => ({ params: { org } }), '200 200 200 200 200 404 401'],
+  'GET /orgs/:org/trash': [({ org }) => ({ params: { org } }), '200 200 200 200 200 404 401'],
+  'GET /teams/:team/trash': [({ team }) => ({ params: { team } }), '200 200 200 200 200 404 401'],
+  'GET /orgs/:org/drafts': [({ org }) => ({ params: { org } }), '200 200 200 200 403 404 401'],
+  'POST /orgs/:org/drafts': [
+    ({ org }) => ({ params: { org }, body: { key: newKey(), name: 'Plan' } }),
+    '200 200 200 200 403 404 401',
+  ],
+  'POST /projects/:project/trash': [
+    ({ project }) => ({ params: { project } }),
+    '200 200 200 403 403 404 401',
+  ],
+  'POST /projects/:project/restore': [inTrash, '200 200 200 403 403 404 401'],
+  'GET /projects/:project/members': [
+    ({ project }) => ({ params: { project } }),
+    '200 200 200 200 200 404 401',
+  ],
+  'PUT /projects/:project/members': [
+    ({ project }) => ({ params: { project }, body: { email: 'viewer@example.com', role: 'editor' } }),
+    '200 200 200 403 403 404 401',
+  ],
+  // 404: the folder wasn't given to them, its team was
+  'PATCH /projects/:project/members/:principal': [
+    ({ project }) => ({ params: { project, principal: viewer() }, body: { role: 'editor' } }),
+    '404 404 404 403 403 404 401',
+  ],
+  'DELETE /projects/:project/members/:principal': [
+    ({ project }) => ({ params: { project, principal: viewer() } }),
+    '404 404 404 404 403 404 401',
+  ],
+  'POST /orgs/:org/developer-logs/mcp': [
+    ({ org }) => ({ params: { org }, body: { calls: [] } }),
+    '200 200 200 200 200 404 401',
+  ],
+  'POST /orgs/:org/discovery/ai-prompt': [
+    ({ org }) => ({ params: { org }, body: { fileKey: newKey(), text: 'Draw', feature: 'draw', at: 1 } }),
+    '200 200 200 200 200 404 401',
+  ],
+  'POST /orgs/:org/seat-requests': [
+    ({ org }) => ({ params: { org }, body: { seat: 'dev' } }),
+    '200 200 200 200 200 404 401',
+  ],
+  'GET /orgs/:org/policies/pending': [({ org }) => ({ params: { org } }), '200 200 200 200 200 404 401'],
+  // 404: there is none
+  'POST /orgs/:org/policies/:policy/acknowledge': [
+    ({ org }) => ({ params: { org, policy: 'care' } }),
+    '404 404 404 404 404 404 401',
+  ],
+  'GET /orgs/:org/groups': [({ org }) => ({ params: { org } }), '200 200 200 200 403 404 401'],
+  'POST /orgs/:org/groups': [
+    ({ org }) => ({ params: { org }, body: { name: 'Writers' } }),
+    '200 200 200 200 403 404 401',
+  ],
+  'PATCH /groups/:group': [
+    ({ group }) => ({ params: { group }, body: { name: 'Editors' } }),
+    '403 200 403 403 403 404 401',
+  ],
+  'DELETE /groups/:group': [({ group }) => ({ params: { group } }), '403 200 403 403 403 404 401'],
+  'POST /groups/:group/members': [
+    ({ group }) => ({ params: { group }, body: { add: [cloud.people.editor.id] } }),
+    '403 200 403 403 403 404 401',
+  ],
+  'PUT /orgs/:org/icon': [({ org }) => ({ params: { org }, bytes: ICON }), '403 200 403 403 403 404 401'],
+  'DELETE /orgs/:org/icon': [({ org }) => ({ params: { org } }), '403 200 403 403 403 404 401'],
+  'PUT /teams/:team/icon': [({ team }) => ({ params: { team }, bytes: ICON }), '200 200 403 403 403 404 401'],
+  'DELETE /teams/:team/icon': [({ team }) => ({ params: { team } }), '200 200 403 403 403 404 401'],
+  // 404: it has none
+  'GET /icons/:id/:sha1': [
+    ({ org }) => ({ params: { id: org, sha1: '0'.repeat(40) } }),
+    '404 404 404 404 404 404 401',
+  ],
+}
+
+async function place(): Promise<Ids> {
+  const ids = await organisation(cloud, others.lead)
+  const made = await cloud.call('owner', 'POST /orgs/:org/groups', {
+    params: { org: ids.org },
+    body: { name: 'Writers' },
+  })
+  return { ...ids, group: (made.json.group as { id: string }).id }
+}
+
+it('lets everybody do what they may, and nothing more', async () => {
+  cloud.service.faults.quota.orgs_created = 10_000
+  let ids = await place()
+  for (const route of Object.keys(rows) as Routes[]) {
+    const [sent, expected] = rows[route] as Row<typeof route>
+    const statuses: number[] = []
+    // whoever may do least comes first: refused calls leave the organisation as it was
+    for (const who of ROLES.toReversed()) {
+      const other = others[who]
+      const headers = other && { authorization: `Bearer ${other.token}` }
+      const { status } = await cloud.call(other ? null : (who as Person), route, { ...sent(ids), headers })
+      statuses.unshift(status)
+      if (status === 200 && !route.startsWith('GET')) ids = await place()
+    }
+    expect(statuses.join(' '), route).toBe(expected)
+  }
+}, 120_000)

@@ -1,0 +1,140 @@
+import type { OrgState } from '../../src/shared/cloud/orgs/desk.ts'
+import { newDataKey } from '../engines/data-keys.ts'
+import { type Db, one } from '../engines/db.ts'
+import { placeOf } from '../engines/placed.ts'
+import { hashing, keep, newObject } from '../files/bytes.ts'
+import { framePlace } from '../rooms/frames.ts'
+import type { Service } from '../service.ts'
+import { partOf } from './desk.ts'
+
+/** Where an organisation's files lie, and what they are encrypted with. */
+
+type Kind = 'file' | 'library'
+/** What points to the objects of a file, and of what it published. */
+const POINTING: Record<Kind, [table: string, file: string][]> = {
+  file: [
+    ['file_blobs', 'file_key'],
+    ['snapshots', 'room'],
+    ['versions', 'room'],
+    ['branch_bases', 'branch'],
+  ],
+  library: [
+    ['library_versions', 'library_key'],
+    ['library_parts', 'library_key'],
+  ],
+}
+/** Frames encrypted in one transaction: what people send to the file waits for no more than that. */
+const FRAMES = 20
+
+const keyNameOf = async (t: Db, orgId: string): Promise<string | null> =>
+  (await one(t.all<{ name: string }>('SELECT name FROM data_keys WHERE org_id = $1', [orgId])))?.name ?? null
+
+/** Writes down where the organisation's new objects go. */
+export async function placeNew(t: Db, orgId: string): Promise<void> {
+  const { region } = await partOf(t, orgId, 'identity')
+  const name = await keyNameOf(t, orgId)
+  const place = `${region === 'eu' ? 'eu-' : ''}${name ? `k${name}-` : ''}`
+  await t.all('UPDATE orgs SET place = $2 WHERE id = $1', [orgId, place])
+}
+
+/** What people send from now on is encrypted; `settle` sees to the rest, file by file. */
+export async function startEncrypting({ vault }: Service, t: Db, orgId: string): Promise<void> {
+  const name = await newDataKey(t, vault, orgId)
+  await t.all('UPDATE rooms SET key_name = $2 WHERE key IN (SELECT key FROM files WHERE org_id = $1)', [
+    orgId,
+    name,
+  ])
+  await placeNew(t, orgId)
+}
+
+/** Files and libraries with whether all of each lies where it should, and whether all of it is encrypted. */
+export async function storedIn(
+  db: Db,
+  orgId: string,
+): Promise<Pick<OrgState['identity'], 'objects'> & Pick<OrgState['governance'], 'files'>> {
+  const { region } = await partOf(db, orgId, 'identity')
+  const keyName = await keyNameOf(db, orgId)
+  const elsewhere = region === 'eu' ? 'default' : 'eu'
+  const files = await db.all<{ key: string; name: string; library: string | null; plain: number }>(
+    `SELECT f.key, f.name, l.key AS library,
+       (SELECT COUNT(*) FROM frames r WHERE r.room = f.key AND r.key_name IS NULL) AS plain
+     FROM files f LEFT JOIN libraries l ON l.key = f.key
+     WHERE f.org_id = $1 AND f.deleted_at IS NULL ORDER BY f.created_at, f.key`,
+    [orgId],
+  )
+  const away = new Set<string>()
+  const open = new Set<string>()
+  for (const [kind, tables] of Object.entries(POINTING))
+    for (const [table, column] of tables) {
+      const rows = await db.all<{ key: string; place: string }>(
+        `SELECT DISTINCT f.key, substr(p.object, 1, length(p.object) - 20) AS place
+         FROM ${table} p JOIN files f ON f.key = p.${column} WHERE f.org_id = $1 AND p.object IS NOT NULL`,
+        [orgId],
+      )
+      for (const { key, place } of rows) {
+        if (place.startsWith('eu-') !== (region === 'eu')) away.add(`${kind} ${key}`)
+        if (!place.endsWith(`k${keyName}-`)) open.add(key)
+      }
+    }
+  const objectOf = (kind: Kind, { key, name }: { key: string; name: string }) => ({
+    key,
+    kind,
+    name,
+    region: away.has(`${kind} ${key}`) ? elsewhere : region,
+  })
+  return {
+    objects: [
+      ...files.map((file) => objectOf('file', file)),
+      ...files.filter(({ library }) => library).map((file) => objectOf('library', file)),
+    ] as OrgState['identity']['objects'],
+    files: files.map(({ key, name, plain }) => ({
+      key,
+      name,
+      encrypted: keyName !== null && plain === 0 && !open.has(key),
+    })),
+  }
+}
+
+/** Writes a file's objects anew where the organisation wants them. The old ones are swept away. */
+export async function settle(service: Service, orgId: string, key: string, kinds: Kind[]): Promise<void> {
+  const { db, objects } = service
+  const org = await one(db.all<{ place: string }>('SELECT place FROM orgs WHERE id = $1', [orgId]))
+  for (const kind of kinds)
+    for (const [table, column] of POINTING[kind]) {
+      const rows = await db.all<{ object: string; size: number }>(
+        `SELECT DISTINCT p.object, o.size FROM ${table} p JOIN objects o ON o.id = p.object WHERE p.${column} = $1`,
+        [key],
+      )
+      for (const { object: old, size } of rows) {
+        if (placeOf(old) === org?.place) continue
+        const id = await newObject(service, size, { org_id: orgId })
+        const { bytes, digest } = hashing(await objects.get(old))
+        await objects.put(id, bytes, size)
+        await keep(service, { id, size, ...digest() }, (t, object) =>
+          t.all(`UPDATE ${table} SET object = $1 WHERE object = $2 AND ${column} = $3`, [object, old, key]),
+        )
+      }
+    }
+}
+
+/** Encrypts what people changed in a file before the organisation had its key. */
+export async function encryptFrames({ db, keys }: Service, orgId: string, key: string): Promise<void> {
+  const name = await keyNameOf(db, orgId)
+  if (!name) return
+  await db.all('UPDATE rooms SET key_name = $2 WHERE key = $1', [key, name])
+  for (let count = FRAMES; count === FRAMES; )
+    count = await db.tx(async (t) => {
+      const frames = await t.all<{ seq: number; bytes: Uint8Array }>(
+        `SELECT seq, bytes FROM frames WHERE room = $1 AND key_name IS NULL ORDER BY seq LIMIT ${FRAMES}`,
+        [key],
+      )
+      for (const { seq, bytes } of frames)
+        await t.all('UPDATE frames SET bytes = $3, key_name = $4 WHERE room = $1 AND seq = $2', [
+          key,
+          seq,
+          await keys.seal(name, framePlace(key, seq), bytes),
+          name,
+        ])
+      return frames.length
+    })
+}
