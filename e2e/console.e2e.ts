@@ -81,6 +81,21 @@ test('an admin settles people in the console, over the real service', { timeout:
   await area('Activity')
   await row('Approved a seat request').waitFor()
   await row('Removed a member').waitFor()
+
+  // what another admin does shows here by itself, to the end of her own time as an admin
+  const { items } = await call('ada@example.com', 'GET', `${org}/admin/people`)
+  const idOf = (email: string) => items.find((person: { email: string }) => person.email === email).id
+  const become = (who: string, email: string, role: string) =>
+    call(who, 'PATCH', `${org}/admin/people`, { userIds: [idOf(email)], role })
+  await become('ada@example.com', 'carol@example.com', 'admin')
+  await area('People')
+  await row('carol@example.com').getByText('Admin').waitFor()
+  await become('carol@example.com', 'ada@example.com', 'member')
+  await home.getByRole('tab', { name: 'People' }).waitFor({ state: 'detached' })
+  await home.getByRole('button', { name: 'Drafts' }).waitFor()
+  await become('carol@example.com', 'ada@example.com', 'admin')
+  await press('Admin')
+  await home.getByRole('tab', { name: 'People' }).waitFor()
 })
 
 test('proves a domain, lets an identity provider manage people, and closes a network', {

@@ -1,7 +1,7 @@
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useEffect, useState } from 'react'
 import { t } from '../../shared/i18n/index.ts'
 import { useLocale } from '../boot/locale.ts'
-import { Avatar, Badge, Icon, IconButton, moveFocus } from '../design/index.ts'
+import { Avatar, Badge, Button, Icon, IconButton, moveFocus } from '../design/index.ts'
 import './admin.css'
 import { type Area, areasFor } from './areas.ts'
 import { AdminContext, type AdminInputs, type AreaId, useAdmin, useAdminState, useLoad } from './context.ts'
@@ -60,6 +60,8 @@ function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initia
     const next = areas[moveFocus(event, '[role="tab"]', () => true, 'vertical')]
     if (next) setShown(next.id)
   }
+  const { forget, failure, changed } = state
+  useEffect(() => forget, [forget, area.id])
   const Page = area.page
   return (
     <div className="admin">
@@ -99,6 +101,12 @@ function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initia
       </nav>
       <main role="tabpanel" id="admin-page" aria-labelledby={`admin-tab-${area.id}`} className="admin-main">
         <h2>{t(area.label)}</h2>
+        {failure !== null && (
+          <p className="admin-failure" role="alert">
+            <span>{failure}</span>
+            <Button onClick={changed}>{t('Try again')}</Button>
+          </p>
+        )}
         <Page key={area.id} onView={setShown} />
       </main>
     </div>

@@ -4,6 +4,7 @@ import {
   type MouseEvent,
   type ReactNode,
   useCallback,
+  useContext,
   useLayoutEffect,
   useMemo,
   useRef,
@@ -21,6 +22,7 @@ import {
   type SortState,
   VirtualList,
 } from '../design/index.ts'
+import { AdminContext } from './context.ts'
 import { nameOf } from './words.ts'
 
 export interface TableColumn<Row> {
@@ -94,6 +96,7 @@ function Line({ isActive, ...props }: LineProps) {
 /** Every list of the console. It is as high as its rows, or as the room it has, and draws only what shows. */
 export function Table<Row>(props: TableProps<Row>) {
   const { label, rows, columns, rowKey, selection, onSelectionChange, onRowClick, muted } = props
+  const failure = useContext(AdminContext)?.failure
   const [sort, setSort] = useState<SortState | undefined>(props.initialSort)
   const [active, setActive] = useState(0)
   const [wanted, setWanted] = useState<{ index: number }>()
@@ -225,7 +228,7 @@ export function Table<Row>(props: TableProps<Row>) {
         })}
       </div>
       {rows.length === 0 ? (
-        <p className="admin-table-empty">{props.empty ?? t('Nothing to show')}</p>
+        <p className="admin-table-empty">{!failure && (props.empty ?? t('Nothing to show'))}</p>
       ) : (
         <div role="presentation" className="admin-table-rows" style={{ height: rows.length * ROW, minWidth }}>
           <VirtualList

@@ -45,6 +45,8 @@ export interface AdminInputs {
   fonts?: SharedFonts
   /** The one workspace of somebody who manages no more than that. */
   workspace?: { id: string; name: string }
+  /** Tells of changes that others made. */
+  watch?: (listener: () => void) => () => void
   /** Signs in through an identity provider as a test. */
   onTestSso?: (tenantId: string) => Promise<void>
   onTryPlugin?: (plugin: PrivatePlugin) => void
@@ -58,6 +60,11 @@ export interface AdminState extends AdminInputs {
   /** One more after every change: every list reads again. */
   version: number
   changed: () => void
+  /** Why something shown couldn't be read; null once it could. */
+  failure: string | null
+  setFailure: (failure: string | null) => void
+  /** Takes away what was said of the last failed write: who goes on elsewhere has read it. */
+  forget: () => void
   run: <Value>(write: () => Promise<Value>, doneText?: string) => Promise<Done<Value>>
   exportCsv: (kind: ExportKind, query?: PeopleQuery & TeamQuery & ActivityQuery) => Promise<void>
 }
@@ -70,6 +77,7 @@ export const showError = (reason: unknown) => showToast({ kind: 'error', message
 
 export function useAdminState(inputs: AdminInputs): AdminState {
   const [version, setVersion] = useState(0)
+  const [failure, setFailure] = useState<string | null>(null)
   const { orgId, store, workspace } = inputs
   const latest = useRef(inputs)
   latest.current = inputs
@@ -77,9 +85,13 @@ export function useAdminState(inputs: AdminInputs): AdminState {
     const now = () => (latest.current.now ?? Date.now)()
     const changed = () => setVersion((last) => last + 1)
     let failed: number | undefined
+    const forget = () => {
+      if (failed !== undefined) dismissToast(failed)
+      failed = undefined
+    }
     const run: AdminState['run'] = async (write, doneText) => {
       // errors stay until they are closed: the next try makes the last one's out of date
-      if (failed !== undefined) dismissToast(failed)
+      forget()
       try {
         const value = await write()
         changed()
@@ -99,12 +111,13 @@ export function useAdminState(inputs: AdminInputs): AdminState {
       // the mark tells spreadsheets that letters beyond ASCII are UTF-8
       else downloadBytes(new TextEncoder().encode(`\uFEFF${done.value}`), name, 'text/csv')
     }
-    return { now, changed, run, exportCsv }
+    return { now, changed, setFailure, forget, run, exportCsv }
   }, [])
-  const { fonts, onTestSso, onTryPlugin } = inputs
+  const { fonts, watch, onTestSso, onTryPlugin } = inputs
+  useEffect(() => watch?.(steady.changed), [watch, steady])
   return useMemo(
-    () => ({ orgId, store, workspace, fonts, onTestSso, onTryPlugin, version, ...steady }),
-    [orgId, store, workspace, fonts, onTestSso, onTryPlugin, version, steady],
+    () => ({ orgId, store, workspace, fonts, onTestSso, onTryPlugin, version, failure, ...steady }),
+    [orgId, store, workspace, fonts, onTestSso, onTryPlugin, version, failure, steady],
   )
 }
 
@@ -130,7 +143,7 @@ export interface Loaded<Value> {
 
 /** Reads when shown, when `deps` change and after every change of the console. What was read stays until then. */
 export function useLoad<Value>(load: () => Promise<Value>, deps: readonly unknown[] = []): Loaded<Value> {
-  const { version } = useAdmin()
+  const { version, setFailure } = useAdmin()
   const [state, setState] = useState<Loaded<Value>>({ data: undefined, error: null })
   useEffect(() => {
     let newest = true
@@ -142,6 +155,12 @@ export function useLoad<Value>(load: () => Promise<Value>, deps: readonly unknow
       newest = false
     }
   }, [version, ...deps])
+  const { error } = state
+  useEffect(() => {
+    if (error === null) return
+    setFailure(error)
+    return () => setFailure(null)
+  }, [error, setFailure])
   return state
 }
 

@@ -1,5 +1,5 @@
 /** The console's common dialogs. They close when what they asked for is done, and keep what was typed when it isn't. */
-import { type ComponentProps, type ReactNode, useState } from 'react'
+import { type ComponentProps, type ReactNode, useContext, useEffect, useState } from 'react'
 import { t, tx } from '../../shared/i18n/index.ts'
 import {
   Button,
@@ -11,6 +11,7 @@ import {
   showToast,
   TextInput,
 } from '../design/index.ts'
+import { AdminContext } from './context.ts'
 import { Who } from './Table.tsx'
 import { nameOf } from './words.ts'
 
@@ -68,6 +69,8 @@ export function AskDialog(props: AskDialogProps) {
     children,
   } = props
   const [busy, setBusy] = useState(false)
+  const forget = useContext(AdminContext)?.forget
+  useEffect(() => forget, [forget])
   const send = async () => {
     setBusy(true)
     const done = await onConfirm()

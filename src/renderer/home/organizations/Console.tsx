@@ -1,10 +1,14 @@
-import { useMemo } from 'react'
+import { useCallback, useMemo } from 'react'
 import type { OrgInfo } from '../../../shared/cloud/orgs/records.ts'
 import { AdminApp } from '../../admin/AdminApp.tsx'
 import { desktopAs } from '../../files/desktop.ts'
 import { useAdminWorkspace } from '../account/organizations.ts'
 import { useBrowser } from '../browser.ts'
+import { afterBursts } from '../data.ts'
 import { testSso } from './test-sso.ts'
+
+/** What another admin's change is told by. */
+const OF_ADMINS: ReadonlySet<string> = new Set(['org.updated', 'orgs.changed'])
 
 /** The administration console over the person's own organisation. */
 export default function Console({ info, onBack }: { info: OrgInfo; onBack: () => void }) {
@@ -23,11 +27,23 @@ export default function Console({ info, onBack }: { info: OrgInfo; onBack: () =>
     }),
     [org],
   )
+  const watch = useCallback(
+    (listener: () => void) => {
+      const events = afterBursts(listener)
+      const stop = org.orgs.watch(({ type }) => OF_ADMINS.has(type) && events.call())
+      return () => {
+        events.cancel()
+        stop()
+      }
+    },
+    [org],
+  )
   return (
     <AdminApp
       orgId={info.id}
       store={store}
       workspace={workspace}
+      watch={watch}
       fonts={desktopAs.home()?.fonts}
       onTestSso={(tenantId) => testSso(() => org.governance.idps(info.id), tenantId)}
       onBack={onBack}

@@ -88,11 +88,17 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
     }
   }, [browser, view])
 
+  // whoever is no admin any more has nothing left to settle
+  const isOut = place.kind === 'admin' && info !== undefined && !administers(info)
+  useEffect(() => {
+    if (isOut) browser.go({ kind: 'all-projects' })
+  }, [isOut, browser])
+
   const now = useNow()
   // an end comes by itself: nobody tells of it
   const isOver = info?.guestExpiresAt != null && info.guestExpiresAt <= now
   const gate = readGate(info?.gate) ?? (isOver ? ({ kind: 'guest' } as const) : null)
-  if (place.kind === 'admin' && info)
+  if (place.kind === 'admin' && info && !isOut)
     return (
       <Suspense>
         <Console
