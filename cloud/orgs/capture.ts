@@ -7,6 +7,16 @@ import type { Service } from '../service.ts'
 import { orgNamed } from './domains.ts'
 import { note } from './log.ts'
 
+/** Whether an identity provider said that somebody isn't active any more: nothing but its word brings them back. */
+export async function isTakenOut(t: Db, orgId: string, email: string): Promise<boolean> {
+  const links = await t.all<{ record: string }>(
+    `SELECT l.record FROM scim_links l JOIN org_names n ON n.kind = 'tenant' AND n.name = l.tenant
+     WHERE n.org_id = $1 AND l.kind = 'user' AND l.target = $2`,
+    [orgId, email],
+  )
+  return links.some(({ record }) => JSON.parse(record).active === false)
+}
+
 /**
  * An address was proven: where its domain belongs to an organisation that takes in whoever is there, its account
  * becomes a member. Whom an identity provider took out stays out.
@@ -23,12 +33,7 @@ export async function joinByDomain(service: Service, t: Db, user: User): Promise
       ),
     ))
   if (!org || !(JSON.parse(org.settings) as Partial<OrgSettings>).domainCapture) return
-  const out = await t.all<{ record: string }>(
-    `SELECT l.record FROM scim_links l JOIN org_names n ON n.kind = 'tenant' AND n.name = l.tenant
-     WHERE n.org_id = $1 AND l.kind = 'user' AND l.target = $2`,
-    [org.id, email],
-  )
-  if (out.some(({ record }) => JSON.parse(record).active === false)) return
+  if (await isTakenOut(t, org.id, email)) return
   const added = await t.all(
     `INSERT INTO org_people (org_id, email, user_id, role, seat, joined_at) VALUES ($1, $2, $3, 'member', 'view', $4)
      ON CONFLICT (org_id, email) DO NOTHING RETURNING email`,

@@ -1,6 +1,7 @@
 import { markTested } from '../../src/shared/cloud/orgs/idp.ts'
 import { provisioning } from '../../src/shared/cloud/orgs/provisioning.ts'
 import { publicUser, type UserRow } from '../accounts/users.ts'
+import { isTakenOut } from '../orgs/capture.ts'
 import { partOf, storePart } from '../orgs/desk.ts'
 import { type Org, tellOrg } from '../orgs/orgs.ts'
 import { withRules } from '../orgs/rules.ts'
@@ -20,7 +21,7 @@ export async function joinBySignIn(
       org.id,
       email,
     ])
-    if (known.length > 0) return false
+    if (known.length > 0 || (await isTakenOut(t, org.id, email))) return false
     const account = publicUser(user)
     const idp = { provisionedBy: 'jit', scimActive: null, title: '' } as const
     await withRules(service, t, org, { ...from, caller: { user: account } }, (_, desk) =>

@@ -2,6 +2,8 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import { openSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
+import { orgItself } from '../orgs/orgs.ts'
+import { joinBySignIn } from '../saml/members.ts'
 import { IDP } from '../testing/identity.ts'
 import { startNameServer } from '../testing/name-server.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -114,6 +116,10 @@ it('lets an identity provider make, change and remove people', async () => {
   expect((await me()).status).toBe(200)
   expect((await patch({ op: 'Replace', path: 'active', value: 'False' })).json.active).toBe(false)
   expect((await me()).status).toBe(401)
+  expect((await people()).map(({ email }) => email)).not.toContain('grace@studio.test')
+  // neither a sign-in through the provider nor one at the domain brings them back
+  const org = (await orgItself(service.db, params.org))!
+  await joinBySignIn(service, org, grace, { client: '', ip: '' })
   expect((await people()).map(({ email }) => email)).not.toContain('grace@studio.test')
   expect((await patch({ op: 'replace', value: { active: true } })).json.active).toBe(true)
   // married
