@@ -18,6 +18,7 @@ let ben: Application
 let home: Frame
 let editor: Frame
 let org: string
+let team: string
 let benId: string
 /** Where the service sees Ben: elsewhere than everybody else. */
 const ADDRESS = '127.0.0.9'
@@ -58,9 +59,9 @@ beforeAll(async () => {
   await admin('POST /orgs/:org/admin/people', { emails: ['ben@example.com'], role: 'guest', seat: 'full' })
   const { people } = await admin('GET /orgs/:org/people')
   benId = people.find(({ email }: { email: string }) => email === 'ben@example.com').id
-  const { team } = await admin('POST /orgs/:org/teams', { name: 'Brand' })
-  await admin('POST /teams/:team/projects', { name: 'Spring' }, { team: team.id })
-  await admin('PUT /teams/:team/members', { email: 'ben@example.com', role: 'editor' }, { team: team.id })
+  team = (await admin('POST /orgs/:org/teams', { name: 'Brand' })).team.id
+  await admin('POST /teams/:team/projects', { name: 'Spring' }, { team })
+  await admin('PUT /teams/:team/members', { email: 'ben@example.com', role: 'editor' }, { team })
 })
 afterAll(async () => {
   await ben?.stop()
@@ -155,6 +156,17 @@ test('a member from elsewhere is told which address isn’t approved', async () 
   await allow('203.0.113.0/24', ADDRESS)
   await isOpen()
   await home.locator('.gate').waitFor({ state: 'detached' })
+})
+
+test('what he may do with a folder shows in its page, as soon as it changes', async () => {
+  const makes = home.getByRole('button', { name: 'New design file' })
+  await makes.waitFor({ state: 'attached' })
+  const change = (role: string) =>
+    admin('PATCH /teams/:team/members/:principal', { role }, { team, principal: `u:${benId}` })
+  await change('viewer')
+  await makes.waitFor({ state: 'detached' })
+  await change('editor')
+  await makes.waitFor({ state: 'attached' })
 })
 
 test('who is away with several windows is warned once, and logged out in all of them', {

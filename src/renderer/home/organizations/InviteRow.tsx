@@ -153,7 +153,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
                   pick(one)
                 }}
               >
-                <Avatar name={one.name} src={one.picture} size={24} />
+                <Avatar name={one.name} src={one.picture} size={20} />
                 <span className="ds-menu-label">{one.name}</span>
                 <span className="ds-menu-space-between" />
                 <span className="ds-menu-hint">{one.second}</span>
