@@ -116,7 +116,7 @@ test('a guest turns on two-factor authentication, and the open file goes on by i
 })
 
 test('a policy stands before the open file until he agrees', async () => {
-  const policy = { title: 'Care', text: 'Be careful.', audience: 'everyone', cadence: 'once' }
+  const policy = { title: 'Care', text: 'Be careful.', audience: 'guests', cadence: 'once' }
   await admin('POST /orgs/:org/admin/policies', policy)
   await editor.getByText('Agree to Studio’s policies to open this file.').waitFor()
   await shot('policy')

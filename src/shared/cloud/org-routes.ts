@@ -100,10 +100,16 @@ export const orgRoutes = {
   /** Also tells what stands before the rest of it. */
   'GET /orgs/:org': { who: 'account', beforeGates: true, answer: OneOrg },
   /** Admins. */
-  'PATCH /orgs/:org': { who: 'account', body: Type.Object({ name: Name }), answer: OneOrg },
+  'PATCH /orgs/:org': {
+    who: 'account',
+    beforeGates: true,
+    body: Type.Object({ name: Name }),
+    answer: OneOrg,
+  },
   /** Admins, who type the organisation's name. */
   'DELETE /orgs/:org': {
     who: 'account',
+    beforeGates: true,
     body: Type.Object({ confirmName: Text(100) }),
     answer: Nothing,
   },
