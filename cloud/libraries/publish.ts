@@ -50,7 +50,6 @@ interface NewPart {
 
 /** Points to parts of what came in. What the library had before stays as it was. */
 async function keepParts(service: Service, file: FileRow, received: Received, parts: NewPart[]) {
-  await requireRoom(service, service.db, file.owner_id, 'storage_bytes', received.size)
   await keep(service, received, async (t, object) => {
     for (const { asset, hash, start, size } of parts)
       await t.all(
@@ -68,6 +67,7 @@ export async function keepPart(
   bytes: { stream: Readable; size: number },
 ) {
   if ((asset && !isAssetKey(asset)) || !SHA1.test(hash)) throw new Refusal('invalid', 'That is no asset')
+  await requireRoom(service, service.db, file.owner_id, 'storage_bytes', bytes.size)
   const received = await receive(service, bytes, file)
   if (!asset && received.sha1 !== hash) {
     await discard(service, received.id)
@@ -81,6 +81,7 @@ export async function keepBundle(
   file: FileRow,
   { stream, size }: { stream: Readable; size: number },
 ) {
+  await requireRoom(service, service.db, file.owner_id, 'storage_bytes', size)
   const pieces: Uint8Array[] = []
   for await (const piece of stream) pieces.push(piece)
   const bytes = Buffer.concat(pieces)
