@@ -5,7 +5,7 @@ import { newRoomKey } from '../../src/shared/cloud/keys.ts'
 import { parseCsv } from '../../src/shared/library-usage/csv.ts'
 import type { AssetType, UsageAction } from '../../src/shared/library-usage/usage.ts'
 import { DAY, utcDay, weekOf } from '../../src/shared/library-usage/weeks.ts'
-import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { PEOPLE, type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
 let org: string
@@ -155,6 +155,25 @@ it('tells what files use now, and which modes', async () => {
   await put([used('Brand', 'style', 8)])
   await put([used('=Card', 'component', 4), used('Small', 'component', 2), used('Button', 'component', 2)])
   const overview = await cloud.call('editor', 'GET /libraries/:key/analytics/overview', at)
+  // programs of the organisation read the same
+  const [{ org_id: org }] = await cloud.service.db.all<{ org_id: string }>(
+    'SELECT org_id FROM files WHERE key = $1',
+    [library],
+  )
+  const [admin] = await cloud.service.db.all<{ user_id: string }>(
+    "SELECT user_id FROM org_people WHERE org_id = $1 AND role = 'admin'",
+    [org],
+  )
+  const who = PEOPLE.find((name) => cloud.people[name].id === admin.user_id)!
+  const made = await cloud.call(who, 'POST /orgs/:org/admin/plan-tokens', {
+    params: { org },
+    body: { description: 'Figures', expiresInDays: 1, scopes: ['org:library_analytics_read'] },
+  })
+  const headers = { 'x-vuzir-token': made.json.token }
+  const read = (key: string) =>
+    cloud.call(null, 'GET /v1/library_analytics/:key', { headers, params: { key } })
+  expect((await read(library)).json).toEqual(overview.json)
+  expect((await read(await cloud.addFile())).status).toBe(404)
   expect(overview.json).toMatchObject({
     teamsUsing: 1,
     counts: { components: 2, styles: 1, variables: 1 },

@@ -1,6 +1,8 @@
 import { type Db, one } from '../engines/db.ts'
 import { OutsideError } from '../engines/outside.ts'
 import type { WebhookRow } from '../jobs/webhooks.ts'
+import { overviewOf } from '../libraries/figures.ts'
+import { libraryRow } from '../libraries/library.ts'
 import { filesIn } from '../orgs/files.ts'
 import { folderOf, foldersOf, listed } from '../orgs/folders.ts'
 import { readLog } from '../orgs/log.ts'
@@ -62,6 +64,16 @@ export const registerPrograms: Group = (serve, service) => {
       [program.orgId, query.start_day ?? '', query.end_day ?? '9'],
     )
     return { rows: rows.map((row) => ({ ...row, credits: row.credits / 100 })) }
+  })
+
+  serve('GET /v1/library_analytics/:key', async ({ program, params }) => {
+    const own = await db.all('SELECT key FROM files WHERE key = $1 AND org_id = $2 AND deleted_at IS NULL', [
+      params.key,
+      program.orgId,
+    ])
+    const library = own.length > 0 && (await libraryRow(db, params.key))
+    if (!library) throw notFound()
+    return overviewOf(service, library)
   })
 
   serve('POST /me/ai-usage', async ({ caller, body }) => {

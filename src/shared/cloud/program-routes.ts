@@ -1,4 +1,5 @@
 import { Type } from 'typebox'
+import { LibraryOverview } from './analytics-routes.ts'
 import { Nothing, OneOf, Text } from './records.ts'
 import type { Route } from './route.ts'
 
@@ -58,6 +59,11 @@ export const programRoutes = {
         }),
       ),
     }),
+  },
+  'GET /v1/library_analytics/:key': {
+    who: 'anybody',
+    plan: 'org:library_analytics_read',
+    answer: LibraryOverview,
   },
   'GET /v1/webhooks': { ...hooks, answer: Type.Object({ webhooks: Type.Array(Webhook) }) },
   /** `secret` signs what is sent; it is told here alone. */
