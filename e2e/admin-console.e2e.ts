@@ -83,6 +83,10 @@ test('settings are found, changed and kept by mouse and keys', async () => {
   const page = await web.open('admin&area=settings')
   const setting = (name: string) => page.getByRole('button', { name: `Change: ${name}`, exact: true })
 
+  // lists scroll in the page, never the page itself
+  await setting('Authentication').waitFor()
+  expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0)
+
   // a provider is added and tested before members must use it
   await setting('Authentication').click()
   expect(await page.getByRole('radio', { name: /SAML/ }).isDisabled()).toBe(true)

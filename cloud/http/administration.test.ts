@@ -247,3 +247,21 @@ it('invites all or none, and counts only letters that went out', async () => {
     await cloud.call(null, 'POST /dev/fault', { body: {} })
   }
 })
+
+it('lets whoever manages a billing group rename that one, and no more', async () => {
+  const org = await organisation()
+  const make = async (name: string, adminIds: string[]) => {
+    const sent = { params: { org }, body: { name, adminIds } }
+    return (await cloud.call('owner', 'POST /orgs/:org/admin/billing-groups', sent)).json.billingGroup.id
+  }
+  const { editor, viewer } = cloud.people
+  const [own, other] = [await make('Berlin', [editor.id]), await make('Izmir', [])]
+  const list = await cloud.call('editor', 'GET /orgs/:org/admin/billing-groups', { params: { org } })
+  expect(list.json.billingGroups).toMatchObject([{ name: 'Berlin' }])
+  const change = async (id: string, body: { name?: string; adminIds?: string[] }) =>
+    (await cloud.call('editor', 'PATCH /orgs/:org/admin/billing-groups/:id', { params: { org, id }, body }))
+      .status
+  expect(await change(own, { name: 'Hamburg' })).toBe(200)
+  expect(await change(own, { adminIds: [viewer.id] })).toBe(403)
+  expect(await change(other, { name: 'Mine' })).toBe(403)
+})

@@ -70,12 +70,12 @@ export const registerAdministration: Group = (serve, service) => {
       )
       return answer ?? {}
     }) as never)
-  /** What admins of a workspace see and do too: the rule says how far. */
-  const workspaceRule = <R extends RouteName>(name: R, run: Parameters<typeof rule<R>>[1]) =>
+  /** What admins of a workspace or a billing group see and do too: the rule says how far. */
+  const managerRule = <R extends RouteName>(name: R, run: Parameters<typeof rule<R>>[1]) =>
     rule(name, run, undefined, 'member')
 
   rule('GET /orgs/:org/admin/dashboard', ({ admin }, _, org) => admin.dashboard(org))
-  workspaceRule('GET /orgs/:org/admin/people', ({ admin }, { query }, org) => {
+  managerRule('GET /orgs/:org/admin/people', ({ admin }, { query }, org) => {
     const wanted = peopleQuery(query)
     return query.format ? admin.exportCsv(org, 'people', wanted) : admin.people(org, wanted)
   })
@@ -118,7 +118,7 @@ export const registerAdministration: Group = (serve, service) => {
   serve('POST /orgs/:org/admin/guest-requests/:id', async (call) => ({
     request: await answerGuest(service, call, call.params.org, call.params.id, call.body.approve),
   }))
-  workspaceRule('GET /orgs/:org/admin/teams', ({ admin }, { query }, org) => {
+  managerRule('GET /orgs/:org/admin/teams', ({ admin }, { query }, org) => {
     const wanted: TeamQuery = {
       ...pick(query, 'text', 'workspaceId'),
       includeHidden: isOn(query.includeHidden),
@@ -140,23 +140,23 @@ export const registerAdministration: Group = (serve, service) => {
     },
   )
 
-  workspaceRule('GET /orgs/:org/admin/workspaces', ({ admin }, _, org) => ({
+  managerRule('GET /orgs/:org/admin/workspaces', ({ admin }, _, org) => ({
     workspaces: admin.workspaces(org),
   }))
   rule('POST /orgs/:org/admin/workspaces', ({ admin }, { body }, org) => ({
     workspace: admin.createWorkspace(org, body),
   }))
-  workspaceRule('PATCH /orgs/:org/admin/workspaces/:id', ({ admin }, { params, body }) => ({
+  managerRule('PATCH /orgs/:org/admin/workspaces/:id', ({ admin }, { params, body }) => ({
     workspace: admin.updateWorkspace(params.id, body),
   }))
   rule('DELETE /orgs/:org/admin/workspaces/:id', ({ admin }, { params }) => admin.deleteWorkspace(params.id))
-  rule('GET /orgs/:org/admin/billing-groups', ({ admin }, _, org) => ({
+  managerRule('GET /orgs/:org/admin/billing-groups', ({ admin }, _, org) => ({
     billingGroups: admin.billingGroups(org),
   }))
   rule('POST /orgs/:org/admin/billing-groups', ({ admin }, { body }, org) => ({
     billingGroup: admin.createBillingGroup(org, body),
   }))
-  rule('PATCH /orgs/:org/admin/billing-groups/:id', ({ admin }, { params, body }) => ({
+  managerRule('PATCH /orgs/:org/admin/billing-groups/:id', ({ admin }, { params, body }) => ({
     billingGroup: admin.updateBillingGroup(params.id, body),
   }))
   rule('DELETE /orgs/:org/admin/billing-groups/:id', ({ admin }, { params }) =>

@@ -43,13 +43,13 @@ function OrgHeader() {
 
 function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initial'>) {
   const state = useAdmin()
-  const { store, orgId, workspace } = state
+  const { store, orgId, workspace, groupsOnly } = state
   const groups = areasFor(state)
   const areas = groups.flatMap((group) => group.areas)
   const [shown, setShown] = useState<AreaId | undefined>(initial)
   const area = areas.find(({ id }) => id === shown) ?? (areas[0] as Area)
   const { data: counts } = useLoad(
-    async () => (workspace ? undefined : store.admin.dashboard(orgId)),
+    async () => (workspace || groupsOnly ? undefined : store.admin.dashboard(orgId)),
     [orgId],
   )
   const waiting: Partial<Record<AreaId, number>> = {

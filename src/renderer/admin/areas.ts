@@ -47,6 +47,13 @@ const PLUGINS: Area = {
   needs: 'plugins',
 }
 
+const BILLING: Area = {
+  id: 'billing',
+  label: 'Plan and billing groups',
+  icon: '24.credit-card',
+  page: BillingTab,
+}
+
 const GROUPS: readonly AreaGroup[] = [
   { label: '', areas: [{ id: 'dashboard', label: 'Dashboard', icon: '24.home', page: Dashboard }] },
   {
@@ -56,7 +63,7 @@ const GROUPS: readonly AreaGroup[] = [
       { id: 'groups', label: 'User groups', icon: '24.list.bullet', page: UserGroupsTab },
       { id: 'seatRequests', label: 'Seat requests', icon: '24.key', page: SeatRequestsPage },
       { id: 'guestRequests', label: 'Guest requests', icon: '24.person', page: GuestRequestsPage },
-      { id: 'billing', label: 'Plan and billing groups', icon: '24.credit-card', page: BillingTab },
+      BILLING,
     ],
   },
   {
@@ -92,8 +99,11 @@ const WORKSPACE: readonly AreaGroup[] = [
   },
 ]
 
-export const areasFor = ({ workspace, store, fonts }: AdminInputs): readonly AreaGroup[] =>
-  (workspace ? WORKSPACE : GROUPS).map((group) => ({
+/** What somebody sees who manages billing groups alone. */
+const OWN_GROUPS: readonly AreaGroup[] = [{ label: '', areas: [{ ...BILLING, label: 'Billing groups' }] }]
+
+export const areasFor = ({ workspace, groupsOnly, store, fonts }: AdminInputs): readonly AreaGroup[] =>
+  (workspace ? WORKSPACE : groupsOnly ? OWN_GROUPS : GROUPS).map((group) => ({
     ...group,
     areas: group.areas.filter(({ needs }) => !needs || (needs === 'fonts' ? fonts : store[needs])),
   }))

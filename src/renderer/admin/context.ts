@@ -45,6 +45,8 @@ export interface AdminInputs {
   fonts?: SharedFonts
   /** The one workspace of somebody who manages no more than that. */
   workspace?: { id: string; name: string }
+  /** For somebody who manages billing groups alone. */
+  groupsOnly?: boolean
   /** Tells of changes that others made. */
   watch?: (listener: () => void) => () => void
   /** Signs in through an identity provider as a test. */
@@ -113,11 +115,22 @@ export function useAdminState(inputs: AdminInputs): AdminState {
     }
     return { now, changed, setFailure, forget, run, exportCsv }
   }, [])
-  const { fonts, watch, onTestSso, onTryPlugin } = inputs
+  const { fonts, groupsOnly, watch, onTestSso, onTryPlugin } = inputs
   useEffect(() => watch?.(steady.changed), [watch, steady])
   return useMemo(
-    () => ({ orgId, store, workspace, fonts, onTestSso, onTryPlugin, version, failure, ...steady }),
-    [orgId, store, workspace, fonts, onTestSso, onTryPlugin, version, failure, steady],
+    () => ({
+      orgId,
+      store,
+      workspace,
+      groupsOnly,
+      fonts,
+      onTestSso,
+      onTryPlugin,
+      version,
+      failure,
+      ...steady,
+    }),
+    [orgId, store, workspace, groupsOnly, fonts, onTestSso, onTryPlugin, version, failure, steady],
   )
 }
 

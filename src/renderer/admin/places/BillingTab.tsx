@@ -9,12 +9,15 @@ import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx
 import { nameOf, seatLabel } from '../words.ts'
 import { NewPlaceDialog, useEligible } from './NewPlaceDialog.tsx'
 
-export const BillingTab = () => (
-  <div className="admin-scroll">
-    <BillingOverview />
-    <BillingGroups />
-  </div>
-)
+export function BillingTab() {
+  const { groupsOnly } = useAdmin()
+  return (
+    <div className="admin-scroll">
+      {!groupsOnly && <BillingOverview />}
+      <BillingGroups />
+    </div>
+  )
+}
 
 function BillingOverview() {
   const { store, orgId } = useAdmin()
@@ -37,12 +40,15 @@ function BillingOverview() {
 }
 
 function BillingGroups() {
-  const { store, orgId, run } = useAdmin()
+  const { store, orgId, groupsOnly, run } = useAdmin()
   const [open, setOpen] = useState<{ kind: string; group: OrgBillingGroup }>()
   const [creating, setCreating] = useState(false)
   const { data: groups } = useLoad(() => store.admin.billingGroups(orgId), [orgId])
-  const { data: people } = useLoad(() => store.admin.people(orgId, { billingGroupId: 'none' }), [orgId])
-  const eligible = useEligible()
+  const { data: people } = useLoad(
+    async () => (groupsOnly ? undefined : store.admin.people(orgId, { billingGroupId: 'none' })),
+    [orgId, groupsOnly],
+  )
+  const eligible = useEligible(!groupsOnly)
   const close = () => setOpen(undefined)
   const group = open?.group
   const columns: TableColumn<OrgBillingGroup>[] = [
@@ -76,9 +82,13 @@ function BillingGroups() {
           label={t('Actions for {name}', { name: row.name })}
           entries={[
             { id: 'name', label: t('Rename') },
-            { id: 'admins', label: t('Edit billing group admins…') },
-            '-',
-            { id: 'delete', label: t('Delete billing group') },
+            ...(groupsOnly
+              ? []
+              : [
+                  { id: 'admins', label: t('Edit billing group admins…') },
+                  '-' as const,
+                  { id: 'delete', label: t('Delete billing group') },
+                ]),
           ]}
           onSelect={(kind) => setOpen({ kind, group: row })}
         />
@@ -87,12 +97,14 @@ function BillingGroups() {
   ]
   return (
     <section className="admin-section">
-      <header>
-        <h3>{t('Billing groups')}</h3>
-        <Button variant="primary" icon="24.plus.small" onClick={() => setCreating(true)}>
-          {t('Billing group')}
-        </Button>
-      </header>
+      {!groupsOnly && (
+        <header>
+          <h3>{t('Billing groups')}</h3>
+          <Button variant="primary" icon="24.plus.small" onClick={() => setCreating(true)}>
+            {t('Billing group')}
+          </Button>
+        </header>
+      )}
       <p>
         {people &&
           tp(

@@ -5,9 +5,9 @@ import { useAdmin, useLoad } from '../context.ts'
 import { type Answer, AskDialog, Field, PeopleField, PickDialog, personItem } from '../dialogs.tsx'
 
 /** People who can manage something: joined, and no guests. */
-export function useEligible() {
+export function useEligible(isAsked = true) {
   const { store, orgId } = useAdmin()
-  const { data } = useLoad(() => store.admin.people(orgId), [orgId])
+  const { data } = useLoad(async () => (isAsked ? store.admin.people(orgId) : undefined), [orgId, isAsked])
   return data?.items.filter(({ pending, role }) => !pending && role !== 'guest').map(personItem) ?? []
 }
 

@@ -43,6 +43,7 @@ export default function Console({ info, onBack }: { info: OrgInfo; onBack: () =>
       orgId={info.id}
       store={store}
       workspace={workspace}
+      groupsOnly={info.role !== 'admin' && !workspace}
       watch={watch}
       fonts={desktopAs.home()?.fonts}
       onTestSso={(tenantId) => testSso(() => org.governance.idps(info.id), tenantId)}

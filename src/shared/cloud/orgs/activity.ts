@@ -164,8 +164,8 @@ export const activityOperations = (desk: Desk) => {
 
     activity(_org: string, query: ActivityQuery = {}): ActivityPage {
       const found = filterActivity(org.activity, query)
-      const start = Number(query.cursor ?? 0) || 0
-      const end = start + (query.limit ?? PAGE)
+      const start = Math.max(0, Number(query.cursor ?? 0) || 0)
+      const end = start + Math.max(1, query.limit || PAGE)
       const more = end < found.length
       return {
         activity_logs: found.slice(start, end),

@@ -3,6 +3,7 @@ import { t } from '../../i18n/index.ts'
 import { REQUIRES_GOVERNANCE_PLUS, validLinkHours } from '../governance.ts'
 import {
   type Desk,
+  isAdmin,
   log,
   named,
   nextNumber,
@@ -70,6 +71,8 @@ export const workspaceOperations = (desk: Desk) => {
   const groupOf = (id: string): OrgBillingGroup =>
     org.billingGroups.find((group) => group.id === id) ??
     refuse('not-found', "This billing group isn't there any more")
+  /** Whose groups somebody sees: admins all, a group's own admins theirs. */
+  const isOwn = ({ admins }: OrgBillingGroup) => isAdmin(desk) || admins.some(({ id }) => id === desk.me)
   const refsOf = (ids: readonly string[]) => [...new Set(ids)].map((id) => refOf(desk, id))
   const checkName = (name: string, except?: OrgWorkspace) => {
     if (!name) refuse('invalid', 'A workspace needs a name')
@@ -226,7 +229,11 @@ export const workspaceOperations = (desk: Desk) => {
       log(desk, 'workspace_delete', named('workspace', workspace))
     },
 
-    billingGroups: (_org: string): OrgBillingGroup[] => org.billingGroups,
+    billingGroups(_org: string): OrgBillingGroup[] {
+      const own = org.billingGroups.filter(isOwn)
+      if (own.length === 0 && !isAdmin(desk)) refuse('forbidden', 'Only admins can change this')
+      return own
+    },
 
     createBillingGroup(_org: string, input: { name: string; adminIds?: string[] }): OrgBillingGroup {
       const name = input.name.trim()
@@ -239,6 +246,9 @@ export const workspaceOperations = (desk: Desk) => {
     },
 
     updateBillingGroup(id: string, patch: { name?: string; adminIds?: string[] }): OrgBillingGroup {
+      const isTheirs = org.billingGroups.some((one) => one.id === id && isOwn(one))
+      if (!isAdmin(desk) && (!isTheirs || patch.adminIds))
+        refuse('forbidden', 'Only admins of the organization can do this')
       const group = groupOf(id)
       const admins = patch.adminIds && refsOf(patch.adminIds)
       const name = patch.name?.trim()
