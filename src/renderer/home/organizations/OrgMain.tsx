@@ -33,8 +33,8 @@ export function OrgMain() {
   const location = useBrowserState((now) => now.location)
   const key = locationKey(location)
   const now = useNow()
-  const live = useOrgData<OrgPage>(browser.backend, key, (show) =>
-    loadOrgPage(browser.backend.org, orgId, location, show),
+  const live = useOrgData<OrgPage>(browser.backend, key, (show, known) =>
+    loadOrgPage(browser.backend.org, orgId, location, show, known),
   )
   const { reload } = live
   // a file that just came to this computer has its own picture now, and a star that can be lit

@@ -18,8 +18,11 @@ const REMEMBERED = 30
 export function useOrgData<T>(
   { org, onReconnect }: Pick<FilesBackend, 'org' | 'onReconnect'>,
   key: string,
-  /** `show` shows a beginning of the answer, or asks by itself whether anybody still waits. */
-  read: (show: (beginning?: T) => boolean) => Promise<T>,
+  /**
+   * `show` shows a beginning of the answer, or asks by itself whether anybody still waits. `known` is the last answer
+   * while nobody has heard of a change.
+   */
+  read: (show: (beginning?: T) => boolean, known: T | undefined) => Promise<T>,
   /** Events that mean nothing here. */
   ignores: (event: OrgEvent) => boolean = () => false,
 ): Live<T> {
@@ -28,8 +31,10 @@ export function useOrgData<T>(
   latest.current = { key, read, ignores }
   const started = useRef(0)
   const [remembered] = useState(() => new Map<string, T>())
-  const reload = useCallback(() => {
+  const unchanged = useRef(new Set<string>())
+  const load = useCallback(() => {
     const turn = ++started.current
+    const { current: clean } = unchanged
     const { key, read } = latest.current
     const show = (data?: T) => {
       const isWanted = turn === started.current
@@ -38,9 +43,11 @@ export function useOrgData<T>(
         setState((old) => (old.key === key && old.data ? old : { key, data, error: null }))
       return isWanted
     }
-    read(show).then(
+    read(show, clean.has(key) ? remembered.get(key) : undefined).then(
       (data) => {
         if (turn !== started.current) return
+        // what changed meanwhile began another set
+        clean.add(key)
         remembered.delete(key)
         remembered.set(key, data)
         for (const oldest of [...remembered.keys()].slice(0, -REMEMBERED)) remembered.delete(oldest)
@@ -54,15 +61,20 @@ export function useOrgData<T>(
       },
     )
   }, [remembered])
-  useEffect(reload, [reload, key])
+  const reload = useCallback(() => {
+    unchanged.current = new Set()
+    load()
+  }, [load])
+  useEffect(load, [load, key])
   useEffect(() => {
     const events = afterBursts(reload)
     const stops = [
       org.orgs.watch((event) => {
         // they may be somebody else now
         if (event.type === 'orgs.changed') remembered.clear()
-        const means = event.type !== 'cache.stale' && event.type !== 'access.blocked'
-        if (means && !latest.current.ignores(event)) events.call()
+        if (event.type === 'cache.stale' || event.type === 'access.blocked') return
+        unchanged.current = new Set()
+        if (!latest.current.ignores(event)) events.call()
       }),
       onReconnect(events.call),
     ]

@@ -39,6 +39,8 @@ const namesOf = (teams: readonly OrgTeam[]): Record<string, string> =>
 /** Files that are shown first, and those that come behind at a time: each time the page stands still for it. */
 export const FIRST = 100
 const NEXT = 500
+/** Whoever only passes by has the page for themselves. */
+const QUIET_MS = 300
 
 /** Shows what is there while the rest comes; false when nobody waits for it any more. */
 export type Show = (page?: OrgPage) => boolean
@@ -54,8 +56,10 @@ async function readFiles(
   for (let from = 0, count = FIRST; ; from += count, count = NEXT) {
     const part = await orgs.files(orgId, { from, count })
     for (const file of part) if (isLive(file) && !files.has(file.key)) files.set(file.key, file)
-    const isEnd = part.length < count
-    if (isEnd || !(from === 0 ? await begin([...files.values()]) : isWanted())) return [...files.values()]
+    if (part.length < count) return [...files.values()]
+    if (from === 0 && (await begin([...files.values()])))
+      await new Promise((done) => setTimeout(done, QUIET_MS))
+    if (!isWanted()) return [...files.values()]
   }
 }
 
@@ -95,10 +99,16 @@ export async function loadOrgPage(
   orgId: string,
   location: HomeLocation,
   show: Show = () => true,
+  known?: OrgPage,
 ): Promise<OrgPage> {
   const { orgs, teams, projects } = access
   switch (location.kind) {
     case 'all-projects': {
+      if (known) {
+        // thousands of files needn't come again; the store asks whether they are the same, and tells
+        void orgs.files(orgId, { from: FIRST, count: 1 }).catch(() => {})
+        return known
+      }
       const browse = or(teams.list(orgId, 'browse'), [])
       const pageOf = (files: OrgFile[], all: readonly OrgTeam[]): OrgPage => ({
         kind: 'all-projects',
