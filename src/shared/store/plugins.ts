@@ -31,6 +31,8 @@ export interface OrgPluginsRepository {
     meta: { developmentPath?: string; name?: string; description?: string },
   ): Promise<PrivatePlugin>
   removePrivate(pluginId: string): Promise<void>
+  /** What admins approved, for everybody to see. */
+  approved(orgId: string, kind: ExtensionKind): Promise<PluginApproval[]>
   allowed(fileKey: string, ref: PluginRef): Promise<PluginPermission>
   request(orgId: string, wish: PluginWish): Promise<PluginRequest>
   admin(

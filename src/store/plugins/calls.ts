@@ -1,7 +1,8 @@
 import type { ExtensionKind, PluginRequest } from '../../shared/cloud/orgs/shelf-records.ts'
+import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import { PLUGIN_ID } from '../../shared/plugins/published.ts'
-import type { OrgPluginsRepository } from '../../shared/store/index.ts'
+import { type OrgPluginsRepository, StoreError } from '../../shared/store/index.ts'
 import { texts } from '../orgs/arguments.ts'
 import { invalid } from '../workspace/rules.ts'
 import type { OrgPlugins } from './organisation.ts'
@@ -34,6 +35,11 @@ export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository 
     },
     publish: async (org, bundle, meta) => plugins.publish(String(org), bundle, meta),
     removePrivate: async (pluginId) => plugins.removePrivate(needPluginId(pluginId)),
+    async approved(org, kind) {
+      const approved = await plugins.approvals(String(org), kindOf(kind))
+      if (!approved) throw new StoreError('offline', t('Not known without a connection'))
+      return approved
+    },
     allowed: async (fileKey, ref) => plugins.allowed(fileKey, ref),
 
     async request(org, wish) {

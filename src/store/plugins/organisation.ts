@@ -262,7 +262,7 @@ export class OrgPlugins {
   // ---------------------------------------------------------------- what may run
 
   /** Null where nobody here knows. */
-  async #approvals(orgId: string, kind: ExtensionKind): Promise<PluginApproval[] | null> {
+  async approvals(orgId: string, kind: ExtensionKind): Promise<PluginApproval[] | null> {
     const key = `${orgId}\n${kind}`
     void this.#me
     const memo = this.#approved.get(key)
@@ -311,7 +311,7 @@ export class OrgPlugins {
     if (rule !== 'approved' || isOwn || source.type === 'development') return { ok: true } as const
 
     const workspace = teamId ? await this.#workspaceOf(orgId, teamId) : null
-    const approvals = await this.#approvals(orgId, kind).catch((error) => {
+    const approvals = await this.approvals(orgId, kind).catch((error) => {
       log('warn', `${orgId}: the approved ${kind}s couldn't be read`, error)
       return null
     })

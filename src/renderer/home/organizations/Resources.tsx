@@ -1,8 +1,9 @@
 import { useState } from 'react'
-import type { PrivatePlugin } from '../../../shared/cloud/orgs/shelf-records.ts'
-import { EmptyState, Icon, ScrollArea, Spinner, Tabs, useT } from '../../design/index.ts'
+import type { PluginApproval, PrivatePlugin } from '../../../shared/cloud/orgs/shelf-records.ts'
+import { Badge, EmptyState, Icon, ScrollArea, Spinner, Tabs, useT } from '../../design/index.ts'
 import { Bar } from '../Bar.tsx'
 import { Failed } from '../Empty.tsx'
+import { byName } from '../folders.ts'
 import { useOrg } from './context.ts'
 import { orgErrorText } from './errors.ts'
 import { useOrgData } from './live.ts'
@@ -42,6 +43,28 @@ export function Resources() {
   )
 }
 
+interface Row {
+  id: string
+  name: string
+  about: string
+  isApproved: boolean
+}
+
+/** Those that were published here, and others that admins approved. */
+function listed(own: readonly PrivatePlugin[], approved: readonly PluginApproval[]): Row[] {
+  const rows = new Map<string, Row>()
+  for (const { pluginId: id, name } of approved) rows.set(id, { id, name, about: '', isApproved: true })
+  for (const { id, kind, name, description, publishedBy } of own)
+    if (kind === 'plugin')
+      rows.set(id, {
+        id,
+        name,
+        about: [publishedBy.name, description].filter(Boolean).join(' · '),
+        isApproved: rows.has(id),
+      })
+  return [...rows.values()].sort(byName)
+}
+
 function Plugins() {
   const t = useT()
   const { browser, orgId } = useOrg()
@@ -49,7 +72,13 @@ function Plugins() {
   const { data, error, reload } = useOrgData(
     browser.backend,
     `plugins:${orgId}`,
-    () => plugins.listPrivate(orgId) as Promise<PrivatePlugin[]>,
+    async () => {
+      const [own, approved] = await Promise.all([
+        plugins.listPrivate(orgId),
+        plugins.approved(orgId, 'plugin').catch(() => []),
+      ])
+      return listed(own, approved)
+    },
     ({ type }) => type !== 'org.updated',
   )
   if (error)
@@ -66,18 +95,21 @@ function Plugins() {
         size="page"
         icon="24.plugin"
         title={t('No plugins yet')}
-        body={t('Plugins that people publish to this organization show up here.')}
+        body={t(
+          'Plugins that people publish to this organization, and those that its admins approve, show up here.',
+        )}
       />
     )
   return (
     <ul className="org-plugins" aria-label={t('Plugins')}>
-      {data.map(({ id, name, description, publishedBy }) => (
+      {data.map(({ id, name, about, isApproved }) => (
         <li key={id}>
           <Icon name="24.plugin" />
           <span>
             <strong>{name}</strong>
-            <small>{[publishedBy.name, description].filter(Boolean).join(' · ')}</small>
+            {about && <small>{about}</small>}
           </span>
+          {isApproved && <Badge>{t('Approved')}</Badge>}
         </li>
       ))}
     </ul>

@@ -126,13 +126,14 @@ export function frameOf(
         empty: empty('24.trash.outline', 'Trash is empty'),
       }
     case 'search': {
-      const { projects, files, teams } = page.result
-      const names = new Map(teams.map(({ id, name }) => [id, name]))
+      const { projects, files } = page.result
       return {
         title: locationTitle(location, []),
         items: [
-          ...live(projects).map((folder) => folderItem(folder, names.get(folder.teamId))),
-          ...arranged(live(files)).map((file) => fileItem(file)),
+          ...live(projects).map((folder) => folderItem(folder, page.teamNames[folder.teamId])),
+          ...arranged(live(files)).map((file) =>
+            fileItem(file, file.teamId ? page.teamNames[file.teamId] : t('Drafts')),
+          ),
         ],
         empty: empty('24.search', 'No results'),
       }

@@ -27,7 +27,7 @@ export type OrgPage =
       files: OrgFile[]
       teamNames: Record<string, string>
     }
-  | { kind: 'search'; text: string; result: OrgSearch }
+  | { kind: 'search'; text: string; result: OrgSearch; teamNames: Record<string, string> }
   | { kind: 'none' }
 
 /** A part of a page that may be missing. */
@@ -152,9 +152,9 @@ export async function loadOrgPage(
     }
     case 'search': {
       const text = location.text.trim()
-      return text
-        ? { kind: 'search', text: location.text, result: await orgs.search(orgId, text) }
-        : { kind: 'none' }
+      if (!text) return { kind: 'none' }
+      const [result, all] = await Promise.all([orgs.search(orgId, text), or(teams.list(orgId, 'browse'), [])])
+      return { kind: 'search', text: location.text, result, teamNames: namesOf(all) }
     }
     default:
       return { kind: 'none' }

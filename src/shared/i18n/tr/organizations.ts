@@ -108,8 +108,9 @@ export const organizations: Catalogue = {
   'No libraries have been published in this organization yet.': 'Bu kuruluşta henüz kitaplık yayımlanmadı.',
   '# of components': 'Bileşen sayısı',
   '# of styles': 'Stil sayısı',
-  'Plugins that people publish to this organization show up here.':
-    'Bu kuruluşta yayımlanan eklentiler burada görünür.',
+  'Plugins that people publish to this organization, and those that its admins approve, show up here.':
+    'Bu kuruluşta yayımlanan ve yöneticilerin onayladığı eklentiler burada görünür.',
+  'Not known without a connection': 'Bağlantı olmadan bilinmiyor',
 
   // icons
   'Icon changed': 'Simge değiştirildi',
