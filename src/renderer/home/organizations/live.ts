@@ -39,8 +39,11 @@ export function useOrgData<T>(
     const show = (data?: T) => {
       const isWanted = turn === started.current
       // a whole answer that is shown stays until the next one is whole
-      if (isWanted && data && !remembered.has(key))
+      if (isWanted && data && !remembered.has(key)) {
+        // whoever leaves before the rest comes finds at least this again
+        remembered.set(key, data)
         setState((old) => (old.key === key && old.data ? old : { key, data, error: null }))
+      }
       return isWanted
     }
     read(show, clean.has(key) ? remembered.get(key) : undefined).then(
