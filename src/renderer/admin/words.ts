@@ -21,6 +21,18 @@ export const SEAT_APPROVAL_LABEL: Record<SeatRule, string> = {
   automatic: 'Approve automatically',
   admin: 'An admin decides',
 }
+/** What settings with a few choices may be. */
+export const SETTING_LABEL = {
+  teamCreation: { members: 'Every member', admins: 'Admins only' },
+  guestMembership: {
+    allowed: 'Members can invite guests',
+    approval: 'An admin lets guests in',
+    blocked: 'No guests',
+  },
+  passwordMode: { free: 'People choose them', generated: 'Only generated ones' },
+  openSessions: { on: 'Allowed', off: 'Not allowed' },
+  externalContent: { allowed: 'Allowed', restricted: 'Restricted' },
+} as const
 export const NETWORK_STATE_LABEL: Record<NetworkState, string> = {
   testing: 'Testing',
   enforced: 'Enforced',

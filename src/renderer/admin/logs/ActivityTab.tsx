@@ -6,18 +6,10 @@ import { Button, SearchField, Select } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { Table, type TableColumn } from '../Table.tsx'
 import { nameOf } from '../words.ts'
+import { changeOf } from './change.ts'
 import { usePages } from './use-pages.ts'
 
 const DAY = 86_400
-
-/** The facts of an event that say what changed: "from" and "to", if it has them. */
-function change({ action }: ActivityEvent): string {
-  const { from, to, role, seat } = action.details
-  const word = (value: unknown) =>
-    value === null || value === undefined ? t('None') : typeof value === 'object' ? '…' : String(value)
-  if (from !== undefined && typeof from !== 'object') return `${word(from)} → ${word(to)}`
-  return [role, seat].filter((value) => typeof value === 'string').join(' · ')
-}
 
 export function ActivityTab() {
   const { store, orgId, now, exportCsv } = useAdmin()
@@ -53,7 +45,7 @@ export function ActivityTab() {
       render: (event) => (
         <span className="admin-lines" title={event.action.type}>
           <b>{t(eventWords(event.action.type))}</b>
-          {change(event) && <small>{change(event)}</small>}
+          {changeOf(event) && <small>{changeOf(event)}</small>}
         </span>
       ),
     },

@@ -125,7 +125,6 @@ function Logs() {
         {filter('user_email', t('Email'))}
         {filter('ip_address', t('IP address'))}
       </div>
-      {log.error && <p className="admin-error">{log.error}</p>}
       <Table
         label={t('Developer logs')}
         rows={log.rows}

@@ -47,7 +47,6 @@ export function usePages<Row>(
   }
   return {
     rows,
-    error: first.error,
     loaded: first.data !== undefined,
     hasMore: cursor !== null,
     busy,

@@ -26,7 +26,10 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
   const [open, setOpen] = useState<Open>()
   const { data: people } = useLoad(() => store.admin.people(orgId), [orgId])
   const { data: teams = [] } = useLoad(() => store.admin.teams(orgId, { includeHidden: true }), [orgId])
-  const { data: settings } = useLoad(() => store.admin.settings(orgId), [orgId])
+  const { data: settings } = useLoad(
+    async () => (limited ? undefined : store.admin.settings(orgId)),
+    [orgId, limited],
+  )
   const eligible = useEligible()
   const change = (patch: WorkspacePatch, done = t('Workspace changed')) =>
     run(() => store.admin.updateWorkspace(id, patch), done)

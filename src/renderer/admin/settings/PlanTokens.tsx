@@ -21,7 +21,7 @@ export function PlanTokens() {
   const { store, orgId, run, now } = useAdmin()
   const [making, setMaking] = useState(false)
   const [revoking, setRevoking] = useState<PlanTokenInfo>()
-  const { data, error } = useLoad(() => store.admin.planTokens(orgId), [orgId])
+  const { data } = useLoad(() => store.admin.planTokens(orgId), [orgId])
   const quiet = (text: string) => <span className="admin-quiet">{text}</span>
   const columns: TableColumn<PlanTokenInfo>[] = [
     {
@@ -90,7 +90,6 @@ export function PlanTokens() {
           'REST API tokens that belong to the organization, not to a person. They read activity logs, AI usage and library analytics, and manage webhooks. They last up to a year.',
         )}
       </p>
-      {error && <p className="admin-error">{error}</p>}
       <Table
         label={t('Plan access tokens')}
         rows={data ?? []}

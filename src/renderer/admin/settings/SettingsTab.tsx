@@ -17,6 +17,7 @@ import {
   formatHours,
   optionsOf,
   SEAT_APPROVAL_LABEL,
+  SETTING_LABEL,
   seatLabel,
 } from '../words.ts'
 import { DataRegionDialog, KeyManagementDialog } from './data.tsx'
@@ -54,18 +55,7 @@ type Setting =
   | 'credits'
   | 'plusOff'
 
-const CHOICES = {
-  teamCreation: { members: 'Every member', admins: 'Admins only' },
-  guestMembership: {
-    allowed: 'Members can invite guests',
-    approval: 'An admin lets guests in',
-    blocked: 'No guests',
-  },
-  passwordMode: { free: 'People choose them', generated: 'Only generated ones' },
-  openSessions: { on: 'Allowed', off: 'Not allowed' },
-  externalContent: { allowed: 'Allowed', restricted: 'Restricted' },
-} as const
-type ChoiceKey = keyof typeof CHOICES | 'defaultSeat'
+type ChoiceKey = keyof typeof SETTING_LABEL | 'defaultSeat'
 type SwitchKey = 'cursorChat' | 'audio' | 'discovery' | 'aiEnabled' | 'domainCapture'
 
 const Section = ({ title, children }: { title: string; children: ReactNode }) => (
@@ -105,7 +95,7 @@ export function SettingsTab() {
     label: string,
     description?: string,
     disabled = false,
-    options = key === 'defaultSeat' ? [] : optionsOf<string>(CHOICES[key]),
+    options = key === 'defaultSeat' ? [] : optionsOf<string>(SETTING_LABEL[key]),
   ) => (
     <Row
       label={label}

@@ -22,7 +22,7 @@ function Fonts({ fonts }: { fonts: SharedFonts }) {
   const [picked, setPicked] = useState<PickedFonts>()
   const [removing, setRemoving] = useState<FontFamily>()
   const scope: FontScope = { type: 'org', orgId }
-  const { data, error } = useLoad(() => fonts.sharedList(scope), [orgId, fonts])
+  const { data } = useLoad(() => fonts.sharedList(scope), [orgId, fonts])
   const families = familiesOf(data?.faces ?? [])
   const pick = async () => {
     try {
@@ -86,7 +86,6 @@ function Fonts({ fonts }: { fonts: SharedFonts }) {
           {t('Font')}
         </Button>
       </div>
-      {error && <p className="admin-error">{error}</p>}
       <Table
         label={t('Fonts')}
         rows={families}

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import type { ActivityEvent } from '../../../shared/cloud/orgs/records.ts'
+import { changeOf } from './change.ts'
+
+const said = (details: Record<string, unknown>, type = 'x') =>
+  changeOf({ action: { type, details } } as unknown as ActivityEvent)
+
+test('says what changed in the words of the settings', () => {
+  expect([
+    said({ setting: 'linkExpiryMaxHours', from: null, to: 720 }),
+    said({ setting: 'teamCreation', from: 'members', to: 'admins' }),
+    said({ setting: 'cursorChat', from: true, to: false }),
+    said({ from: 'member', to: 'guest' }),
+    said({ role: 'member', seat: 'full' }),
+    said({ from: 'Berlin', to: 'Hamburg' }, 'license_group_rename'),
+    said({ from: { full: 'admin' }, to: { full: 'automatic' } }),
+  ]).toEqual([
+    'None → 30 days',
+    'Every member → Admins only',
+    'On → Off',
+    'Member → Guest',
+    'Member · Full',
+    'Berlin → Hamburg',
+    '',
+  ])
+})

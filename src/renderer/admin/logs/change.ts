@@ -1,0 +1,63 @@
+import {
+  DATA_REGION_LABEL,
+  FILE_EXPORTING_LABEL,
+  IDLE_DEFAULT_HOURS,
+} from '../../../shared/cloud/governance.ts'
+import type { ActivityEvent, OrgRole, Seat } from '../../../shared/cloud/orgs/records.ts'
+import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import {
+  AUTH_METHOD_SHORT,
+  formatCount,
+  formatDate,
+  formatHours,
+  NETWORK_STATE_LABEL,
+  ROLE_LABEL,
+  roleLabel,
+  SETTING_LABEL,
+  seatLabel,
+} from '../words.ts'
+
+type Words = Partial<Record<string, string>>
+
+/** What the values of an event are called where people choose them, by its setting or its type. */
+const LABELS: Partial<Record<string, Words>> = {
+  ...SETTING_LABEL,
+  authMethod: AUTH_METHOD_SHORT,
+  fileExporting: FILE_EXPORTING_LABEL,
+  data_storage_localization_change: DATA_REGION_LABEL,
+  network_access_restriction_range_update: NETWORK_STATE_LABEL,
+}
+
+const NUMBERS: Partial<Record<string, (value: number) => string>> = {
+  linkExpiryMaxHours: formatHours,
+  idleSessionTimeoutHours: formatHours,
+  guestExpiryDays: (days) => tp(days, '{n} day', '{n} days'),
+  org_user_guest_expiration_change: formatDate,
+}
+
+function wordsFor(value: unknown, what: string): string {
+  if (value === null || value === undefined)
+    return what === 'idleSessionTimeoutHours' ? formatHours(IDLE_DEFAULT_HOURS) : t('None')
+  if (typeof value === 'boolean') return value ? t('On') : t('Off')
+  if (typeof value === 'number') return (NUMBERS[what] ?? formatCount)(value)
+  const text = String(value)
+  const label = LABELS[what]?.[text]
+  if (label) return t(label)
+  if (Object.hasOwn(ROLE_LABEL, text)) return roleLabel(text as OrgRole)
+  return Object.hasOwn(SEAT_LABEL, text) ? seatLabel(text as Seat) : text
+}
+
+const isPlain = (value: unknown) => value === null || typeof value !== 'object'
+
+/** What an event changed, in the words of the settings: "from" and "to", if it has them. */
+export function changeOf({ action }: ActivityEvent): string {
+  const { setting, from, to, role, seat } = action.details
+  const what = typeof setting === 'string' ? setting : action.type
+  if (from !== undefined && isPlain(from) && isPlain(to))
+    return `${wordsFor(from, what)} → ${wordsFor(to, what)}`
+  return [role, seat]
+    .filter((value) => typeof value === 'string')
+    .map((value) => wordsFor(value, what))
+    .join(' · ')
+}
