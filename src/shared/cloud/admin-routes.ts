@@ -4,7 +4,8 @@ import { Nothing, OneOf, OrNull, Text } from './records.ts'
 import type { Route } from './route.ts'
 
 const Id = Text(64, 1)
-const Ids = Type.Array(Text(254), { maxItems: 5000 })
+/** Everybody of a large organisation may be chosen at once. */
+const Ids = Type.Array(Text(254), { maxItems: 50_000 })
 const Name = Text(100, 1)
 const Flag = Type.Boolean()
 const Time = Type.Number()
