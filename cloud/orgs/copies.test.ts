@@ -76,6 +76,32 @@ it('shows others a file of this computer that was moved into an organisation, al
   expect(await there.api.teams.page(team.id)).toMatchObject({ team: { name: 'Brand' } })
 })
 
+it.each([
+  ['deleted for good', 'delete'],
+  ['closed to them', 'close'],
+] as const)('leaves people what they drew in a file that is %s, among their own files', async (_, how) => {
+  const { here, there, bob, team, folder } = await studio()
+  const { file } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
+  const { fileKey } = (await there.multiplayer.openShared(file.key, undefined, undefined, {})) as {
+    fileKey: string
+  }
+  there.net.isDown = true
+  await there.draw(fileKey, 'Unsent')
+  if (how === 'delete') {
+    await here.api.projects.trashFiles([file.key])
+    await here.api.projects.deleteFilesForever([file.key])
+  } else {
+    await here.api.teams.update(team.id, { orgAccess: 'none' })
+    await here.api.teams.removeMember(team.id, `u:${bob.id}`)
+  }
+  there.net.isDown = false
+  const drafts = () => there.api.workspace.listFiles({ in: 'drafts' })
+  await vi.waitFor(async () => expect(await drafts()).toMatchObject([{ fileKey, name: 'Poster' }]), {
+    timeout: 10_000,
+  })
+  expect(await there.layers(fileKey)).toEqual(['Unsent'])
+})
+
 it('keeps what was read for the next start, and shows it to nobody else', async () => {
   const { there, bob, org, team } = await studio()
   await there.api.teams.page(team.id)

@@ -77,6 +77,8 @@ export interface CloudLinksHost {
   hear(fileKey: string, message: FromRoom): void
   /** The copy needs more than a connection. An unshared one is a local file by now. */
   ended(fileKey: string, end: LinkEnd): void
+  /** Puts a copy that no room has any more among the person's own files. */
+  keep?(fileKey: string): Promise<void>
   sessionEnded(reason: SessionEnd): void
   /** An organisation's rules refused a call, or a file's room. */
   refused?(refusal: Block & { fileKey: string | null }): void
@@ -309,6 +311,14 @@ export class CloudLinks {
     this.tell(fileKey)
   }
 
+  /** The file is gone, or closed to this person: what they could change stays theirs. */
+  async lose(fileKey: string): Promise<void> {
+    const record = this.record(fileKey)
+    const isTheirs = record && (record.role !== 'viewer' || (await this.hasUnsent(fileKey).catch(() => true)))
+    await this.unlink(fileKey)
+    if (isTheirs) await this.host.keep?.(fileKey)
+  }
+
   #leaveRoom(fileKey: string): void {
     this.#live.get(fileKey)?.stop()
     this.#live.delete(fileKey)
@@ -424,7 +434,7 @@ export class CloudLinks {
       const { code, gate } = end
       this.block(fileKey, { code, gate })
       this.host.refused?.({ code, gate, fileKey })
-    } else if (end.why === 'unshared') await this.unlink(fileKey)
+    } else if (end.why === 'unshared') await this.lose(fileKey)
     else this.tell(fileKey)
     this.host.ended(fileKey, end)
   }

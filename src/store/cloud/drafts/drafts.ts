@@ -380,7 +380,7 @@ export class PersonalDrafts {
     const meta = this.parts.host.getMeta(fileKey)
     const place = meta && placeOf(meta)
     if (isRegistered(place)) await this.#refresh.missing(meta!)
-    else await this.parts.links.unlink(fileKey)
+    else await this.parts.links.lose(fileKey)
   }
 
   /** A fresh copy took over a draft's room; the old one, with work of its own, becomes another draft. */
