@@ -5,7 +5,7 @@ import { openNetworks } from './access/networks.ts'
 import { openInbox } from './comments/inbox.ts'
 import { summonEditor } from './comments/tell.ts'
 import { type Bus, memoryBus } from './engines/bus.ts'
-import { openDataKeys } from './engines/data-keys.ts'
+import { isMasterKey, openDataKeys } from './engines/data-keys.ts'
 import { type Db, DbError } from './engines/db.ts'
 import { folderMail, smtpMail } from './engines/mail.ts'
 import { dropUnfinished, folderObjects, type Objects } from './engines/objects.ts'
@@ -27,7 +27,7 @@ import { roomLine } from './rooms/line.ts'
 import { joinNodes, type Nodes, oneNode } from './rooms/nodes.ts'
 import { RestJobs } from './rooms/rest-jobs.ts'
 import { openRooms } from './rooms/rooms.ts'
-import { openVault } from './secrets.ts'
+import { openVault, type Vault } from './secrets.ts'
 import type { Faults, Service } from './service.ts'
 import { SettingError, type Settings } from './settings.ts'
 
@@ -43,6 +43,7 @@ export async function startService(settings: Settings): Promise<Running> {
   let bus: (Bus & { stop?(): Promise<void> }) | undefined
   try {
     const vault = await openVault(settings.data, settings.key)
+    await checkStored(settings, db, vault)
     nodes = settings.database ? await joinNodes(db, settings.peer, vault.keyName, settings.say) : oneNode()
     const { clock } = nodes
     bus = settings.database ? await postgresBus(settings.database) : memoryBus()
@@ -119,6 +120,20 @@ async function openDatabase({ database, data }: Settings): Promise<Db> {
       `Another service works on ${data} already. MIRELO_CLOUD_DATA names another folder.`,
     )
   }
+}
+
+/** Says what is missing before anybody finds their files closed, or writes what can't be read later. */
+async function checkStored({ data, key, objectsEu }: Settings, db: Db, vault: Vault) {
+  if (!(await isMasterKey(db, vault)))
+    throw new SettingError(
+      `Organizations’ files are encrypted, and this master key doesn’t open them. ${
+        key ? 'Set MIRELO_CLOUD_KEY to the one they had' : `Put back a copy of ${join(data, 'key')}`
+      }, and start again.`,
+    )
+  if (!objectsEu && (await db.all("SELECT id FROM orgs WHERE place LIKE 'eu-%' LIMIT 1")).length > 0)
+    throw new SettingError(
+      'An organization keeps its files in the European Union: MIRELO_CLOUD_OBJECTS_EU has to say where they lie.',
+    )
 }
 
 async function openEurope({ objectsEu }: Settings): Promise<Objects | null> {

@@ -26,8 +26,12 @@ async function organisation() {
   return params
 }
 
-it('keeps an enforced network for the accounts of its organisation, after a day of testing', async () => {
+it('keeps an enforced network for the accounts of its organisation where the service’s operator says so, after a day of testing', async () => {
   const { service, people } = cloud
+  const { db } = service
+  const operator = (on: number) =>
+    db.all('UPDATE users SET operator = $2 WHERE id = $1', [people.editor.id, on])
+  await operator(1)
   const params = await organisation()
   const inside = { 'x-forwarded-for': '203.0.113.7' }
   const me = async (who: Person, headers: Record<string, string> = inside) => {
@@ -56,6 +60,20 @@ it('keeps an enforced network for the accounts of its organisation, after a day 
     'network_restricted',
   ])
   expect(await me('stranger', {})).toBe(200)
+
+  // anybody can name a network: without the operator's word it is closed to the organisation's own domains alone
+  await operator(0)
+  expect([await me('stranger'), await me('guest')]).toEqual([200, 200])
+  await db.all("INSERT INTO org_names (kind, name, org_id) VALUES ('domain', 'example.com', $1)", [
+    params.org,
+  ])
+  expect([await me('viewer'), await me('stranger'), await me('guest')]).toEqual([
+    200,
+    'network_restricted',
+    200,
+  ])
+  await db.all("DELETE FROM org_names WHERE kind = 'domain'")
+  await operator(1)
   const socket = new WebSocket(
     `${service.origin.replace('http', 'ws')}/notifications/ws?token=${people.stranger.token}`,
     { headers: inside },

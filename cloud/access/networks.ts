@@ -1,4 +1,5 @@
 import { ipInCidr } from '../../src/shared/cloud/addresses.ts'
+import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import type { OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import type { NetworkRange } from '../../src/shared/cloud/orgs/identity-records.ts'
 import type { Bus } from '../engines/bus.ts'
@@ -23,16 +24,20 @@ export const enforcedRanges = ({ governance }: Pick<OrgState, 'governance'>): st
 }
 
 export function openNetworks(db: Db, bus: Bus): Networks {
-  let known: Promise<{ id: string; ranges: string[] }[]> | null = null
+  let known: Promise<{ id: string; ranges: NetworkRange[] }[]> | null = null
   let readAt = 0
   bus.on('networks', () => {
     known = null
   })
   async function read() {
-    const rows = await db.all<{ id: string; networks: string }>(
-      'SELECT id, networks FROM orgs WHERE networks IS NOT NULL AND deleted_at IS NULL',
+    const rows = await db.all<{ id: string; value: string }>(
+      `SELECT o.id, p.value FROM orgs o JOIN org_parts p ON p.org_id = o.id AND p.part = 'governance'
+       WHERE o.networks IS NOT NULL AND o.deleted_at IS NULL`,
     )
-    return rows.map(({ id, networks }) => ({ id, ranges: JSON.parse(networks) as string[] }))
+    return rows.map(({ id, value }) => {
+      const { networkRanges } = JSON.parse(value) as OrgState['governance']
+      return { id, ranges: networkRanges.filter(({ state }) => state === 'enforced') }
+    })
   }
   function enforced() {
     if (known && performance.now() - readAt < REMEMBERED) return known
@@ -47,25 +52,52 @@ export function openNetworks(db: Db, bus: Bus): Networks {
 
   return {
     async check(userId, ip) {
-      const owners = (await enforced()).filter(({ ranges }) => ranges.some((range) => ipInCidr(ip, range)))
+      const owners = (await enforced()).flatMap(({ id, ranges }) => {
+        const around = ranges.filter(({ cidr }) => ipInCidr(ip, cidr))
+        return around.length > 0 ? [{ id, ranges: around }] : []
+      })
       if (owners.length === 0) return
-      // whoever runs the service has to get in, should somebody claim a network that isn't theirs
+      // whoever runs the service has to get in, whatever is claimed
       const own = await db.all(
         `SELECT org_id FROM org_people WHERE user_id = $1 AND org_id IN ${places(owners.length, 2)}
          UNION SELECT id FROM users WHERE id = $1 AND operator = 1`,
         [userId, ...owners.map(({ id }) => id)],
       )
-      if (own.length === 0)
-        throw new Refusal(
-          'network_restricted',
-          'The organization that runs this network only allows its own accounts here',
-        )
+      if (own.length > 0) return
+      const [user] = await db.all<{ email: string }>('SELECT email FROM users WHERE id = $1', [userId])
+      for (const { id, ranges } of owners) {
+        const closes = await closing(db, id, ranges)
+        if (ranges.some((range) => closes(range, user?.email ?? '')))
+          throw new Refusal(
+            'network_restricted',
+            'The organization that runs this network only allows its own accounts here',
+          )
+      }
     },
     tellChanged() {
       known = null
       bus.tell('networks', '')
     },
   }
+}
+
+/**
+ * Whom a range keeps out. Anybody can name a network, and proves nothing by it: so an organisation closes its ranges to
+ * accounts at its own verified domains, and only whoever runs the service closes one to everybody.
+ */
+async function closing(db: Db, orgId: string, ranges: readonly NetworkRange[]) {
+  const makers = ranges.map(({ createdBy }) => createdBy.id)
+  const operators = await db.all<{ id: string }>(
+    `SELECT id FROM users WHERE operator = 1 AND id IN ${places(makers.length)}`,
+    makers,
+  )
+  const domains = await db.all<{ name: string }>(
+    "SELECT name FROM org_names WHERE org_id = $1 AND kind = 'domain'",
+    [orgId],
+  )
+  return ({ createdBy }: NetworkRange, email: string) =>
+    operators.some(({ id }) => id === createdBy.id) ||
+    domains.some(({ name }) => name === emailDomain(email.toLowerCase()))
 }
 
 /** Counts whom each range would have kept out in the last seven days: others' accounts that logged in from there. */
@@ -75,13 +107,14 @@ export async function countBlocked(
   ranges: NetworkRange[],
 ) {
   if (ranges.length === 0) return
-  const others = await db.all<{ user_id: string; ip: string }>(
-    `SELECT DISTINCT user_id, ip FROM auth_sessions WHERE active_at > $2
-       AND user_id NOT IN (SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL)`,
+  const others = await db.all<{ user_id: string; ip: string; email: string | null }>(
+    `SELECT DISTINCT s.user_id, s.ip, u.email FROM auth_sessions s LEFT JOIN users u ON u.id = s.user_id
+     WHERE s.active_at > $2 AND s.user_id NOT IN (SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL)`,
     [orgId, now() - WEEK],
   )
+  const closes = await closing(db, orgId, ranges)
   for (const range of ranges) {
-    const kept = others.filter(({ ip }) => ipInCidr(ip, range.cidr))
+    const kept = others.filter(({ ip, email }) => ipInCidr(ip, range.cidr) && closes(range, email ?? ''))
     range.wouldBlock7d = new Set(kept.map((row) => row.user_id)).size
   }
 }

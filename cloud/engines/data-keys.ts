@@ -13,6 +13,8 @@ export interface DataKeys {
 
 const NONCE = 12
 const TAG = 16
+/** Bytes that sealing adds. */
+export const SEAL = NONCE + TAG
 
 export function openDataKeys(db: Db, vault: Vault): DataKeys {
   const known = new Map<string, Buffer>()
@@ -44,6 +46,11 @@ export function openDataKeys(db: Db, vault: Vault): DataKeys {
     },
   }
 }
+
+/** Whether the master key is the one that sealed them all: a new one would seal keys that the right one can't open. */
+export const isMasterKey = async (db: Db, vault: Vault): Promise<boolean> =>
+  (await db.all('SELECT name FROM data_keys WHERE sealed NOT LIKE $1 LIMIT 1', [`${vault.keyName}.%`]))
+    .length === 0
 
 /** Makes an organisation's key; its name is told. */
 export async function newDataKey(t: Db, vault: Vault, orgId: string): Promise<string> {

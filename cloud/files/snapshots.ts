@@ -2,6 +2,7 @@ import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { FileRow } from '../access/access.ts'
 import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
+import { SEAL } from '../engines/data-keys.ts'
 import { type Db, one } from '../engines/db.ts'
 import type { BytesAnswer } from '../http/serve.ts'
 import { Refusal } from '../refusal.ts'
@@ -104,7 +105,7 @@ async function forgetOld(t: Db, room: string, now: number) {
     `DELETE FROM frames WHERE room = $1 AND seq <= $2 AND NOT EXISTS (
        SELECT 1 FROM versions v WHERE v.room = $1 AND v.object IS NULL AND v.seq >= frames.seq
          AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.room = $1 AND s.seq >= frames.seq AND s.seq <= v.seq))
-     RETURNING length(bytes) AS size`,
+     RETURNING length(bytes) - CASE WHEN key_name IS NULL THEN 0 ELSE ${SEAL} END AS size`,
     [room, Math.min(base, oldest)],
   )
   await t.all('UPDATE rooms SET bytes = bytes - $2 WHERE key = $1', [

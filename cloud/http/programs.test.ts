@@ -89,21 +89,30 @@ it('tells programs what happens, signed, and again where nobody answered', async
   await add('file_changed')
 
   const key = `file-${'p'.repeat(22)}`
-  await cloud.call('owner', 'POST /orgs/:org/drafts', { params, body: { key, name: 'Poster' } })
+  const { json } = await cloud.call('owner', 'POST /orgs/:org/teams', { params, body: { name: 'Brand' } })
+  const team = { team: json.team.id }
+  const made = await cloud.call('owner', 'POST /teams/:team/projects', {
+    params: team,
+    body: { name: 'Spring' },
+  })
+  const place = { orgId: params.org, projectId: made.json.project.id }
+  await cloud.call('owner', 'POST /files', { body: { key, name: 'Poster', ...place } })
   await cloud.addFile()
-  const id = randomUUID()
-  const body = {
-    id,
+  const comment = {
     threadId: null,
-    message: 'Larger?',
     anchor: { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null },
     mentions: [],
   }
-  const said = await cloud.call('owner', 'POST /files/:key/comments', {
-    params: { key },
-    body,
-  })
-  expect(said.status, said.text).toBe(200)
+  const say = async (file: string, message: string) => {
+    const body = { ...comment, id: randomUUID(), message }
+    const said = await cloud.call('owner', 'POST /files/:key/comments', { params: { key: file }, body })
+    expect(said.status, said.text).toBe(200)
+  }
+  // nobody hears of what people try by themselves
+  const draft = `file-${'d'.repeat(22)}`
+  await cloud.call('owner', 'POST /orgs/:org/drafts', { params, body: { key: draft, name: 'Try' } })
+  await say(draft, 'Mine')
+  await say(key, 'Larger?')
   const later = async (ms: number) => {
     service.faults.ahead += ms
     await tellWebhooks(service)

@@ -3,6 +3,8 @@ import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 import { sweep } from './sweep.ts'
 
+const DAY = 86_400_000
+
 let cloud: TestCloud
 beforeAll(async () => {
   cloud = await startTestCloud()
@@ -46,9 +48,14 @@ it('clears deleted files away after a week, and nothing that somebody still has'
     return [frames.length, ...found.map(({ id }) => id)]
   }
   expect(await left()).toEqual([1001, 'loose', 'picture', 'shared'])
+  service.faults.ahead = LIFETIMES.deletedFile - DAY
+  // a backup that was begun before may still point to it
+  expect(await left()).toEqual([1001, 'loose', 'picture', 'shared'])
   service.faults.ahead = LIFETIMES.deletedFile - 60_000
-  expect(await left()).toEqual([1001, 'picture', 'shared'])
+  expect(await left()).toEqual([1001, 'loose', 'picture', 'shared'])
   service.faults.ahead = LIFETIMES.deletedFile
+  expect(await left()).toEqual([0, 'picture', 'shared'])
+  service.faults.ahead += DAY
   expect(await left()).toEqual([0, 'shared'])
   await expect(objects.get('picture')).rejects.toThrow()
   expect((await call('owner', 'GET /files/:key', { params: { key: gone } })).json.code).toBe('gone')

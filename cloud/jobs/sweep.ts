@@ -61,7 +61,7 @@ export async function sweep(service: Service): Promise<void> {
     [now - LIFETIMES.deletedFile],
   )
   for (const { key } of files) await clearFile(service, key)
-  await dropLoose(service, now - LOOSE)
+  await dropLoose(service, now)
 }
 
 /** Everything but the file's own row: its key answers "gone" for ever. */
@@ -92,8 +92,25 @@ async function clearFile({ db }: Service, key: string) {
     await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [key])
 }
 
-/** Bytes to which nothing points: uploads that nobody finished, and what deleted files leave. */
-async function dropLoose({ db, objects }: Service, before: number) {
+const UNPOINTED = [
+  'file_blobs',
+  'preview_files',
+  'plugin_parts',
+  'fonts',
+  'snapshots',
+  'library_versions',
+  'library_parts',
+  'versions',
+  'branch_bases',
+]
+  .map((table) => `AND NOT EXISTS (SELECT 1 FROM ${table} p WHERE p.object = objects.id)`)
+  .join(' ')
+
+/**
+ * Bytes to which nothing points: uploads that nobody finished, and what deleted and rewritten files leave. They stay for
+ * a day after that is seen: a backup's database was copied before its objects, and still points to them.
+ */
+async function dropLoose({ db, objects }: Service, now: number) {
   for (let after = ''; ; ) {
     const page = await db.all<{ id: string }>(
       `SELECT id FROM objects WHERE id > $1 ORDER BY id LIMIT ${ROWS}`,
@@ -101,24 +118,20 @@ async function dropLoose({ db, objects }: Service, before: number) {
     )
     const last = page.at(-1)?.id
     if (last === undefined) return
-    // without its hash nobody finds it any more, to share it with another file while it goes
     const loose = await db.all<{ id: string }>(
-      `UPDATE objects SET sha256 = '' WHERE id > $1 AND id <= $2 AND at <= $3
-         AND NOT EXISTS (SELECT 1 FROM file_blobs b WHERE b.object = objects.id)
-         AND NOT EXISTS (SELECT 1 FROM preview_files p WHERE p.object = objects.id)
-         AND NOT EXISTS (SELECT 1 FROM plugin_parts p WHERE p.object = objects.id)
-         AND NOT EXISTS (SELECT 1 FROM fonts t WHERE t.object = objects.id)
-         AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.object = objects.id)
-         AND NOT EXISTS (SELECT 1 FROM library_versions l WHERE l.object = objects.id)
-         AND NOT EXISTS (SELECT 1 FROM library_parts l WHERE l.object = objects.id)
-         AND NOT EXISTS (SELECT 1 FROM versions v WHERE v.object = objects.id)
-         AND NOT EXISTS (SELECT 1 FROM branch_bases b WHERE b.object = objects.id) RETURNING id`,
-      [after, last, before],
+      `SELECT id FROM objects WHERE id > $1 AND id <= $2 AND at <= $3 AND sha256 = '' ${UNPOINTED}`,
+      [after, last, now - LOOSE],
     )
     for (const { id } of loose) {
       await objects.drop(id)
       await db.all('DELETE FROM objects WHERE id = $1', [id])
     }
+    // without its hash nobody finds it any more, to share it with another file while it goes
+    await db.all(
+      `UPDATE objects SET sha256 = '', at = $4
+       WHERE id > $1 AND id <= $2 AND at <= $3 AND sha256 <> '' ${UNPOINTED}`,
+      [after, last, now - LOOSE, now],
+    )
     after = last
   }
 }

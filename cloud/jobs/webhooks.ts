@@ -27,21 +27,23 @@ export interface WebhookRow {
   error: string | null
 }
 
+/** Drafts are their owner's alone: not even an admin reads them. */
+const TOLD = 'f.folder_id IS NOT NULL AND f.deleted_at IS NULL'
 /** What happened in an organisation's files after $2 and up to $3, the oldest first. */
 const HAPPENED: Record<WebhookEvent, string> = {
   file_changed: `SELECT f.key AS file_key, f.name AS file_name, f.updated_at AS at, f.updated_by AS user_id
-    FROM files f WHERE f.org_id = $1 AND f.deleted_at IS NULL AND f.updated_at > $2 AND f.updated_at <= $3`,
+    FROM files f WHERE f.org_id = $1 AND ${TOLD} AND f.updated_at > $2 AND f.updated_at <= $3`,
   version: `SELECT f.key AS file_key, f.name AS file_name, v.at, v.by_user AS user_id, v.id AS version_id, v.kind,
       v.title
     FROM versions v JOIN files f ON f.key = v.room
-    WHERE f.org_id = $1 AND f.deleted_at IS NULL AND v.at > $2 AND v.at <= $3`,
+    WHERE f.org_id = $1 AND ${TOLD} AND v.at > $2 AND v.at <= $3`,
   library: `SELECT f.key AS file_key, f.name AS file_name, l.at, l.n AS library_version
     FROM library_versions l JOIN files f ON f.key = l.library_key
-    WHERE f.org_id = $1 AND f.deleted_at IS NULL AND l.at > $2 AND l.at <= $3`,
+    WHERE f.org_id = $1 AND ${TOLD} AND l.at > $2 AND l.at <= $3`,
   comment: `SELECT f.key AS file_key, f.name AS file_name, c.created_at AS at, c.user_id, c.id AS comment_id,
       c.thread_id, c.message
     FROM comments c JOIN files f ON f.key = c.file_key
-    WHERE f.org_id = $1 AND f.deleted_at IS NULL AND c.created_at > $2 AND c.created_at <= $3`,
+    WHERE f.org_id = $1 AND ${TOLD} AND c.created_at > $2 AND c.created_at <= $3`,
 }
 
 /** Tells programs of organisations what happens in their files, until it is stopped. */

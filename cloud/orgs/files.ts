@@ -39,6 +39,12 @@ export async function putInto(t: Db, key: string, place: FilePlace) {
   )
   if (rows.length === 0) throw notFound()
   if (rows.some(({ org_id }) => org_id !== null && org_id !== place.orgId)) throw forbidden()
+  // what people send from now on is encrypted as the organisation's other files are
+  await t.all(
+    `UPDATE rooms SET key_name = (SELECT name FROM data_keys WHERE org_id = $2)
+     WHERE key IN (SELECT key FROM files WHERE key = $1 OR main_key = $1)`,
+    [key, place.orgId],
+  )
   const moved = await t.all<{ key: string }>(
     'UPDATE files SET org_id = $2, folder_id = $3, left_by = NULL WHERE key = $1 OR main_key = $1 RETURNING key',
     [key, place.orgId, place.projectId],

@@ -23,6 +23,11 @@ const OF_ACCOUNT: [table: string, place: string][] = [
 /** Somebody of an organisation has another address from now on. Says no where that one is taken. */
 export async function renamePerson(t: Db, orgId: string, from: string, to: string): Promise<boolean> {
   const taken = [
+    // guests are an admin's to change
+    ...(await t.all("SELECT email FROM org_people WHERE org_id = $1 AND email = $2 AND role = 'guest'", [
+      orgId,
+      from,
+    ])),
     ...(await t.all('SELECT email FROM org_people WHERE org_id = $1 AND email = $2', [orgId, to])),
     ...(await t.all('SELECT id FROM users WHERE lower(email) = $1', [to])),
   ]

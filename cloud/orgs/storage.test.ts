@@ -53,6 +53,26 @@ const places = async (key: string) => {
   return new Set(rows.map(({ object }) => placeOf(object)))
 }
 
+function open(key: string) {
+  const { service, people } = cloud
+  const disk = newDisk(newDocumentMessage())
+  const address = `${service.origin.replace('http', 'ws')}/files/${key}/ws?token=${people.owner.token}`
+  const link = new CopyLink(disk, () => address)
+  links.push(link)
+  return { disk, link }
+}
+async function renamePage(copy: ReturnType<typeof open>, name: string) {
+  copy.link.edit({ type: 'NODE_CHANGES', nodeChanges: [{ guid: FIRST_PAGE_GUID, name }] })
+  await settled([copy])
+}
+/** Whether each change of a file lies there as people sent it. */
+async function areReadable({ db }: Pick<TestCloud['service'], 'db'>, key: string) {
+  const rows = await db.all<{ bytes: Uint8Array }>('SELECT bytes FROM frames WHERE room = $1 ORDER BY seq', [
+    key,
+  ])
+  return rows.map(({ bytes }) => Buffer.from(bytes).includes('readable'))
+}
+
 it('keeps an organisation’s files in the region that it chose, the older ones once they were moved', async () => {
   const [one, two] = ['1', '2'].map((each) => `file-${each.repeat(22)}`)
   const params = await organisation(one, two)
@@ -73,23 +93,13 @@ it('keeps an organisation’s files in the region that it chose, the older ones 
 })
 
 it('encrypts what people send under the organisation’s key, and file by file what was there', async () => {
-  const { service, people } = cloud
+  const { service } = cloud
   const key = `file-${'3'.repeat(22)}`
   const params = await organisation(key)
   await addPicture(key)
-  const open = () => {
-    const disk = newDisk(newDocumentMessage())
-    const address = `${service.origin.replace('http', 'ws')}/files/${key}/ws?token=${people.owner.token}`
-    const link = new CopyLink(disk, () => address)
-    links.push(link)
-    return { disk, link }
-  }
-  const ada = open()
-  const rename = async (name: string) => {
-    ada.link.edit({ type: 'NODE_CHANGES', nodeChanges: [{ guid: FIRST_PAGE_GUID, name }] })
-    await settled([ada])
-  }
+  const ada = open(key)
   await settled([ada])
+  const rename = (name: string) => renamePage(ada, name)
   await rename('readable before')
 
   await cloud.call('owner', 'PUT /orgs/:org/admin/governance', { params, body: { governancePlus: true } })
@@ -97,13 +107,7 @@ it('encrypts what people send under the organisation’s key, and file by file w
   const on = await cloud.call('owner', 'PUT /orgs/:org/admin/key-management', { params, body })
   expect(on.json).toMatchObject({ enabled: true, state: 'ok', encrypted: 0 })
   await rename('readable after')
-  const stored = async () => {
-    const rows = await service.db.all<{ bytes: Uint8Array }>(
-      'SELECT bytes FROM frames WHERE room = $1 ORDER BY seq',
-      [key],
-    )
-    return rows.map(({ bytes }) => Buffer.from(bytes).includes('readable'))
-  }
+  const stored = (file = key) => areReadable(service, file)
   expect(await stored()).toEqual([true, false])
   const next = async () =>
     (await cloud.call('owner', 'POST /orgs/:org/admin/key-management/encrypt-next', { params })).json
@@ -112,7 +116,48 @@ it('encrypts what people send under the organisation’s key, and file by file w
   expect(await stored()).toEqual([false, false])
   expect([...(await places(key))]).toEqual([expect.stringMatching(/^k\w{8}-$/)])
   expect(await picture(key)).toBe('a picture')
-  const ben = open()
+  const ben = open(key)
   await settled([ada, ben])
   expect(ben.disk.table.get(FIRST_PAGE_GUID)?.name).toBe('readable after')
+
+  // somebody's own file that moves there while they draw
+  const own = `file-${'4'.repeat(22)}`
+  await cloud.call('owner', 'POST /files', { body: { key: own, name: 'Own' } })
+  await cloud.call('owner', 'PUT /files/:key/snapshot', {
+    params: { key: own },
+    query: { seq: '0' },
+    bytes: new Uint8Array(encodeMessage(newDocumentMessage())),
+  })
+  const carol = open(own)
+  await settled([carol])
+  await renamePage(carol, 'readable at home')
+  await cloud.call('owner', 'POST /files', { body: { key: own, name: 'Own', orgId: params.org } })
+  await renamePage(carol, 'readable there')
+  expect(await stored(own)).toEqual([true, false])
+  // and back, when the organisation ends
+  await cloud.call('owner', 'DELETE /orgs/:org', { params, body: { confirmName: 'Studio' } })
+  const dan = open(own)
+  await renamePage(carol, 'readable again')
+  await settled([carol, dan])
+  expect(dan.disk.table.get(FIRST_PAGE_GUID)?.name).toBe('readable again')
+  expect(await picture(key)).toBe('a picture')
+})
+
+it('doesn’t start with another master key, or without the region where files lie', async () => {
+  const data = await mkdtemp(join(tmpdir(), 'mirelo-key-'))
+  const key = 'a'.repeat(64)
+  const first = await startTestCloud({ data, key, objectsEu: europe })
+  const { json } = await first.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
+  const params = { org: json.org.id }
+  await first.call('owner', 'PUT /orgs/:org/admin/governance', { params, body: { governancePlus: true } })
+  const body = { source: 'managed' as const }
+  expect((await first.call('owner', 'PUT /orgs/:org/admin/key-management', { params, body })).status).toBe(
+    200,
+  )
+  await first.call('owner', 'PUT /orgs/:org/admin/data-region', { params, body: { region: 'eu' } })
+  await first.stop()
+  await expect(startTestCloud({ data, key: 'b'.repeat(64), objectsEu: europe })).rejects.toThrow('master key')
+  await expect(startTestCloud({ data, objectsEu: europe })).rejects.toThrow('Put back a copy')
+  await expect(startTestCloud({ data, key })).rejects.toThrow('MIRELO_CLOUD_OBJECTS_EU')
+  await rm(data, { recursive: true, force: true })
 })

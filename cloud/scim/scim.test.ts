@@ -132,6 +132,31 @@ it('lets an identity provider make, change and remove people', async () => {
   expect(log.json.activity_logs[0]).toMatchObject({ actor: null, action: { type: 'org_user_delete' } })
 })
 
+it('leaves the accounts of a domain alone that its organisation gave up', async () => {
+  const { verify, record, scim, params } = await provided('sold.test')
+  records.set('sold.test', [record])
+  await verify()
+  const body = { domain: 'kept.test' }
+  const { json } = await cloud.call('owner', 'POST /orgs/:org/admin/domains', { params, body })
+  records.set('kept.test', [json.domain.txtRecord])
+  const kept = { ...params, name: 'kept.test' }
+  await cloud.call('owner', 'POST /orgs/:org/admin/domains/:name/verify', { params: kept })
+  const { service } = cloud
+  const account = { email: 'ada@sold.test', name: 'Ada', provider: 'dev', confirmed: true } as const
+  const ada = await createUser(service, service.db, account)
+  const { id } = (await scim('POST', '/Users', { userName: account.email })).json
+  const sold = { ...params, name: 'sold.test' }
+  expect((await cloud.call('owner', 'DELETE /orgs/:org/admin/domains/:name', { params: sold })).status).toBe(
+    200,
+  )
+  // whoever has the address could log in as her
+  for (const active of [true, false])
+    expect((await scim('PUT', `/Users/${id}`, { userName: 'eve@kept.test', active })).status).toBe(400)
+  expect(await service.db.all('SELECT email, name FROM users WHERE id = $1', [ada.id])).toEqual([
+    { email: 'ada@sold.test', name: 'Ada' },
+  ])
+})
+
 it('fills workspaces and user groups from the provider’s groups', async () => {
   const { verify, record, scim, people, params } = await provided('groups.test')
   records.set('groups.test', [record])

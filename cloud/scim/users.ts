@@ -105,8 +105,17 @@ export async function saveUser(work: Work, fields: Fields, id?: string): Promise
     ),
   )
   if (same) throw new ScimError(409, `${email} is there already`, 'uniqueness')
-  if (before && before.target !== email && !(await renamePerson(t, org.id, before.target, email)))
-    throw new ScimError(409, `${email} belongs to somebody else`, 'uniqueness')
+  if (before && before.target !== email) {
+    // the address is what somebody logs in with: only who has both may change it
+    if (!isOwn(before.target))
+      throw new ScimError(
+        400,
+        `${before.target} isn't at a verified domain of this identity provider any more`,
+        'mutability',
+      )
+    if (!(await renamePerson(t, org.id, before.target, email)))
+      throw new ScimError(409, `${email} belongs to somebody else`, 'uniqueness')
+  }
 
   const active = flagOf(fields.active, true)
   const account = await userByEmail(t, email)
@@ -119,7 +128,7 @@ export async function saveUser(work: Work, fields: Fields, id?: string): Promise
   const link = await putLink(work, { ...before, kind: 'user', target: email, record: { ...kept, active } })
   const name = nameOf(fields)
   // a name that the person chose stays until the provider has another one
-  if (proven && name && before && nameOf(before.record) !== name)
+  if (active && proven && name && before && nameOf(before.record) !== name)
     await t.all('UPDATE users SET name = $2 WHERE id = $1', [proven.id, name])
   return userOf(work, link, new Set(active ? [email] : []))
 }
