@@ -104,6 +104,15 @@ test('a library is published, used and changed, and its users keep what is their
   await press(kit, /^Publish \d+ changes$/)
   await says(kit, 'Library published')
 
+  // removed by mistake, it comes back as it was: files find it below
+  await press(kit, 'Libraries')
+  await press(kit, 'Remove library')
+  await kit.page.getByRole('button', { name: 'Remove library' }).last().click()
+  await says(kit, 'Library unpublished')
+  await press(kit, 'Publish…')
+  await press(kit, 'Publish')
+  await says(kit, 'Library published')
+
   const screens = await open('Screens')
   await keyboard.press('Alt+2')
   await press(screens, 'Libraries')

@@ -147,6 +147,8 @@ export const libraries = {
   'Publish {n} change': '{n} değişikliği yayımla',
   'Publish {n} changes': '{n} değişikliği yayımla',
   'Nothing to publish': 'Yayımlanacak bir şey yok',
+  'Nothing changed since this library was removed. It comes back as it was.':
+    'Kitaplık kaldırıldığından beri bir şey değişmedi. Olduğu gibi geri gelir.',
   'Components, styles and variables that you add or change show up here.':
     'Eklediğin veya değiştirdiğin bileşenler, stiller ve değişkenler burada görünür.',
   'What changed? People who use this library read it.': 'Ne değişti? Bu kitaplığı kullananlar bunu okur.',

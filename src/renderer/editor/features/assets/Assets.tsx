@@ -94,7 +94,8 @@ export function Assets() {
   if (search) body = <Found sources={shown && libraries.length > 0 ? [shown] : sources} query={search} />
   else if (shown) body = <Contents source={shown} />
   else body = <Cards sources={sources} onOpen={setOpened} />
-  const empty = !search && shown?.assets.length === 0
+  const waiting = loading && libraries.length === 0
+  const empty = !search && shown?.assets.length === 0 && !waiting
   return (
     <section className="assets" aria-label={t('Assets')}>
       <header className="assets-header">
@@ -130,8 +131,8 @@ export function Assets() {
           ) : (
             body
           )}
-          {loading && libraries.length === 0 && <Spinner />}
-          {!search && !empty && (!shown || libraries.length === 0) && (
+          {waiting && <Spinner className="assets-waiting" />}
+          {!search && !empty && !waiting && (!shown || libraries.length === 0) && (
             <Button variant="ghost" icon="24.plus.small" className="assets-more" onClick={browse}>
               {t('Add more libraries')}
             </Button>

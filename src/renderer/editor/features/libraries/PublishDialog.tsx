@@ -112,6 +112,8 @@ function Publish({ onClose }: { onClose: () => void }) {
     ({ key, status }) => status === 'moved' || selected.has(key) || plan?.chosen.has(key),
   )
   const blocked = going.some(({ errors }) => errors.length > 0)
+  // a library that was removed comes back as it was
+  const isBack = own?.status === 'unpublished' && !!found && found.draft.items.length > 0
   const publish = () => {
     if (!found) return
     const moveModes = new Map(
@@ -134,7 +136,7 @@ function Publish({ onClose }: { onClose: () => void }) {
           tp(hidden, '{n} asset is hidden from publishing', '{n} assets are hidden from publishing')}
       </span>
       <Button onClick={onClose}>{t('Cancel')}</Button>
-      <Button variant="primary" disabled={going.length === 0 || blocked} onClick={publish}>
+      <Button variant="primary" disabled={(going.length === 0 && !isBack) || blocked} onClick={publish}>
         {going.length > 0 ? tp(going.length, 'Publish {n} change', 'Publish {n} changes') : t('Publish')}
       </Button>
     </>
@@ -150,7 +152,7 @@ function Publish({ onClose }: { onClose: () => void }) {
     >
       {!found ? (
         <Spinner />
-      ) : rows.length === 0 ? (
+      ) : rows.length === 0 && !isBack ? (
         <EmptyState
           icon="24.check"
           title={t('Nothing to publish')}
@@ -206,6 +208,9 @@ function Publish({ onClose }: { onClose: () => void }) {
               />
             </div>
           ))}
+          {rows.length === 0 && (
+            <p>{t('Nothing changed since this library was removed. It comes back as it was.')}</p>
+          )}
           <ChangeList rows={rows} selected={selected} plan={plan!} onSelect={setSelected} />
         </>
       )}
