@@ -2,6 +2,8 @@ import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 
 const exclude = ['**/node_modules/**', '**/dist/**']
+/** ms to wait for something: what a busy machine takes longer for still comes. */
+const PATIENCE = 20_000
 
 export default defineConfig({
   test: {
@@ -12,8 +14,9 @@ export default defineConfig({
           name: 'unit',
           include: ['{src,engine,schema,scripts}/**/*.test.{ts,tsx}'],
           exclude,
-          setupFiles: ['scripts/freeze-shared.ts'],
+          setupFiles: ['scripts/freeze-shared.ts', 'scripts/wait-longer.ts'],
           testTimeout: 30_000,
+          expect: { poll: { timeout: PATIENCE } },
         },
       },
       {
@@ -22,7 +25,9 @@ export default defineConfig({
           name: 'cloud',
           include: ['cloud/**/*.test.ts'],
           exclude,
+          setupFiles: ['scripts/wait-longer.ts'],
           testTimeout: 30_000,
+          expect: { poll: { timeout: PATIENCE } },
         },
       },
       {
@@ -31,8 +36,10 @@ export default defineConfig({
           name: 'cloud-servers',
           include: ['cloud/**/*.test.ts'],
           exclude,
+          setupFiles: ['scripts/wait-longer.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect: { poll: { timeout: PATIENCE } },
           // as with the real programs of e2e; the line of a test that needed it says so
           retry: 1,
           globalSetup: 'cloud/testing/servers-setup.ts',
@@ -48,8 +55,7 @@ export default defineConfig({
           hookTimeout: 120_000,
           // real programs on a busy machine: a second try tells a slow start from a fault
           retry: 2,
-          // what a busy machine takes longer for still comes
-          expect: { poll: { timeout: 20_000 } },
+          expect: { poll: { timeout: PATIENCE } },
           // each file starts a browser of its own, so they run after the others and few at a time
           maxWorkers: 3,
           sequence: { groupOrder: 2 },

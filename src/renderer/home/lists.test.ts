@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import { branchSwitchMenu } from './branches.ts'
 import { afterBursts, loadWorkspaceData } from './data.ts'
@@ -136,16 +136,17 @@ test('a place that can’t be read leaves folders and counts', async () => {
   expect([...data.counts]).toEqual([['a', 2]])
 })
 
-test('a burst ends in one reload, and one without an end doesn’t hold it up', async () => {
+test('a burst ends in one reload, and one without an end doesn’t hold it up', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   let runs = 0
   const events = afterBursts(() => runs++, 30, 100)
   for (let n = 0; n < 10; n++) events.call()
-  await new Promise((done) => setTimeout(done, 80))
+  vi.advanceTimersByTime(80)
   expect(runs).toBe(1)
-  const end = Date.now() + 400
-  while (Date.now() < end) {
+  for (let ms = 0; ms < 400; ms += 5) {
     events.call()
-    await new Promise((done) => setTimeout(done, 5))
+    vi.advanceTimersByTime(5)
   }
   events.cancel()
   expect(runs).toBeGreaterThan(2)

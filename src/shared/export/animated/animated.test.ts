@@ -54,24 +54,28 @@ test('samples become the fewest keyframes', () => {
     )
   expect(line(1, 1.05, 1)).toBeNull()
   expect(line(0, 1, 2, 3, 5)!.map(({ at }) => at)).toEqual([0, 3, 4])
-  // a minute at sixty frames a second with a move that never fits: no time to speak of
+})
+
+test.each([
+  ['turns once', (time: number) => Math.abs(time - 1800), 3, 3],
+  ['never fits a line', Math.sin, 3000, 3601],
+])('a long move that %s is read a few times, however long it is', (_, move, fewest, most) => {
+  // a minute at sixty frames a second
   const times = Array.from({ length: 3601 }, (_, i) => i)
-  const start = performance.now()
-  expect(
-    keysOf(
-      times,
-      times.map((time) => [time, time]),
-      0.001,
-    ),
-  ).toHaveLength(2)
-  expect(
-    keysOf(
-      times,
-      times.map((time) => [Math.sin(time)]),
-      0.001,
-    )!.length,
-  ).toBeGreaterThan(3000)
-  expect(performance.now() - start).toBeLessThan(500)
+  let reads = 0
+  const values = new Proxy(
+    times.map((time) => [move(time)]),
+    {
+      get(list, name) {
+        reads++
+        return Reflect.get(list, name)
+      },
+    },
+  )
+  const keys = keysOf(times, values, 0.001)!
+  expect(keys.length).toBeGreaterThanOrEqual(fewest)
+  expect(keys.length).toBeLessThanOrEqual(most)
+  expect(reads).toBeLessThan(30 * times.length)
 })
 
 const shape = (node: string, parent: string | null, more: Partial<MotionShape> = {}): MotionShape => ({
