@@ -72,7 +72,26 @@ it('runs a published plugin where it may, offline too, and nothing that was chan
   expect(await later.api.plugins.listPrivate(org.id)).toMatchObject([{ id }])
   expect(await later.api.plugins.bundle(id, 2)).toMatchObject({ code: 'run(2)' })
   later.net.isDown = false
+
+  // nor does an answer that comes too late reach whoever signed in meanwhile
+  let release = () => {}
+  const held = new Promise<void>((done) => {
+    release = done
+  })
+  const isAsked = new Promise<void>((asked) => {
+    later.net.pass = async (url, answer) => {
+      if (url.endsWith(`/orgs/${org.id}/plugins`)) {
+        asked()
+        await held
+      }
+      return answer
+    }
+  })
+  const late = later.api.plugins.listPrivate(org.id)
+  await isAsked
   await later.signIn(await (await newcomer(cloud)).login())
+  release()
+  await expect(late).rejects.toMatchObject({ code: 'stale' })
   later.net.isDown = true
   await expect(later.api.plugins.listPrivate(org.id)).rejects.toMatchObject({ code: 'offline' })
   await expect(later.api.plugins.bundle(id, 2)).rejects.toMatchObject({ code: 'offline' })

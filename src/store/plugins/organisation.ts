@@ -82,8 +82,12 @@ export class OrgPlugins {
     this.#host.tell({ what: 'org', orgId })
   }
 
-  ask<T>(route: string, params: Record<string, string>, rest: object = {}): Promise<T> {
-    return passOn(this.#host.cloud)<T>(route, { params, ...rest })
+  /** An answer that comes after somebody else signed in is neither given to them nor kept for them. */
+  async ask<T>(route: string, params: Record<string, string>, rest: object = {}): Promise<T> {
+    const me = this.#me
+    const answer = await passOn(this.#host.cloud)<T>(route, { params, ...rest })
+    if (this.#host.cloud.userId !== me) throw new StoreError('stale', 'the account changed meanwhile')
+    return answer
   }
 
   // ---------------------------------------------------------------- what is kept
