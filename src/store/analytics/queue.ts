@@ -125,15 +125,17 @@ export class AnalyticsQueue {
         if (lost > 0) host.log('info', `analytics: dropped ${lost} rows queued by another account`)
         Object.assign(kept, { uid, rows: [], sending: null })
       }
-      if (uid === this.#addedBy) adding = this.#added
-      this.#added = new Map()
+      if (uid === this.#addedBy) {
+        adding = this.#added
+        this.#added = new Map()
+      }
       kept.rows = merged(kept.rows, adding.values())
       change(kept)
       return kept
     })
     await changing.catch((error) => {
       // they go along with the next ones
-      add(this.#added, adding.values())
+      if (uid === this.#addedBy) add(this.#added, adding.values())
       throw error
     })
   }
