@@ -78,10 +78,12 @@ it('brings a library to another team, whole, and keeps it there for its account 
   const { here, there, bob, kit, app } = await studio()
   const picture = new Uint8Array([1, 2, 3])
   await here.store.blobs.put(picture)
-  const button = component('Button', '1', hash(picture))
+  const star = { ...component('Star', '1'), dependencyOnly: true }
+  const button = { ...component('Button', '1', hash(picture)), dependencies: [star.key] }
   const { libraries } = here.api
-  const version = await libraries.publish({ libraryFileKey: kit.fileKey, assets: [button], scope: 'org' })
-  expect(version).toMatchObject({ libraryFileKey: kit.key, version: 1, assets: [{ name: 'Button' }] })
+  const assets = [button, star]
+  const version = await libraries.publish({ libraryFileKey: kit.fileKey, assets, scope: 'org' })
+  expect(version).toMatchObject({ libraryFileKey: kit.key, version: 1, assets: [{ name: 'Button' }, {}] })
   expect(here.file('Kit')?.library).toEqual({ status: 'published', latestVersion: 1 })
   await vi.waitFor(() => expect(there.events).toContainEqual(expect.objectContaining({ version: 1 })))
 
@@ -91,15 +93,16 @@ it('brings a library to another team, whole, and keeps it there for its account 
   expect(file.enabledLibraries).toEqual([kit.key])
   const manifest = await there.api.libraries.getVersion(kit.key)
   const { key, versionHash } = button
-  const read = ({ api }: Computer) => api.libraries.getPayloads(kit.key, [{ key, versionHash }])
+  const read = ({ api }: Computer) =>
+    api.libraries.getPayloads(kit.key, [{ key, versionHash }], { withDependencies: true })
   expect((await read(there))[0]?.message).toEqual(button.payload)
 
   const again = await computer(await there.quit())
   again.net.isDown = true
   await again.setSession({ server: cloud.service.origin, token: await bob.login(), userId: bob.id })
+  expect((await read(again)).map(({ message }) => message)).toEqual([button.payload, star.payload])
   expect(await again.api.libraries.listAvailable(app.fileKey)).toEqual(offered)
   expect(await again.api.libraries.getVersion(kit.key)).toEqual(manifest)
-  expect((await read(again))[0]?.message).toEqual(button.payload)
   await again.store.operations.collectGarbage()
   expect(await again.store.blobs.has([manifest.assets[0]!.thumbnail!.sha1, hash(picture)])).toEqual([
     true,
@@ -118,15 +121,18 @@ it('refuses whoever publishes over somebody else, and sends again only what is n
   const { here, there, kit } = await studio()
   const [button, card] = [component('Button', '1'), component('Card', '1')]
   const publish = (assets: PublishAsset[], baseVersion: number) =>
-    here.api.libraries.publish({ libraryFileKey: kit.key, assets, baseVersion, scope: 'org' })
+    here.api.libraries.publish({ libraryFileKey: kit.key, assets, baseVersion })
   const both = await Promise.allSettled([publish([button], 0), publish([card], 0)])
   expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
   expect(both.find(({ status }) => status === 'rejected')).toMatchObject({ reason: { code: 'conflict' } })
 
   await publish([button, card], 1)
+  // who chose an audience elsewhere isn't overruled by the next publish
+  await here.links.client.call('PATCH /libraries/:key', { params: { key: kit.key }, body: { scope: 'org' } })
   const { payload: _, thumbnailPng: __, ...known } = button
   here.net.refuse = /bundle/
   expect((await publish([known], 2)).assets).toMatchObject([{ name: 'Button', thumbnail: { width: 1 } }])
+  expect(await here.api.libraries.getRecord(kit.key)).toMatchObject({ org: { scope: 'org' } })
   await expect(publish([{ ...known, versionHash: hash('new') }], 3)).rejects.toMatchObject({
     detail: { code: 'payload_missing' },
   })

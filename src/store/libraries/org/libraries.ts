@@ -269,6 +269,8 @@ export class OrgLibraries {
     isClosed: boolean,
   ): Promise<(AssetVersion & { message: Uint8Array })[]> {
     const shelf = await this.shelf()
+    // only its list says what an asset needs, and after a start nobody may have read it yet
+    if (isClosed && !shelf.versions.has(key)) await this.newestHere(key)
     const list = isClosed
       ? await withDependencies(this.#entryIn(shelf, key), soundPairs(wants))
       : soundPairs(wants)

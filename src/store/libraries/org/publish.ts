@@ -106,7 +106,7 @@ export async function publishToOrg(
   const body = {
     baseVersion: latest,
     description,
-    scope: scopeOf(request, shelf),
+    scope: await scopeOf(libraries, request, previous),
     assets: stampUserFacingVersions(entries, previous, latest + 1),
     moves: (request.moves ?? []).map(({ key, fromLibraryFileKey, fromKey, mode }) => ({
       key,
@@ -150,9 +150,15 @@ function checkMoves({ assets, moves = [] }: PublishRequest): void {
   }
 }
 
-function scopeOf({ libraryFileKey, scope }: PublishRequest, shelf: Shelf): 'team' | 'org' {
+/** Who doesn't choose leaves it as it is by now: an admin may have changed it since anybody here heard of it. */
+async function scopeOf(
+  libraries: OrgLibraries,
+  { libraryFileKey, scope }: PublishRequest,
+  previous: LibraryVersion | null,
+): Promise<'team' | 'org'> {
   if (scope === 'org' || scope === 'team') return scope
-  return shelf.records.get(libraryFileKey)?.org?.scope === 'org' ? 'org' : 'team'
+  const record = previous && (await libraries.getRecord(libraryFileKey))
+  return record?.org?.scope === 'org' ? 'org' : 'team'
 }
 
 async function thumbnailOf(

@@ -123,7 +123,7 @@ function Publish({ onClose }: { onClose: () => void }) {
       selected,
       description: description.trim(),
       moveModes,
-      ...(org && { scope: scope ?? org.scope ?? 'team' }),
+      ...(scope && { scope }),
     }
     publishInBackground(ed, found.draft, choices, { name })
     onClose()
