@@ -30,13 +30,17 @@ export default function Console({ info, onBack }: { info: OrgInfo; onBack: () =>
   const watch = useCallback(
     (listener: () => void) => {
       const events = afterBursts(listener)
-      const stop = org.orgs.watch(({ type }) => OF_ADMINS.has(type) && events.call())
+      const stops = [
+        org.orgs.watch(({ type }) => OF_ADMINS.has(type) && events.call()),
+        // somebody asks for a plugin, or published one
+        org.plugins.watch((event) => event.what === 'org' && event.orgId === info.id && events.call()),
+      ]
       return () => {
         events.cancel()
-        stop()
+        for (const stop of stops) stop()
       }
     },
-    [org],
+    [org, info.id],
   )
   return (
     <AdminApp

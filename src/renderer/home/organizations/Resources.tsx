@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { PluginApproval, PrivatePlugin } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { Badge, EmptyState, Icon, ScrollArea, Spinner, Tabs, useT } from '../../design/index.ts'
 import { Bar } from '../Bar.tsx'
@@ -79,7 +79,11 @@ function Plugins() {
       ])
       return listed(own, approved)
     },
-    ({ type }) => type !== 'org.updated',
+    ({ type }) => type !== 'org.updated' && type !== 'orgs.changed',
+  )
+  useEffect(
+    () => plugins.watch((event) => event.what === 'org' && event.orgId === orgId && reload()),
+    [plugins, orgId, reload],
   )
   if (error)
     return <Failed title={t('Couldn’t load this page')} body={orgErrorText(error)} onRetry={reload} />
