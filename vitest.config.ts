@@ -40,7 +40,6 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           expect: { poll: { timeout: PATIENCE } },
-          // as with the real programs of e2e; the line of a test that needed it says so
           retry: 1,
           globalSetup: 'cloud/testing/servers-setup.ts',
           sequence: { groupOrder: 1 },
