@@ -163,3 +163,15 @@ test('proves a domain, lets an identity provider manage people, and closes a net
   expect((await refused.json()).code).toBe('network_restricted')
   await ada('GET', '/me')
 })
+
+test('leaves an organisation with whoever is taken out of it', async () => {
+  const home = await app.frame('files')
+  const carol = (method: string, path: string, body?: object) => call('carol@example.com', method, path, body)
+  const admin = `/orgs/${(await carol('GET', '/orgs')).orgs[0].id}/admin`
+  const { items } = await carol('GET', `${admin}/people`)
+  const ada = items.find(({ email }: { email: string }) => email === 'ada@example.com')
+  // its network is open to everybody again
+  await carol('PUT', `${admin}/governance`, { governancePlus: false })
+  await carol('POST', `${admin}/people/remove`, { userIds: [ada.id] })
+  await home.getByRole('button', { name: 'My team' }).waitFor()
+})

@@ -24,6 +24,7 @@ import { OrgGate } from './OrgGate.tsx'
 import { OrgMain } from './OrgMain.tsx'
 import { FIRST } from './pages.ts'
 import { SpaceButton } from './SpaceButton.tsx'
+import { useOrganizations } from './spaces.ts'
 import { TeamIcon } from './TeamIcon.tsx'
 
 /** The page that was asked for comes first, in ms. */
@@ -87,6 +88,13 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
       browser.newFileInSpace = null
     }
   }, [browser, view])
+
+  // nobody stays in an organisation that isn't theirs any more, or of another account
+  const theirs = useOrganizations()
+  const isGone = theirs !== undefined && !theirs.some(({ id }) => id === orgId)
+  useEffect(() => {
+    if (isGone) void browser.switchSpace('local')
+  }, [isGone, browser])
 
   // whoever is no admin any more has nothing left to settle
   const isOut = place.kind === 'admin' && info !== undefined && !administers(info)

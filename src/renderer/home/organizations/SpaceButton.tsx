@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect } from 'react'
+import type { MouseEvent } from 'react'
 import { useAccount } from '../../account/use-account.ts'
 import { Icon, type MenuEntry, useT } from '../../design/index.ts'
 import { useBrowser, useBrowserState } from '../browser.ts'
@@ -25,12 +25,6 @@ export function SpaceButton({ teamName, more }: SpaceButtonProps) {
   const signedIn = Boolean(useAccount().state?.user)
   const org = orgs?.find(({ id }) => id === current)
   const name = current === 'local' ? teamName : (org?.name ?? '')
-
-  // nobody stays in an organisation that isn't theirs any more, or of another account
-  useEffect(() => {
-    if (orgs && current !== 'local' && !orgs.some(({ id }) => id === current))
-      void browser.switchSpace('local')
-  }, [browser, orgs, current])
 
   const open = (event: MouseEvent) => {
     event.preventDefault()
