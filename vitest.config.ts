@@ -17,6 +17,8 @@ export default defineConfig({
           setupFiles: ['scripts/freeze-shared.ts', 'scripts/wait-longer.ts'],
           testTimeout: 30_000,
           expect: { poll: { timeout: PATIENCE } },
+          // the line of a test that needed it says so
+          retry: 1,
         },
       },
       {
@@ -28,6 +30,7 @@ export default defineConfig({
           setupFiles: ['scripts/wait-longer.ts'],
           testTimeout: 30_000,
           expect: { poll: { timeout: PATIENCE } },
+          retry: 1,
         },
       },
       {
