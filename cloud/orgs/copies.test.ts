@@ -117,6 +117,20 @@ it('keeps what was read for the next start, and shows it to nobody else', async 
   await expect(again.api.teams.page(team.id)).rejects.toMatchObject({ code: 'offline' })
 })
 
+it('shows without the service what it knew before somebody changed something', async () => {
+  const { here, there, org, team, folder } = await studio()
+  const { file } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
+  const page = () => there.api.projects.page(folder.id)
+  await vi.waitFor(async () => expect((await page()).files).toMatchObject([{ name: 'Poster' }]))
+  await there.api.orgs.files(org.id)
+  await there.api.projects.trashFiles([file.key])
+  await there.api.projects.restoreFiles([file.key])
+  await there.api.projects.create(team.id, { name: 'Archive' })
+  there.net.isDown = true
+  expect((await page()).project).toMatchObject({ name: 'Spring' })
+  expect(await there.api.orgs.files(org.id, { from: 0, count: 9 })).toMatchObject([{ name: 'Poster' }])
+})
+
 it('answers the beginning of an organisation’s files before the whole, with how many branches each has', async () => {
   const { here, org } = await studio()
   for (const name of ['First', 'Second', 'Third']) {

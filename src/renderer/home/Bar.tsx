@@ -13,24 +13,27 @@ import { useBrowser } from './browser.ts'
 
 /** With less room than this, in px, the buttons beside the name lose their words. */
 const NARROW = 740
+/** The same for a place whose name has the way to it before. */
+const NARROW_PATH = 860
 /** With less than this the blue one does, too. */
 const TIGHT = 480
 
 export function Bar({ title, children }: { title: ReactNode; children?: ReactNode }) {
   const bar = useRef<HTMLDivElement>(null)
+  const narrow = typeof title === 'string' ? NARROW : NARROW_PATH
   // a container query would do, but it forgets the interface's scale when the page opens
   useLayoutEffect(() => {
     const element = bar.current
     if (!element) return
     const measure = () => {
-      element.toggleAttribute('data-narrow', element.clientWidth < NARROW)
+      element.toggleAttribute('data-narrow', element.clientWidth < narrow)
       element.toggleAttribute('data-tight', element.clientWidth < TIGHT)
     }
     measure()
     const sizes = new ResizeObserver(measure)
     sizes.observe(element)
     return () => sizes.disconnect()
-  }, [])
+  }, [narrow])
   return (
     <div ref={bar} className="home-placebar">
       {typeof title === 'string' ? <h1 className="home-title">{title}</h1> : title}

@@ -23,6 +23,39 @@ export interface OrgCache {
   projectMembers: Record<string, OrgMember[]>
   people: OrgPeople | null
   groups: OrgGroup[] | null
+  /** What writes and notices made old: better than nothing while the service can't be reached. */
+  older?: Known
+}
+
+const MAPS = [
+  'teams',
+  'team',
+  'projects',
+  'project',
+  'files',
+  'teamMembers',
+  'requests',
+  'projectMembers',
+] as const
+const RECORDS = ['info', 'allFiles', 'people', 'groups'] as const
+type Known = Pick<OrgCache, (typeof MAPS)[number] | (typeof RECORDS)[number]>
+
+/** All that is known, old or not. */
+export function withOlder(cache: OrgCache): OrgCache {
+  const { older } = cache
+  const maps = MAPS.map((name) => [name, { ...older?.[name], ...cache[name] }])
+  const records = RECORDS.map((name) => [name, cache[name] ?? older?.[name] ?? null])
+  return { ...cache, ...Object.fromEntries([...maps, ...records]) }
+}
+
+/** Notes what isn't known any more of what was known before. */
+export function keepOlder(cache: OrgCache, before: Known): void {
+  const maps = MAPS.map((name) => {
+    const lost = Object.entries(before[name]).filter(([key]) => !(key in cache[name]))
+    return [name, Object.fromEntries(lost)]
+  })
+  const records = RECORDS.map((name) => [name, cache[name] ? null : before[name]])
+  cache.older = Object.fromEntries([...maps, ...records])
 }
 
 /** No folder's id has a dot. */

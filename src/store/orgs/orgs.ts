@@ -9,7 +9,7 @@ import { passOn } from './host.ts'
 import { iconBytes, iconData } from './icons.ts'
 import { createOrgFile } from './new-files.ts'
 import { given, type Read, summaryOf } from './reads.ts'
-import type { OrgService } from './service.ts'
+import { type OrgService, patience } from './service.ts'
 
 const isPart = (value: unknown): value is FilesPart => {
   const { from, count } = (value ?? {}) as Partial<FilesPart>
@@ -173,9 +173,11 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       const session = await service.session()
       const wanted = isPart(part) ? part : undefined
       // the service takes seconds for thousands of files, of which people see a few first
-      if (wanted?.from === 0 && !session.account.caches.get(org)?.allFiles) {
+      const cache = session.account.caches.get(org)
+      if (wanted?.from === 0 && !cache?.allFiles) {
         const query = { limit: String(wanted.count) }
-        const first = await client.call('GET /orgs/:org/files', { params: { org }, query }).catch(() => null)
+        const asked = client.call('GET /orgs/:org/files', { params: { org }, query }).catch(() => null)
+        const first = await (cache?.older?.allFiles ? Promise.race([asked, patience()]) : asked)
         service.checkCurrent(session)
         if (first?.files) return service.withCopies(first.files)
       }

@@ -11,12 +11,15 @@ import {
 import type { OrgNotice } from '../notifications/service.ts'
 import { SerialQueue } from '../queue.ts'
 import { AccountOrgs } from './account.ts'
-import { emptyCache, type OrgCache, readCache } from './cache.ts'
+import { emptyCache, keepOlder, type OrgCache, readCache, withOlder } from './cache.ts'
 import type { OrgCloud, OrgHost } from './host.ts'
 import { given, type OrgReads, orgReads, type Read } from './reads.ts'
 
 /** ms that an answer counts as new. */
 const FRESH = 15_000
+/** ms that people wait for a new answer where there is an old one. */
+const PATIENCE = 1000
+export const patience = () => new Promise<null>((done) => setTimeout(() => done(null), PATIENCE))
 const ORG_LIST = '|orgs'
 
 export interface OrgSession {
@@ -137,9 +140,35 @@ export class OrgService {
       }
       answer.then(done, done)
     }
-    const got = answered(await answer)
+    const older = cache && read.get(withOlder(cache))
+    const got = answered(
+      older === undefined ? await answer : await this.#inTime(session, read, answer, older),
+    )
     this.checkCurrent(session)
     return got
+  }
+
+  /** The service's answer; what writes made old when it can't be reached, or takes long: then an event follows. */
+  async #inTime<T>({ account }: OrgSession, read: Read<T>, answer: Promise<T>, older: T): Promise<T> {
+    let isLate = false
+    const late = patience().then(() => {
+      isLate = true
+      return older
+    })
+    const coming = answer.then(
+      (got) => {
+        if (isLate && read.event && this.#session?.account === account) this.emit(read.event)
+        return got
+      },
+      (error) => {
+        if (isStoreError(error) && error.code === 'offline') return older
+        const cache = read.orgId === null ? undefined : account.caches.get(read.orgId)
+        if (cache) delete cache.older
+        if (isLate) return older
+        throw error
+      },
+    )
+    return Promise.race([coming, late])
   }
 
   /** Keeps an answer, unless something was written since it was asked for. Says whether it was news. */
@@ -153,6 +182,7 @@ export class OrgService {
     const cache = account.cacheOf(orgId)
     const before = read.get(cache)
     read.set(cache, structuredClone(answer))
+    if (cache.older) keepOlder(cache, withOlder(cache))
     const isNews = before === undefined || !sameValue(before, read.get(cache))
     if (isNews) void this.save(account, orgId)
     // those who hear of it find their copies in the new places
@@ -183,6 +213,7 @@ export class OrgService {
           const cache = account.caches.get(orgId)
           if (!cache || account.writes(orgId) !== writes) return
           read.set(cache, undefined)
+          delete cache.older
           void this.save(account, orgId)
           tell()
         } else this.host.log('warn', `org: refreshing ${key} failed`, error)
@@ -200,8 +231,11 @@ export class OrgService {
     account.wrote(orgId)
     const cache = account.caches.get(orgId)
     if (!cache) return
+    // changes to its lists don't reach these
+    const before = withOlder(cache)
     cache.allFiles = null
     change(cache)
+    keepOlder(cache, before)
     void this.save(account, orgId)
   }
 

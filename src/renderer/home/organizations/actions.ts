@@ -42,8 +42,19 @@ export function openItem(view: OrgView, item: OrgItem, newTab = false): void {
   else void openOrgFile(view, item.file, newTab)
 }
 
+const underWay = new Set<string>()
+
+/** Of a double click or a key pressed twice, the second does nothing while the first is under way. */
+async function once(what: string, run: () => Promise<unknown>): Promise<void> {
+  if (underWay.has(what)) return
+  underWay.add(what)
+  await run().finally(() => underWay.delete(what))
+}
+
 /** Into the trash, from where one press brings it back. */
-export async function trashItem(view: OrgView, item: OrgItem): Promise<void> {
+export const trashItem = (view: OrgView, item: OrgItem) => once(`trash ${item.id}`, () => trash(view, item))
+
+async function trash(view: OrgView, item: OrgItem): Promise<void> {
   const { projects } = orgOf(view)
   if (item.kind === 'file') {
     const keys = [item.file.key]
@@ -152,11 +163,13 @@ export async function duplicateFile(view: OrgView, file: OrgFile): Promise<void>
   }
 }
 
-export async function newOrgFile(
+export const newOrgFile = (
   view: OrgView,
   projectId: string | null,
   editorType: 'design' | 'buzz' = 'design',
-): Promise<void> {
+) => once('new file', () => makeFile(view, projectId, editorType))
+
+async function makeFile(view: OrgView, projectId: string | null, editorType: 'design' | 'buzz') {
   if (editorType === 'design' && !canDesign(view.info?.seat)) return view.ask({ kind: 'ask-upgrade' })
   const { orgs, projects } = orgOf(view)
   const input = editorType === 'buzz' ? { editorType } : {}
