@@ -7,16 +7,17 @@ import { endSessions, tellEnded } from './sessions.ts'
 
 const BELL = ['notifications', 'notification_prefs', 'comment_reads']
 
-/** Deletes an account with its files. What it changed in other people's files stays, without a name. */
+/** Deletes an account with its own files. What it made in organisations and in other people's files stays. */
 export async function deleteUser(service: Service, userId: string): Promise<void> {
   const { ended, scopes } = await service.db.tx(async (t) => {
     const scopes = await raiseOwned(t, userId)
+    // first: what they made in an organisation stays there
+    await leaveOrgs(service, t, userId)
     await t.all('UPDATE files SET deleted_at = $2 WHERE owner_id = $1 AND deleted_at IS NULL', [
       userId,
       service.now(),
     ])
     await dropPreviews(t, 'user_id', userId)
-    await leaveOrgs(service, t, userId)
     const own = ['members', 'edit_requests', 'opened', 'api_tokens', 'quotas', 'codes', ...BELL]
     for (const table of own) await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])
     // the computer keeps its number: it may belong to other accounts too

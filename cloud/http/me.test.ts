@@ -3,6 +3,7 @@ import { ORDINALS } from '../../src/shared/cloud/limits.ts'
 import { deleteUser } from '../accounts/deletion.ts'
 import { openSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
+import { organisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -128,6 +129,34 @@ it('deletes an account with its files, and frees the address', async () => {
   expect((await cloud.call('editor', 'GET /files/:key', { params: { key } })).json.code).toBe('gone')
   expect(rights.sort()).toEqual([`file:${key}`, `user:${id}`])
   await newcomer('four@example.com')
+})
+
+it('leaves organisations what an account made there, and their guests what is theirs', async () => {
+  const email = 'six@example.com'
+  const { id, headers } = await newcomer(email)
+  const { org, team, project } = await organisation(cloud)
+  const join = { emails: [email], role: 'member' as const, seat: 'full' as const }
+  await cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body: join })
+  await cloud.call('owner', 'PUT /teams/:team/members', { params: { team }, body: { email, role: 'editor' } })
+  const [poster, draft, guests] = ['poster', 'draft', 'guests'].map((name) => `file-of-six-${name}`)
+  const make = async (key: string, place: object, as = headers) => {
+    const made = await cloud.call(null, 'POST /files', { headers: as, body: { key, name: key, ...place } })
+    expect(made.status, made.text).toBe(200)
+  }
+  await make(poster!, { orgId: org, projectId: project })
+  await make(draft!, { orgId: org })
+
+  const { json } = await cloud.call(null, 'POST /orgs', { headers, body: { name: 'Alone' } })
+  await make(guests!, {}, { authorization: `Bearer ${cloud.people.stranger.token}` })
+  await cloud.service.db.all('UPDATE files SET org_id = $2 WHERE key = $1', [guests!, json.org.id])
+
+  expect((await cloud.call(null, 'DELETE /me', { headers, body: { confirm: email } })).status).toBe(200)
+  const file = await cloud.call('owner', 'GET /files/:key', { params: { key: poster! } })
+  expect(file.status, file.text).toBe(200)
+  const left = await cloud.call('owner', 'GET /orgs/:org/admin/unassigned', { params: { org } })
+  expect(left.json.unassigned).toMatchObject([{ owner: { id }, files: [{ key: draft }] }])
+  const own = (await cloud.call('stranger', 'GET /me/drafts')).json.drafts
+  expect(own).toMatchObject([{ key: guests }])
 })
 
 it('leaves no file behind that was made while its account was deleted', async () => {

@@ -147,6 +147,10 @@ export async function leaveOrgs(service: Service, t: Db, userId: string) {
         orgId,
         heir.user_id,
       ])
-    else await t.all('UPDATE orgs SET deleted_at = created_at WHERE id = $1', [orgId])
+    else {
+      await t.all('UPDATE orgs SET deleted_at = created_at WHERE id = $1', [orgId])
+      // guests may have files there
+      await t.all('UPDATE files SET org_id = NULL, folder_id = NULL WHERE org_id = $1', [orgId])
+    }
   }
 }
