@@ -21,7 +21,7 @@ import { discard, keep, type Received, receive, wrongHash } from '../files/bytes
 import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { type Library, libraryRow, movedFrom, recordOf } from './library.ts'
-import { manifestOf } from './versions.ts'
+import { manifestOf, partsOf } from './versions.ts'
 
 /** Refuses whoever can't publish this file. */
 export async function mayPublish(service: Service, { file, rights }: Access, caller: Caller) {
@@ -109,10 +109,8 @@ export async function missingFrom(
   key: string,
   { payloads, blobs }: { payloads: { key: string; versionHash: string }[]; blobs: string[] },
 ) {
-  const rows = await service.db.all<{ asset: string; hash: string }>(
-    'SELECT asset, hash FROM library_parts WHERE library_key = $1',
-    [key],
-  )
+  const named = payloads.map((payload) => payload.key)
+  const rows = await partsOf(service, key, blobs.length > 0 ? [...named, ''] : named)
   const there = new Set(rows.map(({ asset, hash }) => `${asset}@${hash}`))
   return {
     payloads: payloads.filter(({ key: asset, versionHash }) => !there.has(`${asset}@${versionHash}`)),

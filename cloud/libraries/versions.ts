@@ -8,7 +8,7 @@ import {
   type LibraryVersion,
   withDependencies,
 } from '../../src/shared/store/libraries.ts'
-import { one } from '../engines/db.ts'
+import { one, places } from '../engines/db.ts'
 import { notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { isOffered, type Library, movedFrom } from './library.ts'
@@ -32,12 +32,12 @@ export async function manifestOf(
 const pairOf = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
 
 /** A library's past, each version read once, the newest first, and only as far back as somebody asks. */
-function pastOf(service: Service, { key, latest }: Pick<Library, 'key' | 'latest'>) {
+function pastOf(service: Service, { key: library, latest }: Pick<Library, 'key' | 'latest'>) {
   const read = new Map<number, { manifest: LibraryVersion; assets: Map<string, LibraryAsset> } | null>()
   async function at(version: number) {
     const known = read.get(version)
     if (known !== undefined) return known
-    const manifest = await manifestOf(service, key, version)
+    const manifest = await manifestOf(service, library, version)
     const found = manifest && {
       manifest,
       assets: new Map(manifest.assets.map((asset) => [pairOf(asset), asset])),
@@ -46,7 +46,13 @@ function pastOf(service: Service, { key, latest }: Pick<Library, 'key' | 'latest
     return found
   }
   async function find(key: string, versionHash: string) {
+    let isSent = false
     for (let version = latest; version >= 1; version--) {
+      // what was never sent is in no version: nothing older is read for it
+      if (!isSent && !read.has(version)) {
+        if (!(await partOf(service, library, key, versionHash))) return null
+        isSent = true
+      }
       const found = await at(version)
       const asset = found?.assets.get(pairOf({ key, versionHash }))
       if (found && asset) return { asset, manifest: found.manifest }
@@ -110,11 +116,25 @@ function spansOf(parts: readonly Part[]): Part[][] {
   return spans
 }
 
+/** Assets that a question names. For more, all that a library ever had is read. */
+const MOST_NAMED = 1000
+
+/** What a library has of these assets, in all their states, and maybe more; pictures have an empty name. */
+export async function partsOf({ db }: Service, library: string, assets: Iterable<string>): Promise<Part[]> {
+  const names = [...new Set(assets)]
+  if (names.length === 0) return []
+  const all = 'SELECT * FROM library_parts WHERE library_key = $1'
+  return names.length > MOST_NAMED
+    ? db.all<Part>(all, [library])
+    : db.all<Part>(`${all} AND asset IN ${places(names.length, 2)}`, [library, ...names])
+}
+
 async function wanted(service: Service, library: string, list: readonly AssetVersion[]): Promise<Part[]> {
   const pairs = new Set(list.map(pairOf))
-  const all = await service.db.all<Part>(
-    "SELECT * FROM library_parts WHERE library_key = $1 AND asset <> ''",
-    [library],
+  const all = await partsOf(
+    service,
+    library,
+    list.map(({ key }) => key),
   )
   return all.filter(({ asset, hash }) => pairs.has(pairOf({ key: asset, versionHash: hash })))
 }
