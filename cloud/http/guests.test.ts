@@ -134,3 +134,21 @@ it('lets people only look at what lies outside, where their organisation keeps w
   const { files } = (await cloud.call('editor', 'GET /me/shared')).json
   expect(files.find(({ key }) => key === outside)?.role).toBe('viewer')
 })
+
+it('gives nobody a file that left the organisation before its admins answered', async () => {
+  await settle({})
+  const key = await newFile('m')
+  await cloud.call('editor', 'POST /files/:key/members', {
+    params: { key },
+    body: { email: 'lee@agency.test', role: 'editor' },
+  })
+  await cloud.service.db.all('UPDATE files SET org_id = NULL, folder_id = NULL WHERE key = $1', [key])
+  const [ask] = (await bell()) as { id: string }[]
+  await cloud.call('owner', 'POST /notifications/:id/answer', {
+    params: { id: ask!.id },
+    body: { approve: true },
+  })
+  expect(await bell()).toEqual([])
+  const { json } = await cloud.call('editor', 'GET /files/:key/members', { params: { key } })
+  expect(json.members).toMatchObject([{ role: 'owner' }])
+})

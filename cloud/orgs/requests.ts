@@ -26,6 +26,12 @@ export async function joinAsked(
     )
   if (type === 'team') return void (await setTeamMember(t, id, address, { role, admin: false }))
   if (type === 'project') return void (await setFolderMember(t, id, address, role))
+  const there = await t.all('SELECT key FROM files WHERE key = $1 AND org_id = $2 AND deleted_at IS NULL', [
+    id,
+    orgId,
+  ])
+  // it went where this organisation's admins decide nothing
+  if (there.length === 0) return
   const account = await userByEmail(t, address)
   await setMember(t, id, { email: address, userId: account?.confirmed_at ? account.id : null, role, now })
   await raiseRights(t, `file:${id}`)
