@@ -76,11 +76,12 @@ export const registerOrgPeople: Group = (serve, service) => {
     return { group }
   })
 
-  /** Groups are named by their ids alone. */
-  async function groupById(id: string): Promise<{ org: string; group: OrgGroup }> {
+  /** Groups are named by their ids alone: it is one of the caller's organisations. */
+  async function groupById(userId: string, id: string): Promise<{ org: string; group: OrgGroup }> {
     const rows = await db.all<{ org_id: string; value: string }>(
-      "SELECT org_id, value FROM org_parts WHERE part = 'groups' AND value LIKE $1",
-      [`%"id":"${id}"%`],
+      `SELECT org_id, value FROM org_parts WHERE part = 'groups'
+         AND org_id IN (SELECT org_id FROM org_people WHERE user_id = $1)`,
+      [userId],
     )
     for (const { org_id: org, value } of rows) {
       const group = (JSON.parse(value) as OrgGroup[]).find((group) => group.id === id)
@@ -92,7 +93,7 @@ export const registerOrgPeople: Group = (serve, service) => {
     call: By & { params: { group: string } },
     run: (rules: OrganisationRules) => T,
   ) => {
-    const { org, group } = await groupById(call.params.group)
+    const { org, group } = await groupById(call.caller.user.id, call.params.group)
     const isOwn = group.createdBy === call.caller.user.id
     const answer = await ruled(call, org, isOwn ? 'member' : 'admin', run)
     await tellOrg(service, org, { what: 'org' })

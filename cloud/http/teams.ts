@@ -1,6 +1,6 @@
 import { type Db, one } from '../engines/db.ts'
 import { foldersOf, listed } from '../orgs/folders.ts'
-import { groupIn, setGroupIn, takeGroupOut } from '../orgs/groups.ts'
+import { groupIn, groupsIn, setGroupIn, takeGroupOut } from '../orgs/groups.ts'
 import { note } from '../orgs/log.ts'
 import { emailOf, groupOf, letIn, setTeamMember, teamMembers } from '../orgs/members.ts'
 import { type By, orgOf, settingsOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
@@ -235,9 +235,10 @@ export const registerTeams: Group = (serve, service) => {
     const groupId = groupOf(params.principal)
     await db.tx(async (t) => {
       if (groupId !== null) {
-        if (!(await groupIn(t, team.id, groupId))) throw notFound()
+        const known = (await groupsIn(t, team.org_id, team.id)).find(({ group }) => group.id === groupId)
+        if (!known) throw notFound()
         await takeGroupOut(t, team.id, groupId)
-        return noteTeam(t, call, team, 'team_member_remove', { user_group: groupId })
+        return noteTeam(t, call, team, 'team_member_remove', { user_group: known.group.name })
       }
       const email = await emailOf(t, team.org_id, params.principal)
       const known = await memberOf(t, team, email)
