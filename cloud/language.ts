@@ -1,10 +1,12 @@
 import { registerCatalogue, setLocale } from '../src/shared/i18n/index.ts'
+import { branches } from '../src/shared/i18n/tr/branches.ts'
 import { cloud } from '../src/shared/i18n/tr/cloud.ts'
+import { libraries } from '../src/shared/i18n/tr/libraries.ts'
 import { notifications } from '../src/shared/i18n/tr/notifications.ts'
 import { refusals } from '../src/shared/i18n/tr/refusals.ts'
 import { turkish } from './http/turkish.ts'
 
-registerCatalogue('tr', { ...cloud, ...refusals, ...notifications, ...turkish })
+registerCatalogue('tr', { ...branches, ...libraries, ...cloud, ...refusals, ...notifications, ...turkish })
 
 /** Writes texts in the language a caller asks for. `write` can't wait, so nobody changes the language meanwhile. */
 export function inLanguage<T>(languages: string, write: (language: 'en' | 'tr') => T): T {

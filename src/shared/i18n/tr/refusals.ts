@@ -160,6 +160,16 @@ export const refusals: Catalogue = {
   'That code didn’t work. Try again.': 'Bu kod geçerli olmadı. Yeniden dene.',
   'That was fast. Go on in a minute.': 'Çok hızlı oldu. Bir dakika sonra devam et.',
   'That was enough for today. Go on tomorrow.': 'Bugünlük bu kadar. Yarın devam et.',
+  'The server is out of storage. Whoever runs it can make room.':
+    'Sunucuda depolama alanı kalmadı. Hizmeti yöneten yer açabilir.',
+  'This account has as many previews as it may. Unpublish some first.':
+    'Bu hesabın önizlemeleri sınıra ulaştı. Önce bazılarını yayından kaldır.',
+  'This account holds as many files as it may. Delete some first.':
+    'Bu hesabın dosyaları sınıra ulaştı. Önce bazılarını sil.',
+  'This account’s storage is full. Delete files or versions first.':
+    'Bu hesabın depolama alanı dolu. Önce dosya veya sürüm sil.',
+  'Google Fonts can’t be reached. Try again in a moment.':
+    "Google Fonts'a ulaşılamıyor. Biraz sonra yeniden dene.",
   'Too many open files': 'Çok fazla açık dosya var',
   'The allowlist is full': 'İzin listesi dolu',
   'Operators can’t be suspended': 'Hizmeti yönetenler askıya alınamaz',
