@@ -4,7 +4,7 @@ import { packFrames } from '../../src/shared/cloud/room.ts'
 import { requireRoom } from '../accounts/quotas.ts'
 import { countTry } from '../counting.ts'
 import { one } from '../engines/db.ts'
-import { receive } from '../files/bytes.ts'
+import { receive, wrongHash } from '../files/bytes.ts'
 import { nextIds } from '../files/ids.ts'
 import { keepSnapshot, readSnapshot } from '../files/snapshots.ts'
 import { notFound, Refusal } from '../refusal.ts'
@@ -83,7 +83,7 @@ export const registerContent: Group = (serve, service) => {
 
   serve('PUT /schemas/:sha1', async ({ params, bytes, caller }) => {
     const schema = Buffer.concat(await bytes.stream.toArray())
-    if (sha1Of(schema) !== params.sha1) throw new Refusal('hash_mismatch', 'Those bytes have another hash')
+    if (sha1Of(schema) !== params.sha1) throw wrongHash()
     if ((await db.all('SELECT 1 AS one FROM schemas WHERE sha1 = $1', [params.sha1])).length > 0) return {}
     const { each, window } = TRIES.schemas
     await countTry(service, `user:${caller.user.id}`, 'schemas', each, window)

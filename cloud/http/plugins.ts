@@ -5,13 +5,13 @@ import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { ring, tellInbox } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
-import { discard, keep, receive } from '../files/bytes.ts'
+import { discard, keep, receive, wrongHash } from '../files/bytes.ts'
 import { partOf } from '../orgs/desk.ts'
 import { passGatesTo } from '../orgs/gates.ts'
 import { type By, type Org, orgOf } from '../orgs/orgs.ts'
 import { commitVersion, dropPlugins, orgOfPlugin, pluginsOf, startVersion } from '../orgs/plugins.ts'
 import { withRules } from '../orgs/rules.ts'
-import { forbidden, notFound, Refusal } from '../refusal.ts'
+import { forbidden, notFound } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
 interface Asked {
@@ -89,7 +89,7 @@ export const registerPlugins: Group = (serve, service) => {
     const received = await receive(service, bytes)
     if (received.sha1 !== part.sha1 || received.size !== part.size) {
       await discard(service, received.id)
-      throw new Refusal('hash_mismatch', 'Those bytes have another hash')
+      throw wrongHash()
     }
     await keep(service, received, (t, object) =>
       t.all('UPDATE plugin_parts SET object = $4 WHERE plugin_id = $1 AND version = $2 AND name = $3', [

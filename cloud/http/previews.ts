@@ -5,7 +5,7 @@ import { accessOf } from '../access/access.ts'
 import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { type Db, one } from '../engines/db.ts'
-import { discard, keep, receive } from '../files/bytes.ts'
+import { discard, keep, receive, wrongHash } from '../files/bytes.ts'
 import { dropPreviews } from '../files/previews.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { html, notice, page } from './page.ts'
@@ -56,7 +56,7 @@ export const registerPreviews: Group = (serve, service) => {
     const received = await receive(service, bytes)
     if (name !== 'doc' && received.sha1 !== name) {
       await discard(service, received.id)
-      throw new Refusal('hash_mismatch', 'Those bytes have another hash')
+      throw wrongHash()
     }
     await keep(service, received, (t, object) =>
       t.all(
