@@ -2,7 +2,7 @@ import { createHmac, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { PLAN_TOKEN_SCOPES, type PlanTokenScope } from '../../src/shared/cloud/governance.ts'
 import { openOutside } from '../engines/outside.ts'
 import { tellWebhooks } from '../jobs/webhooks.ts'
@@ -135,6 +135,28 @@ it('tells programs what happens, signed, and again where nobody answered', async
   await cloud.call(null, 'DELETE /v1/webhooks/:id', { headers, params: { id: webhook.id } })
   expect(await list()).toHaveLength(1)
   server.close()
+})
+
+it('lets nobody wait behind a program that doesn’t answer', async () => {
+  const { service } = cloud
+  const { make } = await organisation()
+  const { headers } = await make('org:webhooks_write')
+  const body = { event: 'comment' as const, url: 'http://127.0.0.1:1/hook' }
+  const { webhook } = (await cloud.call(null, 'POST /v1/webhooks', { headers, body })).json
+  for (let i = 0; i < 60; i++)
+    await service.db.all('INSERT INTO deliveries (id, webhook_id, body, due_at) VALUES ($1, $2, $3, 0)', [
+      `silent ${i}`,
+      webhook.id,
+      '{}',
+    ])
+  const call = vi.spyOn(service.outside, 'call')
+  await tellWebhooks(service)
+  expect(call.mock.calls.length).toBeLessThan(60)
+  call.mockRestore()
+  const waiting = await service.db.all('SELECT DISTINCT tries FROM deliveries WHERE webhook_id = $1', [
+    webhook.id,
+  ])
+  expect(waiting).toEqual([{ tries: 1 }])
 })
 
 it('calls nobody in its own network, whatever leads there', async () => {

@@ -109,13 +109,19 @@ async function deliver(service: Service) {
      JOIN webhooks w ON w.id = d.webhook_id WHERE d.due_at <= $1 ORDER BY d.due_at LIMIT ${MOST}`,
     [service.now()],
   )
+  // by webhook, why nobody answered there: the rest of its calls aren't tried now, as others wait behind them
+  const silent = new Map<string, string>()
   const next = async () => {
-    for (let one = due.shift(); one; one = due.shift()) await send(service, one)
+    for (let one = due.shift(); one; one = due.shift()) await send(service, one, silent)
   }
   await Promise.all(Array.from({ length: AT_ONCE }, next))
 }
 
-async function send(service: Service, { id, webhook_id, body, tries, url, secret }: Due) {
+async function send(
+  service: Service,
+  { id, webhook_id, body, tries, url, secret }: Due,
+  silent: Map<string, string>,
+) {
   const { db, vault, outside } = service
   const now = service.now()
   const time = String(Math.floor(now / 1000))
@@ -127,10 +133,15 @@ async function send(service: Service, { id, webhook_id, body, tries, url, secret
     'x-mirelo-time': time,
     'x-mirelo-signature': `sha256=${signature}`,
   }
-  const error = await outside.call(url, { method: 'POST', headers, body }).then(
-    ({ status }) => (status >= 200 && status < 300 ? null : `It answered ${status}`),
-    (error: Error) => error.message,
-  )
+  const call = () =>
+    outside.call(url, { method: 'POST', headers, body }).then(
+      ({ status }) => (status >= 200 && status < 300 ? null : `It answered ${status}`),
+      ({ message }: Error) => {
+        silent.set(webhook_id, message)
+        return message
+      },
+    )
+  const error = silent.get(webhook_id) ?? (await call())
   const wait = AGAIN[tries]
   await db.tx(async (t) => {
     if (error && wait)
