@@ -4,6 +4,7 @@ import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
+import type { HomeBridge } from '../src/shared/bridge.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { CloudProcess, ownBrowser, shareByLink } from './people.ts'
@@ -107,6 +108,14 @@ test('outside programs read a file and change its variables, also while nobody h
   const { json: local } = await ask(`files/${key}/variables/local`)
   expect(Object.values(local.meta.variables)).toMatchObject([{ name: 'blue', resolvedType: 'COLOR' }])
   expect((await ada.state()).windows[0].state.tabs).toEqual([])
+
+  // the unseen editor lets go of the file when its owner opens it
+  const home = await ada.frame('files')
+  await home.evaluate((file) => (window.quorix as HomeBridge).nav.openFile(file), editor.fileKey)
+  await until(
+    'the file in a tab',
+    async () => (await ada.state()).windows[0].state.tabs[0]?.status === 'ready',
+  )
 })
 
 test('a preview opens for anybody: at its address, and from one file without any network', {
@@ -128,15 +137,16 @@ test('a preview opens for anybody: at its address, and from one file without any
 
   const stranger = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   try {
-    for (const [at, offline] of [
-      [address!, false],
-      [pathToFileURL(saved).href, true],
+    for (const [at, offline, locale, fit] of [
+      [address!, false, 'tr-TR', 'Sığdır'],
+      [pathToFileURL(saved).href, true, 'en-US', 'Zoom to fit'],
     ] as const) {
-      const context = await stranger.newContext({ offline })
+      const context = await stranger.newContext({ offline, locale })
       const shown = await context.newPage()
       await shown.goto(at)
       await shown.getByRole('button', { name: 'Card' }).click()
       await shown.getByText('width: 100px;').waitFor()
+      await shown.getByRole('button', { name: fit }).waitFor()
       await context.close()
     }
     await page.getByRole('button', { name: 'Unpublish' }).click()

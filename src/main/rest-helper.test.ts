@@ -33,6 +33,12 @@ test('opens a file unseen for its owner alone, once, and no longer than it is ne
   helper.sweep()
   expect([helper.open(), open.size]).toEqual([[], 0])
 
+  // somebody opens it in a tab, and needs it at once
+  await wanted('notes')
+  expect(open.size).toBe(1)
+  helper.close('notes')
+  expect(open.size).toBe(0)
+
   isOn = false
   now += 60_000
   await wanted('other')

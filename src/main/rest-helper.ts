@@ -75,10 +75,11 @@ export class RestHelper {
 
   sweep(): void {
     for (const [fileKey, { lastJob }] of this.#helpers)
-      if (this.#now() - lastJob >= HELPER_IDLE_MS || this.host.openElsewhere(fileKey)) this.#close(fileKey)
+      if (this.#now() - lastJob >= HELPER_IDLE_MS || this.host.openElsewhere(fileKey)) this.close(fileKey)
   }
 
-  #close(fileKey: string): void {
+  /** A file has one editor at a time: whoever opens it in a tab needs it at once. */
+  close(fileKey: string): void {
     const helper = this.#helpers.get(fileKey)
     this.#helpers.delete(fileKey)
     if (!helper) return
@@ -96,12 +97,12 @@ export class RestHelper {
   /** Null forgets what is known. */
   settingChanged(on: boolean | null): void {
     this.#setting = on === null ? null : { on, at: this.#now() }
-    if (on === false) for (const fileKey of this.open()) this.#close(fileKey)
+    if (on === false) for (const fileKey of this.open()) this.close(fileKey)
   }
 
   dispose(): void {
     clearInterval(this.#sweeping)
-    for (const fileKey of this.open()) this.#close(fileKey)
+    for (const fileKey of this.open()) this.close(fileKey)
   }
 }
 
@@ -131,6 +132,7 @@ export function initRestHelper(shell: Shell): () => void {
     },
     log: (text) => console.log(text),
   })
+  views.onShow.push((fileKey) => helper.close(fileKey))
   const end = store.client.multiplayer.watch((event) => void helper.onEvent(event as RestEvent))
   return () => {
     end()

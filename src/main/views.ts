@@ -19,6 +19,8 @@ const DEVELOPER = process.env.MIRELO_DEVELOPER === '1' ? '&gallery-offered' : ''
 export class Views {
   #shell: Shell
   #registry = new Map<View, ViewInfo>()
+  /** Called with each file that a tab is about to show. */
+  readonly onShow: ((fileKey: string) => void)[] = []
 
   constructor(shell: Shell) {
     this.#shell = shell

@@ -240,6 +240,7 @@ export class TabManager {
   ensure(tab: TabRecord, background = false): TabRuntime {
     const known = this.runtime.get(tab.id)
     if (known) return known
+    if (tab.kind === 'file') for (const listener of this.shell.views.onShow) listener(tab.fileKey)
     const attach: TabAttach = { tabId: tab.id, fileKey: tab.fileKey, mode: 'edit' }
     const adopted = tab.kind === 'file' && !background ? this.spare.adopt(attach) : null
     const view = adopted ?? this.addView(...this.#pageOf(tab))

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { createEngine, type Engine } from '../../../engine/index.ts'
 import { codeSections, sectionsText } from '../../shared/dev/code.ts'
 import { renderEngineExport } from '../../shared/export/pipeline.ts'
+import { applyLocale, LOCALE_STORAGE_KEY } from '../boot/locale.ts'
 import {
   Button,
   CodeBlock,
@@ -18,16 +19,23 @@ import {
 } from '../design/index.ts'
 import { CanvasController } from '../editor/input/canvas-controller.ts'
 import { ViewerDoc } from '../editor/inspect/viewer-doc.ts'
+import { kept } from '../kept.ts'
 import { measure } from '../present/use-engine.ts'
 import { type LoadedPreview, loadPreview } from './load.ts'
 import './preview.css'
+
+/** Whoever opens it has no settings here: it speaks their browser's language. */
+async function loadInTheirLanguage(): Promise<LoadedPreview> {
+  if (kept(LOCALE_STORAGE_KEY) === null) await applyLocale(navigator.language.slice(0, 2)).catch(() => {})
+  return loadPreview()
+}
 
 export default function PreviewRoute() {
   useThemeRoot()
   const t = useT()
   const [preview, setPreview] = useState<LoadedPreview | { error: string } | null>(null)
   useEffect(() => {
-    loadPreview().then(setPreview, (error: Error) => setPreview({ error: error.message }))
+    loadInTheirLanguage().then(setPreview, (error: Error) => setPreview({ error: error.message }))
   }, [])
   return (
     <>

@@ -2,14 +2,14 @@ import type { Catalogue } from '../index.ts'
 
 /** Previews: the share dialog's view, the store's sentences, the viewer's page. */
 export const preview: Catalogue = {
-  'Preview published. Its address is copied': 'Önizleme yayınlandı. Adresi kopyalandı',
+  'Preview published. Its address is copied': 'Önizleme yayımlandı. Adresi kopyalandı',
   'Preview unpublished': 'Önizleme yayından kaldırıldı',
   'Preview exported ({size} MB)': 'Önizleme dışa aktarıldı ({size} MB)',
-  "Couldn't publish the preview: {error}": 'Önizleme yayınlanamadı: {error}',
+  "Couldn't publish the preview: {error}": 'Önizleme yayımlanamadı: {error}',
   "Couldn't unpublish the preview: {error}": 'Önizleme yayından kaldırılamadı: {error}',
   "Couldn't export the preview: {error}": 'Önizleme dışa aktarılamadı: {error}',
   'Export as HTML…': 'HTML olarak dışa aktar…',
-  'Publish again': 'Yeniden yayınla',
+  'Publish again': 'Yeniden yayımla',
   'A copy to look at: whoever has its address opens it in a browser, without an account.':
     'Bakmak için bir kopya: adresi olan herkes, hesap gerekmeden tarayıcıda açar.',
   Unpublish: 'Yayından kaldır',
