@@ -43,10 +43,13 @@ test('people of an organisation share its folders and files, also while the serv
 
   // Ada makes an organisation with a team, a folder and Ben
   home = await homeOf(ada)
-  await home.locator('.home-space').click()
-  await home.getByRole('menuitem', { name: 'Create organization…' }).click()
-  await home.getByRole('textbox', { name: 'Organization name' }).fill('Studio')
-  await home.getByRole('dialog').getByRole('button', { name: 'Create organization' }).click()
+  for (const name of ['First try', 'Studio']) {
+    await home.locator('.home-space').click()
+    await home.getByRole('menuitem', { name: 'Create organization…' }).click()
+    await home.getByRole('textbox', { name: 'Organization name' }).fill(name)
+    await home.getByRole('dialog').getByRole('button', { name: 'Create organization' }).click()
+    await home.locator('.home-space', { hasText: name }).waitFor({ timeout: 10_000 })
+  }
   await home.getByRole('button', { name: 'New team' }).first().click()
   await home.getByRole('textbox', { name: 'Team name' }).fill('Brand')
   await home.getByRole('dialog').getByRole('button', { name: 'Create team' }).click()

@@ -93,8 +93,19 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   const theirs = useOrganizations()
   const isGone = theirs !== undefined && !theirs.some(({ id }) => id === orgId)
   useEffect(() => {
-    if (isGone) void browser.switchSpace('local')
-  }, [isGone, browser])
+    if (!isGone) return
+    let isWanted = true
+    // one that was just created comes into the list a little later
+    orgs.list().then(
+      (all) => {
+        if (isWanted && !all.some(({ id }) => id === orgId)) void browser.switchSpace('local')
+      },
+      () => {},
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [browser, orgs, orgId, isGone])
 
   // whoever is no admin any more has nothing left to settle
   const isOut = place.kind === 'admin' && info !== undefined && !administers(info)

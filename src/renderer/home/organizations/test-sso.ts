@@ -21,7 +21,10 @@ export async function testSso(list: () => Promise<IdpConfig[]>, tenantId: string
   let looks = GRACE
   for (const end = Date.now() + PATIENCE; looks > 0 && Date.now() < end; ) {
     await new Promise((done) => setTimeout(done, EVERY))
-    if ((await read().catch(() => before))?.testedAt !== before.testedAt) return
+    const now = await read().catch(() => before)
+    // somebody removed it
+    if (!now) break
+    if (now.testedAt !== before.testedAt) return
     hasLeft ||= !document.hasFocus()
     if (hasLeft && document.hasFocus()) looks--
     else looks = GRACE
