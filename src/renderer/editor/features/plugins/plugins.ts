@@ -69,6 +69,7 @@ export class Plugins implements PluginService {
   #off = () => {}
   #unwatch = () => {}
   #disposed = false
+  #refreshes = 0
 
   constructor(ed: EditorController, desktop = desktopPlugins()) {
     this.#ed = ed
@@ -116,13 +117,16 @@ export class Plugins implements PluginService {
   manifestOf = (id: string): PluginManifest | null => this.#manifests.get(id) ?? null
 
   async refresh(): Promise<void> {
+    const turn = ++this.#refreshes
     const organisation = readOrganisation(this.#ed.source, this.#manifests)
     const found = (await this.#desktop?.listDevelopment().catch(() => [])) ?? []
     const development = await Promise.all(found.map((each) => this.#developmentEntry(each)))
-    if (!this.#disposed) this.#set({ development })
+    // an earlier answer may come after a later one
+    const isNewest = () => !this.#disposed && turn === this.#refreshes
+    if (isNewest()) this.#set({ development })
     // a slow network keeps nobody from what lies here
     const lists = await organisation
-    if (!this.#disposed) this.#set(lists)
+    if (isNewest()) this.#set(lists)
   }
 
   /** The store knows best; the page's own copy fills the menus until it has answered. */
