@@ -61,6 +61,7 @@ export const organizations: Catalogue = {
   admin: 'yönetici',
   'member|Remove': 'Çıkar',
   '{name}’s permission': '{name}: izin',
+  Member: 'Üye',
   'Requests to join': 'Katılma istekleri',
   'Everyone in {parent} has access to {folder}.': '{parent} içindeki herkes {folder} klasörüne erişebilir.',
   'Only invited people have access to {folder}.': '{folder} klasörüne yalnızca davet edilenler erişebilir.',

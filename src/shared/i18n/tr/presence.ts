@@ -56,6 +56,7 @@ export const presence: Catalogue = {
   'Dismiss request to spotlight from {name}': '{name} kişisinin öne çıkma isteğini kapat',
   'Reset zoom': 'Yakınlaştırmayı sıfırla',
   'Cursor chat': 'İmleç sohbeti',
+  'Multiplayer cursors': 'Diğer kişilerin imleçleri',
   'Say something': 'Bir şey söyle',
   'Stop spotlight': 'Öne çıkarmayı durdur',
   'Leave conversation': 'Görüşmeden ayrıl',
