@@ -155,7 +155,9 @@ export function judge(service: Service, person: Person, row: JudgedRow, pass?: s
   if (rights === null) throw notFound()
   if (rights === 'expired') throw new Refusal('link_expired', 'This link has expired')
   // "forbidden" keeps the copies on people's computers linked until the file is served again
-  if (owner_suspended_at !== null) throw new Refusal('forbidden', 'This file isn’t available at the moment')
+  // what lies in an organisation's folder is the team's work
+  if (owner_suspended_at !== null && file.folder_id === null)
+    throw new Refusal('forbidden', 'This file isn’t available at the moment')
   return { file, rights: accessRecord(rights, facts), locked: rights.locked }
 }
 

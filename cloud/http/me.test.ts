@@ -150,6 +150,14 @@ it('leaves organisations what an account made there, and their guests what is th
   await make(guests!, {}, { authorization: `Bearer ${cloud.people.stranger.token}` })
   await cloud.service.db.all('UPDATE files SET org_id = $2 WHERE key = $1', [guests!, json.org.id])
 
+  // the team goes on without them, for a while or for good
+  const suspend = (at: number | null) =>
+    cloud.service.db.all('UPDATE users SET suspended_at = $2 WHERE id = $1', [id, at])
+  await suspend(1)
+  const read = async (key: string) =>
+    (await cloud.call('editor', 'GET /files/:key', { params: { key } })).status
+  expect([await read(poster!), await read(draft!)]).toEqual([200, 404])
+  await suspend(null)
   expect((await cloud.call(null, 'DELETE /me', { headers, body: { confirm: email } })).status).toBe(200)
   const file = await cloud.call('owner', 'GET /files/:key', { params: { key: poster! } })
   expect(file.status, file.text).toBe(200)
