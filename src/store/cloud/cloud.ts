@@ -139,8 +139,9 @@ export function cloudFor(place: Workplace, outside: Outside) {
       },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
       // in an organisation's place that no longer has it, nobody would find it
-      async keep(fileKey) {
-        if (ws.files.get(fileKey)?.space) await ws.queue.run(() => ws.setFileSpace(fileKey, null))
+      async keep(fileKey, hasUnsent) {
+        const isWanted = hasUnsent || personal.isOpen(fileKey)
+        if (isWanted && ws.files.get(fileKey)?.space) await ws.queue.run(() => ws.setFileSpace(fileKey, null))
       },
       sessionEnded: (reason) => place.serviceEvents.emit({ topic: 'session', d: { reason } }),
       refused: (refusal) => orgs.refused(refusal),

@@ -77,8 +77,8 @@ export interface CloudLinksHost {
   hear(fileKey: string, message: FromRoom): void
   /** The copy needs more than a connection. An unshared one is a local file by now. */
   ended(fileKey: string, end: LinkEnd): void
-  /** Puts a copy that no room has any more among the person's own files. */
-  keep?(fileKey: string): Promise<void>
+  /** Puts a copy that no room has any more among the person's own files, if it has their work or is open. */
+  keep?(fileKey: string, hasUnsent: boolean): Promise<void>
   sessionEnded(reason: SessionEnd): void
   /** An organisation's rules refused a call, or a file's room. */
   refused?(refusal: Block & { fileKey: string | null }): void
@@ -311,12 +311,12 @@ export class CloudLinks {
     this.tell(fileKey)
   }
 
-  /** The file is gone, or closed to this person: what they could change stays theirs. */
+  /** The file is gone, or closed to this person: what they made or have before them stays theirs. */
   async lose(fileKey: string): Promise<void> {
-    const record = this.record(fileKey)
-    const isTheirs = record && (record.role !== 'viewer' || (await this.hasUnsent(fileKey).catch(() => true)))
+    const isViewer = this.record(fileKey)?.role === 'viewer'
+    const hasUnsent = await this.hasUnsent(fileKey).catch(() => true)
     await this.unlink(fileKey)
-    if (isTheirs) await this.host.keep?.(fileKey)
+    if (hasUnsent || !isViewer) await this.host.keep?.(fileKey, hasUnsent)
   }
 
   #leaveRoom(fileKey: string): void {
