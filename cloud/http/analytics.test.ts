@@ -220,3 +220,24 @@ it('shows a library’s figures to those who may publish it', async () => {
     await cloud.asEverybody('GET /orgs/:org/libraries/analytics', { params: { org }, query: {} }),
   ).toEqual([200, 200, 200, 404, 401, 403])
 })
+
+it('compares with no library that its reader can’t see', async () => {
+  const beside = files[1]!
+  const { db } = cloud.service
+  await db.all(
+    `INSERT INTO libraries (key, status, scope, latest, first_at, last_at, counts, moved_in, collections)
+     VALUES ($1, 'published', 'team', 1, 0, 0, '{}', '[]', '[]')`,
+    [beside],
+  )
+  const compared = async () => {
+    const query = { type: 'component' as const, range: '30' as const, compare: beside }
+    const { json } = await cloud.call('editor', 'GET /libraries/:key/analytics/actions', {
+      params: { key: library },
+      query,
+    })
+    return [json.series.length > 0, json.compare !== undefined]
+  }
+  expect(await compared()).toEqual([true, false])
+  await db.all("UPDATE libraries SET scope = 'org' WHERE key = $1", [beside])
+  expect(await compared()).toEqual([true, true])
+})

@@ -140,7 +140,7 @@ export const registerAnalytics: Group = (serve, service) => {
   serve('GET /libraries/:key/analytics/actions', async (call) => {
     const { type, range, compare } = call.query
     const period = { type, range: Number(range) }
-    return actionsOf(service, await libraryOf(call), call.caller.user.id, period, compare)
+    return actionsOf(service, await libraryOf(call), call, period, compare)
   })
 
   serve('GET /libraries/:key/analytics/usage/:asset', async (call) => {

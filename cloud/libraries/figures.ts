@@ -14,7 +14,7 @@ import { DAY, nextWeek, utcDay, weekOf } from '../../src/shared/library-usage/we
 import type { LibraryAsset } from '../../src/shared/store/libraries.ts'
 import { sees, teamsWhere } from '../orgs/teams.ts'
 import type { Service } from '../service.ts'
-import { type Library, libraryRow } from './library.ts'
+import { type Library, libraryRow, type Reader, reads } from './library.ts'
 import { manifestOf } from './versions.ts'
 
 const TYPE: Readonly<Record<LibraryAsset['kind'], AssetType | null>> = {
@@ -217,19 +217,20 @@ async function topTeamsOf(
 export async function actionsOf(
   service: Service,
   library: Library,
-  userId: string,
+  reader: Reader,
   period: Period,
-  /** Another library of the same organisation. */
+  /** Another library of the same organisation, which they can read. */
   beside: string | undefined,
 ): Promise<LibraryActions> {
   const { type, range } = period
   const since = firstDay(service, range)
   const other = beside ? await libraryRow(service.db, beside) : undefined
+  const isShown = other?.org_id === library.org_id && (await reads(service, reader, other))
   const [rows, topTeams, series, compare] = await Promise.all([
     rowsOf(service, library, since, (asset) => asset.type === type),
-    topTeamsOf(service, library, userId, period),
+    topTeamsOf(service, library, reader.caller.user.id, period),
     seriesOf(service, library, since, { type }),
-    other?.org_id === library.org_id ? seriesOf(service, other, since, { type }) : undefined,
+    isShown ? seriesOf(service, other, since, { type }) : undefined,
   ])
   return { rows, topTeams, series, ...(compare && { compare }), throughDay: utcDay(service.now()) }
 }

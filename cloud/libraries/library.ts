@@ -41,7 +41,7 @@ export const libraryRow = (db: Db, key: string) =>
 
 export const isOffered = (library: Library) => library.status === 'published' && library.trashed === 0
 
-interface Reader {
+export interface Reader {
   caller: Caller
   ip: string
 }
@@ -53,7 +53,7 @@ export async function libraryFor(service: Service, reader: Reader, key: string):
   return library
 }
 
-async function reads(service: Service, { caller, ip }: Reader, library: Library): Promise<boolean> {
+export async function reads(service: Service, { caller, ip }: Reader, library: Library): Promise<boolean> {
   const { db } = service
   const person = { id: caller.user.id, guest: false, ip }
   if (await isNear(db, person.id, library)) {
