@@ -166,6 +166,8 @@ it('calls nobody in its own network, whatever leads there', async () => {
     'https://127.0.0.1/',
     'https://[::ffff:10.0.0.1]/',
     'https://localhost/',
+    'https://198.18.0.1/',
+    'https://[ff02::1]/',
     'no',
   ]
   for (const address of inward) await expect(outside.call(address), address).rejects.toThrow()
