@@ -100,6 +100,10 @@ it.each([
     timeout: 10_000,
   })
   expect(await there.layers(fileKey)).toEqual(['Unsent'])
+  // whoever signs in there next doesn't get it
+  const carol = await newcomer(cloud)
+  await there.signIn(await carol.login())
+  expect(await drafts()).toEqual([])
 })
 
 it('keeps what was read for the next start, and shows it to nobody else', async () => {

@@ -141,7 +141,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
       // in an organisation's place that no longer has it, nobody would find it
       async keep(fileKey, hasUnsent) {
         const isWanted = hasUnsent || personal.isOpen(fileKey)
-        if (isWanted && ws.files.get(fileKey)?.space) await ws.queue.run(() => ws.setFileSpace(fileKey, null))
+        if (!isWanted || !ws.files.get(fileKey)?.space) return
+        // as a draft of their account: whoever signs in next would get a file that is nobody's
+        const patch = { space: null, ...drafts.asDraft(fileKey) }
+        await ws.queue.run(() => ws.patchFile(fileKey, patch))
+        void drafts.created(fileKey).catch((error) => log('warn', "a kept copy didn't become a draft", error))
       },
       sessionEnded: (reason) => place.serviceEvents.emit({ topic: 'session', d: { reason } }),
       refused: (refusal) => orgs.refused(refusal),
