@@ -389,7 +389,8 @@ export class PersonalDrafts {
     const meta = host.getMeta(fileKey)
     if (!meta?.cloud) return
     await host.patchMeta(by, { cloud: meta.cloud })
-    await host.patchMeta(fileKey, { cloud: null })
+    const { uid } = meta.cloud
+    await host.patchMeta(fileKey, { cloud: { uid, key: null, pendingCreate: true } })
   }
 
   async setCacheLimit(bytes: number): Promise<CacheInfo> {

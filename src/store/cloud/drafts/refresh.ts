@@ -128,7 +128,8 @@ export class DraftRefresh {
     const hasOwnWork = !links.record(fileKey) || (await links.hasUnsent(fileKey))
     await links.unlink(fileKey)
     // what the cloud never had goes there as a new draft; the rest can be had back from the trash
-    if (hasOwnWork) await host.patchMeta(fileKey, { cloud: null })
+    if (hasOwnWork)
+      await host.patchMeta(fileKey, { cloud: { uid: place.uid, key: null, pendingCreate: true } })
     else
       await host.patchMeta(fileKey, {
         cloud: { uid: place.uid, key: null, onlyHere: true },
