@@ -15,9 +15,13 @@ const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
 const browser = ownBrowser()
 let ada: Application
 let editor: EditorHands
+let link: string
 beforeAll(async () => {
   await cloud.start()
   ada = await startApplication({ env: browser.env })
+  // she logs in on the way
+  editor = await openEditor(ada, 'Plan')
+  link = await shareByLink(ada, editor, browser, cloud.origin)
 })
 afterAll(async () => {
   await ada?.stop()
@@ -54,7 +58,6 @@ async function drawCard(): Promise<string> {
 test('outside programs read a file and change its variables, also while nobody has it open', {
   timeout: 240_000,
 }, async () => {
-  editor = await openEditor(ada, 'Plan')
   const made = await editor.page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const collection = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Brand' }).created[0]!
@@ -63,7 +66,6 @@ test('outside programs read a file and change its variables, also while nobody h
     return { variable, mode: engine.variableCollections()[0]!.modes[0]!.modeId }
   })
   const layer = await drawCard()
-  const link = await shareByLink(ada, editor, browser, cloud.origin)
   const key = /\/f\/([\w-]+)/.exec(link)![1]!
   const token = await tokenOf('ada@example.com')
   const ask = async (path: string, body?: object) => {
