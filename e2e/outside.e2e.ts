@@ -111,13 +111,20 @@ test('outside programs read a file and change its variables, also while nobody h
   expect(Object.values(local.meta.variables)).toMatchObject([{ name: 'blue', resolvedType: 'COLOR' }])
   expect((await ada.state()).windows[0].state.tabs).toEqual([])
 
-  // the unseen editor lets go of the file when its owner opens it
+  // the unseen editor lets go of the file when its owner opens it, and what it changed is answered as done
+  const [collection] = Object.keys(local.meta.variableCollections)
+  const sky = { action: 'CREATE', name: 'sky', variableCollectionId: collection, resolvedType: 'COLOR' }
   const home = await ada.frame('files')
+  const posted = ask(`files/${key}/variables`, { variables: [sky] })
   await home.evaluate((file) => (window.quorix as HomeBridge).nav.openFile(file), editor.fileKey)
   await until(
     'the file in a tab',
     async () => (await ada.state()).windows[0].state.tabs[0]?.status === 'ready',
   )
+  const { status } = await posted
+  const { json: after } = await ask(`files/${key}/variables/local`)
+  const names = Object.values<{ name: string }>(after.meta.variables).map(({ name }) => name)
+  expect(names).toEqual(status === 200 ? ['blue', 'sky'] : ['blue'])
 })
 
 test('a preview opens for anybody: at its address, and from one file without any network', {

@@ -28,13 +28,28 @@ const tokenOf = async (who: Person, ...scopes: (typeof TOKEN_SCOPES)[number][]) 
 
 type Parts = Record<string, [type: string, bytes: Uint8Array]>
 
-/** An editor that has the file open and answers jobs; `taken` names those it got. */
-async function renderer(key: string, who: Person, answer: (job: RestJob) => Parts | string, more = {}) {
+/** An editor that has the file open and answers jobs, unless `answer` gives null; `taken` names those it got. */
+async function renderer(
+  key: string,
+  who: Person,
+  answer: (job: RestJob, id: string) => Parts | string | null,
+  more = {},
+) {
   const taken: string[] = []
   const { token } = cloud.people[who]
   const socket = new WebSocket(`${cloud.service.origin.replace('http', 'ws')}/files/${key}/ws?token=${token}`)
   sockets.push(socket)
   const hello = { t: 'hello', since: 0, v: 1, client: who, render: true, ...more }
+  const tell = async (id: string, parts: Parts) => {
+    const told = []
+    for (const [name, [contentType, bytes]] of Object.entries(parts)) {
+      const sent = { params: { key, id, name }, bytes: new Uint8Array(bytes) }
+      await cloud.call(who, 'PUT /files/:key/rest-jobs/:id/parts/:name', sent)
+      const sha1 = createHash('sha1').update(bytes).digest('hex')
+      told.push({ name, sha1, size: bytes.length, contentType })
+    }
+    socket.send(JSON.stringify({ t: 'rest-job-done', id, parts: told }))
+  }
   socket.on('open', () => socket.send(JSON.stringify(hello)))
   await new Promise<void>((ready) => {
     socket.on('message', async (data) => {
@@ -43,20 +58,13 @@ async function renderer(key: string, who: Person, answer: (job: RestJob) => Part
       if (message.t !== 'rest-job') return
       const { id, job } = message as { id: string; job: RestJob }
       taken.push(job.kind)
-      const parts = answer(job)
+      const parts = answer(job, id)
       if (typeof parts === 'string')
         return socket.send(JSON.stringify({ t: 'rest-job-failed', id, err: parts }))
-      const told = []
-      for (const [name, [contentType, bytes]] of Object.entries(parts)) {
-        const sent = { params: { key, id, name }, bytes: new Uint8Array(bytes) }
-        await cloud.call(who, 'PUT /files/:key/rest-jobs/:id/parts/:name', sent)
-        const sha1 = createHash('sha1').update(bytes).digest('hex')
-        told.push({ name, sha1, size: bytes.length, contentType })
-      }
-      socket.send(JSON.stringify({ t: 'rest-job-done', id, parts: told }))
+      if (parts) await tell(id, parts)
     })
   })
-  return { taken, socket }
+  return { taken, socket, tell }
 }
 
 const json = (value: unknown): Parts => ({
@@ -127,6 +135,26 @@ it('lets an editor answer outside programs, once for each state of the file', as
   tab.socket.terminate()
   expect((await read()).status).toBe(200)
   expect(helper.taken).toEqual(['file'])
+})
+
+it('hears from a copy’s next session that its last one made the changes', async () => {
+  const key = await cloud.addFile()
+  const headers = await tokenOf('owner', 'variables:write')
+  const copy = { copy: 'c'.repeat(24) }
+  let taken = ''
+  const note = (_: RestJob, id: string) => {
+    taken = id
+    return null
+  }
+  const first = await renderer(key, 'owner', note, copy)
+  const posted = cloud.call(null, 'POST /v1/files/:key/variables', { params: { key }, headers, body: {} })
+  await expect.poll(() => taken).not.toBe('')
+  first.socket.terminate()
+  const other = await renderer(key, 'editor', () => json('again'))
+  const next = await renderer(key, 'owner', () => json('again'), copy)
+  await next.tell(taken, json('made'))
+  expect(await posted).toMatchObject({ status: 200, json: 'made' })
+  expect([other.taken, next.taken]).toEqual([[], []])
 })
 
 it('gives addresses of pictures, which open without a token and never run', async () => {

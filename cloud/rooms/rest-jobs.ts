@@ -18,7 +18,7 @@ export interface StoredPart extends RestPart {
 
 /** A session of a room, as far as jobs go. */
 interface Renderer {
-  hello: { render?: true; helper?: true }
+  hello: { render?: true; helper?: true; copy?: string }
   live: boolean
   role: string
   sitter: { signInId: string }
@@ -33,6 +33,7 @@ interface Received {
 
 interface Given {
   key: string
+  kind: RestJob['kind']
   to: Renderer
   parts: Map<string, Received>
   renew: () => void
@@ -126,6 +127,7 @@ export class RestJobs {
       }
       const given: Given = {
         key,
+        kind: job.kind,
         to,
         parts: new Map(),
         renew() {
@@ -179,7 +181,7 @@ export class RestJobs {
 
   hear(from: Renderer, message: Told): void {
     const given = this.#given.get(message.id)
-    if (given?.to !== from) return
+    if (!given || !isSame(given.to, from)) return
     if (message.t === 'rest-job-failed') return given.fail(refusalOf(String(message.err)))
     const parts = (Array.isArray(message.parts) ? message.parts : []).flatMap((part) => {
       const { id, sha1, size } = given.parts.get(part?.name) ?? {}
@@ -192,9 +194,18 @@ export class RestJobs {
   }
 
   left(session: Renderer): void {
-    for (const given of this.#given.values()) if (given.to === session) given.fail(null)
+    for (const given of this.#given.values()) {
+      // its changes may be made: the copy comes back and says so, and nobody else may make them again
+      const isAwaited = given.kind === 'variables_post' && session.hello.copy !== undefined
+      if (given.to === session && !isAwaited) given.fail(null)
+    }
   }
 }
+
+/** A copy's later session speaks for its earlier ones. */
+const isSame = (a: Renderer, b: Renderer) =>
+  a === b ||
+  (a.hello.copy !== undefined && a.hello.copy === b.hello.copy && a.sitter.signInId === b.sitter.signInId)
 
 /** "404 Version not found" */
 function refusalOf(err: string): Refusal {

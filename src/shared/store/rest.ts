@@ -21,3 +21,6 @@ export interface RestAnswerPart {
 
 /** `err` begins with a status: "404 Version not found". */
 export type RestAnswer = { parts: RestAnswerPart[] } | { err: string }
+
+/** What `restAnswer` takes: an answer is given ahead in case the editor is gone before it can give it. */
+export type RestAnswerGiven = RestAnswer & { isAhead?: true }

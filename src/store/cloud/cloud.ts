@@ -200,6 +200,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     file: (fileKey) => ws.files.get(fileKey),
     randomText: random,
     publish: (fileKey, restJob) => tellFile({ fileKey, state: links.state(fileKey), restJob }),
+    flush: (fileKey) => journals.flush(fileKey),
     log,
   })
   const versions = new RoomVersions(links, {

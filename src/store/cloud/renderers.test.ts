@@ -26,6 +26,7 @@ test('a question goes to the editor that somebody looks at, and its answer to th
     file: () => ({ name: 'Plan', updatedAt: 5 }),
     randomText: () => String(++count),
     publish: (_, { to, seq }: RestJobRequest) => asked.push(`${to} ${seq}`),
+    flush: async () => void steps.push('flush'),
     log() {},
   })
   const job = { kind: 'file' } as const
@@ -50,12 +51,28 @@ test('a question goes to the editor that somebody looks at, and its answer to th
   await renderers.restAnswer('plan', 'j', { parts: [{ name: 'json', ...part }] })
   await renderers.restAnswer('plan', 'j', { parts: [{ name: 'lost', ...part }] })
   await renderers.restAnswer('plan', 'j', { err: 'x'.repeat(2000) })
-  expect(steps).toEqual(['json', 'sent', 'lost'])
-  expect(said).toMatchObject([
+  expect(steps.splice(0)).toEqual(['json', 'sent', 'lost', 'sent', 'sent'])
+  expect(said.splice(0)).toMatchObject([
     { t: 'rest-job-done', parts: [{ name: 'json', size: 1, sha1: expect.stringMatching(/^[0-9a-f]{40}$/) }] },
     { t: 'rest-job-failed', err: "The render's upload failed: no line" },
     { t: 'rest-job-failed', err: 'x'.repeat(1000) },
   ])
   await expect(renderers.restAnswer('plan', 'j', { parts: [{}] })).rejects.toMatchObject({ code: 'invalid' })
   await expect(renderers.restAnswer('other', 'j', { err: '' })).rejects.toThrow('shared')
+
+  // the owner opens the file: its hidden editor goes with one change made and another not begun
+  const change = { kind: 'variables_post' } as const
+  for (const id of ['answered', 'made', 'waits']) renderers.restJob('plan', id, change)
+  const answer = { parts: [{ name: 'json', ...part }] }
+  await renderers.restAnswer('plan', 'made', { ...answer, isAhead: true })
+  await renderers.restAnswer('plan', 'answered', answer)
+  expect(said.splice(0)).toMatchObject([{ t: 'rest-job-done', id: 'answered' }])
+  steps.length = 0
+  renderers.releaseRenderersOf(helper)
+  await expect.poll(() => said.length).toBe(2)
+  expect(steps.filter((step) => step !== 'sent')).toEqual(['flush', 'json'])
+  expect(said).toMatchObject([
+    { t: 'rest-job-failed', id: 'waits', err: expect.stringContaining('503') },
+    { t: 'rest-job-done', id: 'made' },
+  ])
 })

@@ -19,16 +19,28 @@ interface RenderersHost {
   randomText(length: number): string
   /** Tells all pages; one of them is named. */
   publish(fileKey: string, request: RestJobRequest): void
+  /** Resolves when all changes that came so far are in the file. */
+  flush(fileKey: string): Promise<void>
   log: Log
+}
+
+/** A job that changes the file, until its editor answered it. */
+interface Change {
+  fileKey: string
+  to: string
+  /** The editor made its changes, and would answer this. */
+  ahead: RestAnswer | null
 }
 
 /** Characters of an error that the room passes on. */
 const LONGEST = 1000
 const NOBODY = '503 No client available to render this file. Open the file in Mirelo and try again.'
+const CLOSED: RestAnswer = { err: '503 The file was closed. Nothing was changed.' }
 
 /** Editors that answer for a file when an outside program asks the service. */
 export class Renderers {
   readonly #files = new Map<string, Map<string, Renderer>>()
+  readonly #changes = new Map<string, Change>()
 
   constructor(
     private readonly links: CloudLinks,
@@ -75,7 +87,20 @@ export class Renderers {
     else this.#files.delete(fileKey)
     const { render, helper } = this.flags(fileKey)
     if (render !== before.render || helper !== before.helper) this.links.live(fileKey)?.rehello()
+    for (const [id, job] of this.#changes)
+      if (job.fileKey === fileKey && !renderers.has(job.to)) void this.#answerFor(id, job)
     return result
+  }
+
+  /** For an editor that left: whoever asked must not make changes again that are made. */
+  async #answerFor(id: string, { fileKey, ahead }: Change): Promise<void> {
+    this.#changes.delete(id)
+    try {
+      if (ahead) await this.host.flush(fileKey)
+      await this.restAnswer(fileKey, id, ahead ?? CLOSED)
+    } catch (error) {
+      this.host.log('warn', `multiplayer ${fileKey}: a closed editor's job has no answer`, error)
+    }
   }
 
   heard(fileKey: string, message: FromRoom): void {
@@ -88,16 +113,27 @@ export class Renderers {
     const to = (renderers.find(([, { helper }]) => !helper) ?? renderers[0])?.[0]
     const record = this.links.record(fileKey)
     if (!to || !record) return this.links.live(fileKey)?.say({ t: 'rest-job-failed', id, err: NOBODY })
+    if (job.kind === 'variables_post') this.#changes.set(id, { fileKey, to, ahead: null })
     const { name = t('Untitled'), updatedAt = Date.now() } = this.host.file(fileKey) ?? {}
     this.host.publish(fileKey, { id, job, to, seq: record.since, name, lastModified: updatedAt })
   }
 
   async restAnswer(fileKey: string, id: string, given: unknown): Promise<void> {
     const answer = cleanAnswer(given)
+    if (isObject(given) && given.isAhead === true) {
+      const job = this.#changes.get(id)
+      if (job) job.ahead = answer
+      return
+    }
+    this.#changes.delete(id)
     const record = this.links.record(fileKey)
     const link = this.links.live(fileKey)
     if (!record || !link) throw new StoreError('invalid', t("This file isn't shared"))
-    if ('err' in answer) return link.say({ t: 'rest-job-failed', id, err: answer.err.slice(0, LONGEST) })
+    const fail = async (err: string) => {
+      await link.sent()
+      link.say({ t: 'rest-job-failed', id, err: err.slice(0, LONGEST) })
+    }
+    if ('err' in answer) return fail(answer.err)
     const parts: RestPart[] = []
     try {
       for (const { name, bytes, contentType } of answer.parts) {
@@ -109,8 +145,7 @@ export class Renderers {
       }
     } catch (error) {
       this.host.log('warn', `multiplayer ${fileKey}: a render job's part wasn't uploaded`, error)
-      const err = `The render's upload failed: ${(error as Error).message}`
-      return link.say({ t: 'rest-job-failed', id, err: err.slice(0, LONGEST) })
+      return fail(`The render's upload failed: ${(error as Error).message}`)
     }
     // what a job changed is in the room before the room hears that it is done
     await link.sent()

@@ -28,6 +28,8 @@ import { type Part, treeOf, Waiting } from './waiting.ts'
 const DROPPED = 4000
 const BAD_FRAMES = 3
 const MOVING_TRIES = 3
+/** ms in which changes go out, or somebody who waits for that goes on. */
+const SENT_PATIENCE = 15_000
 /** ms in which what people do is gathered, for each of them: every message costs as much as all. */
 const EACH_MS = 1
 const LONGEST_MS = 50
@@ -134,9 +136,11 @@ export class RoomLink {
     if (this.connection === 'live') this.#socket?.send(JSON.stringify(message))
   }
 
-  /** Resolves when all changes that wait now went out, or can't. */
+  /** Resolves when all changes that wait now went out, on the next connection if this one is over, or can't. */
   async sent(): Promise<void> {
-    while (this.#sending && this.connection === 'live')
+    const { time } = this.host
+    const end = time.now() + SENT_PATIENCE
+    while ((this.#sending || this.connection !== 'live') && !this.#stopped && time.now() < end)
       await new Promise<void>((done) => void this.host.time.after(20, done))
   }
 

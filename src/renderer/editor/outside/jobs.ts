@@ -85,12 +85,17 @@ async function jsonPart(value: unknown, isPacked = false): Promise<RestAnswerPar
   return [{ name: 'json', bytes, contentType: 'application/json' }]
 }
 
-/** Answers one question of an outside program. Never throws. */
-export async function runRestJob(host: RestHost, { job, ...request }: RestJobRequest): Promise<RestAnswer> {
+/** Answers one question of an outside program. Never throws. `ahead` hears the answer as soon as changes are made. */
+export async function runRestJob(
+  host: RestHost,
+  { job, ...request }: RestJobRequest,
+  ahead: (answer: RestAnswer) => void,
+): Promise<RestAnswer> {
   const { version } = job
   const context = { name: request.name, lastModified: request.lastModified, version: String(request.seq) }
   try {
-    if (version === undefined || job.kind === 'variables_post') return await answer(host, job, context)
+    if (job.kind === 'variables_post') return await change(host, job.body, ahead)
+    if (version === undefined) return await answer(host, job, context)
     if (!host.openVersion) return { err: "400 This version can't be read here" }
     const document = await host.openVersion(version).catch(() => null)
     if (!document) return { err: '404 Version not found' }
@@ -108,7 +113,18 @@ export async function runRestJob(host: RestHost, { job, ...request }: RestJobReq
   }
 }
 
-async function answer(host: RestHost, { kind, params = {}, body }: RestJob, context: Context) {
+async function change(host: RestHost, body: unknown, ahead: (answer: RestAnswer) => void) {
+  const posted = await applyVariablesPost(host.engine, body)
+  if (!posted.ok) return { err: `${posted.status} ${posted.message}` }
+  const bytes = new TextEncoder().encode(JSON.stringify(posted.answer))
+  const answer = { parts: [{ name: 'json', bytes, contentType: 'application/json' }] }
+  // right behind the changes: should this page end now, the store has both or neither
+  ahead(answer)
+  await host.flush()
+  return answer
+}
+
+async function answer(host: RestHost, { kind, params = {} }: RestJob, context: Context) {
   const { engine } = host
   switch (kind) {
     case 'file':
@@ -121,12 +137,6 @@ async function answer(host: RestHost, { kind, params = {}, body }: RestJob, cont
       return { parts: await jsonPart(discoveryText(engine), true) }
     case 'variables_local':
       return { parts: await jsonPart(variablesLocalJson(engine), true) }
-    case 'variables_post': {
-      const posted = await applyVariablesPost(engine, body)
-      if (!posted.ok) return { err: `${posted.status} ${posted.message}` }
-      await host.flush()
-      return { parts: await jsonPart(posted.answer, true) }
-    }
     default:
       return { err: '400 Unknown job' }
   }

@@ -3,7 +3,7 @@ import { documentOf, layer, page, testEngine } from '../../../../engine/fixture.
 import type { Engine } from '../../../../engine/index.ts'
 import { restBindings } from './bindings.ts'
 import { type OutsideEngine, type ReadParams, RestDocument } from './document.ts'
-import { exportSettingsFor } from './jobs.ts'
+import { exportSettingsFor, runRestJob } from './jobs.ts'
 import { rectPath } from './shapes.ts'
 import { typeStyle } from './type-style.ts'
 import { restPaint } from './values.ts'
@@ -127,4 +127,15 @@ test('a request changes variables as a whole or not at all', async () => {
   expect(names()).toEqual(['sky', 'sea'])
   engine.undo()
   expect(names()).toEqual([])
+
+  // the answer is given right behind the changes: the page may end before they are on the disk
+  const steps: string[] = []
+  const host = { engine, fileKey: 'plan', images: null, flush: async () => steps.push('flush') }
+  const job = { kind: 'variables_post', body: request() } as const
+  const asked = { id: 'j', job, to: 'r', seq: 1, name: 'Plan', lastModified: 0 }
+  const answer = await runRestJob(host, asked, (ahead) => {
+    steps.push(...names(), 'parts' in ahead ? 'answer' : ahead.err)
+  })
+  expect(steps).toEqual(['sky', 'sea', 'answer', 'flush'])
+  expect(answer).toHaveProperty('parts')
 })

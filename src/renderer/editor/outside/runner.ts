@@ -1,5 +1,5 @@
 import { isObject } from '../../../shared/json.ts'
-import type { RestAnswer, RestJobRequest } from '../../../shared/store/rest.ts'
+import type { RestAnswer, RestAnswerGiven, RestJobRequest } from '../../../shared/store/rest.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { type RestHost, runRestJob } from './jobs.ts'
@@ -8,7 +8,7 @@ import { type RestHost, runRestJob } from './jobs.ts'
 export interface RestStore {
   watch(listener: (event: unknown) => void): () => void
   restRender(fileKey: string, on: boolean, options?: { helper?: boolean }, token?: string): Promise<unknown>
-  restAnswer(fileKey: string, id: string, answer: RestAnswer): Promise<unknown>
+  restAnswer(fileKey: string, id: string, answer: RestAnswerGiven): Promise<unknown>
 }
 
 const CLOSED: RestAnswer = { err: '503 The file was closed' }
@@ -31,9 +31,10 @@ export function startRestRunner(
     onJob?.(request)
     last = last.then(async () => {
       const isOver = isStopped || host.engine.destroyed
-      const answer = isOver ? CLOSED : await runRestJob(host, request)
       // whoever asked is told by the service when nothing comes
-      await store.restAnswer(fileKey, request.id, answer).catch(() => {})
+      const tell = (answer: RestAnswerGiven) => store.restAnswer(fileKey, request.id, answer).catch(() => {})
+      const ahead = (answer: RestAnswer) => void tell({ ...answer, isAhead: true })
+      await tell(isOver ? CLOSED : await runRestJob(host, request, ahead))
     })
   }
   const end = store.watch((event) => {
@@ -58,7 +59,9 @@ export function startRestRunner(
     if (isStopped) return
     isStopped = true
     end()
-    if (token !== null) void leave(token)
+    const own = token
+    // what it is at is still answered
+    if (own !== null) void last.then(() => leave(own))
   }
 }
 
