@@ -11,7 +11,7 @@ import { domainTaken } from '../orgs/domains.ts'
 import { readLog } from '../orgs/log.ts'
 import { orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
 import { peopleOf, withRules } from '../orgs/rules.ts'
-import { encryptFrames, placeNew, settle, startEncrypting, storedIn } from '../orgs/storage.ts'
+import { encryptFrames, placeNew, settleNext, startEncrypting, storedIn } from '../orgs/storage.ts'
 import { keepToken } from '../orgs/tokens.ts'
 import { deleteUnassigned, moveUnassigned, unassignedOf } from '../orgs/unassigned.ts'
 import { loggedCalls } from '../orgs/work-log.ts'
@@ -332,11 +332,23 @@ export const registerAdministration: Group = (serve, service) => {
     const { objects } = await storedIn(db, org)
     const { region } = await partOf(db, org, 'identity')
     const away = objects.filter((object) => object.region !== region)
-    const next = away.find(({ kind }) => kind === 'file') ?? away[0]
+    const inTurn = (['file', 'library'] as const).flatMap((kind) => away.filter((one) => one.kind === kind))
     const add = await loadStored(org)
     // first the bytes: what is said to have moved did
-    if (next) await settle(service, org, next.key, [next.kind])
-    return ruled(call, true, ({ identity }) => identity.moveNext(org), add)
+    const lost = await settleNext(service, org, inTurn, ({ kind }) => [kind])
+    const isLost = (object: (typeof away)[number]) =>
+      [...lost].some(({ key, kind }) => key === object.key && kind === object.kind)
+    const status = await ruled(
+      call,
+      true,
+      ({ identity }) => identity.moveNext(org),
+      (desk) => {
+        add(desk)
+        const { identity } = desk.org
+        identity.objects = identity.objects.filter((object) => !isLost(object))
+      },
+    )
+    return { ...status, lost: lost.size }
   })
 
   serve('GET /orgs/:org/admin/governance', async (call) => {
@@ -401,13 +413,22 @@ export const registerAdministration: Group = (serve, service) => {
     const { org } = call.params
     await orgOf(db, call.caller, org, 'admin')
     const { ekm } = await partOf(db, org, 'governance')
-    const next = ekm.enabled && (await storedIn(db, org)).files.find(({ encrypted }) => !encrypted)
+    const open = ekm.enabled ? (await storedIn(db, org)).files.filter(({ encrypted }) => !encrypted) : []
     const add = await loadStored(org)
-    if (next) {
-      await settle(service, org, next.key, ['file', 'library'])
-      await encryptFrames(service, org, next.key)
-    }
-    return ruled(call, true, ({ governance }) => governance.encryptNext(org), add)
+    const lost = await settleNext(service, org, open, () => ['file', 'library'])
+    for (const { key } of open.slice(0, lost.size + 1)) await encryptFrames(service, org, key)
+    const keys = new Set([...lost].map(({ key }) => key))
+    const state = await ruled(
+      call,
+      true,
+      ({ governance }) => governance.encryptNext(org),
+      (desk) => {
+        add(desk)
+        const { governance } = desk.org
+        governance.files = governance.files.filter(({ key }) => !keys.has(key))
+      },
+    )
+    return { ...state, lost: lost.size }
   })
   rule(
     'GET /orgs/:org/admin/developer-logs',

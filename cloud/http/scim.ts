@@ -1,4 +1,5 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
+import { tellRights } from '../access/revs.ts'
 import { tellEnded } from '../accounts/sessions.ts'
 import { orgItself, tellOrg, tellPeople } from '../orgs/orgs.ts'
 import { type OrgToken, tokenOfOrg } from '../orgs/tokens.ts'
@@ -15,6 +16,7 @@ import {
   RESOURCE_TYPES,
   SCHEMAS,
   ScimError,
+  userNameIn,
 } from '../scim/protocol.ts'
 import { deleteUser, saveUser, user, users } from '../scim/users.ts'
 import type { Work } from '../scim/work.ts'
@@ -24,6 +26,9 @@ import { FAULT, sayFault } from './serve.ts'
 
 const TYPE = 'application/scim+json'
 
+/** ms after which people hear of those who came or changed: a provider sends thousands in a row. */
+const TOLD_AFTER = 1000
+
 const RESOURCES = {
   Users: { all: users, one: user, save: saveUser, drop: deleteUser },
   Groups: { all: groups, one: group, save: saveGroup, drop: deleteGroup },
@@ -32,6 +37,20 @@ const RESOURCES = {
 /** Where an organisation's identity provider adds, changes and removes its people: SCIM 2.0, with words of its own. */
 export function serveScim(app: FastifyInstance, service: Service) {
   const count = minuteLimits()
+  const telling = new Map<string, NodeJS.Timeout>()
+  app.addHook('onClose', async () => {
+    for (const timer of telling.values()) clearTimeout(timer)
+  })
+  function tellLater(orgId: string) {
+    if (telling.has(orgId)) return
+    const tell = () => {
+      telling.delete(orgId)
+      tellOrg(service, orgId, { what: 'org' }).catch((error) =>
+        service.settings.say(`A notice was lost: ${error.stack}`),
+      )
+    }
+    telling.set(orgId, setTimeout(tell, TOLD_AFTER))
+  }
 
   app.register(async (scope) => {
     scope.addContentTypeParser(TYPE, { parseAs: 'string' }, (_, text, done) => {
@@ -64,10 +83,10 @@ export function serveScim(app: FastifyInstance, service: Service) {
       if (service.faults.limits) await count('api', id)
       const from = { client: request.headers['user-agent'] ?? '', ip: ipOf(service, request) }
       const base = `${service.origin}/scim/v2/${tenant}`
-      let after: Work['after'] = { sessions: [], gone: [] }
+      let after: Work['after'] = { sessions: [], gone: [], changed: [] }
       const answer = await service.db.tx(async (t) => {
         // a transaction that met another one begins anew
-        after = { sessions: [], gone: [] }
+        after = { sessions: [], gone: [], changed: [] }
         const org = await orgItself(t, orgId)
         if (!org) throw notFound()
         return run({ service, t, org, tenant: tenant!, from, base, after })
@@ -75,7 +94,11 @@ export function serveScim(app: FastifyInstance, service: Service) {
       if (request.method === 'GET') return answer
       tellEnded(service, after.sessions)
       tellPeople(service, after.gone, { what: 'orgs' })
-      await tellOrg(service, orgId, { what: 'org' })
+      for (const id of after.changed) tellRights(service, `user:${id}`)
+      // who leaves or is put into a group changes what others may do
+      if (after.gone.length > 0 || request.routeOptions.url?.includes('/Groups'))
+        await tellOrg(service, orgId, { what: 'org' })
+      else tellLater(orgId)
       return answer
     }
 
@@ -88,7 +111,9 @@ export function serveScim(app: FastifyInstance, service: Service) {
       scope.get(path, async (request, reply) => {
         const query = request.query as { filter?: string; startIndex?: string; count?: string }
         const matches = query.filter ? filterOf(query.filter) : () => true
-        return send(reply, listAnswer((await work(request, all)).filter(matches), query))
+        const userName = query.filter && userNameIn(query.filter)
+        const found = await work(request, (at) => all(at, userName))
+        return send(reply, listAnswer(found.filter(matches), query))
       })
       scope.post(path, async (request, reply) => {
         const fields = fieldsOf(request.body)

@@ -104,8 +104,17 @@ export async function readDesk(
   )
   parts.governance.agreed = Object.fromEntries(acks.map(({ policy_id, at }) => [policy_id, { [me]: at }]))
   const teams = await teamsWhere(t, me, 't.org_id = $2', [org.id])
+  return deskOf(service, org, by, {
+    people,
+    teams: teams.map((team) => teamRecord(team, me)),
+    ...parts,
+  })
+}
+
+/** The same with no more than is given: for rules that read nothing else. */
+export function deskOf(service: Service, org: Org, by: Acting, state: Partial<OrgState>): Desk {
   return {
-    me,
+    me: by.caller.user.id,
     now: service.now,
     random: () => (crypto.getRandomValues(new Uint32Array(1))[0] ?? 0) / 2 ** 32,
     origin: service.origin,
@@ -115,14 +124,15 @@ export async function readDesk(
       name: org.name,
       createdAt: org.created_at,
       iconUrl: null,
-      people,
-      teams: teams.map((team) => teamRecord(team, me)),
+      people: [],
+      teams: [],
       settings: settingsOf(org),
       activity: [],
       unassigned: [],
       libraries: [],
       privatePlugins: [],
-      ...parts,
+      ...firstParts(),
+      ...state,
     },
   }
 }
@@ -198,7 +208,8 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
     )
 }
 
-async function storePeople(service: Service, t: Db, { org }: Desk, before: OrgState) {
+/** Stores who came, and what changed of those who were there. */
+export async function storePeople(service: Service, t: Db, { org }: Desk, before: OrgState) {
   const known = new Map(before.people.map((person) => [person.email, text(person)]))
   for (const person of org.people) {
     const old = known.get(person.email)

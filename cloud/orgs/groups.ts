@@ -1,7 +1,7 @@
 import type { OrgGroup, OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import { type Db, one } from '../engines/db.ts'
 import { notFound } from '../refusal.ts'
-import { partOf } from './desk.ts'
+import { partOf, storePart } from './desk.ts'
 import type { Role } from './teams.ts'
 
 /** User groups of an organisation are kept with its record; tables say who is in which, and where a group is a member. */
@@ -35,6 +35,18 @@ export async function storeGroup(t: Db, orgId: string, { id, members }: OrgGroup
   for (const email of before)
     if (!now.has(email))
       await t.all('DELETE FROM group_people WHERE group_id = $1 AND email = $2', [id, email])
+}
+
+/** Takes somebody who leaves out of the records of their groups: should they come back, they are in none. */
+export async function leaveGroups(t: Db, orgId: string, email: string): Promise<void> {
+  const groups = await partOf(t, orgId, 'groups')
+  const isTheirs = (member: { email: string }) => member.email.toLowerCase() === email
+  const theirs = groups.filter(({ members }) => members.some(isTheirs))
+  for (const group of theirs) {
+    group.members = group.members.filter((member) => !isTheirs(member))
+    group.memberCount = group.members.length
+  }
+  if (theirs.length > 0) await storePart(t, orgId, 'groups', groups)
 }
 
 export async function dropGroup(t: Db, id: string): Promise<void> {

@@ -8,8 +8,9 @@ import { readDesk, storeDesk } from './desk.ts'
 import { type Acting, storeLog } from './log.ts'
 import type { Org } from './orgs.ts'
 
-/** The organisation's people, the longest there first. Who hasn't joined goes by their address. */
-export async function peopleOf(db: Db, orgId: string): Promise<OrgPerson[]> {
+/** The organisation's people, the longest there first, or only who has `email`. Who hasn't joined goes by their address. */
+export async function peopleOf(db: Db, orgId: string, email?: string): Promise<OrgPerson[]> {
+  const ofOne = (table: string) => (email === undefined ? '' : `AND ${table}.email = $2`)
   const rows = await db.all<{
     email: string
     user_id: string | null
@@ -33,9 +34,9 @@ export async function peopleOf(db: Db, orgId: string): Promise<OrgPerson[]> {
        COALESCE(c.teams, 0) AS teams
      FROM org_people p LEFT JOIN users u ON u.id = p.user_id
      LEFT JOIN (SELECT m.email, COUNT(*) AS teams FROM team_members m JOIN teams t ON t.id = m.team_id
-                WHERE t.org_id = $1 AND t.deleted_at IS NULL GROUP BY m.email) c ON c.email = p.email
-     WHERE p.org_id = $1 ORDER BY p.joined_at, p.email`,
-    [orgId],
+                WHERE t.org_id = $1 AND t.deleted_at IS NULL ${ofOne('m')} GROUP BY m.email) c ON c.email = p.email
+     WHERE p.org_id = $1 ${ofOne('p')} ORDER BY p.joined_at, p.email`,
+    email === undefined ? [orgId] : [orgId, email],
   )
   return rows.map(({ idp: said, ...row }) => {
     const idp: PersonIdp | null = said === null ? null : JSON.parse(said)

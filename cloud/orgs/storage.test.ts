@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
@@ -141,6 +142,36 @@ it('encrypts what people send under the organisation’s key, and file by file w
   await settled([carol, dan])
   expect(dan.disk.table.get(FIRST_PAGE_GUID)?.name).toBe('readable again')
   expect(await picture(key)).toBe('a picture')
+})
+
+it('steps over a file whose bytes are lost, and goes on with the others', async () => {
+  const { service } = cloud
+  const [broken, sound] = ['5', '6'].map((each) => `file-${each.repeat(22)}`)
+  const params = await organisation(broken, sound)
+  const bytes = new TextEncoder().encode('seen nowhere else')
+  const sha1 = createHash('sha1').update(bytes).digest('hex')
+  await cloud.call('owner', 'PUT /files/:key/blobs/:sha1', { params: { key: broken, sha1 }, bytes })
+  const ofFile = 'SELECT object FROM file_blobs WHERE file_key = $1'
+  const [{ object }] = await service.db.all<{ object: string }>(ofFile, [broken])
+  await service.objects.drop(object)
+
+  await cloud.call('owner', 'PUT /orgs/:org/admin/data-region', { params, body: { region: 'eu' } })
+  const move = async () =>
+    (await cloud.call('owner', 'POST /orgs/:org/admin/data-region/move', { params })).json
+  expect(await move()).toMatchObject({ moving: sound, lost: 1, files: { total: 1, moved: 1 } })
+  expect(await move()).toMatchObject({ moving: null, lost: 1 })
+  const status = await cloud.call('owner', 'GET /orgs/:org/admin/data-region', { params })
+  expect(status.json).toMatchObject({ files: { total: 2, moved: 1 } })
+
+  await cloud.call('owner', 'PUT /orgs/:org/admin/governance', { params, body: { governancePlus: true } })
+  await cloud.call('owner', 'PUT /orgs/:org/admin/key-management', { params, body: { source: 'managed' } })
+  const next = async () =>
+    (await cloud.call('owner', 'POST /orgs/:org/admin/key-management/encrypt-next', { params })).json
+  expect(await next()).toMatchObject({ file: sound, lost: 1, files: 1, encrypted: 1 })
+  expect(await next()).toMatchObject({ file: null, lost: 1 })
+  // it is where it was said to be, should somebody bring it back
+  await service.objects.put(object, Readable.from([bytes]), bytes.length)
+  expect(await next()).toMatchObject({ file: broken, lost: 0, files: 2, encrypted: 2 })
 })
 
 it('doesn’t start with another master key, or without the region where files lie', async () => {

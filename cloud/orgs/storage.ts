@@ -95,9 +95,40 @@ export async function storedIn(
   }
 }
 
-/** Writes a file's objects anew where the organisation wants them. The old ones are swept away. */
-export async function settle(service: Service, orgId: string, key: string, kinds: Kind[]): Promise<void> {
+/** Objects that were said to be lost. */
+const told = new Set<string>()
+
+/**
+ * Brings the first of the waiting files where the organisation wants it. Those of which bytes are lost are stepped over,
+ * so that they keep no other from it: answers them.
+ */
+export async function settleNext<F extends { key: string }>(
+  service: Service,
+  orgId: string,
+  waiting: readonly F[],
+  kindsOf: (file: F) => Kind[],
+): Promise<ReadonlySet<F>> {
+  const skipped = new Set<F>()
+  for (const file of waiting) {
+    const lost = await settle(service, orgId, file.key, kindsOf(file))
+    if (lost.length === 0) break
+    skipped.add(file)
+    for (const object of lost)
+      if (!told.has(object)) {
+        told.add(object)
+        service.settings.say(`The object ${object} of the file ${file.key} is lost: it stays as it is`)
+      }
+  }
+  return skipped
+}
+
+/**
+ * Writes a file's objects anew where the organisation wants them. The old ones are swept away. Answers which are lost:
+ * somebody may still bring them back from a copy.
+ */
+async function settle(service: Service, orgId: string, key: string, kinds: Kind[]): Promise<string[]> {
   const { db, objects } = service
+  const lost: string[] = []
   const org = await one(db.all<{ place: string }>('SELECT place FROM orgs WHERE id = $1', [orgId]))
   for (const kind of kinds)
     for (const [table, column] of POINTING[kind]) {
@@ -107,6 +138,10 @@ export async function settle(service: Service, orgId: string, key: string, kinds
       )
       for (const { object: old, size } of rows) {
         if (placeOf(old) === org?.place) continue
+        if (!(await objects.has(old, size))) {
+          lost.push(old)
+          continue
+        }
         const id = await newObject(service, size, { org_id: orgId })
         const { bytes, digest } = hashing(await objects.get(old))
         await objects.put(id, bytes, size)
@@ -115,6 +150,7 @@ export async function settle(service: Service, orgId: string, key: string, kinds
         )
       }
     }
+  return lost
 }
 
 /** Encrypts what people changed in a file before the organisation had its key. */

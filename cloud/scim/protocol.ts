@@ -72,20 +72,31 @@ function pathOf(text: string): Path | null {
 const LONGEST = 1000
 const CLAUSE = /^([\w$:.-]+(?:\[[^\]]*\])?(?:\.[\w$-]+)?)\s+eq\s+("(?:[^"\\]|\\.)*"|true|false)$/i
 
-/** A filter of equalities joined by "and", which is all that identity providers ask. */
-export function filterOf(text: string): (entry: Json) => boolean {
+/** The equalities of a filter, joined by "and", which is all that identity providers ask. */
+function clausesOf(text: string): { path: Path | null; wanted: string }[] {
   if (text.length > LONGEST) throw invalid('That filter is too long', 'invalidFilter')
-  const tests = text.split(/\s+and\s+(?=[^"]*(?:"[^"]*"[^"]*)*$)/i).map((part) => {
+  return text.split(/\s+and\s+(?=[^"]*(?:"[^"]*"[^"]*)*$)/i).map((part) => {
     const [, name, value] = CLAUSE.exec(part.trim().replace(/^\((.*)\)$/, '$1')) ?? []
     if (!name || !value)
       throw invalid('Only filters such as userName eq "ada@example.com" work here', 'invalidFilter')
     const path = pathOf(name)
     const wanted = String(JSON.parse(value.startsWith('"') ? value : value.toLowerCase())).toLowerCase()
-    return (entry: Json) =>
-      path !== null && read(entry, path).some((found) => String(found).toLowerCase() === wanted)
+    return { path, wanted }
   })
-  return (entry) => tests.every((test) => test(entry))
 }
+
+export function filterOf(text: string): (entry: Json) => boolean {
+  const clauses = clausesOf(text)
+  return (entry) =>
+    clauses.every(
+      ({ path, wanted }) =>
+        path !== null && read(entry, path).some((found) => String(found).toLowerCase() === wanted),
+    )
+}
+
+/** The `userName` that everybody whom a filter finds has, in lower case. */
+export const userNameIn = (filter: string): string | undefined =>
+  clausesOf(filter).find(({ path }) => path?.names.join() === 'userName')?.wanted
 
 function read(value: Json, { names: [name, ...rest], where }: Path): Json[] {
   if (name === undefined) return listOf(value)

@@ -205,6 +205,41 @@ it('fills workspaces and user groups from the provider’s groups', async () => 
   expect((await people())[1].workspaceId).toBe(id)
 })
 
+it('finds and changes one person, and leaves everybody else as they are', async () => {
+  const { verify, record, scim, people, params } = await provided('many.test')
+  records.set('many.test', [record])
+  await verify()
+  const add = async (body: object) => (await scim('POST', '/Users', body)).json.id
+  const ada = await add({ userName: 'ada@many.test' })
+  const bob = await add({ userName: 'bob', emails: [{ value: 'bob@many.test' }] })
+  const find = async (filter: string) => {
+    const { json } = await scim('GET', `/Users?filter=${encodeURIComponent(filter)}`)
+    return json.Resources.map(({ id }: { id: string }) => id)
+  }
+  expect(await find('USERNAME eq "Ada@Many.test" and active eq true')).toEqual([ada])
+  expect(await find('userName eq "ada@many.test" and active eq false')).toEqual([])
+  expect(await find('userName eq "bob"')).toEqual([bob])
+  expect(await find('emails[type eq "work"].value eq "ada@many.test"')).toEqual([ada])
+
+  await scim('POST', '/Groups', { displayName: 'Writers', members: [{ value: ada }, { value: bob }] })
+  const members = async () => {
+    const { json } = await cloud.call('owner', 'GET /orgs/:org/groups', { params })
+    return json.groups[0].members.map(({ email }: { email: string }) => email)
+  }
+  const activate = (active: boolean) =>
+    scim('PATCH', `/Users/${ada}`, { Operations: [{ op: 'replace', value: { active } }] })
+  await activate(false)
+  expect(await members()).toEqual(['bob@many.test'])
+  // they come back without what they had
+  await activate(true)
+  expect(await members()).toEqual(['bob@many.test'])
+  expect((await people()).map(({ email }) => email).sort()).toEqual([
+    'ada@many.test',
+    'bob@many.test',
+    'owner@example.com',
+  ])
+})
+
 it('leaves guests, roles and the last admin alone', async () => {
   const { verify, record, scim, people, params, token } = await provided('example.com')
   records.set('example.com', [record])

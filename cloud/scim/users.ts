@@ -1,4 +1,3 @@
-import { provisioning } from '../../src/shared/cloud/orgs/provisioning.ts'
 import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import { endSessions } from '../accounts/sessions.ts'
 import { userByEmail } from '../accounts/users.ts'
@@ -14,7 +13,7 @@ import {
   metaOf,
   ownAddresses,
   putLink,
-  ruled,
+  ruledAlone,
   type Work,
 } from './work.ts'
 
@@ -66,14 +65,20 @@ const userOf = ({ base }: Work, link: Link, people: ReadonlySet<string>): Fields
   meta: metaOf(base, 'User', link),
 })
 
-/** Addresses of those whom providers may manage: never guests. */
-const membersIn = async (t: Db, orgId: string): Promise<OrgPerson[]> =>
-  (await peopleOf(t, orgId)).filter(({ role }) => role !== 'guest')
+/** Those whom providers may manage, never guests; or the one with an address. */
+const membersIn = async (t: Db, orgId: string, email?: string): Promise<OrgPerson[]> =>
+  (await peopleOf(t, orgId, email)).filter(({ role }) => role !== 'guest')
 
-/** Everybody at the provider's domains. Who was there before it came is found too, so that it can take them over. */
-export async function users(work: Work): Promise<Fields[]> {
-  const links = await linksOf(work, 'user')
-  const members = await membersIn(work.t, work.org.id)
+/**
+ * Everybody at the provider's domains, or who can have the `userName` that it asks for. Who was there before it came is
+ * found too, so that it can take them over.
+ */
+export async function users(work: Work, userName?: string): Promise<Fields[]> {
+  // an address as a name is the one that they log in with
+  const name = textOf(userName)
+  const email = name && EMAIL.test(name) ? name.toLowerCase() : undefined
+  const links = await linksOf(work, 'user', email)
+  const members = await membersIn(work.t, work.org.id, email)
   const isOwn = await ownAddresses(work)
   const known = new Set(links.map(({ target }) => target))
   for (const { email, name } of members) {
@@ -87,7 +92,8 @@ export async function users(work: Work): Promise<Fields[]> {
 
 export async function user(work: Work, id: string): Promise<Fields> {
   const link = await linkOf(work, 'user', id)
-  return userOf(work, link, new Set((await membersIn(work.t, work.org.id)).map(({ email }) => email)))
+  const members = await membersIn(work.t, work.org.id, link.target)
+  return userOf(work, link, new Set(members.map(({ email }) => email)))
 }
 
 /** Makes somebody a member, changes what is known of them, or takes them out where they aren't active any more. */
@@ -120,9 +126,9 @@ export async function saveUser(work: Work, fields: Fields, id?: string): Promise
   const active = flagOf(fields.active, true)
   const account = await userByEmail(t, email)
   const proven = account?.confirmed_at ? account : null
-  if (active)
-    await ruled(work, (_, desk) => provisioning(desk).add({ email, account: proven }, idpOf(fields)))
+  if (active) await ruledAlone(work, email, (rules) => rules.add({ email, account: proven }, idpOf(fields)))
   else await takeOut(work, email)
+  if (proven) work.after.changed.push(proven.id)
 
   const { id: _, active: __, ...kept } = fields
   const link = await putLink(work, { ...before, kind: 'user', target: email, record: { ...kept, active } })
@@ -141,7 +147,7 @@ export async function deleteUser(work: Work, id: string): Promise<void> {
 
 /** Ends somebody's seat and their sign-ins. */
 async function takeOut(work: Work, email: string) {
-  const gone = await ruled(work, (_, desk) => provisioning(desk).remove(email), email)
+  const gone = await ruledAlone(work, email, (rules) => rules.remove(email), true)
   if (!gone || gone.pending) return
   work.after.gone.push(gone.id)
   work.after.sessions.push(...(await endSessions(work.t, gone.id)))

@@ -1,9 +1,14 @@
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
+import { provisioning } from '../../src/shared/cloud/orgs/provisioning.ts'
 import { type Db, one } from '../engines/db.ts'
+import { inLanguage } from '../language.ts'
+import { deskOf, partOf, storePart, storePeople } from '../orgs/desk.ts'
+import { leaveGroups } from '../orgs/groups.ts'
+import { storeLog } from '../orgs/log.ts'
 import type { Org } from '../orgs/orgs.ts'
-import { withRules } from '../orgs/rules.ts'
+import { dropPerson, peopleOf, withRules } from '../orgs/rules.ts'
 import { tenantOf } from '../saml/tenants.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
@@ -18,8 +23,8 @@ export interface Work {
   from: { client: string; ip: string }
   /** Where its resources are. */
   base: string
-  /** What is told once the transaction stands: ended sessions, and people who are out. */
-  after: { sessions: string[]; gone: string[] }
+  /** What is told once the transaction stands: ended sessions, people who are out, and whose record changed. */
+  after: { sessions: string[]; gone: string[]; changed: string[] }
 }
 
 /** What a provider calls a person or a group. */
@@ -33,27 +38,61 @@ export interface Link {
   updated_at: number
 }
 
-/** Runs the organisation's rules for the provider. `leaving` is the address of who may be taken out. */
-export async function ruled<T>(
+const NOBODY = { id: '', email: '', name: '', picture: '' }
+
+/** Runs the organisation's rules for the provider. */
+export const ruled = <T>(
   { service, t, org, from }: Work,
   run: (rules: OrganisationRules, desk: Desk) => T,
-  leaving = '',
+): Promise<T> => withRules(service, t, org, { ...from, caller: { user: NOBODY } }, run)
+
+/**
+ * Runs the rules for one person. Providers send thousands one by one: no more of the organisation is read than that
+ * takes.
+ */
+export async function ruledAlone<T>(
+  { service, t, org, from }: Work,
+  email: string,
+  run: (rules: ReturnType<typeof provisioning>) => T,
+  mayLeave = false,
 ): Promise<T> {
-  const [heir] = await t.all<{ user_id: string }>(
-    `SELECT user_id FROM org_people
-     WHERE org_id = $1 AND role = 'admin' AND user_id IS NOT NULL AND email <> $2 ORDER BY joined_at, email LIMIT 1`,
-    [org.id, leaving],
-  )
-  const nobody = { id: '', email: '', name: '', picture: '' }
-  return withRules(service, t, org, { ...from, caller: { user: nobody }, heir: heir?.user_id }, run)
+  const [person] = await peopleOf(t, org.id, email)
+  // whoever is there longest takes over what somebody leaves, and is the admin whom an organisation keeps
+  const heir =
+    mayLeave &&
+    (await one(
+      t.all<{ email: string; user_id: string }>(
+        `SELECT email, user_id FROM org_people
+         WHERE org_id = $1 AND role = 'admin' AND user_id IS NOT NULL AND email <> $2 ORDER BY joined_at, email LIMIT 1`,
+        [org.id, email],
+      ),
+    ))
+  const others = heir ? await peopleOf(t, org.id, heir.email) : []
+  const by = { ...from, caller: { user: NOBODY } }
+  const desk = deskOf(service, org, by, {
+    people: person ? [person, ...others] : [],
+    counter: await partOf(t, org.id, 'counter'),
+  })
+  const before = structuredClone(desk.org)
+  const answer = inLanguage('', () => run(provisioning(desk)))
+  if (desk.org.counter !== before.counter) await storePart(t, org.id, 'counter', desk.org.counter)
+  await storePeople(service, t, desk, before)
+  if (person && !desk.org.people.some((one) => one.email === email)) {
+    await leaveGroups(t, org.id, email)
+    await dropPerson(service, t, org.id, person, heir ? heir.user_id : '')
+  }
+  await storeLog(t, desk.org)
+  return answer
 }
 
 type Row = Omit<Link, 'record'> & { record: string }
 
-export async function linksOf({ t, tenant }: Work, kind: Link['kind']): Promise<Link[]> {
+/** All of a kind, or the one for a target. */
+export async function linksOf({ t, tenant }: Work, kind: Link['kind'], target?: string): Promise<Link[]> {
   const rows = await t.all<Row>(
-    'SELECT * FROM scim_links WHERE tenant = $1 AND kind = $2 ORDER BY created_at, id',
-    [tenant, kind],
+    `SELECT * FROM scim_links WHERE tenant = $1 AND kind = $2 ${target === undefined ? '' : 'AND target = $3'}
+     ORDER BY created_at, id`,
+    target === undefined ? [tenant, kind] : [tenant, kind, target],
   )
   return rows.map((row) => ({ ...row, record: JSON.parse(row.record) }))
 }

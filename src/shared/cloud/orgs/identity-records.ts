@@ -87,6 +87,8 @@ export interface RegionStatus {
   libraries: { total: number; moved: number }
   /** What the last step moved. */
   moving: string | null
+  /** Files and libraries that the last step left out, and didn't count, because bytes of them are lost. */
+  lost?: number
   available: boolean
 }
 
@@ -140,6 +142,8 @@ export interface EkmState {
   encrypted?: number
   /** What the last step encrypted. */
   file?: string | null
+  /** Files that the last step left out, and didn't count, because bytes of them are lost. */
+  lost?: number
 }
 
 export interface DeveloperLogEntry {
