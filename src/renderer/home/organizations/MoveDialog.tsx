@@ -44,7 +44,7 @@ async function orgSections({ backend: { org } }: Browser): Promise<DestinationSe
   const orgs = await org.orgs.list().catch(() => [])
   return Promise.all(
     orgs.map(async ({ id, name, role }) => {
-      const rows = await orgDestinations(org, id, { isAdmin: role === 'admin' }).catch(() => [])
+      const rows = await orgDestinations(org, id, { role }).catch(() => [])
       // an organisation's drafts begin there: nothing is moved among them
       return { title: name, rows: rows.filter(({ kind }) => kind !== 'drafts') }
     }),

@@ -108,7 +108,7 @@ async function sectionsFor(
   input: { forFolder?: boolean; exclude?: string },
   current: string | null,
 ): Promise<DestinationSection[]> {
-  const rows = await orgDestinations(orgOf(view), view.orgId, { ...input, isAdmin: view.isAdmin })
+  const rows = await orgDestinations(orgOf(view), view.orgId, { ...input, role: view.info?.role })
   return [
     {
       title: view.name,

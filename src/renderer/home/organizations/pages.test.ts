@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { StoreError } from '../../../shared/store/index.ts'
-import { loadOrgPage, type OrgAccess, type OrgPage } from './pages.ts'
+import { loadOrgPage, type OrgAccess, type OrgPage, orgDestinations } from './pages.ts'
 
 const ALL = { kind: 'all-projects' } as const
 const file = (key: string, trashedAt: number | null = null) => ({ key, name: key, trashedAt })
@@ -56,4 +56,25 @@ it('gathers the files from folders when their list fails, and fails only when no
   const unknown = access({ files: offline }, offline)
   unknown.projects.list = offline
   await expect(loadOrgPage(unknown, 'org', ALL)).rejects.toMatchObject({ code: 'offline' })
+})
+
+it('offers the teams that somebody may edit in, also those that are open to everybody', async () => {
+  const team = (name: string, orgAccess: string, role?: string) => ({
+    ...{ id: name, name, orgAccess },
+    me: role ? { role, admin: false, owner: false, requested: false } : null,
+  })
+  const wide = team('Wide', 'editor', 'viewer')
+  const mine = [team('Own', 'none', 'editor'), team('Read', 'viewer', 'viewer'), wide]
+  const browse = [...mine, team('Library', 'viewer'), team('Open', 'editor'), team('Closed', 'none')]
+  const there = {
+    teams: { list: async (_: string, filter: string) => (filter === 'mine' ? mine : browse) },
+    projects: {
+      list: async (team: string, parent: string | null) =>
+        parent ? [] : [{ id: `in ${team}`, name: 'Ideas', me: 'editor', trashedAt: null, folderCount: 1 }],
+    },
+  } as unknown as OrgAccess
+  const offered = async (role: 'member' | 'guest') =>
+    (await orgDestinations(there, 'org', { role })).map(({ id }) => id).join(', ')
+  expect(await offered('member')).toBe('drafts, team:Open, in Open, team:Own, in Own, team:Wide, in Wide')
+  expect(await offered('guest')).toBe('drafts, team:Own, in Own')
 })

@@ -1,5 +1,5 @@
 /** What each place of an organisation shows, read in one step, and where its files and folders can go. */
-import type { OrgFile, OrgGroup, OrgTeam } from '../../../shared/cloud/orgs/records.ts'
+import type { OrgFile, OrgGroup, OrgRole, OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import {
   isStoreError,
@@ -186,33 +186,38 @@ const DEEPEST = 11
 export const worksIn = ({ me }: Pick<OrgTeam, 'me'>): boolean =>
   me !== null && !me.requested && (me.role === 'editor' || me.admin || me.owner)
 
-/** Where files can go, or a folder: `exclude` is that folder. */
+/** Where files can go, or a folder: `exclude` is that folder. `role` is the person's in the organisation. */
 export async function orgDestinations(
   { teams, projects }: Pick<OrgAccess, 'teams' | 'projects'>,
   orgId: string,
-  {
-    forFolder = false,
-    isAdmin = false,
-    exclude,
-  }: { forFolder?: boolean; isAdmin?: boolean; exclude?: string },
+  { forFolder = false, role, exclude }: { forFolder?: boolean; role?: OrgRole; exclude?: string },
 ): Promise<DestinationRow[]> {
-  const rows: DestinationRow[] = forFolder
-    ? []
-    : [{ id: 'drafts', label: t('Drafts'), depth: 1, kind: 'drafts' }]
-  const walk = async (teamId: string, parentId: string | null, depth: number): Promise<void> => {
+  const isAdmin = role === 'admin'
+  const walk = async (teamId: string, parentId: string | null, depth: number): Promise<DestinationRow[]> => {
     const inside = await or(projects.list(teamId, parentId), [])
-    for (const folder of inside.filter(isLive).sort(byName)) {
-      if (folder.id === exclude) continue
-      const { id, name: label, me, folderCount } = folder
+    const shown = inside.filter((folder) => isLive(folder) && folder.id !== exclude).sort(byName)
+    const found = shown.map(async ({ id, name: label, me, folderCount }): Promise<DestinationRow[]> => {
       const disabled = !isAdmin && me === 'viewer'
-      rows.push({ id, label, depth, kind: 'folder', teamId, ...(disabled && { disabled }) })
-      if (folderCount > 0 && depth < DEEPEST) await walk(teamId, id, depth + 1)
-    }
+      return [
+        { id, label, depth, kind: 'folder', teamId, ...(disabled && { disabled }) },
+        ...(folderCount > 0 && depth < DEEPEST ? await walk(teamId, id, depth + 1) : []),
+      ]
+    })
+    return (await Promise.all(found)).flat()
   }
-  const offered = (await teams.list(orgId, 'mine')).filter((team) => isAdmin || worksIn(team))
-  for (const { id, name } of offered.sort(byName)) {
-    rows.push({ id: `team:${id}`, label: name, depth: 1, kind: forFolder ? 'team' : 'header', teamId: id })
-    await walk(id, null, 2)
-  }
-  return rows
+  const [mine, visible] = await Promise.all([
+    teams.list(orgId, 'mine'),
+    // what a team lets everybody do isn't meant for guests
+    role === 'guest' ? [] : or(teams.list(orgId, 'browse'), []),
+  ])
+  const own = mine.filter((team) => isAdmin || worksIn(team))
+  const ids = new Set(own.map(({ id }) => id))
+  const open = visible.filter(({ id, orgAccess }) => orgAccess === 'editor' && !ids.has(id))
+  const offered = [...own, ...open].sort(byName)
+  const found = offered.map(async ({ id, name }): Promise<DestinationRow[]> => [
+    { id: `team:${id}`, label: name, depth: 1, kind: forFolder ? 'team' : 'header', teamId: id },
+    ...(await walk(id, null, 2)),
+  ])
+  const drafts: DestinationRow = { id: 'drafts', label: t('Drafts'), depth: 1, kind: 'drafts' }
+  return [...(forFolder ? [] : [drafts]), ...(await Promise.all(found)).flat()]
 }
