@@ -1,9 +1,10 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
+import { addressesIn, isEmail } from '../../shared/cloud/emails.ts'
 import type { FileInfo } from '../../shared/cloud/records.ts'
 import { linkWith } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Dialog, Select, Spinner, showToast, TextInput, useT } from '../design/index.ts'
-import { type Audience, audiencePatch, emailsIn, prototypeAudience } from './sharing.ts'
+import { type Audience, audiencePatch, prototypeAudience } from './sharing.ts'
 
 interface Props {
   fileKey: string
@@ -51,7 +52,8 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
     return () => clearTimeout(timer)
   }, [copied])
 
-  const { emails, rest } = emailsIn(typed)
+  const written = addressesIn(typed)
+  const emails = written.filter(isEmail)
   const invite = async () => {
     if (!emails.length || busy) return
     setBusy(true)
@@ -71,7 +73,7 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
       showToast({ kind: 'error', message: t('Couldn’t invite: {error}', { error: textOf(error) }) })
     }
     // whom it didn't reach stays in the field
-    setTyped([...left, ...rest].join(', '))
+    setTyped([...left, ...written.filter((part) => !isEmail(part))].join(', '))
     await readMembers()
     setBusy(false)
   }

@@ -15,14 +15,3 @@ export const audiencePatch = (audience: Audience, inOrg: boolean): Partial<Proto
   protoLinkAccess: audience === 'anyone' ? 'viewer' : 'none',
   ...(inOrg && { protoOrgLinkAccess: audience === 'org' ? 'viewer' : 'none' }),
 })
-
-const EMAIL = /^[^\s@,]+@[^\s@,]+\.[^\s@,]+$/
-
-/** The addresses in a typed text, and what in it is none. */
-export function emailsIn(text: string): { emails: string[]; rest: string[] } {
-  const parts = [...new Set(text.split(/[\s,;]+/).filter(Boolean))]
-  return {
-    emails: parts.filter((part) => EMAIL.test(part)),
-    rest: parts.filter((part) => !EMAIL.test(part)),
-  }
-}

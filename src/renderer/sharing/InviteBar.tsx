@@ -1,12 +1,8 @@
 import { useState } from 'react'
+import { addressesIn, isEmail } from '../../shared/cloud/emails.ts'
 import { intlLocale, t } from '../../shared/i18n/index.ts'
 import { Button, IconButton, Select, showToast, TextInput, useT } from '../design/index.ts'
 import type { SharedPeople } from './people.ts'
-
-const ADDRESS = /^[^\s@,;]+@[^\s@,;]+\.[^\s@,;]+$/
-
-/** Addresses however people write several of them. */
-const addressesIn = (text: string) => text.split(/[\s,;]+/).filter(Boolean)
 
 function invitedText(invited: readonly string[], asked: readonly string[]): string {
   const list = (emails: readonly string[]) => new Intl.ListFormat(intlLocale()).format(emails)
@@ -26,13 +22,13 @@ export function InviteBar({ people }: { people: SharedPeople }) {
   const [isBusy, setBusy] = useState(false)
   const written = addressesIn(text)
   const all = [...new Set([...emails, ...written])]
-  const isValid = all.length > 0 && all.every((email) => ADDRESS.test(email))
+  const isValid = all.length > 0 && all.every(isEmail)
 
   /** What is finished becomes a chip; the rest goes on being typed. */
   const type = (next: string) => {
     const parts = addressesIn(next)
-    const isOver = /[\s,;]$/.test(next)
-    const done = (isOver ? parts : parts.slice(0, -1)).filter((email) => ADDRESS.test(email))
+    const isOver = /[\s,;>]$/.test(next)
+    const done = (isOver ? parts : parts.slice(0, -1)).filter(isEmail)
     if (done.length === 0) return setText(next)
     setEmails([...new Set([...emails, ...done])])
     setText(parts.filter((email) => !done.includes(email)).join(' '))

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { addressesIn } from '../../../shared/cloud/emails.ts'
 import type { OrgBillingGroup, OrgRole, OrgWorkspace, Seat } from '../../../shared/cloud/orgs/records.ts'
 import { SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
@@ -30,8 +31,7 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
   const [workspaceId, setWorkspace] = useState(NONE)
   const [billingGroupId, setBilling] = useState(NONE)
   // the same address typed twice is one person
-  const typed = text.toLowerCase().split(/[\s,;]+/)
-  const emails = [...new Set(typed.filter(Boolean))]
+  const emails = addressesIn(text.toLowerCase())
   const roles: readonly OrgRole[] = ['member', 'admin', 'guest']
   const add = () =>
     run(

@@ -1,12 +1,17 @@
 /** The line that brings people and user groups into a team or a folder. */
 import { type KeyboardEvent, useId, useState } from 'react'
+import { addressesIn } from '../../../shared/cloud/emails.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import type { MemberRole, OrgMember, OrgPeople } from '../../../shared/store/index.ts'
 import { Avatar, Button, Select, TextInput, useT } from '../../design/index.ts'
 import { tell } from '../messages.ts'
 import { useOrg, write } from './context.ts'
 
-export const isAddress = (text: string): boolean => /^[^@]+@[^@]+$/.test(text.trim())
+/** The one address that the text holds, with a name before it or without; null for anything else. */
+function addressOf(text: string): string | null {
+  const [email = '', ...more] = addressesIn(text)
+  return more.length === 0 && /^[^@]+@[^@]+$/.test(email) ? email : null
+}
 
 export const roles = () => [
   { value: 'editor' as const, label: t('can edit') },
@@ -70,7 +75,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
   const [at, setAt] = useState(0)
   const list = useId()
   const shown = isOpen && known && !group ? suggest(known, text, members) : []
-  const isReady = group !== null || isAddress(text)
+  const isReady = group !== null || addressOf(text) !== null
 
   const read = () => {
     setOpen(true)
@@ -86,7 +91,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
   const send = async () => {
     if (!isReady || isBusy) return
     setBusy(true)
-    const email = text.trim()
+    const email = addressOf(text) ?? text.trim()
     const who = group?.groupId ? { groupId: group.groupId } : { email }
     const done = await write(() => onInvite({ ...who, role }))
     setBusy(false)
@@ -109,7 +114,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
     if (key === 'ArrowDown' || key === 'ArrowUp')
       setAt((at + (key === 'ArrowDown' ? 1 : shown.length - 1)) % shown.length)
     // a whole address is meant as it was typed
-    else if (key === 'Enter' && !isAddress(text)) pick(one)
+    else if (key === 'Enter' && !addressOf(text)) pick(one)
     else if (key === 'Escape') setOpen(false)
     else return
     event.preventDefault()

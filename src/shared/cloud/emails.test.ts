@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { addressesIn } from './emails.ts'
+
+test.each([
+  ['ada@example.com, bo@example.com;\n cy  ada@example.com', 'ada@example.com|bo@example.com|cy'],
+  ['Ada Lovelace <ada@example.com>', 'ada@example.com'],
+  ['"Lovelace, Ada" <ada@example.com>; Bo < bo@example.com >\nCy <cy@example.com>', 'ada@|bo@|cy@'],
+  // as one line's field leaves pasted lines
+  ['Ada <ada@example.com>Bo <bo@example.com>', 'ada@|bo@'],
+  ['"ada@example.com" <ada@example.com>', 'ada@'],
+  // nobody is lost to a name that follows
+  ['bo@example.com Ada <ada@example.com>', 'bo@|ada@'],
+  ['cy, Ada <ada@example.com>', 'cy|ada@'],
+  // while it is typed
+  ['Ada Lovelace <ada@example.com', 'ada@'],
+  ['Ada Lovelace <', 'Ada|Lovelace'],
+  [' ,;"" ', ''],
+])('reads %j', (text, found) => {
+  expect(addressesIn(text).join('|')).toBe(found.replace(/@(?=\||$)/g, '@example.com'))
+})
