@@ -112,7 +112,7 @@ export async function countToday(service: Service, userId: string, kind: QuotaKi
   const { n } = await add(more)
   if (n <= limit || more < 0) return
   await add(-more)
-  throw exceeded(kind, limit)
+  throw exceeded(kind, limit, Math.max(0, limit - (n - more)))
 }
 
 type Exceeded = QuotaKind | 'server_storage_bytes'
@@ -123,8 +123,10 @@ const SENTENCES: Partial<Record<Exceeded, string>> = {
   storage_bytes: 'This account’s storage is full. Delete files or versions first.',
 }
 
-export const exceeded = (kind: Exceeded, limit: number) =>
+/** `left`: what may still be done today, where fewer would have been let through. */
+export const exceeded = (kind: Exceeded, limit: number, left?: number) =>
   new Refusal('quota_exceeded', SENTENCES[kind] ?? 'That was enough for today. Go on tomorrow.', {
     kind,
     limit,
+    left,
   })

@@ -240,9 +240,10 @@ it('invites all or none, and counts only letters that went out', async () => {
   try {
     const wrong = { error: '"ed@count@count.example" isn\'t an email address' }
     for (let i = 0; i < 3; i++) expect(await invite('ann', 'ed@count')).toMatchObject(wrong)
-    expect(await invite('a', 'b', 'c', 'd')).toMatchObject({ code: 'quota_exceeded', limit: 3 })
-    expect((await invite('a', 'b', 'c')).people).toHaveLength(3)
-    expect((await invite('d')).code).toBe('quota_exceeded')
+    expect((await invite('a')).people).toHaveLength(1)
+    expect(await invite('b', 'c', 'd')).toMatchObject({ code: 'quota_exceeded', limit: 3, left: 2 })
+    expect((await invite('b', 'c')).people).toHaveLength(2)
+    expect(await invite('d')).toMatchObject({ code: 'quota_exceeded', left: 0 })
   } finally {
     await cloud.call(null, 'POST /dev/fault', { body: {} })
   }

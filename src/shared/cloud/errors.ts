@@ -76,6 +76,8 @@ export interface RefusalBody {
   /** quota_exceeded. */
   kind?: string
   limit?: number
+  /** Of a day's limit, what is left today. */
+  left?: number
   /** What stands before an organisation's content, with the organisation's id. */
   gate?: { kind: string; orgId: string; [field: string]: unknown }
   /** domain_unverified: the records that were found. */

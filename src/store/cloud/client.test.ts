@@ -82,6 +82,12 @@ const REFUSALS: [status: number, body: object | string, code: string, message: s
     'forbidden',
     expect.stringContaining('5 GB'),
   ],
+  [
+    403,
+    { error: 'no', code: 'quota_exceeded', kind: 'invitations_per_day', limit: 200, left: 50 },
+    'forbidden',
+    expect.stringContaining('50 more people'),
+  ],
   [408, {}, 'unavailable', 'The server is busy. Try again in a moment.'],
   [503, { code: 'capacity_reached', error: 'The disk is full' }, 'unavailable', 'The disk is full'],
   [

@@ -1,4 +1,4 @@
-import { t } from '../../shared/i18n/index.ts'
+import { t, tp } from '../../shared/i18n/index.ts'
 import { isStoreError, StoreError, type StoreErrorCode } from '../../shared/store/index.ts'
 import { asObject, busyError, isErrorPage } from './retry.ts'
 
@@ -55,7 +55,7 @@ export async function errorOf(answer: Response): Promise<StoreError> {
   if (code === 'quota_exceeded' && typeof rest.kind === 'string')
     return fail(
       status === 413 ? 'too-large' : 'forbidden',
-      quotaText(rest.kind, Number(rest.limit)) ?? message,
+      quotaText(rest.kind, Number(rest.limit), Number(rest.left ?? 0)) ?? message,
     )
   if (code === 'account_suspended') return fail('forbidden', t('Your account is suspended.'))
   if (code === 'capacity_reached') return fail('unavailable', message)
@@ -82,8 +82,8 @@ export const refusalCode = (error: unknown): string | undefined =>
 export const reasonOf = (error: unknown): string =>
   isStoreError(error) ? error.message : t("Couldn't reach the server. Check your connection and try again.")
 
-/** What a limit of the account says; undefined for one that nobody knows here. */
-export function quotaText(kind: string, limit: number): string | undefined {
+/** What a limit of the account says; undefined for one that nobody knows here. `left` is what it still allows today. */
+export function quotaText(kind: string, limit: number, left = 0): string | undefined {
   switch (kind) {
     case 'shared_files':
       return t(
@@ -101,6 +101,12 @@ export function quotaText(kind: string, limit: number): string | undefined {
     case 'orgs_created':
       return t('You can create at most {limit} organizations.', { limit })
     case 'invitations_per_day':
+      if (left > 0)
+        return tp(
+          left,
+          'You can invite {n} more person today. Nobody was invited yet.',
+          'You can invite {n} more people today. Nobody was invited yet.',
+        )
       return t("You've reached today's limit of {limit} invitations. Try again tomorrow.", { limit })
     case 'comments_per_minute':
       return t("You're commenting too fast. Wait a minute and try again.")

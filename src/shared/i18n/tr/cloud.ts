@@ -31,6 +31,10 @@ export const cloud: Catalogue = {
   'You can create at most {limit} organizations.': 'En fazla {limit} kuruluş oluşturabilirsin.',
   "You've reached today's limit of {limit} invitations. Try again tomorrow.":
     'Bugünkü {limit} davet sınırına ulaştın. Yarın yeniden dene.',
+  'You can invite {n} more person today. Nobody was invited yet.':
+    'Bugün {n} kişi daha davet edebilirsin. Henüz kimse davet edilmedi.',
+  'You can invite {n} more people today. Nobody was invited yet.':
+    'Bugün {n} kişi daha davet edebilirsin. Henüz kimse davet edilmedi.',
   "You're commenting too fast. Wait a minute and try again.":
     'Çok hızlı yorum yapıyorsun. Bir dakika bekleyip yeniden dene.',
   "You've reached today's limit of {limit} API calls.": 'Bugünkü {limit} API çağrısı sınırına ulaştın.',
