@@ -40,7 +40,7 @@ test('an admin spends a day, and every list follows', async () => {
   await press(page, 'Add people')
   await told(page, '"cy" isn\'t an email address')
   expect(await emails.inputValue()).toContain('bo@studio.test')
-  await emails.fill('ada@studio.test, bo@studio.test;\n cy@studio.test')
+  await emails.fill('Ada Lovelace <ada@studio.test>, "Berg, Bo" <bo@studio.test>;\n cy@studio.test')
   await press(page, 'Add people')
   await told(page, 'Invited 3 people')
   await find(page, 'cy@studio.test')
@@ -121,6 +121,17 @@ test('settings are found, changed and kept by mouse and keys', async () => {
   await page.keyboard.press('ArrowDown')
   await page.getByRole('heading', { name: 'Activity' }).waitFor()
   expect(await rows(page, 'Activity').first().innerText()).toContain('plan access token')
+
+  // Escape takes back what is searched, then it closes the dialog
+  await area(page, 'Workspaces')
+  await page.locator('[data-row]').first().click()
+  await press(page, 'Add people')
+  await page.getByRole('dialog').getByRole('searchbox').waitFor()
+  await page.keyboard.type('a')
+  await page.keyboard.press('Escape')
+  expect(await page.getByRole('dialog').count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   await page.context().close()
 })
 

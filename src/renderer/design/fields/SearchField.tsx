@@ -46,8 +46,12 @@ export function SearchField({
   }, [autoFocus])
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    const { isComposing } = event.nativeEvent
+    // with nothing to take back, the key closes the dialog around the field
+    const isFree = event.key === 'Escape' && !isComposing && !value && !onExit
+    if (isFree && event.currentTarget.closest('[role="dialog"][aria-modal="true"]')) return
     event.stopPropagation()
-    if (event.nativeEvent.isComposing) return
+    if (isComposing) return
     if (event.key === 'Escape') {
       event.preventDefault()
       if (value) return onChange('')
