@@ -214,10 +214,12 @@ export async function orgDestinations(
   const ids = new Set(own.map(({ id }) => id))
   const open = visible.filter(({ id, orgAccess }) => orgAccess === 'editor' && !ids.has(id))
   const offered = [...own, ...open].sort(byName)
-  const found = offered.map(async ({ id, name }): Promise<DestinationRow[]> => [
-    { id: `team:${id}`, label: name, depth: 1, kind: forFolder ? 'team' : 'header', teamId: id },
-    ...(await walk(id, null, 2)),
-  ])
+  const found = offered.map(
+    async ({ id, name }): Promise<DestinationRow[]> => [
+      { id: `team:${id}`, label: name, depth: 1, kind: forFolder ? 'team' : 'header', teamId: id },
+      ...(await walk(id, null, 2)),
+    ],
+  )
   const drafts: DestinationRow = { id: 'drafts', label: t('Drafts'), depth: 1, kind: 'drafts' }
   return [...(forFolder ? [] : [drafts]), ...(await Promise.all(found)).flat()]
 }
