@@ -182,6 +182,8 @@ export interface DestinationSection {
 
 /** Folders below each other further than this are left out. */
 const DEEPEST = 11
+/** Teams offered because they are open to everybody: the folders of each cost a call. */
+const MOST_OPEN = 50
 
 export const worksIn = ({ me }: Pick<OrgTeam, 'me'>): boolean =>
   me !== null && !me.requested && (me.role === 'editor' || me.admin || me.owner)
@@ -212,7 +214,10 @@ export async function orgDestinations(
   ])
   const own = mine.filter((team) => isAdmin || worksIn(team))
   const ids = new Set(own.map(({ id }) => id))
-  const open = visible.filter(({ id, orgAccess }) => orgAccess === 'editor' && !ids.has(id))
+  const open = visible
+    .filter(({ id, orgAccess }) => orgAccess === 'editor' && !ids.has(id))
+    .filter(({ projectCount }) => forFolder || projectCount > 0)
+    .slice(0, MOST_OPEN)
   const offered = [...own, ...open].sort(byName)
   const found = offered.map(
     async ({ id, name }): Promise<DestinationRow[]> => [
