@@ -24,7 +24,7 @@ const PLACE = ['parentIndex', 'sourceLibraryKey']
 /** Parents that are followed. */
 const DEEPEST = 4096
 
-type File = Pick<EditorController, 'engine' | 'source'>
+type File = Pick<EditorController, 'engine' | 'source' | 'beforeFlush'>
 
 function copiesOf(engine: Engine): Map<string, UsageCopy> {
   const copies = new Map<string, UsageCopy>()
@@ -93,10 +93,11 @@ export function engineUsageWorld({ engine }: Pick<File, 'engine'>): UsageWorld {
 }
 
 /** Counts what is done with organisations' libraries in an open file. Answers what ends it. */
-export function attachLibraryUsage({ engine, source }: File, now: () => number = Date.now): () => void {
+export function attachLibraryUsage({ engine, source, beforeFlush }: File, now: () => number = Date.now): () => void {
   const analytics = source.libraries?.analytics
   const { fileKey } = source
   if (!analytics || !fileKey || !source.onOwnChanges) return () => {}
+  let told: Promise<unknown> = Promise.resolve()
   const recorder = new LibraryUsageRecorder(engineUsageWorld({ engine }), (rows) => {
     const at = now()
     const events = rows.map(({ library, asset, type, action, count }) => ({
@@ -109,13 +110,19 @@ export function attachLibraryUsage({ engine, source }: File, now: () => number =
       at,
     }))
     // nobody's work waits for figures
-    void analytics.record(events).catch(() => {})
+    told = analytics.record(events).catch(() => {})
   })
-  // another tab comes forward before this one is closed: then there is no time for the delay
-  const flush = () => recorder.flush()
-  globalThis.document?.addEventListener('visibilitychange', flush)
+  // a tab that is closed leaves no time for the delay
+  const flush = () => {
+    recorder.flush()
+    return told
+  }
+  beforeFlush.add(flush)
+  // a browser's page isn't asked before it goes
+  globalThis.addEventListener?.('pagehide', flush)
   const offs = [
-    () => globalThis.document?.removeEventListener('visibilitychange', flush),
+    () => beforeFlush.delete(flush),
+    () => globalThis.removeEventListener?.('pagehide', flush),
     source.onOwnChanges(({ kind, changes, label }) => {
       if (analytics.reports()) recorder.onBatch(kind, changes, label)
     }),
