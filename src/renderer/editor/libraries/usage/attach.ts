@@ -93,7 +93,10 @@ export function engineUsageWorld({ engine }: Pick<File, 'engine'>): UsageWorld {
 }
 
 /** Counts what is done with organisations' libraries in an open file. Answers what ends it. */
-export function attachLibraryUsage({ engine, source, beforeFlush }: File, now: () => number = Date.now): () => void {
+export function attachLibraryUsage(
+  { engine, source, beforeFlush }: File,
+  now: () => number = Date.now,
+): () => void {
   const analytics = source.libraries?.analytics
   const { fileKey } = source
   if (!analytics || !fileKey || !source.onOwnChanges) return () => {}
