@@ -103,6 +103,8 @@ test('a landing page, from the first start to the closed file that opens as it w
   )
   expect(shown).toHaveLength(2)
 
+  // the driver catches choosers only from a moment after somebody first listens for one
+  app.window.on('filechooser', () => {})
   // three cards with a shadow, one of them with a picture; a star with a gradient
   await draw('r', [100, 500], [400, 800])
   await field('Corner radius', '24')
