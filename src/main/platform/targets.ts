@@ -44,7 +44,8 @@ function shutIn(browser: Browser, session: string) {
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
-    filter: [{ type: 'iframe' }],
+    // a halted frame's workers halt too, whether they are named here or not: only who hears of them lets them run
+    filter: [{ type: 'iframe' }, { type: 'worker' }],
   }
   const steps: [method: string, params?: object][] = [
     ['Page.enable'],
@@ -56,6 +57,12 @@ function shutIn(browser: Browser, session: string) {
   for (const [method, params] of steps) browser.send(method, params, session).catch(() => {})
 }
 
+/** Lets a worker go that was halted with its frame; nothing drives it afterwards. */
+function letRun(browser: Browser, session: string, parent: string) {
+  browser.send('Runtime.runIfWaitingForDebugger', {}, session).catch(() => {})
+  browser.send('Target.detachFromTarget', { sessionId: session }, parent || undefined).catch(() => {})
+}
+
 export async function followTargets(browser: Browser, events: TargetEvents): Promise<Targets> {
   const bySession = new Map<string, Target>()
   const byId = new Map<string, Target>()
@@ -65,7 +72,8 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
     if (info.type !== 'page' || info.canAccessOpener) return
     browser.send('Target.attachToTarget', { targetId: info.targetId, flatten: true }).catch(() => {})
   })
-  browser.on('Target.attachedToTarget', async ({ sessionId, targetInfo: info }: Answer) => {
+  browser.on('Target.attachedToTarget', async ({ sessionId, targetInfo: info }: Answer, parent) => {
+    if (info.type === 'worker') return letRun(browser, sessionId, parent)
     if (info.type === 'iframe') shutIn(browser, sessionId)
     if (byId.has(info.targetId)) return
     const target: Target = { id: info.targetId, type: info.type, url: info.url, session: sessionId }
