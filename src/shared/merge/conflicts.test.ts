@@ -82,6 +82,10 @@ describe('fields and items', () => {
   const plugin = (pluginID: string): NodeChange => ({ pluginData: [{ pluginID, key: 'a', value: pluginID }] })
   const mode = (localID: number) => ({ id: { sessionID: 9, localID }, name: 'Dark' })
   const light = { id: id('1:39'), name: 'Light' }
+  const sound = (localID: number) => ({ id: { sessionID: 9, localID }, mediaHash: 'a'.repeat(40) })
+  const timeline = (data: object): NodeChange => ({
+    timelineDefinitions: { entries: [{ id: id('9:1'), data }] },
+  })
 
   it.each<[string, string[], NodeChange, NodeChange, ('1:10' | '1:15' | '1:30')?]>([
     ['different fields', [], { opacity: 0.5 }, { name: 'A' }],
@@ -95,6 +99,13 @@ describe('fields and items', () => {
       override('1:2', { opacity: 0.5 }),
       override('1:2', { opacity: 0.2 }),
       '1:15',
+    ],
+    ['a sound each', [], { audioFills: [sound(1)] }, { audioFills: [sound(2)] }],
+    [
+      'a timeline, longer or played otherwise',
+      [],
+      timeline({ durationUs: 9n }),
+      timeline({ autoplay: true }),
     ],
     ['different plugins', [], plugin('a'), plugin('b')],
     [
@@ -189,6 +200,39 @@ it('keeps an outlined text apart from a text written anew', () => {
     textData: { characters: 'New' },
   })
   expect(merge(main, branch, { 'type:1:14:type': 'branch' }).table.get('1:14')!.type).toBe('VECTOR')
+})
+
+it('keeps a layer outlined on one side and renamed on the other', () => {
+  const main = change(base, { guid: id('1:12'), type: 'VECTOR', vectorData: { styleOverrideTable: [] } })
+  const branch = change(base, { guid: id('1:12'), name: 'Dot' })
+  for (const { ids, table } of [merge(main, branch), merge(branch, main)]) {
+    expect(ids).toEqual([])
+    expect(table.get('1:12')).toMatchObject({ type: 'VECTOR', name: 'Dot' })
+  }
+})
+
+it('asks about a component that one side deleted while instances show it, and the other changed', () => {
+  const gone = change(base, {
+    guid: id('1:1'),
+    isSoftDeleted: true,
+    parentIndex: { guid: id('0:2'), position: '~' },
+  })
+  const changed = change(base, { guid: id('1:2'), opacity: 0.5 })
+  for (const [main, branch, keeper] of [
+    [gone, changed, 'branch'],
+    [changed, gone, 'main'],
+  ] as const) {
+    const remover = keeper === 'main' ? 'branch' : 'main'
+    const conflict = 'removed:1:1'
+    expect(merge(main, branch).conflicts).toMatchObject([{ id: conflict, removedOn: remover }])
+    const kept = merge(main, branch, { [conflict]: keeper }).table
+    expect(kept.get('1:1')!.isSoftDeleted).toBeUndefined()
+    expect(kept.get('1:1')!.parentIndex!.guid).toEqual(id('0:1'))
+    expect(kept.get('1:2')!.opacity).toBe(0.5)
+    const removed = merge(main, branch, { [conflict]: remover }).table
+    expect(removed.get('1:1')).toMatchObject({ isSoftDeleted: true, parentIndex: { guid: id('0:2') } })
+  }
+  expect(merge(gone, change(base, { guid: id('1:10'), opacity: 0.5 })).ids).toEqual([])
 })
 
 it('takes the newer of two library versions whole', () => {

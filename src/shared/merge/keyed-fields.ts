@@ -83,6 +83,41 @@ export function entriesField(
   }
 }
 
+/** Timelines: the length, the way of playing and the grid of each are items of their own. */
+export function timelinesField(model: SchemaModel = MODEL): KeyedField {
+  return {
+    field: 'timelineDefinitions',
+    ordered: false,
+    items(value) {
+      const items: Items = new Map()
+      for (const { id, data } of (value as NodeChange['timelineDefinitions'])?.entries ?? []) {
+        const key = idText(id) ?? ''
+        // one without settings is there, too
+        items.set(`${key}#`, id)
+        for (const [name, part] of Object.entries(data ?? {}))
+          if (part != null) items.set(`${key}#${name}`, part)
+      }
+      return items
+    },
+    itemEqual(itemKey, a, b, blobA, blobB) {
+      const known = model.def('TimelineData').byName.get(itemKey.slice(itemKey.indexOf('#') + 1))
+      if (!known?.type) return a === b || valuesEqual(model, 'GUID', false, a, b)
+      return valuesEqual(model, known.type, known.isArray, a, b, blobA, blobB)
+    },
+    rebuild(_, items, order) {
+      const all = inOrder(items, order)
+      const dataOf = (place: string) =>
+        Object.fromEntries(
+          all.flatMap(([key, part]) =>
+            key !== place && key.startsWith(place) ? [[key.slice(place.length), part]] : [],
+          ),
+        )
+      const entries = all.flatMap(([key, id]) => (key.endsWith('#') ? [{ id, data: dataOf(key) }] : []))
+      return entries.length > 0 ? { entries } : ABSENT
+    },
+  }
+}
+
 /** Marks an item that is a field of the instance's own data; paths of overrides begin with a digit, "~" or "#". */
 const OWN = '.'
 const PLACE_OF_OVERRIDE: ReadonlySet<string> = new Set([...NOT_DATA, 'guidPath', 'overrideLevel'])
@@ -157,6 +192,7 @@ const collectionOf = ({ variableSetExtensionID, variableSetID }: Fields) =>
 export function keyedFields(model: SchemaModel = MODEL): Map<string, KeyedField> {
   const all = [
     symbolDataField(model),
+    timelinesField(model),
     listField('componentPropAssignments', ({ defID }) => idText(defID), model),
     listField('componentPropDefs', ({ id }) => idText(id), model),
     entriesField(
@@ -168,6 +204,9 @@ export function keyedFields(model: SchemaModel = MODEL): Map<string, KeyedField>
     entriesField('variableDataValues', 'VariableDataValuesEntry', ({ modeID }) => idText(modeID), model),
     listField('variableSetModes', ({ id }) => idText(id), model),
     listField('prototypeInteractions', ({ id }) => idText(id), model),
+    listField('audioFills', ({ id }) => idText(id), model),
+    listField('audioTracks', ({ id }) => idText(id), model),
+    listField('styleIdsForAnimation', ({ id }) => idText(id), model),
     listField('librarySubscriptions', ({ libraryKey }) => String(libraryKey ?? ''), model),
     entriesField('variableModeBySetMap', 'VariableModeBySetMapEntry', collectionOf, model),
     // two plugins that write on one layer don't know of each other

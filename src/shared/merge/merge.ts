@@ -3,6 +3,7 @@ import { batchOf } from './batch.ts'
 import { CHUNK_DETAILS_MAX, type ChangeDetail, ChunkSet, displayNodeOf, type MergeChunk } from './chunks.ts'
 import { copyRoots, settleCopies } from './copies.ts'
 import { diff, type NodeDelta } from './differences.ts'
+import { settleHidden, showAgain } from './hidden.ts'
 import { ABSENT, keyedFields } from './keyed-fields.ts'
 import type { MergedTable } from './merged-table.ts'
 import { mergeNode } from './node-merge.ts'
@@ -43,6 +44,7 @@ export function mergeTables(
   settleCopies(run)
   settleRemovals(run, 'source')
   settleRemovals(run, 'target')
+  const shownAgain = [...settleHidden(run, 'source'), ...settleHidden(run, 'target')]
   const keyed = keyedFields(model)
   for (const delta of run.changes.source.values()) {
     const { key, phase } = delta
@@ -54,6 +56,7 @@ export function mergeTables(
       run.moved.add(key)
     }
   }
+  showAgain(run, shownAgain)
   for (const key of run.heldBack) merged.delete(key)
   settlePlaces(run)
   validate(merged, run.tables.target)

@@ -65,7 +65,8 @@ function becameOtherKinds(run: Run, delta: NodeDelta, own: NodeDelta): boolean {
   if (!old || isOneKind(here, there)) return false
   const changesKind = ({ items, fields }: NodeDelta) =>
     items.length > 0 || fields.some(({ field }) => !ANY_KIND.has(field))
-  return (here === old.type || changesKind(own)) && (there === old.type || changesKind(delta))
+  // who made another kind of it wins over who changed nothing that goes with the old one
+  return (here !== old.type || changesKind(own)) && (there !== old.type || changesKind(delta))
 }
 
 /** Two kinds can't be mixed: the record of one side stays, with the layers that this one put into it. */

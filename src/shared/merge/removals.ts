@@ -8,7 +8,7 @@ import { otherRole, type Role, type Run } from './run.ts'
 import { isWork } from './work.ts'
 
 /** What a node goes and comes back with: a variable with its collection, anything else with its parent. */
-function holderOf(table: NodeTable, record: NodeChange | undefined): GuidText | undefined {
+export function holderOf(table: NodeTable, record: NodeChange | undefined): GuidText | undefined {
   const collection = record?.type === 'VARIABLE' ? collectionOf(record) : undefined
   return collection !== undefined && table.nodes.has(collection) ? collection : parentOf(record)
 }
@@ -84,9 +84,9 @@ function outermost(run: Run, remover: Role, gone: ReadonlySet<GuidText>, key: Gu
   return top
 }
 
-function pickOf(run: Run, remover: Role, top: GuidText): Role | null {
-  const valueOn = (role: Role) =>
-    role === remover ? ABSENT : (run.import(run.tables[role], top) as NodeChange)
+/** Asks whether what one side removed goes. */
+export function pickOf(run: Run, remover: Role, top: GuidText): Role | null {
+  const valueOn = (role: Role) => (role === remover ? ABSENT : run.import(run.tables[role], top))
   return run.disagree({
     kind: 'removed',
     guid: top,
