@@ -248,6 +248,34 @@ test('images that are used stay after a crash, and when a list of them is lost',
   expect(await after.blobs.has(ids)).toEqual([true, true, false])
 })
 
+test('sounds on timelines stay, also where the lists are from before they were counted', async () => {
+  const { blobs, workspace, files, store, workspaceDir } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const [now, before] = await Promise.all([1, 2].map((byte) => blobs.put(new Uint8Array([byte]))))
+  const audioFills = [{ mediaHash: before!.sha1 }]
+  const editor = await edit(files, fileKey)
+  await editor.draw('a', { audioFills })
+  await files.createVersion(fileKey, {})
+  const clear = { guid: { sessionID: editor.sessionID, localID: 1 }, audioFills: [{ mediaHash: now!.sha1 }] }
+  await files.append(fileKey, {
+    sessionID: editor.sessionID,
+    batchSeq: 2,
+    kind: 'edit',
+    message: change(clear),
+  })
+  await store.shutdown()
+  const forget = async (name: string, edited: (value: any) => unknown) => {
+    const path = join(workspaceDir, 'files', fileKey, name)
+    await writeFile(path, JSON.stringify(edited(JSON.parse(await readFile(path, 'utf8')))))
+  }
+  await forget('store.json', ({ countedMedia: _, ...state }) => ({ ...state, blobRefs: [] }))
+  await forget('versions/index.json', ([{ countedMedia: _, ...record }]) => [{ ...record, blobRefs: [] }])
+
+  const after = await open(workspaceDir)
+  for (const { sha1 } of [now!, before!]) await utimes(after.store.blobs.path(sha1), new Date(0), new Date(0))
+  expect(await after.store.operations.collectGarbage()).toMatchObject({ live: 2, deleted: 0 })
+})
+
 test('a version stays, images and all, when the list of versions is lost', async () => {
   const { blobs, workspace, files, store, workspaceDir } = await open()
   const { fileKey } = await workspace.createFile({})

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { Emitter } from '../shared/store/emitter.ts'
 import { isFileKey, type StoreInfo, type StoreRepositories, type StoreTopic } from '../shared/store/index.ts'
 import { LocalBlobs } from './blobs.ts'
-import { branchesOnDisk } from './branches/disk.ts'
+import { blobsOfBases, branchesOnDisk } from './branches/disk.ts'
 import { branchRepository } from './branches/repository.ts'
 import { BranchService } from './branches/service.ts'
 import { type Clock, HlcClock, systemClock } from './clock.ts'
@@ -140,6 +140,7 @@ export class LocalStore implements ServedStore {
     })
     this.hosts = new ServiceHosts({ ...parts, operations: this.operations })
     this.branches = new BranchService(branchesOnDisk({ ...parts, operations: this.operations }))
+    this.operations.otherRefs.push(() => blobsOfBases(parts.dirs))
     this.branches.onEvent((d) => this.serviceEvents.emit({ topic: 'branches', d }))
     parts.documents.store.nextSessionBlock = (fileKey) => this.branches.nextSessionBlock(fileKey)
     parts.documents.store.changes.on((change) => this.branches.fileChanged(change))

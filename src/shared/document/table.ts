@@ -187,22 +187,25 @@ export class NodeTable {
     return copy
   }
 
-  /** The blob ids of every image and video that the document refers to. */
+  /** The blob ids of every image, video and sound that the document refers to. */
   imageHashes(): Set<string> {
     return imageHashes(this.nodes.values(), this.model)
   }
 }
 
-/** The blob ids of every image and video that a message refers to. */
+/** The blob ids of every image, video and sound that a message refers to. */
 export const messageImageHashes = (message: Message, model: SchemaModel = MODEL): Set<string> =>
   imageHashes(message.nodeChanges ?? [], model)
 
-const MEDIA: ReadonlySet<string> = new Set(['Image', 'Video'])
+const MEDIA: ReadonlySet<string> = new Set(['Image', 'Video', 'AudioFill'])
+const BLOB_ID = /^[0-9a-f]{40}$/
 
 function imageHashes(nodes: Iterable<NodeChange>, model: SchemaModel): Set<string> {
   const hashes = new Set<string>()
-  const visit = (_: string, { hash }: Record<string, unknown>) => {
+  const visit = (_: string, { hash, mediaHash }: Record<string, unknown>) => {
     if (hash instanceof Uint8Array && hash.length > 0) hashes.add(hex(hash))
+    // sounds are named by their text
+    if (typeof mediaHash === 'string' && BLOB_ID.test(mediaHash)) hashes.add(mediaHash)
   }
   for (const node of nodes) if (!isFlat(node)) walkValue(model, 'NodeChange', node, MEDIA, visit)
   return hashes

@@ -1,6 +1,6 @@
-import { copyFile, mkdir, rm } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { NodeTable } from '../../shared/document/index.ts'
+import { messageImageHashes, NodeTable } from '../../shared/document/index.ts'
 import type { FileMeta } from '../../shared/store/index.ts'
 import type { Clock } from '../clock.ts'
 import {
@@ -38,6 +38,20 @@ interface BranchParts {
 
 const RECORD = 'branch.json'
 const baseName = (mainSeq?: number) => (mainSeq === undefined ? 'base.kiwi' : `base-${mainSeq}.kiwi`)
+
+/** Blobs that only a branch's starting point shows: a merge compares with it, however long ago it left the document. */
+export async function blobsOfBases(dirs: WorkspaceDirs): Promise<Set<string>> {
+  const refs = new Set<string>()
+  for (const fileKey of await readdir(dirs.files)) {
+    const folder = join(dirs.files, fileKey, 'branch')
+    for (const name of await readdir(folder).catch(() => [] as string[])) {
+      if (!/^base(-\d+)?\.kiwi$/.test(name)) continue
+      const message = currentMessage(await readSnapshotFile(join(folder, name)))
+      for (const id of messageImageHashes(message)) refs.add(id)
+    }
+  }
+  return refs
+}
 
 /** Branches over the workspace folder: the record and the base of each lie in a folder `branch` beside its document. */
 export function branchesOnDisk(parts: BranchParts): BranchHost {

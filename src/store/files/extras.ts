@@ -17,6 +17,7 @@ import { checkUndoHistory } from '../undo-history.ts'
 import type { FileActor } from './actor.ts'
 import type { FileStore } from './file-store.ts'
 import {
+  COUNTED_MEDIA,
   type FileState,
   generation,
   isSetAside,
@@ -176,10 +177,10 @@ export class FileExtras {
     const actor = this.store.actor(fileKey)
     if (actor.head) return of({ ...actor.head.state, blobRefs: [...actor.head.refs] })
     const state = await readJsonOrNull<FileState>(join(actor.dir, 'store.json'))
-    if (isState(state)) return of(state)
+    if (isState(state) && state.countedMedia === COUNTED_MEDIA) return of(state)
     if (!(await this.hasDocument(fileKey))) return []
     // loading rebuilds the state, references included
-    return this.store.on(fileKey, (head) => [...head.refs])
+    return this.store.run(actor, (head) => of({ ...head.state, blobRefs: [...head.refs] }))
   }
 
   async sizeOf(fileKey: string): Promise<number> {

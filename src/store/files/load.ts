@@ -25,6 +25,7 @@ import type { Log } from '../log.ts'
 import { Head } from './actor.ts'
 import { bridge, findGap, type Gap } from './gap.ts'
 import {
+  COUNTED_MEDIA,
   type FileState,
   type Generation,
   generation,
@@ -87,12 +88,23 @@ async function withRebuiltState(loader: Loader, old: FileState | null): Promise<
 
 async function loaded(loader: Loader, { head, gap }: Journaled, snapshot: PackedSnapshot): Promise<Head> {
   head.fresh!.snapshot = snapshot
+  if (head.state.countedMedia !== COUNTED_MEDIA) await countMedia(loader, head, snapshot)
   if (gap) {
     await bridge(loader, head, gap, snapshot)
     note(head, 0, gap.later.length)
   } else await noteLostEnd(loader, head)
   if (head.recovery) loader.log('warn', `${loader.fileKey}: recovered at seq ${head.lastSeq}`, head.recovery)
   return head
+}
+
+async function countMedia(loader: Loader, head: Head, snapshot: PackedSnapshot) {
+  const older = await Promise.all(pastOf(head.state.head).map((each) => readGeneration(loader, each)))
+  const documents = [snapshot, ...older.flatMap((each) => each ?? [])]
+  const messages = await Promise.all(documents.map((each) => each.message()))
+  for (const message of [...messages, ...head.fresh!.frames.map((frame) => frame.message)])
+    for (const id of messageImageHashes(decodeMessage(message))) head.refs.add(id)
+  head.state.countedMedia = COUNTED_MEDIA
+  head.stateDirty = true
 }
 
 interface Journaled {

@@ -40,10 +40,15 @@ export interface FileState {
   checkpoint: { lastAt: number | null; editedSince: boolean }
   thumbnail: { seq: number | null }
   blobRefs: string[]
+  /** Which kinds of media that list knows: see `COUNTED_MEDIA`. */
+  countedMedia?: number
   /** Blobs that left the document and may come back: by an undo, or with the previous generation. */
   retiredRefs?: string[]
   sync: null
 }
+
+/** 2: sounds on timelines, too. Lists from before are made anew before anybody deletes by them. */
+export const COUNTED_MEDIA = 2
 
 const isRecord = (value: unknown) => typeof value === 'object' && value !== null
 
@@ -95,6 +100,7 @@ export function newState(generation: Generation, blobRefs: string[]): FileState 
     checkpoint: { lastAt: null, editedSince: false },
     thumbnail: { seq: null },
     blobRefs,
+    countedMedia: COUNTED_MEDIA,
     sync: null,
   }
 }

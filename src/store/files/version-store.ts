@@ -22,6 +22,7 @@ import {
 } from '../versions.ts'
 import type { FileActor } from './actor.ts'
 import type { FileStore } from './file-store.ts'
+import { COUNTED_MEDIA } from './state.ts'
 
 const INDEX = 'index.json'
 
@@ -53,7 +54,7 @@ export class VersionStore {
       const { derivedDataVersion, ...message } = currentMessage(content)
       const made = { now: Math.floor(mtimeMs), seq: 0, sizeBytes, derivedDataVersion }
       const record = versionRecord({ kind: 'named' }, { ...made, blobRefs: [...messageImageHashes(message)] })
-      records.push({ ...record, id: name.replace(/\.kiwi$/, '') })
+      records.push({ ...record, id: name.replace(/\.kiwi$/, ''), countedMedia: COUNTED_MEDIA })
     }
     return records.sort((a, b) => b.createdAt - a.createdAt)
   }
@@ -102,6 +103,7 @@ export class VersionStore {
       await linkOrCopy(source, this.#path(actor, record.id))
       const stored: StoredVersion = {
         ...record,
+        countedMedia: COUNTED_MEDIA,
         ...(sha1 && { sha1 }),
         ...(input.isKept && { isKept: true }),
       }
@@ -175,11 +177,34 @@ export class VersionStore {
     return { ...(await this.open(fileKey, version.id)), recovery }
   }
 
+  /** The list with all media of versions that were saved when sounds weren't counted yet. */
+  async #counted(actor: FileActor): Promise<StoredVersion[]> {
+    const isCounted = ({ countedMedia }: StoredVersion) => countedMedia === COUNTED_MEDIA
+    const index = await this.#index(actor)
+    if (index.every(isCounted)) return index
+    return actor.queue.run(async () => {
+      const records: StoredVersion[] = []
+      for (const record of await this.#index(actor)) {
+        if (isCounted(record)) {
+          records.push(record)
+          continue
+        }
+        const content = await readSnapshotFile(this.#path(actor, record.id)).catch(() => null)
+        // nobody can open a damaged one, so it shows no more than it has listed
+        const media = content ? messageImageHashes(currentMessage(content)) : []
+        const blobRefs = [...new Set([...record.blobRefs, ...media])].sort()
+        records.push({ ...record, blobRefs, countedMedia: COUNTED_MEDIA })
+      }
+      await this.#write(actor, records)
+      return records
+    })
+  }
+
   /** Blobs that versions refer to. A version that can't be read is an error: its images may all be needed. */
   async blobRefs(fileKey: string): Promise<string[]> {
     const actor = this.store.actor(fileKey)
     const names = await readdir(join(actor.dir, 'versions')).catch(() => [] as string[])
-    const index = await this.#index(actor)
+    const index = await this.#counted(actor)
     const refs = index.flatMap((record) => record.blobRefs)
     for (const name of names) {
       const id = name.replace(/\.kiwi$/, '')
@@ -192,6 +217,6 @@ export class VersionStore {
   }
 }
 
-function publicRecord({ sha1: _, isKept: _1, ...record }: StoredVersion): VersionRecord {
+function publicRecord({ sha1: _, isKept: _1, countedMedia: _2, ...record }: StoredVersion): VersionRecord {
   return structuredClone(record)
 }
