@@ -3,6 +3,7 @@
  * before the page runs; a page without it runs in a plain browser.
  */
 import type { DesktopAccountCalls } from './account/state.ts'
+import type { AgentCalls } from './agents/calls.ts'
 import type { EditorFontCalls, FontCalls } from './fonts/calls.ts'
 import type { PluginCalls } from './plugins/calls.ts'
 import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
@@ -218,6 +219,7 @@ export interface EditorBridge extends ContentBridge {
   fonts: EditorFontCalls
   vuzir: EditorVuzirCalls
   plugins: PluginCalls
+  agents: Pick<AgentCalls, 'onToolCall'>
   tab: {
     onAttach: Listen<TabAttach>
     report(report: { title?: string; status?: 'ready' | 'loading'; error?: string }): void

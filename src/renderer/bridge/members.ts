@@ -12,6 +12,7 @@ import type {
 } from '../../shared/bridge.ts'
 import type { VuzirProgress } from '../../shared/vuzir/calls.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
+import { agentMembers } from './agents.ts'
 import { type Asset, exportAssets, fileNumber } from './files.ts'
 import { editorFontMembers, fontMembers } from './fonts.ts'
 import type { Line } from './line.ts'
@@ -206,6 +207,7 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
     linkTitle: (url: string) => line.request('link:title', { url: text(url) }),
     fonts: editorFontMembers(line),
     plugins: pluginMembers(line),
+    agents: agentMembers(line),
     vuzir: {
       ...shared.vuzir,
       images: (fileKey: string, hashes: readonly string[], onProgress?: VuzirProgress) => {

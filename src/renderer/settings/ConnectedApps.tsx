@@ -12,7 +12,10 @@ interface AgentsCalls {
   disconnect(id: string): Promise<{ ok: boolean; error?: string }>
 }
 
-const agentsCalls = () => (bridge() as { agents?: AgentsCalls } | undefined)?.agents
+function agentsCalls(): AgentsCalls | undefined {
+  const agents = (bridge() as { agents?: AgentsCalls } | undefined)?.agents
+  return agents?.clients && agents
+}
 
 export function ConnectedApps() {
   const t = useT()

@@ -2,6 +2,7 @@ import type { Catalogue } from '../runtime.ts'
 import { access } from './access.ts'
 import { actions } from './actions.ts'
 import { admin } from './admin.ts'
+import { agents } from './agents.ts'
 import { app } from './app.ts'
 import { assets } from './assets.ts'
 import { branches } from './branches.ts'
@@ -43,6 +44,7 @@ export const TR: Catalogue = {
   ...notifications,
   ...comments,
   ...plugins,
+  ...agents,
   ...motion,
   ...dev,
   ...variables,

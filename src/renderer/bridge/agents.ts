@@ -1,0 +1,45 @@
+import type { AgentCalls } from '../../shared/agents/calls.ts'
+import { errorResult, type PageToolCall, type PageToolResult } from '../../shared/agents/tool-call.ts'
+import type { Line } from './line.ts'
+
+type Run = Parameters<AgentCalls['onToolCall']>[0]
+
+export const agentMembers = (line: Line): Pick<AgentCalls, 'onToolCall'> => ({ onToolCall: toolCalls(line) })
+
+/** A file that was just opened may be worked on before its page listens: calls wait until then. */
+function toolCalls(line: Line): AgentCalls['onToolCall'] {
+  let handler: Run | null = null
+  let held: PageToolCall[] = []
+  const running = new Map<number, AbortController>()
+
+  async function answer(call: PageToolCall, run: Run) {
+    const dropped = new AbortController()
+    running.set(call.reqId, dropped)
+    const result = await Promise.resolve()
+      .then(() => run(call, dropped.signal))
+      .catch(errorResult)
+    running.delete(call.reqId)
+    if (dropped.signal.aborted) return
+    const { content, isError, touched, files } = result
+    const told: PageToolResult = { reqId: call.reqId, content, isError: isError === true }
+    line.notify('agents:tool-result', { ...told, ...(touched && { touched }), ...(files && { files }) })
+  }
+
+  line.onPush('agents:tool-call', (call: PageToolCall) => {
+    if (handler) void answer(call, handler)
+    else held.push(call)
+  })
+  line.onPush('agents:tool-drop', ({ reqId }: { reqId: number }) => {
+    held = held.filter((call) => call.reqId !== reqId)
+    running.get(reqId)?.abort()
+  })
+  return (run) => {
+    handler = run
+    const waiting = held
+    held = []
+    for (const call of waiting) void answer(call, run)
+    return () => {
+      if (handler === run) handler = null
+    }
+  }
+}

@@ -1,0 +1,13 @@
+import { textResult } from '../../../../shared/agents/tool-call.ts'
+import type { ToolEnv } from '../run-tool.ts'
+import { brief } from './brief.ts'
+
+export function getSelection({ ed }: Pick<ToolEnv, 'ed'>) {
+  const pages = ed.engine.pages().map(({ guid, name }) => ({ id: guid, name }))
+  return textResult({
+    file: ed.ui.get().fileName,
+    page: pages.find(({ id }) => id === ed.store.page) ?? null,
+    pages,
+    selection: ed.selectedNodes().map(brief),
+  })
+}

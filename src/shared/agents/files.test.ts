@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { attachmentProblem, MAX_ATTACHMENT_BYTES, sniffAttachment, sniffAudio } from './files.ts'
+
+const bytes = (start: string, length = 16) => {
+  const all = new Uint8Array(length)
+  for (let at = 0; at < start.length; at++) all[at] = start.charCodeAt(at)
+  return all
+}
+
+test.each([
+  [bytes('%PDF-1.7'), 'application/pdf'],
+  [bytes('\x89PNG\r\n\x1a\n'), 'image/png'],
+  [bytes('RIFF....WEBP'), 'image/webp'],
+  [bytes('<svg '), null],
+])('attachments are known by their first bytes', (given, type) => expect(sniffAttachment(given)).toBe(type))
+
+test.each([
+  [bytes('ID3\x04'), 'audio/mpeg'],
+  [bytes('\xff\xfb\x90'), 'audio/mpeg'],
+  [bytes('\xff\xf1\x50'), 'audio/aac'],
+  [bytes('RIFF....WAVE'), 'audio/wav'],
+  [bytes('\0\0\0\x20ftypM4A '), 'audio/mp4'],
+  [bytes('\0\0\0\x20ftypqt  '), null],
+  [bytes('Just a text file'), null],
+])('sounds are known by their first bytes', (given, type) => expect(sniffAudio(given)).toBe(type))
+
+test('says why a file can’t be attached', () => {
+  expect(attachmentProblem('a.pdf', bytes('%PDF-'))).toBeNull()
+  expect(attachmentProblem('a.pdf', new Uint8Array(0))).toBe('“a.pdf” is empty')
+  expect(attachmentProblem('a.txt', bytes('hello'))).toBe('“a.txt” isn’t a PDF, PNG, JPEG, WebP or GIF')
+  const large = bytes('%PDF-', MAX_ATTACHMENT_BYTES + 1)
+  expect(attachmentProblem('a.pdf', large)).toBe('“a.pdf” is larger than 20 MB')
+})

@@ -1,0 +1,61 @@
+import { FOLDER_COLORS } from '../../store/browse.ts'
+import { type AgentTool, choice, text, texts } from './tool.ts'
+
+export const FILE_TOOLS: readonly AgentTool[] = [
+  {
+    name: 'list_files',
+    title: 'List files',
+    description: "The owner's files and folders.",
+    inputSchema: {
+      type: 'object',
+      properties: {
+        in: {
+          ...choice('recents', 'drafts', 'starred', 'trash', 'folder', 'search'),
+          description: 'Default: recents. folder needs folderId, search needs text.',
+        },
+        folderId: text(),
+        text: text(),
+      },
+    },
+    write: false,
+  },
+  {
+    name: 'create_file',
+    title: 'Create file',
+    description: 'Makes a file. With open: true your tools work on it from then on.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        name: text(),
+        folderId: text('Default: Drafts'),
+        kind: choice('design', 'social'),
+        open: { type: 'boolean' },
+      },
+    },
+    write: false,
+  },
+  {
+    name: 'file_action',
+    title: 'Work on files',
+    description:
+      'open (your tools work on that file from then on), rename, duplicate, move, star, unstar, trash or restore files; create, rename, star, trash or restore folders.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        action: choice(
+          ...['open', 'rename', 'duplicate', 'move', 'star', 'unstar'],
+          ...['create_folder', 'rename_folder', 'trash', 'restore'],
+        ),
+        fileKey: text(),
+        fileKeys: texts('move, trash, restore: several files'),
+        folderId: text('move: where to (default: Drafts); star, unstar, rename_folder: which folder'),
+        folderIds: texts('trash, restore'),
+        parentId: text('create_folder: default: top level'),
+        name: text('rename, create_folder, rename_folder'),
+        color: { ...choice(...FOLDER_COLORS), description: 'create_folder' },
+      },
+      required: ['action'],
+    },
+    write: false,
+  },
+]
