@@ -1,14 +1,7 @@
-import { errorResult, type PageToolCall, type ToolResult } from '../../../shared/agents/tool-call.ts'
-import type { EditorController } from '../controller/controller.ts'
+import { errorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import type { ToolEnv } from './env.ts'
 import { getSelection } from './tools/selection.ts'
 
-/** What a tool works with. */
-export interface ToolEnv {
-  ed: EditorController
-  call: PageToolCall
-  /** Ends when nobody waits for the answer any more. */
-  signal: AbortSignal
-}
 type Tool = (env: ToolEnv) => ToolResult | Promise<ToolResult>
 
 const RUNS: ReadonlyMap<string, Tool> = new Map([['get_selection', getSelection]])

@@ -1,5 +1,5 @@
 import { textResult } from '../../../../shared/agents/tool-call.ts'
-import type { ToolEnv } from '../run-tool.ts'
+import type { ToolEnv } from '../env.ts'
 import { brief } from './brief.ts'
 
 export function getSelection({ ed }: Pick<ToolEnv, 'ed'>) {
