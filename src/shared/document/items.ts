@@ -86,6 +86,7 @@ const SHAPES: ReadonlyMap<string, Shape> = new Map([
   ['audioTracks', byId],
   ['styleIdsForAnimation', byId],
   ['timelineDefinitions', entries(({ id }) => idText(id), timeline)],
+  ['pluginData', list(({ pluginID, key }) => `${pluginID ?? ''}/${key ?? ''}`)],
   ['librarySubscriptions', list(({ libraryKey }) => String(libraryKey ?? ''))],
   ['parameterConsumptionMap', entries(({ variableField }) => String(variableField ?? ''))],
   ['variableDataValues', entries(({ modeID }) => idText(modeID))],

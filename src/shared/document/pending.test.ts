@@ -95,20 +95,26 @@ test('a whole list from elsewhere leaves the items that wait here, as it will in
   expect(after(theirs, mine)).toEqual(here)
 })
 
-test('two people change a timeline and its sounds, and both stand', () => {
+test('two people change a timeline, its sounds and what plugins keep, and both stand', () => {
+  const kept = (key: string, value: string) => ({ pluginID: 'p', key, value })
   const timeline = (data: object) => ({ timelineDefinitions: { entries: [{ id: id(1), data }] } })
   const start = { guid: id(1), phase: 'CREATED' as const, ...timeline({ durationUs: 5n }) }
-  const before = { ...start, audioFills: [{ id: id(2) }] }
+  const before = { ...start, audioFills: [{ id: id(2) }], pluginData: [kept('a', '1')] }
   const changes = [
-    { ...timeline({ durationUs: 9n }), audioFills: [{ id: id(2), mute: true }] },
+    {
+      ...timeline({ durationUs: 9n }),
+      audioFills: [{ id: id(2), mute: true }],
+      pluginData: [kept('a', '2')],
+    },
     {
       ...timeline({ durationUs: 5n, playbackStyle: 'ONCE' as const }),
       audioFills: [{ id: id(2) }, { id: id(3) }],
+      pluginData: [kept('a', '1'), kept('b', '3')],
     },
   ]
   const table = NodeTable.fromMessage(message(before))
   for (const fields of changes) {
-    const itemChanges = (['timelineDefinitions', 'audioFills'] as const).map((field) => ({
+    const itemChanges = (['timelineDefinitions', 'audioFills', 'pluginData'] as const).map((field) => ({
       ...{ guid: id(1), field, keys: changedItems(field, before[field], fields[field])! },
     }))
     table.apply({ ...message({ guid: id(1), ...fields }), itemChanges })
@@ -116,5 +122,6 @@ test('two people change a timeline and its sounds, and both stand', () => {
   expect(table.get(id(1))).toMatchObject({
     ...timeline({ durationUs: 9n, playbackStyle: 'ONCE' }),
     audioFills: [{ id: id(2), mute: true }, { id: id(3) }],
+    pluginData: [kept('a', '2'), kept('b', '3')],
   })
 })

@@ -1,0 +1,86 @@
+import { cutGraphemes } from '../text-rules.ts'
+import type { CaptionLimits } from './catalogue.ts'
+
+/** A run after "#", where the sign begins a word. */
+export const HASHTAG = /(?<![\p{L}\p{M}\p{N}_&/])#([\p{L}\p{M}\p{N}_]+)/gu
+/** A name after "@"; a dot at its end belongs to the sentence. */
+export const MENTION = /(?<![\p{L}\p{M}\p{N}_])@([\p{L}\p{N}_.]*[\p{L}\p{N}_])/gu
+
+export function captionCount(text: string, unit: CaptionLimits['unit']): number {
+  if (unit === 'utf16') return text.length
+  let count = 0
+  for (const _ of cutGraphemes(text)) count++
+  return count
+}
+
+/** Each once, whatever its case, as it was written first. */
+function distinct(tags: readonly string[]): string[] {
+  const seen = new Map<string, string>()
+  for (const tag of tags) if (!seen.has(tag.toLowerCase())) seen.set(tag.toLowerCase(), tag)
+  return [...seen.values()]
+}
+
+/** Without "#"; a mere number is none. */
+export const parseHashtags = (text: string): string[] =>
+  distinct([...text.matchAll(HASHTAG)].flatMap(([, tag = '']) => (/[\p{L}_]/u.test(tag) ? [tag] : [])))
+
+export const parseMentions = (text: string): string[] => [
+  ...new Set([...text.matchAll(MENTION)].map(([, name = '']) => name.toLowerCase())),
+]
+
+/** What somebody typed or pasted as hashtags, as a post keeps them. */
+export const cleanHashtags = (given: readonly string[]): string[] =>
+  distinct(
+    given
+      .flatMap((text) => text.split(/[\s#,]+/))
+      .map((text) => text.replace(/[^\p{L}\p{M}\p{N}_]/gu, ''))
+      .filter(Boolean),
+  )
+
+export function publishedText(caption: string, hashtags: readonly string[]): string {
+  const tags = hashtags.map((tag) => `#${tag}`).join(' ')
+  if (!tags) return caption
+  return caption ? `${caption}\n\n${tags}` : tags
+}
+
+interface Counted {
+  count: number
+  max: number | null
+  over: boolean
+}
+export interface CaptionReport {
+  count: number
+  /** 0 without a limit. */
+  max: number
+  unit: CaptionLimits['unit']
+  fold: number | null
+  over: boolean
+  hashtags: Counted
+  mentions: Counted
+}
+
+const counted = (count: number, max: number | null = null): Counted => ({
+  count,
+  max,
+  over: max !== null && count > max,
+})
+
+export function captionReport(
+  caption: string,
+  hashtags: readonly string[],
+  format: { caption: CaptionLimits } | null,
+): CaptionReport {
+  const limits: CaptionLimits = format?.caption ?? { max: 0, unit: 'grapheme' }
+  const { max, unit, fold = null } = limits
+  const text = publishedText(caption, hashtags)
+  const count = captionCount(text, unit)
+  return {
+    count,
+    max,
+    unit,
+    fold,
+    over: max > 0 && count > max,
+    hashtags: counted(parseHashtags(text).length, limits.hashtags),
+    mentions: counted(parseMentions(caption).length, limits.mentions),
+  }
+}

@@ -1,0 +1,153 @@
+import type { AnimatedSettings } from '../export/animated/settings.ts'
+import type { Platform, VideoLimits } from './catalogue.ts'
+import { formatById, SOCIAL_FORMATS, type SocialFormat } from './formats.ts'
+import { fillIn } from './problems.ts'
+
+/** The files that platforms take, and the names they get. */
+
+interface Preset {
+  id: string
+  /** In the list of choices; translated when shown. */
+  name: string
+  /** The formats it is made for; none means all. */
+  formatIds: readonly string[]
+}
+export interface StillPreset extends Preset {
+  still: { format: 'JPEG' | 'PNG' | 'PDF'; scale: number; quality?: number }
+  animated?: undefined
+}
+export interface AnimatedPreset extends Preset {
+  still?: undefined
+  animated: Pick<AnimatedSettings, 'fps' | 'size' | 'quality'> & { format: 'MP4' | 'WEBM' }
+}
+export type ExportPreset = StillPreset | AnimatedPreset
+
+const SIZE = { type: 'CONTENT_SCALE', value: 1 } as const
+const VIDEO = { fps: 30, size: SIZE, quality: 'MEDIUM' } as const
+
+const ownPresets = ({ id, name, kind, video }: SocialFormat): ExportPreset[] => [
+  {
+    id: `${id}:still`,
+    name,
+    formatIds: [id],
+    still: { format: kind === 'document' ? 'PDF' : 'JPEG', scale: 1 },
+  },
+  ...(video
+    ? [{ id: `${id}:video`, name, formatIds: [id], animated: { ...VIDEO, format: 'MP4' as const } }]
+    : []),
+]
+
+const ALL: readonly ExportPreset[] = [
+  { id: 'png', name: 'PNG', formatIds: [], still: { format: 'PNG', scale: 1 } },
+  { id: 'png-2x', name: 'PNG, twice the size', formatIds: [], still: { format: 'PNG', scale: 2 } },
+  { id: 'jpeg', name: 'JPEG', formatIds: [], still: { format: 'JPEG', scale: 1 } },
+  { id: 'pdf', name: 'PDF', formatIds: [], still: { format: 'PDF', scale: 1 } },
+  { id: 'mp4', name: 'MP4', formatIds: [], animated: { ...VIDEO, format: 'MP4' } },
+  { id: 'webm', name: 'WebM', formatIds: [], animated: { ...VIDEO, format: 'WEBM' } },
+]
+export const SOCIAL_EXPORT_PRESETS: readonly ExportPreset[] = [...SOCIAL_FORMATS.flatMap(ownPresets), ...ALL]
+
+/** Stands for whichever suits the post. */
+export const AUTO_PRESET = 'auto'
+
+export const kindOf = (preset: ExportPreset): 'still' | 'animated' => (preset.still ? 'still' : 'animated')
+export const presetById = (id: string): ExportPreset | null =>
+  SOCIAL_EXPORT_PRESETS.find((preset) => preset.id === id) ?? null
+
+export function autoPreset(formatId: string, animated: boolean): ExportPreset {
+  const kind = animated ? 'animated' : 'still'
+  const own = SOCIAL_EXPORT_PRESETS.find(
+    (preset) => preset.formatIds.includes(formatId) && kindOf(preset) === kind,
+  )
+  return own ?? (presetById(animated ? 'mp4' : 'jpeg') as ExportPreset)
+}
+
+/** A post's choices: the format's own before the others, and files of its kind before the other kind. */
+export function presetsFor(formatId: string, animated: boolean): ExportPreset[] {
+  const own = SOCIAL_EXPORT_PRESETS.filter(({ formatIds }) => formatIds.includes(formatId))
+  const wanted = animated ? 'animated' : 'still'
+  const offered = [...own, ...ALL].filter((preset) => animated || kindOf(preset) === 'still')
+  return [
+    ...offered.filter((preset) => kindOf(preset) === wanted),
+    ...offered.filter((preset) => kindOf(preset) !== wanted),
+  ]
+}
+
+// ---------------------------------------------------------------- limits
+
+export const MB = 1_048_576
+
+interface Megabytes {
+  image?: number
+  pdf?: number
+  video?: number
+}
+const BY_PLATFORM: Partial<Record<Platform, Megabytes>> = {
+  instagram: { image: 8, video: 300 },
+  linkedin: { image: 5, pdf: 100, video: 500 },
+  facebook: { image: 10 },
+  tiktok: { image: 20 },
+  x: { image: 5, video: 512 },
+  pinterest: { image: 20, video: 2048 },
+}
+
+/** Null where the platform names none. */
+export function limitMB(preset: ExportPreset, format: SocialFormat | null): number | null {
+  const limits = format && BY_PLATFORM[format.platform]
+  if (!limits) return null
+  return (preset.still ? (preset.still.format === 'PDF' ? limits.pdf : limits.image) : limits.video) ?? null
+}
+
+/** From high to low; the first is what a JPEG gets unless somebody says otherwise. */
+export const JPEG_STEPS = [0.92, 0.85, 0.75, 0.65, 0.5] as const
+
+export const lengthOutside = (sec: number, { minSec, maxSec }: VideoLimits): boolean =>
+  sec < minSec || sec > maxSec
+
+/** A typed share such as "85" or "85 %"; null for anything else. */
+export function qualityIn(text: string): number | null {
+  const [, digits] = /^\s*%?\s*(\d{1,3})\s*%?\s*$/.exec(text) ?? []
+  const share = Number(digits)
+  return digits && share >= 1 && share <= 100 ? share / 100 : null
+}
+
+// ---------------------------------------------------------------- names of files
+
+/** A "/" in somebody's text is no folder. */
+const plain = (text: string) => text.replace(/[/\\]+/g, '-').trim()
+
+export function postFileName(
+  campaign: string | null,
+  name: string,
+  format: string,
+  extension: string,
+): string {
+  const parts = [campaign ?? '', name, name.includes(format) ? '' : format].map(plain).filter(Boolean)
+  return `${parts.join(' - ')}.${extension}`
+}
+
+/** The slides of one carousel lie in a folder, in their order. */
+export function slideFileName(cover: string, number: number, name: string, extension: string): string {
+  const folder = cover.replace(/\.[^.]*$/, '')
+  return `${folder}/${[String(number).padStart(2, '0'), plain(name)].filter(Boolean).join(' ')}.${extension}`
+}
+
+/** By what all of the posts have in common. */
+export function zipName(campaigns: readonly (string | null)[], fileName: string): string {
+  const [first] = campaigns
+  return plain((first && campaigns.every((each) => each === first) && first) || fileName) || 'Posts'
+}
+
+// ---------------------------------------------------------------- words
+
+/** "3 s", "1.5 s", "2 min"; `seconds` and `minutes` are the translated forms, with {n}. */
+export function secondsLabel(
+  sec: number,
+  number: (value: number) => string,
+  { seconds, minutes }: { seconds: string; minutes: string },
+): string {
+  const whole = sec >= 120 && sec % 60 === 0
+  return fillIn(whole ? minutes : seconds, { n: number(whole ? sec / 60 : Math.round(sec * 10) / 10) })
+}
+
+export const catalogueId = (formatId: string): string => formatById(formatId)?.id ?? ''

@@ -1,0 +1,63 @@
+import { ENTRIES, FIRST_PLATFORMS, type FormatEntry } from './catalogue.ts'
+
+export interface SocialFormat extends FormatEntry {
+  /** Those of the platforms listed first. */
+  tier: 'first' | 'catalogue'
+}
+/** A brand's own format: a name and a size, and no platform's rules. */
+export interface BrandFormat {
+  id: string
+  name: string
+  width: number
+  height: number
+}
+export interface HasFormats {
+  id: string
+  formats: readonly BrandFormat[]
+}
+
+export const SOCIAL_FORMATS: readonly SocialFormat[] = ENTRIES.map((entry) => ({
+  ...entry,
+  tier: FIRST_PLATFORMS.includes(entry.platform) ? 'first' : 'catalogue',
+}))
+const BY_ID = new Map(SOCIAL_FORMATS.map((format) => [format.id, format]))
+/** As the catalogue has them: 0 for the first. */
+const RANK = new Map(SOCIAL_FORMATS.map(({ id }, at) => [id, at]))
+
+export const formatById = (id: string | null | undefined): SocialFormat | null => BY_ID.get(id ?? '') ?? null
+export const formatsFor = (platform: string): SocialFormat[] =>
+  SOCIAL_FORMATS.filter((format) => format.platform === platform)
+/** Those that the catalogue lacks come last. */
+export const formatRank = (id: string): number => RANK.get(id) ?? SOCIAL_FORMATS.length
+
+export const brandFormatId = (brandId: string, formatId: string): string => `brand:${brandId}:${formatId}`
+
+export function parseBrandFormatId(id: string): { brandId: string; formatId: string } | null {
+  const [, brandId, formatId] = /^brand:([^:]+):(.+)$/s.exec(id) ?? []
+  return brandId && formatId ? { brandId, formatId } : null
+}
+
+/** A brand's own format is found only among the brands given. */
+export function resolveFormat(
+  id: string,
+  brands?: readonly HasFormats[] | null,
+): SocialFormat | BrandFormat | null {
+  const own = parseBrandFormatId(id)
+  if (!own) return formatById(id)
+  const brand = brands?.find((each) => each.id === own.brandId)
+  return brand?.formats.find((each) => each.id === own.formatId) ?? null
+}
+
+/** The catalogue's format of those proportions; between near ties the size decides. */
+export function nearestFormat(width: number, height: number, platform?: string): SocialFormat | null {
+  if (!(width > 0 && height > 0)) return null
+  const pool = platform ? formatsFor(platform) : SOCIAL_FORMATS
+  const same = pool.find((format) => format.width === width && format.height === height)
+  if (same) return same
+  const score = (format: SocialFormat) =>
+    Math.abs(Math.log(format.width / format.height) - Math.log(width / height)) * 1e6 +
+    Math.abs(format.width * format.height - width * height) / 1e6
+  let best: SocialFormat | null = null
+  for (const format of pool) if (!best || score(format) < score(best)) best = format
+  return best
+}

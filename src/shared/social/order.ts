@@ -1,0 +1,15 @@
+import { PLATFORM_NAMES, PLATFORMS, type Platform } from './catalogue.ts'
+import { formatById, formatRank } from './formats.ts'
+import type { BoardOrder } from './layout.ts'
+
+/** Stands for the platform of brands' own formats; they come after all platforms. */
+export const OTHER_SIZES = 'other'
+
+export const SOCIAL_ORDER: BoardOrder = {
+  platformOf: (formatId) => formatById(formatId)?.platform ?? OTHER_SIZES,
+  platforms: PLATFORMS,
+  rank: formatRank,
+}
+
+export const platformName = (platform: string): string | null =>
+  Object.hasOwn(PLATFORM_NAMES, platform) ? PLATFORM_NAMES[platform as Platform] : null

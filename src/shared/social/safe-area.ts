@@ -1,0 +1,37 @@
+import { type Insets, NO_INSETS } from './catalogue.ts'
+import { formatById } from './formats.ts'
+
+/** Of a post whose shorter side is 1080 pixels. */
+export const SAFE_MARGIN = 64
+const MARGIN_OF = 1080
+/** Instagram's profile grid shows the middle of a post in these proportions. */
+const GRID_ASPECT = 3 / 4
+
+export type Side = keyof Insets
+/** Which rule says how deep a side is. */
+export type SafeReason = 'platform' | 'grid' | 'margin'
+export interface SafeInsets {
+  insets: Insets
+  why: Record<Side, SafeReason>
+}
+
+export function safeAreaOf(formatId: string, width: number, height: number): SafeInsets {
+  const format = formatById(formatId)
+  const { safeArea = NO_INSETS } = format ?? {}
+  const [sx, sy] = format ? [width / format.width, height / format.height] : [0, 0]
+  const isFeed = format?.platform === 'instagram' && (format.kind === 'image' || format.kind === 'carousel')
+  const crop = isFeed && width / height > GRID_ASPECT + 0.001 ? (width - height * GRID_ASPECT) / 2 : 0
+  const margin = (SAFE_MARGIN * Math.min(width, height)) / MARGIN_OF
+  const side = (platform: number, grid: number): [number, SafeReason] => {
+    if (platform >= grid && platform >= margin) return [platform, 'platform']
+    return grid >= margin ? [grid, 'grid'] : [margin, 'margin']
+  }
+  const top = side(safeArea.top * sy, 0)
+  const right = side(safeArea.right * sx, crop)
+  const bottom = side(safeArea.bottom * sy, 0)
+  const left = side(safeArea.left * sx, crop)
+  return {
+    insets: { top: top[0], right: right[0], bottom: bottom[0], left: left[0] },
+    why: { top: top[1], right: right[1], bottom: bottom[1], left: left[1] },
+  }
+}

@@ -1,0 +1,177 @@
+import { expect, test } from 'vitest'
+import {
+  BOARD,
+  type BoardItem,
+  boardLayout,
+  captionCount,
+  captionReport,
+  cleanHashtags,
+  formatById,
+  fromEdge,
+  nearestFormat,
+  normalizePost,
+  parseBrandFormatId,
+  parseHashtags,
+  parseMentions,
+  planAdapt,
+  postFileName,
+  postIn,
+  postRecord,
+  problem,
+  publishedText,
+  qualityIn,
+  readingOrder,
+  SOCIAL_FORMATS,
+  SOCIAL_ORDER,
+  safeAreaOf,
+  withPost,
+} from './index.ts'
+
+test('the catalogue names each format once, and what others build on is there', () => {
+  expect(new Set(SOCIAL_FORMATS.map(({ id }) => id)).size).toBe(SOCIAL_FORMATS.length)
+  for (const id of ['instagram.post', 'instagram.story', 'instagram.reel', 'linkedin.landscape'])
+    expect(formatById(id)?.tier).toBe('first')
+  expect(formatById('instagram.post')).toMatchObject({ aspect: '4:5', width: 1080, height: 1350 })
+  expect(nearestFormat(2160, 2160, 'instagram')?.id).toBe('instagram.square')
+  expect(nearestFormat(0, 10)).toBeNull()
+  expect(parseBrandFormatId('brand:b1:a:b')).toEqual({ brandId: 'b1', formatId: 'a:b' })
+  expect(parseBrandFormatId('brand::a')).toBeNull()
+})
+
+test.each([
+  ['#yaz #Yaz #2024 #şehir', ['yaz', 'şehir']],
+  ['a&#x url/#x word#x', []],
+  ['##two', ['two']],
+])('hashtags in %j', (text, tags) => expect(parseHashtags(text)).toEqual(tags))
+
+test('captions count as the platform counts them', () => {
+  expect(parseMentions('Hi @Ada.L. and @ada.l, not a@b or @...')).toEqual(['ada.l'])
+  expect(captionCount('👨‍👩‍👧🇹🇷ğ', 'grapheme')).toBe(3)
+  expect(captionCount('👨‍👩‍👧', 'utf16')).toBe(8)
+  expect(publishedText('Merhaba', ['yaz', 'deniz'])).toBe('Merhaba\n\n#yaz #deniz')
+  expect(cleanHashtags(['#Yaz sale', ' yaz', 'a-b', '#'])).toEqual(['Yaz', 'sale', 'ab'])
+  const instagram = formatById('instagram.post')
+  expect(captionReport('x'.repeat(2200), [], instagram)).toMatchObject({ count: 2200, over: false })
+  expect(captionReport('x'.repeat(2196), ['ab'], instagram)).toMatchObject({ count: 2201, over: true })
+  expect(captionReport('#a #b', ['A'], instagram).hashtags).toEqual({ count: 2, max: 30, over: false })
+  expect(captionReport('any', [], null)).toMatchObject({ max: 0, over: false })
+})
+
+test("what a file says of a post is cleaned, and the checks' findings lie apart from it", () => {
+  expect(normalizePost({ formatId: '' })).toBeNull()
+  const read = normalizePost({
+    formatId: 'instagram.post',
+    status: 'gone',
+    group: { id: 'g', index: 'x' },
+    hashtags: ['a', 3],
+    problems: [{ id: 'p', detail: 'y'.repeat(900), box: { x: 1, y: 2, width: 1e999, height: 1 } }, 'no', {}],
+  })
+  expect(read).toMatchObject({ status: 'draft', group: { id: 'g', index: 0 }, hashtags: ['a'] })
+  expect(read?.problems).toHaveLength(1)
+  expect(read?.problems[0]).not.toHaveProperty('box')
+  expect(read?.problems[0]?.detail).toHaveLength(500)
+
+  const noted = { id: 'n', kind: 'label', detail: 'Blurred', fix: 'blur', source: 'review' }
+  const found = problem('contrast', '1:2', { key: 'contrast', params: { name: 'T', ratio: '2', min: '3' } })
+  const other = { pluginID: 'other', key: 'post', value: 'kept' }
+  const entries = withPost([other], { ...postRecord('x.post'), problems: [found, noted] })
+  expect(entries[0]).toBe(other)
+  expect(entries.map(({ key }) => key)).toEqual(['post', 'post', 'checks'])
+  expect(entries[1]?.value).not.toContain('check:')
+  expect(postIn(entries)?.problems).toEqual([noted, found])
+  expect(withPost(entries, postRecord('x.post'))).toHaveLength(2)
+})
+
+/** The same numbers each time. */
+function numbers(seed: number) {
+  let state = seed
+  return (below: number) => {
+    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648
+    return Math.floor((state / 2_147_483_648) * below)
+  }
+}
+
+test('a board that was laid out is read in the same order again', () => {
+  for (let seed = 1; seed <= 300; seed++) {
+    const next = numbers(seed)
+    const posts: BoardItem[] = Array.from({ length: 2 + next(12) }, (_, i) => ({
+      id: `1:${i}`,
+      formatId: ['instagram.post', 'instagram.story', 'x.post'][next(3)] as string,
+      x: next(4000),
+      y: next(4000),
+      width: 200 + next(1200),
+      height: 100 + next(2500),
+    }))
+    const first = boardLayout(posts, SOCIAL_ORDER)
+    const placed = posts.map((post) => ({ ...post, ...first.places.get(post.id) }))
+    expect([...boardLayout(placed.reverse(), SOCIAL_ORDER).places].sort()).toEqual([...first.places].sort())
+  }
+})
+
+test('grids show where the next post goes', () => {
+  const posts = (count: number): BoardItem[] =>
+    Array.from({ length: count }, (_, i) => ({
+      ...{ id: `1:${i}`, formatId: 'instagram.square', width: 1080, height: 1080 },
+      ...{ x: (i % 3) * 1160, y: Math.floor(i / 3) * 1160 },
+    }))
+  const gridOf = (count: number) => boardLayout(posts(count), SOCIAL_ORDER).sections[0]!.grids[0]!
+  const [full, more] = [gridOf(3), gridOf(4)]
+  expect(full.next).toEqual({ x: full.x, y: full.y + 1080 + BOARD.gap })
+  expect(full.frame.height).toBe(2 * 1080 + BOARD.gap + 2 * BOARD.pad)
+  expect(more.next).toEqual({ x: more.x + 1080 + BOARD.gap, y: full.next.y })
+  expect(more.frame.height).toBe(full.frame.height)
+  // a little lower than its neighbour, but in its row
+  const [a, b] = posts(2)
+  expect(readingOrder([b!, { ...a!, y: 10 }]).map(({ id }) => id)).toEqual(['1:0', '1:1'])
+})
+
+test('safe areas come from the platform, from its grid or from the margin', () => {
+  expect(safeAreaOf('instagram.square', 1080, 1080)).toMatchObject({
+    insets: { left: 135, top: 64 },
+    why: { left: 'grid', top: 'margin' },
+  })
+  expect(safeAreaOf('instagram.post', 1080, 1350).why.left).toBe('margin')
+  expect(safeAreaOf('instagram.story', 540, 960)).toMatchObject({
+    insets: { top: 135, bottom: 190, left: 32 },
+    why: { top: 'platform' },
+  })
+})
+
+test('a post takes another format: background stretched, logo at its edge, text in the safe area', () => {
+  expect(fromEdge(-10, 0, 50, 0.5)).toBe(50)
+  expect(fromEdge(30, 60, 20, 0.5)).toBe(10)
+  const [from, to] = [
+    { w: 1080, h: 1080 },
+    { w: 1080, h: 1920 },
+  ]
+  const [safe, safeTo] = [safeAreaOf('x.post', 1080, 1080), safeAreaOf('instagram.story', 1080, 1920)]
+  const [back, logo, text, bleeding] = planAdapt(
+    [
+      { id: 'back', x: 0, y: 0, w: 1080, h: 1080 },
+      { id: 'logo', x: 896, y: 916, w: 120, h: 100 },
+      { id: 'text', x: 64, y: 64, w: 600, h: 200 },
+      { id: 'bleeding', x: -100, y: 500, w: 300, h: 80 },
+    ],
+    from,
+    to,
+    safe.insets,
+    safeTo.insets,
+  )
+  expect(back).toEqual({ id: 'back', scale: 1, x: 0, y: 0, w: 1080, h: 1920 })
+  expect(logo).toEqual({ id: 'logo', scale: 1, x: 896, y: 1920 - 380 - 100 })
+  expect(text).toEqual({ id: 'text', scale: 1, x: 64, y: 270 })
+  expect(bleeding).toMatchObject({ x: 64, y: 920 })
+})
+
+test.each([
+  ['85', 0.85],
+  ['85 %', 0.85],
+  ['%90', 0.9],
+  ['0', null],
+  ['101', null],
+  ['8.5', null],
+  ['high', null],
+])('a quality typed as %j', (text, share) => expect(qualityIn(text)).toBe(share))
+
+test("a slash in somebody's text makes no folder", () =>
+  expect(postFileName('A/B', '../x', 'X post', 'jpg')).toBe('A-B - ..-x - X post.jpg'))
