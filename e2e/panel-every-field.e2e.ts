@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { defaultEffect } from '../src/renderer/editor/panel/effects/model.ts'
-import { defaultGuide } from '../src/renderer/editor/panel/guides/model.ts'
+import { defaultEffect } from '../src/shared/look/effects.ts'
+import { defaultGuide } from '../src/shared/look/guides.ts'
 import { layer, panelOf } from './panel.ts'
 import { openSample, webBuild } from './web.ts'
 

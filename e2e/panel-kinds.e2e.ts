@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { defaultEffect } from '../src/renderer/editor/panel/effects/model.ts'
+import { defaultEffect } from '../src/shared/look/effects.ts'
 import { layer, panelOf } from './panel.ts'
 import { openSample, webBuild } from './web.ts'
 

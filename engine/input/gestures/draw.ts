@@ -1,5 +1,6 @@
 import { isFlow } from '../../../src/shared/document/kinds.ts'
 import { contains, invert, multiply, rotation, translation } from '../../../src/shared/geometry/matrix.ts'
+import { MADE, WHITE } from '../../../src/shared/look/new-layers.ts'
 import { defaultLook, SECTION_FILL } from '../../commands/defaults.ts'
 import { freeName } from '../../commands/free-name.ts'
 import { layerBox } from '../../doc/layers.ts'
@@ -14,12 +15,6 @@ import { endOfLine } from '../../vector/styles.ts'
 import { placeAt, standInFlow } from '../pick.ts'
 import { Snapping } from '../snap.ts'
 
-const solid = (level: number) => [
-  { type: 'SOLID' as const, color: { r: level, g: level, b: level, a: 1 }, opacity: 1, visible: true },
-]
-export const GREY = solid(217 / 255)
-const WHITE = solid(1)
-
 interface Kind {
   name: string
   size: number
@@ -30,17 +25,13 @@ const LINE_LOOK: Partial<NodeChange> = { strokeWeight: 1, strokeAlign: 'CENTER' 
 
 /** What the shape tools draw. */
 export const DRAWN: Partial<Record<EngineToolName, Kind>> = {
-  FRAME: { name: 'Frame', size: 100, fields: { type: 'FRAME', fillPaints: WHITE } },
+  FRAME: { name: 'Frame', size: 100, fields: { type: 'FRAME', fillPaints: [WHITE] } },
   SECTION: { name: 'Section', size: 400, fields: { type: 'SECTION', fillPaints: SECTION_FILL } },
-  SLICE: { name: 'Slice', size: 100, fields: { type: 'SLICE' } },
-  RECTANGLE: { name: 'Rectangle', size: 100, fields: { type: 'ROUNDED_RECTANGLE', fillPaints: GREY } },
-  ELLIPSE: { name: 'Ellipse', size: 100, fields: { type: 'ELLIPSE', fillPaints: GREY } },
-  POLYGON: { name: 'Polygon', size: 100, fields: { type: 'REGULAR_POLYGON', count: 3, fillPaints: GREY } },
-  STAR: {
-    name: 'Star',
-    size: 100,
-    fields: { type: 'STAR', count: 5, starInnerScale: 0.382, fillPaints: GREY },
-  },
+  SLICE: { name: 'Slice', size: 100, fields: MADE.SLICE },
+  RECTANGLE: { name: 'Rectangle', size: 100, fields: MADE.RECTANGLE },
+  ELLIPSE: { name: 'Ellipse', size: 100, fields: MADE.ELLIPSE },
+  POLYGON: { name: 'Polygon', size: 100, fields: MADE.POLYGON },
+  STAR: { name: 'Star', size: 100, fields: MADE.STAR },
   LINE: { name: 'Line', size: 100, fields: { type: 'LINE', ...LINE_LOOK } },
   ARROW: { name: 'Arrow', size: 100, fields: { type: 'LINE', ...LINE_LOOK } },
 }

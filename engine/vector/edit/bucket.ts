@@ -1,7 +1,7 @@
+import { GREY } from '../../../src/shared/look/new-layers.ts'
 import { type Areas, areaAt, areasOf, innerPoint } from '../../geom/areas.ts'
 import { regionPaths } from '../../geom/chains.ts'
 import { insidePath } from '../../geom/ops.ts'
-import { GREY } from '../../input/gestures/draw.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
 import { isShown } from '../../look/paints.ts'
@@ -43,7 +43,7 @@ export class FillingAreas implements Drag {
     })
     const drag = new FillingAreas(edit, step, path, areas, styles, e)
     drag.move(e)
-    if (drag.fills && !painted) step.write.set(path.node, { fillPaints: GREY })
+    if (drag.fills && !painted) step.write.set(path.node, { fillPaints: [GREY] })
     return drag
   }
 

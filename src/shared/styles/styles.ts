@@ -1,4 +1,7 @@
 import { t } from '../i18n/index.ts'
+import { defaultEffect } from '../look/effects.ts'
+import { defaultGuide } from '../look/guides.ts'
+import { GREY } from '../look/new-layers.ts'
 import { type NodeChange, TEXT_STYLE_FIELDS } from '../schema/index.ts'
 import { type Id, idText } from '../variables/values.ts'
 
@@ -73,33 +76,14 @@ export function styleFieldsFrom(kind: StyleKind, node?: Fields | null): Fields {
   switch (kind) {
     case 'FILL': {
       if (node?.fillPaints?.length) return { fillPaints: node.fillPaints }
-      const grey = 217 / 255
-      const color = { r: grey, g: grey, b: grey, a: 1 }
-      return { fillPaints: [{ type: 'SOLID', color, opacity: 1, visible: true }] }
+      return { fillPaints: [GREY] }
     }
     case 'EFFECT':
       if (node?.effects?.length) return { effects: node.effects }
-      return {
-        effects: [
-          {
-            type: 'DROP_SHADOW',
-            color: { r: 0, g: 0, b: 0, a: 0.25 },
-            offset: { x: 0, y: 4 },
-            radius: 4,
-            spread: 0,
-            visible: true,
-            blendMode: 'NORMAL',
-            showShadowBehindNode: false,
-          },
-        ],
-      }
+      return { effects: [defaultEffect()] as Fields['effects'] }
     case 'GRID':
       if (node?.layoutGrids?.length) return { layoutGrids: node.layoutGrids }
-      return {
-        layoutGrids: [
-          { pattern: 'GRID', sectionSize: 10, visible: true, color: { r: 1, g: 0, b: 0, a: 0.1 } },
-        ],
-      }
+      return { layoutGrids: [defaultGuide()] as Fields['layoutGrids'] }
     case 'TEXT':
       return {
         fontName: { family: 'Inter', style: 'Regular', postscript: '' },

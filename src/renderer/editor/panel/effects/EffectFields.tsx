@@ -2,6 +2,13 @@ import { type ReactNode, useEffect, useRef } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import { NOISE_SIZE_MAX, PROGRESSIVE_MAX } from '../../../../shared/look/constants.ts'
+import {
+  type Effect,
+  type EffectType,
+  fillIns,
+  isProgressive,
+  spreadBlocker,
+} from '../../../../shared/look/effects.ts'
 import { trackPointer } from '../../../design/color/track-pointer.ts'
 import {
   type ChangeInfo,
@@ -15,16 +22,7 @@ import { ColorField } from '../ColorField.tsx'
 import { FormRow } from '../Form.tsx'
 import { EffectColorField, EffectColorVariables, EffectVariableField } from '../variables/bound.tsx'
 import { DrawSlider } from './DrawSlider.tsx'
-import {
-  type Effect,
-  type EffectType,
-  fillIns,
-  isProgressive,
-  lightAngle,
-  SLIDER_RANGE,
-  SPREAD_REASON,
-  spreadBlocker,
-} from './model.ts'
+import { lightAngle, SLIDER_RANGE, SPREAD_REASON } from './model.ts'
 
 const PICK: ChangeInfo = { final: true, source: 'pick' }
 

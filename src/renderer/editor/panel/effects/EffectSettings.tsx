@@ -1,4 +1,5 @@
 import { useRef } from 'react'
+import { type Effect, type EffectType, isShadow, withEffectType } from '../../../../shared/look/effects.ts'
 import {
   BLEND_LABEL,
   BLEND_MODES,
@@ -12,7 +13,7 @@ import {
 } from '../../../design/index.ts'
 import { FormRows } from '../Form.tsx'
 import { EffectFields, type EffectFieldsProps } from './EffectFields.tsx'
-import { EFFECT_TYPES, type Effect, type EffectType, isShadow, typeInfo, withEffectType } from './model.ts'
+import { EFFECT_TYPES, typeInfo } from './model.ts'
 import { ShaderParams } from './Shaders.tsx'
 
 const PICK: ChangeInfo = { final: true, source: 'pick' }

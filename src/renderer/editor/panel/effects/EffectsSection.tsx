@@ -1,5 +1,14 @@
 import { useEffect, useRef, useState } from 'react'
 import { OK } from '../../../../../engine/index.ts'
+import {
+  defaultEffect,
+  type Effect,
+  type EffectType,
+  fullTypes,
+  isProgressive,
+  spreadBlocker,
+  vuzirGlass,
+} from '../../../../shared/look/effects.ts'
 import { Icon, isMixed, MenuButton, type MenuEntry, PanelSection, useT } from '../../../design/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -14,18 +23,7 @@ import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
 import { sharedStyle } from '../styles/slots.ts'
 import { EffectSettings } from './EffectSettings.tsx'
-import {
-  defaultEffect,
-  EFFECT_TYPES,
-  type Effect,
-  type EffectType,
-  effectSummary,
-  fullTypes,
-  isProgressive,
-  spreadBlocker,
-  typeInfo,
-  vuzirGlass,
-} from './model.ts'
+import { EFFECT_TYPES, effectSummary, typeInfo } from './model.ts'
 import { finishOnboarding, onboardingDone } from './onboarding.ts'
 import { ShaderEffects } from './Shaders.tsx'
 import { shaderEffect, shaderPresetOf, shaderText } from './shader.ts'

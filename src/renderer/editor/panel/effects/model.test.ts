@@ -1,70 +1,11 @@
 import { expect, test } from 'vitest'
-import type { NodeRecord } from '../../../../../engine/index.ts'
-import {
-  defaultEffect,
-  type Effect,
-  effectSummary,
-  exponentialSlider,
-  fillIns,
-  fullTypes,
-  spreadBlocker,
-  vuzirGlass,
-  withEffectType,
-} from './model.ts'
-
-test('an effect gets what its type needs and keeps what it has', () => {
-  expect(defaultEffect('NOISE')).toMatchObject({ opacity: 0.25, density: 1, noiseSize: { x: 0.5, y: 0.5 } })
-  expect(defaultEffect('GLASS')).toMatchObject({ radius: 4, specularAngle: -45, reflectionDistance: 0 })
-  // nothing at all is a choice as well
-  expect(fillIns({ seed: 0 }, 'NOISE')).toMatchObject({ density: 1 })
-  expect(fillIns({ density: 0, seed: 0 }, 'NOISE')).not.toHaveProperty('density')
-  expect(fillIns({ clipToShape: false }, 'GRAIN')).not.toHaveProperty('clipToShape')
-  const shader: Effect = {
-    type: 'CUSTOM',
-    customEffectId: { assetRef: { key: 'ripple', version: '' } },
-    radius: 9,
-  }
-  expect(withEffectType(shader, 'DROP_SHADOW')).toEqual({ type: 'DROP_SHADOW', radius: 9 })
-})
-
-test('a progressive blur runs along a line, and down anything else', () => {
-  const blur: Effect = { type: 'FOREGROUND_BLUR', blurOpType: 'PROGRESSIVE', radius: 500 }
-  expect(fillIns(blur, 'FOREGROUND_BLUR', true)).toEqual({
-    radius: 100,
-    startRadius: 0,
-    startOffset: { x: 0, y: -0.5 },
-    endOffset: { x: 1, y: -0.5 },
-  })
-  expect(fillIns(blur, 'FOREGROUND_BLUR')).toMatchObject({ endOffset: { x: 0.5, y: 1 } })
-})
-
-test('glass of the older form is written in the present one', () => {
-  const old: Effect = { type: 'GLASS', bevelSize: 12, refractionRadius: 35 }
-  expect(vuzirGlass(old)).toMatchObject({ refractionRadius: 12, reflectionDistance: 0.35, bevelSize: 1 })
-  const present: Effect = { type: 'GLASS', bevelSize: 1, refractionRadius: 35 }
-  expect(vuzirGlass(present)).toBe(present)
-})
-
-test('what keeps a shadow from spreading', () => {
-  const white = { type: 'SOLID' as const, color: { r: 1, g: 1, b: 1, a: 1 } }
-  const frame = (more: Partial<NodeRecord>): NodeRecord => ({ guid: '1:1', type: 'FRAME', ...more })
-  const box: NodeRecord = { guid: '1:2', type: 'RECTANGLE' }
-  expect(spreadBlocker([box, frame({ fillPaints: [white] })])).toBeNull()
-  expect(spreadBlocker([box, frame({ resizeToFit: true })])).toBe('shape')
-  expect(spreadBlocker([frame({ fillPaints: [{ ...white, opacity: 0.005 }] })])).toBe('fills')
-  expect(spreadBlocker([frame({ fillPaints: [white], frameMaskDisabled: true })])).toBe('clip')
-})
+import { defaultEffect, type Effect } from '../../../../shared/look/effects.ts'
+import { effectSummary, exponentialSlider } from './model.ts'
 
 test('effects in one line', () => {
   expect(effectSummary(defaultEffect())).toBe('X 0 Y 4 B 4 S 0')
   const noise: Effect = { type: 'NOISE', noiseType: 'DUOTONE', noiseSize: { x: 2, y: 3 }, density: 0.5 }
   expect(effectSummary(noise)).toBe('Duo Size X 2 Size Y 3 D 50%')
-})
-
-test('a layer has one glass, but any number of shadows', () => {
-  const effects: Effect[] = [{ type: 'GLASS' }, { type: 'DROP_SHADOW' }]
-  expect([...fullTypes(effects, 2)]).toEqual(['GLASS'])
-  expect([...fullTypes(effects, 0)]).toEqual([])
 })
 
 test('small values take half of an exponential slider', () => {

@@ -1,8 +1,8 @@
 import { tx } from '../../../../shared/i18n/index.ts'
+import { type Effect, fillIns } from '../../../../shared/look/effects.ts'
 import type { ShaderPreset } from '../../../../shared/look/shaders.ts'
 import { shaderPreset } from '../../../../shared/look/shaders.ts'
 import type { Paint } from '../../images/paints.ts'
-import { type Effect, fillIns } from './model.ts'
 
 /** What a shader sits in: an effect or a fill. */
 export type ShaderTarget = Pick<Paint, 'customEffectId' | 'componentPropAssignments'>

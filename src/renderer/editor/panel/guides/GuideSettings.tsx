@@ -1,12 +1,5 @@
 import { tx } from '../../../../shared/i18n/index.ts'
-import { type ChangeInfo, NumericInput, Popover, Select, useT } from '../../../design/index.ts'
-import { useEditor } from '../../controller/hooks.ts'
-import { resolveAt } from '../../variables/binding.ts'
-import { ColorField } from '../ColorField.tsx'
-import { FormRow, FormRows } from '../Form.tsx'
-import { Bindable } from '../variables/Bindable.tsx'
 import {
-  GUIDE_KINDS,
   type Guide,
   type GuideKind,
   type GuideNumber,
@@ -14,7 +7,14 @@ import {
   guideVariable,
   withGuideKind,
   withGuideVariable,
-} from './model.ts'
+} from '../../../../shared/look/guides.ts'
+import { type ChangeInfo, NumericInput, Popover, Select, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { resolveAt } from '../../variables/binding.ts'
+import { ColorField } from '../ColorField.tsx'
+import { FormRow, FormRows } from '../Form.tsx'
+import { Bindable } from '../variables/Bindable.tsx'
+import { GUIDE_KINDS } from './model.ts'
 
 type Change = (guide: Guide, info: ChangeInfo) => void
 const PICK: ChangeInfo = { final: true, source: 'pick' }

@@ -1,4 +1,5 @@
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import { defaultGuide, type Guide } from '../../../../shared/look/guides.ts'
 import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -11,7 +12,7 @@ import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
 import { sharedStyle } from '../styles/slots.ts'
 import { GuideSettings } from './GuideSettings.tsx'
-import { defaultGuide, type Guide, guideInfo, guideLabel } from './model.ts'
+import { guideInfo, guideLabel } from './model.ts'
 
 const NONE: readonly Guide[] = []
 const PICK: ChangeInfo = { final: true, source: 'pick' }

@@ -2,6 +2,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type ChangeInfo, isMixed } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
 import { isFrame } from '../../../../shared/document/kinds.ts'
+import { BLACK, GREY, WHITE } from '../../../../shared/look/new-layers.ts'
 import { DEFAULTS } from '../../../../shared/schema/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -9,20 +10,11 @@ import { fromPicker, isGradientType, type Paint } from '../../images/paints.ts'
 import { common } from '../mixed.ts'
 import type { PaintField } from '../variables/bind.ts'
 
-const grey = 217 / 255
-const solid = (level: number, opacity = 1): Paint => ({
-  type: 'SOLID',
-  color: { r: level, g: level, b: level, a: 1 },
-  opacity,
-  visible: true,
-  blendMode: 'NORMAL',
-})
-
 /** What a list of fills or strokes gains by its plus button. */
 export function newPaint(field: PaintField, nodes: readonly NodeRecord[], existing: number): Paint {
-  if (existing > 0) return solid(0, 0.2)
-  if (field === 'strokePaints') return solid(0)
-  return solid(nodes.length > 0 && nodes.every(isFrame) ? 1 : grey)
+  if (existing > 0) return { ...BLACK, opacity: 0.2 }
+  if (field === 'strokePaints') return BLACK
+  return nodes.length > 0 && nodes.every(isFrame) ? WHITE : GREY
 }
 
 /** The picker's paint in the document's form. What was chosen by hand isn't a variable's any more. */

@@ -1,6 +1,14 @@
 import { type ReactNode, useState } from 'react'
 import { GRADIENT_TYPES } from '../../../../shared/design/paint.ts'
 import {
+  defaultEffect,
+  type Effect,
+  type EffectType,
+  fullTypes,
+  withEffectType,
+} from '../../../../shared/look/effects.ts'
+import { defaultGuide, type Guide } from '../../../../shared/look/guides.ts'
+import {
   type ChangeInfo,
   ColorPicker,
   IconButton,
@@ -15,17 +23,9 @@ import { type Paint, toPicker } from '../../images/paints.ts'
 import { updateStyle } from '../../variables/styles.ts'
 import type { StyleRecord } from '../../variables/variable-index.ts'
 import { EffectSettings } from '../effects/EffectSettings.tsx'
-import {
-  defaultEffect,
-  EFFECT_TYPES,
-  type Effect,
-  type EffectType,
-  fullTypes,
-  typeInfo,
-  withEffectType,
-} from '../effects/model.ts'
+import { EFFECT_TYPES, typeInfo } from '../effects/model.ts'
 import { GuideSettings } from '../guides/GuideSettings.tsx'
-import { defaultGuide, type Guide, guideInfo, guideLabel } from '../guides/model.ts'
+import { guideInfo, guideLabel } from '../guides/model.ts'
 import { editedPaint } from '../paints/edit.ts'
 import { PaintRow } from '../paints/PaintRow.tsx'
 import { FontField } from '../type/FontField.tsx'

@@ -1,5 +1,6 @@
 import { type CommandName, type NodeRecord, OK, refusalEnglish } from '../../../../../engine/index.ts'
 import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
+import { MADE, type MadeKind } from '../../../../shared/look/new-layers.ts'
 import { type EngineNodeChange, keyAfter } from '../../../../shared/schema/index.ts'
 import { svgToMessage } from '../../../../shared/svg/message.ts'
 import type { NodeHandle } from '../../../machine/codec.ts'
@@ -9,47 +10,12 @@ import { apiType, aside, handleAt, isPage, mustNode, nodeList, writeFields } fro
 import { insertChild } from './tree.ts'
 import { paintToApi } from './values/paints.ts'
 
-const solid = (level: number): EngineNodeChange['fillPaints'] => [
-  {
-    type: 'SOLID',
-    color: { r: level, g: level, b: level, a: 1 },
-    opacity: 1,
-    visible: true,
-    blendMode: 'NORMAL',
-  },
-]
-const [BLACK, GREY, WHITE] = [solid(0), solid(217 / 255), solid(1)]
 const AREA = { x: 100, y: 100 }
-
-/** What plugins can make from nothing, and how it looks then. */
-const MADE: Partial<Record<NodeType, EngineNodeChange & { name: string }>> = {
-  RECTANGLE: { type: 'ROUNDED_RECTANGLE', name: 'Rectangle', fillPaints: GREY },
-  ELLIPSE: { type: 'ELLIPSE', name: 'Ellipse', fillPaints: GREY },
-  POLYGON: { type: 'REGULAR_POLYGON', name: 'Polygon', fillPaints: GREY, count: 3 },
-  STAR: { type: 'STAR', name: 'Star', fillPaints: GREY, count: 5, starInnerScale: 0.382 },
-  LINE: { type: 'LINE', name: 'Line', strokePaints: BLACK, strokeWeight: 1, size: { x: 100, y: 0 } },
-  VECTOR: { type: 'VECTOR', name: 'Vector', strokePaints: BLACK, strokeWeight: 1 },
-  TEXT: {
-    type: 'TEXT',
-    name: 'Text',
-    fillPaints: BLACK,
-    fontName: { family: 'Inter', style: 'Regular', postscript: '' },
-    fontSize: 12,
-    textAutoResize: 'WIDTH_AND_HEIGHT',
-    autoRename: true,
-    textData: { characters: '' },
-    size: { x: 0, y: 14 },
-  },
-  FRAME: { type: 'FRAME', name: 'Frame', fillPaints: WHITE, frameMaskDisabled: false },
-  COMPONENT: { type: 'SYMBOL', name: 'Component', fillPaints: WHITE, frameMaskDisabled: false },
-  SECTION: { type: 'SECTION', name: 'Section', fillPaints: WHITE },
-  SLICE: { type: 'SLICE', name: 'Slice' },
-}
 
 export function create(it: PluginContext, type: NodeType): NodeHandle {
   if (type === 'PAGE') return createPage(it)
-  const fields = Object.hasOwn(MADE, type) ? MADE[type] : undefined
-  if (!fields) return refuse(`Cannot create a node of type ${type}`)
+  if (!Object.hasOwn(MADE, type)) return refuse(`Cannot create a node of type ${type}`)
+  const fields: EngineNodeChange = MADE[type as MadeKind]
   it.write()
   const { engine, source } = it.ed
   const page = engine.getSelection().pageId

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { GLASS_FROST, MULTI_OPACITY } from '../../../../../shared/look/constants.ts'
+import { spreadBlocker, vuzirGlass } from '../../../../../shared/look/effects.ts'
 import type { Color } from '../../../../../shared/schema/index.ts'
-import { spreadBlocker, vuzirGlass } from '../../../panel/effects/model.ts'
 import { clamp, type Fields, isNumber, isObject, num, refuse } from '../context.ts'
 import { bindingsOf, boundFields, NOISE_TYPES, needBlend, needColor, needName, rgba } from './paints.ts'
 

@@ -1,0 +1,118 @@
+import { isFrame, isRectangle } from '../document/kinds.ts'
+import type { EngineNodeChange } from '../schema/index.ts'
+import { GLASS_FROST, MULTI_OPACITY, PROGRESSIVE_MAX } from './constants.ts'
+
+export type Effect = NonNullable<EngineNodeChange['effects']>[number]
+export type EffectType = NonNullable<Effect['type']>
+
+const BLACK_25 = { r: 0, g: 0, b: 0, a: 0.25 }
+const GLASS_DEFAULTS = {
+  specularAngle: -45,
+  specularIntensity: 0.8,
+  refractionIntensity: 0.8,
+  refractionRadius: 20,
+  chromaticAberration: 0.5,
+  reflectionDistance: 0,
+  bevelSize: 1,
+  radius: GLASS_FROST,
+}
+const CLEAR = { r: 1, g: 1, b: 1, a: 0 }
+
+const newSeed = () => 1 + Math.floor(Math.random() * 0x7ffffffe)
+const isBlur = (type: string | undefined) => type === 'FOREGROUND_BLUR' || type === 'BACKGROUND_BLUR'
+export const isShadow = (type: string | undefined) => type === 'DROP_SHADOW' || type === 'INNER_SHADOW'
+export const isProgressive = (effect: Effect) => isBlur(effect.type) && effect.blurOpType === 'PROGRESSIVE'
+
+/** The members an effect still needs to be of a type. `lineOnly`: all layers are lines, which have no height. */
+export function fillIns(effect: Effect, type: EffectType, lineOnly = false): Effect {
+  // a 0 is a choice too
+  const lacking = (fields: Effect): Effect =>
+    Object.fromEntries(Object.entries(fields).filter(([key]) => effect[key as keyof Effect] === undefined))
+  switch (type) {
+    case 'GRAIN':
+      return lacking({ noiseSize: { x: 4, y: 4 }, seed: newSeed(), clipToShape: false })
+    case 'NOISE':
+      return lacking({
+        noiseType: 'MONOTONE',
+        noiseSize: { x: 0.5, y: 0.5 },
+        opacity: MULTI_OPACITY,
+        density: 1,
+        secondaryColor: { r: 1, g: 1, b: 1, a: 0.25 },
+        seed: newSeed(),
+      })
+    case 'GLASS': {
+      const { radius: _, ...values } = GLASS_DEFAULTS
+      return lacking({ ...values, secondaryColor: CLEAR })
+    }
+    case 'CUSTOM':
+      return lacking({ clipToShape: true })
+  }
+  if (!isBlur(type) || effect.blurOpType !== 'PROGRESSIVE') return {}
+  return {
+    radius: Math.min(PROGRESSIVE_MAX, effect.radius ?? 0),
+    startRadius: Math.min(PROGRESSIVE_MAX, effect.startRadius ?? 0),
+    ...lacking(
+      lineOnly
+        ? { startOffset: { x: 0, y: -0.5 }, endOffset: { x: 1, y: -0.5 } }
+        : { startOffset: { x: 0.5, y: 0 }, endOffset: { x: 0.5, y: 1 } },
+    ),
+  }
+}
+
+export function defaultEffect(type: EffectType = 'DROP_SHADOW'): Effect {
+  const effect: Effect = {
+    type,
+    blendMode: 'NORMAL',
+    color: { ...BLACK_25 },
+    offset: { x: 0, y: 4 },
+    radius: 4,
+    spread: 0,
+    visible: true,
+    showShadowBehindNode: false,
+    ...(type === 'NOISE' && { opacity: 0.25 }),
+    ...(type === 'GLASS' && { ...GLASS_DEFAULTS, radius: 4, secondaryColor: { ...CLEAR } }),
+  }
+  return { ...effect, ...fillIns(effect, type) }
+}
+
+/** The effect as another type; what both know stays. */
+export function withEffectType(effect: Effect, type: EffectType, lineOnly = false): Effect {
+  const { customEffectId: _, componentPropAssignments: __, ...rest } = effect
+  const next: Effect = { ...(effect.type === 'CUSTOM' ? rest : effect), type }
+  return { ...next, ...fillIns(next, type, lineOnly) }
+}
+
+/** Stored glass of the older form as it is written today. */
+export function vuzirGlass(effect: Effect): Effect {
+  const { bevelSize, refractionRadius, reflectionDistance } = effect
+  if (effect.type !== 'GLASS' || typeof bevelSize !== 'number' || bevelSize <= 1) return effect
+  return {
+    ...effect,
+    refractionRadius: bevelSize,
+    reflectionDistance: reflectionDistance ?? Math.min(1, Math.max(0, (refractionRadius ?? 0) / 100)),
+    bevelSize: 1,
+  }
+}
+
+/** One layer has one blur of each kind and one glass; everything else can be piled up. */
+const ONCE: ReadonlySet<string> = new Set(['FOREGROUND_BLUR', 'BACKGROUND_BLUR', 'GLASS'])
+
+/** The types that the effect at `index` may not take. */
+export const fullTypes = (effects: readonly Effect[], index: number): ReadonlySet<string> =>
+  new Set(effects.flatMap(({ type }, at) => (at !== index && type && ONCE.has(type) ? [type] : [])))
+
+/** Why a shadow of these layers has no spread: the first layer's reason, null when all have one. */
+export function spreadBlocker(nodes: readonly EngineNodeChange[]): 'fills' | 'clip' | 'shape' | null {
+  for (const node of nodes) {
+    if (isRectangle(node.type) || node.type === 'ELLIPSE') continue
+    if (!isFrame(node)) return 'shape'
+    const filled = (node.fillPaints ?? []).some(
+      (paint) =>
+        paint.visible !== false &&
+        (paint.opacity ?? 1) * (paint.type === 'SOLID' ? (paint.color?.a ?? 1) : 1) >= 0.01,
+    )
+    if (!filled) return 'fills'
+    if (node.frameMaskDisabled === true) return 'clip'
+  }
+  return null
+}

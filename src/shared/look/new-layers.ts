@@ -1,0 +1,42 @@
+import type { EngineNodeChange } from '../schema/index.ts'
+
+/** An opaque grey from black, 0, to white, 1. */
+export const solid = (level: number) => ({
+  type: 'SOLID' as const,
+  color: { r: level, g: level, b: level, a: 1 },
+  opacity: 1,
+  visible: true,
+  blendMode: 'NORMAL' as const,
+})
+
+export const BLACK = solid(0)
+/** What new shapes are filled with. */
+export const GREY = solid(217 / 255)
+export const WHITE = solid(1)
+
+/** Every kind of layer that can be made from nothing, by the name that plugins give it, and how it looks then. */
+export const MADE = {
+  RECTANGLE: { type: 'ROUNDED_RECTANGLE', name: 'Rectangle', fillPaints: [GREY] },
+  ELLIPSE: { type: 'ELLIPSE', name: 'Ellipse', fillPaints: [GREY] },
+  POLYGON: { type: 'REGULAR_POLYGON', name: 'Polygon', fillPaints: [GREY], count: 3 },
+  STAR: { type: 'STAR', name: 'Star', fillPaints: [GREY], count: 5, starInnerScale: 0.382 },
+  LINE: { type: 'LINE', name: 'Line', strokePaints: [BLACK], strokeWeight: 1, size: { x: 100, y: 0 } },
+  VECTOR: { type: 'VECTOR', name: 'Vector', strokePaints: [BLACK], strokeWeight: 1 },
+  TEXT: {
+    type: 'TEXT',
+    name: 'Text',
+    fillPaints: [BLACK],
+    fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+    fontSize: 12,
+    textAutoResize: 'WIDTH_AND_HEIGHT',
+    autoRename: true,
+    textData: { characters: '' },
+    size: { x: 0, y: 14 },
+  },
+  FRAME: { type: 'FRAME', name: 'Frame', fillPaints: [WHITE], frameMaskDisabled: false },
+  COMPONENT: { type: 'SYMBOL', name: 'Component', fillPaints: [WHITE], frameMaskDisabled: false },
+  SECTION: { type: 'SECTION', name: 'Section', fillPaints: [WHITE] },
+  SLICE: { type: 'SLICE', name: 'Slice' },
+} satisfies Record<string, EngineNodeChange & { name: string }>
+
+export type MadeKind = keyof typeof MADE
