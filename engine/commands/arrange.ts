@@ -1,3 +1,4 @@
+import { flag, number, optional } from '../../src/shared/calls/args.ts'
 import { isFlow } from '../../src/shared/document/kinds.ts'
 import { multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
 import { isLibraryCopy, isPinned, layerBox, placeUnder } from '../doc/layers.ts'
@@ -8,7 +9,6 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { standsInFlow } from '../layout/slots.ts'
 import { stepInFlow } from '../layout/stepping.ts'
-import { flag, number, optional } from './args.ts'
 import { layerCommand } from './command.ts'
 
 /** Stored layers that a command may move: no sublayers, no library copies. */

@@ -1,10 +1,10 @@
+import { oneOf } from '../../src/shared/calls/args.ts'
 import { p3ToSrgb, srgbToP3 } from '../../src/shared/design/color.ts'
 import { putIn, valueIn } from '../../src/shared/document/fields.ts'
 import { mapValue } from '../../src/shared/document/index.ts'
 import { type Color, MODEL, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { oneOf } from './args.ts'
 import { command } from './command.ts'
 
 const COLORS: ReadonlySet<string> = new Set(['Color'])

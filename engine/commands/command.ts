@@ -1,6 +1,6 @@
+import { argumentsOf, type Given, refs, type Shape } from '../../src/shared/calls/args.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { argumentsOf, type Given, refs, type Shape } from './args.ts'
 
 /** Of commands that still say in words what they take: nobody checks them before the handler. */
 export type Args = Record<string, unknown>

@@ -1,8 +1,8 @@
+import { refs } from '../../src/shared/calls/args.ts'
 import { isShape } from '../../src/shared/document/kinds.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, NodeChange, NodeType } from '../layer.ts'
-import { refs } from './args.ts'
 import { command } from './command.ts'
 
 /** White frames can be told from the section they lie in, and notes beside them are read in either theme. */

@@ -1,5 +1,5 @@
+import { described } from '../../src/shared/calls/args.ts'
 import { hooks } from '../parts.ts'
-import { described } from './args.ts'
 import { CommandId, type CommandName } from './names.ts'
 
 /** One line on each command's arguments, for lists of commands; "" for what this build doesn't answer. */

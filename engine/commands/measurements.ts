@@ -1,10 +1,10 @@
+import { flag, type Given, number, oneOf, optional, text } from '../../src/shared/calls/args.ts'
 import { type AnnotationMeasurement, type GUID, guidKey, parseGuid } from '../../src/shared/schema/index.ts'
 import { pageOf as pageAround } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { flag, type Given, number, oneOf, optional, text } from './args.ts'
 import { command } from './command.ts'
 
 const PLACE = {

@@ -1,8 +1,8 @@
+import { optional, text } from '../../src/shared/calls/args.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { optional, text } from './args.ts'
 import { command } from './command.ts'
 
 function pageOf(it: EngineInstance, id: string | undefined): DocNode {

@@ -1,3 +1,4 @@
+import { misfit, present } from '../../src/shared/calls/args.ts'
 import { isLibraryCopy } from '../doc/layers.ts'
 import { Misfit } from '../doc/walk.ts'
 import {
@@ -15,7 +16,6 @@ import { type Command, hooks } from '../hooks.ts'
 import { type EngineInstance, Failed, Refused } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { styleTargetOf } from '../text/write.ts'
-import { misfit, present } from './args.ts'
 
 /** Runs a named command on `refs`, or on the selection, inside the open step or as a step of its own. */
 export function runCommand(

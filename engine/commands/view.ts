@@ -1,3 +1,4 @@
+import { anything, optional, refs, text } from '../../src/shared/calls/args.ts'
 import { isGroup } from '../../src/shared/document/kinds.ts'
 import { apply, union } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
@@ -9,7 +10,6 @@ import { cameraFor, clampZoom, freeView, Glide } from '../input/camera.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
-import { anything, optional, refs, text } from './args.ts'
 import { command } from './command.ts'
 
 const ANIMATE = { animate: optional(anything('true, or how long in ms')) }

@@ -1,7 +1,7 @@
+import { type Given, list, number, oneOf, optional, refs, text } from '../../src/shared/calls/args.ts'
 import { isFlow, isFrame, isGroup, isInstance } from '../../src/shared/document/kinds.ts'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { hugs, type SizingNode } from '../../src/shared/geometry/sizing.ts'
-import { type Given, list, number, oneOf, optional, refs, text } from '../commands/args.ts'
 import { needSome } from '../commands/arrange.ts'
 import { command, layerCommand } from '../commands/command.ts'
 import { freeName } from '../commands/free-name.ts'

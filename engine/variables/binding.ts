@@ -1,3 +1,4 @@
+import { type Given, optional, refs, text } from '../../src/shared/calls/args.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { ColorStopVar, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { STYLE_SLOT } from '../../src/shared/styles/styles.ts'
@@ -5,7 +6,6 @@ import { text as asText, isTruthy } from '../../src/shared/variables/expressions
 import { FIELDS_OF, gapUnpacking, resolvedFields } from '../../src/shared/variables/fields.ts'
 import { withExplicitMode, withVariableBinding } from '../../src/shared/variables/records.ts'
 import { aliasData } from '../../src/shared/variables/values.ts'
-import { type Given, optional, refs, text } from '../commands/args.ts'
 import { command } from '../commands/command.ts'
 import { propertyOn, schemaValue, takesVariable } from '../components/assigned.ts'
 import { recordOf, scopeOf } from '../components/instances.ts'

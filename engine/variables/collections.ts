@@ -1,3 +1,4 @@
+import { type Given, number, optional, text } from '../../src/shared/calls/args.ts'
 import type { GUID, NodeChange, VariableSetMode } from '../../src/shared/schema/index.ts'
 import { nextName, stripNumber } from '../../src/shared/variables/names.ts'
 import { orderedModes } from '../../src/shared/variables/records.ts'
@@ -9,7 +10,6 @@ import {
   valueIn,
   withValue,
 } from '../../src/shared/variables/values.ts'
-import { type Given, number, optional, text } from '../commands/args.ts'
 import { command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'

@@ -1,3 +1,4 @@
+import { flag, type Given, list, number, oneOf, optional, refs, text } from '../../src/shared/calls/args.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { NodeChange, TextData } from '../../src/shared/schema/index.ts'
 import {
@@ -13,7 +14,6 @@ import {
   styleIdOf,
 } from '../../src/shared/styles/styles.ts'
 import { cleanName, inGroup, nextName, renameGroupIn, splitName } from '../../src/shared/variables/names.ts'
-import { flag, type Given, list, number, oneOf, optional, refs, text } from '../commands/args.ts'
 import { command } from '../commands/command.ts'
 import { contentOf } from '../components/assigned.ts'
 import { layerAt } from '../components/inner.ts'

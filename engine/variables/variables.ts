@@ -1,3 +1,13 @@
+import {
+  anything,
+  flag,
+  type Given,
+  list,
+  number,
+  oneOf,
+  optional,
+  text,
+} from '../../src/shared/calls/args.ts'
 import type { CodeSyntaxPlatform, VariableScope } from '../../src/shared/schema/index.ts'
 import {
   cleanName,
@@ -16,7 +26,6 @@ import {
   type VariableValue,
   withValue,
 } from '../../src/shared/variables/values.ts'
-import { anything, flag, type Given, list, number, oneOf, optional, text } from '../commands/args.ts'
 import { command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'

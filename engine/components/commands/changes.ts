@@ -1,3 +1,4 @@
+import { type Given, oneOf, optional, refs, text } from '../../../src/shared/calls/args.ts'
 import {
   changedBy,
   isRootField,
@@ -11,7 +12,6 @@ import {
 import { propertyOf } from '../../../src/shared/components/properties.ts'
 import type { GUID, NodeChange, VariableDataMapEntry } from '../../../src/shared/schema/index.ts'
 import { FIELDS_OF } from '../../../src/shared/variables/fields.ts'
-import { type Given, oneOf, optional, refs, text } from '../../commands/args.ts'
 import { command } from '../../commands/command.ts'
 import { chain, storedAround } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'

@@ -1,3 +1,4 @@
+import { anything, type Given, oneOf, optional, refs, valuesByName } from '../../../src/shared/calls/args.ts'
 import { newPropertyDef } from '../../../src/shared/components/properties.ts'
 import {
   formatVariantName,
@@ -8,7 +9,6 @@ import {
 import { isComponentSet, isMain } from '../../../src/shared/document/kinds.ts'
 import { union } from '../../../src/shared/geometry/matrix.ts'
 import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
-import { anything, type Given, oneOf, optional, refs, valuesByName } from '../../commands/args.ts'
 import { movable, needSome } from '../../commands/arrange.ts'
 import { makeRoom, VARIANT_GAP } from '../../commands/aside.ts'
 import { command } from '../../commands/command.ts'

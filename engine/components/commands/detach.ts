@@ -1,5 +1,5 @@
+import { refs } from '../../../src/shared/calls/args.ts'
 import { SWAP_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
-import { refs } from '../../commands/args.ts'
 import { command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { scaledFields } from '../../doc/scaled.ts'

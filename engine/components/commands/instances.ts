@@ -1,3 +1,4 @@
+import { anything, flag, type Given, number, optional, refs, text } from '../../../src/shared/calls/args.ts'
 import { overrideAt } from '../../../src/shared/components/overrides.ts'
 import {
   type DefLike,
@@ -9,8 +10,6 @@ import { holdsLayers, isComponentSet, isFlow } from '../../../src/shared/documen
 import { apply, invert, translation } from '../../../src/shared/geometry/matrix.ts'
 import type { ComponentPropDef, NodeChange } from '../../../src/shared/schema/index.ts'
 import { aliasData } from '../../../src/shared/variables/values.ts'
-
-import { anything, flag, type Given, number, optional, refs, text } from '../../commands/args.ts'
 import { command } from '../../commands/command.ts'
 
 import { isLibraryCopy, storedAround } from '../../doc/layers.ts'

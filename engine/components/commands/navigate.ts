@@ -1,6 +1,6 @@
+import { refs } from '../../../src/shared/calls/args.ts'
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { translation } from '../../../src/shared/geometry/matrix.ts'
-import { refs } from '../../commands/args.ts'
 import { type Args, command } from '../../commands/command.ts'
 import { isLibraryCopy, layerBox } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'

@@ -1,4 +1,14 @@
 import {
+  anything,
+  flag,
+  type Given,
+  list,
+  oneOf,
+  optional,
+  refs,
+  text,
+} from '../../../src/shared/calls/args.ts'
+import {
   BINDING_OF,
   canBind,
   newPropertyDef,
@@ -22,7 +32,6 @@ import {
   type NodeChange,
   type SlotPropConfig,
 } from '../../../src/shared/schema/index.ts'
-import { anything, flag, type Given, list, oneOf, optional, refs, text } from '../../commands/args.ts'
 import { command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'

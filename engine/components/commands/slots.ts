@@ -1,6 +1,6 @@
+import { refs } from '../../../src/shared/calls/args.ts'
 import { newPropertyName, slotProperty } from '../../../src/shared/components/properties.ts'
 import type { DefLike } from '../../../src/shared/components/variants.ts'
-import { refs } from '../../commands/args.ts'
 import { command } from '../../commands/command.ts'
 import { wrap } from '../../commands/structure.ts'
 import type { DocNode } from '../../doc/node.ts'

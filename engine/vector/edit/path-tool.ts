@@ -1,5 +1,5 @@
+import { number, oneOf, optional, refs, type Shape } from '../../../src/shared/calls/args.ts'
 import { joinPaths, type PathData } from '../../../src/shared/look/path.ts'
-import { number, oneOf, optional, refs, type Shape } from '../../commands/args.ts'
 import { command } from '../../commands/command.ts'
 import { isLibraryCopy } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
