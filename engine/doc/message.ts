@@ -1,4 +1,9 @@
-import { DenseBlobs, itemMerger, rebaseBlobIndices } from '../../src/shared/document/index.ts'
+import {
+  DenseBlobs,
+  itemMerger,
+  rebaseBlobIndices,
+  withOldGeometry,
+} from '../../src/shared/document/index.ts'
 import { inStoredKind } from '../../src/shared/document/kinds.ts'
 import {
   ByteBuffer,
@@ -66,8 +71,11 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
   const keep = message.derivedDataVersion === DERIVED_DATA_VERSION
   const blobs = new Map<number, number>()
   const had = doc.blobs.size
+  const isMissing = (index: number) => !message.blobs?.[index]?.bytes
+  let lacksAny = false
   const blobIndex = (index: number) => {
     let own = blobs.get(index)
+    lacksAny ||= isMissing(index)
     if (own === undefined)
       blobs.set(index, (own = doc.addBlob(message.blobs?.[index]?.bytes ?? new Uint8Array())))
     return own
@@ -86,7 +94,9 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
       }
       if (!node && change.phase !== 'CREATED') continue
       const rec: Record<string, unknown> = {}
-      const rebased = message.blobs?.length ? rebaseBlobIndices(MODEL, change, blobIndex) : change
+      lacksAny = false
+      let rebased = rebaseBlobIndices(MODEL, change, blobIndex)
+      if (lacksAny && node) rebased = withOldGeometry(change, rebased, node.rec, isMissing)
       doc.passingNetwork(rebased, had)
       const source = node ? merged(node.rec, rebased) : rebased
       for (const field in source) {

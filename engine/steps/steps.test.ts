@@ -542,3 +542,29 @@ test('a design is stamped when it is edited; by the hundred within ten seconds, 
     vi.useRealTimers()
   }
 })
+
+test('an undo of a step that a colleague has overwritten takes nothing older along', () => {
+  const engine = testEngine(frames)
+  engine.setProps(['1:4'], { name: 'older' })
+  engine.setProps(['1:2'], { name: 'mine' })
+  const theirs = { guid: '1:2', name: 'theirs' } as EngineNodeChange
+  engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 5, nodeChanges: [theirs] }, 'peer')
+  const names = () => ['1:2', '1:4'].map((id) => engine.readNode(id)?.name)
+  expect(engine.undo()).toBe(true)
+  expect(names()).toEqual(['theirs', 'older'])
+  expect(engine.undo()).toBe(true)
+  expect(names()).toEqual(['theirs', '1:4'])
+})
+
+test('a path that somebody sent without its bytes counts as empty, and leaves one that was there', () => {
+  const engine = testEngine(frames)
+  const peer = (nodeChanges: object[]) =>
+    engine.applyChangesKiwi(encodeMessage({ type: 'NODE_CHANGES', sessionID: 5, nodeChanges }), 'peer')
+  const vector = { type: 'VECTOR', phase: 'CREATED', vectorData: { vectorNetworkBlob: 99 } } as const
+  const parentIndex = { guid: { sessionID: 0, localID: 1 }, position: '~' }
+  expect(peer([{ guid: { sessionID: 5, localID: 1 }, parentIndex, ...vector }])).toBe(OK)
+  expect(engine.readNode('5:1')?.type).toBe('VECTOR')
+  const again = testEngine()
+  expect(again.loadKiwi(encodeMessage(engine.it.encode()))).toBe(OK)
+  expect(again.setProps(['5:1'], { opacity: 0.5 })).toBe(OK)
+})

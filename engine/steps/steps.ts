@@ -382,13 +382,17 @@ export class Steps {
 
   // ---------------------------------------------------------------- undo
 
-  /** Takes the newest step of a history back, or a taken-back one forth. Steps that others made moot go. */
+  /**
+   * Takes the newest step of a history back, or a taken-back one forth. One that others made moot goes, and is all that
+   * goes: who undoes it must not lose something older, which may lie anywhere.
+   */
   undo(history = 0, redo = false): boolean {
     if (this.#open) return false
     const { doc } = this.host
     const from = this.#list(redo ? this.#redo : this.#undo, history)
     const to = this.#list(redo ? this.#undo : this.#redo, history)
-    for (let step = from.pop(); step; step = from.pop()) {
+    const step = from.pop()
+    if (step) {
       const trace = new Trace()
       doc.note(trace)
       let undone: ReturnType<Steps['revertStep']>
@@ -401,7 +405,10 @@ export class Steps {
         throw error
       }
       doc.note(null)
-      if (!undone) continue
+      if (!undone) {
+        if (history === 0) this.host.historyChanged()
+        return true
+      }
       const { edits, message, refs } = undone
       to.push({ ...step, edits, run: false })
       if (history === 0) {

@@ -1,4 +1,4 @@
-import { type Engine, OK, type Status } from '../../../engine/index.ts'
+import { type Engine, OK } from '../../../engine/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 
 /** Where a presentation takes its page from. */
@@ -27,11 +27,10 @@ export async function fill(engine: Engine, source: PresentationSource, page?: st
   if (source.loadInto) return source.loadInto(engine)
   const loaded = await source.load?.()
   if (!loaded || engine.destroyed) return
-  const read = (status: Status) => {
-    if (status !== OK) throw new Error(t("The file can't be read"))
-  }
-  read(engine.loadKiwi(loaded.bytes, page ? { page } : undefined))
-  for (const frame of loaded.frames ?? []) read(engine.applyChangesKiwi(frame, 'load'))
+  const status = engine.loadKiwi(loaded.bytes, page ? { page } : undefined)
+  if (status !== OK) throw new Error(t("The file can't be read"))
+  // one that is refused is left out, as in the editor
+  for (const frame of loaded.frames ?? []) engine.applyChangesKiwi(frame, 'load')
 }
 
 /** Changes that an engine hasn't heard of, because nothing plays on it. */

@@ -254,6 +254,26 @@ export function withoutDerived(node: NodeChange): NodeChange {
 export const asCreated = (node: NodeChange): NodeChange => ({ guid: node.guid, phase: 'CREATED', ...node })
 
 /** Moves a message's blobs into the pool as they are referred to. */
+/** A rebased change in which a field that names a missing blob is what the node has. */
+export function withOldGeometry(
+  change: NodeChange,
+  rebased: NodeChange,
+  existing: NodeChange,
+  isMissing: (index: number) => boolean,
+  model: SchemaModel = MODEL,
+): NodeChange {
+  const result = { ...rebased } as Record<string, unknown>
+  for (const name of Object.keys(rebased)) {
+    const old = existing[name as keyof NodeChange]
+    if (old === undefined) continue
+    rebaseBlobIndices(model, { [name]: change[name as keyof NodeChange] }, (index) => {
+      if (isMissing(index)) result[name] = old
+      return index
+    })
+  }
+  return result as NodeChange
+}
+
 class IncomingBlobs {
   private readonly map = new Map<number, number>()
   private readonly bad = new Set<number>()
@@ -272,20 +292,8 @@ class IncomingBlobs {
       missing ||= this.bad.has(index)
       return pooled
     })
-    return missing && existing ? this.withOldGeometry(change, rebased, existing, model) : rebased
-  }
-
-  private withOldGeometry(change: NodeChange, rebased: NodeChange, existing: NodeChange, model: SchemaModel) {
-    const result = { ...rebased } as Record<string, unknown>
-    for (const name of Object.keys(rebased)) {
-      const old = existing[name as keyof NodeChange]
-      if (old === undefined) continue
-      rebaseBlobIndices(model, { [name]: change[name as keyof NodeChange] }, (index) => {
-        if (this.bad.has(index)) result[name] = old
-        return index
-      })
-    }
-    return result as NodeChange
+    const isMissing = (index: number) => this.bad.has(index)
+    return missing && existing ? withOldGeometry(change, rebased, existing, isMissing, model) : rebased
   }
 
   private index(index: number): number {

@@ -170,7 +170,11 @@ async function loadPrepared(
   // a short journal is replayed here and now: nobody waits for the worker
   if (raw && canReplayJournal(raw.frames.map((message) => ({ message })))) {
     check(engine.loadKiwi(raw.snapshot, options))
-    for (const frame of raw.frames) check(engine.applyChangesKiwi(frame, 'load'))
+    for (const frame of raw.frames) {
+      // a change that can't be read, somebody else's perhaps, must not keep everybody out of the file
+      const status = engine.applyChangesKiwi(frame, 'load')
+      if (status !== OK) console.warn('[editor] a change was set aside', status)
+    }
     return
   }
   const { bytes } = await prepared.document
