@@ -159,6 +159,13 @@ export function setTrackSizing(
   )
 }
 
+/** What takes its size from its tracks has no room to share out among them. */
+export function huggingTracks(node: EngineNodeChange, axis: GridAxis): Partial<EngineNodeChange> {
+  const tracks = tracksOf(node, axis)
+  const flexible = tracks.flatMap(({ sizing }, i) => (sizing.type === 'FLEX' ? [i] : []))
+  return flexible.length > 0 ? setTrackSizing(node, axis, flexible, { type: 'HUG', value: 1 }) : {}
+}
+
 /** How many tracks a child may cover from where it starts. */
 export function spanMax(grid: EngineNodeChange, item: EngineNodeChange, axis: GridAxis): number {
   if (axis === 'rows' && isAutoRows(grid)) return MAX_GRID_TRACKS

@@ -3,33 +3,44 @@ import { LOOKS } from './looks.ts'
 import { PLACES } from './places.ts'
 import { type Layer, type LayerFields, type Property, Reject, type WriteContext } from './property.ts'
 
-export { MITER_LIMIT_RANGE, PAINT_BLEND_MODES } from './looks.ts'
+export { LAYOUTS } from './layouts.ts'
+export { LOOKS, MITER_LIMIT_RANGE, PAINT_BLEND_MODES } from './looks.ts'
+export { PLACES } from './places.ts'
 export {
+  FLAG,
   LARGEST,
   type Layer,
   type LayerFields,
   needEnum,
   needNum,
+  needText,
   type Property,
   Reject,
   reject,
+  type WriteContext,
 } from './property.ts'
+
+export type Properties = Readonly<Record<string, Property>>
 
 /**
  * Layers' properties by the names that plugins and agents use. They are written in this order: a layout before the
  * sizes that it changes the meaning of.
  */
-export const PROPERTIES: Readonly<Record<string, Property>> = { ...LAYOUTS, ...LOOKS, ...PLACES }
+export const PROPERTIES: Properties = { ...LAYOUTS, ...LOOKS, ...PLACES }
+
+const find = (properties: Properties, name: string) =>
+  Object.hasOwn(properties, name) ? properties[name] : undefined
 
 /** Those of the properties that apply to a layer, with their values. */
 export function readProps(
   node: Layer,
   parent: Layer | null,
   names: readonly string[],
+  properties = PROPERTIES,
 ): Record<string, unknown> {
   const values: Record<string, unknown> = {}
   for (const name of names) {
-    const property = Object.hasOwn(PROPERTIES, name) ? PROPERTIES[name] : undefined
+    const property = find(properties, name)
     if (!property || property.on?.(node, parent)) continue
     const value = property.read(node, parent)
     if (value !== undefined) values[name] = value
@@ -43,20 +54,43 @@ export interface Converted {
   rejected: { property: string; reason: string }[]
 }
 
+export interface Converting {
+  creating?: boolean
+  /** These are neither written nor spoken of. */
+  skip?: ReadonlySet<string>
+  properties?: Properties
+}
+
+/** The property that writes a field of the document, by its name. */
+export const propertyOf = (field: string, properties = PROPERTIES): string | undefined =>
+  Object.keys(properties).find((name) => properties[name]!.fields[0] === field)
+
+/** What somebody may have meant by a name that is no property. */
+function hint(name: string, properties: Properties): string {
+  const writes = propertyOf(name, properties)
+  if (writes) return ` (the document's ${name} is "${writes}")`
+  const meant = Object.keys(properties).find((each) => each.toLowerCase() === name.toLowerCase())
+  return meant ? ` (did you mean "${meant}"?)` : ''
+}
+
 /** The document's fields for values by name. What is refused keeps nothing else from being applied. */
 export function fieldsOf(
   spec: Readonly<Record<string, unknown>>,
   node: Layer,
   parent: Layer | null,
+  { creating = false, skip, properties = PROPERTIES }: Converting = {},
 ): Converted {
   const converted: Converted = { fields: {}, applied: [], rejected: [] }
   const refuse = (property: string, reason: string) => converted.rejected.push({ property, reason })
-  for (const name of Object.keys(spec)) if (!Object.hasOwn(PROPERTIES, name)) refuse(name, 'unknown property')
-  for (const [name, property] of Object.entries(PROPERTIES)) {
-    const value = spec[name]
-    if (value === undefined) continue
-    const context: WriteContext = { node: { ...node, ...converted.fields }, parent, spec }
-    const reason = property.on?.(context.node, parent)
+  for (const name of Object.keys(spec))
+    if (!find(properties, name) && !skip?.has(name)) refuse(name, `unknown property${hint(name, properties)}`)
+  // a style has a look without being a layer that could take it
+  const isStyle = node.styleType !== undefined && node.styleType !== 'NONE'
+  for (const [name, property] of Object.entries(properties)) {
+    const value = Object.hasOwn(spec, name) ? spec[name] : undefined
+    if (value === undefined || skip?.has(name)) continue
+    const context: WriteContext = { node: { ...node, ...converted.fields }, parent, spec, creating }
+    const reason = isStyle ? null : property.on?.(context.node, parent)
     if (reason) {
       refuse(name, reason)
       continue

@@ -5,12 +5,16 @@ import { flag, type Layer, needEnum, needNum, number, oneOf, type Property, reje
 
 const onFlow = ({ stackMode }: Layer) => (isFlow(stackMode) ? null : 'only for auto layout frames')
 
-/** A frame that gets a layout keeps its size. */
+const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
+const MODES = ['NONE', 'HORIZONTAL', 'VERTICAL', 'GRID'] as const
+
+/** A frame that gets a layout keeps its size; a new one takes it from its layers where nobody gave it one. */
 const mode: Property = {
   fields: ['stackMode'],
+  schema: { enum: MODES },
   read: ({ stackMode }) => stackMode ?? 'NONE',
-  write(value, { node }) {
-    const stackMode = needEnum(value, ['NONE', 'HORIZONTAL', 'VERTICAL', 'GRID'])
+  write(value, { node, spec, creating }) {
+    const stackMode = needEnum(value, MODES)
     const old = node.stackMode ?? 'NONE'
     if (stackMode === 'GRID') {
       if (node.isSlot) reject("a slot can't be a grid")
@@ -32,16 +36,19 @@ const mode: Property = {
     }
     if (stackMode === 'NONE') return { stackMode, stackWrap: 'NO_WRAP' }
     if (old !== 'NONE') return { ...turnedSizing(node as never, stackMode), stackMode } as Layer
-    return { stackMode, stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }
+    const sizing = (side: 'width' | 'height') => (creating && typeof spec[side] !== 'number' ? HUG : 'FIXED')
+    const [along, across] =
+      stackMode === 'HORIZONTAL' ? (['width', 'height'] as const) : (['height', 'width'] as const)
+    return { stackMode, stackPrimarySizing: sizing(along), stackCounterSizing: sizing(across) }
   },
 }
 
-const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 const sizingMode = (name: 'stackPrimarySizing' | 'stackCounterSizing', otherwise: string): Property => ({
   fields: [name],
   on: onFlow,
   read: (node) => ((node[name] ?? otherwise) === 'FIXED' ? 'FIXED' : 'AUTO'),
   write: (value) => ({ [name]: needEnum(value, ['FIXED', 'AUTO']) === 'FIXED' ? 'FIXED' : HUG }),
+  schema: { enum: ['FIXED', 'AUTO'] },
 })
 
 /** Of a row that breaks into several; as far apart as its layers until somebody says otherwise. */
@@ -59,6 +66,8 @@ const counterSpacing: Property = {
 
 const gridGap = (name: 'gridRowGap' | 'gridColumnGap') =>
   number(name, 0, [0], ({ stackMode }) => (stackMode === 'GRID' ? null : 'only for grid layout frames'))
+
+const ALIGNS = ['INHERIT', 'STRETCH', 'MIN', 'CENTER', 'MAX'] as const
 
 export const LAYOUTS = {
   layoutMode: mode,
@@ -98,8 +107,9 @@ export const LAYOUTS = {
     read: ({ stackChildAlignSelf }: Layer) =>
       (stackChildAlignSelf ?? 'AUTO') === 'AUTO' ? 'INHERIT' : stackChildAlignSelf,
     write(value: unknown) {
-      const align = needEnum(value, ['INHERIT', 'STRETCH', 'MIN', 'CENTER', 'MAX'])
+      const align = needEnum(value, ALIGNS)
       return { stackChildAlignSelf: align === 'INHERIT' ? 'AUTO' : align }
     },
+    schema: { enum: ALIGNS },
   },
 } satisfies Record<string, Property>

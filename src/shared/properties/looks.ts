@@ -2,6 +2,7 @@ import { BLEND_MODES } from '../design/blend-modes.ts'
 import { isText } from '../document/kinds.ts'
 import type { BlendMode, ConstraintType } from '../schema/index.ts'
 import {
+  FLAG,
   flag,
   type Layer,
   needEnum,
@@ -42,6 +43,10 @@ const constraints: Property = {
       ...(vertical !== undefined && { verticalConstraint: needEnum(vertical, CONSTRAINTS) }),
     }
   },
+  schema: {
+    type: 'object',
+    properties: { horizontal: { enum: CONSTRAINTS }, vertical: { enum: CONSTRAINTS } },
+  },
 }
 
 /** Frames clip unless they are told not to; groups never do. */
@@ -49,6 +54,7 @@ const clips: Property = {
   fields: ['frameMaskDisabled', 'resizeToFit'],
   read: ({ frameMaskDisabled, resizeToFit }) => !frameMaskDisabled && !resizeToFit,
   write: (value) => ({ frameMaskDisabled: !needFlag(value) }),
+  schema: FLAG,
 }
 
 const dashes: Property = {
@@ -58,6 +64,7 @@ const dashes: Property = {
     Array.isArray(value)
       ? { dashPattern: value.map((length) => needNum(length, 0)) }
       : reject('Expected an array of numbers'),
+  schema: { type: 'array', items: { type: 'number' } },
 }
 
 export const BORDERS = {

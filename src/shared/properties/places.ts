@@ -1,4 +1,5 @@
 import { isFlow, isText } from '../document/kinds.ts'
+import { huggingTracks } from '../geometry/grid-tracks.ts'
 import { IDENTITY, type Matrix, rotation, settleTurn } from '../geometry/matrix.ts'
 import { type Sizing, sizingChanges, sizingOf, withLimit } from '../geometry/sizing.ts'
 import { type Layer, needEnum, needNum, type Property, reject } from './property.ts'
@@ -44,29 +45,38 @@ const side = (axis: Axis): Property => ({
 })
 
 const SIZING_FIELDS = [
+  'stackPrimarySizing',
+  'stackCounterSizing',
   'type',
   'size',
   'stackMode',
-  'stackPrimarySizing',
-  'stackCounterSizing',
   'textAutoResize',
   'stackChildPrimaryGrow',
   'stackChildAlignSelf',
   'stackPositioning',
+  'gridColumns',
+  'gridColumnSizes',
+  'gridRows',
+  'gridRowSizes',
 ] as const satisfies readonly (keyof Layer)[]
+
+const SIZINGS = ['FIXED', 'HUG', 'FILL'] as const
 
 const sizing = (axis: Axis): Property => ({
   fields: SIZING_FIELDS,
   around: SIZING_FIELDS,
   read: (node, parent) => sizingOf(node as never, parent as never, axis),
   write(value, { node, parent }) {
-    const wanted = needEnum<Sizing>(value, ['FIXED', 'HUG', 'FILL'])
+    const wanted = needEnum<Sizing>(value, SIZINGS)
     if (wanted === 'FILL' && !isFlow(parent?.stackMode)) reject('FILL needs an auto layout parent')
     if (wanted === 'FILL' && node.stackPositioning === 'ABSOLUTE') reject("an absolute layer can't fill")
     if (wanted === 'HUG' && !isFlow(node.stackMode) && !isText(node.type))
       reject('HUG needs an auto layout frame or a text')
-    return sizingChanges(node as never, parent as never, axis, wanted).node as Layer
+    const fields = sizingChanges(node as never, parent as never, axis, wanted).node as Layer
+    if (wanted !== 'HUG' || node.stackMode !== 'GRID') return fields
+    return { ...fields, ...huggingTracks(node, axis === 'x' ? 'columns' : 'rows') }
   },
+  schema: { enum: SIZINGS },
 })
 
 const limit = (which: 'min' | 'max', axis: Axis): Property => {
@@ -76,6 +86,7 @@ const limit = (which: 'min' | 'max', axis: Axis): Property => {
     read: (node) => node[name]?.value?.[axis] || null,
     write: (value, { node }) =>
       withLimit(node as never, which, axis, value === null ? null : needNum(value, 0)) as Layer,
+    schema: { type: ['number', 'null'] },
   }
 }
 

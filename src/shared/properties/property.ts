@@ -16,6 +16,8 @@ export interface WriteContext {
   parent: Layer | null
   /** All that is being set at once. */
   spec: Readonly<Record<string, unknown>>
+  /** The layer is being made, and has no look yet that must stay. */
+  creating?: boolean
 }
 
 /** One property of layers as plugins and agents name it, in terms of the document's fields. */
@@ -28,6 +30,8 @@ export interface Property {
   on?(node: Layer, parent: Layer | null): string | null
   read(node: Layer, parent: Layer | null): unknown
   write(value: unknown, context: WriteContext): LayerFields
+  /** The JSON Schema of its values; without one they are numbers. */
+  schema?: object
 }
 
 /** Documents hold numbers of 32 bits: past this one not even whole ones come back as they were written. */
@@ -51,6 +55,9 @@ const needFlag = (value: unknown): boolean =>
   typeof value === 'boolean' ? value : reject('Expected a boolean')
 const needText = (value: unknown): string => (typeof value === 'string' ? value : reject('Expected a string'))
 
+export const FLAG = { type: 'boolean' }
+const TEXT = { type: 'string' }
+
 type On = Property['on']
 type Field = keyof Layer
 
@@ -60,10 +67,12 @@ const field = <Value>(
   otherwise: Value,
   check: (value: unknown) => Value,
   on?: On,
+  schema?: object,
 ): Property => ({
   fields: [name],
   read: (node) => node[name] ?? otherwise,
   write: (value) => ({ [name]: check(value) }),
+  ...(schema && { schema }),
   ...(on && { on }),
 })
 
@@ -73,13 +82,13 @@ export const number = (
   range: readonly [min?: number, max?: number] = [],
   on?: On,
 ) => field(name, otherwise, (value) => needNum(value, ...range), on)
-export const flag = (name: Field, otherwise = false, on?: On) => field(name, otherwise, needFlag, on)
-export const text = (name: Field, on?: On) => field(name, '', needText, on)
+export const flag = (name: Field, otherwise = false, on?: On) => field(name, otherwise, needFlag, on, FLAG)
+export const text = (name: Field, on?: On) => field(name, '', needText, on, TEXT)
 export const oneOf = <Name extends string>(
   name: Field,
   otherwise: NoInfer<Name>,
   names: readonly Name[],
   on?: On,
-) => field(name, otherwise, (value) => needEnum(value, names), on)
+) => field(name, otherwise, (value) => needEnum(value, names), on, { enum: names })
 
 export { needFlag, needText }

@@ -29,9 +29,9 @@ import { transitionFromDoc, transitionToDoc } from './transitions.ts'
 import { variableDataFromDoc, variableDataToDoc } from './values.ts'
 
 type Navigation = 'NAVIGATE' | 'CHANGE_TO' | 'SCROLL_TO' | 'OVERLAY' | 'SWAP'
-const NAVIGATIONS: readonly string[] = ['NAVIGATE', 'CHANGE_TO', 'SCROLL_TO', 'OVERLAY', 'SWAP']
+export const NAVIGATIONS: readonly string[] = ['NAVIGATE', 'CHANGE_TO', 'SCROLL_TO', 'OVERLAY', 'SWAP']
 const OPENS_OVERLAY: readonly string[] = ['OVERLAY', 'SWAP']
-const MEDIA_ACTIONS = [...MODEL.def('MediaAction').byName.keys()]
+export const MEDIA_ACTIONS = [...MODEL.def('MediaAction').byName.keys()]
 export const OVERLAY_POSITIONS = [...MODEL.def('OverlayPositionType').byName.keys()]
 
 const FLAGS = {

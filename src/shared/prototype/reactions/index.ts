@@ -17,12 +17,28 @@ import { LONGEST_STORED_TIMEOUT, triggerFromDoc, triggerToDoc } from './triggers
  * write what they get when the list of problems stayed empty, then the settings of overlays.
  */
 
-export { actionFromDoc, actionsToDoc, destination, overlaySettings } from './actions.ts'
+export {
+  actionFromDoc,
+  actionsToDoc,
+  destination,
+  MEDIA_ACTIONS,
+  NAVIGATIONS,
+  OVERLAY_POSITIONS,
+  overlaySettings,
+} from './actions.ts'
 export type { Context, FoundLayer, Lookup, OverlayWrite } from './given.ts'
 export { SETTING_KEYS, settingsFromDoc, settingsToDoc } from './settings.ts'
-export { easingFromDoc, easingToDoc, transitionFromDoc, transitionToDoc } from './transitions.ts'
-export { keyCodesOf, triggerFromDoc, triggerToDoc } from './triggers.ts'
-export { variableDataFromDoc, variableDataToDoc } from './values.ts'
+export {
+  DIRECTIONS,
+  EASING_TYPES,
+  easingFromDoc,
+  easingToDoc,
+  TRANSITION_TYPES,
+  transitionFromDoc,
+  transitionToDoc,
+} from './transitions.ts'
+export { DEVICES, keyCodesOf, TRIGGER_TYPES, triggerFromDoc, triggerToDoc } from './triggers.ts'
+export { EXPRESSION_FUNCTIONS, variableDataFromDoc, variableDataToDoc } from './values.ts'
 
 export function reactionToDoc(
   reaction: unknown,

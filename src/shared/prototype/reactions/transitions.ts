@@ -10,14 +10,14 @@ import { type Animation, animationOf, type Direction, transitionOf } from '../tr
 import { flag, type Given, isGiven, isThere, json, round, strict, upper } from './given.ts'
 
 const DIRECTED: readonly string[] = ['MOVE_IN', 'MOVE_OUT', 'PUSH', 'SLIDE_IN', 'SLIDE_OUT']
-const TRANSITION_TYPES = ['DISSOLVE', 'SMART_ANIMATE', ...DIRECTED]
+export const TRANSITION_TYPES = ['DISSOLVE', 'SMART_ANIMATE', ...DIRECTED]
 const INSTANT = ['INSTANT', 'NONE', 'INSTANT_TRANSITION']
 /** The document's own names are taken too, but for those that mean the same in both. */
 const DOC_TRANSITIONS = [...MODEL.def('TransitionType').byName.keys()].filter(
   (name) => !TRANSITION_TYPES.includes(name) && !INSTANT.includes(name),
 )
 /** Callers name the edges of the screen. */
-const DIRECTIONS: Readonly<Record<string, Direction>> = {
+export const DIRECTIONS: Readonly<Record<string, Direction>> = {
   LEFT: 'LEFT',
   RIGHT: 'RIGHT',
   TOP: 'UP',
@@ -129,7 +129,7 @@ export function transitionFromDoc(action: EnginePrototypeAction): Given | null {
 // ---------------------------------------------------------------- easings
 
 /** Transitions always move: they know no easing that holds still. */
-const EASING_TYPES = MOTION_EASING_TYPES.filter((type) => type !== 'HOLD')
+export const EASING_TYPES = MOTION_EASING_TYPES.filter((type) => type !== 'HOLD')
 const clamp = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value))
 
 export function easingToDoc(

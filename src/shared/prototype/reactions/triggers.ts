@@ -3,7 +3,7 @@ import { NAMED_KEYS } from '../key-triggers.ts'
 import { DEFAULT_TIMEOUT, mouseDelayOf, takesDelay, timeoutOf, withMouseDelay } from '../triggers.ts'
 import { type Given, isGiven, isThere, json, round, strict, upper } from './given.ts'
 
-const TRIGGER_TYPES = [
+export const TRIGGER_TYPES = [
   ...['ON_CLICK', 'ON_DOUBLE_CLICK', 'ON_HOVER', 'ON_PRESS', 'ON_DRAG', 'AFTER_TIMEOUT'],
   ...['MOUSE_ENTER', 'MOUSE_LEAVE', 'MOUSE_DOWN', 'MOUSE_UP', 'ON_KEY_DOWN', 'ON_MEDIA_HIT', 'ON_MEDIA_END'],
 ]
@@ -29,7 +29,13 @@ const OWNERS: Readonly<Record<string, readonly string[]>> = {
   mediaHitTime: ['ON_MEDIA_HIT'],
 }
 const KEYS = ['type', ...Object.keys(OWNERS), 'deprecatedVersion']
-const DEVICES: readonly TriggerDevice[] = ['KEYBOARD', 'UNKNOWN_CONTROLLER', 'XBOX_ONE', 'PS4', 'SWITCH_PRO']
+export const DEVICES: readonly TriggerDevice[] = [
+  'KEYBOARD',
+  'UNKNOWN_CONTROLLER',
+  'XBOX_ONE',
+  'PS4',
+  'SWITCH_PRO',
+]
 
 /** The longest wait in seconds that callers may ask for. */
 const LONGEST_TIMEOUT = 10

@@ -22,7 +22,7 @@ import {
 type Type = VariableResolvedDataType
 type LiteralType = 'BOOLEAN' | 'FLOAT' | 'STRING' | 'COLOR'
 
-const EXPRESSION_FUNCTIONS = [...MODEL.def('ExpressionFunction').byName.keys()]
+export const EXPRESSION_FUNCTIONS = [...MODEL.def('ExpressionFunction').byName.keys()]
 const TAKES_BOOLEANS: readonly string[] = ['AND', 'OR', 'NOT']
 const BOOL_FUNCTIONS: readonly string[] = [
   ...TAKES_BOOLEANS,

@@ -1,0 +1,80 @@
+import { MODEL } from '../../schema/index.ts'
+import { isRaw, LAYER_PROPERTIES, layerPropsSchema, namedFor, PROP_NAMES } from './layers/index.ts'
+import { PROTOTYPE } from './prototype.ts'
+import { enumValues, toolFields } from './rules.ts'
+import { structSchema, typeSchema } from './schemas.ts'
+import { nodeFieldType } from './values.ts'
+
+export type Description = { ok: true; value: object } | { ok: false; error: string }
+
+/** One level more than the lists of tools show. */
+const DEPTH = 2
+
+const found = (value: object): Description => ({ ok: true, value })
+const typeText = (type: string | undefined, isArray: boolean) => `${type}${isArray ? '[]' : ''}`
+
+const fieldOf = (definition: string, name: string) => {
+  if (!MODEL.has(definition) || MODEL.def(definition).kind === 'ENUM') return undefined
+  const fields = toolFields(definition)
+  return (fields.find((each) => each.name === name) ?? fields.find(({ field }) => field.name === name))?.field
+}
+
+/** What a property, a field, a type or a part of an interaction looks like when agents write it. */
+export function describeSchema(text: string): Description {
+  const name = text.trim()
+  const prototype = Object.hasOwn(PROTOTYPE, name.toLowerCase()) && PROTOTYPE[name.toLowerCase()]
+  if (prototype && !MODEL.has(name)) return found(prototype)
+
+  if (Object.hasOwn(LAYER_PROPERTIES, name) && !isRaw(name))
+    return found({
+      name,
+      kind: 'layer property (create_nodes / update_nodes)',
+      documentFields: LAYER_PROPERTIES[name]!.fields,
+      schema: layerPropsSchema()[name],
+    })
+
+  const field = nodeFieldType(name)
+  if (field) {
+    const named = namedFor(name)
+    return found({
+      name,
+      kind: 'document field (set_properties; schema/document NodeChange)',
+      type: typeText(field.type, field.isArray),
+      schema: typeSchema(field.type!, field.isArray, DEPTH),
+      ...(named && { layerProperty: named }),
+    })
+  }
+
+  const [, definition = '', part = ''] = /^([^.]+)\.(.+)$/.exec(name) ?? []
+  const member = fieldOf(definition, part)
+  if (member)
+    return found({
+      name,
+      type: typeText(member.type, member.isArray),
+      schema: typeSchema(member.type!, member.isArray, DEPTH),
+    })
+
+  if (MODEL.has(name))
+    return found(
+      MODEL.def(name).kind === 'ENUM'
+        ? { name, kind: 'enum', values: enumValues(name) }
+        : { name, kind: 'schema definition', schema: structSchema(name, DEPTH) },
+    )
+  return { ok: false, error: unknown(text) }
+}
+
+const MOST_CLOSE = 20
+
+function unknown(text: string): string {
+  const query = text.trim().toLowerCase()
+  const pool = new Set([
+    ...PROP_NAMES,
+    ...MODEL.def('NodeChange').byName.keys(),
+    ...Object.values(PROTOTYPE).map(({ name }) => name),
+    ...MODEL.reach('NodeChange'),
+  ])
+  const close = [...pool]
+    .filter((name) => name.toLowerCase().includes(query) || query.includes(name.toLowerCase()))
+    .slice(0, MOST_CLOSE)
+  return `No property, field or type named ${JSON.stringify(text)}.${close.length > 0 ? ` Close: ${close.join(', ')}.` : ''} Try a layer property (fills, layoutMode), a document field (stackSpacing, prototypeInteractions), a type (Paint, Effect, PrototypeAction) or Reaction / Trigger / Action / Transition / Easing.`
+}

@@ -1,0 +1,7 @@
+export { describeSchema } from './describe.ts'
+export * from './layers/index.ts'
+export * from './pieces.ts'
+export { actionSchema, deviceSchema, reactionSchema } from './prototype.ts'
+export { enumValues, toolFields } from './rules.ts'
+export { type JsonSchema, structSchema, typeSchema } from './schemas.ts'
+export * from './values.ts'

@@ -1,0 +1,68 @@
+import { isObject } from '../../../json.ts'
+import { defaultEffect, type Effect, fillIns, vuzirGlass } from '../../../look/effects.ts'
+import { defaultGuide, type Guide } from '../../../look/guides.ts'
+import { fromTool } from '../values.ts'
+
+const ONE_GLASS = 'a layer has one GLASS effect at most'
+
+const within = (low: number, value: number | undefined, high: number) =>
+  value === undefined ? undefined : Math.min(high, Math.max(low, value))
+
+/** Glass as the panel's fields can show it. */
+function settled(effect: Effect): Effect {
+  if (effect.type !== 'GLASS') return effect
+  const glass = vuzirGlass(effect)
+  return {
+    ...glass,
+    refractionRadius: within(1, glass.refractionRadius, 100),
+    reflectionDistance: within(0, glass.reflectionDistance, 1),
+    bevelSize: 1,
+  }
+}
+
+function parseEffect(value: unknown, at: string, errors: string[]): Effect | null {
+  if (!isObject(value)) {
+    errors.push(`${at}: an effect object`)
+    return null
+  }
+  const before = errors.length
+  const given = fromTool('Effect', false, { type: 'DROP_SHADOW', ...value }, at, errors) as Effect
+  if (errors.length > before) return null
+  const whole = { ...defaultEffect(given.type), ...given }
+  const effect = {
+    ...whole,
+    ...(whole.blurOpType === 'PROGRESSIVE' && fillIns(given, given.type!)),
+    ...given,
+  }
+  if (effect.type !== 'CUSTOM' || effect.customEffectId) return settled(effect)
+  errors.push(`${at}.customEffectId: a shader effect needs its shader`)
+  return null
+}
+
+export function parseEffects(value: unknown, path: string, errors: string[]): Effect[] | undefined {
+  if (!Array.isArray(value)) {
+    errors.push(`${path}: a list of effects ([] for none)`)
+    return undefined
+  }
+  let glasses = 0
+  return value.flatMap((each, i) => {
+    const effect = parseEffect(each, `${path}[${i}]`, errors)
+    if (effect?.type !== 'GLASS' || ++glasses === 1) return effect ?? []
+    errors.push(`${path}[${i}]: ${ONE_GLASS}`)
+    return []
+  })
+}
+
+export function parseGrids(value: unknown, path: string, errors: string[]): Guide[] | undefined {
+  if (!Array.isArray(value)) {
+    errors.push(`${path}: a list of layout guides ([] for none)`)
+    return undefined
+  }
+  return value.flatMap((each, i) => {
+    const before = errors.length
+    const given = fromTool('LayoutGrid', false, each, `${path}[${i}]`, errors) as Guide
+    if (errors.length > before) return []
+    const kind = given.pattern !== 'STRIPES' ? 'GRID' : given.axis === 'Y' ? 'ROWS' : 'COLUMNS'
+    return { ...defaultGuide(kind), ...given }
+  })
+}

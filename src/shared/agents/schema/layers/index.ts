@@ -1,0 +1,216 @@
+import { isFlow, isText } from '../../../document/kinds.ts'
+import { sizingOf } from '../../../geometry/sizing.ts'
+import { MADE, type MadeKind } from '../../../look/new-layers.ts'
+import {
+  type Converted,
+  type Converting,
+  fieldsOf as convert,
+  LAYOUTS,
+  type Layer,
+  type LayerFields,
+  LOOKS,
+  PLACES,
+  type Properties,
+  propertyOf,
+  Reject,
+  readProps as read,
+} from '../../../properties/index.ts'
+import { sameValue } from '../values.ts'
+import { OWN_LOOKS, PAINTED, padding, SHAPES } from './own.ts'
+import { RAW } from './raw.ts'
+import { TEXTS } from './texts.ts'
+
+export { paintList } from './own.ts'
+
+const { layoutMode, ...layouts } = LAYOUTS
+
+/**
+ * Layers' properties as agents read and write them, in the order in which they are written: a layout before the
+ * padding and the sizes that it changes the meaning of.
+ */
+export const LAYER_PROPERTIES: Properties = {
+  layoutMode,
+  padding,
+  ...layouts,
+  ...SHAPES,
+  ...PLACES,
+  ...OWN_LOOKS,
+  ...LOOKS,
+  ...OWN_LOOKS,
+  ...PAINTED,
+  ...TEXTS,
+  ...RAW,
+}
+export const PROP_NAMES: readonly string[] = Object.keys(LAYER_PROPERTIES)
+/** Whether a name is that of a field which agents set as the document has it. */
+export const isRaw = (name: string): boolean => Object.hasOwn(RAW, name)
+
+/** What a layer's description holds besides its properties. */
+export const STRUCTURAL: ReadonlySet<string> = new Set(['type', 'children', 'nodeId'])
+
+export const fieldsOf = (
+  spec: Readonly<Record<string, unknown>>,
+  node: Layer,
+  parent: Layer | null,
+  { creating, skip = [] }: { creating?: boolean; skip?: Iterable<string> } = {},
+): Converted =>
+  convert(spec, node, parent, {
+    creating,
+    skip: new Set([...STRUCTURAL, ...skip]),
+    properties: LAYER_PROPERTIES,
+  } satisfies Converting)
+
+/** Files keep short numbers with few digits: 0.8 comes back as 0.800000012. */
+function short(value: unknown): unknown {
+  if (typeof value === 'number') return Math.round(value * 10_000) / 10_000
+  if (Array.isArray(value)) return value.map(short)
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, short(each)]))
+}
+
+export const readProps = (
+  node: Layer,
+  parent: Layer | null,
+  names: readonly string[],
+): Record<string, unknown> => short(read(node, parent, names, LAYER_PROPERTIES)) as Record<string, unknown>
+
+/** The property that writes a field of the document, under another name than the field's. */
+export const namedFor = (field: string): string | undefined => {
+  const name = propertyOf(field, LAYER_PROPERTIES)
+  return name === field ? undefined : name
+}
+
+// ---------------------------------------------------------------- describing layers
+
+const KINDS: Readonly<Record<string, string>> = {
+  ROUNDED_RECTANGLE: 'RECTANGLE',
+  SYMBOL: 'COMPONENT',
+  REGULAR_POLYGON: 'POLYGON',
+}
+
+/** A layer's kind as agents name it. */
+export function toolType({ type = 'NONE', resizeToFit, isStateGroup }: Layer): string {
+  if (type === 'FRAME') return resizeToFit ? 'GROUP' : isStateGroup ? 'COMPONENT_SET' : type
+  return Object.hasOwn(KINDS, type) ? KINDS[type]! : type
+}
+
+/** How a layer looks that an agent makes; null for kinds that can't be made from nothing. */
+export function newLook(kind: string): Layer | null {
+  if (!Object.hasOwn(MADE, kind)) return null
+  const made: Layer = MADE[kind as MadeKind]
+  return kind === 'TEXT' ? { ...made, fontSize: 16 } : made
+}
+
+/** What a layer has that nobody ever touched, and what a new one gets: neither has to be said. */
+const usual = new Map<string, Record<string, unknown>[]>()
+function usualOf(node: Layer): Record<string, unknown>[] {
+  const kind = toolType(node)
+  const known = usual.get(kind)
+  if (known) return known
+  const { type, resizeToFit } = node
+  const bare = { type, resizeToFit }
+  const made = newLook(kind) ?? bare
+  const found = [bare, made].map((layer) => readProps(layer as Layer, null, PROP_NAMES))
+  usual.set(kind, found)
+  return found
+}
+
+/** Said by others: a sizing, or all sides at once. */
+const SAID: ReadonlySet<string> = new Set([
+  ...['name', 'primaryAxisSizingMode', 'counterAxisSizingMode', 'layoutGrow'],
+  ...['paddingTop', 'paddingRight', 'paddingBottom', 'paddingLeft'],
+])
+
+const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+
+/** All of a layer that isn't as usual, so that a new one given the same looks the same. */
+export function describeNode(node: Layer, parent: Layer | null): Record<string, unknown> {
+  const known = usualOf(node)
+  const described: Record<string, unknown> = { id: node.guid, name: node.name ?? '', type: toolType(node) }
+  for (const [name, value] of Object.entries(readProps(node, parent, PROP_NAMES)))
+    if (!SAID.has(name) && known.some((each) => !isSame(value, each[name]))) described[name] = value
+  // the same as filling across
+  if (described.layoutAlign === 'STRETCH') delete described.layoutAlign
+  if (node.type === 'CANVAS') for (const name of ['x', 'y', 'width', 'height']) delete described[name]
+  if (isText(node.type) && node.textData?.styleOverrideTable?.length) described.mixedStyles = true
+  return described
+}
+
+// ---------------------------------------------------------------- what came of a write
+
+export interface NotTaken {
+  property: string
+  requested: unknown
+  actual: unknown
+  reason: string
+}
+
+const SIDES = { width: ['x', 'Horizontal'], height: ['y', 'Vertical'] } as const
+
+export function whyNot(name: string, node: Layer, parent: Layer | null): string {
+  if ((name === 'x' || name === 'y') && isFlow(parent?.stackMode) && node.stackPositioning !== 'ABSOLUTE')
+    return 'its auto layout parent places it (set layoutPositioning ABSOLUTE to place it yourself)'
+  if (name === 'width' || name === 'height') {
+    const [axis, side] = SIDES[name]
+    const sizing = sizingOf(node as never, parent as never, axis)
+    const what = sizing === 'HUG' ? 'hugging its content' : 'filling its parent'
+    if (sizing !== 'FIXED') return `it is ${what} on that axis (set layoutSizing${side} FIXED first)`
+    return node.minSize?.value || node.maxSize?.value
+      ? 'clamped by its min / max size'
+      : 'the engine laid it out differently'
+  }
+  return node.type === 'INSTANCE' || node.guid?.includes(';')
+    ? 'an instance takes only what its main allows'
+    : 'the engine kept another value'
+}
+
+/** Those of the applied properties that read differently now from how they were written. */
+export function notTaken(
+  applied: readonly string[],
+  expected: Layer,
+  expectedParent: Layer | null,
+  actual: Layer,
+  actualParent: Layer | null,
+): NotTaken[] {
+  const asked = readProps(expected, expectedParent, applied)
+  const now = readProps(actual, actualParent, applied)
+  return applied.flatMap((property) => {
+    const [requested, value] = [asked[property], now[property]]
+    return sameValue(requested, value, true)
+      ? []
+      : [{ property, requested, actual: value, reason: whyNot(property, actual, actualParent) }]
+  })
+}
+
+// ---------------------------------------------------------------- auto layout
+
+export const AUTO_LAYOUT: readonly string[] = [
+  ...['layoutMode', 'itemSpacing', 'padding', 'paddingTop', 'paddingRight', 'paddingBottom', 'paddingLeft'],
+  ...['primaryAxisAlignItems', 'counterAxisAlignItems', 'layoutWrap', 'counterAxisSpacing'],
+  ...['counterAxisAlignContent', 'primaryAxisSizingMode', 'counterAxisSizingMode', 'itemReverseZIndex'],
+  'strokesIncludedInLayout',
+]
+
+/** The fields of a frame's layout. A size only decides whether a new frame hugs; it is never written here. */
+export function autoLayoutFields(
+  spec: Readonly<Record<string, unknown>>,
+  current: Layer | null,
+  creating = false,
+): LayerFields {
+  const own = Object.fromEntries(
+    [...AUTO_LAYOUT, 'width', 'height'].flatMap((name) =>
+      spec[name] === undefined ? [] : [[name, spec[name]]],
+    ),
+  )
+  const { fields, rejected } = fieldsOf(own, current ?? { type: 'FRAME' }, null, { creating })
+  if (rejected.length > 0)
+    throw new Reject(rejected.map(({ property, reason }) => `${property}: ${reason}`).join('; '))
+  const { size: _, ...rest } = fields
+  return rest
+}
+
+/** Each property with the schema of its values. */
+export const layerPropsSchema = (): Record<string, object> =>
+  Object.fromEntries(
+    Object.entries(LAYER_PROPERTIES).map(([name, { schema }]) => [name, schema ?? { type: 'number' }]),
+  )

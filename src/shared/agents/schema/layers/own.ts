@@ -1,0 +1,179 @@
+import { isText } from '../../../document/kinds.ts'
+import { isObject } from '../../../json.ts'
+import { type Layer, LOOKS, needNum, type Property, reject } from '../../../properties/index.ts'
+import { structSchema } from '../schemas.ts'
+import { toTool } from '../values.ts'
+import { parseEffects, parseGrids } from './effects.ts'
+import { describePaints, parsePaints } from './paints.ts'
+
+/** What agents alone have, or write in another form than plugins do. */
+
+const NUMBERS = { type: 'array', items: { type: 'number' } }
+
+const isNumbers = (value: unknown, ...lengths: number[]): value is number[] =>
+  Array.isArray(value) && lengths.includes(value.length) && value.every(Number.isFinite)
+
+const SIDES = [
+  'stackVerticalPadding',
+  'stackPaddingRight',
+  'stackPaddingBottom',
+  'stackHorizontalPadding',
+] as const
+
+export const padding: Property = {
+  fields: SIDES,
+  read(node) {
+    const [top = 0, right = 0, bottom = 0, left = 0] = SIDES.map((side) => node[side])
+    return [right, bottom, left].every((side) => side === top) ? top : [top, right, bottom, left]
+  },
+  write(value) {
+    const given = typeof value === 'number' && Number.isFinite(value) ? [value, value] : value
+    if (!isNumbers(given, 2, 4))
+      return reject('a number, [vertical, horizontal] or [top, right, bottom, left]')
+    if (given.some((side) => side < 0)) reject('0 or more')
+    const [top, right, bottom, left] = given as [number, number, number?, number?]
+    return {
+      stackVerticalPadding: top,
+      stackPaddingRight: right,
+      stackPaddingBottom: bottom ?? top,
+      stackHorizontalPadding: left ?? right,
+    }
+  },
+  schema: {
+    anyOf: [{ type: 'number' }, NUMBERS],
+    description: 'or [vertical, horizontal] or [top, right, bottom, left]',
+  },
+}
+
+const CORNERS = [
+  'rectangleTopLeftCornerRadius',
+  'rectangleTopRightCornerRadius',
+  'rectangleBottomRightCornerRadius',
+  'rectangleBottomLeftCornerRadius',
+] as const
+
+const cornerRadius: Property = {
+  fields: ['cornerRadius', 'rectangleCornerRadiiIndependent', ...CORNERS],
+  read(node) {
+    const common = node.cornerRadius ?? 0
+    if (!node.rectangleCornerRadiiIndependent) return common
+    const each = CORNERS.map((corner) => node[corner] ?? common)
+    return each.every((radius) => radius === each[0]) ? each[0] : each
+  },
+  write(value) {
+    const given = typeof value === 'number' ? [value, value, value, value] : value
+    if (!isNumbers(given, 4)) return reject('a number, or [top-left, top-right, bottom-right, bottom-left]')
+    if (given.some((radius) => radius < 0)) reject('0 or more')
+    return {
+      cornerRadius: given[0],
+      rectangleCornerRadiiIndependent: given.some((radius) => radius !== given[0]),
+      ...Object.fromEntries(CORNERS.map((corner, i) => [corner, given[i]])),
+    }
+  },
+  schema: {
+    anyOf: [{ type: 'number' }, NUMBERS],
+    description: 'or [top-left, top-right, bottom-right, bottom-left]',
+  },
+}
+
+const trim: Property = {
+  fields: ['pathTrim'],
+  read({ pathTrim }) {
+    const value = pathTrim?.value
+    return value && { start: value.x ?? 0, end: value.y ?? 1 }
+  },
+  write(value) {
+    const { start = 0, end = 1, ...others } = isObject(value) ? value : value === null ? {} : { value }
+    if (Object.keys(others).length > 0) reject('{start, end} (0–1)')
+    const [x, y] = [needNum(start, 0, 1), needNum(end, 0, 1)]
+    return { pathTrim: (x === 0 && y === 1 ? null : { value: { x, y } }) as Layer['pathTrim'] }
+  },
+  schema: { type: 'object', properties: { start: { type: 'number' }, end: { type: 'number' } } },
+}
+
+/** A list that is refused as a whole when any part of it is wrong. */
+const list = (
+  field: 'fillPaints' | 'strokePaints' | 'effects' | 'layoutGrids',
+  name: string,
+  parse: (value: unknown, path: string, errors: string[]) => object[] | undefined,
+  read: (values: never) => unknown,
+  schema: object,
+): Property => ({
+  fields: [field],
+  read: (node) => read((node[field] ?? []) as never),
+  write(value) {
+    const errors: string[] = []
+    const parsed = parse(value, name, errors)
+    if (errors.length > 0 || !parsed) return reject(errors.join('; '))
+    return { [field]: parsed }
+  },
+  schema,
+})
+
+const records = (type: string) => (values: readonly unknown[]) =>
+  values.map((each) => toTool(type, false, each))
+
+const strokeWeight: Property = {
+  fields: ['strokeWeight', 'borderStrokeWeightsIndependent'],
+  read: (node) => node.strokeWeight ?? 1,
+  // one weight for all sides takes their own away
+  write: (value) => ({ strokeWeight: needNum(value, 0), borderStrokeWeightsIndependent: false }),
+}
+
+/** Set by a command after the write, since they lie in the instance's main; whoever writes reads them, too. */
+const componentProperties: Property = {
+  fields: ['type'],
+  on: ({ type }) => (type === 'INSTANCE' ? null : 'only for instances'),
+  read: () => undefined,
+  write: () => ({}),
+  schema: { type: 'object', description: "An instance's properties by name" },
+}
+
+const PAINT_LIST = `"#RRGGBB" for one solid colour, [] for none, or a list of paints (bottom first) — SOLID {color, opacity?}; GRADIENT_LINEAR / RADIAL / ANGULAR / DIAMOND {stops: [{color, position}], transform?}; IMAGE {imageRef, scaleMode?, rotation?, scale?, paintFilter?}; VIDEO {videoRef, imageRef?}; PATTERN {sourceNodeId, patternTileType?, scale?, patternSpacing?, horizontalAlignment?, verticalAlignment?}; NOISE {noiseType, color, density, noiseSize}; every paint takes visible and blendMode. Missing fields take the Design panel's defaults for that type.`
+
+/** The schema of fills and strokes. */
+export const paintList = (what: string) => ({
+  description: `${what}: ${PAINT_LIST}`,
+  anyOf: [
+    { type: 'string' },
+    { type: 'array', items: { anyOf: [{ type: 'string' }, structSchema('Paint', 1)] } },
+  ],
+})
+
+const each = (type: string) => ({ type: 'array', items: structSchema(type, 0) })
+
+/** A name that somebody gives stays, whatever the text says later. */
+const name: Property = {
+  ...LOOKS.name,
+  write: (value, context) => ({
+    ...LOOKS.name.write(value, context),
+    ...(isText(context.node.type) && { autoRename: false }),
+  }),
+}
+
+const isBorder = (each: string) => /^stroke(?:Top|Right|Bottom|Left)Weight$/.test(each)
+/** Only where the sides differ. */
+const BORDERS = Object.fromEntries(
+  Object.entries<Property>(LOOKS)
+    .filter(([each]) => isBorder(each))
+    .map(([each, border]): [string, Property] => [
+      each,
+      {
+        ...border,
+        read: (node, parent) => (node.borderStrokeWeightsIndependent ? border.read(node, parent) : undefined),
+      },
+    ]),
+)
+
+export const SHAPES = { cornerRadius, trim } satisfies Record<string, Property>
+/** Before the other looks: one weight for all sides takes away those that each of them had. */
+export const OWN_LOOKS = { strokeWeight, name, ...BORDERS }
+
+export const PAINTED = {
+  fills: list('fillPaints', 'fills', parsePaints, describePaints, paintList('Fills')),
+  // a second copy of that schema would be read in every conversation
+  strokes: list('strokePaints', 'strokes', parsePaints, describePaints, { description: 'As fills' }),
+  effects: list('effects', 'effects', parseEffects, records('Effect'), each('Effect')),
+  layoutGrids: list('layoutGrids', 'layoutGrids', parseGrids, records('LayoutGrid'), each('LayoutGrid')),
+  componentProperties,
+} satisfies Record<string, Property>

@@ -1,0 +1,108 @@
+import { colorToHex, parseColorValue } from '../../../design/tool-colors.ts'
+import { isObject } from '../../../json.ts'
+import { DEFAULTS, type EngineNodeChange } from '../../../schema/index.ts'
+import { fromTool, toTool } from '../values.ts'
+
+export type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
+
+const { transform: IDENTITY } = DEFAULTS.Paint
+const OPAQUE_BLACK = { r: 0, g: 0, b: 0, a: 1 }
+
+const MORE: Readonly<Record<string, Paint>> = {
+  IMAGE: { imageScaleMode: 'FILL', transform: IDENTITY },
+  VIDEO: { imageScaleMode: 'FILL', transform: IDENTITY },
+  PATTERN: {
+    scale: 1,
+    patternSpacing: { x: 0, y: 0 },
+    patternTileType: 'RECTANGULAR',
+    horizontalAlignment: 'START',
+    verticalAlignment: 'START',
+    transform: IDENTITY,
+  },
+  NOISE: {
+    color: { ...OPAQUE_BLACK, a: 0.25 },
+    noiseType: 'MONOTONE',
+    density: 1,
+    noiseSize: { x: 0.5, y: 0.5 },
+  },
+}
+
+const isGradient = (type: string | undefined) => type?.startsWith('GRADIENT_') === true
+
+/** What a new paint of a type has. A gradient's own box runs from left to right, so a linear one takes no turn. */
+export function paintDefaults(type: string): Paint {
+  const common = { type, opacity: 1, visible: true, blendMode: 'NORMAL' } as Paint
+  if (isGradient(type)) return { ...common, transform: IDENTITY }
+  return { ...common, ...(Object.hasOwn(MORE, type) ? MORE[type] : { color: OPAQUE_BLACK }) }
+}
+
+/** A colour that lets something through is an opaque one with the paint's opacity. */
+function solid(paint: Paint): Paint {
+  const { a = 1, ...color } = paint.color ?? OPAQUE_BLACK
+  return { ...paint, color: { ...color, a: 1 }, opacity: (paint.opacity ?? 1) * a }
+}
+
+/** Why a paint can't be drawn, after its path. */
+function lack(paint: Paint): string | null {
+  const { type } = paint
+  if (isGradient(type) && (paint.stops?.length ?? 0) < 2)
+    return '.stops: a gradient needs at least two stops [{color, position}]'
+  if ((type === 'IMAGE' || type === 'VIDEO') && !paint.image && !paint.video)
+    return ".imageRef: an image's hash (read one with get_design_context, or place an image in the app)"
+  if (type === 'VIDEO' && !paint.video) return ".videoRef: the video's hash"
+  if (type === 'PATTERN' && !paint.sourceNodeId) return '.sourceNodeId: the layer to tile ("123:456")'
+  if (type === 'CUSTOM' && !paint.customEffectId)
+    return '.customEffectId: a shader paint needs its shader (copy one read from get_design_context)'
+  return null
+}
+
+function parsePaint(value: unknown, at: string, errors: string[]): Paint | null {
+  if (typeof value === 'string') {
+    const color = parseColorValue(value)
+    if (color) return solid({ ...paintDefaults('SOLID'), color })
+    errors.push(`${at}: ${JSON.stringify(value)} is not a colour`)
+    return null
+  }
+  if (!isObject(value)) {
+    errors.push(`${at}: a paint object`)
+    return null
+  }
+  const hasImage = value.imageRef !== undefined || value.imageHash !== undefined
+  const type = typeof value.type === 'string' ? value.type.toUpperCase() : hasImage ? 'IMAGE' : 'SOLID'
+  const before = errors.length
+  const given = fromTool('Paint', false, { ...value, type }, at, errors) as Paint
+  if (errors.length > before) return null
+  const whole = { ...paintDefaults(type), ...given }
+  const paint = type === 'SOLID' ? solid(whole) : whole
+  const problem = lack(paint)
+  if (problem) errors.push(`${at}${problem}`)
+  return problem ? null : paint
+}
+
+/** Bottom first. Bad ones are reported and left out; nothing for what is no list of paints. */
+export function parsePaints(value: unknown, path: string, errors: string[]): Paint[] | undefined {
+  if (value === null) return []
+  const list = typeof value === 'string' ? [value] : value
+  if (!Array.isArray(list)) {
+    errors.push(`${path}: "#RRGGBB" or a list of paints`)
+    return undefined
+  }
+  return list.flatMap((each, i) => parsePaint(each, `${path}[${i}]`, errors) ?? [])
+}
+
+const COLORED: ReadonlySet<string | undefined> = new Set(['SOLID', 'NOISE', 'CUSTOM'])
+
+/** Paints in the form that `parsePaints` takes. */
+export const describePaints = (paints: readonly Paint[] = []): Record<string, unknown>[] =>
+  paints.map((paint) => {
+    const { color, opacity, ...rest } = toTool('Paint', false, paint) as Record<string, unknown>
+    const { type = 'SOLID' } = paint
+    if (type !== 'SOLID')
+      return {
+        ...rest,
+        ...(COLORED.has(type) && color !== undefined && { color }),
+        ...(opacity !== undefined && { opacity }),
+      }
+    const { a = 1, ...rgb } = paint.color ?? OPAQUE_BLACK
+    return { type, ...rest, color: colorToHex({ ...rgb, a: a * (paint.opacity ?? 1) }) }
+  })

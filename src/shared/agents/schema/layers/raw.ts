@@ -1,0 +1,66 @@
+import { isFrame, isText } from '../../../document/kinds.ts'
+import { type Layer, type Property, reject } from '../../../properties/index.ts'
+import { notes, typeSchema } from '../schemas.ts'
+import { defaultOf, fromTool, nodeFieldType, toTool } from '../values.ts'
+
+/**
+ * Fields of the document that agents set by their own names: those that people know from the panels. All the others
+ * are there for whoever asks for them by name.
+ */
+const FIELDS: Readonly<Record<string, { note?: string; on?: 'text' | 'grid' }>> = {
+  arcData: { note: 'ELLIPSE: half circles and rings; angles in radians' },
+  strokeCap: {},
+  proportionsConstrained: {},
+  scrollDirection: { note: 'Frames in a prototype' },
+  scrollBehavior: { note: 'In a scrolling frame' },
+  exportSettings: {},
+  gridColumnSpan: { on: 'grid' },
+  gridRowSpan: { on: 'grid' },
+  gridReflowEnabled: { on: 'grid', note: 'Children take the next free cell' },
+  fontVariations: { on: 'text' },
+  toggledOnOTFeatures: { on: 'text' },
+  fontVariantNumericSpacing: { on: 'text' },
+  fontVariantNumericFigure: { on: 'text' },
+  textDecorationStyle: { on: 'text' },
+  leadingTrim: { on: 'text' },
+  textWrapStyle: { on: 'text' },
+  hyperlink: { on: 'text' },
+  backgroundColor: { note: 'Pages' },
+}
+
+const isGrid = (node: Layer | null) => node?.stackMode === 'GRID'
+const GUARDS = {
+  text: ({ type }: Layer) => (isText(type) ? null : 'only for text layers'),
+  grid: (node: Layer, parent: Layer | null) =>
+    isGrid(node) || isGrid(parent) || isFrame(node) ? null : 'only for grid layout frames and their children',
+}
+
+function raw(name: string): Property | null {
+  const field = nodeFieldType(name)
+  if (!field) return null
+  const { type = '', isArray } = field
+  const { note, on } = FIELDS[name]!
+  const schema = typeSchema(type, isArray, 0)
+  const description = notes(note, schema.description)
+  return {
+    fields: [name as keyof Layer],
+    ...(on && { on: GUARDS[on] }),
+    read: (node) =>
+      toTool(type, isArray, node[name as keyof Layer]) ??
+      toTool(type, isArray, defaultOf('NodeChange', name)),
+    write(value) {
+      const errors: string[] = []
+      const read = value === null ? null : fromTool(type, isArray, value, name, errors)
+      if (errors.length > 0) reject(errors.join('; '))
+      return { [name]: read }
+    },
+    schema: description ? { ...schema, description } : schema,
+  }
+}
+
+export const RAW: Readonly<Record<string, Property>> = Object.fromEntries(
+  Object.keys(FIELDS).flatMap((name) => {
+    const property = raw(name)
+    return property ? [[name, property]] : []
+  }),
+)

@@ -1,0 +1,123 @@
+import { isText } from '../../../document/kinds.ts'
+import { isObject } from '../../../json.ts'
+import { type Layer, needEnum, needNum, needText, type Property, reject } from '../../../properties/index.ts'
+import { DEFAULTS, MODEL } from '../../../schema/index.ts'
+import { setCharacters } from '../../../text/text-data.ts'
+
+type Units = 'RAW' | 'PIXELS' | 'PERCENT'
+interface Measure {
+  value: number
+  units: Units
+}
+const { fontName: USUAL_FONT, fontSize: USUAL_SIZE } = DEFAULTS.NodeChange
+
+const LINE_HEIGHT = 'a number (px), "150%" or "auto"'
+const NUMBER = String.raw`(\d+\.?\d*|\.\d+)`
+const HEIGHT = new RegExp(`^${NUMBER}(%|px)?$`)
+const SPACING = new RegExp(`^(-?)${NUMBER}(%|px)?$`)
+
+/** A share of the font's size is a factor; "auto" is what the font itself says. */
+export function parseLineHeight(value: unknown): Measure {
+  const px = (height: unknown): Measure =>
+    typeof height === 'number' && Number.isFinite(height) && height >= 0
+      ? { value: height, units: 'PIXELS' }
+      : reject(LINE_HEIGHT)
+  if (isObject(value)) {
+    const unit = String(value.unit ?? '').toUpperCase()
+    if (unit === 'AUTO') return { value: 100, units: 'PERCENT' }
+    return unit === 'PERCENT' ? { value: px(value.value).value / 100, units: 'RAW' } : px(value.value)
+  }
+  if (typeof value !== 'string') return px(value)
+  const text = value.trim().toLowerCase()
+  if (text === 'auto') return { value: 100, units: 'PERCENT' }
+  const [, digits, unit] = HEIGHT.exec(text) ?? reject(LINE_HEIGHT)
+  return unit === '%' ? { value: Number(digits) / 100, units: 'RAW' } : px(Number(digits))
+}
+
+export function parseLetterSpacing(value: unknown): Measure {
+  const wanted = 'a number (px) or "2%"'
+  if (typeof value === 'number' && Number.isFinite(value)) return { value, units: 'PIXELS' }
+  const text = typeof value === 'string' ? value.trim().toLowerCase() : ''
+  const [, sign, digits, unit] = SPACING.exec(text) ?? reject(wanted)
+  return { value: Number(`${sign}${digits}`), units: unit === '%' ? 'PERCENT' : 'PIXELS' }
+}
+
+const short = (value: number) => Math.round(value * 10_000) / 10_000
+
+function lineHeightText({ value = 100, units }: Partial<Measure> = {}): unknown {
+  if (units === 'PIXELS') return short(value)
+  if (units === 'RAW') return `${short(value * 100)}%`
+  // of the font's own height, which only other programs write
+  return value === 100 ? 'auto' : `${short(value)}%`
+}
+
+const letterSpacingText = ({ value = 0, units }: Partial<Measure> = {}): unknown =>
+  units === 'PIXELS' || value === 0 ? short(value) : `${short(value)}%`
+
+const on = ({ type }: Layer) => (isText(type) ? null : 'only for text layers')
+const names = (definition: string) => [...MODEL.def(definition).byName.keys()]
+const STRING = { type: 'string' }
+
+const oneOf = (field: 'textCase' | 'textDecoration', definition: string, otherwise: string): Property => ({
+  fields: [field],
+  on,
+  read: (node) => node[field] ?? otherwise,
+  write: (value) => ({ [field]: needEnum(value, names(definition)) }),
+  schema: { enum: names(definition) },
+})
+
+const LONGEST = 1_000_000
+
+export const TEXTS = {
+  characters: {
+    fields: ['textData'],
+    on,
+    read: ({ textData }: Layer) => textData?.characters ?? '',
+    write(value: unknown, { node }: { node: Layer }) {
+      const characters = needText(value).replace(/\r\n?/g, '\n')
+      if (characters.length > LONGEST) reject(`at most ${LONGEST} characters`)
+      return { textData: setCharacters(node.textData ?? {}, characters) as Layer['textData'] }
+    },
+    schema: STRING,
+  },
+  fontFamily: {
+    fields: ['fontName'],
+    on,
+    read: ({ fontName }: Layer) => fontName?.family ?? USUAL_FONT.family,
+    write: (value: unknown, { node }: { node: Layer }) => ({
+      fontName: { ...USUAL_FONT, ...node.fontName, family: needText(value).trim(), postscript: '' },
+    }),
+    schema: STRING,
+  },
+  fontStyle: {
+    fields: ['fontName'],
+    on,
+    read: ({ fontName }: Layer) => fontName?.style ?? USUAL_FONT.style,
+    write: (value: unknown, { node }: { node: Layer }) => ({
+      fontName: { ...USUAL_FONT, ...node.fontName, style: needText(value).trim(), postscript: '' },
+    }),
+    schema: { type: 'string', description: 'e.g. Regular, Semi Bold' },
+  },
+  fontSize: {
+    fields: ['fontSize'],
+    on,
+    read: ({ fontSize }: Layer) => fontSize ?? USUAL_SIZE,
+    write: (value: unknown) => ({ fontSize: needNum(value, 1) }),
+  },
+  lineHeight: {
+    fields: ['lineHeight'],
+    on,
+    read: ({ lineHeight }: Layer) => lineHeightText(lineHeight as Measure),
+    write: (value: unknown) => ({ lineHeight: parseLineHeight(value) }),
+    schema: { type: ['number', 'string'], description: 'px, "150%" or "auto"' },
+  },
+  letterSpacing: {
+    fields: ['letterSpacing'],
+    on,
+    read: ({ letterSpacing }: Layer) => letterSpacingText(letterSpacing as Measure),
+    write: (value: unknown) => ({ letterSpacing: parseLetterSpacing(value) }),
+    schema: { type: ['number', 'string'], description: 'px or "2%"' },
+  },
+  textCase: oneOf('textCase', 'TextCase', 'ORIGINAL'),
+  textDecoration: oneOf('textDecoration', 'TextDecoration', 'NONE'),
+} satisfies Record<string, Property>

@@ -1,0 +1,63 @@
+import { layerPropsSchema } from './layers/index.ts'
+import type { JsonSchema } from './schemas.ts'
+
+/** What the schemas of tools are put together from, so that every tool says the same thing in the same words. */
+
+const described = (schema: JsonSchema, description?: string): JsonSchema =>
+  description ? { ...schema, description } : schema
+export const num = (description?: string): JsonSchema => described({ type: 'number' }, description)
+export const en = (values: readonly string[], description?: string): JsonSchema =>
+  described({ enum: values }, description)
+export const bool = (description?: string): JsonSchema => described({ type: 'boolean' }, description)
+export const str = (description?: string): JsonSchema => described({ type: 'string' }, description)
+export const strs: JsonSchema = { type: 'array', items: { type: 'string' } }
+export const ids = strs
+export const fileKey = str("A file's key (list_files lists them). Default: this file.")
+
+export const nodeId = str(
+  'A layer id as "123:456" (the URL form "123-456" is read too). Default: the current selection.',
+)
+export const WRITE_IDS =
+  "Required: the layers' ids (nodeIds, or nodeId for one) — writes never fall back to the selection; an empty list is an error."
+export const writeIds: JsonSchema = { ...strs, minItems: 1, description: WRITE_IDS }
+export const writeId = str('One layer id ("123:456"), instead of nodeIds.')
+
+export const layerProps: Readonly<Record<string, JsonSchema>> = layerPropsSchema()
+
+/** Some of them, as the tools for styles take them. */
+export const STYLE_PROPS = (names: readonly string[]): Record<string, JsonSchema> =>
+  Object.fromEntries(names.map((name) => [name, layerProps[name]!]))
+
+export const SCALE_MODES = { FILL: 'FILL', FIT: 'FIT', CROP: 'STRETCH', TILE: 'TILE' } as const
+
+export const imageArg: JsonSchema = {
+  type: 'object',
+  description:
+    "A picture to fill the layer with (it replaces its fills; a new layer without width/height gets the image's size): `path` — a PNG, JPEG, WebP or GIF file in your working folder (e.g. one an image generator saved there) — or `data` — its bytes as base64. `scaleMode`: FILL (default), FIT, CROP, TILE.",
+  properties: { path: str(), data: str(), name: str(), scaleMode: en(Object.keys(SCALE_MODES)) },
+}
+
+export const CREATABLE_TYPES = [
+  ...(['FRAME', 'RECTANGLE', 'ELLIPSE', 'TEXT', 'LINE', 'GROUP', 'POLYGON', 'STAR', 'SECTION'] as const),
+]
+
+export const nodeSpec: JsonSchema = {
+  type: 'object',
+  required: ['type'],
+  properties: {
+    type: en(
+      CREATABLE_TYPES,
+      'GROUP needs children. Components, instances, vectors, boolean groups: run_command (list_commands).',
+    ),
+    ...layerProps,
+    image: imageArg,
+    svg: str(
+      "SVG markup, at any depth (type FRAME): the layer is made from it as Vuzir's createNodeFromSvg does — a frame the SVG's size (its width / height, else its viewBox) holding its vectors (paths, shapes; text and images left out), at its x / y in its parent; the other properties then apply to that frame.",
+    ),
+    children: {
+      type: 'array',
+      items: { type: 'object' },
+      description: 'Nested node specs (same shape), created inside this one in order.',
+    },
+  },
+}

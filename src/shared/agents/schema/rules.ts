@@ -1,0 +1,172 @@
+import { MODEL, type ModelDefinition, type ModelField } from '../../schema/index.ts'
+
+/** Which fields of the document's records agents see, and under which names. Everything else follows the schema. */
+interface Rule {
+  exclude?: readonly string[]
+  /** Shown when read, passed over when written. */
+  readOnly?: readonly string[]
+  /** The document's name to the one that agents use. */
+  rename?: Readonly<Record<string, string>>
+  /** Further names that writes take, to the one that agents use. */
+  aliases?: Readonly<Record<string, string>>
+  /** A note by either name. */
+  doc?: Readonly<Record<string, string>>
+}
+
+const PAINT: Rule = {
+  exclude: ['imageThumbnail', 'thumbHash'],
+  readOnly: ['originalImageWidth', 'originalImageHeight'],
+  rename: { image: 'imageRef', imageScaleMode: 'scaleMode', video: 'videoRef' },
+  aliases: {
+    imageHash: 'imageRef',
+    scalingFactor: 'scale',
+    filters: 'paintFilter',
+    gradientStops: 'stops',
+    gradientTransform: 'transform',
+    tileType: 'patternTileType',
+  },
+  doc: {
+    type: 'SOLID | GRADIENT_LINEAR | GRADIENT_RADIAL | GRADIENT_ANGULAR | GRADIENT_DIAMOND | IMAGE | VIDEO | PATTERN | NOISE | CUSTOM (shader)',
+    color: 'SOLID / NOISE: the colour',
+    opacity: '0–1',
+    stops: 'Gradients: [{color: "#RRGGBBAA", position: 0–1}]',
+    transform:
+      "Gradient / image transform in the layer's unit box ({m00,m01,m02,m10,m11,m12}); default: left-to-right for a linear gradient",
+    imageRef: "IMAGE / VIDEO: the image's hash (40 hex digits) read from get_design_context",
+    scaleMode: 'IMAGE: FILL | FIT | CROP | TILE',
+    rotation: 'IMAGE: degrees (multiples of 90)',
+    scale: 'IMAGE (TILE) / PATTERN: scale',
+    paintFilter:
+      "IMAGE: adjustments {exposure, contrast, vibrance (Saturation), temperature, tint, highlights, shadows} each −1–1, but contrast −0.3–0.3 (Vuzir stores the slider's ±100 so)",
+    videoRef: "VIDEO: the video's hash",
+    sourceNodeId: 'PATTERN: the layer tiled ("123:456")',
+    patternTileType: 'PATTERN: RECTANGULAR | HORIZONTAL_HEXAGONAL | VERTICAL_HEXAGONAL',
+    patternSpacing: 'PATTERN: {x, y} as a share of the tile (0.2 = 20 %)',
+    horizontalAlignment: 'PATTERN: START | CENTER | END',
+    verticalAlignment: 'PATTERN: START | CENTER | END',
+    noiseType: 'NOISE: MONOTONE | DUOTONE | MULTITONE',
+    density: 'NOISE: 0–1',
+    noiseSize: 'NOISE: {x, y}',
+  },
+}
+
+const EFFECT: Rule = {
+  aliases: {
+    lightAngle: 'specularAngle',
+    lightIntensity: 'specularIntensity',
+    refraction: 'refractionIntensity',
+    depth: 'refractionRadius',
+    dispersion: 'chromaticAberration',
+    splay: 'reflectionDistance',
+    frost: 'radius',
+    blurType: 'blurOpType',
+  },
+  doc: {
+    type: 'DROP_SHADOW | INNER_SHADOW | LAYER_BLUR | BACKGROUND_BLUR | NOISE | TEXTURE | GLASS | CUSTOM (shader)',
+    color: 'Shadows / NOISE: the colour (#RRGGBBAA)',
+    offset: 'Shadows: {x, y}',
+    radius: 'Shadows: blur; blurs: the radius (Progressive: the End); TEXTURE: radius; GLASS: Frost',
+    spread: 'Shadows: spread',
+    showShadowBehindNode: 'DROP_SHADOW: Show behind transparent areas',
+    blendMode: 'Shadows / NOISE',
+    blurOpType: 'Blurs: NORMAL (Uniform) | PROGRESSIVE',
+    startRadius: 'Progressive blur: Start',
+    startOffset: "Progressive blur: where it starts, in the layer's box {x, y} 0–1 (default {x:0.5, y:0})",
+    endOffset: 'Progressive blur: where it ends (default {x:0.5, y:1})',
+    noiseType: 'NOISE: MONOTONE (Mono) | DUOTONE (Duo) | MULTITONE (Multi)',
+    noiseSize: 'NOISE: Noise size / TEXTURE: Size {x, y}',
+    density: 'NOISE: Density 0–1',
+    secondaryColor: 'NOISE (Duo): the second colour',
+    opacity: 'NOISE (Multi): Opacity 0–1',
+    clipToShape: 'TEXTURE: Clip to shape',
+    seed: 'NOISE / TEXTURE: the random pattern',
+    specularAngle: 'GLASS: Light angle, degrees (−899–900; the panel shows it 0–359; default −45)',
+    specularIntensity: 'GLASS: Light intensity 0–1 (default 0.8)',
+    refractionIntensity: 'GLASS: Refraction 0–1 (default 0.8)',
+    bevelSize: 'GLASS: always 1 (Vuzir writes 1)',
+    chromaticAberration: 'GLASS: Dispersion 0–1 (default 0.5)',
+    refractionRadius: 'GLASS: Depth 1–100 (default 20)',
+    reflectionDistance: 'GLASS: Splay 0–1 (default 0)',
+  },
+}
+
+const LAYOUT_GRID: Rule = {
+  doc: {
+    pattern: 'STRIPES (columns / rows) | GRID',
+    axis: 'STRIPES: X = columns, Y = rows',
+    type: 'STRIPES: MIN | CENTER | STRETCH | MAX',
+    numSections: 'Count',
+    sectionSize: 'Width / height of a column, row or grid cell',
+    gutterSize: 'Gutter',
+    offset: 'Margin / offset',
+  },
+}
+
+const RULES: Readonly<Record<string, Rule>> = {
+  Paint: PAINT,
+  Effect: EFFECT,
+  LayoutGrid: LAYOUT_GRID,
+  Image: { exclude: ['dataBlob'] },
+}
+const NO_RULE: Rule = {}
+export const ruleOf = (definition: string): Rule =>
+  Object.hasOwn(RULES, definition) ? RULES[definition]! : NO_RULE
+
+/** The document's values that agents know by another name. */
+const ENUM_NAMES: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  EffectType: { FOREGROUND_BLUR: 'LAYER_BLUR', GRAIN: 'TEXTURE' },
+  ImageScaleMode: { STRETCH: 'CROP' },
+}
+const renamed = (definition: string, name: string): string | undefined => {
+  const names = Object.hasOwn(ENUM_NAMES, definition) ? ENUM_NAMES[definition]! : {}
+  return Object.hasOwn(names, name) ? names[name] : undefined
+}
+export const enumToTool = (definition: string, name: string): string => renamed(definition, name) ?? name
+
+/** The document's name for either name; null for one that the enumeration lacks. */
+export function enumFromTool(definition: string, name: string): string | null {
+  for (const own of MODEL.def(definition).enumNames.values())
+    if (own === name || renamed(definition, own) === name) return own
+  return null
+}
+
+/** In these a variable's data is the value itself; elsewhere it binds the field beside it. */
+const HOLDS_VALUES: ReadonlySet<string> = new Set([
+  'PrototypeAction',
+  'ConditionalActions',
+  'Expression',
+  'VariableMapValue',
+  'VariableFontStyle',
+])
+const binds = (definition: string, { name, type }: ModelField) =>
+  type === 'VariableData' ? !HOLDS_VALUES.has(definition) : name.endsWith('Var') || type === 'ColorStopVar'
+
+export interface ToolField {
+  /** The one that agents use. */
+  name: string
+  field: ModelField
+  readOnly: boolean
+}
+
+const known = new Map<string, readonly ToolField[]>()
+
+/** A definition's fields as agents see them, in its order. */
+export function toolFields(definition: string): readonly ToolField[] {
+  const found = known.get(definition)
+  if (found) return found
+  const { exclude = [], readOnly = [], rename = {} } = ruleOf(definition)
+  const { fields }: ModelDefinition = MODEL.def(definition)
+  const shown = fields
+    .filter((field) => !field.isBlob && !exclude.includes(field.name) && !binds(definition, field))
+    .map((field) => ({
+      name: Object.hasOwn(rename, field.name) ? rename[field.name]! : field.name,
+      field,
+      readOnly: readOnly.includes(field.name),
+    }))
+  known.set(definition, shown)
+  return shown
+}
+
+/** An enumeration's names as agents see them, in its order. */
+export const enumValues = (definition: string): string[] =>
+  [...MODEL.def(definition).enumNames.values()].map((name) => enumToTool(definition, name))

@@ -1,0 +1,284 @@
+import { expect, test } from 'vitest'
+import type { EngineNodeChange } from '../../schema/index.ts'
+import {
+  autoLayoutFields,
+  describeNode,
+  describeSchema,
+  fieldsOf,
+  fromTool,
+  layerProps,
+  notTaken,
+  sameValue,
+  structSchema,
+  toTool,
+  typeSchema,
+} from './index.ts'
+import { parseEffects, parseGrids } from './layers/effects.ts'
+import { describePaints, parsePaints } from './layers/paints.ts'
+import { parseLetterSpacing, parseLineHeight } from './layers/texts.ts'
+
+const HASH = 'AB'.repeat(20)
+const FRAME = { type: 'FRAME', guid: '1:1' } as const
+const COLUMN = { type: 'FRAME', stackMode: 'VERTICAL' } as const
+
+function problems(type: string, value: unknown, isArray = false): string[] {
+  const errors: string[] = []
+  fromTool(type, isArray, value, 'x', errors)
+  return errors
+}
+
+test('schemas follow the document’s, under the names that agents use', () => {
+  const paint = structSchema('Paint')
+  expect(Object.keys(paint.properties!)).toEqual(
+    expect.arrayContaining(['imageRef', 'scaleMode', 'videoRef']),
+  )
+  for (const hidden of ['image', 'thumbHash', 'imageThumbnail', 'colorVar', 'stopsVar'])
+    expect(paint.properties).not.toHaveProperty(hidden)
+  expect(paint).toMatchObject({
+    additionalProperties: false,
+    description: expect.stringMatching(/^Also read on writes: imageHash \(= imageRef\), .*\.$/),
+    properties: { originalImageWidth: { description: 'read-only' } },
+  })
+  const stops = typeSchema('Paint', true).items?.properties?.stops
+  expect(stops?.items).toEqual({ type: 'object', description: 'schema/document ColorStop: color, position' })
+  expect(typeSchema('byte', true)).toEqual({ type: 'string', description: 'hex' })
+  expect(typeSchema('EffectType', false).enum).toEqual(expect.arrayContaining(['LAYER_BLUR', 'TEXTURE']))
+  expect(typeSchema('ImageScaleMode', false).enum).not.toContain('STRETCH')
+  expect(Object.keys(structSchema('PrototypeAction', 0).properties!)).toContain('targetVariableData')
+})
+
+test.each<[string, unknown, string | undefined, boolean?]>([
+  ['uint', 2.5, 'x: a whole number'],
+  ['uint', -1, 'x: 0 or more'],
+  ['uint', 2 ** 32, 'x: a whole number from 0 to 4294967295'],
+  ['int', 2 ** 31, 'x: a whole number from -2147483648 to 2147483647'],
+  ['float', '3', 'x: a number'],
+  ['float', 1e39, 'x: a number that the file can hold'],
+  ['GUID', '12:x', 'x: an id "123:456"'],
+  ['EffectType', 'foreground_blur', undefined],
+  ['Color', 'red', 'x: a colour "#RRGGBB" / "#RRGGBBAA" (got "red")'],
+  [
+    'Paint',
+    { type: 'IMAGE', imageRef: 'short' },
+    'x.imageRef: a 40-digit hex hash (read one from get_design_context)',
+  ],
+  ['Paint', { originalImageWidth: 'read back' }, undefined],
+  ['ColorStop', { colour: '#000' }, 'x.colour: unknown field (ColorStop takes color, position)'],
+  ['ColorStop', [{ position: 'a' }, 5], 'x[0].position: a number', true],
+])('%s reads %j and says %s', (type, value, problem, isArray) => {
+  expect(problems(type, value, isArray)[0]).toBe(problem)
+})
+
+test('values come back as they were written', () => {
+  const paint = { type: 'IMAGE', imageHash: HASH, scaleMode: 'CROP', opacity: 0.5 }
+  const stored = fromTool('Paint', false, paint, 'x', []) as EngineNodeChange
+  expect(stored).toMatchObject({ imageScaleMode: 'STRETCH', image: { hash: Array(20).fill(0xab) } })
+  expect(toTool('Paint', false, { ...stored, visible: true, blendMode: 'NORMAL' })).toEqual({
+    type: 'IMAGE',
+    opacity: 0.5,
+    imageRef: HASH.toLowerCase(),
+    scaleMode: 'CROP',
+  })
+  expect(fromTool('GUID', false, '12-34', 'x', [])).toBe('12:34')
+  // what isn't seen differs from what is
+  expect(toTool('Paint', false, { opacity: 0, visible: false })).toEqual({ opacity: 0, visible: false })
+})
+
+test.each<[unknown, unknown, boolean, boolean?]>([
+  [0, null, true],
+  [0.5, 0.5015, true],
+  [0.5, 0.503, false],
+  [100, 100.009, true],
+  ['fill', 'FILL', true],
+  [{ a: 1 }, { a: 1, b: 2 }, true, true],
+  [{ a: 1 }, { a: 1, b: 2 }, false],
+  [[], undefined, true],
+])('%j and %j are the same: %s', (a, b, same, subset) => expect(sameValue(a, b, subset)).toBe(same))
+
+test('paints take the panel’s defaults, and half a colour is half a paint', () => {
+  const read = (value: unknown) => {
+    const errors: string[] = []
+    return { paints: parsePaints(value, 'fills', errors), errors }
+  }
+  const half = [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 }, opacity: 128 / 255 }]
+  expect(read('#FF000080').paints).toMatchObject(half)
+  expect(read([{ color: '#FF000080' }]).paints).toMatchObject(half)
+  expect(describePaints(half as never)).toEqual([{ type: 'SOLID', color: '#FF000080' }])
+  expect(read([{ imageRef: HASH }]).paints).toMatchObject([{ type: 'IMAGE', imageScaleMode: 'FILL' }])
+  expect(read(null)).toEqual({ paints: [], errors: [] })
+  expect(read(5).errors).toEqual(['fills: "#RRGGBB" or a list of paints'])
+  const gradient = { type: 'GRADIENT_LINEAR', stops: [{ color: '#000', position: 0 }] }
+  const { paints, errors } = read([gradient, { type: 'IMAGE' }, 'nothing', '#0F0'])
+  expect(paints).toHaveLength(1)
+  expect(errors.map((error) => error.split(' ')[0])).toEqual([
+    'fills[0].stops:',
+    'fills[1].imageRef:',
+    'fills[2]:',
+  ])
+})
+
+test('effects and guides take the panel’s defaults', () => {
+  const errors: string[] = []
+  const glass = { type: 'GLASS', depth: 500 }
+  const effects = parseEffects([{ type: 'LAYER_BLUR', radius: 8 }, {}, glass, glass], 'effects', errors)
+  expect(effects).toMatchObject([
+    { type: 'FOREGROUND_BLUR', radius: 8 },
+    { type: 'DROP_SHADOW', offset: { x: 0, y: 4 } },
+    { type: 'GLASS', refractionRadius: 100, bevelSize: 1 },
+  ])
+  expect(errors).toEqual(['effects[3]: a layer has one GLASS effect at most'])
+  expect(parseEffects([{ type: 'LAYER_BLUR', blurType: 'PROGRESSIVE' }], 'effects', [])).toMatchObject([
+    { startRadius: 0, endOffset: { x: 0.5, y: 1 } },
+  ])
+  expect(parseGrids([{ pattern: 'STRIPES' }], 'grids', [])).toMatchObject([
+    { numSections: 5, type: 'STRETCH', gutterSize: 20, axis: 'X' },
+  ])
+})
+
+test.each([
+  ['auto', { value: 100, units: 'PERCENT' }],
+  ['150%', { value: 1.5, units: 'RAW' }],
+  ['24px', { value: 24, units: 'PIXELS' }],
+  [
+    { value: 120, unit: 'PERCENT' },
+    { value: 1.2, units: 'RAW' },
+  ],
+  ['-5', null],
+  ['1.2.3', null],
+])('the line height %j is %j', (given, expected) => {
+  if (expected) expect(parseLineHeight(given)).toEqual(expected)
+  else expect(() => parseLineHeight(given)).toThrow('a number (px), "150%" or "auto"')
+})
+
+test('letters stand apart by px or by a share of their size', () => {
+  expect(parseLetterSpacing('-2%')).toEqual({ value: -2, units: 'PERCENT' })
+  expect(parseLetterSpacing('1.5')).toEqual({ value: 1.5, units: 'PIXELS' })
+  expect(() => parseLetterSpacing('tight')).toThrow()
+})
+
+const fields = (
+  spec: object,
+  node: EngineNodeChange = FRAME,
+  parent: EngineNodeChange | null = null,
+  creating = false,
+) => fieldsOf(spec as Record<string, unknown>, node, parent, { creating })
+
+test('a new frame hugs what nobody gave it a size for; an old one keeps its size', () => {
+  const hug = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
+  const layout = { layoutMode: 'VERTICAL' }
+  expect(fields(layout, FRAME, null, true).fields).toMatchObject({
+    stackPrimarySizing: hug,
+    stackCounterSizing: hug,
+  })
+  expect(fields({ ...layout, width: 300 }, FRAME, null, true).fields).toMatchObject({
+    stackPrimarySizing: hug,
+    stackCounterSizing: 'FIXED',
+    size: { x: 300 },
+  })
+  expect(fields(layout).fields).toMatchObject({ stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' })
+  expect(autoLayoutFields({ ...layout, width: 500 }, FRAME)).not.toHaveProperty('size')
+})
+
+test.each<[object, string, EngineNodeChange?, EngineNodeChange?]>([
+  [{ fillPaints: '#000' }, 'unknown property (the document\'s fillPaints is "fills")'],
+  [{ LayoutMode: 'VERTICAL' }, 'unknown property (did you mean "layoutMode"?)'],
+  [{ padding: [1, 2, 3] }, 'a number, [vertical, horizontal] or [top, right, bottom, left]'],
+  [{ padding: [-1, 0, 0, 0] }, '0 or more'],
+  [{ trim: { middle: 0.5 } }, '{start, end} (0–1)'],
+  [{ layoutSizingHorizontal: 'FILL' }, 'FILL needs an auto layout parent'],
+  [{ layoutSizingHorizontal: 'HUG' }, 'HUG needs an auto layout frame or a text', { type: 'ELLIPSE' }],
+  [
+    { layoutSizingHorizontal: 'FILL' },
+    "an absolute layer can't fill",
+    { type: 'ELLIPSE', stackPositioning: 'ABSOLUTE' },
+    COLUMN,
+  ],
+  [{ characters: 'Hi' }, 'only for text layers'],
+  [{ constructor: 1 }, 'unknown property'],
+])('%j is refused: %s', (spec, reason, node, parent) => {
+  const { rejected, fields: written } = fields(spec, node, parent)
+  expect(rejected.map((each) => each.reason)).toEqual([reason])
+  expect(written).toEqual({})
+})
+
+test('writes build on each other in the order that makes sense', () => {
+  const text: EngineNodeChange = { type: 'TEXT', textAutoResize: 'WIDTH_AND_HEIGHT' }
+  expect(fields({ height: 100, width: 200, type: 'TEXT', children: [], nodeId: '1:1' }).rejected).toEqual([])
+  expect(fields({ height: 100, width: 200 }).fields).toEqual({ size: { x: 200, y: 100 } })
+  expect(fields({ width: 200 }, text).fields.textAutoResize).toBe('HEIGHT')
+  expect(fields({ width: 200, textAutoResize: 'NONE' }, text).fields.textAutoResize).toBe('NONE')
+  expect(fields({ padding: 8, paddingTop: 0 }).fields).toMatchObject({
+    stackVerticalPadding: 0,
+    stackPaddingRight: 8,
+  })
+  expect(fields({ strokeTopWeight: 0, strokeWeight: 2 }).fields).toMatchObject({
+    borderStrokeWeightsIndependent: true,
+    borderTopWeight: 0,
+    borderLeftWeight: 2,
+  })
+  expect(fields({ cornerRadius: [4, 0, 4, 0] }).fields).toMatchObject({
+    rectangleCornerRadiiIndependent: true,
+  })
+  // a hugging grid has no room to share out
+  const grid = { ...FRAME, ...fields({ layoutMode: 'GRID' }).fields }
+  const [column] = grid.gridColumns!.entries!
+  const flexible = { minSizing: { type: 'FLEX', value: 1 }, maxSizing: { type: 'FLEX', value: 1 } }
+  const gridColumnSizes = {
+    entries: [{ id: column!.id, trackSize: flexible }],
+  } as EngineNodeChange['gridColumnSizes']
+  const hugging = fields({ layoutSizingHorizontal: 'HUG' }, { ...grid, gridColumnSizes }).fields
+  expect(JSON.stringify(hugging.gridColumnSizes)).not.toContain('FLEX')
+})
+
+test('a description says what differs, and what would be another way in a new layer', () => {
+  const white = { fillPaints: parsePaints('#FFFFFF', '', []) }
+  expect(describeNode({ ...FRAME, name: 'A', ...white } as EngineNodeChange, null)).toEqual({
+    id: '1:1',
+    name: 'A',
+    type: 'FRAME',
+    fills: [{ type: 'SOLID', color: '#FFFFFF' }],
+  })
+  expect(describeNode({ ...FRAME, opacity: 0, visible: false }, null)).toMatchObject({
+    fills: [],
+    opacity: 0,
+    visible: false,
+  })
+  expect(describeNode({ type: 'CANVAS', guid: '0:1', size: { x: 5, y: 5 } }, null)).not.toHaveProperty(
+    'width',
+  )
+  const mixed = { characters: 'ab', styleOverrideTable: [{ styleID: 1 }] }
+  expect(describeNode({ type: 'TEXT', textData: mixed }, null)).toMatchObject({
+    mixedStyles: true,
+    characters: 'ab',
+  })
+})
+
+test('what the engine kept otherwise is told with the reason', () => {
+  const asked = {
+    ...FRAME,
+    transform: { m00: 1, m01: 0, m02: 50, m10: 0, m11: 1, m12: 0 },
+    size: { x: 300, y: 10 },
+  }
+  const hugs = { ...FRAME, stackMode: 'VERTICAL', stackCounterSizing: 'RESIZE_TO_FIT' } as const
+  expect(notTaken(['x'], asked, COLUMN, FRAME, COLUMN)[0]).toMatchObject({
+    requested: 50,
+    actual: 0,
+    reason: expect.stringContaining('layoutPositioning ABSOLUTE'),
+  })
+  expect(notTaken(['width'], asked, null, hugs, null)[0]?.reason).toBe(
+    'it is hugging its content on that axis (set layoutSizingHorizontal FIXED first)',
+  )
+})
+
+test('describes whatever can be written, and says what is close to a wrong name', () => {
+  const value = (name: string) => (describeSchema(name) as { value?: object }).value
+  expect(value('reaction')).toMatchObject({ schema: { required: ['trigger'] }, note: expect.any(String) })
+  expect(value('fills')).toMatchObject({ documentFields: ['fillPaints'] })
+  expect(value('fillPaints')).toMatchObject({ type: 'Paint[]', layerProperty: 'fills' })
+  expect(value('stackSpacing')).toMatchObject({ layerProperty: 'itemSpacing' })
+  expect(value('EffectType')).toMatchObject({ kind: 'enum', values: expect.arrayContaining(['TEXTURE']) })
+  expect(value('Paint.imageRef')).toEqual({ ...value('Paint.image'), name: 'Paint.imageRef' })
+  expect(describeSchema('fil')).toMatchObject({ error: expect.stringContaining('Close: fills, ') })
+  expect(describeSchema('constructor')).toMatchObject({ ok: false })
+  for (const name of Object.keys(layerProps)) expect(describeSchema(name).ok, name).toBe(true)
+})

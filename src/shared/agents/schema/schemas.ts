@@ -1,0 +1,63 @@
+import { MODEL } from '../../schema/index.ts'
+import { enumValues, ruleOf, toolFields } from './rules.ts'
+
+/** As much of JSON Schema as tools need. */
+export interface JsonSchema {
+  type?: string | readonly string[]
+  description?: string
+  enum?: readonly unknown[]
+  properties?: Readonly<Record<string, JsonSchema>>
+  required?: readonly string[]
+  additionalProperties?: boolean | JsonSchema
+  items?: JsonSchema
+  anyOf?: readonly JsonSchema[]
+  minItems?: number
+  maxItems?: number
+  minimum?: number
+  maximum?: number
+}
+
+const NUMBERS: ReadonlySet<string> = new Set(['int', 'uint', 'float', 'int64', 'uint64'])
+const PLAIN: Readonly<Record<string, JsonSchema>> = {
+  bool: { type: 'boolean' },
+  string: { type: 'string' },
+  byte: { type: 'string', description: 'hex' },
+  Color: { type: 'string', description: '"#RRGGBB" or "#RRGGBBAA"' },
+  GUID: { type: 'string', description: 'An id "123:456"' },
+}
+
+/** The texts "A; B" and "B" of notes of which some may be missing. */
+export const notes = (...parts: readonly (string | undefined | false)[]): string =>
+  parts.filter(Boolean).join('; ')
+
+function valueSchema(type: string, depth: number): JsonSchema {
+  if (Object.hasOwn(PLAIN, type)) return PLAIN[type]!
+  if (NUMBERS.has(type)) return { type: 'number' }
+  if (MODEL.def(type).kind === 'ENUM') return { enum: enumValues(type) }
+  if (depth > 0) return structSchema(type, depth - 1)
+  const names = toolFields(type).map(({ name }) => name)
+  return { type: 'object', description: `schema/document ${type}: ${names.join(', ')}` }
+}
+
+/** Of a value as agents write it. `depth`: so many levels of records with their fields, the rest by name. */
+export function typeSchema(type: string, isArray: boolean, depth = 1): JsonSchema {
+  const schema = valueSchema(type, depth)
+  return isArray && type !== 'byte' ? { type: 'array', items: schema } : schema
+}
+
+export function structSchema(definition: string, depth = 1): JsonSchema {
+  const { doc = {}, aliases = {} } = ruleOf(definition)
+  const properties: Record<string, JsonSchema> = {}
+  for (const { name, field, readOnly } of toolFields(definition)) {
+    const schema = typeSchema(field.type!, field.isArray, depth)
+    const description = notes(doc[name] ?? doc[field.name], readOnly && 'read-only')
+    properties[name] = description ? { ...schema, description } : schema
+  }
+  const also = Object.entries(aliases).map(([alias, name]) => `${alias} (= ${name})`)
+  return {
+    type: 'object',
+    properties,
+    additionalProperties: false,
+    ...(also.length > 0 && { description: `Also read on writes: ${also.join(', ')}.` }),
+  }
+}

@@ -1,0 +1,201 @@
+import { colorToHex, parseColorValue } from '../../design/tool-colors.ts'
+import { isObject } from '../../json.ts'
+import { DEFAULTS, MODEL, type ModelField, NATIVE_TYPES, NONE_ID } from '../../schema/index.ts'
+import { enumFromTool, enumToTool, enumValues, ruleOf, toolFields } from './rules.ts'
+
+/** Values of the document as agents read and write them, by the schema's types; the document's are in engine form. */
+
+export const nodeFieldType = (name: string): ModelField | null =>
+  MODEL.def('NodeChange').byName.get(name) ?? null
+
+/** The digits of bytes in any form. */
+export function hashHex(value: unknown): string | null {
+  if (typeof value === 'string') return value.toLowerCase()
+  if (!Array.isArray(value) && !(value instanceof Uint8Array)) return null
+  return Array.from(value as ArrayLike<number>, (byte) => (byte & 255).toString(16).padStart(2, '0')).join('')
+}
+const bytesOf = (hex: string): number[] =>
+  Array.from({ length: hex.length / 2 }, (_, i) => Number.parseInt(hex.slice(i * 2, i * 2 + 2), 16))
+
+export function guidText(value: unknown): string | null {
+  if (typeof value === 'string') return value
+  return isObject(value) && 'sessionID' in value && 'localID' in value
+    ? `${value.sessionID}:${value.localID}`
+    : null
+}
+
+/** Pictures and films of paints are just their hash to agents. */
+const isMediaHash = (definition: string | undefined, type: string) =>
+  definition === 'Paint' && (type === 'Image' || type === 'Video')
+
+/** Also what a table of the schema's defaults says of a record, or nothing. */
+export const defaultOf = (definition: string, field: string): unknown => {
+  const table = (DEFAULTS as Readonly<Record<string, Readonly<Record<string, unknown>>>>)[definition]
+  return table && Object.hasOwn(table, field) ? table[field] : undefined
+}
+
+const rounded = (value: number) => (Number.isInteger(value) ? value : Math.round(value * 10_000) / 10_000)
+
+/** The value as agents read it; nothing for what can't be said. `inside`: the definition that the field is of. */
+export function toTool(type: string, isArray: boolean, value: unknown, inside?: string): unknown {
+  if (value === undefined || value === null) return undefined
+  if (isArray && type === 'byte') return hashHex(value) ?? undefined
+  if (isArray)
+    return Array.isArray(value)
+      ? value.map((each) => toTool(type, false, each)).filter((each) => each !== undefined)
+      : undefined
+  if (type === 'bool') return typeof value === 'boolean' ? value : undefined
+  if (type === 'string') return typeof value === 'string' ? value : undefined
+  if (NATIVE_TYPES.has(type)) return typeof value === 'number' ? rounded(value) : undefined
+  if (type === 'Color') return isObject(value) ? colorToHex(value as never) : undefined
+  if (type === 'GUID') return guidText(value) ?? undefined
+  if (!MODEL.has(type)) return value
+  if (MODEL.def(type).kind === 'ENUM') {
+    const name = typeof value === 'number' ? MODEL.def(type).enumNames.get(value) : value
+    return typeof name === 'string' ? enumToTool(type, name) : typeof value === 'number' ? value : undefined
+  }
+  if (!isObject(value)) return undefined
+  if (isMediaHash(inside, type)) return hashHex(value.hash) ?? undefined
+  return recordToTool(type, value)
+}
+
+function recordToTool(type: string, value: Readonly<Record<string, unknown>>): Record<string, unknown> {
+  const result: Record<string, unknown> = {}
+  for (const { name, field } of toolFields(type)) {
+    const shown = toTool(field.type!, field.isArray, value[field.name], type)
+    if (shown === undefined) continue
+    const usual = name === 'type' ? undefined : defaultOf(type, field.name)
+    if (usual !== undefined && sameValue(shown, toTool(field.type!, field.isArray, usual, type))) continue
+    result[name] = shown
+  }
+  return result
+}
+
+// ---------------------------------------------------------------- from agents
+
+const json = (value: unknown): string => JSON.stringify(value) ?? 'nothing'
+
+/** The bounds of whole numbers. Beyond the last two a number no longer tells each whole one from the next. */
+const WHOLE: Readonly<Record<string, readonly [low: number, high: number]>> = {
+  int: [-(2 ** 31), 2 ** 31 - 1],
+  uint: [0, NONE_ID],
+  int64: [Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER],
+  uint64: [0, Number.MAX_SAFE_INTEGER],
+}
+/** The largest number of 32 bits. */
+const FLOAT_MAX = 3.4028234663852886e38
+
+function numberProblem(type: string, value: unknown): string | null {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return 'a number'
+  const bounds = Object.hasOwn(WHOLE, type) ? WHOLE[type]! : null
+  if (!bounds) return Math.abs(value) > FLOAT_MAX ? 'a number that the file can hold' : null
+  if (!Number.isInteger(value)) return 'a whole number'
+  const [low, high] = bounds
+  if (low === 0 && value < 0) return '0 or more'
+  return value < low || value > high ? `a whole number from ${low} to ${high}` : null
+}
+
+/**
+ * The document's value for an agent's. Notes what is wrong in sentences that begin with the path and goes on, so that
+ * an agent hears of everything at once; what it answers counts only while no problem was added.
+ */
+export function fromTool(
+  type: string,
+  isArray: boolean,
+  value: unknown,
+  path: string,
+  errors: string[],
+  inside?: string,
+): unknown {
+  const problem = (text: string) => void errors.push(`${path}: ${text}`)
+  if (isArray && type === 'byte') {
+    const digits = typeof value === 'string' ? value.trim().toLowerCase() : ''
+    return /^(?:[0-9a-f]{2})+$/.test(digits) ? bytesOf(digits) : problem('a hash as hex digits')
+  }
+  if (isArray) {
+    if (!Array.isArray(value)) return problem('a list')
+    return value
+      .map((each, i) => fromTool(type, false, each, `${path}[${i}]`, errors))
+      .filter((each) => each !== undefined)
+  }
+  if (type === 'bool') return typeof value === 'boolean' ? value : problem('true or false')
+  if (type === 'string') return typeof value === 'string' ? value : problem('a string')
+  if (NATIVE_TYPES.has(type)) {
+    const wrong = numberProblem(type, value)
+    return wrong ? problem(wrong) : value
+  }
+  if (type === 'Color') {
+    const color = parseColorValue(value)
+    return color ?? problem(`a colour "#RRGGBB" / "#RRGGBBAA" (got ${json(value)})`)
+  }
+  if (type === 'GUID') {
+    const [, session, local] = /^(\d+)[:-](\d+)$/.exec(guidText(value)?.trim() ?? '') ?? []
+    const fits = [session, local].every((part) => part !== undefined && Number(part) <= NONE_ID)
+    return fits ? `${Number(session)}:${Number(local)}` : problem('an id "123:456"')
+  }
+  if (!MODEL.has(type)) return value
+  if (MODEL.def(type).kind === 'ENUM') {
+    const name = enumFromTool(type, String(value).trim().toUpperCase())
+    return name ?? problem(`${json(value)} is not one of ${enumValues(type).join(', ')}`)
+  }
+  if (isMediaHash(inside, type)) {
+    const hex = hashHex(isObject(value) && 'hash' in value ? value.hash : value) ?? ''
+    return /^[0-9a-f]{40}$/.test(hex)
+      ? { hash: bytesOf(hex) }
+      : problem('a 40-digit hex hash (read one from get_design_context)')
+  }
+  return isObject(value) ? recordFromTool(type, value, path, errors) : problem(`an object (${type})`)
+}
+
+function recordFromTool(
+  type: string,
+  value: Readonly<Record<string, unknown>>,
+  path: string,
+  errors: string[],
+): Record<string, unknown> {
+  const fields = toolFields(type)
+  const { aliases = {} } = ruleOf(type)
+  const result: Record<string, unknown> = {}
+  for (const [key, given] of Object.entries(value)) {
+    const name = Object.hasOwn(aliases, key) ? aliases[key] : key
+    const found = fields.find((each) => each.name === name) ?? fields.find(({ field }) => field.name === key)
+    if (!found) {
+      const takes = fields.filter(({ readOnly }) => !readOnly).map((each) => each.name)
+      errors.push(`${path}.${key}: unknown field (${type} takes ${takes.join(', ')})`)
+      continue
+    }
+    if (found.readOnly) continue
+    const { field } = found
+    const read = fromTool(field.type!, field.isArray, given, `${path}.${found.name}`, errors, type)
+    if (read !== undefined) result[field.name] = read
+  }
+  return result
+}
+
+// ---------------------------------------------------------------- comparing
+
+const isEmpty = (value: unknown) =>
+  value === undefined ||
+  value === null ||
+  value === 0 ||
+  value === false ||
+  value === '' ||
+  (Array.isArray(value) && value.length === 0)
+
+/**
+ * Whether two values say the same but for rounding; what is missing, 0, false and empty count as one. `subset`: the
+ * first is what was asked for, and the document may know more.
+ */
+export function sameValue(a: unknown, b: unknown, subset = false): boolean {
+  if (isEmpty(a) && isEmpty(b)) return true
+  if (typeof a === 'number' && typeof b === 'number')
+    return Math.abs(a - b) <= (Math.abs(a) < 1 && Math.abs(b) < 1 ? 0.002 : 0.01)
+  if (typeof a === 'string' && typeof b === 'string') return a.toLowerCase() === b.toLowerCase()
+  if (Array.isArray(a) && Array.isArray(b))
+    return a.length === b.length && a.every((each, i) => sameValue(each, b[i], subset))
+  if (isObject(a) && isObject(b)) {
+    const keys = subset ? Object.keys(a) : new Set([...Object.keys(a), ...Object.keys(b)])
+    return [...keys].every((key) => sameValue(a[key], b[key], subset))
+  }
+  return a === b
+}
