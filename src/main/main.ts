@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { setFlagsFromString } from 'node:v8'
 import { isOwnLink } from '../shared/shared-link.ts'
+import { startModels } from './ai/models/index.ts'
 import { startFonts } from './fonts/index.ts'
 import { initGovernanceReports } from './governance-reports.ts'
 import { registerIpc } from './ipc.ts'
@@ -80,6 +81,9 @@ shell.stopping.push(() => fonts.stop())
 
 const plugins = startPlugins(platform, shell.files)
 shell.stopping.push(() => plugins.stop())
+
+const models = startModels(platform, process.env.MIRELO_MODELS)
+shell.stopping.push(() => models.stop())
 
 const quietly = async () => {
   await Promise.all([...windows.controllers.values()].map(({ tabs }) => tabs.keeping.flushQuietly()))

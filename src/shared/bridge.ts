@@ -4,6 +4,7 @@
  */
 import type { DesktopAccountCalls } from './account/state.ts'
 import type { AgentCalls } from './agents/calls.ts'
+import type { AiModelCalls } from './ai/models.ts'
 import type { EditorFontCalls, FontCalls } from './fonts/calls.ts'
 import type { PluginCalls } from './plugins/calls.ts'
 import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
@@ -196,6 +197,7 @@ interface ContentBridge extends CommonBridge {
   }
   /** The connection that brings the pictures of layers copied there. */
   vuzir: VuzirCalls
+  ai: AiModelCalls
   menu: CommonBridge['menu'] & {
     setState(patch: MenuStatePatch): void
     onCommand: Listen<MenuCommand>

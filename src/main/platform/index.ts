@@ -84,6 +84,11 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
       },
       address: (id) => layer.address(`${id}${FRAME_NAME}`),
     },
+    models: {
+      serve(find) {
+        layer.modelFile = find
+      },
+    },
     pathOfFile: (view, number) => (view as BrowserView).pathOf(number),
     notify: (notice, pressed) => layer.notify(notice, pressed),
     whenShown: (window) => (window as BrowserWindow).whenShown(),

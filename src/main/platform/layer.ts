@@ -50,6 +50,7 @@ export class Layer {
   front: BrowserWindow | null = null
   /** The pages that others wrote. */
   framePage: (id: string) => FramePage | null = () => null
+  modelFile: (id: string, path: string) => Promise<string | null> = async () => null
   onActive: (active: boolean) => void = () => {}
   onBrowserGone: () => void = () => {}
   ending = false
@@ -81,6 +82,7 @@ export class Layer {
         blank: () => this.documents.blank(),
         preview: (name, nonce) => (this.views.get(name)?.role === 'editor' ? previewDocument(nonce) : null),
         frame: (id) => this.framePage(id),
+        model: (id, path) => this.modelFile(id, path),
         isolation: () => this.isolation,
         download: (id) => this.downloads.get(id) ?? null,
         admit: (name, path, token) => this.#admit(name, path, token),

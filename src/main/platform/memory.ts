@@ -272,6 +272,7 @@ export function memoryPlatform(
       return store
     },
     frames: { serve() {}, address: (id) => `http://${id}.test/` },
+    models: { serve() {} },
     pathOfFile: async () => '',
     whenShown: async () => {},
     notify: (notice, press) => void memory.notices.push({ ...notice, press }),

@@ -7,16 +7,15 @@ import type { Socket } from 'node:net'
 import { extname, normalize, sep } from 'node:path'
 import { pipeline } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
-import types from '../../shared/media-types.json' with { type: 'json' }
 import { frameDocument } from '../../shared/plugins/frame-document.ts'
 import type { Isolation } from '../../shared/wire.ts'
+import { SAFE, TYPES } from './headers.ts'
+import { serveModel } from './model-files.ts'
 import { DOMAIN, type LoopbackPort } from './port.ts'
 import type { FramePage } from './types.ts'
 
 /** Ends the host names of pages that aren't ours. */
 export const FRAME_NAME = '.frame'
-
-const TYPES: Readonly<Record<string, string>> = types
 
 export type Admitted =
   | { socket: (socket: WebSocket) => void }
@@ -38,6 +37,8 @@ export interface Doors {
   /** A page that isn't ours. */
   frame(id: string): FramePage | null
   isolation(): Isolation
+  /** Where a file of a downloaded model lies. */
+  model(id: string, path: string): Promise<string | null>
   /** A file that the user saves; it may still be in the making. */
   download(id: number): { name: string; file: Promise<string> } | null
   /** What a socket of this host may reach with this token; tokens work once. */
@@ -89,6 +90,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
       return serveWorkspace(request, response, url.pathname)
     }
+    if (url.pathname.startsWith('/_model/')) return serveModel(request, response, url.pathname, doors.model)
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
     if (url.pathname === '/')
       return serveDocument(response, name, (nonce) => doors.document(name, url.searchParams, nonce))
@@ -287,10 +289,6 @@ function urlOf({ url = '/' }: IncomingMessage): URL | null {
 const FOREIGN_WORKER = /^assets\/plugin-worker-/
 const ISOLATED_WORKER = { 'Content-Security-Policy': `default-src 'none'; script-src 'unsafe-eval'` }
 
-const SAFE = {
-  'X-Content-Type-Options': 'nosniff',
-  'Cross-Origin-Resource-Policy': 'same-site',
-}
 /** A process of its own for each view, with shared memory. */
 const DOCUMENT_ISOLATED = { 'Document-Isolation-Policy': 'isolate-and-credentialless' }
 /** The same in older browsers, at a price: a view has no hold on the windows that it opens. */

@@ -31,6 +31,7 @@ export interface Platform {
   startStore(options: { script: string; env: Record<string, string> }): StoreProcess
   /** Pages that others wrote, for frames in views. */
   readonly frames: Frames
+  readonly models: Models
   /** The disk path of a file that a view's bridge numbered, "" when it has none. */
   pathOfFile(view: View, number: number): Promise<string>
   whenShown(window: AppWindow): Promise<void>
@@ -164,6 +165,12 @@ export interface Frames {
   /** `find` answers for as long as the page may be shown. */
   serve(find: (id: string) => FramePage | null): void
   address(id: string): string
+}
+
+/** Files of models that run on this computer, for pages and their workers. */
+export interface Models {
+  /** `find` answers where a file lies, null when there is none. */
+  serve(find: (id: string, path: string) => Promise<string | null>): void
 }
 
 export interface Port {

@@ -1,0 +1,179 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import {
+  type AiCatalogue,
+  type AiModel,
+  type AiModelInfo,
+  type AiModelState,
+  modelBytes,
+} from '../../../shared/ai/models.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { DamagedFile, downloadFile, sizeOf } from './download.ts'
+
+/** ms between two words about a download's progress. */
+const TELL_EVERY = 100
+
+export interface ModelStoreOptions {
+  /** A folder for each model. */
+  folder: string
+  /** Asked for when somebody first wants to know. */
+  catalogue: () => Promise<AiCatalogue>
+  tell: (state: AiModelState) => void
+  fetch?: typeof fetch
+}
+
+interface Running {
+  stop: AbortController
+  received: number
+  ended: Promise<AiModelState>
+}
+
+/** The models on this computer. A file under its own name was checked, so that its size tells whether it is whole. */
+export class ModelStore {
+  readonly #options: ModelStoreOptions
+  #catalogue: Promise<AiCatalogue> | null = null
+  readonly #running = new Map<string, Running>()
+  readonly #errors = new Map<string, string>()
+
+  constructor(options: ModelStoreOptions) {
+    this.#options = options
+  }
+
+  /** One that couldn't be read is asked for again. */
+  #read(): Promise<AiCatalogue> {
+    if (!this.#catalogue) {
+      const read = this.#options.catalogue()
+      read.catch(() => {
+        if (this.#catalogue === read) this.#catalogue = null
+      })
+      this.#catalogue = read
+    }
+    return this.#catalogue
+  }
+
+  async list(): Promise<{ info: AiModelInfo[]; state: AiModelState[] }> {
+    const { models } = await this.#read()
+    return {
+      info: models.map((model) => ({ ...model, bytes: modelBytes(model) })),
+      state: await Promise.all(models.map((model) => this.#state(model))),
+    }
+  }
+
+  /** Where a file of a model lies that is whole; null for everything else. */
+  async filePath(id: string, path: string): Promise<string | null> {
+    const { models } = await this.#read()
+    const model = models.find((one) => one.id === id)
+    if (!model?.files.some((file) => file.path === path)) return null
+    return (await this.#isWhole(model)) ? join(this.#options.folder, id, path) : null
+  }
+
+  /** Never fails: how it ended stands in the answer. */
+  async download(id: string): Promise<AiModelState> {
+    const running = this.#running.get(id)
+    if (running) return running.ended
+    const { hub, models } = await this.#read()
+    const model = models.find((one) => one.id === id)
+    if (!model?.files.every(({ sha256 }) => sha256)) {
+      const error = t("This model isn't available.")
+      return { id, state: 'error', bytes: model ? modelBytes(model) : 0, error }
+    }
+    // somebody else may have begun it while the catalogue was read
+    return (this.#running.get(id) ?? this.#begin(model, hub)).ended
+  }
+
+  #begin(model: AiModel, hub: string): Running {
+    const { id } = model
+    const running: Running = {
+      stop: new AbortController(),
+      received: 0,
+      ended: Promise.resolve().then(async () => {
+        this.#errors.delete(id)
+        try {
+          await this.#bring(model, hub, running)
+        } catch (error) {
+          if (!running.stop.signal.aborted) {
+            console.warn(`[models] ${id}:`, error)
+            this.#errors.set(id, sentence(error, model))
+          }
+        }
+        this.#running.delete(id)
+        const state = await this.#state(model)
+        this.#options.tell(state)
+        return state
+      }),
+    }
+    this.#running.set(id, running)
+    return running
+  }
+
+  async #bring(model: AiModel, hub: string, running: Running) {
+    const { id, repo, revision, files } = model
+    let before = 0
+    let toldAt = 0
+    const progress = (received: number) => {
+      running.received = before + received
+      if (performance.now() - toldAt < TELL_EVERY) return
+      toldAt = performance.now()
+      this.#options.tell(this.#downloading(model, running))
+    }
+    progress(0)
+    for (const file of files) {
+      const path = join(this.#options.folder, id, file.path)
+      if ((await sizeOf(path)) !== file.size)
+        await downloadFile(`${hub}/${repo}/resolve/${revision}/${file.path}`, file, path, {
+          signal: running.stop.signal,
+          onBytes: progress,
+          fetch: this.#options.fetch ?? fetch,
+        })
+      before += file.size
+    }
+  }
+
+  async stop(id: string): Promise<void> {
+    const running = this.#running.get(id)
+    running?.stop.abort()
+    await running?.ended
+  }
+
+  async remove(id: string): Promise<void> {
+    const { models } = await this.#read()
+    const model = models.find((one) => one.id === id)
+    if (!model) return
+    await this.stop(id)
+    this.#errors.delete(id)
+    await rm(join(this.#options.folder, id), { recursive: true, force: true })
+    this.#options.tell(await this.#state(model))
+  }
+
+  /** The application ends; downloads go on from where they are. */
+  end() {
+    for (const { stop } of this.#running.values()) stop.abort()
+  }
+
+  async #isWhole({ id, files }: AiModel): Promise<boolean> {
+    const sizes = files.map(({ path }) => sizeOf(join(this.#options.folder, id, path)))
+    return (await Promise.all(sizes)).every((size, at) => size === files[at]!.size)
+  }
+
+  #downloading(model: AiModel, { received }: Running): AiModelState {
+    return { id: model.id, state: 'downloading', bytes: modelBytes(model), received }
+  }
+
+  async #state(model: AiModel): Promise<AiModelState> {
+    const { id } = model
+    const running = this.#running.get(id)
+    if (running) return this.#downloading(model, running)
+    const bytes = modelBytes(model)
+    if (await this.#isWhole(model)) return { id, state: 'ready', bytes }
+    const error = this.#errors.get(id)
+    return error ? { id, state: 'error', bytes, error } : { id, state: 'absent', bytes }
+  }
+}
+
+function sentence(error: unknown, { label }: AiModel): string {
+  if (error instanceof DamagedFile) return t('{model} arrived damaged. Try again.', { model: label })
+  const code = (error as NodeJS.ErrnoException)?.code
+  if (code === 'ENOSPC' || code === 'EDQUOT')
+    return t("There isn't enough room on this disk for {model}.", { model: label })
+  return t("{model} couldn't be downloaded. Check your connection and try again.", { model: label })
+}

@@ -1,0 +1,45 @@
+/** What the loopback port answers about the files of downloaded models. */
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { extname } from 'node:path'
+import { pipeline } from 'node:stream'
+import { SAFE, TYPES } from './headers.ts'
+
+/** `find` alone says which files there are, so that no address reaches another one. */
+export async function serveModel(
+  { method }: IncomingMessage,
+  response: ServerResponse,
+  pathname: string,
+  find: (id: string, path: string) => Promise<string | null>,
+) {
+  if (method === 'OPTIONS') {
+    const allowed = { 'Access-Control-Allow-Methods': 'GET, HEAD', 'Access-Control-Allow-Headers': '*' }
+    return void response.writeHead(204, { ...SAFE, ...allowed }).end()
+  }
+  const refuse = (status: number, reason: string) =>
+    void response.writeHead(status, { ...SAFE, 'Content-Type': 'text/plain; charset=utf-8' }).end(reason)
+  if (method !== 'GET' && method !== 'HEAD') return refuse(405, 'Not allowed')
+  const asked = partsOf(pathname)
+  const path = asked && (await find(...asked).catch(() => null))
+  const size = path && (await stat(path).catch(() => null))?.size
+  if (!path || !size) return refuse(404, 'Not found')
+  response.writeHead(200, {
+    ...SAFE,
+    'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream',
+    'Content-Length': size,
+    'Cache-Control': 'no-cache',
+  })
+  if (method === 'HEAD') response.end()
+  else pipeline(createReadStream(path), response, () => {})
+}
+
+/** "/_model/{id}/{path}" taken apart. */
+function partsOf(pathname: string): [id: string, path: string] | null {
+  const [, id, path] = /^\/_model\/([^/]+)\/+(.+)$/.exec(pathname) ?? []
+  try {
+    return id && path ? [decodeURIComponent(id), decodeURIComponent(path)] : null
+  } catch {
+    return null
+  }
+}
