@@ -33,10 +33,22 @@ async function listen(answer: RequestListener): Promise<string> {
 
 async function storeOf(answer: RequestListener, pinned = true) {
   const file = { path: 'onnx/model.onnx', size: graph.length, ...(pinned && { sha256 }) }
-  const model = { id: 'm', label: 'M', use: 'Erase', license: 'MIT', repo: 'a/b', revision: 'c', files: [file] }
+  const model = {
+    id: 'm',
+    label: 'M',
+    use: 'Erase',
+    license: 'MIT',
+    repo: 'a/b',
+    revision: 'c',
+    files: [file],
+  }
   const catalogue: AiCatalogue = { hub: await listen(answer), models: [model] }
   const told: AiModelState[] = []
-  const store = new ModelStore({ folder, catalogue: async () => catalogue, tell: (state) => told.push(state) })
+  const store = new ModelStore({
+    folder,
+    catalogue: async () => catalogue,
+    tell: (state) => told.push(state),
+  })
   return { store, told }
 }
 
@@ -63,7 +75,12 @@ test('a download that breaks goes on where it stopped, and the pages can read th
   expect(await status('/_model/m/onnx/model.onnx', 'HEAD')).toBe(200)
   expect(await status('/_model/m/onnx/model.onnx', 'POST')).toBe(405)
   expect(await status('/_model/m/onnx/model.onnx', 'OPTIONS')).toBe(204)
-  for (const path of ['/_model/m/..%2Fsecret', '/_model/m/%zz', '/_model/m/', '/_model/other/onnx/model.onnx'])
+  for (const path of [
+    '/_model/m/..%2Fsecret',
+    '/_model/m/%zz',
+    '/_model/m/',
+    '/_model/other/onnx/model.onnx',
+  ])
     expect(await status(path), path).toBe(404)
 
   await store.remove('m')

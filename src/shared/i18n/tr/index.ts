@@ -17,6 +17,7 @@ import { ds } from './ds.ts'
 import { editor } from './editor.ts'
 import { files } from './files.ts'
 import { find } from './find.ts'
+import { imageTools } from './image-tools.ts'
 import { layers } from './layers.ts'
 import { libraries } from './libraries.ts'
 import { libraryAnalytics } from './library-analytics.ts'
@@ -59,6 +60,7 @@ export const TR: Catalogue = {
   ...files,
   ...settings,
   ...admin,
+  ...imageTools,
   ...libraries,
   ...libraryAnalytics,
   ...assets,

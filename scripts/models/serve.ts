@@ -1,0 +1,11 @@
+/** `npx tsx scripts/models/serve.ts`: models to try by hand without the public repository. */
+import { fillingGraph } from './graphs.ts'
+import { isnetGraph } from './isnet.ts'
+import { openRepository } from './repository.ts'
+
+const isnet = await isnetGraph()
+const { catalogue } = await openRepository({
+  lama: { 'inpainting_lama_2025jan.onnx': fillingGraph() },
+  ...(isnet && { isnet: { 'onnx/model_fp16.onnx': isnet } }),
+})
+console.log(`Start the application with MIRELO_MODELS=${catalogue}`)

@@ -1,0 +1,82 @@
+/**
+ * Writes the upscaler that ships with the application out of its package's own form:
+ * `npm pack @upscalerjs/esrgan-thick@1.0.0`, unpack it, `npx tsx scripts/models/upscaler.ts package/models/x4`
+ */
+import { readFileSync, writeFileSync } from 'node:fs'
+import { toHalf } from '../../src/renderer/models/half.ts'
+import { graph, node, tensor } from './onnx.ts'
+
+interface Layer {
+  name: string
+  class_name: string
+  inbound_nodes: [string][][]
+}
+interface Model {
+  modelTopology: { model_config: { config: { layers: Layer[]; output_layers: [[string]] } } }
+  weightsManifest: [{ paths: string[]; weights: { name: string; shape: number[] }[] }]
+}
+
+const [folder, to = 'src/renderer/editor/image-tools/upscaler/x4.onnx'] = process.argv.slice(2)
+if (!folder) throw new Error('the folder that holds model.json')
+const { modelTopology, weightsManifest }: Model = JSON.parse(readFileSync(`${folder}/model.json`, 'utf8'))
+const [{ paths, weights }] = weightsManifest
+const bytes = Buffer.concat(paths.map((path) => readFileSync(`${folder}/${path}`)))
+const stored = new Map<string, { shape: number[]; data: Float32Array }>()
+let at = 0
+for (const { name, shape } of weights) {
+  const end = at + 4 * shape.reduce((a, b) => a * b, 1)
+  stored.set(name, { shape, data: new Float32Array(Uint8Array.from(bytes.subarray(at, end)).buffer) })
+  at = end
+}
+
+const tensors = [tensor('beta', [], new Float32Array([0.2]))]
+
+function convolution(name: string, inputs: string[]): Buffer[] {
+  const kernel = stored.get(`${name}/kernel`)!
+  const { data } = kernel
+  const [h, w, i, o] = kernel.shape as [number, number, number, number]
+  // height, width, in, out → out, in, height, width
+  const turned = new Uint16Array(data.length)
+  data.forEach((value, k) => {
+    const place = ((k % o) * i + (Math.floor(k / o) % i)) * h * w + Math.floor(k / o / i)
+    turned[place] = toHalf(value)
+  })
+  tensors.push(
+    tensor(`${name}.half`, [o, i, h, w], turned),
+    tensor(`${name}.bias`, [o], stored.get(`${name}/bias`)!.data),
+  )
+  return [
+    node('Cast', [`${name}.half`], [`${name}.kernel`], { to: 1 }),
+    node('Conv', [...inputs, `${name}.kernel`, `${name}.bias`], [name], {
+      kernel_shape: [h, w],
+      pads: [h >> 1, w >> 1, h >> 1, w >> 1],
+    }),
+  ]
+}
+
+function nodesOf({ name, class_name: kind, inbound_nodes: [from = []] }: Layer): Buffer[] {
+  const inputs = from.map(([input]) => input)
+  switch (kind) {
+    case 'InputLayer':
+      return [node('Identity', ['input'], [name])]
+    case 'Activation':
+      return [node('Relu', inputs, [name])]
+    case 'Concatenate':
+      return [node('Concat', inputs, [name], { axis: 1 })]
+    case 'Add':
+      return [node('Sum', inputs, [name])]
+    case 'MultiplyBeta':
+      return [node('Mul', [...inputs, 'beta'], [name])]
+    case 'PixelShuffle4x':
+      return [node('DepthToSpace', inputs, [name], { blocksize: 4, mode: 'DCR' })]
+    case 'Conv2D':
+      return convolution(name, inputs)
+    default:
+      throw new Error(`a layer of the kind ${kind}`)
+  }
+}
+
+const { layers, output_layers } = modelTopology.model_config.config
+const nodes = layers.flatMap(nodesOf)
+nodes.push(node('Identity', [output_layers[0][0]], ['output']))
+writeFileSync(to, graph([['input', [1, 3, 'h', 'w']]], [['output', [1, 3, 'H', 'W']]], nodes, tensors))

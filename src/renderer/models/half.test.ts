@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { fromHalf, fromHalves, toHalf } from './half.ts'
+
+test.each([
+  [1, 0x3c00],
+  [-0, 0x8000],
+  [65504, 0x7bff],
+  [65520, 0x7c00],
+  [1 + 2 ** -11, 0x3c01],
+  [2 ** -24, 1],
+  [2 ** -25, 1],
+  [2 ** -26, 0],
+  [Number.NaN, 0x7e00],
+  [-1e9, 0xfc00],
+])('%s is %i in half precision', (value, half) => {
+  expect(toHalf(value)).toBe(half)
+})
+
+test('every pattern comes back as itself', () => {
+  const all = Uint16Array.from({ length: 65536 }, (_, i) => i)
+  const lost = [...fromHalves(all)].filter((value, half) => !Number.isNaN(value) && toHalf(value) !== half)
+  expect(lost).toEqual([])
+  expect(fromHalf(1)).toBe(2 ** -24)
+})

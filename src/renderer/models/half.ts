@@ -1,0 +1,47 @@
+/** Half precision (IEEE 754 binary16) as bit patterns, rounded half up. Some models take and give it. */
+
+const number = new Float32Array(1)
+const bits = new Uint32Array(number.buffer)
+
+export function toHalf(value: number): number {
+  number[0] = value
+  const x = bits[0]!
+  const sign = (x >>> 16) & 0x8000
+  const stored = (x >>> 23) & 0xff
+  const mantissa = x & 0x7fffff
+  const exponent = stored - 127 + 15
+  if (exponent >= 31) return sign | 0x7c00 | (stored === 255 && mantissa ? 0x200 : 0)
+  if (exponent <= 0) {
+    if (exponent < -10) return sign
+    const whole = mantissa | 0x800000
+    const shift = 14 - exponent
+    return sign | ((whole >> shift) + ((whole >> (shift - 1)) & 1))
+  }
+  // a carry runs on into the exponent
+  return (sign | (exponent << 10) | (mantissa >> 13)) + (mantissa & 0x1000 ? 1 : 0)
+}
+
+export function fromHalf(half: number): number {
+  const sign = half & 0x8000 ? -1 : 1
+  const exponent = (half >> 10) & 31
+  const mantissa = half & 0x3ff
+  if (exponent === 0) return (sign * 2 ** -14 * mantissa) / 1024
+  if (exponent === 31) return mantissa ? Number.NaN : sign * Number.POSITIVE_INFINITY
+  return sign * 2 ** (exponent - 15) * (1 + mantissa / 1024)
+}
+
+export function toHalves(values: ArrayLike<number>): Uint16Array<ArrayBuffer> {
+  const halves = new Uint16Array(values.length)
+  for (let i = 0; i < values.length; i++) halves[i] = toHalf(values[i]!)
+  return halves
+}
+
+/** Each of the 65,536 patterns is worked out once: outputs have millions of them. */
+let known: Float32Array | null = null
+
+export function fromHalves(halves: ArrayLike<number>): Float32Array<ArrayBuffer> {
+  known ??= Float32Array.from({ length: 65536 }, (_, half) => fromHalf(half))
+  const values = new Float32Array(halves.length)
+  for (let i = 0; i < values.length; i++) values[i] = known[halves[i]!]!
+  return values
+}

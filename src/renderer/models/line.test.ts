@@ -1,0 +1,66 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { WorkerLine } from './line.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+class FakeWorker {
+  heard: { reqId: number; cancel?: true }[] = []
+  ended = false
+  onmessage: (event: { data: object }) => void = () => {}
+  onerror: (event: { message: string }) => void = () => {}
+  postMessage(message: never) {
+    this.heard.push(message)
+  }
+  terminate() {
+    this.ended = true
+  }
+  answer(reqId: number, reply: object) {
+    this.onmessage({ data: { reqId, ...reply } })
+  }
+}
+
+function lineOf() {
+  const workers: FakeWorker[] = []
+  const line = new WorkerLine<string, string>(() => {
+    workers.push(new FakeWorker())
+    return workers.at(-1) as unknown as Worker
+  })
+  return { line, workers }
+}
+
+test('the worker ends 30 s after its last answer, and the next question starts another', async () => {
+  const { line, workers } = lineOf()
+  const [a, b] = [line.ask('a'), line.ask('b')]
+  workers[0]!.answer(1, { ok: true, output: 'A' })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([await a, workers[0]!.ended]).toEqual(['A', false])
+  workers[0]!.answer(2, { ok: false })
+  await expect(b).rejects.toThrow('The model failed.')
+  await vi.advanceTimersByTimeAsync(29_000)
+  expect(workers[0]!.ended).toBe(false)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(workers[0]!.ended).toBe(true)
+  void line.ask('c')
+  expect(workers).toHaveLength(2)
+})
+
+test('changed files end a worker as soon as it has answered', async () => {
+  const { line, workers } = lineOf()
+  const asked = line.ask('a')
+  line.renew()
+  expect(workers[0]!.ended).toBe(false)
+  workers[0]!.answer(1, { ok: true, output: 'A' })
+  expect([await asked, workers[0]!.ended]).toEqual(['A', true])
+})
+
+test('a worker that dies fails everything it was asked, and so does a cancelled question', async () => {
+  const { line, workers } = lineOf()
+  const stop = new AbortController()
+  const [a, b] = [line.ask('a'), line.ask('b', { signal: stop.signal })]
+  stop.abort(new Error('Cancelled.'))
+  expect(workers[0]!.heard.at(-1)).toEqual({ reqId: 2, cancel: true })
+  workers[0]!.onerror({ message: '' })
+  await expect(a).rejects.toThrow("The model's worker failed.")
+  await expect(b).rejects.toThrow('Cancelled.')
+})

@@ -1,0 +1,121 @@
+/** Models in the ONNX format, run by a worker: the runtime holds its thread while it computes. */
+import type { InferenceSession, Tensor as OrtTensor } from 'onnxruntime-web'
+import { fromHalves, toHalves } from './half.ts'
+import { type Backend, SessionCache } from './session-cache.ts'
+
+type Runtime = typeof import('onnxruntime-web')
+
+export interface Tensor {
+  data: Float32Array<ArrayBuffer> | BigInt64Array<ArrayBuffer>
+  dims: readonly number[]
+}
+/** What a model answers is always in single precision. */
+export interface FloatTensor extends Tensor {
+  data: Float32Array<ArrayBuffer>
+}
+
+const MOST_THREADS = 4
+
+const threads = () => Math.min(MOST_THREADS, Math.max(1, (navigator.hardwareConcurrency || 4) - 1))
+
+const hasGpu = async () => {
+  const { gpu } = navigator as { gpu?: { requestAdapter(): Promise<unknown> } }
+  return Boolean(await gpu?.requestAdapter())
+}
+
+/** The program for graphics cards is twice as large and opens later. */
+async function load(gpu: boolean): Promise<Runtime> {
+  const runtime = (
+    gpu ? await import('onnxruntime-web/webgpu') : await import('onnxruntime-web/wasm')
+  ) as Runtime
+  runtime.env.wasm.numThreads = threads()
+  return runtime
+}
+
+export interface OnnxOptions {
+  /** Where the graph of a key ("isnet/onnx/model.onnx") lies. */
+  address: (key: string) => string
+  cpuOnly?: (key: string) => boolean
+}
+
+/** Runs graphs by their keys, one of them open at a time. */
+export function onnxModels({ address, cpuOnly }: OnnxOptions) {
+  let runtime: Promise<Runtime> | null = null
+  /** The last graph, for as long as a failing graphics card may make us open it again. */
+  let kept: { key: string; bytes: Uint8Array } | null = null
+
+  async function bytesOf(key: string): Promise<Uint8Array> {
+    if (kept?.key === key) return kept.bytes
+    kept = null
+    const response = await fetch(address(key))
+    if (!response.ok) throw new Error(`The model's file ${key} isn't on this computer.`)
+    kept = { key, bytes: new Uint8Array(await response.arrayBuffer()) }
+    return kept.bytes
+  }
+
+  const backend: Backend<InferenceSession> = {
+    hasGpu,
+    async open(key, providers) {
+      const bytes = await bytesOf(key)
+      runtime ??= hasGpu().then(load, () => load(false))
+      const session = await (await runtime).InferenceSession.create(bytes, {
+        executionProviders: [...providers],
+        graphOptimizationLevel: 'all',
+        enableMemPattern: false,
+      })
+      if (providers.length === 1) kept = null
+      return session
+    },
+    release: (session) => session.release(),
+    log: (message) => console.info(`[ai models] ${message}`),
+  }
+  const cache = new SessionCache(backend, { cpuOnly })
+  return {
+    run: (key: string, inputs: readonly Tensor[]): Promise<FloatTensor[]> =>
+      cache.run(key, async (session) => runOn(await runtime!, session, inputs)),
+  }
+}
+
+async function runOn(
+  { Tensor }: Runtime,
+  session: InferenceSession,
+  inputs: readonly Tensor[],
+): Promise<FloatTensor[]> {
+  const feeds: Record<string, OrtTensor> = {}
+  try {
+    for (const [at, name] of session.inputNames.entries()) {
+      const given = inputs[at]
+      if (!given) throw new Error(`The model wants an input "${name}"`)
+      const about = session.inputMetadata[at]
+      const half = about?.isTensor && about.type === 'float16'
+      const { data, dims } = given
+      feeds[name] =
+        data instanceof BigInt64Array
+          ? new Tensor('int64', data, dims)
+          : half
+            ? new Tensor('float16', toHalves(data), dims)
+            : new Tensor('float32', data, dims)
+    }
+    const outputs = await session.run(feeds)
+    return session.outputNames.map((name) => {
+      const tensor = outputs[name]!
+      const { data, dims } = tensor
+      // views into the runtime's own memory: copied, so that they can leave the worker
+      const values =
+        tensor.type === 'float16'
+          ? fromHalves(new Uint16Array(...bufferOf(data as Uint16Array)))
+          : Float32Array.from(data as ArrayLike<number>)
+      tensor.dispose()
+      return { data: values, dims: [...dims] }
+    })
+  } finally {
+    for (const tensor of Object.values(feeds)) tensor.dispose()
+  }
+}
+
+/** Newer browsers hand halves over as a type of their own, whose bits are wanted here. */
+const bufferOf = ({ buffer, byteOffset, length }: Uint16Array): [ArrayBufferLike, number, number] => [
+  buffer,
+  byteOffset,
+  length,
+]
