@@ -1,20 +1,28 @@
-import { apply, invert } from '../../src/shared/geometry/matrix.ts'
+import { apply, invert, translation } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { BoardGrid, BoxNumbers } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
+import type { ChromePen } from '../kernel.ts'
 import type { Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 
 /** Posts dragged over a board's grids: the others make room, as in a flow. */
 export class BoardDrag {
-  readonly #moving: ReadonlySet<string>
+  #posts: readonly DocNode[] = []
+  #moving: ReadonlySet<string> = new Set()
   #target: { grid: BoardGrid; index: number } | null = null
 
   constructor(
     readonly it: EngineInstance,
     readonly write: Write,
-    readonly posts: readonly DocNode[],
+    posts: readonly DocNode[],
   ) {
+    this.carry(posts)
+  }
+
+  /** The hand holds these now: copies, whose originals stand in their row like all others, or the posts again. */
+  carry(posts: readonly DocNode[]) {
+    this.#posts = posts
     this.#moving = new Set(posts.map((post) => post.key))
   }
 
@@ -33,7 +41,21 @@ export class BoardDrag {
     const target = this.#target
     if (!target) return
     this.#arrange(target.grid, true)
-    this.it.boardDrop = { grid: target.grid.key, ids: this.posts.map((post) => post.key) }
+    this.it.boardDrop = { grid: target.grid.key, ids: this.#posts.map((post) => post.key) }
+  }
+
+  /** The cells that the posts would get, and where else there is room. */
+  draw(pen: ChromePen) {
+    for (const grid of this.it.board) {
+      const room = grid.ids.filter((id) => !this.#moving.has(id)).length
+      const own = this.#target?.grid === grid ? this.#target.index : null
+      const first = own ?? room
+      for (const [x, y, width, height] of cellsOf(grid).slice(
+        first,
+        first + (own === null ? 1 : this.#posts.length),
+      ))
+        pen.outline(translation(x, y), { x: width, y: height }, 'selection', own === null ? 1 : 2)
+    }
   }
 
   #placeAt({ x, y }: Vector): { grid: BoardGrid; index: number } | null {
@@ -52,7 +74,7 @@ export class BoardDrag {
   #arrange(grid: BoardGrid, all: boolean) {
     const order = grid.ids.filter((id) => !this.#moving.has(id))
     if (this.#target?.grid === grid)
-      order.splice(this.#target.index, 0, ...this.posts.map((post) => post.key))
+      order.splice(this.#target.index, 0, ...this.#posts.map((post) => post.key))
     const cells = cellsOf(grid)
     for (const [i, id] of order.entries()) {
       const node = this.it.doc.node(id)

@@ -250,6 +250,7 @@ export class Moving implements Gesture {
       this.#copies = this.#places = null
       it.select(this.#moved.map(({ source }) => source.key))
     }
+    this.#board?.carry(this.carried)
     this.#write.label = on ? 'Duplicate' : 'Move'
     it.settle()
     this.#snap.carry(this.carried)
@@ -271,7 +272,7 @@ export class Moving implements Gesture {
       for (const { source, transform } of this.#moved)
         if (this.it.doc.held?.has(source)) this.#write.set(source, { transform })
     this.it.doc.held = null
-    if (!this.#copies) this.#board?.release()
+    this.#board?.release()
     if (this.#copies)
       lastCopies.set(this.it, {
         copies: nodes.map((node) => node.key),
@@ -287,6 +288,7 @@ export class Moving implements Gesture {
 
   draw(pen: ChromePen) {
     if (this.#into) pen.outline(this.it.doc.pageMatrix(this.#into), this.#into.laid.size, 'selection', 2)
+    if (this.#board) return this.#board.draw(pen)
     const { line, box } = this.#slot?.slot ?? {}
     // where the container places the layers, lines to its edges and to others would only mislead
     if (!line && !box) return this.#snap.draw(pen)

@@ -131,8 +131,10 @@ export interface EditorUiState {
 }
 
 /** Whether designs show as their timeline has them. */
-export const isTimelineShown = ({ mode, devTimeline }: EditorUiState): boolean =>
-  mode === 'motion' || (mode === 'dev' && devTimeline === true)
+export const isTimelineShown = ({ mode, devTimeline, socialTimeline }: EditorUiState): boolean =>
+  mode === 'motion' ||
+  (mode === 'dev' && devTimeline === true) ||
+  (mode === 'social' && socialTimeline === true)
 
 /** Panels are this wide until somebody drags them. */
 export const PANEL_WIDTH = 240
