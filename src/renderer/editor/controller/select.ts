@@ -1,0 +1,22 @@
+import type { EditorController } from './controller.ts'
+import { upFrom } from './geometry.ts'
+
+/** One post of a board is on the screen, and nothing else of its page. */
+export const showsOnePost = ({ ui }: Pick<EditorController, 'ui'>): boolean => {
+  const { mode, socialView } = ui.get()
+  return mode === 'social' && socialView === 'asset'
+}
+
+/** Selects layers on their page, which comes into view when it is another one. Ids of what is gone count for nothing. */
+export function applySelection(ed: EditorController, ids: readonly string[], zoom = false): void {
+  const { engine } = ed
+  if (engine.destroyed) return
+  const there = engine.readNodes(ids, { fields: [] }).map(({ guid }) => guid)
+  const [first] = there
+  if (!first) return
+  let page: string | undefined
+  for (const node of upFrom(ed, first)) if (node.type === 'CANVAS') page = node.guid
+  if (page && page !== engine.getSelection().pageId) engine.setCurrentPage(page)
+  engine.setSelection(there)
+  if (zoom && !showsOnePost(ed)) engine.command('ZOOM_TO_SELECTION')
+}

@@ -1,0 +1,125 @@
+import { type BoardGrid, type BoxNumbers, type DocumentChange, E_BUSY, OK } from '../../../../engine/index.ts'
+import { BOARD, formatById } from '../../../shared/social/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { deferredListener } from '../controller/hooks.ts'
+import { endAll } from '../ends.ts'
+import { arrangeNow, misplaced, tidyNow } from './arrange.ts'
+import { canWritePosts, layoutOfBoard, onBoard, type SocialBoard, socialOf } from './board.ts'
+import { resizePost } from './posts.ts'
+import { withinWrite } from './records.ts'
+
+const LABEL = 'Arrange posts'
+/** Free cells that a grid offers to what is dragged over it. */
+const MORE_CELLS = 6
+/** Colleagues' posts find their places so long after the last change of theirs. */
+const QUIET_MS = 1000
+
+/** What a hand that drags posts needs to know. */
+export function boardGrids(board: SocialBoard): BoardGrid[] {
+  const posts = new Map(board.posts.map((post) => [post.id, post]))
+  const { sections, places } = layoutOfBoard(board)
+  const { columns, gap } = BOARD
+  return sections.flatMap(({ grids }) =>
+    grids.map(({ formatId, ids, x, column, next, nextHeight, frame }) => ({
+      key: formatId,
+      ids,
+      cells: ids.map((id): BoxNumbers => {
+        const [place, post] = [places.get(id) ?? next, posts.get(id)]
+        return [place.x, place.y, post?.width ?? column, post?.height ?? 0]
+      }),
+      more: Array.from({ length: MORE_CELLS }, (_, i): BoxNumbers => {
+        const k = (ids.length % columns) + i
+        const row = Math.floor(k / columns)
+        return [
+          x + (k % columns) * (column + gap),
+          next.y + row * (nextHeight + gap),
+          ...([column, nextHeight] as const),
+        ]
+      }),
+      frame: [frame.x, frame.y, frame.width, frame.height],
+    })),
+  )
+}
+
+/** Posts dropped into another format's grid take that format, within the open step. */
+export function adoptDrop(ed: EditorController, { grid, ids }: { grid: string; ids: string[] }): boolean {
+  const { posts } = socialOf(ed).get()
+  const peer = posts.find((post) => post.data.formatId === grid && !ids.includes(post.id))
+  const format = formatById(grid) ?? peer
+  const others = posts.filter((post) => ids.includes(post.id) && post.data.formatId !== grid)
+  if (!format || !others.length) return false
+  resizePost(
+    ed,
+    withinWrite,
+    others.map(({ id }) => id),
+    grid,
+    { format },
+  )
+  return true
+}
+
+/** Keeps every post of a board in its cell, whoever moves, adds or removes some. */
+export function attachArranger(ed: EditorController): () => void {
+  const { engine, store, ui } = ed
+  const index = socialOf(ed)
+
+  // what a drag, Delete or a paste left: the engine committed that by itself
+  const amend = deferredListener(() => {
+    if (engine.destroyed || !onBoard(ed) || !canWritePosts(ed)) return
+    const drop = engine.takeBoardDrop()
+    if (!drop && !misplaced(ed, index.get()).length) return
+    if (engine.txnBeginAmend(LABEL) !== OK) return
+    try {
+      if (drop) adoptDrop(ed, drop)
+      arrangeNow(ed)
+    } finally {
+      engine.txnCommit()
+    }
+  })
+
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /** Nobody's step: whoever opened the board, or whose colleague changed it, did nothing that could be undone. */
+  const tidy = () => {
+    timer = undefined
+    if (engine.destroyed || !onBoard(ed) || !canWritePosts(ed)) return
+    if (tidyNow(ed) === E_BUSY) tidyLater()
+  }
+  const tidyLater = () => {
+    clearTimeout(timer)
+    timer = setTimeout(tidy, QUIET_MS)
+  }
+
+  let sent = '[]'
+  const sync = () => {
+    if (engine.destroyed) return
+    const grids = onBoard(ed) ? boardGrids(index.get()) : []
+    const text = JSON.stringify(grids)
+    if (text === sent) return
+    sent = text
+    engine.setBoard(grids)
+  }
+
+  let shown = onBoard(ed)
+  const followUi = () => {
+    const now = onBoard(ed)
+    if (now === shown) return
+    shown = now
+    sync()
+    if (now) tidyLater()
+  }
+  const followChange = ({ kind, actor, label }: DocumentChange) => {
+    if (kind === 'USER' && !actor && label !== LABEL && shown) amend()
+  }
+  const offs = [
+    ed.beforeCommit(() => void arrangeNow(ed)),
+    engine.on('DOCUMENT_CHANGED', followChange),
+    engine.on('PEER_CHANGED', () => shown && tidyLater()),
+    store.subscribe('page', () => shown && tidyLater()),
+    ui.subscribe(followUi),
+    index.subscribe(sync),
+    () => clearTimeout(timer),
+  ]
+  sync()
+  if (shown) tidyLater()
+  return () => endAll(offs)
+}

@@ -1,0 +1,277 @@
+import { useSyncExternalStore } from 'react'
+import type { NodeRecord } from '../../../../engine/index.ts'
+import { type Box, union } from '../../../shared/geometry/matrix.ts'
+import type { TimelineModel } from '../../../shared/motion/model.ts'
+import {
+  type BoardLayout,
+  boardLayout,
+  type Campaign,
+  campaignsIn,
+  type PostData,
+  pageBrandIn,
+  postIn,
+  postRecord,
+  SOCIAL_ORDER,
+  socialText,
+} from '../../../shared/social/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { upFrom } from '../controller/geometry.ts'
+import { deferredListener, useEditor } from '../controller/hooks.ts'
+import { isSocialFile, isViewOnly, modeOf } from '../controller/modes.ts'
+import { perFile } from '../per-file.ts'
+
+export interface BoardPost extends Box {
+  readonly id: string
+  readonly name: string
+  readonly data: PostData
+  readonly campaignId: string | null
+  /** Read when somebody asks. */
+  readonly animated: boolean
+  /** The post that this one is a copy of, as long as nobody changed its record. */
+  readonly duplicateOf: string | null
+}
+export interface SocialBoard {
+  readonly page: string
+  readonly campaigns: readonly Campaign[]
+  /** By campaign; the posts outside of all come last. */
+  readonly groups: readonly { campaign: Campaign | null; posts: readonly BoardPost[] }[]
+  /** As the page holds them, from the back. */
+  readonly posts: readonly BoardPost[]
+  /** Around everything that is no post. */
+  readonly others: Box | null
+  readonly brandId: string | null
+}
+export const EMPTY: SocialBoard = {
+  page: '',
+  campaigns: [],
+  groups: [],
+  posts: [],
+  others: null,
+  brandId: null,
+}
+
+/** Frames that lie on the page itself, or what was made of one. */
+export const POST_TYPES: readonly string[] = ['FRAME', 'INSTANCE', 'SYMBOL']
+
+type Reading = Pick<EditorController, 'engine'>
+
+/** Whether the timeline of a frame moves anything, or sounds. */
+export function isAnimated({ engine }: Reading, id: string): boolean {
+  try {
+    const model = engine.destroyed ? null : (engine.motionTimeline(id) as unknown as TimelineModel | null)
+    if (!model || model.root !== id) return false
+    return (
+      model.audio.length > 0 ||
+      model.layers.some(({ tracks, clips, instance }) => tracks.length > 0 || clips.length > 0 || !!instance)
+    )
+  } catch {
+    return false
+  }
+}
+
+/** Ties go to the one that comes first; nothing counts as no vote. */
+export function mostCommon(ids: readonly (string | null)[]): string | null {
+  const votes = new Map<string, number>()
+  for (const id of ids) if (id) votes.set(id, (votes.get(id) ?? 0) + 1)
+  let best: string | null = null
+  for (const [id, count] of votes) if (count > (best ? votes.get(best)! : 0)) best = id
+  return best
+}
+
+const FIELDS = ['pluginData', 'name', 'size', 'transform', 'isStateGroup']
+
+const boxOfNode = ({ transform, size }: NodeRecord): Box => ({
+  x: transform?.m02 ?? 0,
+  y: transform?.m12 ?? 0,
+  width: size?.x ?? 0,
+  height: size?.y ?? 0,
+})
+
+interface Known {
+  key: string
+  post: BoardPost
+}
+
+/** `known` holds the posts of the reading before: those that say the same stay the same objects. */
+export function readBoard(ed: Reading, page: string, known: Map<string, Known> = new Map()): SocialBoard {
+  const { engine } = ed
+  if (engine.destroyed) return EMPTY
+  const node = engine.readNode(page, { fields: ['pluginData'], childIds: true })
+  if (!node) return { ...EMPTY, page }
+  const campaigns = campaignsIn(node.pluginData)
+  const posts: BoardPost[] = []
+  const firsts = new Map<string, string>()
+  const before = new Map(known)
+  known.clear()
+  let others: Box | null = null
+  for (const child of engine.readNodes(node.childIds ?? [], { fields: FIELDS })) {
+    const { guid: id, name = '', type, pluginData, isStateGroup } = child
+    const box = boxOfNode(child)
+    const text = socialText(pluginData, 'post')
+    const found = socialText(pluginData, 'checks')
+    const key = [name, box.x, box.y, box.width, box.height, text, found].join('\0')
+    let post = before.get(id)?.key === key ? before.get(id)!.post : null
+    if (!post) {
+      const data = text && POST_TYPES.includes(type) && !isStateGroup ? postIn(pluginData) : null
+      if (data) post = postOfData(ed, id, name, data, box)
+    }
+    if (!post) {
+      others = union(others, box)
+      continue
+    }
+    // two blank ones are just that
+    const duplicateOf = isBlank(post.data) ? null : (firsts.get(text!) ?? null)
+    if (!firsts.has(text!)) firsts.set(text!, id)
+    if (post.duplicateOf !== duplicateOf) post = { ...withAnimated(ed, post), duplicateOf }
+    known.set(id, { key, post })
+    posts.push(post)
+  }
+  const brands = [...posts.map(({ data }) => data.brandId), ...campaigns.map(({ brandId }) => brandId)]
+  return {
+    page,
+    campaigns,
+    groups: groupsOf(posts, campaigns),
+    posts,
+    others,
+    brandId: pageBrandIn(node.pluginData) ?? mostCommon(brands),
+  }
+}
+
+const postOfData = (ed: Reading, id: string, name: string, data: PostData, box: Box): BoardPost =>
+  withAnimated(ed, { id, name, data, campaignId: data.campaignId, ...box, duplicateOf: null })
+
+/** Two hundred timelines aren't read because one post moved. */
+const withAnimated = (ed: Reading, post: Omit<BoardPost, 'animated'>): BoardPost =>
+  Object.defineProperty({ ...post }, 'animated', {
+    get: () => isAnimated(ed, post.id),
+    enumerable: false,
+    configurable: true,
+  }) as BoardPost
+
+const isBlank = ({ problems, ...data }: PostData): boolean => {
+  const { problems: _, ...blank } = postRecord(data.formatId, data)
+  return problems.every(({ source }) => source === 'check') && JSON.stringify(data) === JSON.stringify(blank)
+}
+
+function groupsOf(posts: readonly BoardPost[], campaigns: readonly Campaign[]): SocialBoard['groups'] {
+  const ids = new Set(campaigns.map(({ id }) => id))
+  const inOrder = (list: BoardPost[]) => list.sort((a, b) => a.y - b.y || a.x - b.x)
+  const groups = campaigns.map((campaign) => ({
+    campaign: campaign as Campaign | null,
+    posts: inOrder(posts.filter(({ campaignId }) => campaignId === campaign.id)),
+  }))
+  const rest = posts.filter(({ campaignId }) => !campaignId || !ids.has(campaignId))
+  return rest.length ? [...groups, { campaign: null, posts: inOrder(rest) }] : groups
+}
+
+const layouts = new WeakMap<SocialBoard, BoardLayout>()
+
+export function layoutOfBoard(board: SocialBoard): BoardLayout {
+  let layout = layouts.get(board)
+  if (!layout) {
+    const items = board.posts.map(({ id, x, y, width, height, data }) => ({
+      ...{ id, x, y, width, height },
+      formatId: data.formatId,
+    }))
+    layouts.set(board, (layout = boardLayout(items, SOCIAL_ORDER)))
+  }
+  return layout
+}
+export const layoutOf = (ed: EditorController, page: string = ed.store.page): BoardLayout =>
+  layoutOfBoard(readBoard(ed, page))
+
+/** The shown page's board, read again only when something of it may have changed. */
+export class SocialIndex {
+  #board: SocialBoard | null = null
+  readonly #known = new Map<string, Known>()
+  readonly #listeners = new Set<() => void>()
+  #offs: (() => void)[] | null = null
+  readonly #tell = deferredListener(() => {
+    for (const listener of [...this.#listeners]) listener()
+  })
+
+  constructor(readonly ed: EditorController) {}
+
+  #listen() {
+    if (this.#offs) return
+    const { engine, store } = this.ed
+    const changed = () => {
+      if (!this.#board) return
+      this.#board = null
+      this.#tell()
+    }
+    this.#offs = [
+      engine.on('DOCUMENT_CHANGED', changed),
+      engine.on('PEER_CHANGED', changed),
+      ...(['page', 'structure', 'undo'] as const).map((topic) => store.subscribe(topic, changed)),
+    ]
+  }
+
+  get = (): SocialBoard => {
+    this.#listen()
+    const { page } = this.ed.store
+    if (this.#board?.page !== page) this.#board = readBoard(this.ed, page, this.#known)
+    return this.#board
+  }
+
+  post(id: string): BoardPost | null {
+    return this.get().posts.find((post) => post.id === id) ?? null
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listen()
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  dispose() {
+    for (const off of this.#offs ?? []) off()
+    this.#listeners.clear()
+  }
+}
+
+export const socialOf = perFile((ed: EditorController) => new SocialIndex(ed))
+
+export function useSocialBoard(): SocialBoard {
+  const index = socialOf(useEditor())
+  return useSyncExternalStore(index.subscribe, index.get)
+}
+
+// ---------------------------------------------------------------- who may, and what is chosen
+
+export const canWritePosts = (ed: EditorController): boolean => !ed.engine.destroyed && !isViewOnly(ed)
+
+/** Posts stand in grids here. In a design file they stay where they were put. */
+export const onBoard = (ed: EditorController): boolean => isSocialFile(ed) && modeOf(ed) === 'social'
+
+/** The post that a layer is, or lies in. */
+export function postOf(ed: EditorController, id: string): BoardPost | null {
+  const { posts } = socialOf(ed).get()
+  if (!posts.length) return null
+  const byId = new Map(posts.map((post) => [post.id, post]))
+  for (const { guid } of upFrom(ed, id)) {
+    const post = byId.get(guid)
+    if (post) return post
+  }
+  return null
+}
+
+export function selectedPosts(ed: EditorController): string[] {
+  const posts = new Set(
+    socialOf(ed)
+      .get()
+      .posts.map(({ id }) => id),
+  )
+  return ed.selection.filter((id) => posts.has(id))
+}
+
+/** The one post that holds all that is selected. */
+export function focusedPost(ed: EditorController): BoardPost | null {
+  let found: BoardPost | null = null
+  for (const id of ed.selection) {
+    const post = postOf(ed, id)
+    if (!post || (found && found.id !== post.id)) return null
+    found = post
+  }
+  return found
+}

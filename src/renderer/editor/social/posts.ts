@@ -1,0 +1,216 @@
+import { OK } from '../../../../engine/index.ts'
+import { IDENTITY, type Point } from '../../../shared/geometry/matrix.ts'
+import { MADE } from '../../../shared/look/new-layers.ts'
+import { keyAfter } from '../../../shared/schema/index.ts'
+import {
+  type BrandFormat,
+  boxOf,
+  type Campaign,
+  cleanHashtags,
+  formatById,
+  type PostData,
+  planAdapt,
+  postRecord,
+  safeAreaOf,
+  withPost,
+} from '../../../shared/social/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { arrangeNow } from './arrange.ts'
+import { readBoard } from './board.ts'
+import { spotFor } from './places.ts'
+import { readCampaigns, readPost, type Writer, writeCampaigns, writePost } from './records.ts'
+
+/** What makes and changes posts. Each is one step of its writer and ends with every post of a board in its place. */
+
+type Sized = Pick<BrandFormat, 'name' | 'width' | 'height'>
+
+/** A brand's own format comes with its record: the catalogue doesn't hold it. */
+function formatOf(id: string, format?: Sized | null): Sized {
+  const found = format ?? formatById(id)
+  if (!found) throw new Error(`There is no format ${id}`)
+  return found
+}
+
+/** In front of everything on the page. */
+export function topKey({ engine }: Pick<EditorController, 'engine'>, page: string): string {
+  const last = engine.readNode(page, { fields: [], childIds: true })?.childIds?.at(-1)
+  return keyAfter((last && engine.readNode(last, { fields: ['parentIndex'] })?.parentIndex?.position) || '')
+}
+
+export interface NewPostOptions {
+  formatId: string
+  format?: Sized | null
+  name?: string
+  brandId?: string | null
+  campaignId?: string | null
+  productId?: string | null
+  /** The upper left corner on the page. */
+  at?: Point
+}
+
+/** A blank post on the shown page. Answers its id. */
+export function newPost(ed: EditorController, writer: Writer, options: NewPostOptions): string {
+  const { engine, source, store } = ed
+  const { formatId, brandId = null, campaignId = null, productId } = options
+  const format = formatOf(formatId, options.format)
+  const { page } = store
+  const at = options.at ?? spotFor(ed, readBoard(ed, page).posts, { campaignId, formatId })
+  const record = postRecord(formatId, { brandId, campaignId, productIds: productId ? [productId] : [] })
+  const guid = engine.newGuid()
+  return writer('New post', () => {
+    const change = {
+      ...MADE.FRAME,
+      guid,
+      phase: 'CREATED' as const,
+      name: options.name ?? format.name,
+      size: { x: format.width, y: format.height },
+      transform: { ...IDENTITY, m02: Math.round(at.x), m12: Math.round(at.y) },
+      parentIndex: { guid: page, position: topKey(ed, page) },
+      pluginData: withPost([], record),
+    }
+    const message = { type: 'NODE_CHANGES' as const, sessionID: source.sessionID ?? 1, nodeChanges: [change] }
+    const status = engine.applyChanges(message, 'user')
+    if (status !== OK) throw new Error(`The engine refused the post (status ${status})`)
+    arrangeNow(ed)
+    return guid
+  })
+}
+
+const postsAmong = (ed: EditorController, ids: readonly string[]) =>
+  ids.flatMap((id) => {
+    const data = readPost(ed, id)
+    return data ? [{ id, data }] : []
+  })
+
+/** Ids that are no posts are passed over. */
+export function setPost(
+  ed: EditorController,
+  writer: Writer,
+  ids: readonly string[],
+  patch: Partial<PostData>,
+): void {
+  const posts = postsAmong(ed, ids)
+  if (!posts.length) return
+  const fields = patch.hashtags ? { ...patch, hashtags: cleanHashtags(patch.hashtags) } : patch
+  writer('Edit post', () => {
+    for (const { id, data } of posts) {
+      const isExported = fields.status === 'exported' && data.status !== 'exported'
+      writePost(ed, id, { ...data, ...fields, ...(isExported && { exportedAt: Date.now() }) })
+    }
+  })
+}
+
+/** The person has seen them and leaves the post as it is. */
+export function leaveProblems(
+  ed: EditorController,
+  writer: Writer,
+  id: string,
+  problems: readonly string[],
+): void {
+  const data = readPost(ed, id)
+  const left = data?.problems.filter((problem) => !problems.includes(problem.id))
+  if (left && left.length < data!.problems.length) setPost(ed, writer, [id], { problems: left })
+}
+
+/** Lays a post out for another size. False when only its frame can change. */
+export function adaptPost(
+  { engine }: Pick<EditorController, 'engine'>,
+  id: string,
+  to: { width: number; height: number; formatId: string },
+  fromFormatId: string,
+): boolean {
+  const post = engine.readNode(id, { fields: ['size'], childIds: true })
+  if (!post?.size) return false
+  const { x: w, y: h } = post.size
+  const layers = engine
+    .readNodes(post.childIds ?? [], { fields: ['transform', 'size'] })
+    .flatMap(({ guid, transform, size }) =>
+      transform && size ? [{ id: guid, ...boxOf(transform, size.x, size.y) }] : [],
+    )
+  const steps = planAdapt(
+    layers,
+    { w, h },
+    { w: to.width, h: to.height },
+    safeAreaOf(fromFormatId, w, h).insets,
+    safeAreaOf(to.formatId, to.width, to.height).insets,
+  )
+  return engine.adaptFrame(id, { x: to.width, y: to.height }, steps) === OK
+}
+
+/** A copy on the same page; the selection stays. */
+function duplicateFrame({ engine }: EditorController, id: string): string | null {
+  const { refs } = engine.getSelection()
+  const { created } = engine.runCommand('DUPLICATE', { refs: [id] })
+  const copies = created.length ? created : engine.getSelection().refs
+  engine.setSelection(refs)
+  const [copy] = copies
+  return copy && copy !== id ? copy : null
+}
+
+/** Gives posts another format, or copies of them. Answers those that have it now. */
+export function resizePost(
+  ed: EditorController,
+  writer: Writer,
+  ids: readonly string[],
+  formatId: string,
+  { duplicate = false, format: given }: { duplicate?: boolean; format?: Sized | null } = {},
+): string[] {
+  const posts = postsAmong(ed, ids)
+  if (!posts.length) return []
+  const { engine, store } = ed
+  const format = formatOf(formatId, given)
+  const { name, width, height } = format
+  const adapt = (id: string, from: string) => {
+    if (!adaptPost(ed, id, { width, height, formatId }, from))
+      engine.setProps([id], { size: { x: width, y: height } })
+  }
+  return writer(duplicate ? 'Duplicate post' : 'Resize post', () => {
+    const done = posts.flatMap(({ id, data }) => {
+      const problems = data.problems.slice(0, 0)
+      if (!duplicate) {
+        adapt(id, data.formatId)
+        writePost(ed, id, { ...data, formatId, problems })
+        return [id]
+      }
+      const copy = duplicateFrame(ed, id)
+      if (!copy) return []
+      const others = readBoard(ed, store.page).posts.filter((post) => post.id !== copy)
+      const spot = spotFor(ed, others, { campaignId: data.campaignId, formatId })
+      adapt(copy, data.formatId)
+      const transform = engine.readNode(copy, { fields: ['transform'] })?.transform ?? IDENTITY
+      engine.setProps([copy], { name, transform: { ...transform, m02: spot.x, m12: spot.y } })
+      writePost(ed, copy, {
+        ...data,
+        ...{ formatId, problems, status: 'draft', exportedAt: null, publishedAt: null, group: null },
+      })
+      return [copy]
+    })
+    arrangeNow(ed)
+    return done
+  })
+}
+
+/** Adds a campaign, writes it anew, or removes it; its posts stay on the board. */
+export function setCampaign(
+  ed: EditorController,
+  writer: Writer,
+  page: string,
+  campaign: Campaign | { id: string; remove: true },
+): void {
+  const list = readCampaigns(ed, page)
+  const { id } = campaign
+  if ('remove' in campaign) {
+    return writer('Remove campaign', () => {
+      writeCampaigns(
+        ed,
+        page,
+        list.filter((each) => each.id !== id),
+      )
+      for (const post of readBoard(ed, page).posts)
+        if (post.campaignId === id) writePost(ed, post.id, { ...post.data, campaignId: null })
+    })
+  }
+  const isKnown = list.some((each) => each.id === id)
+  const next = isKnown ? list.map((each) => (each.id === id ? campaign : each)) : [...list, campaign]
+  writer('Edit campaign', () => writeCampaigns(ed, page, next))
+}

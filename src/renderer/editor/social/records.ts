@@ -1,0 +1,50 @@
+import type { NodeRecord } from '../../../../engine/index.ts'
+import {
+  type Campaign,
+  campaignsIn,
+  type PostData,
+  postIn,
+  type SocialKey,
+  withPost,
+  withSocial,
+} from '../../../shared/social/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+
+/** Runs a change: as an undo step of that name, or within one that is open. */
+export type Writer = <Result>(label: string, change: () => Result) => Result
+
+export const editorWriter =
+  (ed: EditorController): Writer =>
+  (label, change) =>
+    ed.batch(label, change)
+export const withinWrite: Writer = (_, change) => change()
+
+type Reading = Pick<EditorController, 'engine'>
+type Entries = NodeRecord['pluginData']
+
+export const pluginDataOf = ({ engine }: Reading, id: string): Entries =>
+  engine.destroyed ? undefined : engine.readNode(id, { fields: ['pluginData'] })?.pluginData
+
+export const readPost = (ed: Reading, id: string): PostData | null => postIn(pluginDataOf(ed, id))
+
+/** Null takes the record away: the frame is no post then. */
+export function writePost(ed: Reading, id: string, post: PostData | null): void {
+  const entries = pluginDataOf(ed, id)
+  const pluginData = post
+    ? withPost(entries, post)
+    : withSocial(withSocial(entries, 'post', null), 'checks', null)
+  ed.engine.setProps([id], { pluginData })
+}
+
+function writeSocial(ed: Reading, id: string, key: SocialKey, record: unknown) {
+  ed.engine.setProps([id], { pluginData: withSocial(pluginDataOf(ed, id), key, record) })
+}
+
+export const readCampaigns = (ed: Reading, page: string): Campaign[] => campaignsIn(pluginDataOf(ed, page))
+export const writeCampaigns = (ed: Reading, page: string, campaigns: readonly Campaign[]): void =>
+  writeSocial(ed, page, 'campaigns', campaigns.length ? campaigns : null)
+export const writePageBrand = (ed: Reading, page: string, brandId: string | null): void =>
+  writeSocial(ed, page, 'brand', brandId)
+
+/** For campaigns and carousels. */
+export const socialId = (): string => crypto.randomUUID()

@@ -1,0 +1,114 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Engine } from '../../../../engine/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { testEditor } from '../controller/fixture.ts'
+import { endServices } from '../per-file.ts'
+import { EMPTY_DOCUMENT } from '../samples/empty.ts'
+import { attachArranger } from './arranger.ts'
+import { socialOf } from './board.ts'
+import { newPost, resizePost, setCampaign, setPost } from './posts.ts'
+import { editorWriter, readPost, type Writer } from './records.ts'
+
+let ed: EditorController & { engine: Engine }
+let write: Writer
+let detach = () => {}
+
+beforeEach(async () => {
+  ed = await testEditor(EMPTY_DOCUMENT)
+  Object.assign(ed.source, { editorType: 'buzz' })
+  ed.ui.set({ mode: 'social' })
+  write = editorWriter(ed)
+  detach = attachArranger(ed)
+})
+afterEach(() => {
+  detach()
+  endServices(ed)
+  ed.engine.destroy()
+})
+
+const settled = () => new Promise((done) => setTimeout(done, 5))
+const places = () =>
+  Object.fromEntries(
+    socialOf(ed)
+      .get()
+      .posts.map(({ id, x, y, width, height }) => [id, [x, y, width, height]]),
+  )
+const inOrder = (ids: readonly string[]) => {
+  const { posts } = socialOf(ed).get()
+  return [...ids].sort((a, b) => {
+    const [p, q] = [a, b].map((id) => posts.find((post) => post.id === id)!)
+    return p!.y - q!.y || p!.x - q!.x
+  })
+}
+
+test('new posts stand in their grids, and one Undo takes one back', async () => {
+  const posts = [1, 2, 3, 4].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
+  const story = newPost(ed, write, { formatId: 'instagram.story' })
+  await settled()
+  expect(inOrder(posts)).toEqual(posts)
+  const now = places()
+  expect(now[posts[3]!]).toEqual([now[posts[0]!]![0], now[posts[0]!]![1]! + 1350 + 80, 1080, 1350])
+  expect(now[story]![0]).toBeGreaterThan(now[posts[2]!]![0]! + 1080)
+  ed.engine.undo()
+  expect(Object.keys(places())).toHaveLength(4)
+  expect(() => newPost(ed, write, { formatId: 'nowhere.post' })).toThrow()
+})
+
+test('a post moved by hand takes the place among the others where it was left, in one step', async () => {
+  const posts = [1, 2, 3].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
+  await settled()
+  const before = places()
+  ed.engine.setProps([posts[2]!], { transform: { m00: 1, m01: 0, m02: -400, m10: 0, m11: 1, m12: 180 } })
+  await settled()
+  expect(inOrder(posts)).toEqual([posts[2], posts[0], posts[1]])
+  expect(places()[posts[2]!]).toEqual(before[posts[0]!])
+  ed.engine.undo()
+  await settled()
+  expect(places()).toEqual(before)
+  expect(ed.engine.undoState().canRedo).toBe(true)
+})
+
+test('copies for another format start as drafts, and the posts stay as they were', async () => {
+  const posts = [1, 2].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
+  setPost(ed, write, posts, { caption: 'Yaz', hashtags: ['#Deniz deniz'], status: 'exported' })
+  await settled()
+  const before = places()
+  const selected = ed.selection
+  const copies = resizePost(ed, write, posts, 'linkedin.landscape', { duplicate: true })
+  await settled()
+  expect(copies).toHaveLength(2)
+  expect(ed.selection).toEqual(selected)
+  expect(readPost(ed, copies[0]!)).toMatchObject({
+    ...{
+      formatId: 'linkedin.landscape',
+      status: 'draft',
+      exportedAt: null,
+      caption: 'Yaz',
+      hashtags: ['Deniz'],
+    },
+  })
+  expect(places()[copies[1]!]!.slice(2)).toEqual([1200, 627])
+  expect(new Set(Object.values(places()).map(String)).size).toBe(4)
+  expect(places()).toMatchObject(before)
+  ed.engine.undo()
+  expect(places()).toEqual(before)
+})
+
+test('a campaign that goes leaves its posts', () => {
+  const { page } = ed.store
+  const campaign = { id: 'c', name: 'Yaz', brandId: null, created: 1 }
+  setCampaign(ed, write, page, campaign)
+  const post = newPost(ed, write, { formatId: 'x.post', campaignId: 'c' })
+  setCampaign(ed, write, page, { ...campaign, name: 'Kış' })
+  expect(socialOf(ed).get().groups).toMatchObject([{ campaign: { name: 'Kış' }, posts: [{ id: post }] }])
+  setCampaign(ed, write, page, { id: 'c', remove: true })
+  expect(socialOf(ed).get().groups).toMatchObject([{ campaign: null, posts: [{ id: post }] }])
+})
+
+test('the slides of a carousel are numbered by the board', async () => {
+  const posts = [1, 2, 3].map(() => newPost(ed, write, { formatId: 'instagram.carousel' }))
+  for (const [index, id] of posts.entries()) setPost(ed, write, [id], { group: { id: 'g', index } })
+  ed.engine.setProps([posts[0]!], { transform: { m00: 1, m01: 0, m02: 9000, m10: 0, m11: 1, m12: 224 } })
+  await settled()
+  expect(posts.map((id) => readPost(ed, id)?.group?.index)).toEqual([2, 0, 1])
+})
