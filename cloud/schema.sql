@@ -429,6 +429,7 @@ CREATE TABLE org_people (
   billing_group_id TEXT,
   expires_at BIGINT,                -- when a guest's access ends
   idp TEXT,                         -- JSON: what the identity provider says of them
+  offered TEXT,                     -- a guest's: the role that waits for their yes
   PRIMARY KEY (org_id, email)
 );
 CREATE INDEX org_people_user ON org_people (user_id);

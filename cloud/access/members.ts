@@ -1,6 +1,7 @@
 import type { EditRequest, FileMember } from '../../src/shared/cloud/records.ts'
 import { notify } from '../comments/notifications.ts'
 import type { Db } from '../engines/db.ts'
+import { invitationsFor, meetInvitations } from '../orgs/joining.ts'
 import { raiseRights } from './revs.ts'
 
 /** Everybody a file was given to, its owner first. */
@@ -72,7 +73,7 @@ interface Invited {
  * Lets the invitations of an address count for its account. Only once the address is confirmed, or whoever types
  * somebody else's at sign-up gets their files. Where it answers true, `tellRights` of the person follows.
  */
-export async function joinInvited(t: Db, userId: string, email: string): Promise<boolean> {
+export async function joinInvited(t: Db, userId: string, email: string, now: number): Promise<boolean> {
   const joined = await t.all<Invited>(
     'UPDATE members SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING file_key, role, created_at',
     [userId, email.toLowerCase()],
@@ -82,10 +83,8 @@ export async function joinInvited(t: Db, userId: string, email: string): Promise
      RETURNING file_key, 'viewer' AS role, created_at`,
     [userId, email.toLowerCase()],
   )
-  const orgs = await t.all(
-    'UPDATE org_people SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING org_id',
-    [userId, email.toLowerCase()],
-  )
+  const isExpected = await meetInvitations(t, userId, email.toLowerCase())
+  for (const news of await invitationsFor(t, { email: email.toLowerCase() })) await notify(t, news, now)
   // the bell lists the way there: a letter that was read elsewhere has none
   for (const { file_key: fileKey, role, created_at } of [...joined, ...players]) {
     const [file] = await t.all<{ owner_id: string }>(
@@ -94,7 +93,7 @@ export async function joinInvited(t: Db, userId: string, email: string): Promise
     )
     if (file) await notify(t, { userId, kind: 'invite', actorId: file.owner_id, fileKey, role }, created_at)
   }
-  const any = joined.length + players.length + orgs.length > 0
+  const any = joined.length + players.length > 0 || isExpected
   if (any) await raiseRights(t, `user:${userId}`)
   return any
 }

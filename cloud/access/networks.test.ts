@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import { makeCode } from '../accounts/codes.ts'
 import { openSession } from '../accounts/sessions.ts'
+import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 const HOUR = 3_600_000
@@ -22,6 +23,7 @@ async function organisation() {
     cloud.call('editor', 'POST /orgs/:org/admin/people', { params, body: { emails: [email], role } })
   await add('viewer@example.com', 'member')
   await add('owner@example.com', 'guest')
+  await sayYes(cloud, params.org)
   await cloud.call('editor', 'PUT /orgs/:org/admin/governance', { params, body: { governancePlus: true } })
   return params
 }

@@ -1,4 +1,5 @@
 import { QUOTAS, type QuotaKind } from '../../src/shared/cloud/limits.ts'
+import { ring } from '../comments/tell.ts'
 import { addOne } from '../counting.ts'
 import { type Db, one } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
@@ -30,6 +31,7 @@ export async function usageOf(db: Db, userId: string) {
     plugins: number
     fonts: number
     libraries: number
+    arriving: number
   }>(
     `SELECT (SELECT COUNT(*) FROM files WHERE owner_id = $1 AND deleted_at IS NULL) AS files,
        ${sum('file_blobs', `file_key IN (${own})`)} AS blobs,
@@ -41,13 +43,15 @@ export async function usageOf(db: Db, userId: string) {
          + ${sum('library_versions', `library_key IN (${own})`)} AS libraries,
        (SELECT COUNT(*) FROM previews WHERE user_id = $1) AS previews,
        ${sum('preview_files', 'preview_id IN (SELECT id FROM previews WHERE user_id = $1)')} AS shown,
+       ${sum('uploads', `file_key IN (${own})`)} AS arriving,
        ${sum('plugin_parts', 'plugin_id IN (SELECT id FROM plugins WHERE user_id = $1)')} AS plugins,
        ${sum('fonts', `uploaded_by = $1 AND org_id IN (${ORGS})`)} AS fonts`,
     [userId],
   )
-  const { blobs, documents, changes, versions, bases, libraries, shown, plugins, fonts } = usage
+  const { blobs, documents, changes, versions, bases, libraries, shown, plugins, fonts, arriving } = usage
   return {
-    storageBytes: blobs + documents + changes + versions + bases + libraries + shown + plugins + fonts,
+    storageBytes:
+      blobs + documents + changes + versions + bases + libraries + shown + plugins + fonts + arriving,
     sharedFiles: usage.files,
     previews: usage.previews,
   }
@@ -84,6 +88,17 @@ export async function requireRoom(
     previews: usage.previews,
   }
   if (used[kind] + more > limit) throw exceeded(kind, limit)
+  if (kind === 'storage_bytes' && db === service.db && used[kind] + more > limit * NEARLY_FULL)
+    await warn(service, userId, Math.floor(((used[kind] + more) / limit) * 100))
+}
+
+/** From here on people hear that their storage fills up, once a week. */
+const NEARLY_FULL = 0.9
+
+async function warn(service: Service, userId: string, percent: number) {
+  const { n } = await addOne(service, `user:${userId}`, 'capacity_warning', 7 * DAY)
+  if (n === 1)
+    await ring(service, [{ userId, kind: 'capacity_warning', actorId: null, text: `${percent} %` }])
 }
 
 /** Uploads stop before the disk is full: what people draw is stored as long as there is room. */

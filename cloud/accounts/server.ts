@@ -82,7 +82,7 @@ export function spendingOf(service: Service, anew = false): Promise<Spending> {
 
 async function count({ db, settings, faults }: Service): Promise<Spending> {
   const [{ used }] = await db.all<{ used: number }>(
-    `SELECT CAST((SELECT COALESCE(SUM(size), 0) FROM objects) + (SELECT COALESCE(SUM(bytes), 0) FROM rooms)
+    `SELECT CAST((SELECT COALESCE(SUM(size), 0) FROM objects) + (SELECT COALESCE(SUM(size), 0) FROM uploads) + (SELECT COALESCE(SUM(bytes), 0) FROM rooms)
        AS BIGINT) AS used`,
   )
   const storageLimit = faults.quota.server_storage_bytes ?? (await serverSettings(db)).storageLimit

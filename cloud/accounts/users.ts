@@ -64,7 +64,7 @@ export async function createUser(
       ],
     )
     if (user.confirmed) {
-      await joinInvited(t, row.id, row.email)
+      await joinInvited(t, row.id, row.email, now)
       await joinByDomain(service, t, row)
     }
     return row

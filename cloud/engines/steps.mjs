@@ -415,4 +415,5 @@ export const steps = [
      sealed TEXT NOT NULL
    );
    CREATE INDEX data_keys_org ON data_keys (org_id);`,
+  'ALTER TABLE org_people ADD COLUMN offered TEXT',
 ]

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { adminRoutes } from '../../src/shared/cloud/admin-routes.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { newcomer } from '../testing/newcomer.ts'
+import { sayYes } from '../testing/organisation.ts'
 import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -18,6 +19,7 @@ async function organisation() {
     cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body: { emails, role } })
   await add(['editor@example.com', 'viewer@example.com'], 'member')
   await add(['stranger@example.com'], 'guest')
+  await sayYes(cloud, org)
   return org
 }
 

@@ -16,7 +16,9 @@ import { keepToken } from '../orgs/tokens.ts'
 import { deleteUnassigned, moveUnassigned, unassignedOf } from '../orgs/unassigned.ts'
 import { loggedCalls } from '../orgs/work-log.ts'
 import { askProvider, askProviderAgain } from '../saml/metadata.ts'
+import { answerSeat } from './asks.ts'
 import { answerGuest } from './guests.ts'
+import { askToJoin } from './invitations.ts'
 import { inviteByLetter } from './orgs.ts'
 import type { Call, Group } from './serve.ts'
 
@@ -92,14 +94,20 @@ export const registerAdministration: Group = (serve, service) => {
     await tellOrg(service, params.org, { what: 'orgs' })
     const org = await orgOf(db, caller, params.org)
     const people = (await peopleOf(db, org.id)).filter(({ email }) => emails.includes(email))
-    for (const { email } of people) inviteByLetter(service, org, caller.user, email, languages)
+    await askToJoin(service, call, org.id, emails)
+    for (const { email, pending } of people)
+      inviteByLetter(service, org, caller.user, email, languages, pending)
     return { people }
   })
   serve('PATCH /orgs/:org/admin/people', async (call) => {
-    const people = await ruled(call, true, ({ admin }) => admin.updatePeople(call.params.org, call.body))
+    const { org } = call.params
+    const changed = await ruled(call, true, ({ admin }) =>
+      admin.updatePeople(org, call.body).map(({ email }) => email),
+    )
+    await askToJoin(service, call, org)
     // what they are there changed for them
-    await tellOrg(service, call.params.org, { what: 'orgs' })
-    return { people }
+    await tellOrg(service, org, { what: 'orgs' })
+    return { people: (await peopleOf(db, org)).filter(({ email }) => changed.includes(email)) }
   })
   serve('POST /orgs/:org/admin/people/remove', async (call) => {
     await ruled(call, true, ({ admin }) => admin.removePeople(call.params.org, call.body.userIds))
@@ -111,8 +119,8 @@ export const registerAdministration: Group = (serve, service) => {
   rule('GET /orgs/:org/admin/seat-requests', ({ admin }, { query }, org) => ({
     requests: admin.seatRequests(org, query.state),
   }))
-  rule('POST /orgs/:org/admin/seat-requests/:id', ({ admin }, { params, body }, org) => ({
-    request: admin.answerSeatRequest(org, params.id, body.approve),
+  serve('POST /orgs/:org/admin/seat-requests/:id', async (call) => ({
+    request: await answerSeat(service, call, call.params.org, call.params.id, call.body.approve),
   }))
   rule('GET /orgs/:org/admin/guest-requests', ({ admin }, _, org) => ({ requests: admin.guestRequests(org) }))
   serve('POST /orgs/:org/admin/guest-requests/:id', async (call) => ({

@@ -5,6 +5,7 @@ import { newRoomKey } from '../../src/shared/cloud/keys.ts'
 import { parseCsv } from '../../src/shared/library-usage/csv.ts'
 import type { AssetType, UsageAction } from '../../src/shared/library-usage/usage.ts'
 import { DAY, utcDay, weekOf } from '../../src/shared/library-usage/weeks.ts'
+import { sayYes } from '../testing/organisation.ts'
 import { PEOPLE, type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -42,6 +43,7 @@ beforeAll(async () => {
     params: { org },
     body: { emails: people.map((who) => cloud.people[who].email), role: 'member', seat: 'full' },
   })
+  await sayYes(cloud, org)
   for (const who of people) {
     const made = await cloud.call(who, 'POST /orgs/:org/teams', {
       params: { org },

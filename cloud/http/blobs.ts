@@ -72,12 +72,25 @@ export const registerBlobs: Group = (serve, service) => {
 
   serve('POST /files/:key/blobs/:sha1/uploads', async ({ params, body, access, caller }) => {
     if (await blobOf(service, params)) return { done: true as const }
+    const now = service.now()
+    // begun before, perhaps by an answer that got lost: what waits counts as stored
+    const begun = await one(
+      db.all<Upload>(
+        `SELECT id, size FROM uploads WHERE file_key = $1 AND sha1 = $2 AND size = $3 AND user_id = $4
+           AND expires_at > $5 LIMIT 1`,
+        [params.key, params.sha1, body.size, caller.user.id, now],
+      ),
+    )
+    if (begun) return { uploadId: begun.id, partSize: SIZES.blobPart }
     await mayUpload(access.file, caller, body.size)
     const uploadId = await placedId(service, access.file)
-    await db.all(
-      'INSERT INTO uploads (id, file_key, sha1, size, user_id, expires_at) VALUES ($1, $2, $3, $4, $5, $6)',
-      [uploadId, params.key, params.sha1, body.size, caller.user.id, service.now() + LIFETIMES.upload],
-    )
+    await db.tx(async (t) => {
+      await t.all(
+        'INSERT INTO uploads (id, file_key, sha1, size, user_id, expires_at) VALUES ($1, $2, $3, $4, $5, $6)',
+        [uploadId, params.key, params.sha1, body.size, caller.user.id, now + LIFETIMES.upload],
+      )
+      await requireRoom(service, t, access.file.owner_id, 'storage_bytes', 0)
+    })
     return { uploadId, partSize: SIZES.blobPart }
   })
 
@@ -120,7 +133,7 @@ export const registerBlobs: Group = (serve, service) => {
         const id = await newObject(service, upload.size, access.file)
         await objects.parts.join(upload.id, count, id, upload.size)
         await judgeAgain()
-        await keepBlob(service, access.file, params.sha1, { id, size: upload.size, ...hashes })
+        await keepBlob(service, access.file, params.sha1, { id, size: upload.size, ...hashes }, upload.id)
       }
       await dropUpload(upload)
       if (hashes.sha1 !== params.sha1) throw wrongHash()
@@ -155,12 +168,20 @@ const blobOf = (service: Service, { key, sha1 }: Place) =>
     ),
   )
 
-async function keepBlob(service: Service, file: FileRow, sha1: string, received: Received) {
+async function keepBlob(
+  service: Service,
+  file: FileRow,
+  sha1: string,
+  received: Received,
+  /** In parts: what arrived counts once from here on. */
+  uploadId = '',
+) {
   if (received.sha1 !== sha1) {
     await discard(service, received.id)
     throw wrongHash()
   }
   await keep(service, received, async (t, object) => {
+    if (uploadId) await t.all('UPDATE uploads SET size = 0 WHERE id = $1', [uploadId])
     const added = await t.all(
       `INSERT INTO file_blobs (file_key, sha1, object, size) VALUES ($1, $2, $3, $4)
        ON CONFLICT (file_key, sha1) DO NOTHING RETURNING sha1`,

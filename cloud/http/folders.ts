@@ -155,16 +155,21 @@ export const registerFolders: Group = (serve, service) => {
     const { caller, params, body } = call
     if (body.email === undefined) return setGroup(call, body.groupId ?? '', body.role)
     const email = body.email.toLowerCase()
-    const { place, org, entry } = await db.tx(async (t) => {
+    const { place, org, entry, known } = await db.tx(async (t) => {
       const place = await folderOf(t, caller, params.project, 'edit')
       const org = await orgOf(t, caller, place.team.org_id)
       const { id, name } = place.folder
       const resource = { type: 'project' as const, id, name }
       const entry = await letIn(service, t, org, call, email, { role: body.role, resource })
+      const known = await t.all('SELECT role FROM folder_members WHERE folder_id = $1 AND email = $2', [
+        id,
+        email,
+      ])
       if (typeof entry === 'string') await setFolderMember(t, id, email, body.role)
-      return { place, org, entry }
+      return { place, org, entry, known }
     })
-    await tellInvited(service, call, org, email, entry)
+    const invited = { kind: 'project_invite' as const, role: body.role, text: place.folder.name }
+    await tellInvited(service, call, org, email, entry, known.length === 0 ? invited : undefined)
     await tell(place.team, place.folder.id)
     return { members: await members(place), ...(typeof entry === 'object' && { asked: true }) }
   })

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { fontFile, plainFont } from '../../src/shared/fonts/fixture.ts'
 import { sweep } from '../jobs/sweep.ts'
+import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -17,6 +18,7 @@ beforeAll(async () => {
     })
   await invite('editor', 'member')
   await invite('viewer', 'member')
+  await sayYes(cloud, org)
   const made = await cloud.call('owner', 'POST /orgs/:org/teams', {
     params: { org },
     body: { name: 'Brand' },

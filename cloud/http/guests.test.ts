@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { ownDomain, sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -12,6 +13,7 @@ beforeAll(async () => {
     params,
     body: { emails: ['editor@example.com'], role: 'member' },
   })
+  await sayYes(cloud, params.org)
   const team = await cloud.call('editor', 'POST /orgs/:org/teams', { params, body: { name: 'Brand' } })
   const folder = await cloud.call('editor', 'POST /teams/:team/projects', {
     params: { team: team.json.team.id },
@@ -78,6 +80,7 @@ it('asks an admin before somebody from outside comes in by a team, a folder or a
 })
 
 it('takes colleagues in at once, and lets an organisation close its door', async () => {
+  await ownDomain(cloud, params.org, 'example.com')
   const key = await newFile('b')
   const invite = (email: string) =>
     cloud.call('editor', 'POST /files/:key/members', { params: { key }, body: { email, role: 'viewer' } })

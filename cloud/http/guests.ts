@@ -6,6 +6,7 @@ import { type By, type Org, orgOf, tellOrg } from '../orgs/orgs.ts'
 import { joinAsked } from '../orgs/requests.ts'
 import { withRules } from '../orgs/rules.ts'
 import type { Service } from '../service.ts'
+import { askName, ringAdmins, settleAsk } from './asks.ts'
 import { inviteByLetter } from './orgs.ts'
 
 type Inviting = By & { languages: string }
@@ -17,31 +18,26 @@ export async function tellInvited(
   org: Org,
   email: string,
   entry: Entry,
+  /** What they were invited to, unless they had it before. */
+  place?: { kind: 'team_invite' | 'project_invite'; role: string; text: string },
 ): Promise<void> {
+  if (place && typeof entry === 'string') {
+    const [person] = await service.db.all<{ user_id: string | null }>(
+      'SELECT user_id FROM org_people WHERE org_id = $1 AND email = $2',
+      [org.id, email],
+    )
+    if (person?.user_id && person.user_id !== user.id)
+      await ring(service, [{ userId: person.user_id, actorId: user.id, ...place }])
+  }
   if (entry === 'known') return
   if (entry === 'new') {
     inviteByLetter(service, org, user, email, languages)
     return tellOrg(service, org.id, { what: 'orgs' })
   }
-  const admins = await service.db.all<{ user_id: string }>(
-    "SELECT user_id FROM org_people WHERE org_id = $1 AND role = 'admin' AND user_id IS NOT NULL",
-    [org.id],
-  )
-  const news = {
-    kind: 'guest_request',
-    actorId: user.id,
-    threadId: requestName(org.id, entry.id),
-    text: email,
-  }
-  await ring(
-    service,
-    admins.map(({ user_id: userId }) => ({ userId, ...news })),
-  )
+  const threadId = askName(org.id, entry.id)
+  await ringAdmins(service, org.id, { kind: 'guest_request', actorId: user.id, threadId, text: email })
   await tellOrg(service, org.id, { what: 'org' })
 }
-
-/** By this an entry of the bell finds what it asks about. */
-const requestName = (orgId: string, id: string) => `${orgId}/${id}`
 
 /** An admin lets an invited guest in, or doesn't; the bells of the others stop asking. */
 export async function answerGuest(
@@ -58,14 +54,9 @@ export async function answerGuest(
       admin.answerGuestRequest(orgId, id, approve),
     )
     if (approve) await joinAsked(t, orgId, request, service.now())
-    const asked = await t.all<{ user_id: string }>(
-      `UPDATE notifications SET state = $2 WHERE kind = 'guest_request' AND thread_id = $1 AND state IS NULL
-       RETURNING user_id`,
-      [requestName(orgId, id), approve ? 'approved' : 'denied'],
-    )
-    return { request, org, asked }
+    return { request, org, asked: await settleAsk(t, 'guest_request', askName(orgId, id), approve) }
   })
-  for (const { user_id } of asked) await tellCounts(service, user_id)
+  for (const userId of asked) await tellCounts(service, userId)
   if (approve) {
     const { type, id: fileKey } = request.resource as { type: string; id?: string }
     if (type === 'file' && fileKey) tellRights(service, `file:${fileKey}`)
@@ -74,10 +65,4 @@ export async function answerGuest(
   }
   await tellOrg(service, orgId, { what: 'org' })
   return request
-}
-
-/** The same from the bell. */
-export const answerFromBell = (service: Service, by: Inviting, name: string, approve: boolean) => {
-  const [orgId = '', id = ''] = name.split('/')
-  return answerGuest(service, by, orgId, id, approve)
 }

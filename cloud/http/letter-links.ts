@@ -74,7 +74,7 @@ export const registerLetterLinks: Group = (serve, service) => {
         [userId, password, now],
       )
       if (!user) throw outdated()
-      await joinInvited(t, userId, user.email)
+      await joinInvited(t, userId, user.email, now)
       // an address that was proven before had its chance
       if (user.confirmed_at === now) await joinByDomain(service, t, user)
       // whoever knew the old password is out, and so are sign-ins and letters under way

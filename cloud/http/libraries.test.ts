@@ -4,6 +4,7 @@ import { packFrames, readFrames } from '../../src/shared/cloud/frames.ts'
 import { newRoomKey } from '../../src/shared/cloud/keys.ts'
 import type { LibraryCommit } from '../../src/shared/cloud/library-routes.ts'
 import { sweep } from '../jobs/sweep.ts'
+import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -33,6 +34,7 @@ beforeAll(async () => {
     params: { org },
     body: { emails: people.map((who) => cloud.people[who].email), role: 'member', seat: 'full' },
   })
+  await sayYes(cloud, org)
   for (const who of people) {
     const made = await cloud.call(who, 'POST /orgs/:org/teams', { params: { org }, body: { name: who } })
     const { id } = made.json.team

@@ -7,10 +7,12 @@ import { commit, keepBundle, keepPart, mayPublish, missingFrom } from '../librar
 import { availableTo, changeByRules, enable, enabledIn, readRules } from '../libraries/settings.ts'
 import { tellEnabled, tellLibrary } from '../libraries/tell.ts'
 import { bytesOf, diffOf, partOf, payloadsOf, versionOf } from '../libraries/versions.ts'
+import { partOf as settingsIn } from '../orgs/desk.ts'
 import type { By } from '../orgs/orgs.ts'
 import { orgOf, tellOrg } from '../orgs/orgs.ts'
 import { teamOf } from '../orgs/teams.ts'
 import { notFound, Refusal } from '../refusal.ts'
+import { ringAdmins } from './asks.ts'
 import type { Group } from './serve.ts'
 
 /** An organisation's libraries: what is published once and used in many files. */
@@ -136,9 +138,23 @@ export const registerLibraries: Group = (serve, service) => {
   serve('PUT /orgs/:org/libraries/:library/settings', async (call) => {
     const { params, body } = call
     const org = await orgOf(db, call.caller, params.org, 'member')
+    const isOff = async () => {
+      const settings = await settingsIn(db, org.id, 'librarySettings')
+      const row = settings[`${params.library}|${body.scope.type}|${body.scope.id}`]
+      const isApproved = settings[`${params.library}|org|${org.id}`]?.approved
+      return isApproved && body.scope.type !== 'org' && Object.values(row?.defaults ?? {}).includes(false)
+        ? (row?.scopeName ?? '')
+        : null
+    }
+    const before = await isOff()
     const library = await changeByRules(service, org, call, (rules) =>
       rules.updateSettings(org.id, params.library, body),
     )
+    const place = await isOff()
+    if (place !== null && before === null)
+      await ringAdmins(service, org.id, {
+        ...{ kind: 'library_default_override', actorId: call.caller.user.id, text: place },
+      })
     await tellOrg(service, org.id, { what: 'org' })
     return { library }
   })

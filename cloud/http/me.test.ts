@@ -3,7 +3,7 @@ import { ORDINALS } from '../../src/shared/cloud/limits.ts'
 import { deleteUser } from '../accounts/deletion.ts'
 import { openSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
-import { organisation } from '../testing/organisation.ts'
+import { organisation, sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -137,6 +137,7 @@ it('leaves organisations what an account made there, and their guests what is th
   const { org, team, project } = await organisation(cloud)
   const join = { emails: [email], role: 'member' as const, seat: 'full' as const }
   await cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body: join })
+  await sayYes(cloud, org)
   await cloud.call('owner', 'PUT /teams/:team/members', { params: { team }, body: { email, role: 'editor' } })
   const [poster, draft, guests] = ['poster', 'draft', 'guests'].map((name) => `file-of-six-${name}`)
   const make = async (key: string, place: object, as = headers) => {

@@ -1,10 +1,12 @@
 import { cleanPrefs } from '../../src/shared/notifications/records.ts'
 import { accessOf } from '../access/access.ts'
-import { listNotifications, markNotificationsRead } from '../comments/notifications.ts'
+import { listNotifications, markNotificationsRead, REQUESTS } from '../comments/notifications.ts'
 import { prefsOf, tellCounts } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
 import { forbidden, notFound } from '../refusal.ts'
-import { answerFromBell } from './guests.ts'
+import { answerForTeam, answerSeat } from './asks.ts'
+import { answerGuest } from './guests.ts'
+import { answerInvitation } from './invitations.ts'
 import { answerRequest } from './people.ts'
 import type { Group } from './serve.ts'
 
@@ -39,12 +41,20 @@ export const registerNotifications: Group = (serve, service) => {
     const entry = await one(
       db.all<Record<'kind' | 'file_key' | 'actor_id' | 'thread_id', string | null>>(
         `SELECT kind, file_key, actor_id, thread_id FROM notifications
-         WHERE id = $1 AND user_id = $2 AND kind IN ('edit-request', 'guest_request')`,
+         WHERE id = $1 AND user_id = $2 AND kind IN ${REQUESTS}`,
         [params.id, caller.user.id],
       ),
     )
-    if (entry?.kind === 'guest_request') {
-      await answerFromBell(service, call, entry.thread_id ?? '', approve)
+    const [place = '', id = ''] = entry?.thread_id?.split('/') ?? []
+    const answers: Record<string, () => Promise<unknown>> = {
+      org_invite: () => answerInvitation(service, call, place, approve),
+      guest_request: () => answerGuest(service, call, place, id, approve),
+      seat_request: () => answerSeat(service, call, place, id, approve),
+      team_join_request: () => answerForTeam(service, call, place, id, approve),
+    }
+    const answer = answers[entry?.kind ?? '']
+    if (answer) {
+      await answer()
       return listNotifications(db, caller.user.id, { filter: 'requests' })
     }
     if (!entry?.file_key || !entry.actor_id) throw notFound()

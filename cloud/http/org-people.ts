@@ -10,6 +10,7 @@ import { withRules } from '../orgs/rules.ts'
 import { teamOf, teamRecord } from '../orgs/teams.ts'
 import { keepPrompt, logCalls } from '../orgs/work-log.ts'
 import { notFound, Refusal } from '../refusal.ts'
+import { askForSeat } from './asks.ts'
 import type { Group } from './serve.ts'
 
 /** What people do in an organisation beside its files: seats, policies, user groups, icons. */
@@ -42,6 +43,7 @@ export const registerOrgPeople: Group = (serve, service) => {
       'person',
       ({ orgs }): SeatRequest => orgs.requestSeat(params.org, body.seat, body.note),
     )
+    await askForSeat(service, call, params.org, { ...request, userId: caller.user.id })
     await tellOrg(service, params.org, { what: request.state === 'approved' ? 'orgs' : 'org' })
     return { request: { ...request, userId: caller.user.id } }
   })

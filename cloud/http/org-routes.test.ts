@@ -153,7 +153,7 @@ it('lets an invited address in once it is confirmed, and takes everything back w
     [org],
   )
   const types = log.map(({ event }) => JSON.parse(event).action.type)
-  expect([types[0], types.at(-1)]).toEqual(['org_create', 'org_user_delete'])
+  expect([types[0], types.at(-1)]).toEqual(['org_create', 'org_user_delete_external'])
 })
 
 it('gives user groups teams and folders, and with them whoever is in the group', async () => {

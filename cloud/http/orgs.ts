@@ -2,8 +2,10 @@ import { NEW_SETTINGS } from '../../src/shared/cloud/orgs/settings.ts'
 import { t as text } from '../../src/shared/i18n/index.ts'
 import { raiseOrg, tellRights } from '../access/revs.ts'
 import { exceeded, limitOf, orgsMadeBy } from '../accounts/quotas.ts'
+import { ring } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
 import { partOf } from '../orgs/desk.ts'
+import { releaseFiles } from '../orgs/files.ts'
 import { gateBefore } from '../orgs/gates.ts'
 import { withPeople } from '../orgs/groups.ts'
 import { importShared } from '../orgs/import-shared.ts'
@@ -84,14 +86,27 @@ export const registerOrgs: Group = (serve, service) => {
       ])
       for (const table of ['fonts', 'dev_log', 'prompts', 'webhooks', 'org_tokens', 'ai_days'])
         await t.all(`DELETE FROM ${table} WHERE org_id = $1`, [org.id])
-      // nobody's work goes with it: files become their owners' drafts again
-      await t.all('UPDATE files SET org_id = NULL, folder_id = NULL WHERE org_id = $1', [org.id])
+      await releaseFiles(t, org.id)
+      await t.all(
+        "DELETE FROM notifications WHERE kind = 'org_invite' AND thread_id = $1 AND state IS NULL",
+        [org.id],
+      )
       await dropPlugins(t, 'org_id', org.id)
       return scopes
     })
     for (const scope of scopes) tellRights(service, scope)
     service.networks.tellChanged()
     await tellOrg(service, org.id, { what: 'orgs' })
+    const people = await db.all<{ user_id: string }>(
+      'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL AND user_id <> $2',
+      [org.id, caller.user.id],
+    )
+    await ring(
+      service,
+      people.map(({ user_id: userId }) => ({
+        ...{ userId, kind: 'org_deleted', actorId: caller.user.id, text: org.name },
+      })),
+    )
     return {}
   })
 
@@ -139,6 +154,8 @@ export function inviteByLetter(
   from: { name: string; email: string },
   to: string,
   languages: string,
+  /** They were offered to be more than a guest, and say yes first. */
+  asks = false,
 ) {
   const values = { name: from.name || from.email, organization: org.name, server: service.origin }
   void sendLetter(service, to, languages, () => ({
@@ -146,6 +163,7 @@ export function inviteByLetter(
     lines: [
       text('{name} invited you to the organization “{organization}” in Mirelo.', values),
       text('To join, connect Mirelo to {server} and log in with this email address.', values),
+      ...(asks ? [text('Then accept the invitation under the bell.')] : []),
     ],
   }))
 }

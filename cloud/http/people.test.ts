@@ -81,7 +81,7 @@ it('keeps an invitation for whoever proves the address', async () => {
   const headers = { authorization: `Bearer ${await tokenOf(user.id)}` }
   const open = () => cloud.call(null, 'GET /files/:key', { params: { key }, headers })
   expect((await open()).status).toBe(404)
-  await service.db.tx((t) => joinInvited(t, user.id, user.email))
+  await service.db.tx((t) => joinInvited(t, user.id, user.email, service.now()))
   expect((await open()).json.role).toBe('editor')
   const bell = await cloud.call(null, 'GET /notifications', { query: {}, headers })
   expect(bell.json.items).toMatchObject([{ kind: 'invite', role: 'editor', fileKey: key }])

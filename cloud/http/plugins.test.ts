@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { dropUnfinished } from '../orgs/plugins.ts'
+import { sayYes } from '../testing/organisation.ts'
 import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -12,6 +13,7 @@ beforeAll(async () => {
     cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body: { emails, role } })
   await add(['editor@example.com', 'viewer@example.com'], 'member')
   await add(['stranger@example.com'], 'guest')
+  await sayYes(cloud, org)
 })
 afterAll(() => cloud.stop())
 
@@ -149,5 +151,6 @@ it('lets admins of a workspace decide for it alone', async () => {
   expect((await bell('owner')).json.items).toMatchObject([{ kind: 'plugin_request', text: 'Chart' }])
   expect((await bell('viewer')).json.items).toMatchObject([
     { kind: 'plugin_request_answer', state: 'denied' },
+    { kind: 'org_invite' },
   ])
 })

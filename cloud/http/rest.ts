@@ -1,6 +1,5 @@
-import { buffer } from 'node:stream/consumers'
-import { promisify } from 'node:util'
-import { gunzip } from 'node:zlib'
+import { compose, Readable } from 'node:stream'
+import { createGunzip } from 'node:zlib'
 import { COUNTS, LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
 import type { RestJob } from '../../src/shared/cloud/room.ts'
 import type { Access } from '../access/access.ts'
@@ -61,8 +60,8 @@ export const registerRest: Group = (serve, service) => {
   async function json(asking: Asking, job: RestJob): Promise<BytesAnswer> {
     const part = (await ask(asking, job)).find(({ name }) => name === 'json')
     if (!part) throw new Refusal('busy', 'The answer didn’t arrive whole. Try again.')
-    const bytes = await unpacked(await buffer(await objects.get(part.object)))
-    return { bytes, size: bytes.length, headers: { 'content-type': 'application/json; charset=utf-8' } }
+    const answer = await unpacked(await objects.get(part.object), part.size)
+    return { ...answer, headers: { 'content-type': 'application/json; charset=utf-8' } }
   }
 
   serve('GET /v1/files/:key', (call) => json(call, jobOf('file', call.query)))
@@ -129,8 +128,32 @@ function jobOf(kind: RestJob['kind'], { version, ...query }: Record<string, stri
   return { kind, params, ...(version && { version }) }
 }
 
-/** Editors pack some answers; programs get all of them plain. */
-async function unpacked(bytes: Buffer): Promise<Buffer> {
-  if (bytes[0] !== 0x1f || bytes[1] !== 0x8b) return bytes
-  return promisify(gunzip)(bytes, { maxOutputLength: SIZES.restPart })
+/**
+ * Editors pack some answers; programs get all of them plain. A small one may hold hundreds of megabytes, so none is ever
+ * whole in memory: a reader sets the pace.
+ */
+async function unpacked(stored: Readable, size: number): Promise<BytesAnswer> {
+  const chunks: AsyncIterator<Buffer> = stored[Symbol.asyncIterator]()
+  const { value: first = Buffer.alloc(0) } = await chunks.next()
+  const bytes = Readable.from(
+    (async function* () {
+      yield first
+      yield* { [Symbol.asyncIterator]: () => chunks }
+    })(),
+    { objectMode: false },
+  )
+  if (first[0] !== 0x1f || first[1] !== 0x8b) return { bytes, size }
+  const plain = compose(bytes, createGunzip(), atMost(SIZES.restPart))
+  return { bytes: Readable.from(plain, { objectMode: false }), size: null }
 }
+
+/** Breaks off what grows larger. */
+const atMost = (most: number) =>
+  async function* (bytes: AsyncIterable<Buffer>) {
+    let seen = 0
+    for await (const chunk of bytes) {
+      seen += chunk.length
+      if (seen > most) throw new Refusal('too_large', 'That is too large')
+      yield chunk
+    }
+  }

@@ -51,7 +51,8 @@ export interface Call<R extends RouteName> {
 export type PageAnswer = { html: string; status?: number; framed?: boolean } | { redirect: string }
 export interface BytesAnswer {
   bytes: Uint8Array | Readable
-  size: number
+  /** Null where only the last byte tells. */
+  size: number | null
   headers?: Record<string, string>
 }
 type Result<R extends RouteName> = (typeof ROUTES)[R]['answer'] extends 'page'
@@ -332,12 +333,12 @@ function send(reply: FastifyReply, route: Route, result: unknown) {
     const { bytes, size, headers } = result as BytesAnswer
     reply.headers({
       'content-type': 'application/octet-stream',
-      'content-length': size,
+      ...(size !== null && { 'content-length': size }),
       'content-security-policy': BYTES_POLICY,
       'content-disposition': 'attachment',
       ...headers,
     })
-    if (!(bytes instanceof Readable)) return reply.send(bytes)
+    if (!(bytes instanceof Readable) || size === null) return reply.send(bytes)
     // a damaged object breaks off: with bytes missing, its reader would wait for ever
     return reply.send(Readable.from(counted(size)(bytes), { objectMode: false }))
   }

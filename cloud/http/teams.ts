@@ -3,10 +3,11 @@ import { foldersOf, listed } from '../orgs/folders.ts'
 import { groupIn, groupsIn, setGroupIn, takeGroupOut } from '../orgs/groups.ts'
 import { note } from '../orgs/log.ts'
 import { emailOf, groupOf, letIn, setTeamMember, teamMembers } from '../orgs/members.ts'
-import { type By, orgOf, settingsOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
+import { type By, orgOf, seesWorkspace, settingsOf, tellOrg } from '../orgs/orgs.ts'
 import { manages, roleIn, type Team, teamOf, teamRecord, teamsWhere } from '../orgs/teams.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
+import { answerForTeam, askForTeam } from './asks.ts'
 import { tellInvited } from './guests.ts'
 import type { Call, Group } from './serve.ts'
 
@@ -47,6 +48,9 @@ export const registerTeams: Group = (serve, service) => {
     const org = await orgOf(db, caller, params.org, 'member')
     if (settingsOf(org).teamCreation === 'admins' && org.role !== 'admin')
       throw new Refusal('admins_only', 'Only admins of the organization can create teams')
+    // a workspace may allow more than the organisation does
+    if (body.workspaceId && !(await seesWorkspace(db, org, caller.user.id, body.workspaceId)))
+      throw notFound()
     const id = random(20)
     await db.tx(async (t) => {
       const { name, workspaceId = null, orgAccess = 'none', visibility = 'visible' } = body
@@ -143,11 +147,12 @@ export const registerTeams: Group = (serve, service) => {
     if (team.member_role) return joined
     const open = manages(team) ? 'editor' : team.org_access
     if (open === 'none') {
-      await db.all(
+      const added = await db.all(
         `INSERT INTO team_requests (team_id, user_id, at) VALUES ($1, $2, $3)
-         ON CONFLICT (team_id, user_id) DO NOTHING`,
+         ON CONFLICT (team_id, user_id) DO NOTHING RETURNING user_id`,
         [team.id, user.id, service.now()],
       )
+      if (added.length > 0) await askForTeam(service, call, team)
     } else
       await db.tx(async (t) => {
         await setTeamMember(t, team.id, team.email, { role: open, admin: false })
@@ -182,7 +187,7 @@ export const registerTeams: Group = (serve, service) => {
     const { caller, body } = call
     if (body.email === undefined) return addGroup(call, body.groupId ?? '')
     const email = body.email.toLowerCase()
-    const { team, org, entry } = await db.tx(async (t) => {
+    const { team, org, entry, isNew } = await db.tx(async (t) => {
       const team = await teamOf(t, caller, call.params.team, 'edit')
       if (body.admin && !manages(team)) throw forbidden()
       const known = await memberOf(t, team, email)
@@ -190,15 +195,17 @@ export const registerTeams: Group = (serve, service) => {
       const org = await orgOf(t, caller, team.org_id)
       const resource = { type: 'team' as const, id: team.id, name: team.name }
       const entry = await letIn(service, t, org, call, email, { role: body.role, resource })
-      if (typeof entry === 'object') return { team, org, entry }
+      const isNew = !known
+      if (typeof entry === 'object') return { team, org, entry, isNew }
       await setTeamMember(t, team.id, email, {
         role: body.role,
         admin: body.admin ?? known?.admin === 1,
       })
       await noteTeam(t, call, team, 'team_member_add', { email, role: body.role })
-      return { team, org, entry }
+      return { team, org, entry, isNew }
     })
-    await tellInvited(service, call, org, email, entry)
+    const place = { kind: 'team_invite' as const, role: body.role, text: team.name }
+    await tellInvited(service, call, org, email, entry, isNew ? place : undefined)
     await tell(team)
     return { members: await teamMembers(db, team), ...(typeof entry === 'object' && { asked: true }) }
   })
@@ -263,22 +270,9 @@ export const registerTeams: Group = (serve, service) => {
   })
 
   serve('POST /teams/:team/requests/:user', async (call) => {
-    const team = await teamOf(db, call.caller, call.params.team, 'manage')
-    const { user } = call.params
-    await db.tx(async (t) => {
-      const asked = await t.all(
-        'DELETE FROM team_requests WHERE team_id = $1 AND user_id = $2 RETURNING user_id',
-        [team.id, user],
-      )
-      if (asked.length === 0) throw new Refusal('already', 'This request was answered')
-      if (!call.body.approve) return
-      const email = await emailOf(t, team.org_id, `u:${user}`)
-      await setTeamMember(t, team.id, email, { role: 'editor', admin: false })
-      await noteTeam(t, call, team, 'team_member_add', { email })
-    })
-    await tell(team)
-    tellPeople(service, [user], { what: 'teams', orgId: team.org_id })
-    return { requests: await requestsOf(db, team.id) }
+    const { team, user } = call.params
+    await answerForTeam(service, call, team, user, call.body.approve)
+    return { requests: await requestsOf(db, team) }
   })
 }
 

@@ -2,6 +2,7 @@ import type { Catalogue } from '../../src/shared/i18n/index.ts'
 
 /** Turkish for the service's pages. */
 export const turkish: Catalogue = {
+  'Then accept the invitation under the bell.': 'Sonra zilin altındaki daveti kabul et.',
   'Log in to Mirelo': "Mirelo'ya giriş yap",
   'Log in': 'Giriş yap',
   'Create your account': 'Hesabını oluştur',

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { OrgEvent } from '../../src/shared/store/index.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
+import { sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -37,6 +38,7 @@ async function studio() {
   const team = await teams.create(org.id, { name: 'Brand' })
   const folder = await projects.create(team.id, { name: 'Spring' })
   await admin.addPeople(org.id, { emails: [bob.email], role: 'member' })
+  await sayYes(cloud, org.id)
   await teams.invite(team.id, { email: bob.email, role: 'editor' })
   await vi.waitFor(async () => expect(await there.api.orgs.list()).toMatchObject([{ name: 'Studio' }]))
   return { here, there, ada, bob, org, team, folder }

@@ -9,6 +9,7 @@ import type { Service } from '../service.ts'
 import { storeNames } from './domains.ts'
 import { gatesFor } from './gates.ts'
 import { dropGroup, storeGroup, withPeople } from './groups.ts'
+import { isAtDomain, withdrawInvitation } from './joining.ts'
 import type { Acting } from './log.ts'
 import { type Org, settingsOf } from './orgs.ts'
 import { teamRecord, teamsWhere } from './teams.ts'
@@ -210,32 +211,48 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
 
 /** Stores who came, and what changed of those who were there. */
 export async function storePeople(service: Service, t: Db, { org }: Desk, before: OrgState) {
-  const known = new Map(before.people.map((person) => [person.email, text(person)]))
+  const known = new Map(
+    before.people.map((person) => {
+      const hasAccount = person.id !== person.email
+      return [
+        person.email,
+        { text: text(person), isGuest: hasAccount && (person.role === 'guest' || person.pending) },
+      ]
+    }),
+  )
   for (const person of org.people) {
-    const old = known.get(person.email)
+    const old = known.get(person.email)?.text
     if (old === text(person)) continue
     const { email, role, seat, workspaceId, billingGroupId, guestExpiresAt = null, idp } = person
-    const account = old ? undefined : await userByEmail(t, email)
+    const isOurs = await isAtDomain(t, org.id, email)
+    const account = old || !isOurs ? undefined : await userByEmail(t, email)
+    // a guest has no rules to keep elsewhere: to become more they are asked
+    const isGuest = known.get(email)?.isGuest === true
+    const offered = isGuest && role !== 'guest' && !isOurs ? role : null
     await t.all(
       `INSERT INTO org_people
-         (org_id, email, user_id, role, seat, joined_at, workspace_id, billing_group_id, expires_at, idp)
-       VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10)
+         (org_id, email, user_id, role, seat, joined_at, workspace_id, billing_group_id, expires_at, idp, offered)
+       VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11)
        ON CONFLICT (org_id, email) DO UPDATE SET role = excluded.role, seat = excluded.seat,
          workspace_id = excluded.workspace_id, billing_group_id = excluded.billing_group_id,
-         expires_at = excluded.expires_at, idp = excluded.idp`,
+         expires_at = CASE WHEN excluded.offered IS NULL THEN excluded.expires_at ELSE org_people.expires_at END,
+         idp = excluded.idp, offered = excluded.offered`,
       [
         org.id,
         email,
         account?.confirmed_at ? account.id : null,
-        role,
+        offered ? 'guest' : role,
         seat,
         service.now(),
         workspaceId,
         billingGroupId,
         role === 'guest' ? guestExpiresAt : null,
         idp ? text(idp) : null,
+        offered,
       ],
     )
-    if (!person.pending) await raiseRights(t, `user:${person.id}`)
+    if (isGuest && !offered) await withdrawInvitation(t, org.id, person.id)
+    const userId = old ? person.id : account?.id
+    if (userId && userId !== email) await raiseRights(t, `user:${userId}`)
   }
 }

@@ -52,6 +52,17 @@ export async function putInto(t: Db, key: string, place: FilePlace) {
   for (const file of moved) await raiseRights(t, `file:${file.key}`)
 }
 
+/**
+ * An organisation ends: nobody's work goes with it, files become their owners' drafts again. Its rules held their links,
+ * which are closed rather than left to whoever has the address.
+ */
+export const releaseFiles = (t: Db, orgId: string) =>
+  t.all(
+    `UPDATE files SET org_id = NULL, folder_id = NULL, link_access = 'none', org_link_access = 'none',
+       proto_link_access = 'none', proto_org_link_access = 'none' WHERE org_id = $1`,
+    [orgId],
+  )
+
 /** After the commit: another place gives other people rights. */
 export async function tellPlaced(
   service: Service,

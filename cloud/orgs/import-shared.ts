@@ -1,13 +1,13 @@
 import type { User } from '../../src/shared/cloud/records.ts'
-import { userByEmail } from '../accounts/users.ts'
 import type { Db } from '../engines/db.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { putInto } from './files.ts'
+import { enterAsGuest } from './joining.ts'
 import { setTeamMember } from './members.ts'
 import type { Org } from './orgs.ts'
 
-/** Puts what somebody shared with others into a team of their new organisation, and lets those others in. */
+/** Puts what somebody shared with others into a team of their new organisation, and lets those others in as guests. */
 export async function importShared(service: Service, t: Db, org: Org, user: User): Promise<void> {
   const shared = await t.all<{ key: string; email: string; role: 'editor' | 'viewer' }>(
     `SELECT f.key, lower(m.email) AS email, m.role FROM files f JOIN members m ON m.file_key = f.key
@@ -31,12 +31,12 @@ export async function importShared(service: Service, t: Db, org: Org, user: User
   for (const { email, role } of shared)
     if (email !== org.email && people.get(email) !== 'editor') people.set(email, role)
   for (const [email, role] of people) {
-    const account = await userByEmail(t, email)
     await t.all(
-      `INSERT INTO org_people (org_id, email, user_id, role, seat, joined_at)
-       VALUES ($1, $2, $3, 'member', 'full', $4) ON CONFLICT (org_id, email) DO NOTHING`,
-      [org.id, email, account?.confirmed_at ? account.id : null, now],
+      `INSERT INTO org_people (org_id, email, role, seat, joined_at) VALUES ($1, $2, 'guest', $3, $4)
+       ON CONFLICT (org_id, email) DO NOTHING`,
+      [org.id, email, role === 'editor' ? 'full' : 'view', now],
     )
+    await enterAsGuest(t, org.id, email)
     await setTeamMember(t, team, email, { role, admin: false })
   }
   for (const key of new Set(shared.map((file) => file.key)))

@@ -4,6 +4,7 @@ import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts
 import type { LibraryEvent, PublishAsset } from '../../src/shared/store/index.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
+import { sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -61,6 +62,7 @@ async function studio() {
   await there.signIn(await bob.login())
   const org = await here.api.orgs.create({ name: 'Studio' })
   await here.api.admin.addPeople(org.id, { emails: [bob.email], role: 'member', seat: 'full' })
+  await sayYes(cloud, org.id)
   await vi.waitFor(async () => expect(await there.api.orgs.list()).toMatchObject([{ name: 'Studio' }]))
   const fileOf = async ({ api, store }: Computer, name: string) => {
     const team = await api.teams.create(org.id, { name })

@@ -1,10 +1,10 @@
-import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import type { OrgMember } from '../../src/shared/cloud/org-routes.ts'
 import { type Db, one } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import type { Folder } from './folders.ts'
 import { groupsIn } from './groups.ts'
+import { enterAsGuest, isAtDomain } from './joining.ts'
 import { type By, type Org, orgOf, settingsOf } from './orgs.ts'
 import type { AskedGuest } from './requests.ts'
 import { withRules } from './rules.ts'
@@ -141,8 +141,8 @@ export async function emailOf(db: Db, orgId: string, principal: string): Promise
 export type Entry = 'known' | 'new' | AskedGuest
 
 /**
- * Lets an invited address into the organisation. An admin brings members, as everybody does from their own domain; who
- * else comes is a guest, and may need an admin's word.
+ * Lets an invited address into the organisation. People at its own domain are members; who else comes is a guest, and
+ * may need an admin's word.
  */
 export async function letIn(
   service: Service,
@@ -152,20 +152,25 @@ export async function letIn(
   email: string,
   { role, resource }: Pick<AskedGuest, 'role' | 'resource'>,
 ): Promise<Entry> {
-  if (await isIn(t, org.id, email)) return 'known'
+  if (await isIn(t, org.id, email)) {
+    await enterAsGuest(t, org.id, email)
+    return 'known'
+  }
   if (org.role === 'guest') throw adminsOnly()
-  const isOurs = org.role === 'admin' || emailDomain(email) === emailDomain(org.email)
+  const isOurs = await isAtDomain(t, org.id, email)
   const { guestMembership } = settingsOf(org)
   if (!isOurs && guestMembership === 'blocked')
     throw new Refusal('guest_blocked', 'This organization lets nobody in from outside')
-  return withRules(service, t, org, by, ({ admin, orgs }) => {
-    if (!isOurs && guestMembership === 'approval')
+  const entry = await withRules(service, t, org, by, ({ admin, orgs }): Entry => {
+    if (!isOurs && guestMembership === 'approval' && org.role !== 'admin')
       return orgs.askForGuest(org.id, { email, role, resource }) as AskedGuest
     // who may edit needs a seat that can
     const seat = role === 'editor' ? ('full' as const) : ('view' as const)
     admin.addPeople(org.id, { emails: [email], ...(isOurs ? { role: 'member' } : { role: 'guest', seat }) })
     return 'new'
   })
+  if (entry === 'new') await enterAsGuest(t, org.id, email)
+  return entry
 }
 
 export const adminsOnly = () =>
@@ -200,4 +205,5 @@ export async function bringPeople(
     for (const { email, role } of outsiders)
       admin.addPeople(orgId, { emails: [email], role: 'guest', seat: role === 'editor' ? 'full' : 'view' })
   })
+  for (const { email } of outsiders) await enterAsGuest(t, orgId, email)
 }

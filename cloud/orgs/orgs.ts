@@ -100,6 +100,14 @@ export async function orgInfo(db: Db, org: Org, userId: string): Promise<OrgInfo
   }
 }
 
+/** Hidden workspaces are there for their own people and for admins. */
+export async function seesWorkspace(db: Db, org: Org, userId: string, id: string): Promise<boolean> {
+  const workspace = (await partOf(db, org.id, 'workspaces')).find((one) => one.id === id)
+  if (!workspace) return false
+  const isIn = org.workspace_id === id || workspace.admins.some((admin) => admin.id === userId)
+  return org.role === 'admin' || isIn || !workspace.hidden
+}
+
 /** What of an organisation changed: their applications read it again. */
 export interface OrgNotice {
   what: 'orgs' | 'org' | 'teams' | 'team' | 'projects' | 'files'

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { PluginRef } from '../../src/shared/plugins/ref.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
+import { sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -43,6 +44,7 @@ it('runs a published plugin where it may, offline too, and nothing that was chan
   const { orgs, admin, plugins } = here.api
   const org = await orgs.create({ name: 'Studio' })
   await admin.addPeople(org.id, { emails: [bob.email], role: 'member' })
+  await sayYes(cloud, org.id)
   await expect(plugins.publish(org.id, { ...BUNDLE, ui: { '../x': '' } } as never, meta)).rejects.toThrow(
     'bad ui key ../x',
   )

@@ -3,6 +3,7 @@ import { setMember } from '../access/members.ts'
 import { raiseRights } from '../access/revs.ts'
 import { userByEmail } from '../accounts/users.ts'
 import type { Db } from '../engines/db.ts'
+import { enterAsGuest } from './joining.ts'
 import { setFolderMember, setTeamMember } from './members.ts'
 
 /** An invitation of somebody from outside that waits for an admin, with what they are to join. */
@@ -18,6 +19,7 @@ export async function joinAsked(
   const { type, id } = resource
   if (!id) return
   const address = email.toLowerCase()
+  await enterAsGuest(t, orgId, address)
   // a smaller seat would make "can edit" a promise that nothing keeps
   if (role === 'editor')
     await t.all(

@@ -5,6 +5,7 @@ import type { Db } from '../engines/db.ts'
 import { inLanguage } from '../language.ts'
 import type { Service } from '../service.ts'
 import { readDesk, storeDesk } from './desk.ts'
+import { releaseFiles } from './files.ts'
 import { type Acting, storeLog } from './log.ts'
 import type { Org } from './orgs.ts'
 
@@ -26,11 +27,14 @@ export async function peopleOf(db: Db, orgId: string, email?: string): Promise<O
     billing_group_id: string | null
     expires_at: number | null
     idp: string | null
+    offered: OrgPerson['role'] | null
   }>(
-    `SELECT p.email, p.user_id, p.role, p.seat, p.joined_at, p.workspace_id, p.billing_group_id, p.expires_at, p.idp,
+    `SELECT p.email, p.user_id, p.role, p.offered, p.seat, p.joined_at, p.workspace_id, p.billing_group_id, p.expires_at, p.idp,
        u.name, u.picture,
        CASE WHEN u.two_factor IS NULL THEN 0 ELSE 1 END AS two_factor,
-       (SELECT MAX(active_at) FROM auth_sessions s WHERE s.user_id = p.user_id) AS active_at,
+       CASE WHEN p.role = 'guest' THEN (
+         SELECT MAX(v.at) FROM opened v JOIN files f ON f.key = v.file_key WHERE f.org_id = $1 AND v.user_id = p.user_id)
+       ELSE (SELECT MAX(active_at) FROM auth_sessions s WHERE s.user_id = p.user_id) END AS active_at,
        COALESCE(c.teams, 0) AS teams
      FROM org_people p LEFT JOIN users u ON u.id = p.user_id
      LEFT JOIN (SELECT m.email, COUNT(*) AS teams FROM team_members m JOIN teams t ON t.id = m.team_id
@@ -40,21 +44,24 @@ export async function peopleOf(db: Db, orgId: string, email?: string): Promise<O
   )
   return rows.map(({ idp: said, ...row }) => {
     const idp: PersonIdp | null = said === null ? null : JSON.parse(said)
+    const role = row.offered ?? row.role
+    // of guests an organisation learns what they did in its files: anybody can invite anybody
+    const isStranger = row.role === 'guest' && row.active_at === null
     return {
       id: row.user_id ?? row.email,
       email: row.email,
       name: row.name || idp?.displayName || null,
       picture: row.picture || null,
-      role: row.role,
+      role,
       seat: row.seat,
       workspaceId: row.workspace_id,
       billingGroupId: row.billing_group_id,
       lastActiveAt: row.active_at,
       joinedAt: row.joined_at,
-      pending: row.user_id === null,
+      pending: row.user_id === null || row.offered !== null,
       teams: row.teams,
-      twoFactor: row.two_factor === 1,
-      ...(row.role === 'guest' && { guestExpiresAt: row.expires_at }),
+      twoFactor: row.two_factor === 1 && !isStranger,
+      ...(role === 'guest' && { guestExpiresAt: row.expires_at }),
       idp,
     }
   })
@@ -95,6 +102,11 @@ export async function dropPerson(
   heir: string,
 ) {
   const teams = 'SELECT id FROM teams WHERE org_id = $1'
+  await t.all(
+    `DELETE FROM notifications WHERE kind = 'org_invite' AND thread_id = $1 AND state IS NULL
+       AND user_id IN (SELECT id FROM users WHERE id = $3 OR lower(email) = $2)`,
+    [orgId, email, id],
+  )
   await t.all('DELETE FROM org_people WHERE org_id = $1 AND email = $2', [orgId, email])
   await t.all(`DELETE FROM team_members WHERE email = $2 AND team_id IN (${teams})`, [orgId, email])
   await t.all(
@@ -151,7 +163,7 @@ export async function leaveOrgs(service: Service, t: Db, userId: string) {
     else {
       await t.all('UPDATE orgs SET deleted_at = created_at WHERE id = $1', [orgId])
       // guests may have files there
-      await t.all('UPDATE files SET org_id = NULL, folder_id = NULL WHERE org_id = $1', [orgId])
+      await releaseFiles(t, orgId)
     }
   }
 }

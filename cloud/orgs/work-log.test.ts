@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { sweep } from '../jobs/sweep.ts'
+import { sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -17,6 +18,7 @@ it('keeps calls and prompts of an organisation’s files while it wants them, fo
     params,
     body: { emails: ['editor@example.com'], role: 'member' },
   })
+  await sayYes(cloud, org)
   const [inside, outside] = [await cloud.addFile({ org_id: org }), await cloud.addFile()]
   const report = async () => {
     const now = cloud.service.now()

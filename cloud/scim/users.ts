@@ -119,7 +119,7 @@ export async function saveUser(work: Work, fields: Fields, id?: string): Promise
         `${before.target} isn't at a verified domain of this identity provider any more`,
         'mutability',
       )
-    if (!(await renamePerson(t, org.id, before.target, email)))
+    if (!(await renamePerson(t, org.id, before.target, email, work.service.now())))
       throw new ScimError(409, `${email} belongs to somebody else`, 'uniqueness')
   }
 

@@ -1,4 +1,38 @@
+import { openSession } from '../accounts/sessions.ts'
+import { partOf, storePart } from '../orgs/desk.ts'
+import { fingerprint } from '../secrets.ts'
 import type { TestCloud } from './service.ts'
+
+/** An organisation has proved a domain to be its own. */
+export async function ownDomain({ service }: TestCloud, org: string, domain: string): Promise<void> {
+  await service.db.tx(async (t) => {
+    const identity = await partOf(t, org, 'identity')
+    const now = service.now()
+    identity.domains.push({ domain, verified: true, verifiedAt: now, txtRecord: '', createdAt: now })
+    await storePart(t, org, 'identity', identity)
+    await t.all("INSERT INTO org_names (kind, name, org_id) VALUES ('domain', $1, $2)", [domain, org])
+  })
+}
+
+/** Everybody whom an organisation asked to join says yes in their bell. */
+export async function sayYes(cloud: TestCloud, org: string): Promise<void> {
+  const { service } = cloud
+  const { db } = service
+  const asked = await db.all<{ id: string; user_id: string }>(
+    "SELECT id, user_id FROM notifications WHERE kind = 'org_invite' AND thread_id = $1 AND state IS NULL",
+    [org],
+  )
+  for (const { id, user_id: userId } of asked) {
+    const { token } = await openSession(service, db, { userId, client: 'test', ip: '127.0.0.1' })
+    const { status, text } = await cloud.call(null, 'POST /notifications/:id/answer', {
+      params: { id },
+      body: { approve: true },
+      headers: { authorization: `Bearer ${token}` },
+    })
+    if (status !== 200) throw new Error(text)
+    await db.all('DELETE FROM auth_sessions WHERE hash = $1', [fingerprint(token)])
+  }
+}
 
 export interface Place {
   org: string
@@ -21,6 +55,7 @@ export async function organisation(
     cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body: { emails, role } })
   await add(['editor@example.com', 'viewer@example.com', ...(leads ? [leads.email] : [])], 'member')
   await add(['stranger@example.com'], 'guest')
+  await sayYes(cloud, org)
   const { json } = await cloud.call(leads ? null : 'owner', 'POST /orgs/:org/teams', {
     params: { org },
     body: { name: 'Design' },

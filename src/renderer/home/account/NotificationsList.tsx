@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
+import { tx } from '../../../shared/i18n/index.ts'
 import { notificationAction, notificationDate } from '../../../shared/notifications/actions.ts'
 import type { NotificationItem } from '../../../shared/notifications/records.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
@@ -16,7 +17,24 @@ type Filter = NonNullable<NotificationQuery['filter']> | 'all'
 /** px above the end from which on older entries are fetched. */
 const NEAR_END = 200
 
-const ANSWERED_HERE = new Set(['edit-request', 'guest_request'])
+const ANSWERED_HERE = new Set([
+  'edit-request',
+  'guest_request',
+  'org_invite',
+  'team_join_request',
+  'seat_request',
+])
+/** Their text names the place or the person that they are about. */
+const NAMED = new Set([
+  'guest_request',
+  'org_invite',
+  'org_deleted',
+  'org_domain_captured',
+  'team_invite',
+  'project_invite',
+  'team_join_request',
+  'capacity_warning',
+])
 
 export function NotificationsList({ service, onOpen, onClose }: NotificationsListProps) {
   const t = useT()
@@ -89,19 +107,22 @@ export function NotificationsList({ service, onOpen, onClose }: NotificationsLis
             >
               <Avatar name={item.actor?.name || t('Somebody')} src={item.actor?.picture} size={28} />
               <span>
-                <b>{item.actor?.name || t('Somebody')}</b> {notificationAction(item)}
+                {item.kind !== 'capacity_warning' && <b>{item.actor?.name || t('Somebody')}</b>}{' '}
+                {notificationAction(item)}
                 <small>
                   {item.fileName && `${item.fileName} · `}
-                  {item.kind === 'guest_request' && item.text && `${item.text} · `}
+                  {NAMED.has(item.kind) && item.text && `${item.text} · `}
                   {notificationDate(item.updatedAt, now)}
                 </small>
               </span>
             </button>
             {ANSWERED_HERE.has(item.kind) && !item.state && (
               <span className="home-news-answers">
-                <Button onClick={() => void answer(item, false)}>{t('Deny')}</Button>
+                <Button onClick={() => void answer(item, false)}>
+                  {item.kind === 'org_invite' ? t('Decline') : t('Deny')}
+                </Button>
                 <Button variant="primary" onClick={() => void answer(item, true)}>
-                  {t('Approve')}
+                  {item.kind === 'org_invite' ? tx('invitation', 'Join') : t('Approve')}
                 </Button>
               </span>
             )}

@@ -138,7 +138,7 @@ export function refOf(desk: Desk, id: string): PersonRef {
 }
 
 export const isAdmin = (desk: Desk): boolean =>
-  desk.org.people.some(({ id, role }) => id === desk.me && role === 'admin')
+  desk.org.people.some(({ id, role, pending }) => id === desk.me && role === 'admin' && !pending)
 
 /** How far the word of whoever acts goes. */
 export const reachOf = (desk: Desk) => ({

@@ -52,6 +52,7 @@ export const notifications: Catalogue = {
   'Suggested changes to your branch': 'Dalın için değişiklik önerdi',
   'Approved your branch': 'Dalını onayladı',
   'Merged a branch': 'Bir dalı birleştirdi',
+  'invitation|Join': 'Katıl',
   Unread: 'Okunmamış',
   'You’re all caught up': 'Hepsini gördün',
   Somebody: 'Biri',

@@ -2,6 +2,7 @@ import type { Catalogue } from '../runtime.ts'
 
 /** Turkish for what the service and the rules of organisations refuse with. */
 export const refusals: Catalogue = {
+  'This invitation isn’t there any more': 'Bu davet artık yok',
   // organisations: people and places
   "This person isn't in the organization any more": 'Bu kişi artık kuruluşta değil',
   "This request isn't there any more": 'Bu istek artık yok',

@@ -1,0 +1,120 @@
+import type { SeatRequest } from '../../src/shared/cloud/orgs/records.ts'
+import type { News } from '../comments/notifications.ts'
+import { ring, tellCounts } from '../comments/tell.ts'
+import type { Db } from '../engines/db.ts'
+import { note } from '../orgs/log.ts'
+import { emailOf, setTeamMember } from '../orgs/members.ts'
+import { type By, orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
+import { withRules } from '../orgs/rules.ts'
+import { type Team, teamOf } from '../orgs/teams.ts'
+import { Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+
+/**
+ * What people of an organisation ask its admins for. It waits in the bells of all who may answer, under the name of
+ * the place and of the request; whoever answers first, here or in the console, settles it for the others.
+ */
+
+type Ask = 'guest_request' | 'seat_request' | 'team_join_request'
+
+export const askName = (placeId: string, id: string) => `${placeId}/${id}`
+
+/** Answers whose bells stop asking: `tellCounts` follows after the commit. */
+export async function settleAsk(t: Db, kind: Ask, name: string, approve: boolean): Promise<string[]> {
+  const asked = await t.all<{ user_id: string }>(
+    `UPDATE notifications SET state = $3 WHERE kind = $1 AND thread_id = $2 AND state IS NULL RETURNING user_id`,
+    [kind, name, approve ? 'approved' : 'denied'],
+  )
+  return asked.map(({ user_id }) => user_id)
+}
+
+export async function ringAdmins(service: Service, orgId: string, news: Omit<News, 'userId'>) {
+  const admins = await service.db.all<{ user_id: string }>(
+    "SELECT user_id FROM org_people WHERE org_id = $1 AND role = 'admin' AND user_id IS NOT NULL AND user_id <> $2",
+    [orgId, news.actorId],
+  )
+  await ring(
+    service,
+    admins.map(({ user_id: userId }) => ({ userId, ...news })),
+  )
+}
+
+export async function askForSeat(service: Service, by: By, orgId: string, request: SeatRequest) {
+  const { id: actorId } = by.caller.user
+  // the newest wish counts
+  const older = await service.db.all<{ user_id: string }>(
+    `DELETE FROM notifications WHERE kind = 'seat_request' AND actor_id = $1 AND thread_id LIKE $2
+       AND state IS NULL RETURNING user_id`,
+    [actorId, askName(orgId, '%')],
+  )
+  for (const { user_id } of older) await tellCounts(service, user_id)
+  if (request.state !== 'pending') return
+  const threadId = askName(orgId, request.id)
+  await ringAdmins(service, orgId, { kind: 'seat_request', actorId, threadId, role: request.seat })
+}
+
+export async function answerSeat(service: Service, by: By, orgId: string, id: string, approve: boolean) {
+  const { request, asked } = await service.db.tx(async (t) => {
+    const org = await orgOf(t, by.caller, orgId, 'admin')
+    const request = await withRules(service, t, org, by, ({ admin }) =>
+      admin.answerSeatRequest(orgId, id, approve),
+    )
+    return { request, asked: await settleAsk(t, 'seat_request', askName(orgId, id), approve) }
+  })
+  for (const userId of asked) await tellCounts(service, userId)
+  await ring(service, [
+    {
+      userId: request.userId,
+      kind: approve ? 'seat_request_approved' : 'seat_request_denied',
+      actorId: by.caller.user.id,
+      role: request.seat,
+    },
+  ])
+  // what they are there changed for them
+  await tellOrg(service, orgId, { what: 'orgs' })
+  return request
+}
+
+/** Rings who leads a team: somebody wants to join it. */
+export async function askForTeam(service: Service, by: By, team: Team) {
+  const leading = await service.db.all<{ user_id: string }>(
+    `SELECT p.user_id FROM team_members m JOIN org_people p ON p.org_id = $2 AND p.email = m.email
+     WHERE m.team_id = $1 AND m.admin = 1 AND p.user_id IS NOT NULL`,
+    [team.id, team.org_id],
+  )
+  const { id: actorId } = by.caller.user
+  const threadId = askName(team.id, actorId)
+  const news = { kind: 'team_join_request', actorId, threadId, text: team.name }
+  await ring(
+    service,
+    leading.map(({ user_id: userId }) => ({ userId, ...news })),
+  )
+}
+
+export async function answerForTeam(
+  service: Service,
+  by: By,
+  teamId: string,
+  userId: string,
+  approve: boolean,
+) {
+  const { team, asked } = await service.db.tx(async (t) => {
+    const team = await teamOf(t, by.caller, teamId, 'manage')
+    const waiting = await t.all(
+      'DELETE FROM team_requests WHERE team_id = $1 AND user_id = $2 RETURNING user_id',
+      [team.id, userId],
+    )
+    if (waiting.length === 0) throw new Refusal('already', 'This request was answered')
+    const asked = await settleAsk(t, 'team_join_request', askName(team.id, userId), approve)
+    if (!approve) return { team, asked }
+    const email = await emailOf(t, team.org_id, `u:${userId}`)
+    await setTeamMember(t, team.id, email, { role: 'editor', admin: false })
+    const org = await orgOf(t, by.caller, team.org_id)
+    const entity = { type: 'team', id: team.id, name: team.name }
+    await note(service, t, org, by, 'team_member_add', entity, { email }, team.id)
+    return { team, asked }
+  })
+  for (const asker of asked) await tellCounts(service, asker)
+  await tellOrg(service, team.org_id, { what: 'team', teamId: team.id })
+  tellPeople(service, [userId], { what: 'teams', orgId: team.org_id })
+}

@@ -1,0 +1,98 @@
+import { userEntity } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrgRole } from '../../src/shared/cloud/orgs/records.ts'
+import { raiseRights, tellRights } from '../access/revs.ts'
+import { ring, tellCounts } from '../comments/tell.ts'
+import { one } from '../engines/db.ts'
+import { invitationsFor, isAtDomain } from '../orgs/joining.ts'
+import { note } from '../orgs/log.ts'
+import { type By, tellOrg, tellPeople } from '../orgs/orgs.ts'
+import { dropPerson } from '../orgs/rules.ts'
+import { Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+
+/** After an admin added or raised people: asks them in their bells, and tells those who are in by their address. */
+export async function askToJoin(service: Service, by: By, orgId: string, added: readonly string[] = []) {
+  const { id: actorId } = by.caller.user
+  await ring(service, await invitationsFor(service.db, { orgId }, actorId))
+  for (const email of added) {
+    if (!(await isAtDomain(service.db, orgId, email))) continue
+    const joined = await one(
+      service.db.all<{ user_id: string; name: string }>(
+        `SELECT p.user_id, o.name FROM org_people p JOIN orgs o ON o.id = p.org_id
+         WHERE p.org_id = $1 AND p.email = $2 AND p.user_id IS NOT NULL`,
+        [orgId, email],
+      ),
+    )
+    if (joined)
+      await ring(service, [
+        { userId: joined.user_id, kind: 'org_domain_captured', actorId, text: joined.name },
+      ])
+  }
+}
+
+interface Entry {
+  email: string
+  user_id: string | null
+  role: OrgRole
+  offered: OrgRole | null
+  name: string
+}
+
+/** Somebody joins an organisation that an admin added them to, or stays out of it. */
+export async function answerInvitation(service: Service, by: By, orgId: string, approve: boolean) {
+  const { db } = service
+  const { user } = by.caller
+  const email = user.email.toLowerCase()
+  await db.tx(async (t) => {
+    const entry = await one(
+      t.all<Entry>(
+        `SELECT p.email, p.user_id, p.role, p.offered, o.name
+         FROM org_people p JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL
+         JOIN users u ON u.id = $2 AND u.confirmed_at IS NOT NULL
+         WHERE p.org_id = $1
+           AND ((p.user_id = $2 AND p.offered IS NOT NULL) OR (p.user_id IS NULL AND p.email = $3))`,
+        [orgId, user.id, email],
+      ),
+    )
+    if (!entry) throw new Refusal('already', 'This invitation isn’t there any more')
+    await t.all(
+      `UPDATE notifications SET state = $3, read_at = COALESCE(read_at, $4)
+       WHERE kind = 'org_invite' AND thread_id = $1 AND user_id = $2 AND state IS NULL`,
+      [orgId, user.id, approve ? 'approved' : 'denied', service.now()],
+    )
+    const org = { id: orgId, name: entry.name }
+    const role = entry.offered ?? entry.role
+    const person = userEntity({ id: user.id, email, name: user.name || null, picture: null, role })
+    if (approve) {
+      await t.all(
+        `UPDATE org_people SET user_id = $3, role = $4, offered = NULL, joined_at = $5,
+           expires_at = CASE WHEN $4 = 'guest' THEN expires_at ELSE NULL END WHERE org_id = $1 AND email = $2`,
+        [orgId, entry.email, user.id, role, service.now()],
+      )
+      // their time begins anew: the organisation's limit throws nobody out who just said yes
+      await t.all('UPDATE auth_sessions SET active_at = $2 WHERE user_id = $1', [user.id, service.now()])
+      await note(
+        service,
+        t,
+        org,
+        by,
+        role === 'guest' ? 'org_user_create_external' : 'org_user_create',
+        person,
+      )
+    } else if (entry.user_id !== null)
+      // what they were invited to before stays theirs
+      await t.all('UPDATE org_people SET offered = NULL WHERE org_id = $1 AND email = $2', [
+        orgId,
+        entry.email,
+      ])
+    else {
+      await note(service, t, org, by, 'org_user_delete', person)
+      await dropPerson(service, t, orgId, { email: entry.email, id: entry.email }, '')
+    }
+    await raiseRights(t, `user:${user.id}`)
+  })
+  tellRights(service, `user:${user.id}`)
+  tellPeople(service, [user.id], { what: 'orgs' })
+  await tellOrg(service, orgId, { what: 'org' })
+  await tellCounts(service, user.id)
+}

@@ -1,0 +1,94 @@
+import { emailDomain } from '../../src/shared/cloud/governance.ts'
+import { raiseRights } from '../access/revs.ts'
+import type { News } from '../comments/notifications.ts'
+import type { Db } from '../engines/db.ts'
+import { orgNamed } from './domains.ts'
+
+/**
+ * Nobody becomes a member of an organisation unasked: its rules reach into their account. Whom an admin adds waits in
+ * `org_people` without an account, or with the role that was `offered`, until they say yes in the bell.
+ */
+
+/** Whether an organisation proved that an address is at its own domain: such people come in without being asked. */
+export async function isAtDomain(db: Db, orgId: string, email: string): Promise<boolean> {
+  const domain = emailDomain(email)
+  return domain !== null && (await orgNamed(db, 'domain', domain)) === orgId
+}
+
+const PROVEN = 'SELECT id FROM users WHERE lower(email) = $2 AND confirmed_at IS NOT NULL'
+
+/**
+ * Somebody was invited to one team, folder or file: that is open to them at once, as to a guest, for whom none of the
+ * organisation's rules count elsewhere. What they were offered beside it still waits for their word.
+ */
+export async function enterAsGuest(t: Db, orgId: string, email: string): Promise<void> {
+  const [entered] = await t.all<{ user_id: string; offered: string | null }>(
+    `UPDATE org_people SET user_id = (${PROVEN}), role = 'guest',
+       offered = CASE WHEN role = 'guest' THEN NULL ELSE role END
+     WHERE org_id = $1 AND email = $2 AND user_id IS NULL AND EXISTS (${PROVEN}) RETURNING user_id, offered`,
+    [orgId, email],
+  )
+  if (!entered) return
+  if (entered.offered === null) await withdrawInvitation(t, orgId, entered.user_id)
+  await raiseRights(t, `user:${entered.user_id}`)
+}
+
+/** An address was proven to be somebody's: what waited for it in organisations opens, or asks them. */
+export async function meetInvitations(t: Db, userId: string, email: string): Promise<boolean> {
+  const waiting = await t.all<{ org_id: string; joined_at: number }>(
+    'SELECT org_id, joined_at FROM org_people WHERE email = $1 AND user_id IS NULL',
+    [email],
+  )
+  for (const { org_id: orgId } of waiting)
+    if (await isAtDomain(t, orgId, email))
+      await t.all('UPDATE org_people SET user_id = $3 WHERE org_id = $1 AND email = $2', [
+        orgId,
+        email,
+        userId,
+      ])
+    else if (await hasPlace(t, orgId, email)) await enterAsGuest(t, orgId, email)
+  return waiting.length > 0
+}
+
+async function hasPlace(t: Db, orgId: string, email: string): Promise<boolean> {
+  const teams = 'SELECT id FROM teams WHERE org_id = $1'
+  const places = await t.all(
+    `SELECT team_id FROM team_members WHERE email = $2 AND team_id IN (${teams})
+     UNION ALL SELECT folder_id FROM folder_members WHERE email = $2
+       AND folder_id IN (SELECT id FROM folders WHERE team_id IN (${teams}))
+     UNION ALL SELECT file_key FROM members WHERE email = $2
+       AND file_key IN (SELECT key FROM files WHERE org_id = $1) LIMIT 1`,
+    [orgId, email],
+  )
+  return places.length > 0
+}
+
+/** Questions for the bells of those who wait and weren't asked yet: in one organisation, or at one address. */
+export async function invitationsFor(
+  db: Db,
+  who: { orgId: string } | { email: string },
+  actorId: string | null = null,
+): Promise<News[]> {
+  const [column, value] = 'orgId' in who ? ['p.org_id', who.orgId] : ['p.email', who.email]
+  const rows = await db.all<{ org_id: string; name: string; user_id: string; role: string; admin: string }>(
+    `SELECT p.org_id, o.name, u.id AS user_id, COALESCE(p.offered, p.role) AS role,
+       (SELECT a.user_id FROM org_people a WHERE a.org_id = p.org_id AND a.role = 'admin' AND a.user_id IS NOT NULL
+        ORDER BY a.joined_at, a.email LIMIT 1) AS admin
+     FROM org_people p JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL
+     JOIN users u ON lower(u.email) = p.email AND u.confirmed_at IS NOT NULL
+     WHERE ${column} = $1 AND (p.user_id IS NULL OR p.offered IS NOT NULL) AND NOT EXISTS (
+       SELECT 1 FROM notifications n WHERE n.user_id = u.id AND n.kind = 'org_invite' AND n.thread_id = p.org_id
+         AND n.state IS NULL)`,
+    [value],
+  )
+  return rows.map(({ org_id: threadId, name: text, user_id: userId, role, admin }) => ({
+    ...{ userId, kind: 'org_invite', actorId: actorId ?? admin, threadId, text, role },
+  }))
+}
+
+/** There is nothing left to say yes to. */
+export const withdrawInvitation = (t: Db, orgId: string, userId: string) =>
+  t.all(
+    "DELETE FROM notifications WHERE kind = 'org_invite' AND thread_id = $1 AND user_id = $2 AND state IS NULL",
+    [orgId, userId],
+  )
