@@ -202,7 +202,8 @@ export function withSocial(entries: Entries, name: SocialKey, record: unknown): 
   return at < 0 ? [...kept, own] : kept.with(at, own)
 }
 
-const isFinding = ({ source }: Pick<PostProblem, 'source'>) => source === 'check'
+/** Made by the automatic checks. */
+export const isFinding = ({ source }: Pick<PostProblem, 'source'>) => source === 'check'
 
 /** The post with everything found in it: what people or agents noted first, then the checks' findings. */
 export function postIn(entries: Entries): PostData | null {

@@ -18,6 +18,27 @@ export interface Video {
   isMuted: boolean
 }
 
+interface Pictures {
+  width: number
+  height: number
+  fps: number
+  quality: AnimatedSettings['quality']
+}
+
+/** What this device will write a video with; null where it can't write any of the format's. */
+export async function videoCodec(
+  format: AnimatedSettings['format'],
+  { width, height, fps, quality }: Pictures,
+): Promise<VideoCodec | null> {
+  const media = await import('mediabunny')
+  return media.getFirstEncodableVideoCodec(VIDEO[format]!, {
+    width,
+    height,
+    frameRate: fps,
+    quality: new media.Quality({ bitrate: bitrateFor(width, height, fps, quality) }),
+  })
+}
+
 /** Null when a frame is missing: somebody called it off, or it can't be drawn. */
 export async function encodeVideo(
   frames: Frames,
@@ -29,13 +50,8 @@ export async function encodeVideo(
   const first = await frames.at(0)
   if (!first) return null
   const { width, height } = first
-  const video = {
-    width,
-    height,
-    frameRate: fps,
-    quality: new media.Quality({ bitrate: bitrateFor(width, height, fps, quality) }),
-  }
-  const codec = await media.getFirstEncodableVideoCodec(VIDEO[format]!, video)
+  const bitrate = new media.Quality({ bitrate: bitrateFor(width, height, fps, quality) })
+  const codec = await videoCodec(format, { width, height, fps, quality })
   if (!codec) throw new UnsupportedFormat()
   const spoken = sound && {
     numberOfChannels: sound.numberOfChannels,
@@ -48,7 +64,7 @@ export async function encodeVideo(
   const container =
     format === 'MP4' ? new media.Mp4OutputFormat({ fastStart: 'in-memory' }) : new media.WebMOutputFormat()
   const output = new media.Output({ format: container, target })
-  const pictures = new media.VideoSampleSource({ codec, quality: video.quality, keyFrameInterval: 2 })
+  const pictures = new media.VideoSampleSource({ codec, quality: bitrate, keyFrameInterval: 2 })
   output.addVideoTrack(pictures, { frameRate: fps })
   const sounds = voice && new media.AudioBufferSource({ codec: voice, quality: spoken!.quality })
   if (sounds) output.addAudioTrack(sounds)

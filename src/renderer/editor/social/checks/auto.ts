@@ -1,0 +1,113 @@
+import type { DocumentChange } from '../../../../../engine/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { endAll } from '../../ends.ts'
+import { whenIdle } from '../../session/idle.ts'
+import { type BoardPost, canWritePosts, onBoard, socialOf } from '../board.ts'
+import { checkPost, writeFindings } from './check.ts'
+
+/** After the last change. */
+const QUIET_MS = 800
+const IDLE_MS = 2000
+/** Layers lie deeper only in files that nobody drew. */
+const DEEPEST = 64
+
+const PLACE = ['transform', 'editInfo']
+
+/** Checks posts a moment after somebody changed them, one at a time. */
+export function attachAutoCheck(ed: EditorController): () => void {
+  const { engine } = ed
+  const touched = new Set<string>()
+  let due: string[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let cancelIdle = () => {}
+
+  const schedule = () => {
+    clearTimeout(timer)
+    timer = setTimeout(run, QUIET_MS)
+  }
+  const run = () => {
+    timer = undefined
+    if (engine.destroyed) return
+    if (ed.handsBusy) return schedule()
+    if (!onBoard(ed) || !canWritePosts(ed)) {
+      touched.clear()
+      due = []
+      return
+    }
+    const { posts } = socialOf(ed).get()
+    const hit = new Set([...due, ...postsOf(ed, touched, new Set(posts.map(({ id }) => id)))])
+    touched.clear()
+    due = inViewFirst(
+      ed,
+      posts.filter(({ id }) => hit.has(id)),
+    )
+    cancelIdle()
+    next()
+  }
+  const next = () => {
+    if (!due.length) return
+    cancelIdle = whenIdle(() => {
+      if (engine.destroyed) return
+      // what comes meanwhile is checked together with what is left
+      if (ed.handsBusy || timer) return timer ? undefined : schedule()
+      const [id] = due
+      if (!id) return
+      if (!writeFindings(ed, id, checkPost(ed, id))) return schedule()
+      due.shift()
+      next()
+    }, IDLE_MS)
+  }
+  /** What lost layers: those themselves say no more where they were. */
+  let parents: string[] | null = []
+  const follow = (event: DocumentChange & { type: 'DOCUMENT_CHANGED' }) => {
+    const [changed, isOwn] = [parents, event.kind !== 'SYSTEM' && onBoard(ed)]
+    parents = []
+    if (!isOwn) return
+    for (const { guid, phase, ...fields } of engine.changesOf(event)) {
+      if (phase === 'REMOVED')
+        for (const id of changed ??
+          socialOf(ed)
+            .get()
+            .posts.map((post) => post.id))
+          touched.add(id)
+      // a post looks the same wherever it stands
+      const isMoved = !phase && Object.keys(fields).every((field) => PLACE.includes(field))
+      if (guid && !(isMoved && socialOf(ed).post(guid))) touched.add(guid)
+    }
+    if (touched.size) schedule()
+  }
+  const offs = [
+    engine.on('STRUCTURE_CHANGED', (event) => {
+      parents = parents && event.parents && [...parents, ...event.parents]
+    }),
+    engine.on('DOCUMENT_CHANGED', follow),
+    () => clearTimeout(timer),
+    () => cancelIdle(),
+  ]
+  return () => endAll(offs)
+}
+
+function postsOf(ed: EditorController, touched: Iterable<string>, posts: ReadonlySet<string>): Set<string> {
+  const found = new Set<string>()
+  const parents = new Map<string, string | undefined>()
+  for (const id of touched) {
+    let at: string | undefined = id
+    for (let level = 0; at && level < DEEPEST && !posts.has(at); level++) {
+      if (!parents.has(at))
+        parents.set(at, ed.engine.readNode(at, { fields: ['parentIndex'] })?.parentIndex?.guid)
+      at = parents.get(at)
+    }
+    if (at && posts.has(at)) found.add(at)
+  }
+  return found
+}
+
+function inViewFirst({ engine }: EditorController, posts: readonly BoardPost[]): string[] {
+  const { x, y } = engine.viewCenter()
+  const far = (post: BoardPost) =>
+    Math.max(
+      Math.abs(post.x + post.width / 2 - x) - post.width / 2,
+      Math.abs(post.y + post.height / 2 - y) - post.height / 2,
+    )
+  return [...posts].sort((a, b) => far(a) - far(b)).map(({ id }) => id)
+}

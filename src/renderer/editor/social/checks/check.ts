@@ -1,0 +1,175 @@
+import { E_BUSY, type EngineCalls } from '../../../../../engine/index.ts'
+import { contrastRatio } from '../../../../shared/design/contrast.ts'
+import type { TimelineModel } from '../../../../shared/motion/model.ts'
+import {
+  captionReport,
+  formatById,
+  isFinding,
+  lengthOutside,
+  type PostData,
+  type PostProblem,
+  postIn,
+  problem,
+  problemsIn,
+  type SocialFormat,
+  safeAreaOf,
+  withFindings,
+} from '../../../../shared/social/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { isAnimated } from '../board.ts'
+import { pluginDataOf, readPost, type Writer, writePost } from '../records.ts'
+import { backdropOf, leastContrast, sampleOf, textColour } from './contrast.ts'
+import { bandsHit, layersOf, outermostLogos, type PostLayer } from './layers.ts'
+
+type Reading = Pick<EditorController, 'engine'>
+
+/** What is wrong with a post; nothing for what is none. */
+export function checkPost(ed: Reading, id: string): PostProblem[] {
+  const post = readPost(ed, id)
+  if (!post) return []
+  const format = formatById(post.formatId)
+  const size = ed.engine.readNode(id, { fields: ['size'] })?.size
+  const width = size?.x || format?.width || 1
+  const height = size?.y || format?.height || 1
+  const isSeen = ({ box }: PostLayer) =>
+    box.x < width && box.x + box.width > 0 && box.y < height && box.y + box.height > 0
+  const layers = layersOf(ed, id).filter(isSeen)
+  const logos = outermostLogos(layers)
+  return [
+    ...captionProblems(post, format),
+    ...safeAreaProblems(post.formatId, { width, height }, layers, logos),
+    ...logoProblems(post, logos),
+    ...videoProblems(ed, id, format),
+    ...contrastProblems(ed, id, width, layers),
+  ]
+}
+
+/** Of a carousel, the first slide has the caption. */
+function captionProblems(post: PostData, format: SocialFormat | null): PostProblem[] {
+  if (!format || (post.group && post.group.index !== 0)) return []
+  const { count, max, over, hashtags, mentions } = captionReport(post.caption, post.hashtags, format)
+  const params = (n: number, most: number | null) => ({
+    ...{ count: String(n), format: format.name, max: String(most) },
+  })
+  const found: PostProblem[] = []
+  if (over) found.push(problem('caption', 'count', { key: 'captionCount', params: params(count, max) }))
+  if (hashtags.over)
+    found.push(
+      problem('caption', 'hashtags', {
+        key: 'captionHashtags',
+        params: params(hashtags.count, hashtags.max),
+      }),
+    )
+  if (mentions.over)
+    found.push(
+      problem('caption', 'mentions', {
+        key: 'captionMentions',
+        params: params(mentions.count, mentions.max),
+      }),
+    )
+  return found
+}
+
+const SAFE_KEYS = { platform: 'safePlatform', grid: 'safeGrid', margin: 'safeMargin' } as const
+
+function safeAreaProblems(
+  formatId: string,
+  size: { width: number; height: number },
+  layers: readonly PostLayer[],
+  logos: readonly PostLayer[],
+): PostProblem[] {
+  const { insets, why } = safeAreaOf(formatId, size.width, size.height)
+  return layers.flatMap((layer) => {
+    const { node, box } = layer
+    if (node.type !== 'TEXT' && !logos.includes(layer)) return []
+    const sides = bandsHit(box, insets, size)
+    if (!sides.length) return []
+    const reason = (['platform', 'grid'] as const).find((each) => sides.some((side) => why[side] === each))
+    const params = { name: node.name ?? '', sides: sides.join(',') }
+    return [problem('safe-area', node.guid, { key: SAFE_KEYS[reason ?? 'margin'], params }, box)]
+  })
+}
+
+function logoProblems({ brandId }: PostData, logos: readonly PostLayer[]): PostProblem[] {
+  if (!logos.length) return brandId ? [problem('logo', 'missing', { key: 'logoMissing' })] : []
+  if (logos.length < 2) return []
+  const message = { key: 'logoSeveral' as const, params: { count: String(logos.length) } }
+  return [problem('logo', 'several', message, logos[1]!.box)]
+}
+
+function videoProblems(ed: Reading, id: string, format: SocialFormat | null): PostProblem[] {
+  const limits = format?.video
+  if (!limits || !isAnimated(ed, id)) return []
+  const { durationUs, snappingFps } = ed.engine.motionTimeline(id) as unknown as TimelineModel
+  const sec = Math.round(durationUs / 10_000) / 100
+  const found: PostProblem[] = []
+  const params = (values: Record<string, number>) => ({
+    format: format.name,
+    ...Object.fromEntries(Object.entries(values).map(([name, value]) => [name, String(value)])),
+  })
+  if (lengthOutside(sec, limits)) {
+    const { minSec: min, maxSec: max } = limits
+    found.push(problem('video', 'length', { key: 'videoLength', params: params({ sec, min, max }) }))
+  }
+  const [min, max] = limits.fps
+  if (snappingFps < min || snappingFps > max)
+    found.push(problem('video', 'fps', { key: 'videoFps', params: params({ fps: snappingFps, min, max }) }))
+  return found
+}
+
+function contrastProblems(
+  ed: Reading,
+  id: string,
+  width: number,
+  layers: readonly PostLayer[],
+): PostProblem[] {
+  const texts = layers.filter(({ node, box }) => node.type === 'TEXT' && box.width > 0 && box.height > 0)
+  const picture = texts.length ? sampleOf(ed, id) : null
+  if (!picture) return []
+  const scale = picture.width / Math.max(1, width)
+  return texts.flatMap(({ node, box }) => {
+    const color = textColour(node)
+    const backdrop = color && backdropOf(picture, scale, box, color)
+    if (!backdrop) return []
+    const [ratio, min] = [contrastRatio(color, backdrop), leastContrast(node)]
+    // as it is written: nobody is told that 4.5 is less than 4.5
+    if (ratio >= min || ratio.toFixed(1) === min.toFixed(1)) return []
+    const params = { name: node.name ?? '', ratio: ratio.toFixed(1), min: String(min) }
+    return [problem('contrast', node.guid, { key: 'contrast', params }, box)]
+  })
+}
+
+const sameProblems = (a: readonly PostProblem[], b: readonly PostProblem[]) =>
+  JSON.stringify(a) === JSON.stringify(b)
+
+/** Keeps the findings with the post, in a step; what people or agents noted stays. False when nothing changed. */
+export function applyChecks(
+  ed: EditorController,
+  writer: Writer,
+  id: string,
+  found: readonly PostProblem[],
+): boolean {
+  const post = readPost(ed, id)
+  if (!post) return false
+  const problems = [...post.problems.filter((each) => !isFinding(each)), ...problemsIn(found)]
+  if (sameProblems(problems, post.problems)) return false
+  writer('Check posts', () => writePost(ed, id, { ...post, problems }))
+  return true
+}
+
+/** The same as nobody's step. False while somebody writes: then it has to be tried again. */
+export function writeFindings(
+  { engine, source }: Pick<EditorController, 'engine' | 'source'>,
+  id: string,
+  found: readonly PostProblem[],
+): boolean {
+  const entries = pluginDataOf({ engine }, id)
+  const post = postIn(entries)
+  if (!post || sameProblems(post.problems.filter(isFinding), problemsIn(found))) return true
+  const message = {
+    type: 'NODE_CHANGES',
+    sessionID: source.sessionID ?? 1,
+    nodeChanges: [{ guid: id, pluginData: withFindings(entries, found) }],
+  } as Parameters<EngineCalls['applyChanges']>[0]
+  return engine.applyChanges(message, 'system') !== E_BUSY
+}

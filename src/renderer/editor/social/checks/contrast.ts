@@ -1,0 +1,81 @@
+import type { EnginePixels, NodeRecord } from '../../../../../engine/index.ts'
+import { hexToRgba, type Rgba } from '../../../../shared/design/color.ts'
+import { contrastRatio } from '../../../../shared/design/contrast.ts'
+import type { Box } from '../../../../shared/geometry/matrix.ts'
+import type { EditorController } from '../../controller/controller.ts'
+
+/** The longer side of the picture in which colours are measured. */
+const SAMPLE_SIZE = 256
+/** 24 px on a phone that shows 1080 as 390. */
+const LARGE_TEXT = 66
+/** Of the sum of all three channels: closer pixels belong to the letters. */
+const OWN_COLOR = 0.25
+
+export const leastContrast = ({ fontSize = 0 }: Pick<NodeRecord, 'fontSize'>): number =>
+  fontSize >= LARGE_TEXT ? 3 : 4.5
+
+export function textColour({ fillPaints = [] }: Pick<NodeRecord, 'fillPaints'>): Rgba | null {
+  const paint = fillPaints.find(({ type = 'SOLID', visible }) => type === 'SOLID' && visible !== false)
+  return paint?.color ? { ...paint.color, a: (paint.color.a ?? 1) * (paint.opacity ?? 1) } : null
+}
+
+/** Null when the post can't be drawn now. */
+export function sampleOf({ engine }: Pick<EditorController, 'engine'>, post: string): EnginePixels | null {
+  try {
+    const picture = engine.renderNodeThumbnailPixels({ node: post, maxSize: SAMPLE_SIZE })
+    return picture?.width && picture.height ? picture : null
+  } catch {
+    return null
+  }
+}
+
+/** Of each channel the middle value: the soft edges of letters are between their colour and what is behind. */
+function median(counts: Uint32Array, total: number): number {
+  let seen = 0
+  for (const [value, count] of counts.entries()) {
+    seen += count
+    if (seen * 2 >= total) return value / 255
+  }
+  return 1
+}
+
+/** The colour behind a text; null where nothing but the text's own colour shows. `scale`: of the picture. */
+export function backdropOf(
+  { pixels, width, height }: EnginePixels,
+  scale: number,
+  box: Box,
+  own: Rgba,
+): Rgba | null {
+  const left = Math.max(0, Math.floor(box.x * scale))
+  const top = Math.max(0, Math.floor(box.y * scale))
+  const right = Math.min(width, Math.ceil((box.x + box.width) * scale))
+  const bottom = Math.min(height, Math.ceil((box.y + box.height) * scale))
+  const channels = [new Uint32Array(256), new Uint32Array(256), new Uint32Array(256)] as const
+  let total = 0
+  for (let y = top; y < bottom; y++) {
+    for (let x = left; x < right; x++) {
+      const at = (y * width + x) * 4
+      const alpha = pixels[at + 3]! / 255
+      const onWhite = (channel: number) => (pixels[at + channel]! / 255) * alpha + 1 - alpha
+      const [r, g, b] = [onWhite(0), onWhite(1), onWhite(2)]
+      if (Math.abs(r - own.r) + Math.abs(g - own.g) + Math.abs(b - own.b) < OWN_COLOR) continue
+      total++
+      for (const [i, value] of [r, g, b].entries()) channels[i]![Math.round(value * 255)]!++
+    }
+  }
+  if (!total) return null
+  const [r, g, b] = channels.map((counts) => median(counts, total)) as [number, number, number]
+  return { r, g, b, a: 1 }
+}
+
+const BLACK: Rgba = { r: 0, g: 0, b: 0, a: 1 }
+const WHITE: Rgba = { r: 1, g: 1, b: 1, a: 1 }
+
+/** The first of the brand's colours that can be read there, else black or white. */
+export function contrastFix(backdrop: Rgba, minimum: number, brandHexes: readonly string[]): Rgba {
+  for (const hex of brandHexes) {
+    const color = hexToRgba(hex.replace(/^#/, '').slice(0, 6))
+    if (color && contrastRatio({ ...color, a: 1 }, backdrop) >= minimum) return { ...color, a: 1 }
+  }
+  return contrastRatio(WHITE, backdrop) > contrastRatio(BLACK, backdrop) ? WHITE : BLACK
+}

@@ -1,0 +1,135 @@
+import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
+import { IDENTITY, moved } from '../../../../shared/geometry/matrix.ts'
+import { solid } from '../../../../shared/look/new-layers.ts'
+import { formatById, problemAbout, safeAreaOf } from '../../../../shared/social/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { setPost } from '../posts.ts'
+import { editorWriter, readPost, type Writer, withinWrite } from '../records.ts'
+import { checkPost, writeFindings } from './check.ts'
+import { backdropOf, contrastFix, leastContrast, sampleOf, textColour } from './contrast.ts'
+import { intoSafeArea, isLogo, layersOf, movable, outermostLogos, type PostLayer } from './layers.ts'
+
+/** Runs inside an open step, right after it was planned: it writes what was computed then. Answers the post's id. */
+export type Fix = () => string
+
+/** A change that mends a problem without anybody's judgement; null where it takes some. */
+export function planFix(
+  ed: EditorController,
+  id: string,
+  problemId: string,
+  brandHexes: readonly string[] = [],
+): Fix | null {
+  const post = readPost(ed, id)
+  const size = ed.engine.readNode(id, { fields: ['size'] })?.size
+  const found = post?.problems.some((problem) => problem.id === problemId) && problemAbout(problemId)
+  if (!post || !size || !found) return null
+  const { kind, about } = found
+  const box = { width: size.x, height: size.y }
+  if (kind === 'safe-area') return safeAreaFix(ed, id, post.formatId, box, about)
+  if (kind === 'contrast') return colorFix(ed, id, box.width, about, brandHexes)
+  if (kind === 'logo') return logoFix(ed, id, about)
+  const most = formatById(post.formatId)?.caption.hashtags
+  if (kind !== 'caption' || about !== 'hashtags' || !most || post.hashtags.length <= most) return null
+  const hashtags = post.hashtags.slice(0, most)
+  return () => {
+    setPost(ed, withinWrite, [id], { hashtags })
+    return id
+  }
+}
+
+const shiftBy = ({ transform = IDENTITY }: NodeRecord, dx: number, dy: number) => moved(transform, dx, dy)
+
+function safeAreaFix(
+  ed: EditorController,
+  id: string,
+  formatId: string,
+  size: { width: number; height: number },
+  about: string,
+): Fix | null {
+  const { insets } = safeAreaOf(formatId, size.width, size.height)
+  const layers = new Map(layersOf(ed, id).map((layer) => [layer.node.guid, layer]))
+  const layer = layers.get(about)
+  if (!layer) return null
+  const write = (ref: string, fields: WrittenFields) => () => {
+    ed.engine.setProps([ref], fields)
+    return id
+  }
+  let carrier: PostLayer | undefined = layer
+  while (carrier && !movable(ed, carrier)) carrier = layers.get(carrier.parent)
+  const move = carrier && intoSafeArea(layer.box, insets, size)
+  if (carrier && move && (move.dx || move.dy))
+    return write(carrier.node.guid, { transform: shiftBy(carrier.node, move.dx, move.dy) })
+  // too wide: its lines become shorter
+  if (layer.node.type !== 'TEXT' || carrier !== layer) return null
+  const { box, node } = layer
+  const width = size.width - insets.left - insets.right
+  const down = intoSafeArea({ ...box, x: insets.left, width }, insets, size)?.dy ?? 0
+  return () => {
+    ed.engine.setProps([about], { textAutoResize: 'HEIGHT' })
+    ed.engine.setProps([about], {
+      size: { x: width, y: node.size?.y ?? box.height },
+      transform: shiftBy(node, insets.left - box.x, down),
+    })
+    return id
+  }
+}
+
+function colorFix(
+  ed: EditorController,
+  id: string,
+  width: number,
+  about: string,
+  brandHexes: readonly string[],
+): Fix | null {
+  const layer = layersOf(ed, id).find(({ node }) => node.guid === about && node.type === 'TEXT')
+  const own = layer && textColour(layer.node)
+  const picture = own && sampleOf(ed, id)
+  const backdrop = picture && backdropOf(picture, picture.width / Math.max(1, width), layer.box, own)
+  if (!backdrop) return null
+  const { r, g, b } = contrastFix(backdrop, leastContrast(layer.node), brandHexes)
+  const color = { r, g, b, a: 1 }
+  const paints = layer.node.fillPaints ?? []
+  const at = paints.findIndex(({ type = 'SOLID', visible }) => type === 'SOLID' && visible !== false)
+  const fillPaints =
+    at < 0 ? [{ ...solid(0), color }] : paints.with(at, { ...paints[at]!, color, opacity: 1 })
+  return () => {
+    ed.engine.setProps([about], { fillPaints })
+    return id
+  }
+}
+
+function logoFix(ed: EditorController, id: string, about: string): Fix | null {
+  const show = (refs: readonly string[], visible: boolean) => () => {
+    ed.engine.setProps(refs, { visible })
+    return id
+  }
+  if (about === 'several') {
+    const others = outermostLogos(layersOf(ed, id)).slice(1)
+    return others.length
+      ? show(
+          others.map(({ node }) => node.guid),
+          false,
+        )
+      : null
+  }
+  const fields = ['name', 'visible', 'pluginData']
+  const hidden = ed.engine
+    .readNodes([id], { fields, subtree: true })
+    .find((node) => node.guid !== id && node.visible === false && isLogo(node))
+  return hidden ? show([hidden.guid], true) : null
+}
+
+/** Mends a problem as it is now, in one step. False when that takes somebody's judgement. */
+export function fixProblem(
+  ed: EditorController,
+  id: string,
+  problemId: string,
+  writer: Writer = editorWriter(ed),
+): boolean {
+  const fix = planFix(ed, id, problemId)
+  if (!fix) return false
+  const post = writer('Fix post', fix)
+  // the pin goes with the problem, not a second later
+  writeFindings(ed, post, checkPost(ed, post))
+  return true
+}

@@ -1,0 +1,317 @@
+import type { VideoCodec } from 'mediabunny'
+import {
+  type AnimatedSettings,
+  bitrateFor,
+  MOST_VIDEO_SIDE,
+  planFrames,
+  type Quality,
+  scaleFor,
+} from '../../../../shared/export/animated/settings.ts'
+import type { Setting } from '../../../../shared/export/settings.ts'
+import { t, tp } from '../../../../shared/i18n/index.ts'
+import type { TimelineModel } from '../../../../shared/motion/model.ts'
+import {
+  type AnimatedPreset,
+  AUTO_PRESET,
+  autoPreset,
+  type ExportPreset,
+  formatById,
+  JPEG_STEPS,
+  lengthOutside,
+  limitMB,
+  MB,
+  type PostData,
+  postFileName,
+  presetById,
+  type SocialFormat,
+  type StillPreset,
+  slideFileName,
+} from '../../../../shared/social/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { isAnimated, socialOf } from '../board.ts'
+import { readCampaigns, readPost } from '../records.ts'
+import { formatLabel, secLabel, videoLimitsLabel } from './words.ts'
+
+/** What each post becomes as a file, before anything is drawn. */
+
+export interface Overrides {
+  jpegQuality?: number
+  videoQuality?: Quality
+  fps?: number
+}
+export interface PostExportPlan {
+  post: string
+  /** All that the file holds. */
+  slides: string[]
+  name: string
+  formatId: string
+  format: SocialFormat | null
+  preset: ExportPreset
+  auto: boolean
+  width: number
+  height: number
+  maxBytes: number | null
+  warnings: string[]
+  still?: Setting
+  animated?: AnimatedSettings
+  fps?: number
+  codec?: string
+  bitrate?: number
+  durationSec?: number
+  file: string
+}
+
+const CODECS: Partial<Record<VideoCodec, { label: string; codec: string }>> = {
+  avc: { label: 'H.264', codec: 'h264' },
+  hevc: { label: 'HEVC', codec: 'hevc' },
+  vp9: { label: 'VP9', codec: 'vp9' },
+  vp8: { label: 'VP8', codec: 'vp8' },
+  av1: { label: 'AV1', codec: 'av1' },
+}
+const CONTAINER = { MP4: 'mp4', WEBM: 'webm' } as const
+/** What nearly every device writes; `learnCodecs` knows better. */
+const USUAL: Record<keyof typeof CONTAINER, VideoCodec> = { MP4: 'avc', WEBM: 'vp9' }
+const known = new Map<string, VideoCodec | null>()
+
+const codecKey = ({ format, quality, fps }: AnimatedSettings, width: number, height: number) =>
+  [format, quality, fps, width, height].join()
+
+/** Asks the device which codecs it will use. True when a plan made before says otherwise. */
+export async function learnCodecs(plans: readonly PostExportPlan[]): Promise<boolean> {
+  const { videoCodec } = await import('../../export/animated/video.ts')
+  let isNews = false
+  for (const { animated, width, height } of plans) {
+    const key = animated && codecKey(animated, width, height)
+    if (!key || known.has(key)) continue
+    const codec = await videoCodec(animated.format, { ...animated, width, height })
+    known.set(key, codec)
+    if (codec !== USUAL[animated.format as keyof typeof CONTAINER]) isNews = true
+  }
+  return isNews
+}
+
+/** The slides of a post's carousel in their order, or the post alone. */
+function groupSlides(ed: EditorController, id: string, post: PostData): string[] {
+  if (!post.group) return [id]
+  const slides = socialOf(ed)
+    .get()
+    .posts.filter(({ data }) => data.group?.id === post.group?.id && data.formatId === post.formatId)
+    .sort((a, b) => a.data.group!.index - b.data.group!.index)
+    .map((slide) => slide.id)
+  return slides.includes(id) ? slides : [id]
+}
+
+const outsideItems = (count: number, format: SocialFormat | null) =>
+  format?.items && (count < format.items.min || count > format.items.max) ? format.items : null
+
+/** Null for what is no post. */
+export function planPostExport(
+  ed: EditorController,
+  id: string,
+  presetId: string = AUTO_PRESET,
+  over: Overrides = {},
+): PostExportPlan | null {
+  const post = readPost(ed, id)
+  if (!post) return null
+  const node = ed.engine.readNode(id, { fields: ['name', 'size'] })
+  const [width, height] = [node?.size?.x ?? 0, node?.size?.y ?? 0]
+  const name = node?.name ?? ''
+  const format = formatById(post.formatId)
+  const chosen = presetById(presetId)
+  const preset = chosen ?? autoPreset(post.formatId, isAnimated(ed, id))
+  const limit = limitMB(preset, format)
+  const campaign = readCampaigns(ed, ed.store.page).find((each) => each.id === post.campaignId)
+  const label = formatLabel(post.formatId)
+  const plan = {
+    ...{ post: id, slides: [id], name, formatId: post.formatId, format, preset, auto: !chosen },
+    ...{ width, height, maxBytes: limit && limit * MB, warnings: [] as string[] },
+  }
+  const fileFor = (extension: string) =>
+    postFileName(campaign?.name ?? null, name === format?.name ? label : name, label, extension)
+  return preset.still
+    ? planStill(plan, preset, over, fileFor, () => groupSlides(ed, id, post))
+    : planVideo(ed, plan, preset, over, fileFor)
+}
+
+type Started = Omit<PostExportPlan, 'file'>
+
+function planStill(
+  plan: Started,
+  { still }: StillPreset,
+  { jpegQuality }: Overrides,
+  fileFor: (extension: string) => string,
+  slidesOf: () => string[],
+): PostExportPlan {
+  const { format: imageType, scale, quality } = still
+  const slides = imageType === 'PDF' ? slidesOf() : plan.slides
+  const items = imageType === 'PDF' ? outsideItems(slides.length, plan.format) : null
+  const warnings = items
+    ? [
+        tp(slides.length, '{n} page: {format} takes {min}–{max}', '{n} pages: {format} takes {min}–{max}', {
+          ...{ format: formatLabel(plan.formatId), min: items.min, max: items.max },
+        }),
+      ]
+    : []
+  return {
+    ...plan,
+    slides,
+    warnings,
+    width: Math.round(plan.width * scale),
+    height: Math.round(plan.height * scale),
+    still: {
+      imageType,
+      constraint: { type: 'CONTENT_SCALE', value: scale },
+      colorProfile: 'SRGB',
+      ...(imageType === 'JPEG' && { quality: jpegQuality ?? quality ?? JPEG_STEPS[0] }),
+      ...(imageType === 'PDF' && { contentsOnly: true }),
+    },
+    file: fileFor(imageType === 'JPEG' ? 'jpg' : imageType.toLowerCase()),
+  }
+}
+
+function planVideo(
+  ed: EditorController,
+  plan: Started,
+  preset: AnimatedPreset,
+  over: Overrides,
+  fileFor: (extension: string) => string,
+): PostExportPlan {
+  const { format: container, size } = preset.animated
+  const fps = over.fps ?? preset.animated.fps
+  const quality = over.videoQuality ?? preset.animated.quality
+  const animated: AnimatedSettings = { format: container, size, fps, quality, loop: true }
+  const scale = scaleFor(size, plan.width, plan.height)
+  const even = (side: number) => Math.ceil(Math.round(side * scale) / 2) * 2
+  const [width, height] = [even(plan.width), even(plan.height)]
+  const bitrate = bitrateFor(width, height, fps, quality)
+  const timeline = ed.engine.motionTimeline(plan.post) as unknown as TimelineModel | null
+  const frames = timeline && planFrames(timeline.durationUs, timeline.playback, fps)
+  const durationSec = frames ? frames.rangeUs / 1_000_000 : undefined
+  const used = known.get(codecKey(animated, width, height)) ?? USUAL[container]
+  const codec = CODECS[used]!
+  const warnings: string[] = []
+  if (!isAnimated(ed, plan.post))
+    warnings.push(t('Nothing on its timeline moves: the video shows one still picture'))
+  if (Math.max(width, height) > MOST_VIDEO_SIDE)
+    warnings.push(
+      t('{w} × {h} is larger than video export’s {max} px', { w: width, h: height, max: MOST_VIDEO_SIDE }),
+    )
+  const video = plan.format?.video
+  if (video) {
+    const format = formatLabel(plan.formatId)
+    const [least, most] = video.fps
+    if (durationSec !== undefined && lengthOutside(durationSec, video))
+      warnings.push(
+        t('{length} is outside {format}’s {min} – {max}', {
+          ...{ length: secLabel(durationSec), format },
+          ...{ min: secLabel(video.minSec), max: secLabel(video.maxSec) },
+        }),
+      )
+    if (fps < least || fps > most)
+      warnings.push(
+        t('{fps} fps is outside {format}’s {min}–{max} fps', { fps, format, min: least, max: most }),
+      )
+    if (video.maxMbps && bitrate > video.maxMbps * 1_000_000)
+      warnings.push(
+        t('{rate} Mbps is over {format}’s {max} Mbps', {
+          ...{ rate: (bitrate / 1_000_000).toFixed(1), format, max: video.maxMbps },
+        }),
+      )
+    if (!video.containers.includes(CONTAINER[container]) || !video.codecs.includes(codec.codec))
+      warnings.push(
+        t('{format} doesn’t take {codec} in {container}', {
+          ...{ format, codec: codec.label, container: CONTAINER[container].toUpperCase() },
+        }),
+      )
+  }
+  return {
+    ...plan,
+    ...{ width, height, warnings, animated, fps, bitrate, codec: codec.label },
+    ...(durationSec !== undefined && { durationSec }),
+    file: fileFor(CONTAINER[container]),
+  }
+}
+
+type PresetOf = (post: string) => string
+type OverOf = (post: string) => Overrides | undefined
+
+/** One file a slide, in a folder of their own. Null for what is no slide of a carousel. */
+export function planCarousel(
+  ed: EditorController,
+  id: string,
+  presetOf: PresetOf,
+  overOf: OverOf,
+): PostExportPlan[] | null {
+  const post = readPost(ed, id)
+  const format = post && formatById(post.formatId)
+  if (!post?.group || format?.kind !== 'carousel') return null
+  const plans = groupSlides(ed, id, post).flatMap(
+    (slide) => planPostExport(ed, slide, presetOf(slide), overOf(slide)) ?? [],
+  )
+  const [first] = plans
+  if (!first) return null
+  const items = outsideItems(plans.length, format)
+  if (items)
+    first.warnings.push(
+      tp(plans.length, '{n} slide: {format} takes {min}–{max}', '{n} slides: {format} takes {min}–{max}', {
+        ...{ format: formatLabel(post.formatId), min: items.min, max: items.max },
+      }),
+    )
+  const cover = first.file
+  return plans.map((plan, i) => ({
+    ...plan,
+    file: slideFileName(
+      cover,
+      i + 1,
+      plan.name === format.name ? '' : plan.name,
+      plan.file.slice(plan.file.lastIndexOf('.') + 1),
+    ),
+  }))
+}
+
+export type PresetChoice = string | Readonly<Record<string, string>>
+
+export function planExports(
+  ed: EditorController,
+  ids: readonly string[],
+  preset: PresetChoice = AUTO_PRESET,
+  overrides: Readonly<Record<string, Overrides>> = {},
+): PostExportPlan[] {
+  const presetOf: PresetOf = (id) => (typeof preset === 'string' ? preset : (preset[id] ?? AUTO_PRESET))
+  const overOf: OverOf = (id) => overrides[id]
+  const covered = new Set<string>()
+  const plans: PostExportPlan[] = []
+  for (const id of ids) {
+    if (covered.has(id)) continue
+    const slides = planCarousel(ed, id, presetOf, overOf)
+    // the slides as one PDF, where somebody wants that
+    const isPdf = slides?.every(({ still }) => still?.imageType === 'PDF')
+    if (slides && !isPdf) {
+      for (const { post } of slides) covered.add(post)
+      plans.push(...slides)
+      continue
+    }
+    let plan = planPostExport(ed, id, presetOf(id), overOf(id))
+    const [first] = plan?.slides ?? []
+    // a PDF begins at its first page, whichever was chosen
+    if (plan && first && first !== id)
+      plan = planPostExport(ed, first, plan.auto ? AUTO_PRESET : plan.preset.id, overOf(first))
+    if (!plan) continue
+    for (const slide of plan.slides) covered.add(slide)
+    plans.push(plan)
+  }
+  return plans
+}
+
+/** What stands over a post's timeline; null for other frames. */
+export function timelineHeader(
+  ed: EditorController,
+  root: string,
+): { text: string; minUs?: number; maxUs?: number } | null {
+  const post = readPost(ed, root)
+  const format = post && formatById(post.formatId)
+  if (!format) return null
+  const text = videoLimitsLabel(format.id, autoPreset(format.id, true).animated?.fps)
+  const { video } = format
+  return { text, ...(video && { minUs: video.minSec * 1_000_000, maxUs: video.maxSec * 1_000_000 }) }
+}

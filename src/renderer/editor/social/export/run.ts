@@ -1,0 +1,254 @@
+import { planExportPaths } from '../../../../shared/export/paths.ts'
+import type { ExportFile, Lacking } from '../../../../shared/export/pipeline.ts'
+import type { Setting } from '../../../../shared/export/settings.ts'
+import { zipStored } from '../../../../shared/export/zip.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { JPEG_STEPS, MB, zipName } from '../../../../shared/social/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { tellLacking } from '../../controller/lacking.ts'
+import { exportAllowed } from '../../controller/permissions.ts'
+import { type AnimatedJob, renderAnimated } from '../../export/animated/render.ts'
+import { takeAnimatedExport } from '../../export/animated/run.ts'
+import { type ExportedFile, renderExport } from '../../export/render.ts'
+import { saveExported } from '../../export/run.ts'
+import { nextFrame } from '../../session/idle.ts'
+import { canWritePosts } from '../board.ts'
+import { editorWriter, readCampaigns, readPost, type Writer, writePost } from '../records.ts'
+import { learnCodecs, type Overrides, type PostExportPlan, type PresetChoice, planExports } from './plan.ts'
+import { mbLabel, numberLabel } from './words.ts'
+
+/** Draws posts as the files that were planned, and saves them. */
+
+export interface ExportProgress {
+  index: number
+  total: number
+  name: string
+  /** Of a video. */
+  frame: number
+  frames: number
+}
+
+export interface PostRenderers {
+  still(ed: EditorController, ids: readonly string[], settings: Setting): Promise<ExportFile>
+  animated(
+    ed: EditorController,
+    job: AnimatedJob,
+    onFrame: (frame: number, frames: number) => void,
+    signal?: AbortSignal,
+  ): Promise<ExportFile & { notes?: readonly string[] }>
+}
+export const EDITOR_RENDERERS: PostRenderers = {
+  still: renderExport,
+  animated: (ed, job, onFrame, signal) =>
+    renderAnimated(ed, job, { onFrame, ...(signal && { signal }) }) as ReturnType<PostRenderers['animated']>,
+}
+
+interface Fitted {
+  bytes: Uint8Array
+  settings: Setting
+  over: boolean
+  lacking?: Lacking
+}
+
+/** Lowers a picture's quality until it is light enough, as far as the platform takes JPEG. */
+export async function fitStill(
+  render: (settings: Setting) => Promise<ExportFile>,
+  settings: Setting,
+  maxBytes: number | null,
+  jpegAllowed: boolean,
+): Promise<Fitted | { error: string }> {
+  const made = async (next: Setting): Promise<Fitted | { error: string }> => {
+    const { bytes, error, lacking } = await render(next)
+    if (!bytes) return { error: error ?? '' }
+    const over = maxBytes !== null && bytes.length > maxBytes
+    return { bytes, settings: next, over, ...(lacking && { lacking }) }
+  }
+  let last = await made(settings)
+  const { imageType } = settings
+  if ('error' in last || !last.over || imageType === 'PDF' || (imageType === 'PNG' && !jpegAllowed))
+    return last
+  const from = imageType === 'JPEG' ? (settings.quality ?? 1) : Number.POSITIVE_INFINITY
+  for (const quality of JPEG_STEPS) {
+    if (quality >= from) continue
+    last = await made({ ...settings, imageType: 'JPEG', quality })
+    if ('error' in last || !last.over) return last
+  }
+  return last
+}
+
+interface Made {
+  file: ExportedFile
+  warnings: string[]
+  lacking?: Lacking
+}
+
+async function renderPlan(
+  ed: EditorController,
+  plan: PostExportPlan,
+  renderers: PostRenderers,
+  onFrame: (frame: number, frames: number) => void,
+  signal?: AbortSignal,
+): Promise<Made | { error: string }> {
+  const { maxBytes, still, animated, file: name } = plan
+  const warnings = [...plan.warnings]
+  const max = maxBytes ? numberLabel(maxBytes / MB) : ''
+  const tooHeavy = (bytes: Uint8Array) =>
+    t('{size} MB is over the {max} MB limit', { size: mbLabel(bytes.length), max })
+  if (animated) {
+    const job = { root: plan.post, name: plan.name, settings: animated }
+    const { bytes, error, notes = [] } = await renderers.animated(ed, job, onFrame, signal)
+    if (!bytes) return { error: error ?? '' }
+    warnings.push(...notes)
+    if (maxBytes && bytes.length > maxBytes) warnings.push(tooHeavy(bytes))
+    return { file: { name, bytes }, warnings }
+  }
+  const fitted = await fitStill(
+    (settings) => renderers.still(ed, plan.slides, settings),
+    still ?? {},
+    maxBytes,
+    plan.format?.image?.types.includes('jpeg') === true,
+  )
+  if ('error' in fitted) return { error: t(fitted.error) }
+  const { bytes, settings, over, lacking } = fitted
+  const isOther = settings.imageType !== still?.imageType
+  if (over) warnings.push(tooHeavy(bytes))
+  else if (isOther) warnings.push(t('Saved as JPEG: the PNG was over {max} MB', { max }))
+  else if (settings.quality !== still?.quality)
+    warnings.push(t('JPEG quality lowered to {q} to fit {max} MB', { q: settings.quality ?? 1, max }))
+  const file = { name: isOther ? name.replace(/\.[^.]*$/, '.jpg') : name, bytes }
+  return { file, warnings, ...(lacking && { lacking }) }
+}
+
+export interface ExportedPost {
+  post: string
+  name: string
+  preset: string
+  file: string | null
+  bytes: number
+  warnings: string[]
+  error?: string
+}
+export interface PostExportResult {
+  files: ExportedFile[]
+  posts: ExportedPost[]
+  /** All posts that went into a file, slides included. */
+  exported: string[]
+  lacking?: Lacking
+}
+export interface ExportOptions {
+  preset?: PresetChoice
+  overrides?: Readonly<Record<string, Overrides>>
+  zip?: boolean
+  zipName?: string
+  renderers?: PostRenderers
+  onProgress?: (progress: ExportProgress) => void
+  signal?: AbortSignal
+}
+
+export async function renderPlans(
+  ed: EditorController,
+  plans: readonly PostExportPlan[],
+  { zip, zipName: given, renderers = EDITOR_RENDERERS, onProgress = () => {}, signal }: ExportOptions = {},
+): Promise<PostExportResult> {
+  const result: PostExportResult = { files: [], posts: [], exported: [] }
+  const lacks = { images: 0, texts: 0 }
+  for (const [index, plan] of plans.entries()) {
+    const { post, name, preset } = plan
+    const tell = (frame: number, frames: number) =>
+      onProgress({ index, total: plans.length, name, frame, frames })
+    tell(0, 0)
+    // a large one holds up the page: first it shows how far it is, and whether somebody stops it
+    await nextFrame()
+    if (signal?.aborted || ed.engine.destroyed) break
+    const made = await renderPlan(ed, plan, renderers, tell, signal)
+    const row = { post, name, preset: preset.id }
+    if ('error' in made) {
+      result.posts.push({ ...row, file: null, bytes: 0, warnings: plan.warnings, error: made.error })
+      continue
+    }
+    const { file, warnings, lacking } = made
+    lacks.images += lacking?.images ?? 0
+    lacks.texts += lacking?.texts ?? 0
+    result.files.push(file)
+    result.exported.push(...plan.slides)
+    result.posts.push({ ...row, file: file.name, bytes: file.bytes.length, warnings })
+  }
+  if (lacks.images + lacks.texts > 0) result.lacking = lacks
+  const { files } = result
+  // names are people's texts: none leads out of the folder where the files go, and no two are the same
+  const paths = planExportPaths(files.map((file) => file.name))
+  result.files = files.map(({ bytes }, i) => ({ name: paths[i]!, bytes }))
+  for (const [i, row] of result.posts.filter(({ file }) => file !== null).entries()) row.file = paths[i]!
+  if (files.length && (zip ?? files.length > 1)) {
+    const archive = `${(given ?? zipNameOf(ed, plans)).replace(/[/\\]+/g, '-')}.zip`
+    result.files = [{ name: planExportPaths([archive])[0]!, bytes: zipStored(result.files) }]
+  } else if (files.length === 1) {
+    const [only] = result.files
+    result.files = [{ ...only!, name: only!.name.slice(only!.name.lastIndexOf('/') + 1) }]
+  }
+  return result
+}
+
+function zipNameOf(ed: EditorController, plans: readonly PostExportPlan[]): string {
+  const campaigns = readCampaigns(ed, ed.store.page)
+  const nameOf = ({ post }: PostExportPlan) => {
+    const id = readPost(ed, post)?.campaignId
+    return campaigns.find((each) => each.id === id)?.name ?? null
+  }
+  return zipName(plans.map(nameOf), ed.ui.get().fileName)
+}
+
+export async function exportPosts(
+  ed: EditorController,
+  ids: readonly string[],
+  options: ExportOptions = {},
+): Promise<PostExportResult> {
+  const plan = () => planExports(ed, ids, options.preset, options.overrides)
+  let plans = plan()
+  if (!plans.some(({ animated }) => animated)) return renderPlans(ed, plans, options)
+  if (await learnCodecs(plans)) plans = plan()
+  const done = takeAnimatedExport(ed)
+  if (!done) {
+    const error = t('An animation is already being exported')
+    const posts = plans.map(({ post, name, preset, warnings }) => ({
+      ...{ post, name, preset: preset.id, file: null, bytes: 0, warnings, error },
+    }))
+    return { files: [], posts, exported: [] }
+  }
+  try {
+    return await renderPlans(ed, plans, options)
+  } finally {
+    done()
+  }
+}
+
+/** Those that are posts still; all at the same moment. */
+export function markExported(ed: EditorController, writer: Writer, ids: readonly string[]): void {
+  const posts = ids.flatMap((id) => {
+    const data = readPost(ed, id)
+    return data ? [{ id, data }] : []
+  })
+  if (!posts.length) return
+  const exportedAt = Date.now()
+  writer('Export posts', () => {
+    for (const { id, data } of posts) writePost(ed, id, { ...data, status: 'exported', exportedAt })
+  })
+}
+
+/** Nothing is saved, and no post marked, when somebody stops it half way or saves the files nowhere. */
+export async function exportAndSavePosts(
+  ed: EditorController,
+  ids: readonly string[],
+  options: ExportOptions = {},
+): Promise<{ saved: boolean; result: PostExportResult }> {
+  if (!exportAllowed(ed)) return { saved: false, result: { files: [], posts: [], exported: [] } }
+  const result = await exportPosts(ed, ids, options)
+  if (!result.files.length || options.signal?.aborted) return { saved: false, result }
+  const saved = await saveExported(ed, result.files)
+  if (saved) {
+    tellLacking(result.lacking)
+    // somebody may be drawing by now
+    if (canWritePosts(ed) && (await ed.whenFree())) markExported(ed, editorWriter(ed), result.exported)
+  }
+  return { saved, result }
+}

@@ -1,0 +1,22 @@
+import { intlLocale, t } from '../../../../shared/i18n/index.ts'
+import { formatById, MB, secondsLabel, type VideoLimits } from '../../../../shared/social/index.ts'
+
+export const numberLabel = (value: number): string => value.toLocaleString(intlLocale())
+export const secLabel = (sec: number): string =>
+  secondsLabel(sec, numberLabel, { seconds: t('{n} s'), minutes: t('{n} min') })
+export const mbLabel = (bytes: number): string =>
+  (bytes / MB).toLocaleString(intlLocale(), { maximumFractionDigits: 1 })
+
+/** As the person calls it; an id stands for a format that the catalogue lacks. */
+export const formatLabel = (formatId: string): string => {
+  const format = formatById(formatId)
+  return format ? t(format.name) : formatId
+}
+
+const lengthLabel = ({ minSec, maxSec }: VideoLimits) =>
+  minSec > 0 ? `${secLabel(minSec)} – ${secLabel(maxSec)}` : t('up to {max}', { max: secLabel(maxSec) })
+
+export function videoLimitsLabel(formatId: string, fps?: number): string {
+  const { video } = formatById(formatId) ?? {}
+  return [formatLabel(formatId), video && lengthLabel(video), fps && `${fps} fps`].filter(Boolean).join(' · ')
+}
