@@ -31,7 +31,8 @@ export function runCommand(
   if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
   if (typeof command.args === 'object') {
     args = present(command.args, args)
-    const wrong = misfit(command.args, args)
+    const { refs: _layers, ref: _layer, ...own } = args
+    const wrong = misfit(command.args, own)
     if (wrong) return { status: E_INVALID, created: [], error: { code: 'wrong-arguments', name: wrong } }
   }
   const layers = writes ? it.layers(refs) : []

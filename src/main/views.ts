@@ -1,3 +1,4 @@
+import { callNames } from '../shared/calls/to-main.ts'
 import { surfaceBackground, type Theme } from '../shared/design/tokens.ts'
 import type { AppWindow, Role, View } from './platform/types.ts'
 import type { Shell } from './shell.ts'
@@ -40,7 +41,12 @@ export class Views {
       role,
       query: query + (role === 'editor' ? look.backendQuery() : role === 'home' ? DEVELOPER : ''),
       background: query === 'tabpreview' ? 'transparent' : backgroundOf(role, look.theme().resolved),
-      facts: () => ({ version: platform.app.version, theme: look.themeArg(), locale: look.locale() }),
+      facts: () => ({
+        version: platform.app.version,
+        theme: look.themeArg(),
+        locale: look.locale(),
+        calls: callNames(role),
+      }),
     })
     this.#registry.set(view, { role, windowId: window.id, tabId, fileKey })
     view.on('destroyed', () => this.#registry.delete(view))

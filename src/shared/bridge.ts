@@ -5,8 +5,8 @@
 import type { DesktopAccountCalls } from './account/state.ts'
 import type { AgentCalls } from './agents/calls.ts'
 import type { AiModelCalls } from './ai/models.ts'
+import type { CallsFrom } from './calls/to-main.ts'
 import type { EditorFontCalls, FontCalls } from './fonts/calls.ts'
-import type { PluginCalls } from './plugins/calls.ts'
 import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
 import type { EditorVuzirCalls, VuzirCalls } from './vuzir/calls.ts'
 
@@ -213,14 +213,13 @@ export interface VectorClipboardResult {
   skipped: { text: number; images: number }
 }
 
-export interface EditorBridge extends ContentBridge {
+export interface EditorBridge extends ContentBridge, CallsFrom<'editor'> {
   readonly role: 'editor'
   clipboard: { readVector(): Promise<VectorClipboardResult | null> }
   /** What a page of the web calls itself; null where it can't be told. */
   linkTitle(url: string): Promise<{ title: string | null }>
   fonts: EditorFontCalls
   vuzir: EditorVuzirCalls
-  plugins: PluginCalls
   agents: Pick<AgentCalls, 'onToolCall'>
   tab: {
     onAttach: Listen<TabAttach>

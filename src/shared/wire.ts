@@ -3,6 +3,11 @@ import type { MenuItemData } from './menus.ts'
 
 export type Role = 'editor' | 'home' | 'tabbar' | 'welcome'
 
+/** A call awaits an answer, a note doesn't, an event is what main tells. */
+export type CallKind = 'call' | 'note' | 'event'
+/** By groups. */
+export type CallNames = Record<string, Record<string, CallKind>>
+
 /**
  * How views get a process each and shared memory: every document by itself, or, in browsers before about
  * version 137, together with their whole window.
@@ -18,6 +23,8 @@ export interface BridgeStart {
   version: string
   theme: string
   locale: string
+  /** What the page may ask of main, and be told. */
+  calls: CallNames
   /** The common page storage and the number of its last change. */
   storage: { items: Record<string, string>; change: number }
   /** The menu keys that the application takes. */

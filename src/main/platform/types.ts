@@ -3,6 +3,8 @@
  * All other code of the main process imports this file alone; `browser` builds serve it with an
  * installed browser, `memory.ts` with scripted answers for tests.
  */
+import type { CallNames } from '../../shared/wire.ts'
+
 export type Off = () => void
 export type Role = 'editor' | 'home' | 'tabbar' | 'welcome'
 export interface Rect {
@@ -105,6 +107,8 @@ export interface StartFacts {
   /** preference:resolved:contrast:underline */
   theme: string
   locale: 'en' | 'tr'
+  /** The calls that the page's role may make. */
+  calls: CallNames
 }
 export interface ViewOptions {
   window: AppWindow

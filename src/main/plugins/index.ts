@@ -1,7 +1,8 @@
 import { mkdir, readdir, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
-import { type ImportAnswer, TEMPLATE_IDS, type TemplateId } from '../../shared/plugins/calls.ts'
+import { type ImportAnswer, pluginCalls, type TemplateId } from '../../shared/plugins/calls.ts'
+import { serve, tell } from '../calls.ts'
 import type { Dialogs, Platform, View } from '../platform/types.ts'
 import { ClientStorage } from './client-storage.ts'
 import { DevelopmentPlugins } from './development.ts'
@@ -10,10 +11,6 @@ import { loadManifest, PluginFileError, watchedFiles } from './files.ts'
 import { PluginRuns } from './runs.ts'
 import { templateFiles } from './templates.ts'
 import { PluginWatcher } from './watcher.ts'
-
-type Arguments = Record<string, unknown>
-const record = (value: unknown): Arguments =>
-  typeof value === 'object' && value !== null ? (value as Arguments) : {}
 
 /** Does for the editors' plugins what their pages can't: files, requests, storage, and pages of their own. */
 export function startPlugins(
@@ -26,11 +23,9 @@ export function startPlugins(
   const development = new DevelopmentPlugins(folder)
   const storage = new ClientStorage(join(folder, 'storage'))
   /** Null: the list. */
-  const tell = (id: string | null) => {
-    for (const view of platform.views()) if (view.role === 'editor') view.push('plugins:changed', { id })
-  }
+  const tellChanged = (id: string | null) => tell(platform.views(), pluginCalls, 'onChanged', { id })
   const watcher = new PluginWatcher((id) => {
-    tell(id)
+    tellChanged(id)
     // it may name other files now
     void followFiles()
   })
@@ -51,7 +46,7 @@ export function startPlugins(
 
   async function add(path: string) {
     const added = await development.add(path)
-    tell(null)
+    tellChanged(null)
     followLater()
     return added
   }
@@ -65,11 +60,12 @@ export function startPlugins(
     return path ? add(path) : { cancelled: true }
   }
 
-  async function newPlugin(view: View, given: Arguments): Promise<ImportAnswer> {
-    const name = typeof given.name === 'string' ? given.name.trim().slice(0, 100) : ''
-    if (!name) throw new Error('plugins:new-plugin: a name')
-    const template = given.template as TemplateId
-    if (!TEMPLATE_IDS.includes(template)) throw new Error('plugins:new-plugin: an unknown template')
+  async function newPlugin(
+    { name: given, template }: { name: string; template: TemplateId },
+    view: View,
+  ): Promise<ImportAnswer> {
+    const name = given.trim().slice(0, 100)
+    if (!name) throw new Error('plugins:newPlugin: a name')
     const path = await dialogs.folder(view.window, { title: t('Save plugin as'), button: t('Save') })
     if (path === null) return { cancelled: true }
     const place = join(path, name.replace(/[/\\:*?<>|"]/g, '-'))
@@ -87,30 +83,29 @@ export function startPlugins(
     return add(join(place, 'manifest.json'))
   }
 
-  const handle = <Answer>(name: string, run: (view: View, arg: Arguments) => Answer | Promise<Answer>) =>
-    channels.handle(`plugins:${name}`, ['editor'], (view, arg) => run(view, record(arg)))
-  handle('list-development', async () => {
-    followLater()
-    return development.list()
+  serve(channels, pluginCalls, {
+    async listDevelopment() {
+      followLater()
+      return development.list()
+    },
+    importManifest: (_none, view) => importManifest(view),
+    async removeDevelopment({ id }) {
+      await development.remove(id)
+      tellChanged(null)
+      followLater()
+    },
+    read: ({ id }) => development.read(id),
+    newPlugin,
+    beginRun: (access, view) => void runs.begin(view, access),
+    endRun: ({ runId }, view) => runs.end(view, runId),
+    openUi: (given, view) => ({ url: platform.frames.address(runs.openUi(view, given)) }),
+    closeUi: ({ runId }, view) => runs.closeUi(view, runId),
+    fetch: ({ runId, url, init }, view) =>
+      pluginFetch(runs.ownedBy(view, runId).domains, url, init, {
+        ownPort: Number(new URL(platform.frames.address('a')).port),
+      }),
+    storage: (call) => storage.call(call),
+    openConsole: (_none, view) => view.toggleDevTools(),
   })
-  handle('import-manifest', importManifest)
-  handle('remove-development', async (_view, { id }) => {
-    await development.remove(String(id))
-    tell(null)
-    followLater()
-  })
-  handle('read', (_view, { id }) => development.read(String(id)))
-  handle('new-plugin', newPlugin)
-  handle('begin-run', (view, arg) => void runs.begin(view, arg))
-  handle('end-run', (view, { runId }) => runs.end(view, runId))
-  handle('open-ui', (view, arg) => ({ url: platform.frames.address(runs.openUi(view, arg)) }))
-  handle('close-ui', (view, { runId }) => runs.closeUi(view, runId))
-  handle('fetch', (view, { runId, url, init }) =>
-    pluginFetch(runs.ownedBy(view, runId).domains, url, init, {
-      ownPort: Number(new URL(platform.frames.address('a')).port),
-    }),
-  )
-  handle('storage', (_view, call) => storage.call(call))
-  handle('open-console', (view) => view.toggleDevTools())
   return { stop: () => watcher.keep([]) }
 }

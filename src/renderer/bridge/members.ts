@@ -9,32 +9,41 @@ import type {
   TabAttach,
   TabbarBridge,
   ThemeState,
+  WelcomeBridge,
 } from '../../shared/bridge.ts'
 import type { VuzirProgress } from '../../shared/vuzir/calls.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
 import { agentMembers } from './agents.ts'
 import { aiMembers } from './ai.ts'
+import { callMembers } from './calls.ts'
 import { type Asset, exportAssets, fileNumber } from './files.ts'
 import { editorFontMembers, fontMembers } from './fonts.ts'
 import type { Line } from './line.ts'
 import { bootTheme, orNothing, plain, plainAttach, plainMenu, plainState, text } from './plain.ts'
-import { pluginMembers } from './plugins.ts'
 import type { Previews } from './preview.ts'
 import { spellingMembers } from './spelling.ts'
 
 export function buildBridge(start: BridgeStart, line: Line, previews: Previews | null): Bridge {
   // members are put into it, as a copy would freeze what its getters answer now
   const common = commonMembers(start, line)
+  const calls = callMembers(start.calls, line)
   switch (start.role) {
     case 'editor':
-      return freeze(Object.assign(common, editorMembers(common, line, previews!)) as EditorBridge)
+      return freeze(joined(common, editorMembers(common, line, previews!), calls) as EditorBridge)
     case 'home':
-      return freeze(Object.assign(common, homeMembers(common, line)) as HomeBridge)
+      return freeze(joined(common, homeMembers(common, line), calls) as HomeBridge)
     case 'tabbar':
-      return freeze(Object.assign(common, tabbarMembers(line)) as TabbarBridge)
+      return freeze(joined(common, tabbarMembers(line), calls) as TabbarBridge)
     default:
-      return freeze(Object.assign(common, { role: 'welcome' as const }))
+      return freeze(joined(common, { role: 'welcome' }, calls) as WelcomeBridge)
   }
+}
+
+/** Some groups have members that do more than to pass on a call: those stay. */
+function joined(common: object, own: object, calls: Record<string, object>): object {
+  const all = Object.assign(common, own) as Record<string, unknown>
+  for (const [group, members] of Object.entries(calls)) all[group] = { ...members, ...(all[group] as object) }
+  return all
 }
 
 function freeze<T extends object>(value: T): T {
@@ -208,7 +217,6 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
     clipboard: { readVector: () => line.request('clipboard:read-vector') },
     linkTitle: (url: string) => line.request('link:title', { url: text(url) }),
     fonts: editorFontMembers(line),
-    plugins: pluginMembers(line),
     agents: agentMembers(line),
     vuzir: {
       ...shared.vuzir,

@@ -58,8 +58,7 @@ export function present(taken: TObject, args: Readonly<Record<string, unknown>>)
 
 /** What is wrong with arguments, for whoever gave them; null when they fit. */
 export function misfit(taken: TObject, args: Readonly<Record<string, unknown>>): string | null {
-  const { refs, ref, ...own } = args
-  return wrong(taken as Rules, own)?.trimStart() ?? null
+  return wrong(taken as Rules, args)?.trimStart() ?? null
 }
 
 /** What follows the value's name in a sentence. */

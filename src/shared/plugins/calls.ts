@@ -1,3 +1,5 @@
+import { anything, flag, type Given, list, oneOf, optional, text } from '../calls/args.ts'
+import { type CallsOf, group, type } from '../calls/group.ts'
 import type { PluginBundle, PluginManifest } from './manifest.ts'
 
 /** One that somebody imported or made on this computer. */
@@ -19,40 +21,44 @@ export type ImportAnswer = Imported | { cancelled: true }
 export const TEMPLATE_IDS = ['default', 'run-once', 'custom-ui', 'inspect', 'codegen'] as const
 export type TemplateId = (typeof TEMPLATE_IDS)[number]
 
+const run = { runId: text() }
 /** What a run may reach. */
-export interface RunAccess {
-  runId: string
-  allowedDomains: readonly string[]
-  devAllowedDomains?: readonly string[]
-  dev: boolean
+const access = {
+  ...run,
+  allowedDomains: list(text()),
+  devAllowedDomains: optional(list(text())),
+  dev: flag(),
 }
+export type RunAccess = Given<typeof access>
 export interface FetchAnswer {
   status: number
   statusText: string
   headers: Record<string, string>
   body: Uint8Array
 }
-export interface StorageCall {
-  pluginId: string
-  op: 'get' | 'set' | 'delete' | 'keys'
-  key?: string
-  value?: unknown
+const storageCall = {
+  pluginId: text(),
+  op: oneOf('get', 'set', 'delete', 'keys'),
+  key: optional(text()),
+  value: optional(anything()),
 }
+export type StorageCall = Given<typeof storageCall>
 
 /** What an editor's page asks of the main process for its plugins. */
-export interface PluginCalls {
-  listDevelopment(): Promise<DevelopmentPlugin[]>
-  importManifest(): Promise<ImportAnswer>
-  removeDevelopment(id: string): Promise<void>
-  read(id: string): Promise<PluginBundle>
-  newPlugin(input: { name: string; template: TemplateId }): Promise<ImportAnswer>
-  beginRun(access: RunAccess): Promise<void>
-  endRun(runId: string): Promise<void>
-  openUi(input: RunAccess & { html: string }): Promise<{ url: string }>
-  closeUi(runId: string): Promise<void>
-  fetch(input: { runId: string; url: string; init?: unknown }): Promise<FetchAnswer>
-  storage(call: StorageCall): Promise<unknown>
-  openConsole(): Promise<void>
+export const pluginCalls = group('plugins', ['editor'], {
+  listDevelopment: { answers: type<DevelopmentPlugin[]>() },
+  importManifest: { answers: type<ImportAnswer>() },
+  removeDevelopment: { takes: { id: text() } },
+  read: { takes: { id: text() }, answers: type<PluginBundle>() },
+  newPlugin: { takes: { name: text(), template: oneOf(...TEMPLATE_IDS) }, answers: type<ImportAnswer>() },
+  beginRun: { takes: access },
+  endRun: { takes: run },
+  openUi: { takes: { ...access, html: text() }, answers: type<{ url: string }>() },
+  closeUi: { takes: run },
+  fetch: { takes: { ...run, url: text(), init: optional(anything()) }, answers: type<FetchAnswer>() },
+  storage: { takes: storageCall, answers: type<unknown>() },
+  openConsole: {},
   /** The files of a plugin in development have changed; without an id, the list of them. */
-  onChanged(listener: (changed: { id: string | null }) => void): () => void
-}
+  onChanged: { tells: type<{ id: string | null }>() },
+})
+export type PluginCalls = CallsOf<typeof pluginCalls>

@@ -55,8 +55,8 @@ export function pluginEnvironment(
   const { allowedDomains = ['none'], devAllowedDomains } = manifest.networkAccess ?? {}
   const access = (run: PluginRun): RunAccess => ({
     runId: run.id,
-    allowedDomains,
-    ...(devAllowedDomains && { devAllowedDomains }),
+    allowedDomains: [...allowedDomains],
+    ...(devAllowedDomains && { devAllowedDomains: [...devAllowedDomains] }),
     dev: spec.development,
   })
   const domains = effectiveDomains(allowedDomains, devAllowedDomains ?? [], spec.development)
@@ -129,7 +129,7 @@ export function pluginEnvironment(
           theme,
           policy: pluginUiCsp(domains),
           ...(desktop && { serve: (html: string) => desktop.openUi({ ...access(run), html }) }),
-          closed: () => void desktop?.closeUi(run.id).catch(() => {}),
+          closed: () => void desktop?.closeUi({ runId: run.id }).catch(() => {}),
         },
       )
       return {
@@ -168,7 +168,7 @@ export function pluginEnvironment(
       window.end()
       ui.setRunning(run.id, name, false, true)
       ui.stoppers.delete(run.id)
-      void desktop?.endRun(run.id).catch(() => {})
+      void desktop?.endRun({ runId: run.id }).catch(() => {})
     },
   }
 }

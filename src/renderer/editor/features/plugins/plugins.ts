@@ -144,7 +144,7 @@ export class Plugins implements PluginService {
     let manifest = this.manifestOf(id)
     let disabled: string | null = null
     try {
-      manifest ??= (await this.#desktop!.read(id)).manifest
+      manifest ??= (await this.#desktop!.read({ id })).manifest
       this.#manifests.set(id, manifest)
       disabled = notRunnableReason(manifest)
     } catch (error) {
@@ -159,7 +159,7 @@ export class Plugins implements PluginService {
   async #load(ref: PluginRef): Promise<{ ref: PluginRef; bundle: PluginBundle }> {
     if (ref.source.type !== 'development') return loadPublished(this.#ed.source.plugins, ref)
     if (!this.#desktop) throw new Error(NEEDS_DESKTOP)
-    return { ref, bundle: await this.#desktop.read(ref.id) }
+    return { ref, bundle: await this.#desktop.read({ id: ref.id }) }
   }
 
   /** Null when it didn't start; the person was told why. */
@@ -307,7 +307,7 @@ export class Plugins implements PluginService {
   }
 
   async removeDevelopment(id: string): Promise<void> {
-    await this.#desktop?.removeDevelopment(id).catch(() => {})
+    await this.#desktop?.removeDevelopment({ id }).catch(() => {})
     this.#manifests.delete(id)
     await this.refresh()
   }
@@ -318,7 +318,7 @@ export class Plugins implements PluginService {
     const orgId = this.#ed.source.fileSpace?.()?.orgId
     if (!this.#desktop || !plugins || !orgId || source.type !== 'development') return false
     try {
-      const bundle = await this.#desktop.read(id)
+      const bundle = await this.#desktop.read({ id })
       const { version } = await plugins.publish(orgId, bundle, { developmentPath: source.path, name })
       showToast({ message: t('Published version {version} of {name}', { version, name }) })
       return true

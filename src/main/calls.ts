@@ -1,0 +1,55 @@
+/** Main's side of the groups of calls that pages have: each is checked against its table, whatever the page did. */
+import { argumentsOf, misfit } from '../shared/calls/args.ts'
+import type { AnswerOf, Call, Event, Group, TakenBy } from '../shared/calls/group.ts'
+import type { Channels, View } from './platform/types.ts'
+
+type Asked<G extends Group> = {
+  [N in keyof G['calls'] as G['calls'][N] extends Event ? never : N]: G['calls'][N]
+}
+/** A function for each call of a group. */
+export type Answers<G extends Group> = {
+  [N in keyof Asked<G>]: (
+    given: TakenBy<Asked<G>[N]>,
+    view: View,
+  ) => AnswerOf<Asked<G>[N]> | Promise<AnswerOf<Asked<G>[N]>>
+}
+
+/** Lets the pages that may make a group's calls. */
+export function serve<G extends Group>(channels: Channels, group: G, answers: Answers<G>): void {
+  for (const [name, call] of Object.entries(group.calls)) {
+    if ('tells' in call) continue
+    const channel = `${group.name}:${name}`
+    const answer = answers[name as keyof typeof answers] as (given: unknown, view: View) => unknown
+    const check = checkOf(channel, call)
+    const run = (view: View, value: unknown) => answer(check(value), view)
+    if (call.note) channels.listen(channel, call.from ?? group.from, run)
+    else channels.handle(channel, call.from ?? group.from, run)
+  }
+}
+
+function checkOf(channel: string, { takes = {} }: Call) {
+  const taken = argumentsOf(takes)
+  return (value: unknown): Record<string, unknown> => {
+    const given = typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+    const wrong = misfit(taken, given)
+    if (wrong) throw new Error(`${channel}: ${wrong}`)
+    return given
+  }
+}
+
+type Told<G extends Group> = {
+  [N in keyof G['calls']]: G['calls'][N] extends Event ? N : never
+}[keyof G['calls']]
+type Value<E> = E extends { tells: { of?: () => infer T } } ? T : never
+
+/** Tells all pages that may know. */
+export function tell<G extends Group, N extends Told<G> & string>(
+  views: readonly View[],
+  group: G,
+  event: N,
+  value: Value<G['calls'][N]>,
+): void {
+  const from = group.calls[event]!.from ?? group.from
+  for (const view of views)
+    if (from.includes(view.role) && !view.destroyed) view.push(`${group.name}:${event}`, value)
+}

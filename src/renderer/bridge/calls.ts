@@ -1,0 +1,20 @@
+import type { CallKind, CallNames } from '../../shared/wire.ts'
+import type { Line } from './line.ts'
+
+const MEMBERS: Record<CallKind, (line: Line, channel: string) => unknown> = {
+  call: (line, channel) => (given?: unknown) => line.request(channel, given),
+  note: (line, channel) => (given?: unknown) => line.notify(channel, given),
+  event: (line, channel) => (run: (value: never) => void) => line.onPush(channel, run),
+}
+
+/** Main's calls that this page may make. It knows their names alone: main checks what they are given. */
+export function callMembers(names: CallNames, line: Line): Record<string, object> {
+  const groups = Object.entries(names).map(([group, calls]) => {
+    const members = Object.entries(calls).map(([name, kind]) => [
+      name,
+      MEMBERS[kind](line, `${group}:${name}`),
+    ])
+    return [group, Object.fromEntries(members)]
+  })
+  return Object.fromEntries(groups)
+}

@@ -1,0 +1,15 @@
+import { pluginCalls } from '../plugins/calls.ts'
+import type { Role } from '../wire.ts'
+import { type CallsOf, namesFor } from './group.ts'
+
+/** Every group of calls from pages to the main process. A new one is its table, a line here, and `serve` in main. */
+const GROUPS = [pluginCalls]
+
+type Groups = (typeof GROUPS)[number]
+
+/** What `window.quorix` of a page of the role has of them. */
+export type CallsFrom<R extends Role> = {
+  [G in Groups as R extends G['from'][number] ? G['name'] : never]: CallsOf<G, R>
+}
+
+export const callNames = (role: Role) => namesFor(role, GROUPS)
