@@ -23,6 +23,7 @@ const PROGRAMS = {
   // loaded where there is a proxy
   proxy: 'src/store/proxy.ts',
   artwork: 'src/main/clipboard/thread.ts',
+  pictures: 'src/main/pictures/thread.ts',
 }
 
 /** Names, sizes and change times of what lies in a folder; several builds ask for the same ones. */

@@ -11,6 +11,8 @@ export interface OpenRequest {
   title?: string
   background?: boolean
   nodeId?: string
+  /** A program opens it while its user may be typing elsewhere: no window comes to the front for it. */
+  unasked?: boolean
 }
 
 /** A file has one tab in the whole application: asked for again, that one comes forward. */
@@ -20,11 +22,12 @@ export function openFile(
   requestedAt = Date.now(),
   replace?: string,
 ): OpenedTab {
-  const { fileKey, title, background = false, nodeId } = request
+  const { fileKey, title, background = false, nodeId, unasked = false } = request
   const other = tabs.elsewhere(fileKey)
   if (other) {
     if (replace && tabs.tab(replace)?.kind === 'new-tab') tabs.dispatch({ type: 'close', ids: [replace] })
-    if (!background) other.tabs.bringForward(other.tab.id)
+    if (unasked) other.tabs.dispatch({ type: 'activate', id: other.tab.id, at: requestedAt })
+    else if (!background) other.tabs.bringForward(other.tab.id)
     if (nodeId) other.tabs.land(other.tab.id, nodeId)
     return { tabId: other.tab.id, existing: true }
   }

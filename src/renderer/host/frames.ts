@@ -111,6 +111,8 @@ export function focusFrame(id: string, anew = false) {
 
 /** The keys come to the window's own page. A frame that stayed its active element couldn't be given them again. */
 export function takeFocus() {
+  // asked for while another program has the keyboard, it would bring the whole window to the front
+  const isOurs = document.hasFocus()
   if (document.activeElement instanceof HTMLIFrameElement) document.activeElement.blur()
-  window.focus()
+  if (isOurs) window.focus()
 }

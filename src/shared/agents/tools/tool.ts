@@ -7,6 +7,8 @@ export interface AgentTool {
   inputSchema: { type: 'object'; properties: Record<string, object>; required?: readonly string[] }
   /** Whether it changes the document. */
   write: boolean
+  /** Shown to people's own agents, not in our chats. */
+  only?: 'outside'
 }
 
 export const text = (description?: string) => ({ type: 'string', ...(description ? { description } : {}) })

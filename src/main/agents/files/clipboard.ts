@@ -1,0 +1,55 @@
+import { isAbsolute } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { MAX_ATTACHMENT_BYTES } from '../../../shared/agents/files.ts'
+import type { Pictures } from '../../pictures/index.ts'
+import type { SystemClipboard } from '../../platform/types.ts'
+import type { GivenFile } from './attachments.ts'
+
+const MOST_LIST_BYTES = 2 ** 20
+/** Screenshots lie there without compression. */
+const MOST_PICTURE_BYTES = 2 ** 28
+
+const FILE_NAMES = /format="NSFilenamesPboardType"/i
+const TIFF = /format="(?:NeXT TIFF v4\.0 pasteboard type|public\.tiff)"/i
+
+const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
+
+/** The copied files' paths, out of a list of names, or else of addresses. */
+export function clipboardPaths({ filenames, fileUrls }: { filenames: string; fileUrls: string }): string[] {
+  const named = [...filenames.matchAll(/<string>([^<]*)<\/string>/g)].map(([, text = '']) =>
+    text.replace(/&(amp|lt|gt|quot|apos);/g, (_, name: string) => ENTITIES[name]!),
+  )
+  if (named.length > 0) return named.filter(isAbsolute)
+  return fileUrls.split(/\r?\n/).flatMap((line) => {
+    try {
+      const path = line.trim().startsWith('file://') ? fileURLToPath(line.trim()) : ''
+      return isAbsolute(path) ? [path] : []
+    } catch {
+      return []
+    }
+  })
+}
+
+/** What somebody copied for a message: files, or else a picture. */
+export async function readClipboard(
+  clipboard: SystemClipboard,
+  pictures: Pick<Pictures, 'make'>,
+): Promise<{ paths: string[] } | { picture: GivenFile } | null> {
+  const { types, read } = await clipboard.flavours()
+  const textOf = async (type: string | undefined) =>
+    Buffer.from((type && (await read(type, MOST_LIST_BYTES))) || []).toString('utf8')
+  const paths = clipboardPaths({
+    filenames: await textOf(types.find((type) => FILE_NAMES.test(type))),
+    fileUrls: await textOf(types.find((type) => type === 'text/uri-list')),
+  })
+  if (paths.length > 0) return { paths }
+  const name = 'Pasted image.png'
+  const png = types.includes('image/png') && (await read('image/png', MAX_ATTACHMENT_BYTES + 1))
+  if (png) return { picture: { name, bytes: png } }
+  for (const type of types.filter((one) => one.startsWith('image/') || TIFF.test(one))) {
+    const bytes = await read(type, MOST_PICTURE_BYTES)
+    const made = bytes && (await pictures.make({ bytes }))
+    if (made) return { picture: { name, bytes: made.bytes } }
+  }
+  return null
+}

@@ -1,0 +1,106 @@
+import { readFile, realpath, stat } from 'node:fs/promises'
+import { isAbsolute, resolve, sep } from 'node:path'
+import {
+  type ImageArg,
+  inMegabytes,
+  isImageArg,
+  MAX_AUDIO_ARG_BYTES,
+  MAX_IMAGE_BYTES,
+  sniffAudio,
+  sniffImage,
+} from '../../../shared/agents/files.ts'
+import type { AgentToolCall } from '../../../shared/agents/tool-call.ts'
+import { stemOf } from './names.ts'
+
+type Args = Record<string, unknown>
+
+/** A path that an agent may not give; the sentence is for the agent. */
+export class ImagePathError extends Error {}
+
+const MOST_LEVELS = 24
+
+/** Pages can't read the disk: what agents name by its path goes on as bytes. */
+export async function resolvePaths(
+  { name, args }: Pick<AgentToolCall, 'name' | 'args'>,
+  roots: string[],
+): Promise<Args> {
+  switch (name) {
+    case 'place_image':
+      return isImageArg(args) ? { ...(await readImage(args, roots)) } : args
+    case 'create_nodes':
+    case 'update_nodes':
+      return (await withImages(args, roots)) as Args
+    case 'fill_slots':
+      return isImageArg(args.picture) ? { ...args, picture: await readImage(args.picture, roots) } : args
+    case 'add_audio':
+      return typeof args.path === 'string' ? readAudio(args, args.path, roots) : args
+    default:
+      return args
+  }
+}
+
+async function withImages(args: Args, roots: string[]): Promise<Args> {
+  const read = new Map<unknown, ImageArg>()
+  for (const image of imagesIn(args)) read.set(image, await readImage(image, roots))
+  return read.size === 0 ? args : (replaced(args, read) as Args)
+}
+
+/** The pictures that are named by their path. */
+function* imagesIn(value: unknown, level = 0): Generator<ImageArg> {
+  if (typeof value !== 'object' || value === null || level > MOST_LEVELS) return
+  for (const [key, member] of Object.entries(value))
+    if (key !== 'image' || !isImageArg(member)) yield* imagesIn(member, level + 1)
+    else if (typeof member.path === 'string') yield member
+}
+
+/** Copies only what lies on the way to a picture. */
+function replaced(value: unknown, by: ReadonlyMap<unknown, unknown>, level = 0): unknown {
+  if (by.has(value)) return by.get(value)
+  if (typeof value !== 'object' || value === null || level > MOST_LEVELS) return value
+  const members = Object.entries(value).map(
+    ([key, member]) => [key, replaced(member, by, level + 1)] as const,
+  )
+  if (members.every(([key, member]) => member === (value as Args)[key])) return value
+  return Array.isArray(value) ? members.map(([, member]) => member) : Object.fromEntries(members)
+}
+
+export async function readImage(image: ImageArg, roots: string[]): Promise<ImageArg> {
+  if (typeof image.path !== 'string') return image
+  const { path, ...rest } = image
+  const { bytes, file } = await read(path, roots, 'image', MAX_IMAGE_BYTES)
+  if (!sniffImage(bytes))
+    throw new ImagePathError(`image ${JSON.stringify(path)}: not a PNG, JPEG, WebP or GIF`)
+  return { ...rest, data: bytes.toString('base64'), name: rest.name ?? stemOf(file) }
+}
+
+async function readAudio({ path: _, ...rest }: Args, path: string, roots: string[]): Promise<Args> {
+  const { bytes, file } = await read(path, roots, 'audio', MAX_AUDIO_ARG_BYTES)
+  const mime = sniffAudio(bytes)
+  if (!mime) throw new ImagePathError(`audio ${JSON.stringify(path)}: not an AAC, MP3, WAV or M4A file`)
+  const name = typeof rest.name === 'string' ? rest.name : stemOf(file)
+  return { ...rest, data: bytes.toString('base64'), name, mime }
+}
+
+async function read(path: string, roots: string[], what: 'image' | 'audio', most: number) {
+  const file = await insideRoots(path, roots, what)
+  const { size } = await stat(file)
+  if (size > most)
+    throw new ImagePathError(`${what} ${JSON.stringify(path)}: larger than ${inMegabytes(most)} MB`)
+  return { file, bytes: await readFile(file) }
+}
+
+/** The file's real place: a link that leads out of the folders is refused. */
+export async function insideRoots(path: string, roots: string[], what: 'image' | 'audio'): Promise<string> {
+  const found = await Promise.all(roots.map((root) => realpath(root).catch(() => null)))
+  const existing = found.filter((root) => root !== null)
+  const first = existing[0] ?? roots[0] ?? sep
+  const plain = path.replace(/^file:\/\//, '')
+  const file = await realpath(isAbsolute(plain) ? plain : resolve(first, plain)).catch(() => {
+    throw new ImagePathError(`${what} ${JSON.stringify(path)}: no such file`)
+  })
+  if (existing.some((root) => file === root || file.startsWith(root.endsWith(sep) ? root : root + sep)))
+    return file
+  throw new ImagePathError(
+    `${what} ${JSON.stringify(path)}: only files in your working folder (${first}) can be placed`,
+  )
+}

@@ -1,0 +1,176 @@
+import { textResult } from '../../shared/agents/tool-call.ts'
+import type { FileMeta, FileQuery, WorkspaceRepository } from '../../shared/store/index.ts'
+import type { Road } from './router.ts'
+
+const MOST_FILES = 500
+const NOTE = 'Opened; your tools now work on it.'
+
+export interface Files {
+  workspace: WorkspaceRepository
+  /** Ends when the file can be worked on. */
+  open(file: Pick<FileMeta, 'fileKey' | 'name'>): Promise<void>
+}
+type Args = Record<string, unknown>
+type Run = (files: Files, args: Args) => Promise<object>
+
+const optional = (value: unknown): string | undefined =>
+  typeof value === 'string' && value !== '' ? value : undefined
+const texts = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
+
+function required(args: Args, name: string): string {
+  const value = args[name]
+  if (typeof value !== 'string' || !value.trim()) throw new Error(`${name}: a text is needed`)
+  return value.trim()
+}
+
+const fileKeys = (args: Args) => [
+  ...texts(args.fileKeys),
+  ...(optional(args.fileKey) ? [String(args.fileKey)] : []),
+]
+
+/** The tools that find, make and open files, whether one is open or none. */
+export const filesRoad = (files: Files): Road => {
+  const tools: ReadonlyMap<string, Run> = new Map([
+    ['list_files', listFiles],
+    ['create_file', createFile],
+    ['file_action', fileAction],
+  ])
+  return async ({ name, args, fileKey }) => {
+    const run = tools.get(name)
+    // a branch is made by the page that has the file open
+    if (!run || (name === 'file_action' && args.action === 'branch' && fileKey !== null)) return null
+    let opened: string | undefined
+    const open: Files['open'] = async (file) => {
+      await files.open(file)
+      opened = file.fileKey
+    }
+    const answer = await run({ ...files, open }, args)
+    return { ...textResult(answer), ...(opened ? { opened } : {}) }
+  }
+}
+
+function queryOf(args: Args): FileQuery {
+  switch (args.in) {
+    case 'folder':
+      return { in: 'folder', folderId: required(args, 'folderId') }
+    case 'search':
+      return { in: 'search', text: required(args, 'text') }
+    case 'drafts':
+    case 'starred':
+    case 'trash':
+      return { in: args.in }
+    default:
+      return { in: 'recents' }
+  }
+}
+
+async function listFiles({ workspace }: Files, args: Args) {
+  const query = queryOf(args)
+  const [files, folders] = await Promise.all([workspace.listFiles(query), workspace.listFolders()])
+  const trashed = (at: number | null) => (at === null ? {} : { trashed: true })
+  return {
+    in: query.in,
+    files: files.slice(0, MOST_FILES).map(({ fileKey, name, folderId, updatedAt, starred, trashedAt }) => ({
+      ...{ fileKey, name, folderId, updatedAt: new Date(updatedAt).toISOString(), starred },
+      ...trashed(trashedAt),
+    })),
+    folders: folders
+      .filter(({ trashedAt }) => trashedAt === null || query.in === 'trash')
+      .map(({ id, name, parentId, trashedAt }) => ({ folderId: id, name, parentId, ...trashed(trashedAt) })),
+  }
+}
+
+async function createFile(files: Files, args: Args) {
+  const name = optional(args.name)
+  const file = await files.workspace.createFile({
+    ...(name ? { name } : {}),
+    folderId: optional(args.folderId) ?? null,
+    ...(args.kind === 'social' ? { editorType: 'buzz' } : {}),
+  })
+  const kind = file.editorType === 'buzz' ? 'social' : 'design'
+  const answer = { created: { fileKey: file.fileKey, name: file.name, folderId: file.folderId, kind } }
+  if (args.open !== true) return answer
+  await files.open(file)
+  return { ...answer, note: NOTE }
+}
+
+const ACTIONS: ReadonlyMap<unknown, Run> = new Map<string, Run>([
+  [
+    'open',
+    async (files, args) => {
+      const file = await files.workspace.getFile(required(args, 'fileKey'))
+      if (file.trashedAt !== null) throw new Error('The file is in the trash: restore it first')
+      await files.open(file)
+      return { opened: file.fileKey, name: file.name, note: NOTE }
+    },
+  ],
+  [
+    'rename',
+    async ({ workspace }, args) => {
+      const { fileKey, name } = await workspace.renameFile(required(args, 'fileKey'), required(args, 'name'))
+      return { renamed: { fileKey, name } }
+    },
+  ],
+  [
+    'duplicate',
+    async ({ workspace }, args) => {
+      const { fileKey, name } = await workspace.duplicateFile(required(args, 'fileKey'))
+      return { duplicated: { fileKey, name } }
+    },
+  ],
+  [
+    'move',
+    async ({ workspace }, args) => {
+      const moved = fileKeys(args)
+      if (moved.length === 0) throw new Error('fileKeys: which files to move')
+      const folderId = optional(args.folderId) ?? null
+      await workspace.moveFiles(moved, folderId)
+      return { moved, to: folderId ?? 'Drafts' }
+    },
+  ],
+  ['star', (files, args) => star(files, args, true)],
+  ['unstar', (files, args) => star(files, args, false)],
+  [
+    'create_folder',
+    async ({ workspace }, args) => {
+      const color = optional(args.color)
+      const folder = await workspace.createFolder({
+        name: required(args, 'name'),
+        parentId: optional(args.parentId) ?? null,
+        ...(color ? { color } : {}),
+      })
+      return { created: { folderId: folder.id, name: folder.name, parentId: folder.parentId } }
+    },
+  ],
+  [
+    'rename_folder',
+    async ({ workspace }, args) => {
+      const folder = await workspace.updateFolder(required(args, 'folderId'), {
+        name: required(args, 'name'),
+      })
+      return { renamed: { folderId: folder.id, name: folder.name } }
+    },
+  ],
+  ['trash', async (files, args) => ({ trashed: await move(files, args, 'trash') })],
+  ['restore', async (files, args) => ({ restored: await move(files, args, 'restore') })],
+])
+
+async function star({ workspace }: Files, args: Args, on: boolean) {
+  const folderId = optional(args.folderId)
+  await workspace.setStarred(folderId ? { folderId } : { fileKey: required(args, 'fileKey') }, on)
+  return { starred: on }
+}
+
+async function move({ workspace }: Files, args: Args, to: 'trash' | 'restore') {
+  const items = { files: fileKeys(args), folders: texts(args.folderIds) }
+  if (items.files.length + items.folders.length === 0) throw new Error('fileKeys or folderIds: what to move')
+  await workspace[to](items)
+  return items
+}
+
+async function fileAction(files: Files, args: Args) {
+  const run = ACTIONS.get(args.action)
+  if (run) return run(files, args)
+  throw new Error(`file_action ${args.action} needs a design file open (branch works on the open file)`)
+}

@@ -1,0 +1,172 @@
+import { chmod, mkdir, rm } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { McpState } from '../../shared/agents/calls.ts'
+import { TOOLS } from '../../shared/agents/tools/index.ts'
+import type { GivenTool } from '../../shared/agents/turns.ts'
+import type { WorkspaceRepository } from '../../shared/store/index.ts'
+import type { Questions } from '../ask.ts'
+import type { FileDialogs } from '../file-dialogs.ts'
+import { Pictures } from '../pictures/index.ts'
+import type { Platform } from '../platform/types.ts'
+import { sealAsync, unsealAsync } from '../secrets.ts'
+import type { Windows } from '../windows/windows.ts'
+import { answerPages } from './channels.ts'
+import { announceServer } from './discovery.ts'
+import { Editors } from './editors.ts'
+import { filesRoad } from './home-tools.ts'
+import { ownersRoad } from './owner.ts'
+import { PageCalls } from './pages.ts'
+import { PrivateFile } from './private-file.ts'
+import { ConsentQuestions } from './questions.ts'
+import { Router } from './router.ts'
+import { McpServer } from './server/server.ts'
+import type { Session } from './server/sessions.ts'
+import { newToken } from './server/tokens.ts'
+import type { RunningTurn } from './turn.ts'
+
+export interface AgentsNeeds {
+  platform: Platform
+  windows: Pick<Windows, 'controllers' | 'front'>
+  workspace: WorkspaceRepository
+  dialogs: Pick<FileDialogs, 'open'>
+  questions: Pick<Questions, 'ask'>
+  /** Tells the file's organisation. */
+  report(fileKey: string, tool: string): void
+}
+
+/** The first port is one of these, and stays: other programs have it in their settings. */
+const FIRST_PORT = 3900
+const PORTS = 900
+
+/** What agents reach in this application, and what they are kept from. */
+export class Agents {
+  readonly folder: string
+  /** Where agents' programs work; a chat's folder lies within. */
+  readonly work: string
+  readonly settings: PrivateFile
+  readonly pictures: Pictures
+  /** The answers that are being given, by their ids. Whoever runs turns keeps them here. */
+  readonly turns = new Map<string, RunningTurn>()
+  readonly consent = new ConsentQuestions(this.turns)
+  readonly router = new Router(this.turns)
+  readonly calls: PageCalls
+  /** Names of tools that only a manager's chat may call. */
+  readonly managerNames = new Set<string>()
+  /** What gives sessions more than the list of tools. */
+  readonly toolSources: ((session: Session) => Promise<GivenTool[]>)[] = []
+  readonly needs: AgentsNeeds
+  server: McpServer | null = null
+  #leave = () => {}
+  #stopped = false
+
+  constructor(needs: AgentsNeeds) {
+    this.needs = needs
+    const { platform, windows, workspace } = needs
+    const { paths } = platform.app
+    this.folder = join(paths.userData, 'agents')
+    this.work = join(this.folder, 'work')
+    this.settings = new PrivateFile(join(this.folder, 'settings.json'))
+    this.pictures = new Pictures(paths.resources)
+    const editors = new Editors(windows)
+    this.calls = new PageCalls(editors, {
+      roots: ({ turn }) =>
+        turn ? [...new Set([this.chatFolder(turn.chatId), turn.cwd, ...turn.imageDirs])] : [homedir()],
+      saveDir: ({ turn }) => (turn ? this.chatFolder(turn.chatId) : paths.downloads),
+    })
+    this.router.add('owner', ownersRoad(this.consent))
+    this.router.add('files', filesRoad({ workspace, open: (file) => editors.open(file) }))
+    this.router.add('page', (call) => this.calls.run(call))
+    answerPages(this)
+    this.#makeServer = (token) =>
+      new McpServer(
+        {
+          version: platform.app.version,
+          tools: TOOLS,
+          activeFileKey: () => editors.front(),
+          isOpen: (fileKey) => editors.isOpen(fileKey),
+          runTool: (fileKey, call, signal) => this.router.run(fileKey, call, signal),
+          isManagers: (name) => this.managerNames.has(name),
+          extraTools: async (session) =>
+            (await Promise.all(this.toolSources.map((source) => source(session)))).flat(),
+          report: needs.report,
+          onConnections: () => this.tellState(),
+        },
+        token,
+      )
+  }
+  readonly #makeServer: (token: string) => McpServer
+
+  chatFolder(chatId: string): string {
+    return join(this.work, chatId)
+  }
+
+  /** The chat was deleted, and nothing of it is needed any more. */
+  async forgetChat(chatId: string): Promise<void> {
+    await rm(this.chatFolder(chatId), { recursive: true, force: true })
+  }
+
+  state(): McpState {
+    const { server } = this
+    return {
+      running: Boolean(server?.url),
+      url: server?.url ?? null,
+      connections: server?.connections() ?? [],
+    }
+  }
+
+  tellState(): void {
+    for (const view of this.needs.platform.views())
+      if (view.role === 'editor' || view.role === 'home') view.push('agents:mcp-state', this.state())
+  }
+
+  async start(): Promise<void> {
+    await mkdir(this.work, { recursive: true })
+    await chmod(this.folder, 0o700)
+    const stored = await this.settings.read()
+    const keys = { keys: this.needs.platform.keys }
+    const token = (await unsealAsync(stored.token, keys)) ?? (await this.#newToken())
+    const server = this.#makeServer(token)
+    const wanted = Number.isInteger(stored.port)
+      ? Number(stored.port)
+      : FIRST_PORT + Math.floor(Math.random() * PORTS)
+    const port = await server.start(wanted)
+    if (port !== stored.port) await this.settings.change((now) => ({ ...now, port }))
+    this.server = server
+    const leave = await announceServer(this.folder, server)
+    if (this.#stopped) {
+      leave()
+      return server.stop()
+    }
+    this.#leave = leave
+    this.tellState()
+  }
+
+  /** Without a key store it serves this run alone: in clear it isn't kept. */
+  async #newToken(): Promise<string> {
+    const token = newToken()
+    try {
+      const sealed = await sealAsync(token, { keys: this.needs.platform.keys })
+      await this.settings.change((now) => ({ ...now, token: sealed }))
+    } catch (error) {
+      console.warn(`[agents] ${(error as Error).message}`)
+    }
+    return token
+  }
+
+  stop(): void {
+    this.#stopped = true
+    this.#leave()
+    this.pictures.stop()
+    void this.server?.stop()
+  }
+}
+
+/** Its server starts when the first window is open: people wait for that, not for agents. */
+export function startAgents(needs: AgentsNeeds, opened: Promise<unknown>): Agents {
+  const agents = new Agents(needs)
+  opened
+    .then(() => agents.start())
+    .catch((error) => console.error('[agents] the MCP server didn’t start:', error))
+  return agents
+}

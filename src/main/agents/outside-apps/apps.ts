@@ -1,0 +1,119 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { exists } from '../../fonts/disk.ts'
+import { which } from '../programs/search.ts'
+import type { ConfigFormat, Entry } from './config.ts'
+import { jsonConfig } from './json.ts'
+import { TOML_CONFIG } from './toml.ts'
+
+export interface Endpoint {
+  url: string
+  /** For people's own agents. */
+  token: string
+}
+
+/** The computer, as far as the list of programs depends on it. */
+export interface Surroundings {
+  home: string
+  platform: NodeJS.Platform
+  env: NodeJS.ProcessEnv
+  which(name: string): Promise<string | null>
+  exists(path: string): Promise<boolean>
+}
+export const here = (): Surroundings => ({
+  home: homedir(),
+  platform: process.platform,
+  env: process.env,
+  which: (name) => which(name),
+  exists,
+})
+
+export interface App {
+  id: string
+  label: string
+  format: ConfigFormat
+  entry(endpoint: Endpoint): Entry
+  /** The first is the main one; others count where they exist. */
+  files(here: Surroundings): string[]
+  /** Any of these tells that it is installed. */
+  signs: {
+    programs: string[]
+    /** Names of applications on macOS. */
+    bundles?: string[]
+    folders?(here: Surroundings): string[]
+  }
+}
+
+const headers = ({ token }: Endpoint) => ({ Authorization: `Bearer ${token}` })
+const SERVERS = jsonConfig('mcpServers')
+
+function codeFolder({ home, platform, env }: Surroundings): string {
+  if (platform === 'darwin') return join(home, 'Library/Application Support/Code/User')
+  if (platform === 'win32') return join(env.APPDATA ?? join(home, 'AppData/Roaming'), 'Code/User')
+  return join(env.XDG_CONFIG_HOME || join(home, '.config'), 'Code/User')
+}
+
+export const APPS: readonly App[] = [
+  {
+    id: 'claude-code',
+    label: 'Claude Code',
+    format: SERVERS,
+    entry: (to) => ({ type: 'http', url: to.url, headers: headers(to) }),
+    files: ({ home }) => [join(home, '.claude.json')],
+    signs: { programs: ['claude'] },
+  },
+  {
+    id: 'cursor',
+    label: 'Cursor',
+    format: SERVERS,
+    entry: (to) => ({ url: to.url, headers: headers(to) }),
+    files: ({ home }) => [join(home, '.cursor/mcp.json')],
+    signs: { programs: ['cursor'], bundles: ['Cursor'], folders: ({ home }) => [join(home, '.cursor')] },
+  },
+  {
+    id: 'vscode',
+    label: 'VS Code',
+    format: jsonConfig('servers'),
+    entry: (to) => ({ type: 'http', url: to.url, headers: headers(to) }),
+    files: (it) => [join(codeFolder(it), 'mcp.json')],
+    signs: { programs: ['code'], bundles: ['Visual Studio Code'], folders: (it) => [codeFolder(it)] },
+  },
+  {
+    id: 'antigravity',
+    label: 'Antigravity',
+    format: SERVERS,
+    entry: (to) => ({ serverUrl: to.url, headers: headers(to) }),
+    files: ({ home }) =>
+      ['config', 'antigravity', 'antigravity-ide'].map((part) =>
+        join(home, '.gemini', part, 'mcp_config.json'),
+      ),
+    signs: {
+      programs: ['antigravity'],
+      bundles: ['Antigravity', 'Antigravity IDE'],
+      folders: ({ home }) => [join(home, '.gemini/antigravity')],
+    },
+  },
+  {
+    id: 'codex',
+    label: 'Codex',
+    format: TOML_CONFIG,
+    entry: (to) => ({ url: to.url, http_headers: headers(to) }),
+    files: ({ home }) => [join(home, '.codex/config.toml')],
+    signs: { programs: ['codex'], folders: ({ home }) => [join(home, '.codex')] },
+  },
+]
+
+export async function isInstalled({ signs }: App, it: Surroundings): Promise<boolean> {
+  const bundles = it.platform === 'darwin' ? (signs.bundles ?? []) : []
+  const places = [
+    ...(signs.folders?.(it) ?? []),
+    ...bundles.flatMap((name) =>
+      ['/Applications', join(it.home, 'Applications')].map((in_) => join(in_, `${name}.app`)),
+    ),
+  ]
+  const found = await Promise.all([
+    ...signs.programs.map((name) => it.which(name).then((path) => path !== null)),
+    ...places.map((path) => it.exists(path)),
+  ])
+  return found.includes(true)
+}

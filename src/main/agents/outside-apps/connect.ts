@@ -1,0 +1,46 @@
+import type { ConnectAnswer } from '../../../shared/agents/calls.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import type { BoxOptions } from '../../platform/types.ts'
+import { cliEnv, spawnCli } from '../programs/spawn.ts'
+import type { Endpoint, Surroundings } from './apps.ts'
+import { OUR_NAME } from './config.ts'
+import { appOf, connectClient, disconnectClient, mainFile } from './files.ts'
+
+/** Writes into another program's file once its owner has seen what and where. */
+export async function connect(
+  id: string,
+  endpoint: Endpoint,
+  it: Surroundings,
+  ask: (options: BoxOptions) => Promise<string>,
+): Promise<ConnectAnswer> {
+  const app = appOf(id)
+  const path = mainFile(app, it)
+  const shown = path.startsWith(it.home) ? `~${path.slice(it.home.length)}` : path
+  const answer = await ask({
+    type: 'info',
+    message: t("Connect {client} to this app's MCP server?", { client: app.label }),
+    detail: t(
+      'This adds a “{server}” server ({url}, with its access token) to {path}. Nothing else in the file changes, and a copy of it is kept next to it. {client} can then read and edit the file you have open here.',
+      { client: app.label, server: OUR_NAME, url: endpoint.url, path: shown },
+    ),
+    buttons: ['Connect', 'Cancel'],
+    defaultId: 0,
+    cancelId: 1,
+  })
+  return answer === 'Connect' ? connectClient(id, endpoint, it) : { ok: false, path }
+}
+
+/** Claude Code writes its file all the time, so it takes the entry out itself where it can. */
+export async function disconnect(id: string, it: Surroundings, work: string): Promise<ConnectAnswer> {
+  const program = id === 'claude-code' ? await it.which('claude') : null
+  if (program && (await succeeds(program, ['mcp', 'remove', '--scope', 'user', OUR_NAME], work)))
+    return { ok: true, path: mainFile(appOf(id), it) }
+  return disconnectClient(id, it)
+}
+
+const succeeds = (program: string, args: string[], cwd: string) =>
+  new Promise<boolean>((done) => {
+    const child = spawnCli(program, args, { cwd, env: cliEnv(), stdio: 'ignore' })
+    child.on('error', () => done(false))
+    child.on('exit', (code) => done(code === 0))
+  })

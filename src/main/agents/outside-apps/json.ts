@@ -1,0 +1,33 @@
+import { applyEdits, modify, type ParseError, parse, printParseErrorCode } from 'jsonc-parser'
+import { isObject } from '../../../shared/json.ts'
+import { type ConfigFormat, type Entry, OUR_NAME } from './config.ts'
+
+const MARK = '\uFEFF'
+
+/** JSON with comments, as these programs read it. All that isn't ours stays as it was typed. */
+export function jsonConfig(key: string): ConfigFormat {
+  const paste = (entry: Entry) => JSON.stringify({ [key]: { [OUR_NAME]: entry } }, null, 2)
+  const edit = (text: string, path: string[], value: unknown) =>
+    // with formatting options the neighbours would be written anew
+    applyEdits(text, modify(text, path, value, {}))
+  return {
+    key,
+    paste,
+    read,
+    add: (text, entry) => (text.trim() ? edit(text, [key, OUR_NAME], entry) : `${paste(entry)}\n`),
+    remove: (text) => edit(text, [key, OUR_NAME], undefined),
+  }
+}
+
+function read(text: string): Record<string, unknown> {
+  if (!text.trim()) return {}
+  const errors: ParseError[] = []
+  const value = parse(text.startsWith(MARK) ? text.slice(1) : text, errors, { allowTrailingComma: true })
+  const [error] = errors
+  if (error) {
+    const line = text.slice(0, error.offset).split('\n').length
+    throw new Error(`${printParseErrorCode(error.error)} in line ${line}`)
+  }
+  if (!isObject(value)) throw new Error('not a JSON object')
+  return value
+}

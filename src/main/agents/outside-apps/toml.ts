@@ -1,0 +1,65 @@
+import { parse } from 'smol-toml'
+import { type ConfigFormat, type Entry, OUR_NAME } from './config.ts'
+
+const KEY = 'mcp_servers'
+const OURS = new RegExp(`^\\[\\s*${KEY}\\s*\\.\\s*(["']?)${OUR_NAME}\\1\\s*[.\\]]`)
+
+/** Strings are written as in JSON, which TOML reads alike. */
+function valueOf(value: unknown): string {
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value)
+  const members = Object.entries(value).map(([name, each]) => `${name} = ${valueOf(each)}`)
+  return `{ ${members.join(', ')} }`
+}
+
+const table = (entry: Entry) =>
+  [
+    `[${KEY}.${OUR_NAME}]`,
+    ...Object.entries(entry).map(([name, value]) => `${name} = ${valueOf(value)}`),
+    '',
+  ].join('\n')
+
+export const TOML_CONFIG: ConfigFormat = {
+  key: KEY,
+  paste: table,
+  read: (text) => parse(text),
+  add(text, entry) {
+    const [own] = sections(text)
+    if (own)
+      return (
+        text.slice(0, own.start) + table(entry) + (own.end < text.length ? '\n' : '') + text.slice(own.end)
+      )
+    if (!text.trim()) return table(entry)
+    return `${text}${text.endsWith('\n') ? '' : '\n'}\n${table(entry)}`
+  },
+  remove(text) {
+    let left = text
+    for (let [own] = sections(left); own; [own] = sections(left)) {
+      const before = left.slice(0, own.start)
+      // at the end the blank line that led to it goes along
+      left = own.end < left.length ? before + left.slice(own.end) : before.replace(/\r?\n(\r?\n)$/, '$1')
+    }
+    return left
+  },
+}
+
+/** Our own sections. */
+function sections(text: string): { start: number; end: number }[] {
+  const heads = [...text.matchAll(/^\[/gm)].map(({ index }) => index)
+  const found: { start: number; end: number }[] = []
+  for (const start of heads) {
+    if (!OURS.test(text.slice(start)) || !isWhole(text.slice(0, start))) continue
+    const end = heads.find((next) => next > start && isWhole(text.slice(start, next))) ?? text.length
+    found.push({ start, end })
+  }
+  return found
+}
+
+/** A line that begins with "[" may also lie within a list or a text: then what comes before it has no end. */
+function isWhole(text: string): boolean {
+  try {
+    parse(text)
+    return true
+  } catch {
+    return false
+  }
+}

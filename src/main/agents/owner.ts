@@ -1,0 +1,22 @@
+import { confirmationFor, OUTSIDE_CLIENT_REFUSED } from '../../shared/agents/questions.ts'
+import { errorResult } from '../../shared/agents/tool-call.ts'
+import type { ConsentQuestions } from './questions.ts'
+import type { Road } from './router.ts'
+
+/** Puts to the owner what can't be taken back. Somebody's own agent works under their eyes and asks them itself. */
+export const ownersRoad =
+  (questions: ConsentQuestions): Road =>
+  async ({ name, args, turn }) => {
+    const confirmation = confirmationFor(name, args)
+    if (!confirmation) return null
+    if (!turn)
+      return OUTSIDE_CLIENT_REFUSED.has(name)
+        ? errorResult(
+            `${name} needs the owner's confirmation in Mirelo's Agents chat: ask them to do it in the app, or from an Agents chat.`,
+          )
+        : null
+    if (await questions.confirm(turn.id, name, confirmation)) return null
+    return errorResult(
+      `The owner didn't allow ${name} (${confirmation.target}). Don't call it again for this request.`,
+    )
+  }

@@ -1,0 +1,122 @@
+import {
+  errorResult,
+  type PageToolCall,
+  type PageToolResult,
+  type ToolItem,
+  type ToolResult,
+  textResult,
+  toolTimeLimit,
+} from '../../shared/agents/tool-call.ts'
+import { isObject } from '../../shared/json.ts'
+import type { View } from '../platform/types.ts'
+import type { Editors } from './editors.ts'
+import { ImagePathError, resolvePaths } from './files/path-arguments.ts'
+import { saveToolFiles } from './files/tool-files.ts'
+import type { RoutedCall } from './router.ts'
+
+const MOST_ITEMS = 20
+
+interface Pending {
+  view: View
+  settle(answer: ToolResult): void
+}
+
+export interface PagePlaces {
+  /** Folders from which a call may name files; the first is the one that relative paths start from. */
+  roots(call: RoutedCall): string[]
+  /** Where files go that a call made. */
+  saveDir(call: RoutedCall): string
+}
+
+/** The calls that run in files' pages. */
+export class PageCalls {
+  readonly #editors: Pick<Editors, 'page'>
+  readonly #places: PagePlaces
+  readonly #pending = new Map<number, Pending>()
+  #count = 0
+
+  constructor(editors: Pick<Editors, 'page'>, places: PagePlaces) {
+    this.#editors = editors
+    this.#places = places
+  }
+
+  async run(call: RoutedCall): Promise<ToolResult> {
+    const { fileKey, name } = call
+    if (fileKey === null) return errorResult("The file isn't open.")
+    const limit = toolTimeLimit(name)
+    const late = AbortSignal.timeout(limit)
+    const signal = AbortSignal.any([call.signal, late])
+    let args: Record<string, unknown>
+    try {
+      args = await resolvePaths(call, this.#places.roots(call))
+    } catch (error) {
+      if (error instanceof ImagePathError) return errorResult(error)
+      throw error
+    }
+    const view = call.turn ? call.turn.view : await this.#editors.page(fileKey, signal)
+    if (late.aborted) return tooLong(limit)
+    if (!view || view.destroyed || view.state === 'gone') return errorResult("The file isn't open.")
+    const answer = await this.#ask(view, { ...call, args }, signal, limit)
+    return this.#kept(answer, this.#places.saveDir(call))
+  }
+
+  #ask(view: View, call: RoutedCall, signal: AbortSignal, limit: number): Promise<ToolResult> {
+    const reqId = ++this.#count
+    return new Promise((done) => {
+      const settle = (answer: ToolResult) => {
+        if (!this.#pending.delete(reqId)) return
+        signal.removeEventListener('abort', giveUp)
+        for (const off of watched) off()
+        done(answer)
+      }
+      // a page that works on would do what is done again by the next try
+      const giveUp = () => {
+        view.push('agents:tool-drop', { reqId })
+        settle(call.signal.aborted ? errorResult('Nobody waits for the answer any more.') : tooLong(limit))
+      }
+      const watched = (['navigated', 'gone', 'destroyed'] as const).map((end) =>
+        view.on(end, () => settle(errorResult('The file was closed.'))),
+      )
+      this.#pending.set(reqId, { view, settle })
+      if (signal.aborted) return giveUp()
+      signal.addEventListener('abort', giveUp)
+      const { turnId, client, session, name, args } = call
+      const sent: PageToolCall = { reqId, turnId, client, ...(session ? { session } : {}), name, args }
+      view.push('agents:tool-call', sent)
+    })
+  }
+
+  /** Only the page that was asked can answer. */
+  answer(sender: View, answer: Partial<PageToolResult>): void {
+    const call = this.#pending.get(Number(answer.reqId))
+    if (call?.view !== sender) return
+    const { content, isError, files } = answer
+    call.settle({
+      content: Array.isArray(content) ? content.filter(isItem).slice(0, MOST_ITEMS) : [],
+      ...(isError === true ? { isError } : {}),
+      ...(Array.isArray(files) ? { files } : {}),
+    })
+  }
+
+  async #kept({ content, isError, files = [] }: ToolResult, folder: string): Promise<ToolResult> {
+    if (isError) return { content: orNothing(content), isError }
+    if (files.length === 0) return { content: orNothing(content) }
+    const saved = await saveToolFiles(folder, files).then(
+      (paths) => (paths.length > 0 ? `Saved: ${paths.join(', ')}` : "The file couldn't be saved."),
+      (error: Error) => `The file couldn't be saved: ${error.message}`,
+    )
+    return { content: [...content, { type: 'text', text: saved }] }
+  }
+}
+
+const orNothing = (content: ToolItem[]) => (content.length > 0 ? content : textResult('(no result)').content)
+
+const isItem = (item: unknown): item is ToolItem =>
+  isObject(item) &&
+  ((item.type === 'text' && typeof item.text === 'string') ||
+    (item.type === 'image' && typeof item.data === 'string' && typeof item.mimeType === 'string'))
+
+function tooLong(ms: number): ToolResult {
+  const time = ms < 60_000 ? `${ms / 1000} s` : `${ms / 60_000} min`
+  return errorResult(`The tool took too long (${time}).`)
+}

@@ -1,0 +1,57 @@
+import { constants } from 'node:fs'
+import { access, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { delimiter, join } from 'node:path'
+
+const isWindows = process.platform === 'win32'
+
+/** Where people's programs lie, also for an application that no shell started. */
+export function searchPath(home = homedir(), path = process.env.PATH ?? ''): string[] {
+  const inHome = (...parts: string[]) => join(home, ...parts)
+  const { APPDATA = inHome('AppData', 'Roaming'), LOCALAPPDATA = inHome('AppData', 'Local') } = process.env
+  const extra = isWindows
+    ? [
+        inHome('.local', 'bin'),
+        join(APPDATA, 'npm'),
+        inHome('.bun', 'bin'),
+        join(LOCALAPPDATA, 'Volta', 'bin'),
+        join(LOCALAPPDATA, 'Programs', 'cursor', 'resources', 'app', 'bin'),
+        inHome('.lmstudio', 'bin'),
+      ]
+    : [
+        inHome('.local/bin'),
+        '/opt/homebrew/bin',
+        '/usr/local/bin',
+        inHome('.npm-global/bin'),
+        inHome('.bun/bin'),
+        inHome('.volta/bin'),
+        inHome('.cursor/bin'),
+        inHome('.lmstudio/bin'),
+        '/usr/bin',
+        '/bin',
+      ]
+  return [...new Set([...path.split(delimiter), ...extra])].filter(Boolean)
+}
+
+function extensions(name: string): string[] {
+  if (!isWindows || /\.[a-z0-9]+$/i.test(name)) return ['']
+  const listed = (process.env.PATHEXT ?? '.COM;.EXE;.BAT;.CMD').toLowerCase().split(';')
+  return ['.exe', ...listed.filter((one) => one && one !== '.exe')]
+}
+
+const isProgram = (path: string) =>
+  Promise.all([stat(path), access(path, constants.X_OK)]).then(
+    ([found]) => found.isFile(),
+    () => false,
+  )
+
+/** The first program of that name; null where there is none that may be started. */
+export async function which(name: string, folders = searchPath()): Promise<string | null> {
+  for (const folder of folders) {
+    for (const extension of extensions(name)) {
+      const path = join(folder, name + extension)
+      if (await isProgram(path)) return path
+    }
+  }
+  return null
+}

@@ -1,0 +1,82 @@
+import { isObject } from '../../../shared/json.ts'
+import { prettyClient } from '../programs/client-names.ts'
+import type { McpHost } from './host.ts'
+import { MCP_INSTRUCTIONS } from './instructions.ts'
+import type { Session } from './sessions.ts'
+import { callTool, listTools, refusalOf } from './tools.ts'
+
+/** The newest first. */
+const PROTOCOL_VERSIONS = ['2025-06-18', '2025-03-26', '2024-11-05']
+export const MCP_SERVER_NAME = 'quorix'
+
+class RpcError extends Error {
+  constructor(
+    readonly code: number,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+export const rpcError = (id: unknown, code: number, message: string) => ({
+  jsonrpc: '2.0',
+  id: id ?? null,
+  error: { code, message },
+})
+
+/** The reply to one message of a client; null for a notice that needs none. */
+export async function answerMessage(
+  host: McpHost,
+  session: Session,
+  message: unknown,
+  signal: AbortSignal,
+): Promise<object | null> {
+  const given = isObject(message) ? message : {}
+  const { id, method } = given
+  if (given.jsonrpc !== '2.0' || typeof method !== 'string') return rpcError(id, -32600, 'Invalid request')
+  const isNotice = !('id' in given)
+  const params = isObject(given.params) ? given.params : {}
+  try {
+    const run = METHODS.get(method)
+    if (!run) return isNotice ? null : rpcError(id, -32601, `Method not found: ${method}`)
+    const result = await run(host, session, params, signal)
+    return isNotice ? null : { jsonrpc: '2.0', id: id ?? null, result }
+  } catch (error) {
+    if (error instanceof RpcError) return rpcError(id, error.code, error.message)
+    console.error(`[agents] ${method}:`, error)
+    return rpcError(id, -32603, 'Internal error')
+  }
+}
+
+type Params = Record<string, unknown>
+type Method = (host: McpHost, session: Session, params: Params, signal: AbortSignal) => unknown
+
+const METHODS: ReadonlyMap<string, Method> = new Map<string, Method>([
+  ['initialize', initialize],
+  ['ping', () => ({})],
+  ['tools/list', async (host, session) => ({ tools: await listTools(host, session) })],
+  ['tools/call', toolsCall],
+  ['resources/list', () => ({ resources: [] })],
+  ['prompts/list', () => ({ prompts: [] })],
+])
+
+function initialize(host: McpHost, session: Session, { protocolVersion, clientInfo }: Params) {
+  if (!session.chat) session.client = prettyClient(isObject(clientInfo) ? clientInfo.name : undefined)
+  return {
+    protocolVersion: PROTOCOL_VERSIONS.find((version) => version === protocolVersion) ?? PROTOCOL_VERSIONS[0],
+    capabilities: { tools: { listChanged: false } },
+    serverInfo: { name: MCP_SERVER_NAME, title: 'Mirelo', version: host.version || '0' },
+    instructions: MCP_INSTRUCTIONS,
+  }
+}
+
+async function toolsCall(host: McpHost, session: Session, params: Params, signal: AbortSignal) {
+  const name = typeof params.name === 'string' ? params.name : ''
+  const refused = await refusalOf(host, session, name)
+  if (refused === 'unknown') throw new RpcError(-32602, `Unknown tool: ${name}`)
+  if (refused) return refused
+  const args = params.arguments ?? {}
+  if (!isObject(args)) throw new RpcError(-32602, 'arguments must be an object')
+  const { content, isError } = await callTool(host, session, name, args, signal)
+  return { content, ...(isError ? { isError } : {}) }
+}

@@ -1,0 +1,257 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { McpConnection } from '../../../shared/agents/calls.ts'
+import { isObject } from '../../../shared/json.ts'
+import type { McpHost } from './host.ts'
+import { answerMessage, rpcError } from './messages.ts'
+import { type ChatGrant, type Session, Sessions } from './sessions.ts'
+
+/** Somebody's own agent has no other way to hand over a picture than base64 within its request. */
+export const MAX_BODY_BYTES = 32 * 2 ** 20
+const ANNOUNCE_MS = 60_000
+/**
+ * Many programs give up when an answer doesn't begin within five minutes, and tools may take thirty. So it begins
+ * with blanks, which JSON allows.
+ */
+const BEGIN_MS = 10_000
+const BLANK_MS = 15_000
+
+const LOOPBACK = /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/i
+
+class Refusal extends Error {
+  constructor(
+    readonly status: number,
+    readonly code: number,
+    message: string,
+    readonly headers: Record<string, string> = {},
+  ) {
+    super(message)
+  }
+}
+
+/** Whose token came with a request. */
+type Owner = 'external' | ChatGrant
+
+/**
+ * Lets agents on this computer use tools: each request is a POST of JSON-RPC messages, each answer one JSON text.
+ * Web pages and other users of the machine are refused.
+ */
+export class McpServer {
+  readonly #host: McpHost
+  readonly #sessions: Sessions
+  readonly #times: { begin: number; blank: number }
+  #server: Server | null = null
+  #port = 0
+  #sweep: NodeJS.Timeout | undefined
+  #lastAnnounced = ''
+
+  constructor(host: McpHost, externalToken: string, times = { begin: BEGIN_MS, blank: BLANK_MS }) {
+    this.#host = host
+    this.#sessions = new Sessions(externalToken)
+    this.#times = times
+  }
+
+  get url(): string | null {
+    return this.#server ? `http://127.0.0.1:${this.#port}/mcp` : null
+  }
+
+  get token(): string {
+    return this.#sessions.externalToken
+  }
+
+  /** On the given port, or on any other when that one is taken. */
+  async start(preferredPort = 0): Promise<number> {
+    if (this.#server) return this.#port
+    const server = await listen(preferredPort, (request, response) => {
+      this.#serve(request, response).catch((error) => {
+        // who leaves in the middle of a request needs no answer
+        if (!request.destroyed) console.error('[agents]', error)
+        response.destroy()
+      })
+    }).catch((error) => {
+      if (preferredPort === 0) throw error
+      return null
+    })
+    if (!server) return this.start()
+    this.#server = server
+    this.#port = (server.address() as AddressInfo).port
+    this.#sweep = setInterval(() => this.announce(), ANNOUNCE_MS)
+    this.#sweep.unref()
+    return this.#port
+  }
+
+  async stop(): Promise<void> {
+    clearInterval(this.#sweep)
+    const server = this.#server
+    this.#server = null
+    this.#sessions.clear()
+    if (!server) return
+    const closed = new Promise((done) => server.close(done))
+    server.closeAllConnections()
+    await closed
+  }
+
+  grantChat(grant: ChatGrant): string {
+    return this.#sessions.grantChat(grant)
+  }
+
+  updateChat(token: string, patch: Partial<ChatGrant>): void {
+    this.#sessions.updateChat(token, patch)
+  }
+
+  /** The token stays good for the chat's next answer. */
+  endChatSessions(token: string): void {
+    this.#sessions.endChatSessions(token)
+    this.announce()
+  }
+
+  revokeChat(token: string): void {
+    this.#sessions.revokeChat(token)
+    this.announce()
+  }
+
+  connections(now = Date.now()): McpConnection[] {
+    return this.#sessions.connections(now)
+  }
+
+  announce(): void {
+    const list = this.connections()
+    const text = JSON.stringify(list)
+    if (text === this.#lastAnnounced) return
+    this.#lastAnnounced = text
+    this.#host.onConnections(list)
+  }
+
+  async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    try {
+      await this.#handle(request, response)
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+      const body = error.message ? JSON.stringify(rpcError(null, error.code, error.message)) : ''
+      const type = body ? { 'Content-Type': 'application/json' } : {}
+      response.writeHead(error.status, { ...type, ...error.headers }).end(body)
+    }
+  }
+
+  async #handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { method, headers } = request
+    const owner = this.#admit(request)
+    const given = headers['mcp-session-id']
+    const sessionId = typeof given === 'string' ? given : undefined
+    if (method === 'DELETE') {
+      const session = sessionId === undefined ? undefined : this.#own(sessionId, owner)
+      if (session) this.#sessions.delete(session.id)
+      this.announce()
+      return void response.writeHead(200).end()
+    }
+    if (method !== 'POST') throw new Refusal(405, 0, '', { Allow: 'POST, DELETE' })
+    const body = parse(await readBody(request))
+    const messages: unknown[] = Array.isArray(body) ? body : [body]
+    const starts = messages.some((message) => isObject(message) && message.method === 'initialize')
+    const known = sessionId === undefined ? undefined : this.#own(sessionId, owner)
+    if (sessionId !== undefined && !known && !starts) throw new Refusal(404, -32000, 'Session not found')
+    const now = Date.now()
+    const session = known ?? this.#sessions.open(owner, now)
+    session.lastSeen = now
+
+    const answer = this.#begin(response, session, messages)
+    const replies: object[] = []
+    for (const message of messages) {
+      const reply = await answerMessage(this.#host, session, message, answer.signal)
+      if (reply) replies.push(reply)
+    }
+    this.announce()
+    answer.end(replies.length === 0 ? null : Array.isArray(body) ? replies : replies[0]!)
+  }
+
+  /** Whose request it is. */
+  #admit({ headers, url = '' }: IncomingMessage): Owner {
+    // a page may have a name of its own lead to this computer
+    if (!LOOPBACK.test(headers.host ?? '')) throw new Refusal(403, -32000, 'Forbidden host')
+    if (headers.origin && headers.origin !== 'null') throw new Refusal(403, -32000, 'Forbidden origin')
+    if (url.split('?')[0] !== '/mcp') throw new Refusal(404, -32000, 'Not found')
+    const owner = this.#sessions.authorize(headers.authorization)
+    if (owner) return owner
+    const sentence = 'Unauthorized: this server needs its token (Agents › Set up agents)'
+    throw new Refusal(401, -32001, sentence, { 'WWW-Authenticate': 'Bearer' })
+  }
+
+  #own(id: string, owner: Owner): Session | undefined {
+    const session = this.#sessions.find(id)
+    if (session && !this.#sessions.belongsTo(session, owner))
+      throw new Refusal(403, -32000, 'Session belongs to another token')
+    return session
+  }
+
+  /** An answer that takes long shows signs of life; the signal ends when the client hangs up. */
+  #begin(response: ServerResponse, session: Session, messages: readonly unknown[]) {
+    const left = new AbortController()
+    const headers = { 'Mcp-Session-Id': session.id }
+    const json = { ...headers, 'Content-Type': 'application/json' }
+    let timer: NodeJS.Timeout | undefined
+    const alive = () => {
+      if (!response.headersSent) response.writeHead(200, json)
+      response.write(' ')
+      timer = setTimeout(alive, this.#times.blank).unref()
+    }
+    // what is only told isn't answered
+    if (messages.some((message) => isObject(message) && 'id' in message))
+      timer = setTimeout(alive, this.#times.begin).unref()
+    response.on('close', () => {
+      clearTimeout(timer)
+      if (!response.writableFinished) left.abort()
+    })
+    return {
+      signal: left.signal,
+      end(reply: object | null) {
+        clearTimeout(timer)
+        if (left.signal.aborted) return
+        if (!response.headersSent) response.writeHead(reply ? 200 : 202, reply ? json : headers)
+        response.end(reply ? JSON.stringify(reply) : undefined)
+      },
+    }
+  }
+}
+
+function listen(
+  port: number,
+  serve: (request: IncomingMessage, response: ServerResponse) => void,
+): Promise<Server> {
+  return new Promise((done, fail) => {
+    const server = createServer(serve)
+    // clients keep their connection, and one that closes just as they write loses their call
+    server.keepAliveTimeout = 5 * 60_000
+    server.once('error', fail)
+    server.listen(port, '127.0.0.1', () => {
+      server.off('error', fail)
+      server.on('error', (error) => console.error('[agents]', error))
+      server.unref()
+      done(server)
+    })
+  })
+}
+
+function parse(body: Buffer): unknown {
+  try {
+    return JSON.parse(body.toString('utf8'))
+  } catch {
+    throw new Refusal(400, -32700, 'Parse error')
+  }
+}
+
+function readBody(request: IncomingMessage): Promise<Buffer> {
+  return new Promise((done, fail) => {
+    const parts: Buffer[] = []
+    let size = 0
+    request.on('data', (part: Buffer) => {
+      size += part.length
+      if (size <= MAX_BODY_BYTES) return void parts.push(part)
+      // the rest is read and forgotten: a client that is still sending would miss the answer
+      parts.length = 0
+      const sentence = `The request is larger than ${MAX_BODY_BYTES / 2 ** 20} MB. Send less at once, or give files by their path.`
+      fail(new Refusal(413, -32000, sentence))
+    })
+    request.on('end', () => done(Buffer.concat(parts)))
+    request.on('error', fail)
+  })
+}

@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto'
+import type { McpConnection } from '../../../shared/agents/calls.ts'
+import type { GivenTool } from '../../../shared/agents/turns.ts'
+import { newToken, sameSecret } from './tokens.ts'
+
+/** After this long without a word a client isn't shown as connected; it may come back. */
+export const SESSION_IDLE_MS = 15 * 60_000
+/** Then the one that was silent longest goes. */
+const MOST_SESSIONS = 1000
+
+/** What a chat's token allows. It changes in place, so that all sessions of the token see it. */
+export interface ChatGrant {
+  /** The only file that its sessions work on. */
+  fileKey: string
+  /** The answer that is being given; null between messages. */
+  turnId: string | null
+  client: string
+  connectors: string[]
+  role?: 'manager' | 'worker'
+  managerTools?: GivenTool[]
+  /** Tools that the chat's team member may not use. */
+  denied?: string[]
+}
+
+/** One client's requests belong together by its session's id. */
+export interface Session {
+  readonly id: string
+  client: string
+  /** Null for somebody's own agent. */
+  readonly chat: ChatGrant | null
+  fileKey: string | null
+  lastSeen: number
+}
+
+export class Sessions {
+  readonly externalToken: string
+  readonly #sessions = new Map<string, Session>()
+  readonly #chats = new Map<string, ChatGrant>()
+
+  constructor(externalToken: string) {
+    this.externalToken = externalToken
+  }
+
+  /** Whose token it is; null when it is nobody's. */
+  authorize(header: string | undefined): 'external' | ChatGrant | null {
+    const token = /^Bearer\s+(\S+)$/i.exec(header ?? '')?.[1]
+    if (token === undefined) return null
+    let found: 'external' | ChatGrant | null = sameSecret(token, this.externalToken) ? 'external' : null
+    for (const [own, grant] of this.#chats) if (sameSecret(token, own)) found ??= grant
+    return found
+  }
+
+  grantChat(grant: ChatGrant): string {
+    const token = newToken()
+    this.#chats.set(token, grant)
+    return token
+  }
+
+  updateChat(token: string, patch: Partial<ChatGrant>): void {
+    Object.assign(this.#chats.get(token) ?? {}, patch)
+  }
+
+  endChatSessions(token: string): void {
+    const grant = this.#chats.get(token)
+    for (const [id, { chat }] of this.#sessions) if (grant && chat === grant) this.#sessions.delete(id)
+  }
+
+  revokeChat(token: string): void {
+    this.endChatSessions(token)
+    this.#chats.delete(token)
+  }
+
+  open(owner: 'external' | ChatGrant, now: number): Session {
+    const chat = owner === 'external' ? null : owner
+    const { client = 'MCP client', fileKey = null } = chat ?? {}
+    const session = { id: randomUUID(), client, chat, fileKey, lastSeen: now }
+    if (this.#sessions.size >= MOST_SESSIONS) {
+      const [silent] = [...this.#sessions.values()].sort((a, b) => a.lastSeen - b.lastSeen)
+      this.#sessions.delete(silent!.id)
+    }
+    this.#sessions.set(session.id, session)
+    return session
+  }
+
+  find(id: string): Session | undefined {
+    return this.#sessions.get(id)
+  }
+
+  belongsTo({ chat }: Session, owner: 'external' | ChatGrant): boolean {
+    return owner === 'external' ? chat === null : chat === owner
+  }
+
+  delete(id: string): void {
+    this.#sessions.delete(id)
+  }
+
+  clear(): void {
+    this.#sessions.clear()
+  }
+
+  connections(now: number): McpConnection[] {
+    return [...this.#sessions.values()]
+      .filter(({ lastSeen }) => now - lastSeen < SESSION_IDLE_MS)
+      .map(({ id, client, chat, fileKey }) => ({ id, client, chat: chat !== null, fileKey }))
+  }
+}

@@ -1,0 +1,92 @@
+/** Its first line names the Node.js that runs the application: nobody needs to have another one. */
+export function stdioBridge(node = process.execPath): string {
+  const start = /\s/.test(node) ? `#!/usr/bin/env -S "${node}"` : `#!${node}`
+  return `${start}\n${SOURCE}`
+}
+
+/** A program of its own, for agents that can only start commands: it passes lines on to the server and back. */
+const SOURCE = String.raw`// Written by Mirelo at each start. Agents that can only start a command reach the open file through it.
+import { readFile } from 'node:fs/promises'
+import { request } from 'node:http'
+import { createInterface } from 'node:readline'
+import { fileURLToPath } from 'node:url'
+
+const discovery = process.argv[2] ?? fileURLToPath(new URL('server.json', import.meta.url))
+const say = (value) => process.stdout.write(JSON.stringify(value) + '\n')
+const refuse = (id, message, code = -32000) => say({ jsonrpc: '2.0', id, error: { code, message } })
+
+/** Whoever listens where the application did before it crashed must not get its token. */
+async function findServer() {
+  try {
+    const { url, token, pid } = JSON.parse(await readFile(discovery, 'utf8'))
+    return url && isAlive(pid) ? { url: new URL(url), token } : null
+  } catch {
+    return null
+  }
+}
+
+function isAlive(pid) {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
+}
+
+let session
+
+function post({ url, token }, body) {
+  return new Promise((done, fail) => {
+    const headers = {
+      'Content-Type': 'application/json',
+      Accept: 'application/json, text/event-stream',
+      Authorization: 'Bearer ' + token,
+      'Content-Length': Buffer.byteLength(body),
+      ...(session ? { 'Mcp-Session-Id': session } : {}),
+    }
+    const { hostname: host, port, pathname: path } = url
+    const sent = request({ host, port, path, method: 'POST', headers }, (answer) => {
+      session = answer.headers['mcp-session-id'] ?? session
+      let text = ''
+      answer.setEncoding('utf8')
+      answer.on('data', (part) => (text += part))
+      answer.on('end', () => done({ status: answer.statusCode, text: text.trim() }))
+      answer.on('error', fail)
+    })
+    sent.on('error', fail)
+    sent.end(body)
+  })
+}
+
+async function pass(line) {
+  let message
+  try {
+    message = JSON.parse(line)
+  } catch {
+    return refuse(null, 'Parse error', -32700)
+  }
+  const id = message?.id
+  const fail = (text) => id !== undefined && refuse(id, text)
+  const server = await findServer()
+  if (!server) return fail("Mirelo isn't running: open the app and try again.")
+  const body = JSON.stringify(message)
+  try {
+    let answer = await post(server, body)
+    if (answer.status === 404 && session) {
+      // the application has started anew
+      session = undefined
+      answer = await post(server, body)
+    }
+    if (answer.text) process.stdout.write(answer.text + '\n')
+  } catch (error) {
+    fail("Mirelo isn't reachable: " + error.message)
+  }
+}
+
+process.stdout.on('error', () => process.exit())
+let last = Promise.resolve()
+createInterface({ input: process.stdin }).on('line', (line) => {
+  if (line.trim()) last = last.then(() => pass(line))
+})
+`

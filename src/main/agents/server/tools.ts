@@ -1,0 +1,88 @@
+import { errorResult } from '../../../shared/agents/tool-call.ts'
+import type { AgentTool } from '../../../shared/agents/tools/index.ts'
+import type { McpHost, RunResult } from './host.ts'
+import type { Session } from './sessions.ts'
+
+/** These find, make and open files, so they need none that is open. */
+const FILE_TOOLS: ReadonlySet<string> = new Set(['list_files', 'create_file', 'file_action'])
+
+const offered = ({ tools }: McpHost, { chat }: Session): AgentTool[] =>
+  tools.filter(({ only }) => only === undefined || chat === null)
+
+const managerTools = ({ chat }: Session) => (chat?.role === 'manager' ? (chat.managerTools ?? []) : [])
+
+const extraTools = (host: McpHost, session: Session) => host.extraTools(session).catch(() => [])
+
+export async function listTools(host: McpHost, session: Session): Promise<object[]> {
+  const denied = session.chat?.denied ?? []
+  const own = offered(host, session)
+    .filter(({ name }) => !denied.includes(name))
+    .map(({ name, title, description, inputSchema, write }) => ({
+      name,
+      title,
+      description,
+      inputSchema,
+      annotations: { title, readOnlyHint: !write, destructiveHint: name === 'delete_nodes' },
+    }))
+  const given = [...managerTools(session), ...(await extraTools(host, session))]
+  return [
+    ...own,
+    ...given.map(({ name, title, description, inputSchema }) => ({
+      name,
+      ...(title ? { title } : {}),
+      description,
+      inputSchema,
+    })),
+  ]
+}
+
+/** Why the tool isn't this session's to call; "unknown" when it was never offered it. */
+export async function refusalOf(
+  host: McpHost,
+  session: Session,
+  name: string,
+): Promise<RunResult | 'unknown' | null> {
+  if (session.chat?.denied?.includes(name))
+    return errorResult(
+      `${name} isn't one of your tools: it is another team member's job. Say what is needed in your answer instead.`,
+    )
+  const named = (tool: { name: string }) => tool.name === name
+  if (managerTools(session).some(named)) return null
+  if (host.isManagers(name))
+    return errorResult(
+      `${name} is the manager's tool: a task can't call it. Do the work you were given with the design tools.`,
+    )
+  if (offered(host, session).some(named) || (await extraTools(host, session)).some(named)) return null
+  return 'unknown'
+}
+
+export async function callTool(
+  host: McpHost,
+  session: Session,
+  name: string,
+  args: Record<string, unknown>,
+  signal: AbortSignal,
+): Promise<RunResult> {
+  const { chat } = session
+  // an agent that outlives its answer would do what nobody sees or can stop
+  if (chat && chat.turnId === null)
+    return errorResult("This chat's answer is over: nothing runs between messages.")
+  session.fileKey ??= host.activeFileKey()
+  const { fileKey } = session
+  // also while its file is closed: how else could the client open it again?
+  if (!FILE_TOOLS.has(name)) {
+    if (fileKey === null)
+      return errorResult(
+        'No design file is open in Mirelo. Open a file (list_files, then file_action open) or create one (create_file with open: true) and try again.',
+      )
+    if (!host.isOpen(fileKey))
+      return errorResult(
+        'The file this session works on is closed. Open it again (or start a new session) and try again.',
+      )
+  }
+  if (fileKey !== null) host.report(fileKey, name)
+  const call = { turnId: chat?.turnId ?? null, client: session.client, session: session.id, name, args }
+  const result: RunResult = await host.runTool(fileKey, call, signal).catch(errorResult)
+  if (!chat && result.opened) session.fileKey = result.opened
+  return result
+}
