@@ -96,6 +96,8 @@ async function buildPrograms(entryPoints) {
       js: `import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);`,
     },
     plugins: [launchedApart],
+    // its other form asks for its parts by names that nobody could follow into one file
+    alias: { 'jsonc-parser': 'jsonc-parser/lib/esm/main.js' },
     sourcemap: 'linked',
     logLevel: 'warning',
   })

@@ -3,9 +3,10 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { setFlagsFromString } from 'node:v8'
 import { isOwnLink } from '../shared/shared-link.ts'
+import { startAgents } from './agents/index.ts'
 import { startModels } from './ai/models/index.ts'
 import { startFonts } from './fonts/index.ts'
-import { initGovernanceReports } from './governance-reports.ts'
+import { initGovernanceReports, reportMcpCall } from './governance-reports.ts'
 import { registerIpc } from './ipc.ts'
 import { isFigFile, launch, serverOf } from './launch.ts'
 import { openLink } from './links.ts'
@@ -74,7 +75,7 @@ startNotices(shell)
 initGovernanceReports(shell)
 shell.stopping.push(initRestHelper(shell))
 store.start((reason) => void lifecycle.storeGone(reason))
-gate.start().catch((error) => console.error('[gate]', error))
+const opened = gate.start().catch((error) => console.error('[gate]', error))
 
 const fonts = startFonts(shell, serverOf('googleFontsServer'))
 shell.stopping.push(() => fonts.stop())
@@ -84,6 +85,19 @@ shell.stopping.push(() => plugins.stop())
 
 const models = startModels(platform, process.env.MIRELO_MODELS)
 shell.stopping.push(() => models.stop())
+
+const agents = startAgents(
+  {
+    platform,
+    windows,
+    workspace: store.client.workspace,
+    dialogs: shell.files,
+    questions: shell.questions,
+    report: reportMcpCall,
+  },
+  opened,
+)
+shell.stopping.push(() => agents.stop())
 
 const quietly = async () => {
   await Promise.all([...windows.controllers.values()].map(({ tabs }) => tabs.keeping.flushQuietly()))

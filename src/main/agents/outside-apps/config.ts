@@ -45,13 +45,26 @@ function others(format: ConfigFormat, text: string) {
 
 /** Nobody's file may say something else after we have been there. */
 function checked(format: ConfigFormat, before: string, after: string, entry: Entry | null): string {
-  const same = isDeepStrictEqual(others(format, before), others(format, after))
-  if (same && isDeepStrictEqual(entryIn(format, after), entry)) return after
+  const isSame = () =>
+    isDeepStrictEqual(others(format, before), others(format, after)) &&
+    isDeepStrictEqual(entryIn(format, after), entry)
+  if (isSound(isSame)) return after
   throw new Error('its entries are written in a way that can’t be changed safely')
 }
 
-export const withEntry = (format: ConfigFormat, text: string, entry: Entry): string =>
-  checked(format, text, format.add(text, entry), entry)
+function isSound(look: () => boolean): boolean {
+  try {
+    return look()
+  } catch {
+    return false
+  }
+}
+
+export function withEntry(format: ConfigFormat, text: string, entry: Entry): string {
+  // whoever reads why it can't be done is told of the file, not of our change
+  entryIn(format, text)
+  return checked(format, text, format.add(text, entry), entry)
+}
 
 /**
  * The file without our entry. `before` is how it was when we first came: with nothing changed since, it is that again
@@ -60,16 +73,9 @@ export const withEntry = (format: ConfigFormat, text: string, entry: Entry): str
 export function withoutEntry(format: ConfigFormat, text: string, before: string | null): string | null {
   const entry = entryIn(format, text)
   if (!entry) return text
-  const restored = before !== null && isSound(format, before) && format.add(before, entry) === text
+  const restored =
+    before !== null && isSound(() => !entryIn(format, before) && format.add(before, entry) === text)
   if (restored) return before
   if (before === null && format.add('', entry) === text) return null
   return checked(format, text, format.remove(text), null)
-}
-
-function isSound(format: ConfigFormat, text: string): boolean {
-  try {
-    return entryIn(format, text) === null
-  } catch {
-    return false
-  }
 }

@@ -74,7 +74,9 @@ export async function connectClient(
   for (const path of await filesOf(app, it)) {
     try {
       const text = await textOf(path)
-      const next = withEntry(app.format, text ?? '', app.entry(endpoint))
+      // an older entry of ours goes first, so that the file can always be what it was
+      const plain = text === null ? null : withoutEntry(app.format, text, await textOf(backupOf(path)))
+      const next = withEntry(app.format, plain ?? '', app.entry(endpoint))
       // the copy shows the file as it was before we came, however often this is done
       if (text !== null && !entryIn(app.format, text)) {
         await writeWhole(backupOf(path), text)

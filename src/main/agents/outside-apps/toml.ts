@@ -1,4 +1,4 @@
-import { parse } from 'smol-toml'
+import { parse, TomlError } from 'smol-toml'
 import { type ConfigFormat, type Entry, OUR_NAME } from './config.ts'
 
 const KEY = 'mcp_servers'
@@ -21,7 +21,7 @@ const table = (entry: Entry) =>
 export const TOML_CONFIG: ConfigFormat = {
   key: KEY,
   paste: table,
-  read: (text) => parse(text),
+  read,
   add(text, entry) {
     const [own] = sections(text)
     if (own)
@@ -40,6 +40,17 @@ export const TOML_CONFIG: ConfigFormat = {
     }
     return left
   },
+}
+
+/** Its tables are plain objects, as those of other formats. */
+function read(text: string): Record<string, unknown> {
+  try {
+    return structuredClone(parse(text))
+  } catch (error) {
+    // the rest shows the line itself, which may hold a secret
+    const [reason] = (error as Error).message.split('\n')
+    throw new Error(error instanceof TomlError ? `${reason} in line ${error.line}` : reason)
+  }
 }
 
 /** Our own sections. */

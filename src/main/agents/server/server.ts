@@ -245,13 +245,15 @@ function readBody(request: IncomingMessage): Promise<Buffer> {
     let size = 0
     request.on('data', (part: Buffer) => {
       size += part.length
-      if (size <= MAX_BODY_BYTES) return void parts.push(part)
+      if (size <= MAX_BODY_BYTES) parts.push(part)
       // the rest is read and forgotten: a client that is still sending would miss the answer
-      parts.length = 0
+      else parts.length = 0
+    })
+    request.on('end', () => {
+      if (size <= MAX_BODY_BYTES) return done(Buffer.concat(parts))
       const sentence = `The request is larger than ${MAX_BODY_BYTES / 2 ** 20} MB. Send less at once, or give files by their path.`
       fail(new Refusal(413, -32000, sentence))
     })
-    request.on('end', () => done(Buffer.concat(parts)))
     request.on('error', fail)
   })
 }

@@ -1,0 +1,136 @@
+import { lstat, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { parse } from 'smol-toml'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { exists } from '../../fonts/disk.ts'
+import { APPS, type Surroundings } from './apps.ts'
+import { configText, connectClient, disconnectClient, listClients, mainFile } from './files.ts'
+
+const ENDPOINT = { url: 'http://127.0.0.1:3999/mcp', token: 'secret' }
+let home: string
+let here: Surroundings
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'mirelo-apps-'))
+  here = { home, platform: 'linux', env: {}, which: async () => null, exists }
+})
+afterEach(() => rm(home, { recursive: true }))
+
+const fileOf = (id: string) => mainFile(APPS.find((app) => app.id === id)!, here)
+async function put(id: string, text: string) {
+  await mkdir(dirname(fileOf(id)), { recursive: true })
+  await writeFile(fileOf(id), text)
+}
+const textOf = (id: string) => readFile(fileOf(id), 'utf8')
+const connect = (id: string, endpoint = ENDPOINT) => connectClient(id, endpoint, here)
+const stateOf = async (id: string) => (await listClients(here, ENDPOINT)).find((app) => app.id === id)!
+
+const JSON_FILE = `{
+  // the ones I need
+  "mcpServers": {
+    "tickets": { "command": "tickets", "args": [
+      "--all" ] }, /* old */
+  },
+  "constructor": 1,
+}
+`
+const TOML_FILE = `model = "o"
+notes = """
+[mcp_servers.quorix]
+"""
+[mcp_servers.tickets]
+command = "tickets"
+args = [
+  "--all",
+[ "a" ],
+]
+
+# the end
+
+
+[projects."/x"]
+trusted = true`
+
+describe.each([
+  ['cursor', JSON_FILE],
+  ['claude-code', '{"mcpServers":{"a":{}},"numStartups":4}'],
+  ['claude-code', '{ "numStartups": 4 }\r\n'],
+  ['vscode', '\uFEFF{\n\t"inputs": []\n}'],
+  ['antigravity', '  \n'],
+  ['codex', TOML_FILE],
+  ['codex', 'model = "o"\n\n\n'],
+])('%s with %j', (id, before) => {
+  test('gets our entry, and is afterwards what it was', async () => {
+    await put(id, before)
+    expect(await connect(id)).toEqual({ ok: true, path: fileOf(id), backup: `${fileOf(id)}.quorix-backup` })
+    expect(await stateOf(id)).toMatchObject({ connected: true })
+    expect((await lstat(fileOf(id))).mode & 0o777).toBe(0o600)
+    // a second time, with another token, the copy is still the first one
+    await connect(id, { ...ENDPOINT, token: 'newer' })
+    expect(await stateOf(id)).toMatchObject({ connected: false })
+    expect(await readFile(`${fileOf(id)}.quorix-backup`, 'utf8')).toBe(before)
+    expect(await disconnectClient(id, here)).toEqual({ ok: true, path: fileOf(id) })
+    expect(await textOf(id)).toBe(before)
+    expect(await readdir(dirname(fileOf(id)))).toHaveLength(1)
+  })
+
+  test('keeps what others wrote meanwhile', async () => {
+    await put(id, before)
+    await connect(id)
+    const more = id === 'codex' ? '\n[own]\na = [\n[1]]\n' : '\n// later\n'
+    await writeFile(fileOf(id), (await textOf(id)) + more)
+    expect(await disconnectClient(id, here)).toMatchObject({ ok: true })
+    const after = await textOf(id)
+    expect(after).not.toContain('127.0.0.1')
+    expect(after.endsWith(more)).toBe(true)
+    if (id === 'codex') expect(parse(after)).toEqual(parse(before + more))
+  })
+})
+
+test.each([
+  ['cursor', '[]', 'not a JSON object'],
+  ['cursor', '{ "mcpServers": [] }', 'mcpServers isn'],
+  ['cursor', '{ "a": 1,, }', 'in line 1'],
+  ['codex', 'a = [', ''],
+  ['codex', 'mcp_servers = { quorix = { url = "x" } }', 'can’t be changed safely'],
+])('%s with %s is left alone', async (id, before, reason) => {
+  await put(id, before)
+  const { ok, error } = await connect(id)
+  expect(ok).toBe(false)
+  expect(error).toContain(reason)
+  expect(error).toMatch(/— use Copy config instead\.$/)
+  expect(await textOf(id)).toBe(before)
+})
+
+test('a file that wasn’t there goes again; other files of a program count where they exist', async () => {
+  const second = join(home, '.gemini/antigravity-ide/mcp_config.json')
+  await mkdir(dirname(second), { recursive: true })
+  await writeFile(second, '{}')
+  expect(await connect('antigravity')).toMatchObject({ ok: true, path: fileOf('antigravity') })
+  expect(await readFile(second, 'utf8')).toContain(ENDPOINT.url)
+  await disconnectClient('antigravity', here)
+  expect(await exists(fileOf('antigravity'))).toBe(false)
+  expect(await readFile(second, 'utf8')).toBe('{}')
+})
+
+test('a linked file stays a link', async () => {
+  const real = join(home, 'dotfiles.json')
+  await writeFile(real, '{}')
+  await mkdir(dirname(fileOf('cursor')), { recursive: true })
+  await symlink(real, fileOf('cursor'))
+  await connect('cursor')
+  expect((await lstat(fileOf('cursor'))).isSymbolicLink()).toBe(true)
+  expect(JSON.parse(await readFile(real, 'utf8')).mcpServers.quorix.headers.Authorization).toBe(
+    'Bearer secret',
+  )
+})
+
+test('tells what to paste by hand', () => {
+  expect(configText('codex', ENDPOINT, here).text).toBe(
+    '[mcp_servers.quorix]\nurl = "http://127.0.0.1:3999/mcp"\nhttp_headers = { Authorization = "Bearer secret" }\n',
+  )
+  expect(JSON.parse(configText('vscode', ENDPOINT, here).text)).toEqual({
+    servers: { quorix: { type: 'http', url: ENDPOINT.url, headers: { Authorization: 'Bearer secret' } } },
+  })
+  expect(() => configText('constructor', ENDPOINT, here)).toThrow('Unknown client constructor')
+})

@@ -1,0 +1,256 @@
+import { once } from 'node:events'
+import { request } from 'node:http'
+import { afterEach, expect, test, vi } from 'vitest'
+import { type AgentToolCall, textResult } from '../../../shared/agents/tool-call.ts'
+import type { AgentTool } from '../../../shared/agents/tools/index.ts'
+import type { McpHost, RunResult } from './host.ts'
+import { McpServer } from './server.ts'
+
+const TOKEN = 'the-owners'
+const tool = (name: string, more: Partial<AgentTool> = {}): AgentTool => ({
+  ...{ name, title: name, description: name, write: false },
+  inputSchema: { type: 'object', properties: {} },
+  ...more,
+})
+
+const servers: McpServer[] = []
+afterEach(() => Promise.all(servers.splice(0).map((server) => server.stop())))
+
+async function start(more: Partial<McpHost> = {}, times?: { begin: number; blank: number }) {
+  const ran: (AgentToolCall & { fileKey: string | null })[] = []
+  const host: McpHost = {
+    version: '2',
+    tools: [
+      tool('get_selection'),
+      tool('list_files'),
+      tool('file_action'),
+      tool('library_get', { only: 'outside' }),
+    ],
+    activeFileKey: () => 'front',
+    isOpen: () => true,
+    isManagers: (name) => name === 'wait_tasks',
+    extraTools: async ({ chat }) =>
+      chat ? [{ name: 'x__find', description: 'Finds', inputSchema: {} }] : [],
+    report() {},
+    onConnections() {},
+    async runTool(fileKey, call): Promise<RunResult> {
+      ran.push({ ...call, fileKey })
+      return { ...textResult(`${call.name} ran`), touched: ['1:2'] }
+    },
+    ...more,
+  }
+  const server = new McpServer(host, TOKEN, times)
+  servers.push(server)
+  const port = await server.start()
+  async function post(body: unknown, headers: Record<string, string> = {}, method = 'POST', path = '/mcp') {
+    const sent = request({
+      host: '127.0.0.1',
+      port,
+      path,
+      method,
+      headers: { Authorization: `Bearer ${TOKEN}`, ...headers },
+    })
+    sent.end(typeof body === 'string' ? body : JSON.stringify(body))
+    const [answer] = await once(sent, 'response')
+    let text = ''
+    for await (const part of answer) text += part
+    const session = answer.headers['mcp-session-id'] as string
+    return {
+      status: answer.statusCode,
+      headers: answer.headers,
+      session,
+      text,
+      json: text.trim() && JSON.parse(text),
+    }
+  }
+  const rpc = (method: string, params: object = {}, id: number | undefined = 1) => ({
+    ...{ jsonrpc: '2.0', method, params },
+    ...(id === undefined ? {} : { id }),
+  })
+  const call = (name: string, args: unknown = {}) => rpc('tools/call', { name, arguments: args })
+  return { server, port, post, rpc, call, ran }
+}
+
+test.each([
+  [{ Host: 'evil.test' }, 403, 'Forbidden host'],
+  [{ Host: '[::1]:80' }, 403, 'Forbidden host'],
+  [{ Host: 'LOCALHOST:1' }, 200, null],
+  [{ Origin: 'https://evil.test' }, 403, 'Forbidden origin'],
+  [{ Origin: 'null' }, 200, null],
+  [
+    { Authorization: 'Bearer nobody' },
+    401,
+    'Unauthorized: this server needs its token (Agents › Set up agents)',
+  ],
+  [{ Authorization: `bearer ${TOKEN}` }, 200, null],
+  [{ 'Mcp-Session-Id': 'unknown' }, 404, 'Session not found'],
+])('a request with %j is answered %i', async (headers, status, message) => {
+  const { post, rpc } = await start()
+  const answer = await post(rpc('ping'), headers as Record<string, string>)
+  expect(answer.status).toBe(status)
+  if (message) expect(answer.json.error.message).toBe(message)
+  else expect(answer.json).toEqual({ jsonrpc: '2.0', id: 1, result: {} })
+})
+
+test('other paths, methods and bodies are refused, each with its own word', async () => {
+  const { post, rpc } = await start()
+  expect(await post(rpc('ping'), {}, 'POST', '/other')).toMatchObject({ status: 404 })
+  expect(await post('', {}, 'GET')).toMatchObject({
+    status: 405,
+    headers: { allow: 'POST, DELETE' },
+    text: '',
+  })
+  expect((await post('{')).json.error).toEqual({ code: -32700, message: 'Parse error' })
+  expect((await post({ id: 4 })).json).toMatchObject({ id: 4, error: { code: -32600 } })
+  expect((await post(rpc('sampling'))).json.error.message).toBe('Method not found: sampling')
+  const large = await post(`"${'x'.repeat(40 * 2 ** 20)}"`)
+  expect(large).toMatchObject({ status: 413, json: { error: { message: expect.stringContaining('32 MB') } } })
+})
+
+test('greets in the version that is asked for, or in the newest', async () => {
+  const { post, rpc, server } = await start()
+  const greet = async (protocolVersion?: string) =>
+    (await post(rpc('initialize', { protocolVersion, clientInfo: { name: 'claude-code' } }))).json.result
+  expect(await greet('2024-11-05')).toMatchObject({
+    protocolVersion: '2024-11-05',
+    serverInfo: { name: 'quorix' },
+  })
+  expect(await greet('2030-01-01')).toMatchObject({ protocolVersion: '2025-06-18' })
+  expect(await greet()).toMatchObject({ protocolVersion: '2025-06-18' })
+  expect(server.connections()).toHaveLength(3)
+  expect(server.connections()[0]).toMatchObject({ client: 'Claude Code', chat: false, fileKey: null })
+  expect(server.connections(Date.now() + 16 * 60_000)).toEqual([])
+})
+
+test('several messages come back as a list, notices alone as nothing', async () => {
+  const { post, rpc } = await start()
+  const notice = { jsonrpc: '2.0', method: 'notifications/initialized' }
+  expect(await post([notice, notice])).toMatchObject({ status: 202, text: '', session: expect.any(String) })
+  expect((await post([rpc('initialize'), notice, rpc('ping', {}, 2)])).json).toMatchObject([
+    { id: 1 },
+    { id: 2 },
+  ])
+})
+
+test('a client keeps its file, whatever is brought to the front', async () => {
+  let front: string | null = 'a'
+  const open = new Set(['a', 'b'])
+  const { post, call, ran } = await start({ activeFileKey: () => front, isOpen: (key) => open.has(key) })
+  const { session, json } = await post(call('get_selection'))
+  expect(json.result).toEqual({ content: [{ type: 'text', text: 'get_selection ran' }] })
+  front = 'b'
+  const own = { 'Mcp-Session-Id': session }
+  await post(call('get_selection'), own)
+  await post(call('get_selection'))
+  expect(ran.map(({ fileKey }) => fileKey)).toEqual(['a', 'a', 'b'])
+  open.delete('a')
+  expect((await post(call('get_selection'), own)).json.result).toMatchObject({
+    isError: true,
+    content: [{ text: expect.stringContaining('is closed. Open it again') }],
+  })
+  // the way out of there
+  expect((await post(call('list_files'), own)).json.result.isError).toBeUndefined()
+  front = null
+  expect((await post(call('get_selection'))).json.result.content[0].text).toContain('No design file is open')
+  expect((await post(call('list_files'))).json.result.isError).toBeUndefined()
+})
+
+test('a file that a tool opened is the client’s from then on', async () => {
+  const { post, call, server } = await start({
+    activeFileKey: () => null,
+    runTool: async () => ({ ...textResult('ok'), opened: 'new' }),
+  })
+  await post(call('file_action'))
+  expect(server.connections()[0]?.fileKey).toBe('new')
+})
+
+test('a chat’s token reaches its file alone, and nothing between its answers', async () => {
+  const { server, post, call, rpc, ran } = await start()
+  const grant = {
+    fileKey: 'own',
+    turnId: 't1',
+    client: 'Claude Code',
+    connectors: [],
+    denied: ['list_files'],
+  }
+  const token = server.grantChat(grant)
+  const chat = { Authorization: `Bearer ${token}` }
+  const { session, json } = await post(rpc('tools/list'), chat)
+  expect(json.result.tools.map(({ name }: AgentTool) => name)).toEqual([
+    'get_selection',
+    'file_action',
+    'x__find',
+  ])
+  await post(call('get_selection'), chat)
+  expect(ran).toMatchObject([{ fileKey: 'own', turnId: 't1', client: 'Claude Code' }])
+  const textOf = async (name: string) => (await post(call(name), chat)).json.result.content[0].text
+  expect(await textOf('list_files')).toContain("isn't one of your tools")
+  expect(await textOf('wait_tasks')).toContain("is the manager's tool: a task can't call it")
+  expect((await post(call('library_get'), chat)).json.error).toEqual({
+    code: -32602,
+    message: 'Unknown tool: library_get',
+  })
+  expect((await post(call('get_selection', [1]), chat)).json.error.message).toBe(
+    'arguments must be an object',
+  )
+
+  const others = { 'Mcp-Session-Id': session }
+  expect((await post(rpc('ping'), others)).json.error.message).toBe('Session belongs to another token')
+  expect((await post('', others, 'DELETE')).status).toBe(403)
+
+  server.updateChat(token, { turnId: null })
+  expect(await textOf('get_selection')).toBe("This chat's answer is over: nothing runs between messages.")
+  server.revokeChat(token)
+  expect((await post(rpc('ping'), chat)).status).toBe(401)
+})
+
+test('people’s own agents see what is for them, a manager what his page gave him', async () => {
+  const { server, post, rpc } = await start()
+  const names = async (headers = {}) =>
+    (await post(rpc('tools/list'), headers)).json.result.tools.map(({ name }: AgentTool) => name)
+  expect(await names()).toEqual(['get_selection', 'list_files', 'file_action', 'library_get'])
+  const managerTools = [{ name: 'wait_tasks', description: 'Waits', inputSchema: {} }]
+  const grant = {
+    fileKey: 'a',
+    turnId: 't',
+    client: 'M',
+    connectors: [],
+    role: 'manager' as const,
+    managerTools,
+  }
+  const token = server.grantChat(grant)
+  expect(await names({ Authorization: `Bearer ${token}` })).toEqual([
+    ...['get_selection', 'list_files', 'file_action', 'wait_tasks', 'x__find'],
+  ])
+})
+
+test('an answer that takes long begins with blanks', async () => {
+  const runTool = () => new Promise<RunResult>((done) => setTimeout(done, 120, textResult('late')))
+  const { post, call } = await start({ runTool }, { begin: 20, blank: 20 })
+  const answer = await post(call('get_selection'))
+  expect(answer.text).toMatch(/^ {2,}\{/)
+  expect(answer).toMatchObject({ status: 200, session: expect.any(String), json: { result: {} } })
+})
+
+test('a call ends when its client hangs up', async () => {
+  const dropped = vi.fn()
+  const { port, call } = await start({
+    runTool: (_key, _call, signal) =>
+      new Promise((done) => {
+        signal.addEventListener('abort', () => done(textResult(dropped())))
+        sent.destroy()
+      }),
+  })
+  const headers = { Authorization: `Bearer ${TOKEN}` }
+  const sent = request({ host: '127.0.0.1', port, path: '/mcp', method: 'POST', headers })
+  sent.on('error', () => {})
+  sent.end(JSON.stringify(call('get_selection')))
+  await expect.poll(() => dropped.mock.calls.length).toBe(1)
+})
+
+test('takes another port when its own is taken', async () => {
+  const { port } = await start()
+  const other = new McpServer({ onConnections() {} } as never, 'x')
+  servers.push(other)
+  expect(await other.start(port)).not.toBe(port)
+})
