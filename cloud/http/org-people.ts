@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgGroup, SeatRequest } from '../../src/shared/cloud/orgs/records.ts'
-import { iconMime } from '../../src/shared/store/icons.ts'
+import { sniffImage } from '../../src/shared/media/sniff.ts'
 import { one } from '../engines/db.ts'
 import { passGates } from '../orgs/gates.ts'
 import { note } from '../orgs/log.ts'
@@ -116,7 +116,7 @@ export const registerOrgPeople: Group = (serve, service) => {
 
   /** Stores an image under its hash, in place of the last one. */
   async function setIcon(table: 'orgs' | 'teams', owner: string, image: Buffer | null) {
-    if (image && !iconMime(image))
+    if (image && !sniffImage(image))
       throw new Refusal('invalid', 'Only PNG, JPEG, WebP and GIF images can be used as an icon')
     const sha1 = image && createHash('sha1').update(image).digest('hex')
     await db.tx(async (t) => {

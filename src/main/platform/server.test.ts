@@ -59,7 +59,7 @@ test.each([
 
 const bytes = (text: string) => new TextEncoder().encode(text)
 test.each([
-  [new Uint8Array([137, 80, 78, 71]), 'image/png'],
+  [new Uint8Array([137, 80, 78, 71, 13, 10, 26, 10]), 'image/png'],
   [bytes('RIFF0000WEBP'), 'image/webp'],
   [bytes('RIFF0000WAVE'), 'application/octet-stream'],
   [bytes('\ufeff \n<svg xmlns'), 'image/svg+xml'],

@@ -7,6 +7,7 @@ import type { Socket } from 'node:net'
 import { extname, normalize, sep } from 'node:path'
 import { pipeline } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { sniffImage } from '../../shared/media/sniff.ts'
 import { frameDocument } from '../../shared/plugins/frame-document.ts'
 import type { Isolation } from '../../shared/wire.ts'
 import { SAFE, TYPES } from './headers.ts'
@@ -349,11 +350,8 @@ export function workspaceFile(pathname: string): { path: string; immutable: bool
 
 /** A content type from a file's first bytes. */
 export function sniff(head: Uint8Array): string {
-  const begins = (bytes: number[], at = 0) => bytes.every((byte, i) => head[at + i] === byte)
-  if (begins([137, 80, 78, 71])) return 'image/png'
-  if (begins([255, 216, 255])) return 'image/jpeg'
-  if (begins([71, 73, 70, 56])) return 'image/gif'
-  if (begins([82, 73, 70, 70]) && begins([87, 69, 66, 80], 8)) return 'image/webp'
+  const image = sniffImage(head)
+  if (image) return image
   const text = new TextDecoder().decode(head.subarray(0, 256)).trimStart()
   const svg = text.startsWith('<svg') || (text.startsWith('<?xml') && text.includes('<svg'))
   return svg ? 'image/svg+xml' : 'application/octet-stream'

@@ -1,4 +1,5 @@
 import type { Engine, PresentMedia } from '../../../engine/index.ts'
+import { sniffVideo } from '../../shared/media/sniff.ts'
 import { type GifFrames, gifFrames } from '../editor/images/import.ts'
 
 type Load = (hash: string) => Promise<Uint8Array | null>
@@ -34,13 +35,6 @@ interface Gif {
   dueAt: number
   time: number
   busy: boolean
-}
-
-/** What the bytes of a video are; "" for what is none. */
-export function sniffVideoMime(bytes: Uint8Array): string {
-  const word = (from: number) => String.fromCharCode(...bytes.subarray(from, from + 4))
-  if (bytes.length >= 12 && word(4) === 'ftyp') return word(8) === 'qt  ' ? 'video/quicktime' : 'video/mp4'
-  return word(0) === '\x1a\x45\xdf\xa3' ? 'video/webm' : ''
 }
 
 /** Browsers show frames that ask for next to no time as long as this one. */
@@ -184,7 +178,7 @@ export class PresentationVideos {
     if (!address) {
       address = Promise.resolve(this.load?.(hash) ?? null)
         .then((bytes) => {
-          const type = bytes && (sniffVideoMime(bytes) || 'video/mp4')
+          const type = bytes && (sniffVideo(bytes) || 'video/mp4')
           return type ? URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type })) : null
         })
         .catch(() => null)

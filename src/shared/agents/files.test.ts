@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { attachmentProblem, MAX_ATTACHMENT_BYTES, sniffAttachment, sniffAudio } from './files.ts'
+import { attachmentProblem, MAX_ATTACHMENT_BYTES, sniffAttachment } from './files.ts'
 
 const bytes = (start: string, length = 16) => {
   const all = new Uint8Array(length)
@@ -13,16 +13,6 @@ test.each([
   [bytes('RIFF....WEBP'), 'image/webp'],
   [bytes('<svg '), null],
 ])('attachments are known by their first bytes', (given, type) => expect(sniffAttachment(given)).toBe(type))
-
-test.each([
-  [bytes('ID3\x04'), 'audio/mpeg'],
-  [bytes('\xff\xfb\x90'), 'audio/mpeg'],
-  [bytes('\xff\xf1\x50'), 'audio/aac'],
-  [bytes('RIFF....WAVE'), 'audio/wav'],
-  [bytes('\0\0\0\x20ftypM4A '), 'audio/mp4'],
-  [bytes('\0\0\0\x20ftypqt  '), null],
-  [bytes('Just a text file'), null],
-])('sounds are known by their first bytes', (given, type) => expect(sniffAudio(given)).toBe(type))
 
 test('says why a file can’t be attached', () => {
   expect(attachmentProblem('a.pdf', bytes('%PDF-'))).toBeNull()

@@ -1,6 +1,6 @@
 import { t } from '../i18n/index.ts'
 import { isObject } from '../json.ts'
-import { iconMime } from '../store/icons.ts'
+import { sniffImage } from '../media/sniff.ts'
 
 /** What may be handed between people, agents and the editor, and how much of it. */
 
@@ -52,28 +52,8 @@ export const isImageArg = (value: unknown): value is ImageArg =>
 
 const PDF = [0x25, 0x50, 0x44, 0x46, 0x2d]
 
-/** PNG, JPEG, WebP or GIF. */
-export const sniffImage = iconMime
-
 export const sniffAttachment = (bytes: Uint8Array): string | null =>
   sniffImage(bytes) ?? (PDF.every((byte, at) => bytes[at] === byte) ? 'application/pdf' : null)
-
-const tag = (bytes: Uint8Array, at: number) => String.fromCharCode(...bytes.subarray(at, at + 4))
-
-/** AAC, MP3, WAV or M4A. */
-export function sniffAudio(bytes: Uint8Array): string | null {
-  if (bytes.length < 12) return null
-  if (tag(bytes, 0) === 'RIFF' && tag(bytes, 8) === 'WAVE') return 'audio/wav'
-  if (tag(bytes, 4) === 'ftyp')
-    return /^(?:M4A|M4B|mp4|isom|iso2|dash)/.test(tag(bytes, 8)) ? 'audio/mp4' : null
-  if (tag(bytes, 0).startsWith('ID3')) return 'audio/mpeg'
-  if (tag(bytes, 0) === 'ADIF') return 'audio/aac'
-  const [first, second] = [bytes[0], bytes[1] as number]
-  if (first !== 0xff || (second & 0xe0) !== 0xe0) return null
-  // both begin with the same eleven bits; AAC's layer is 0, which MP3 never has
-  if ((second & 0xf6) === 0xf0) return 'audio/aac'
-  return (second & 0x06) === 0x02 ? 'audio/mpeg' : null
-}
 
 export const tooLarge = (name: string): string =>
   t('“{name}” is larger than {mb} MB', { name, mb: inMegabytes(MAX_ATTACHMENT_BYTES) })

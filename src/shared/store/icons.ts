@@ -1,3 +1,5 @@
+import { sniffImage } from '../media/sniff.ts'
+
 export const ICON_MAX_BYTES = 1_048_576
 /** Icons are cropped to a centred square and drawn at this many pixels. */
 export const ICON_SIZE = 256
@@ -5,22 +7,8 @@ export const ICON_ACCEPT = 'image/png,image/jpeg,image/webp,image/gif'
 export const ICON_URL = /^\/icons\/[A-Za-z0-9_-]{1,64}\/[0-9a-f]{40}$/
 export const THUMBNAIL_URL = /^\/files\/[A-Za-z0-9_-]{1,64}\/thumbnail(\?v=\d{1,16})?$/
 
-function startsWith(bytes: Uint8Array, text: string, at = 0): boolean {
-  for (let i = 0; i < text.length; i++) if (bytes[at + i] !== text.charCodeAt(i)) return false
-  return true
-}
-
-/** The image's type by its first bytes, or null for anything that isn't one of the four kinds. */
-export function iconMime(bytes: Uint8Array): string | null {
-  if (bytes.length >= 8 && startsWith(bytes, '\x89PNG')) return 'image/png'
-  if (bytes.length >= 3 && startsWith(bytes, '\xff\xd8\xff')) return 'image/jpeg'
-  if (bytes.length >= 6 && startsWith(bytes, 'GIF8')) return 'image/gif'
-  if (bytes.length >= 12 && startsWith(bytes, 'RIFF') && startsWith(bytes, 'WEBP', 8)) return 'image/webp'
-  return null
-}
-
 export function sniffMime(bytes: Uint8Array, hint?: string): string {
-  return iconMime(bytes) ?? (hint || 'application/octet-stream')
+  return sniffImage(bytes) ?? (hint || 'application/octet-stream')
 }
 
 /** One call with all the bytes as arguments would overflow the stack. */

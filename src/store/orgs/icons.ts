@@ -1,9 +1,9 @@
 import { t } from '../../shared/i18n/index.ts'
+import { sniffImage } from '../../shared/media/sniff.ts'
 import {
   bytesToDataUrl,
   ICON_MAX_BYTES,
   ICON_URL,
-  iconMime,
   isStoreError,
   THUMBNAIL_URL,
 } from '../../shared/store/index.ts'
@@ -18,7 +18,7 @@ const MOST_ICONS = 200
 export function iconBytes(value: unknown): Uint8Array {
   if (!(value instanceof Uint8Array) || value.length === 0) throw invalid("an icon is an image's bytes")
   if (value.length > ICON_MAX_BYTES) throw invalid(t('The image is larger than 1 MB'))
-  if (!iconMime(value)) throw invalid(t('Only PNG, JPEG, WebP and GIF images can be used as an icon'))
+  if (!sniffImage(value)) throw invalid(t('Only PNG, JPEG, WebP and GIF images can be used as an icon'))
   return value
 }
 
@@ -54,6 +54,6 @@ async function load({ client }: Pick<OrgCloud, 'client'>, path: string): Promise
       ? client.bytes('GET /files/:key/thumbnail', { params: { key: id! } })
       : client.bytes('GET /icons/:id/:sha1' as 'GET /schemas/:sha1', { params: icon })
   const { bytes, headers } = await answer
-  const type = iconMime(bytes) ?? headers.get('content-type') ?? ''
+  const type = sniffImage(bytes) ?? headers.get('content-type') ?? ''
   return type.startsWith('image/') ? bytesToDataUrl(bytes, type) : null
 }

@@ -1,5 +1,6 @@
 import { encodeCanvas } from '../../../shared/export/encode.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { sniffImage } from '../../../shared/media/sniff.ts'
 import { SVG_TYPE } from '../../../shared/svg/sniff.ts'
 import type { ImageStore } from '../source/contract.ts'
 import { drawScaled, fitted } from './scale.ts'
@@ -44,18 +45,8 @@ export const TIER_SIZE = 512
 const TIER_JPEG_QUALITY = 0.8
 const STORED_TYPES = new Set(['image/png', 'image/jpeg', 'image/webp'])
 
-/** The type that the first bytes of a picture show. */
-export function sniffImageMime(bytes: Uint8Array): string | null {
-  if (bytes.length < 12) return null
-  const text = String.fromCharCode(...bytes.subarray(0, 12))
-  if (text.startsWith('\xff\xd8')) return 'image/jpeg'
-  if (text.startsWith('\x89PNG')) return 'image/png'
-  if (text.startsWith('GIF8')) return 'image/gif'
-  return text.startsWith('RIFF') && text.endsWith('WEBP') ? 'image/webp' : null
-}
-
 const typeOf = async (file: Blob) =>
-  file.type || (sniffImageMime(new Uint8Array(await file.slice(0, 12).arrayBuffer())) ?? '')
+  file.type || (sniffImage(new Uint8Array(await file.slice(0, 12).arrayBuffer())) ?? '')
 
 export const isVideoFile = (file: Blob): boolean => file.type.startsWith('video/')
 /** Kinds that the browser doesn't read are among them: their import says so. */

@@ -1,9 +1,10 @@
 import { E_BUSY, type Placeholder } from '../../../../engine/index.ts'
+import { sniffImage } from '../../../shared/media/sniff.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly } from '../controller/modes.ts'
 import { whenIdle } from '../session/idle.ts'
 import { decodeImage } from './decode.ts'
-import { deriveProgressive, sniffImageMime } from './import.ts'
+import { deriveProgressive } from './import.ts'
 import { normalizeHash } from './thumb-hash.ts'
 
 /** What is shown comes first, in ms. */
@@ -59,7 +60,7 @@ export function completePictures(ed: EditorController): () => void {
   const derive = async (hash: string): Promise<Placeholder | null> => {
     const { store } = images
     const bytes = store && (await images.bytes(hash))
-    const mime = bytes && sniffImageMime(bytes)
+    const mime = bytes && sniffImage(bytes)
     const decoded = mime && !ended ? await decodeImage(bytes, mime) : null
     if (!store || !mime || !decoded) return null
     const { bitmap, profile } = decoded

@@ -1,4 +1,5 @@
 import { type Engine, type EngineEvent, IMAGE_DISPLAY_P3, OK } from '../../../../engine/index.ts'
+import { sniffImage } from '../../../shared/media/sniff.ts'
 import type { ImageStore } from '../source/contract.ts'
 import { decodeImage } from './decode.ts'
 import {
@@ -7,7 +8,6 @@ import {
   importVideo,
   isMediaFile,
   isVideoFile,
-  sniffImageMime,
   TIER_SIZE,
 } from './import.ts'
 import { normalizeHash, thumbHashBytes, thumbHashToPremultipliedRGBA } from './thumb-hash.ts'
@@ -137,7 +137,7 @@ export class ImageService {
     if (!this.#absent.has(hash)) {
       void this.bytes(hash).then((bytes) => {
         if (!bytes || this.#urls.has(hash) || this.#disposed) return
-        const type = sniffImageMime(bytes) ?? ''
+        const type = sniffImage(bytes) ?? ''
         this.#urls.set(hash, URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type })))
         this.#changed()
       })
@@ -246,7 +246,7 @@ export class ImageService {
 
   async #decode(bytes: Uint8Array): Promise<{ bitmap: ImageBitmap; flags: number } | null> {
     if (this.engine.imageColorFlags() & IMAGE_DISPLAY_P3) {
-      const decoded = await decodeImage(bytes, sniffImageMime(bytes))
+      const decoded = await decodeImage(bytes, sniffImage(bytes))
       if (decoded) {
         const { bitmap, profile } = decoded
         return { bitmap, flags: profile === 'DISPLAY_P3' ? IMAGE_DISPLAY_P3 : 0 }

@@ -1,13 +1,13 @@
 import type { VuzirPasteReport } from '../../../../shared/clipboard/index.ts'
 import { mapValue } from '../../../../shared/document/index.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
+import { sniffImage } from '../../../../shared/media/sniff.ts'
 import { decodeMessage, encodeMessage, MODEL, type NodeChange } from '../../../../shared/schema/index.ts'
 import type { VuzirErrorCode, VuzirFailure, VuzirImages } from '../../../../shared/vuzir/calls.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
 import { type VuzirClient, vuzirClient } from '../../../vuzir/client.ts'
 import { type BringOutcome, outcomeText, type PendingImages, vuzirErrorText } from '../../../vuzir/outcome.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { sniffImageMime } from '../../images/import.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -100,7 +100,7 @@ async function ingestVuzirImages(ed: EditorController, images: VuzirImages['imag
   const renames = new Map<string, string>()
   const stored: string[] = []
   for (const { hash, bytes } of images) {
-    const mime = sniffImageMime(bytes)
+    const mime = sniffImage(bytes)
     const kept = mime && (await store?.put(bytes, mime).catch(() => null))
     if (!kept) continue
     stored.push(kept)

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { sniffVideo } from '../../../../shared/media/sniff.ts'
 import { Banner, IconButton, Slider, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { type GifFrames, gifFrames } from '../../images/import.ts'
@@ -6,15 +7,6 @@ import './paints.css'
 import { keep, kept } from '../../../kept.ts'
 
 const VIDEO_MP4 = 'video/mp4'
-
-/** The type that a video's first bytes show. */
-export function sniffVideoMime(bytes: Uint8Array): string | null {
-  if (bytes.length < 12) return null
-  if (bytes[0] === 0x1a && bytes[1] === 0x45 && bytes[2] === 0xdf && bytes[3] === 0xa3) return 'video/webm'
-  const text = String.fromCharCode(...bytes.subarray(4, 12))
-  if (!text.startsWith('ftyp')) return null
-  return text.slice(4) === 'qt  ' ? 'video/quicktime' : VIDEO_MP4
-}
 
 /** "0:07", "12:30". */
 export const formatMediaTime = (seconds: number): string =>
@@ -45,7 +37,7 @@ function useMedium(hash: string, typeOf: (bytes: Uint8Array) => string) {
 
 export function VideoPreview({ hash }: { hash: string }) {
   const t = useT()
-  const medium = useMedium(hash, (bytes) => sniffVideoMime(bytes) ?? VIDEO_MP4)
+  const medium = useMedium(hash, (bytes) => sniffVideo(bytes) ?? VIDEO_MP4)
   const video = useRef<HTMLVideoElement>(null)
   const [playing, setPlaying] = useState(false)
   const [time, setTime] = useState(0)

@@ -1,11 +1,6 @@
 import { useState } from 'react'
-import {
-  bytesToDataUrl,
-  ICON_ACCEPT,
-  ICON_MAX_BYTES,
-  ICON_SIZE,
-  iconMime,
-} from '../../../../shared/store/icons.ts'
+import { sniffImage } from '../../../../shared/media/sniff.ts'
+import { bytesToDataUrl, ICON_ACCEPT, ICON_MAX_BYTES, ICON_SIZE } from '../../../../shared/store/icons.ts'
 import { pickFiles } from '../../../boot/pick-files.ts'
 import { Button, useT } from '../../../design/index.ts'
 import { TeamIcon } from '../TeamIcon.tsx'
@@ -50,7 +45,7 @@ export function IconDialog({ title, name, iconUrl, onSave, onRemove, onClose }: 
     try {
       // an image that can't be decoded here would be a broken icon for everybody
       const bytes = await cropIcon(file)
-      const mime = iconMime(bytes)
+      const mime = sniffImage(bytes)
       if (!mime || bytes.length > ICON_MAX_BYTES) throw new Error('no icon')
       setPicked({ bytes, src: bytesToDataUrl(bytes, mime) })
     } catch {

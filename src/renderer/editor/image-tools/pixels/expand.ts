@@ -1,0 +1,98 @@
+import { blank, clamp, type Insets, type PixelImage, paste, round } from './picture.ts'
+import { resize } from './resize.ts'
+
+export interface ExpandedCanvas {
+  canvas: PixelImage
+  /** Opaque where the picture lies; what is clear is to be made. */
+  mask: PixelImage
+  at: { x: number; y: number }
+}
+
+export function expandCanvas(image: PixelImage, { left, top, right, bottom }: Insets): ExpandedCanvas {
+  const canvas = blank(image.width + left + right, image.height + top + bottom)
+  paste(canvas, image, left, top)
+  const mask = blank(canvas.width, canvas.height)
+  for (let y = 0; y < image.height; y++)
+    for (let x = 0; x < image.width; x++) mask.data[((top + y) * mask.width + left + x) * 4 + 3] = 255
+  return { canvas, mask, at: { x: left, y: top } }
+}
+
+/** Margins that bring a layer to a width-to-height ratio; it never loses anything. */
+export function insetsForAspect(width: number, height: number, aspect: number): Insets {
+  const insets = { left: 0, top: 0, right: 0, bottom: 0 }
+  if (!(aspect > 0) || Math.abs(width / height - aspect) <= 1e-6) return insets
+  if (width / height < aspect) {
+    const extra = height * aspect - width
+    return { ...insets, left: Math.floor(extra / 2), right: Math.ceil(extra / 2) }
+  }
+  const extra = width / aspect - height
+  return { ...insets, top: Math.floor(extra / 2), bottom: Math.ceil(extra / 2) }
+}
+
+/** Brings what was made around a picture together with the picture, whose own pixels come back exactly. */
+export function recomposite(
+  answer: PixelImage,
+  source: PixelImage,
+  canvasWidth: number,
+  canvasHeight: number,
+  at: { x: number; y: number },
+): PixelImage {
+  const made = resize(answer, canvasWidth, canvasHeight)
+  for (let i = 3; i < made.data.length; i += 4) made.data[i] = 255
+  seamBand(made, source, at)
+  paste(made, source, at.x, at.y)
+  return made
+}
+
+const SEAM_WIDTH = 24
+/** To each side along the border. */
+const SEAM_SMOOTHING = 4
+
+/**
+ * A model never meets a picture's colours exactly. By how much it misses them along the border is taken out of what lies
+ * beside it, less and less with the distance, so that no line shows where the picture begins.
+ */
+function seamBand(made: PixelImage, source: PixelImage, at: { x: number; y: number }): void {
+  const { width, height } = source
+  const border = borderOf(width, height)
+  const missed = border.map(([x, y]) => {
+    const from = (y * width + x) * 4
+    const to = ((at.y + y) * made.width + at.x + x) * 4
+    return [0, 1, 2].map((k) => source.data[from + k]! - made.data[to + k]!)
+  })
+  const smooth = missed.map((_, i) =>
+    [0, 1, 2].map((k) => {
+      let sum = 0
+      for (let j = -SEAM_SMOOTHING; j <= SEAM_SMOOTHING; j++)
+        sum += missed[(((i + j) % missed.length) + missed.length) % missed.length]![k]!
+      return sum / (2 * SEAM_SMOOTHING + 1)
+    }),
+  )
+  const places = new Map(border.map(([x, y], i) => [y * width + x, i]))
+  for (let y = Math.max(-at.y, -SEAM_WIDTH); y < Math.min(made.height - at.y, height + SEAM_WIDTH); y++) {
+    for (let x = Math.max(-at.x, -SEAM_WIDTH); x < Math.min(made.width - at.x, width + SEAM_WIDTH); x++) {
+      if (x >= 0 && y >= 0 && x < width && y < height) {
+        // the picture itself covers this
+        x = width - 1
+        continue
+      }
+      const [nx, ny] = [clamp(x, 0, width - 1), clamp(y, 0, height - 1)]
+      const share = 1 - Math.hypot(x - nx, y - ny) / SEAM_WIDTH
+      if (share <= 0) continue
+      const difference = smooth[places.get(ny * width + nx)!]!
+      const to = ((at.y + y) * made.width + at.x + x) * 4
+      for (let k = 0; k < 3; k++)
+        made.data[to + k] = clamp(round(made.data[to + k]! + difference[k]! * share), 0, 255)
+    }
+  }
+}
+
+/** The pixels of a rectangle's border, once around. */
+function borderOf(width: number, height: number): [x: number, y: number][] {
+  const border: [number, number][] = []
+  for (let x = 0; x < width; x++) border.push([x, 0])
+  for (let y = 1; y < height; y++) border.push([width - 1, y])
+  if (height > 1) for (let x = width - 2; x >= 0; x--) border.push([x, height - 1])
+  if (width > 1) for (let y = height - 2; y > 0; y--) border.push([0, y])
+  return border
+}

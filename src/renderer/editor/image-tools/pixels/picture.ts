@@ -1,0 +1,81 @@
+/** Pictures in memory: row by row from the top, four bytes a pixel, colours not multiplied by alpha. */
+export interface PixelImage {
+  width: number
+  height: number
+  data: Uint8ClampedArray<ArrayBuffer>
+}
+/** In whole pixels. */
+export interface Rect {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+export interface Insets {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+/** A byte a pixel: 0 outside, 255 inside. */
+export type Mask = Uint8Array<ArrayBuffer>
+
+/** Halves go up. */
+export const round = (value: number) => Math.floor(value + 0.5)
+export const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
+
+export const blank = (width: number, height: number): PixelImage => ({
+  width,
+  height,
+  data: new Uint8ClampedArray(width * height * 4),
+})
+export const copy = ({ width, height, data }: PixelImage): PixelImage => ({
+  width,
+  height,
+  data: data.slice(),
+})
+
+/** The rectangle lies inside the picture. */
+export function crop(image: PixelImage, rect: Rect): PixelImage {
+  const part = blank(rect.width, rect.height)
+  for (let y = 0; y < rect.height; y++) {
+    const from = ((rect.y + y) * image.width + rect.x) * 4
+    part.data.set(image.data.subarray(from, from + rect.width * 4), y * rect.width * 4)
+  }
+  return part
+}
+
+export function cropMask(mask: Mask, width: number, rect: Rect): Mask {
+  const part = new Uint8Array(rect.width * rect.height)
+  for (let y = 0; y < rect.height; y++) {
+    const from = (rect.y + y) * width + rect.x
+    part.set(mask.subarray(from, from + rect.width), y * rect.width)
+  }
+  return part
+}
+
+/** Writes into the target; what would lie outside it is left out. */
+export function paste(target: PixelImage, source: PixelImage, x: number, y: number): void {
+  const left = Math.max(0, -x)
+  const right = Math.min(source.width, target.width - x)
+  if (right <= left) return
+  for (let row = Math.max(0, -y); row < Math.min(source.height, target.height - y); row++) {
+    const from = row * source.width * 4
+    target.data.set(
+      source.data.subarray(from + left * 4, from + right * 4),
+      ((y + row) * target.width + x + left) * 4,
+    )
+  }
+}
+
+/** Kept inside the picture. */
+export function grow(rect: Rect, margin: number, width: number, height: number): Rect {
+  const x = Math.max(0, rect.x - margin)
+  const y = Math.max(0, rect.y - margin)
+  return {
+    x,
+    y,
+    width: Math.min(width, rect.x + rect.width + margin) - x,
+    height: Math.min(height, rect.y + rect.height + margin) - y,
+  }
+}

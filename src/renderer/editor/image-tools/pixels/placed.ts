@@ -1,0 +1,99 @@
+/** A picture as a layer shows it. */
+import { apply } from '../../../../shared/geometry/matrix.ts'
+import { imageMap, type PlacedImage } from '../../../../shared/look/image-map.ts'
+import { rasterizePolygon } from './mask.ts'
+import { blank, clamp, type Mask, type PixelImage, round } from './picture.ts'
+
+export interface Size {
+  width: number
+  height: number
+}
+export interface Point {
+  x: number
+  y: number
+}
+export interface Placement {
+  paint: PlacedImage
+  /** The layer's, in its own units. */
+  size: Size
+}
+
+/** The longest side of a layer's drawing: what is stored has no more. */
+const MOST_SIDE = 4096
+
+const mapOf = ({ paint, size }: Placement, image: Size) => {
+  const map = imageMap(paint, size.width, size.height, image)
+  // the picture at hand may be smaller than the one that the paint was made for
+  return { ...map, density: (map.density * image.width) / (paint.originalImageWidth || image.width) }
+}
+
+/** The layer's box as a picture; what the paint leaves free is clear. */
+export function drawPaint(
+  image: PixelImage,
+  placement: Placement,
+  width: number,
+  height: number,
+): PixelImage {
+  const { toPicture, tiled } = mapOf(placement, image)
+  const out = blank(width, height)
+  const [sx, sy] = [placement.size.width / width, placement.size.height / height]
+  const { data } = image
+  // what lies on the picture's very edge belongs to it, however the numbers were rounded
+  const near = 1e-9
+  for (let y = 0, at = 0; y < height; y++) {
+    for (let x = 0; x < width; x++, at += 4) {
+      let { x: u, y: v } = apply(toPicture, (x + 0.5) * sx, (y + 0.5) * sy)
+      if (tiled) {
+        u -= Math.floor(u)
+        v -= Math.floor(v)
+      } else if (u < -near || v < -near || u > 1 + near || v > 1 + near) continue
+      const px = clamp(u * image.width - 0.5, 0, image.width - 1)
+      const py = clamp(v * image.height - 0.5, 0, image.height - 1)
+      const [x0, y0] = [Math.floor(px), Math.floor(py)]
+      const [tx, ty] = [px - x0, py - y0]
+      const right = x0 + 1 < image.width ? 4 : 0
+      const below = y0 + 1 < image.height ? image.width * 4 : 0
+      const a = (y0 * image.width + x0) * 4
+      const wa = (1 - tx) * (1 - ty) * data[a + 3]!
+      const wb = tx * (1 - ty) * data[a + right + 3]!
+      const wc = (1 - tx) * ty * data[a + below + 3]!
+      const wd = tx * ty * data[a + below + right + 3]!
+      const alpha = wa + wb + wc + wd
+      if (alpha > 0)
+        for (let k = 0; k < 3; k++)
+          out.data[at + k] = round(
+            (data[a + k]! * wa +
+              data[a + right + k]! * wb +
+              data[a + below + k]! * wc +
+              data[a + below + right + k]! * wd) /
+              alpha,
+          )
+      out.data[at + 3] = round(alpha)
+    }
+  }
+  return out
+}
+
+/** The layer's box at the density of its picture, in pixels a unit. */
+export function layerPicture(image: PixelImage, placement: Placement): { image: PixelImage; k: number } {
+  const { width, height } = placement.size
+  const k = Math.min(mapOf(placement, image).density, MOST_SIDE / Math.max(width, height))
+  const drawn = drawPaint(image, placement, Math.max(1, round(width * k)), Math.max(1, round(height * k)))
+  return { image: drawn, k }
+}
+
+/** An area of the layer over its drawing, whose size was rounded. */
+export function lassoMask(area: readonly Point[], { size }: Placement, { width, height }: Size): Mask {
+  const points = area.map(({ x, y }) => ({ x: (x * width) / size.width, y: (y * height) / size.height }))
+  return rasterizePolygon(points, width, height)
+}
+
+/** An area of the layer over the picture that it shows; the picture isn't tiled. */
+export function pictureMask(area: readonly Point[], placement: Placement, image: Size): Mask {
+  const { toPicture } = mapOf(placement, image)
+  const points = area.map((point) => {
+    const { x, y } = apply(toPicture, point.x, point.y)
+    return { x: x * image.width, y: y * image.height }
+  })
+  return rasterizePolygon(points, image.width, image.height)
+}

@@ -1,0 +1,148 @@
+import { blank, copy, crop, type PixelImage, type Rect } from '../pixels/picture.ts'
+import { resize, resizeMap, samples } from '../pixels/resize.ts'
+import { fromChw, type RunModel, toChw } from './tensors.ts'
+
+const SCALE = 4
+const TILE = 128
+const OVERLAP = 16
+const MAX_OUTPUT = 4096
+/** Sides that the models take. */
+const STEP = 8
+
+/** Where tiles begin along a side: the last one ends with it. */
+function starts(length: number, tile: number, overlap: number): number[] {
+  const list = [0]
+  while (list.at(-1)! + tile < length) list.push(Math.min(list.at(-1)! + tile - overlap, length - tile))
+  return list
+}
+
+export const tilePlan = (width: number, height: number, tile = TILE, overlap = OVERLAP): Rect[] =>
+  starts(height, tile, overlap).flatMap((y) =>
+    starts(width, tile, overlap).map((x) => ({
+      x,
+      y,
+      width: Math.min(tile, width),
+      height: Math.min(tile, height),
+    })),
+  )
+
+/** The size whose result isn't longer than `cap`. */
+export function boostInputSize(width: number, height: number, scale = SCALE, cap = MAX_OUTPUT) {
+  const long = Math.max(width, height) * scale
+  if (long <= cap) return { width, height }
+  const k = cap / long
+  return { width: Math.max(1, Math.floor(width * k)), height: Math.max(1, Math.floor(height * k)) }
+}
+
+/** A tile counts less towards sides where it has a neighbour. */
+export const weight = (x: number, w: number, ramp: number, lo: boolean, hi: boolean): number =>
+  Math.min(1, lo && x < ramp ? (x + 0.5) / ramp : 1, hi && x >= w - ramp ? (w - x - 0.5) / ramp : 1)
+
+/** Repeats the last columns and rows backwards until the model takes it. */
+function extended(tile: PixelImage): PixelImage {
+  const width = Math.ceil(tile.width / STEP) * STEP
+  const height = Math.ceil(tile.height / STEP) * STEP
+  if (width === tile.width && height === tile.height) return tile
+  const out = blank(width, height)
+  const back = (at: number, length: number) => (at < length ? at : Math.max(0, 2 * length - 1 - at))
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const from = (back(y, tile.height) * tile.width + back(x, tile.width)) * 4
+      out.data.set(tile.data.subarray(from, from + 4), (y * width + x) * 4)
+    }
+  }
+  return out
+}
+
+/** `model` is Swin2SR or the upscaler that ships with the application: both take and give the same. */
+export async function upscaleTile(tile: PixelImage, model: string, run: RunModel): Promise<PixelImage> {
+  const whole = extended(tile)
+  const [output] = await run(model, [{ data: toChw(whole), dims: [1, 3, whole.height, whole.width] }])
+  const [width, height] = [whole.width * SCALE, whole.height * SCALE]
+  if (output?.dims.at(-1) !== width || output.dims.at(-2) !== height)
+    throw new Error('The resolution model answered an unexpected shape.')
+  const large = fromChw(output.data, width, height, 255)
+  return crop(large, { x: 0, y: 0, width: tile.width * SCALE, height: tile.height * SCALE })
+}
+
+/** The model sees no alpha, and what lies under clear pixels would leak into their neighbours. */
+function bled(image: PixelImage): PixelImage {
+  const { width, height, data } = image
+  if (width === 1 && height === 1) return copy(image)
+  const small = bled(resize(image, Math.ceil(width / 2), Math.ceil(height / 2)))
+  const around = { x: samples(small.width, width), y: samples(small.height, height) }
+  const out = copy(image)
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const at = (y * width + x) * 4
+      if (data[at + 3] !== 0) continue
+      const from = (around.y.low[y]! * small.width + around.x.low[x]!) * 4
+      out.data.set(small.data.subarray(from, from + 3), at)
+    }
+  }
+  return out
+}
+
+export interface BoostOptions {
+  model: string
+  run: RunModel
+  signal: AbortSignal
+  onTile: (done: number, total: number) => void
+}
+
+/** One pass: four times the size, tile by tile. */
+export async function boost(source: PixelImage, options: BoostOptions): Promise<PixelImage> {
+  const size = boostInputSize(source.width, source.height)
+  const image = resize(source, size.width, size.height)
+  const { width, height } = image
+  const clear = image.data.some((value, i) => i % 4 === 3 && value < 255)
+  const seen = clear ? bled(image) : image
+  const tiles = tilePlan(width, height)
+  const [W, H] = [width * SCALE, height * SCALE]
+  const across = shares(width)
+  const down = shares(height)
+  /** In 1/256 of a step. */
+  const sums = new Uint16Array(W * H * 3)
+  for (const [done, rect] of tiles.entries()) {
+    options.signal.throwIfAborted()
+    const large = await upscaleTile(crop(seen, rect), options.model, options.run)
+    const [wx, wy] = [across.get(rect.x)!, down.get(rect.y)!]
+    for (let y = 0; y < large.height; y++) {
+      for (let x = 0; x < large.width; x++) {
+        const share = wx[x]! * wy[y]! * 256
+        const from = (y * large.width + x) * 4
+        const to = ((rect.y * SCALE + y) * W + rect.x * SCALE + x) * 3
+        for (let k = 0; k < 3; k++) sums[to + k]! += large.data[from + k]! * share + 0.5
+      }
+    }
+    options.onTile(done + 1, tiles.length)
+  }
+  options.signal.throwIfAborted()
+  const out = blank(W, H)
+  const alpha = clear ? resizeMap(alphaOf(image), width, height, W, H) : null
+  for (let i = 0; i < W * H; i++) {
+    for (let k = 0; k < 3; k++) out.data[i * 4 + k] = (sums[i * 3 + k]! + 127) >> 8
+    out.data[i * 4 + 3] = alpha ? alpha[i]! : 255
+  }
+  return out
+}
+
+/** For each tile of an axis, by its start: how much of each of its large pixels comes from it. */
+function shares(length: number): Map<number, Float32Array> {
+  const list = starts(length, TILE, OVERLAP)
+  const size = Math.min(TILE, length) * SCALE
+  const sums = new Float32Array(length * SCALE)
+  const weights = list.map((start, i) => {
+    const own = Float32Array.from({ length: size }, (_, x) =>
+      weight(x, size, OVERLAP * SCALE, i > 0, i < list.length - 1),
+    )
+    for (const [x, value] of own.entries()) sums[start * SCALE + x]! += value
+    return own
+  })
+  return new Map(
+    list.map((start, i) => [start, weights[i]!.map((value, x) => value / sums[start * SCALE + x]!)]),
+  )
+}
+
+const alphaOf = ({ data }: PixelImage) =>
+  Uint8Array.from({ length: data.length / 4 }, (_, i) => data[i * 4 + 3]!)

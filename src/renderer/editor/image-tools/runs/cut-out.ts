@@ -1,0 +1,44 @@
+import { feather, maskBounds } from '../pixels/mask.ts'
+import { crop, cropMask, grow, type Mask, type PixelImage, type Rect } from '../pixels/picture.ts'
+import { resize, resizeMap } from '../pixels/resize.ts'
+import { applyMatte, matteFromProbabilities, type RunModel, toChw } from './tensors.ts'
+
+/** What ISNet was made with. */
+const ISNET_SIZE = 1024
+const ISNET_MEAN = 0.5
+const ISNET_DEVIATION = 1
+
+/** 255 where the picture's subject is. */
+export async function foregroundMatte(image: PixelImage, run: RunModel): Promise<Mask> {
+  const size = ISNET_SIZE
+  const data = toChw(resize(image, size, size), ISNET_MEAN, ISNET_DEVIATION)
+  const outputs = await run('isnet', [{ data, dims: [1, 3, size, size] }])
+  const matte = outputs.find((output) => output.data.length === size * size)
+  if (!matte) throw new Error('The background model answered an unexpected shape.')
+  return resizeMap(matteFromProbabilities(matte.data), size, size, image.width, image.height)
+}
+
+export const removeBackground = async (image: PixelImage, run: RunModel): Promise<PixelImage> =>
+  applyMatte(image, await foregroundMatte(image, run))
+
+/** The subject within a lasso, and where it lies; null for an empty lasso. */
+export async function isolate(
+  image: PixelImage,
+  mask: Mask,
+  run: RunModel,
+): Promise<{ image: PixelImage; rect: Rect } | null> {
+  const { width, height } = image
+  const bounds = maskBounds(mask, width, height)
+  if (!bounds) return null
+  const rect = grow(bounds, 2, width, height)
+  const part = crop(image, rect)
+  const matte = await foregroundMatte(part, run)
+  const lasso = feather(cropMask(mask, width, rect), rect.width, rect.height, 1)
+  return {
+    image: applyMatte(
+      part,
+      matte.map((value, i) => Math.min(value, lasso[i]!)),
+    ),
+    rect,
+  }
+}

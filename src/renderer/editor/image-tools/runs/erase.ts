@@ -1,0 +1,50 @@
+import { blendMasked, dilate, feather, maskBounds } from '../pixels/mask.ts'
+import { clamp, crop, cropMask, type Mask, type PixelImage, type Rect, round } from '../pixels/picture.ts'
+import { resize, resizeMap } from '../pixels/resize.ts'
+import { fromChw, type RunModel, toChw } from './tensors.ts'
+
+const LAMA_SIZE = 512
+
+/** What the model is shown: the hole and as much again around it. */
+export function inpaintRegion(bounds: Rect, width: number, height: number): Rect {
+  const side = Math.min(Math.max(width, height), Math.max(64, 2 * Math.max(bounds.width, bounds.height)))
+  const [w, h] = [Math.min(width, side), Math.min(height, side)]
+  return {
+    x: round(clamp(bounds.x + bounds.width / 2 - w / 2, 0, width - w)),
+    y: round(clamp(bounds.y + bounds.height / 2 - h / 2, 0, height - h)),
+    width: w,
+    height: h,
+  }
+}
+
+/** Fills what the mask covers so that it matches its surroundings. */
+export async function erase(image: PixelImage, mask: Mask, run: RunModel): Promise<PixelImage> {
+  const { width, height } = image
+  const bounds = maskBounds(mask, width, height)
+  if (!bounds) return image
+  const region = inpaintRegion(bounds, width, height)
+  const part = crop(image, region)
+  const hole = cropMask(mask, width, region)
+  const size = LAMA_SIZE
+  const wide = resizeMap(
+    dilate(hole, region.width, region.height, 4),
+    region.width,
+    region.height,
+    size,
+    size,
+  )
+  const [output] = await run('lama', [
+    { data: toChw(resize(part, size, size)), dims: [1, 3, size, size] },
+    { data: Float32Array.from(wide, (value) => (value > 0 ? 1 : 0)), dims: [1, 1, size, size] },
+  ])
+  if (output?.data.length !== 3 * size * size)
+    throw new Error('The erasing model answered an unexpected shape.')
+  // some exports answer 0 to 1, others 0 to 255
+  let most = 0
+  for (let i = 0; i < output.data.length; i += 97) most = Math.max(most, output.data[i]!)
+  const filled = resize(fromChw(output.data, size, size, most <= 1.5 ? 255 : 1), region.width, region.height)
+  // erasing never changes what shows through
+  for (let i = 3; i < filled.data.length; i += 4) filled.data[i] = part.data[i]!
+  const soft = feather(dilate(hole, region.width, region.height, 2), region.width, region.height, 3)
+  return blendMasked(image, filled, soft, region.x, region.y)
+}

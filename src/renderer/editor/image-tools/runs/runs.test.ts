@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest'
+import { blank, type PixelImage } from '../pixels/picture.ts'
+import { boost, boostInputSize, tilePlan } from './boost.ts'
+import { isolate } from './cut-out.ts'
+import { erase, inpaintRegion } from './erase.ts'
+import type { RunModel } from './tensors.ts'
+
+const ramp = (width: number, height: number, alpha = (_x: number, _y: number) => 255): PixelImage => {
+  const image = blank(width, height)
+  for (let y = 0; y < height; y++)
+    for (let x = 0; x < width; x++) image.data.set([x, y, 90, alpha(x, y)], (y * width + x) * 4)
+  return image
+}
+
+/** Repeats each pixel four times in both directions. */
+const enlarge: RunModel = async (_, [input]) => {
+  const [, , h, w] = input!.dims as [number, number, number, number]
+  const data = new Float32Array(3 * 16 * w * h)
+  for (let i = 0; i < data.length; i++) {
+    const [x, y, c] = [i % (4 * w), Math.floor(i / (4 * w)) % (4 * h), Math.floor(i / (16 * w * h))]
+    data[i] = Number(input!.data[c * w * h + (y >> 2) * w + (x >> 2)])
+  }
+  return [{ data, dims: [1, 3, 4 * h, 4 * w] }]
+}
+
+test('tiles join without a seam, and clear parts stay clear', async () => {
+  const image = ramp(200, 150, (x) => (x < 50 ? 0 : 255))
+  // what lies under clear pixels must not leak
+  for (let i = 0; i < image.data.length; i += 4) if (!image.data[i + 3]) image.data[i + 2] = 255
+  const told: number[] = []
+  const options = { model: 'upscaler', run: enlarge, signal: new AbortController().signal }
+  const out = await boost(image, { ...options, onTile: (done, total) => told.push(done / total) })
+  expect([out.width, out.height, told]).toEqual([800, 600, [0.25, 0.5, 0.75, 1]])
+  let worst = 0
+  for (let y = 0; y < 600; y++) {
+    for (let x = 210; x < 800; x++) {
+      const at = (y * 800 + x) * 4
+      worst = Math.max(worst, Math.abs(out.data[at]! - (x >> 2)), Math.abs(out.data[at + 1]! - (y >> 2)))
+    }
+  }
+  expect(worst).toBe(0)
+  const alpha = (x: number) => out.data[(300 * 800 + x) * 4 + 3]
+  expect([alpha(100), alpha(190), alpha(210), alpha(700)]).toEqual([0, 0, 255, 255])
+  expect(out.data[(300 * 800 + 199) * 4 + 2]).toBeLessThan(100)
+})
+
+test('a cancelled boost runs no other tile', async () => {
+  const stop = new AbortController()
+  let runs = 0
+  const run: RunModel = (...given) => {
+    runs++
+    stop.abort(new Error('Cancelled.'))
+    return enlarge(...given)
+  }
+  const options = { model: 'upscaler', run, signal: stop.signal, onTile() {} }
+  await expect(boost(ramp(300, 20), options)).rejects.toThrow('Cancelled.')
+  expect(runs).toBe(1)
+})
+
+test('sizes of passes and tiles', () => {
+  expect(tilePlan(300, 128).map(({ x }) => x)).toEqual([0, 112, 172])
+  expect(tilePlan(129, 5).map(({ x, width, height }) => [x, width, height])).toEqual([
+    [0, 128, 5],
+    [1, 128, 5],
+  ])
+  expect(boostInputSize(1000, 500)).toEqual({ width: 1000, height: 500 })
+  expect(boostInputSize(2000, 1000)).toEqual({ width: 1024, height: 512 })
+  expect(inpaintRegion({ x: 0, y: 0, width: 5, height: 5 }, 40, 400)).toEqual({
+    x: 0,
+    y: 0,
+    width: 40,
+    height: 64,
+  })
+})
+
+test('erasing changes nothing farther than 8 px from the lasso, whatever range the model answers in', async () => {
+  const image = ramp(200, 200)
+  const mask = new Uint8Array(200 * 200)
+  for (let y = 90; y < 110; y++) mask.fill(255, y * 200 + 90, y * 200 + 110)
+  for (const full of [1, 255]) {
+    const out = await erase(image, mask, async () => [
+      { data: new Float32Array(3 * 512 * 512).fill(full), dims: [1, 3, 512, 512] },
+    ])
+    for (let y = 0; y < 200; y++)
+      for (let x = 0; x < 200; x++)
+        if (Math.max(90 - x, x - 109, 90 - y, y - 109) > 8)
+          if (out.data[(y * 200 + x) * 4] !== x) throw new Error(`changed at ${x}, ${y}`)
+    expect([...out.data.subarray((100 * 200 + 100) * 4, (100 * 200 + 100) * 4 + 4)]).toEqual([
+      255, 255, 255, 255,
+    ])
+  }
+  const empty = new Uint8Array(200 * 200)
+  expect(await erase(image, empty, enlarge)).toBe(image)
+  expect(await isolate(image, empty, enlarge)).toBeNull()
+})

@@ -1,0 +1,37 @@
+import type { FloatTensor, Tensor } from '../../../models/onnx.ts'
+import { blank, clamp, copy, type Mask, type PixelImage, round } from '../pixels/picture.ts'
+
+/** Runs a model's graph; the inputs' data move away. */
+export type RunModel = (model: string, inputs: Tensor[]) => Promise<FloatTensor[]>
+
+/** The red plane, the green one and the blue one; alpha is never sent. */
+export function toChw(
+  { width, height, data }: PixelImage,
+  mean = 0,
+  deviation = 1,
+): Float32Array<ArrayBuffer> {
+  const count = width * height
+  const values = new Float32Array(count * 3)
+  for (let i = 0; i < count; i++)
+    for (let c = 0; c < 3; c++) values[c * count + i] = (data[i * 4 + c]! / 255 - mean) / deviation
+  return values
+}
+
+export function fromChw(values: Float32Array, width: number, height: number, scale: number): PixelImage {
+  const count = width * height
+  const image = blank(width, height)
+  for (let i = 0; i < count; i++) {
+    for (let c = 0; c < 3; c++) image.data[i * 4 + c] = clamp(round(values[c * count + i]! * scale), 0, 255)
+    image.data[i * 4 + 3] = 255
+  }
+  return image
+}
+
+export const matteFromProbabilities = (values: Float32Array): Mask =>
+  Uint8Array.from(values, (value) => round(clamp(value, 0, 1) * 255))
+
+export function applyMatte(image: PixelImage, matte: Mask): PixelImage {
+  const out = copy(image)
+  for (const [i, share] of matte.entries()) out.data[i * 4 + 3] = round((out.data[i * 4 + 3]! * share) / 255)
+  return out
+}

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { aiMessage, classify, innerApiError, readableError } from './errors.ts'
+
+test.each([
+  ['Claude Code isn’t signed in', 'signed-out'],
+  ['HTTP 401 Unauthorized', 'signed-out'],
+  ['429 too many requests', 'rate-limited'],
+  ['RESOURCE_EXHAUSTED', 'rate-limited'],
+  ['socket hang up', 'network'],
+  ['blocked by the safety system', 'refused'],
+  ['The model x\ndoes not exist', 'no-model'],
+  ['maximum context reached', 'too-large'],
+  ['1429 sheep', 'bad-output'],
+  ['', 'bad-output'],
+])('%j means %s', (message, code) => {
+  expect(classify(message, 'bad-output')).toMatchObject({ code, message: message || 'The provider failed.' })
+})
+
+test('the innermost message of an error that was quoted several times', () => {
+  const inner = JSON.stringify({ error: { code: 4003, message: 'Your credits have run out' } })
+  const outer = JSON.stringify({ error: { message: inner } })
+  expect(innerApiError(`[cli] ${JSON.stringify(outer)}`)).toEqual({
+    message: 'Your credits have run out',
+    code: 400,
+  })
+  expect(readableError('  plain words ')).toBe('plain words')
+})
+
+test('only some errors speak for themselves', () => {
+  expect(aiMessage('over-limit', 'own')).toBe('own')
+  expect(aiMessage('network', 'own')).toContain('Check your connection')
+  expect(aiMessage('nonsense')).toBeUndefined()
+})

@@ -1,0 +1,44 @@
+/** What a file is, by its first bytes alone: nobody guesses where these answer null. */
+
+const begins = (bytes: Uint8Array, text: string, at = 0): boolean => {
+  if (bytes.length < at + text.length) return false
+  for (let i = 0; i < text.length; i++) if (bytes[at + i] !== text.charCodeAt(i)) return false
+  return true
+}
+
+export type ImageType = 'image/png' | 'image/jpeg' | 'image/webp' | 'image/gif'
+
+export function sniffImage(bytes: Uint8Array): ImageType | null {
+  if (begins(bytes, '\x89PNG\r\n\x1a\n')) return 'image/png'
+  if (begins(bytes, '\xff\xd8\xff')) return 'image/jpeg'
+  if (begins(bytes, 'RIFF') && begins(bytes, 'WEBP', 8)) return 'image/webp'
+  return begins(bytes, 'GIF87a') || begins(bytes, 'GIF89a') ? 'image/gif' : null
+}
+
+export function sniffAudio(bytes: Uint8Array): string | null {
+  if (begins(bytes, 'RIFF') && begins(bytes, 'WAVE', 8)) return 'audio/wav'
+  if (begins(bytes, 'ftyp', 4)) return 'audio/mp4'
+  if (begins(bytes, 'ID3')) return 'audio/mpeg'
+  if (bytes.length < 2 || bytes[0] !== 0xff) return null
+  // both begin with the same eleven bits; AAC's layer is 0, which MP3 never has
+  if ((bytes[1]! & 0xf6) === 0xf0) return 'audio/aac'
+  return (bytes[1]! & 0xe0) === 0xe0 ? 'audio/mpeg' : null
+}
+
+export function sniffVideo(bytes: Uint8Array): string | null {
+  if (begins(bytes, '\x1a\x45\xdf\xa3')) return 'video/webm'
+  if (bytes.length < 12 || !begins(bytes, 'ftyp', 4)) return null
+  return begins(bytes, 'qt  ', 8) ? 'video/quicktime' : 'video/mp4'
+}
+
+/** Also of a data URL, of text in lines and of the alphabet for addresses; null for what isn't base64 or is empty. */
+export function base64Bytes(text: string): Uint8Array<ArrayBuffer> | null {
+  const plain = text.replace(/^data:[^;,]*;base64,/, '').replace(/\s+/g, '')
+  if (!/^[A-Za-z0-9+/_-]+={0,2}$/.test(plain)) return null
+  try {
+    const decoded = atob(plain.replaceAll('-', '+').replaceAll('_', '/'))
+    return Uint8Array.from(decoded, (character) => character.charCodeAt(0))
+  } catch {
+    return null
+  }
+}
