@@ -9,13 +9,13 @@ import {
   MAX_ATTACHMENTS,
   PREVIEW_SIDE,
   sniffAttachment,
-  sniffImage,
   THUMB_SIDE,
   type TurnAttachment,
   tooLarge,
 } from '../../../shared/agents/files.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
+import { sniffImage } from '../../../shared/media/sniff.ts'
 import { writeWhole } from '../../fonts/disk.ts'
 import type { Pictures, PictureWork } from '../../pictures/index.ts'
 import { safeFileName, stemOf } from './names.ts'

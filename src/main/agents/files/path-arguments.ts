@@ -6,10 +6,9 @@ import {
   isImageArg,
   MAX_AUDIO_ARG_BYTES,
   MAX_IMAGE_BYTES,
-  sniffAudio,
-  sniffImage,
 } from '../../../shared/agents/files.ts'
 import type { AgentToolCall } from '../../../shared/agents/tool-call.ts'
+import { sniffAudio, sniffImage } from '../../../shared/media/sniff.ts'
 import { stemOf } from './names.ts'
 
 type Args = Record<string, unknown>
