@@ -56,6 +56,7 @@ export const stepCalls = {
   actorInfo: (it, actor) => it.steps.actorInfo(actor),
   actorUndo(it, actor, redo) {
     if (!it.mayNote) return E_READONLY
+    if (it.steps.open) return E_BUSY
     return it.steps.undo(actor, redo) ? OK : E_INVALID
   },
   actorForget: (it, actor) => it.steps.actorForget(actor),

@@ -10,7 +10,15 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { removeEmptied } from '../commands/structure.ts'
 import { canFill, canMove, chain, isLibraryCopy, isPinned, outermost } from '../doc/layers.ts'
-import { addTree, applyMessage, closesCircle, encodeNodes, loadEncoded, loadMessage } from '../doc/message.ts'
+import {
+  addTree,
+  applyMessage,
+  closesCircle,
+  encodeNodes,
+  isMisplaced,
+  loadEncoded,
+  loadMessage,
+} from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
 import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type Status } from '../engine.ts'
@@ -274,6 +282,8 @@ export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind):
   if (kind === 'user' && it.readOnly) return E_READONLY
   if (kind === 'user' && closesCircle(it.doc, message.nodeChanges ?? []))
     return fail(it, E_INVALID, 'a layer would lie in itself')
+  if (kind === 'user' && isMisplaced(it.doc, message.nodeChanges ?? []))
+    return fail(it, E_INVALID, 'a layer would lie in one that holds none')
   if (kind === 'restore') {
     it.steps.run('Restore version', () => applyMessage(it.doc, message))
     return OK

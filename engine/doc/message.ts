@@ -4,7 +4,7 @@ import {
   rebaseBlobIndices,
   withOldGeometry,
 } from '../../src/shared/document/index.ts'
-import { inStoredKind } from '../../src/shared/document/kinds.ts'
+import { holdsLayers, inStoredKind, isLayer, isListed } from '../../src/shared/document/kinds.ts'
 import {
   ByteBuffer,
   compareGuids,
@@ -210,4 +210,20 @@ export function closesCircle(doc: Doc, changes: readonly NodeChange[]): boolean 
     if (up === key) return true
   }
   return false
+}
+
+const NO_LAYERS = /^(?:VARIABLE|BRUSH)/
+
+/** Whether a message puts layers where none can lie, as in a rectangle, a text or an instance. */
+export function isMisplaced(doc: Doc, changes: readonly NodeChange[]): boolean {
+  const made = new Map<string, NodeChange>()
+  for (const change of changes) if (change.guid && change.type) made.set(guidKey(change.guid), change)
+  const recOf = (guid: GUID) => made.get(guidKey(guid)) ?? doc.node(guid)?.rec
+  return changes.some(({ guid, parentIndex, phase }) => {
+    if (!guid || !parentIndex || phase === 'REMOVED') return false
+    const [rec, parent] = [recOf(guid), recOf(parentIndex.guid)]
+    if (!rec || !parent || holdsLayers(parent.type)) return false
+    // an instance's slots keep their content in it
+    return isListed(rec.type) && isLayer(rec.type) && !NO_LAYERS.test(rec.type!) && !rec.isSlotContent
+  })
 }

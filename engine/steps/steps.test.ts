@@ -237,6 +237,35 @@ test('an actor has a history, a selection and a page of its own', () => {
   expect(engine.actorInfo(7)).toMatchObject({ canUndo: false, canRedo: true })
 })
 
+test('an actor learns which of its layers others changed, and not what layout made of that', () => {
+  const engine = testEngine(documentOf())
+  const hug = 'RESIZE_TO_FIT' as const
+  const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: hug, stackCounterSizing: hug }
+  const made = [layer('1:1', '0:1', '!', row), layer('1:2', '1:1', '!'), layer('1:3', '1:1', '"')]
+  engine.actorBegin(7, { label: 'Agent', merge: true, undoTo: 7 })
+  engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: made }, 'user')
+  engine.actorEnd(false)
+  engine.setProps(['1:3'], { opacity: 0.5 })
+  expect(engine.actorInfo(7).overwritten).toEqual(['1:3'])
+  engine.setProps(['1:2'], { size: { x: 300, y: 30 } })
+  expect(engine.readNode('1:3')?.transform?.m02).toBe(300)
+  expect(engine.actorInfo(7).overwritten).toEqual(['1:2', '1:3'])
+  engine.txnBegin('Drag')
+  expect(engine.actorUndo(7, false)).toBe(E_BUSY)
+})
+
+test('layers come only into what holds layers', () => {
+  const engine = testEngine(frames)
+  const put = (parent: string) =>
+    engine.applyChanges(
+      { type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [layer('5:1', parent, '!')] },
+      'user',
+    )
+  expect(put('1:2')).toBe(E_INVALID)
+  expect(engine.readNode('5:1')).toBeNull()
+  expect(put('1:1')).toBe(OK)
+})
+
 test('old steps go when they hold too much, the newest never does', () => {
   const engine = testEngine(frames)
   for (const letter of 'abc') engine.setProps(['1:2'], { name: letter.repeat(24 << 20) })

@@ -1,6 +1,8 @@
 import { changedItems, sameValue, withItems } from '../../src/shared/document/index.ts'
+import { isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, moved } from '../../src/shared/geometry/matrix.ts'
-import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
+import { DERIVED, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { type Edits, hasKeys, type NodeEdit } from './change.ts'
@@ -223,19 +225,45 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
       continue
     }
     if (edit.created) {
-      if (Object.keys(edit.created).some((field) => differs(node, edit.created!, field))) refs.push(key)
+      if (isEdited(node, edit.created)) refs.push(key)
       standing = true
       continue
     }
     let changed = false
     for (const field in edit.after!) {
       if (field === 'editInfo' || edit.laid?.includes(field)) continue
-      if (differs(node, edit.after!, field)) changed = true
-      else standing = true
+      if (!differs(node, edit.after!, field)) standing = true
+      else if (!followsLayout(node, edit.after!, field)) changed = true
     }
     if (changed) refs.push(key)
   }
   return { refs, all: !standing }
+}
+
+/** Whether somebody changed a layer that a step made, a field that it didn't have included. */
+function isEdited(node: DocNode, made: NodeChange): boolean {
+  for (const field in { ...made, ...node.rec })
+    if (field !== 'editInfo' && !DERIVED.has(field) && differs(node, made, field))
+      if (!followsLayout(node, made, field)) return true
+  return false
+}
+
+/** Whether a size or a place is another one only because of what lies around or in the layer: nobody wrote it. */
+function followsLayout(node: DocNode, left: Partial<NodeChange>, field: string): boolean {
+  const { rec } = node
+  const around = node.parent?.rec
+  if (field === 'transform') {
+    const [was, now] = [left.transform ?? IDENTITY, rec.transform ?? IDENTITY]
+    const turned = was.m00 !== now.m00 || was.m01 !== now.m01 || was.m10 !== now.m10 || was.m11 !== now.m11
+    return !turned && (isSizedByContent(rec) || isInFlow(rec as SizingNode, around as SizingNode))
+  }
+  if (field !== 'size') return false
+  return (['x', 'y'] as const).every(
+    (axis) =>
+      left.size?.[axis] === rec.size?.[axis] ||
+      isSizedByContent(rec) ||
+      sizingOf(rec as SizingNode, around as SizingNode, axis) !== 'FIXED',
+  )
 }
 
 /** Whether all that a step wrote, layout too, is as it left it. */

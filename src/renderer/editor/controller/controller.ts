@@ -244,11 +244,30 @@ export class EditorController {
   // ---------------------------------------------------------------- writes
 
   /**
+   * While `write` runs, inside a step that an agent opened, edits and batches of whatever it calls belong to that step,
+   * and selection and page are the agent's.
+   */
+  asActor<T>(write: () => T): T {
+    const { store } = this
+    const before = store.aside
+    store.aside = true
+    try {
+      return write()
+    } finally {
+      store.aside = before
+    }
+  }
+
+  /**
    * A value from a panel. Live values of a gesture share one open step, which the final one ends: a gesture is
    * one undo step. What fails is taken back whole. False when the engine takes no write now. An edit of another
    * name that somebody left open is a step of its own.
    */
   edit(label: string, info: Pick<ChangeInfo, 'final'>, write: () => void): boolean {
+    if (this.store.aside) {
+      write()
+      return true
+    }
     if (this.#openEdit !== label) this.finishEdit()
     if (this.#openEdit === null) {
       if (this.engine.txnBegin(label) !== OK) return false
@@ -287,7 +306,7 @@ export class EditorController {
 
   /** Everything `write` changes is one undo step; inside another batch or edit it joins that one. */
   batch<T>(label: string, write: () => T): T {
-    if (this.#batching || this.#openEdit !== null) return write()
+    if (this.#batching || this.#openEdit !== null || this.store.aside) return write()
     const status = this.engine.txnBegin(label)
     if (status !== OK) throw new WriteRefused(status)
     this.#batching = true

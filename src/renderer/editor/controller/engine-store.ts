@@ -36,8 +36,8 @@ const GEOMETRY = ['transform', 'size']
  * state the event speaks of.
  */
 export class EngineStore {
-  selection: { pageId: string; refs: string[] }
-  page: string
+  /** Set while an agent writes: what it runs sees its own selection and page, and the person's screen stays. */
+  aside = false
   pages: PageRow[]
   tool: EngineToolName = 'MOVE'
   undo: UndoState = { canUndo: false, canRedo: false, undoLabel: '', redoLabel: '' }
@@ -45,6 +45,8 @@ export class EngineStore {
   /** Counts up when layers come, go or move. */
   structure = 0
 
+  #selection: { pageId: string; refs: string[] }
+  #page: string
   #camera: Camera | null = null
   #changes = 0
   readonly #listeners = new Map<EngineTopic, Set<() => void>>()
@@ -63,10 +65,18 @@ export class EngineStore {
   readonly #off: () => void
 
   constructor(readonly engine: Engine) {
-    this.selection = engine.getSelection()
+    this.#selection = engine.getSelection()
     this.pages = engine.pages()
-    this.page = this.selection.pageId
+    this.#page = this.#selection.pageId
     this.#off = engine.onAny((event) => this.#follow(event))
+  }
+
+  get selection(): { pageId: string; refs: string[] } {
+    return this.aside ? this.engine.getSelection() : this.#selection
+  }
+
+  get page(): string {
+    return this.aside ? this.engine.getSelection().pageId : this.#page
   }
 
   get camera(): Camera {
@@ -206,7 +216,7 @@ export class EngineStore {
   #follow(event: EngineEvent) {
     switch (event.type) {
       case 'SELECTION_CHANGED':
-        this.selection = { pageId: event.pageId, refs: event.refs }
+        this.#selection = { pageId: event.pageId, refs: event.refs }
         return this.#tell('selection')
       case 'TOOL_CHANGED':
         this.tool = event.tool
@@ -226,7 +236,7 @@ export class EngineStore {
         this.pages = this.engine.pages()
         return this.#tell('pages')
       case 'CURRENT_PAGE_CHANGED':
-        this.page = event.pageId
+        this.#page = event.pageId
         return this.#tell('page')
       case 'STRUCTURE_CHANGED':
         this.structure++
