@@ -78,7 +78,7 @@ export async function accessOf(
   const bounds = await boundsOf(db, row, person.id)
   const keepers = person.guest ? new Set<string>() : await keepersOf(db, person.id)
   if (!bounds) return outside(judge(service, person, { ...row, place }, pass), keepers)
-  const access = judge(service, person, { ...linkWithin(row, bounds), place }, pass)
+  const access = judge(service, person, { ...linkWithin(row, bounds, service.now()), place }, pass)
   if (bounds.role !== null) await passGates(service, db, row.org_id ?? '', person)
   const { link_access, proto_link_access } = row
   const judged = { ...access, file: { ...access.file, link_access, proto_link_access } }

@@ -1,3 +1,4 @@
+import { linkFault } from '../../src/shared/cloud/link-rules.ts'
 import type { OrgRole, OrgSettings, OrgWorkspace, Seat } from '../../src/shared/cloud/orgs/records.ts'
 import { type Db, one } from '../engines/db.ts'
 import { partOf } from '../orgs/desk.ts'
@@ -36,7 +37,7 @@ export async function boundsOf(
 }
 
 /** A file's link as it counts for this person: people of the organisation may have one of their own. */
-export function linkWithin<File extends FileRow>(file: File, { role, settings }: Bounds): File {
+export function linkWithin<File extends FileRow>(file: File, { role, settings }: Bounds, now: number): File {
   if (role !== null && role !== 'guest') {
     const isMore = file.org_link_access === 'editor' || file.link_access === 'none'
     const isPlayed = file.proto_link_access === 'none'
@@ -46,12 +47,15 @@ export function linkWithin<File extends FileRow>(file: File, { role, settings }:
       proto_link_access: isPlayed ? file.proto_org_link_access : file.proto_link_access,
     }
   }
-  const { publicLinks, passwordRequired, linkExpiryMaxHours } = settings
-  const isOpen =
-    publicLinks &&
-    (!passwordRequired || file.link_password !== null) &&
-    (linkExpiryMaxHours === null || file.link_expires_at !== null)
-  return isOpen ? file : { ...file, link_access: 'none', proto_link_access: 'none' }
+  return publicLink(file, settings, now)
+}
+
+/** A file's link as strangers find it. */
+export function publicLink<File extends FileRow>(file: File, settings: OrgSettings, now: number): File {
+  const link = { hasPassword: file.link_password !== null, endsAt: file.link_expires_at }
+  return linkFault(settings, link, now) === null
+    ? file
+    : { ...file, link_access: 'none', proto_link_access: 'none' }
 }
 
 /**

@@ -1,9 +1,18 @@
 import type { CloudFile, Draft, FileInfo } from '../../src/shared/cloud/records.ts'
 import type { Access, FileRow } from '../access/access.ts'
+import { boundsOf, publicLink } from '../access/bounds.ts'
+import { placeOf } from '../access/team-people.ts'
 import type { Service } from '../service.ts'
 
-/** A file as one person sees it. Behind a missing password, settings look as if nothing was set. */
-export function fileInfo(service: Service, { file, rights, locked }: Access): FileInfo {
+/**
+ * A file as one person sees it, with its link as it works: one that the organisation forbids opens nothing. Behind a
+ * missing password, settings look as if nothing was set.
+ */
+export async function fileInfo(service: Service, access: Access, userId: string): Promise<FileInfo> {
+  const { rights, locked } = access
+  const bounds = locked ? null : await boundsOf(service.db, access.file, userId)
+  const file = bounds ? publicLink(access.file, bounds.settings, service.now()) : access.file
+  const { publicLinks, passwordRequired, linkExpiryMaxHours, passwordMode } = bounds?.settings ?? {}
   return {
     key: file.key,
     name: file.name,
@@ -22,6 +31,10 @@ export function fileInfo(service: Service, { file, rights, locked }: Access): Fi
     createdAt: file.created_at,
     updatedAt: file.updated_at,
     trashedAt: file.trashed_at,
+    ...(bounds && {
+      org: await placeOf(service.db, file),
+      policy: { publicLinks, passwordRequired, linkExpiryMaxHours, passwordMode } as FileInfo['policy'],
+    }),
     ...(file.main_key ? { branch: { mainKey: file.main_key } } : {}),
   }
 }

@@ -1,13 +1,13 @@
 import { type FileRow, type JudgedRow, judge } from '../access/access.ts'
-import { keepersOf, outside } from '../access/bounds.ts'
+import { boundsOf, keepersOf, linkWithin, outside } from '../access/bounds.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
-import { placeOf } from '../access/team-people.ts'
 import { addEvent, noteVisit } from '../files/activity.ts'
 import { draftOf, fileInfo } from '../files/records.ts'
 import { registerFile } from '../files/register.ts'
 import { libraryRow } from '../libraries/library.ts'
 import { tellLibrary } from '../libraries/tell.ts'
 import { tellListed, tellPlaced } from '../orgs/files.ts'
+import { placeFor } from '../orgs/folders.ts'
 import { passGates } from '../orgs/gates.ts'
 import { Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
@@ -48,31 +48,34 @@ export const registerFiles: Group = (serve, service) => {
       [person.id],
     )
     const keepers = await keepersOf(db, person.id)
-    const files = rows.flatMap((row) => {
+    const files = []
+    for (const row of rows) {
       try {
-        const { rights } = outside(judge(service, person, row), keepers)
+        const place = row.folder_id ? await placeFor(db, person.id, row.folder_id) : null
+        const bounds = await boundsOf(db, row, person.id)
+        const file = { ...(bounds ? linkWithin(row, bounds, service.now()) : row), place }
+        const { rights } = outside(judge(service, person, file), keepers)
         const { owner_id: id, owner_email: email, owner_name: name, owner_picture: picture } = row
         const { key, name: fileName, editorType, updatedAt } = draftOf(row)
-        return {
+        files.push({
           key,
           name: fileName,
           role: rights.role,
           owner: { id, email, name, picture },
           editorType,
           updatedAt,
-        }
+        })
       } catch (error) {
-        // its link was switched off or has expired
-        if (error instanceof Refusal) return []
-        throw error
+        // its link was switched off, has expired, or is one that the organisation forbids
+        if (!(error instanceof Refusal)) throw error
       }
-    })
+    }
     return { files }
   })
 
   serve('GET /files/:key', async ({ access, caller }) => {
     if (!caller.guest && !access.locked) await noteVisit(service, access.file.key, caller.user.id)
-    return { ...fileInfo(service, access), ...(!access.locked && { org: await placeOf(db, access.file) }) }
+    return fileInfo(service, access, caller.user.id)
   })
 
   serve('PATCH /files/:key', async ({ access, body, caller }) => {
@@ -87,7 +90,7 @@ export const registerFiles: Group = (serve, service) => {
       return row
     })
     await tellListed(service, file)
-    return fileInfo(service, { ...access, file })
+    return fileInfo(service, { ...access, file }, caller.user.id)
   })
 
   serve('DELETE /files/:key', async ({ params: { key }, query, access }) => {

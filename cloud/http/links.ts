@@ -1,5 +1,7 @@
 import { TRIES } from '../../src/shared/cloud/limits.ts'
+import { isGenerated, linkFault } from '../../src/shared/cloud/link-rules.ts'
 import { type FileRow, makePass } from '../access/access.ts'
+import { boundsOf } from '../access/bounds.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { countTry, forgetTries } from '../counting.ts'
 import { addEvent, noteVisit } from '../files/activity.ts'
@@ -27,6 +29,11 @@ export const registerLinks: Group = (serve, service) => {
   serve('PATCH /files/:key/link', async ({ access, body, caller }) => {
     const { file } = access
     if (body.viewersCanCopy !== undefined && !access.rights.canManage) throw forbidden()
+    const bounds = await boundsOf(service.db, file, caller.user.id)
+    if (bounds?.settings.passwordMode === 'generated' && body.linkPassword && !isGenerated(body.linkPassword))
+      throw new Refusal('forbidden', 'This organization only allows generated passwords', {
+        field: 'linkPassword',
+      })
     const password =
       typeof body.linkPassword === 'string' ? await hashPassword(body.linkPassword) : body.linkPassword
     const next: FileRow = {
@@ -40,6 +47,13 @@ export const registerLinks: Group = (serve, service) => {
       pass_version: file.pass_version + (password === undefined ? 0 : 1),
       viewers_can_copy: Number(body.viewersCanCopy ?? file.viewers_can_copy),
     }
+    // what closes a link is always welcome, and so is what has nothing to do with it
+    const isOpen = next.link_access !== 'none' || next.proto_link_access !== 'none'
+    const opens = [body.linkAccess, body.protoLinkAccess].some((access) => access && access !== 'none')
+    const loosens = body.linkPassword !== undefined || body.linkExpiresAt !== undefined
+    const link = { hasPassword: next.link_password !== null, endsAt: next.link_expires_at }
+    const fault = bounds && isOpen && (opens || loosens) && linkFault(bounds.settings, link, service.now())
+    if (fault) throw new Refusal('forbidden', fault)
     await service.db.tx(async (t) => {
       await t.all(
         `UPDATE files SET link_access = $2, org_link_access = $3, proto_link_access = $4,
@@ -74,6 +88,6 @@ export const registerLinks: Group = (serve, service) => {
     })
     tellRights(service, `file:${file.key}`)
     // with the rights it was called with: who came by the link may just have shut themselves out
-    return fileInfo(service, { ...access, file: next })
+    return fileInfo(service, { ...access, file: next }, caller.user.id)
   })
 }

@@ -1,7 +1,9 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
+import { linkFault } from '../../src/shared/cloud/link-rules.ts'
 import { t as text } from '../../src/shared/i18n/index.ts'
 import { PREVIEW_ID, readManifest } from '../../src/shared/preview/package.ts'
-import { accessOf } from '../access/access.ts'
+import { accessOf, type FileRow } from '../access/access.ts'
+import { boundsOf } from '../access/bounds.ts'
 import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { type Db, one } from '../engines/db.ts'
@@ -14,6 +16,7 @@ import type { BytesAnswer, Group } from './serve.ts'
 interface PreviewRow {
   id: string
   user_id: string
+  file_key: string | null
   manifest: string | null
   expires_at: number | null
 }
@@ -26,13 +29,32 @@ const FRESH = { 'cache-control': 'no-cache' }
 export const registerPreviews: Group = (serve, service) => {
   const { db, objects } = service
   const rowOf = (t: Db, id: string) =>
-    one(t.all<PreviewRow>('SELECT id, user_id, manifest, expires_at FROM previews WHERE id = $1', [id]))
+    one(
+      t.all<PreviewRow>('SELECT id, user_id, file_key, manifest, expires_at FROM previews WHERE id = $1', [
+        id,
+      ]),
+    )
 
   async function published(id: string): Promise<PreviewRow & { manifest: string }> {
     const preview = await rowOf(db, id)
     if (!preview?.manifest) throw notFound()
+    const [closed] = await db.all('SELECT id FROM users WHERE id = $1 AND suspended_at IS NOT NULL', [
+      preview.user_id,
+    ])
+    if (closed || (await faultOf(preview.file_key, preview.expires_at))) throw notFound()
     if (preview.expires_at !== null && preview.expires_at <= service.now()) throw over()
     return { ...preview, manifest: preview.manifest }
+  }
+
+  /** Why the file's organisation wants no preview of it: everybody opens one, without a password. */
+  async function faultOf(fileKey: string | null, endsAt: number | null): Promise<string | null> {
+    const file = await one(
+      db.all<Pick<FileRow, 'org_id' | 'folder_id'>>('SELECT org_id, folder_id FROM files WHERE key = $1', [
+        fileKey,
+      ]),
+    )
+    const bounds = file && (await boundsOf(db, file, ''))
+    return bounds ? linkFault(bounds.settings, { hasPassword: false, endsAt }, service.now()) : null
   }
 
   /** The caller's own, made where nobody has the id. */
@@ -103,6 +125,8 @@ export const registerPreviews: Group = (serve, service) => {
     if (known) {
       const { rights } = await accessOf(service, { id: caller.user.id, guest: false }, body.fileKey)
       if (rights.role === 'viewer' || !rights.canExport) throw forbidden()
+      const fault = await faultOf(body.fileKey, manifest.expiresAt)
+      if (fault) throw new Refusal('forbidden', fault)
     }
     await db.tx(async (t) => {
       await t.all(
@@ -123,7 +147,8 @@ export const registerPreviews: Group = (serve, service) => {
 
   serve('DELETE /previews/:id', async ({ params: { id }, caller }) => {
     const preview = await rowOf(db, id)
-    if (preview?.user_id !== caller.user.id) throw notFound()
+    if (!preview) throw notFound()
+    if (preview.user_id !== caller.user.id) throw forbidden()
     await db.tx((t) => dropPreviews(t, 'id', id))
     return {}
   })

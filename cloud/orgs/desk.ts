@@ -2,7 +2,7 @@ import { IDLE_DEFAULT_HOURS } from '../../src/shared/cloud/governance.ts'
 import type { Desk, OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import { enforcedRanges } from '../access/networks.ts'
-import { raiseRights } from '../access/revs.ts'
+import { closeLinks, raiseRights } from '../access/revs.ts'
 import { userByEmail } from '../accounts/users.ts'
 import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
@@ -184,12 +184,16 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
   await storeNames(t, org)
   await storePeople(service, t, desk, before)
   const teams = new Map(before.teams.map((team) => [team.id, text(team)]))
-  for (const team of org.teams)
-    if (teams.get(team.id) !== text(team))
-      await t.all(
-        `UPDATE teams SET workspace_id = $2, workspace_access = $3, visibility = $4, org_access = $5 WHERE id = $1`,
-        [team.id, team.workspaceId, team.workspaceAccess, team.visibility, team.orgAccess],
-      )
+  for (const team of org.teams) {
+    if (teams.get(team.id) === text(team)) continue
+    const old = before.teams.find(({ id }) => id === team.id)
+    if (old && old.workspaceId !== team.workspaceId && !allowsLinks(before, old.workspaceId))
+      await closeLinks(t, 'folder_id IN (SELECT id FROM folders WHERE team_id = $1)', [team.id])
+    await t.all(
+      `UPDATE teams SET workspace_id = $2, workspace_access = $3, visibility = $4, org_access = $5 WHERE id = $1`,
+      [team.id, team.workspaceId, team.workspaceAccess, team.visibility, team.orgAccess],
+    )
+  }
 
   const gates = text(gatesFor(org))
   const timeout = org.settings.idleSessionTimeoutHours
@@ -208,6 +212,9 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
       [org.id, service.now()],
     )
 }
+
+const allowsLinks = ({ settings, workspaces }: OrgState, workspaceId: string | null): boolean =>
+  workspaces.find(({ id }) => id === workspaceId)?.sharing?.publicLinks ?? settings.publicLinks
 
 /** Stores who came, and what changed of those who were there. */
 export async function storePeople(service: Service, t: Db, { org }: Desk, before: OrgState) {

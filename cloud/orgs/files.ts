@@ -1,8 +1,8 @@
 import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import { type FileRow, type JudgedRow, judge } from '../access/access.ts'
-import { keepersOf, outside } from '../access/bounds.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
+import { boundsOf, keepersOf, outside } from '../access/bounds.ts'
+import { closeLinks, raiseRights, tellRights } from '../access/revs.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import type { Db, Value } from '../engines/db.ts'
 import { cloudFile } from '../files/records.ts'
@@ -39,6 +39,12 @@ export async function putInto(t: Db, key: string, place: FilePlace) {
   )
   if (rows.length === 0) throw notFound()
   if (rows.some(({ org_id }) => org_id !== null && org_id !== place.orgId)) throw forbidden()
+  const [old] = await t.all<Pick<FileRow, 'org_id' | 'folder_id'>>(
+    'SELECT org_id, folder_id FROM files WHERE key = $1',
+    [key],
+  )
+  if ((await boundsOf(t, old, ''))?.settings.publicLinks === false)
+    await closeLinks(t, 'key = $1 OR main_key = $1', [key])
   // what people send from now on is encrypted as the organisation's other files are
   await t.all(
     `UPDATE rooms SET key_name = (SELECT name FROM data_keys WHERE org_id = $2)

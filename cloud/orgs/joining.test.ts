@@ -44,7 +44,7 @@ it('reaches into nobody’s account before they say yes, whatever a strange orga
   const standing = async () => {
     const { json: me } = await cloud.call('editor', 'GET /me')
     const { json: file } = await cloud.call('editor', 'GET /files/:key', { params: { key } })
-    const service = { ...cloud.service, provider: {} } as Service
+    const service = { ...cloud.service, provider: {} } as unknown as Service
     return [me.session.idleLimitMs, file.role, await methodAsked(service, cloud.people.editor)]
   }
   const free = await standing()
@@ -88,7 +88,7 @@ it('reaches into nobody’s account before they say yes, whatever a strange orga
 it('takes people at its own domain in without asking, and withdraws what it asked', async () => {
   const params = await trap()
   await add(params, 'viewer', 'member')
-  const asked = (await bell('viewer'))[0]!
+  const [asked] = (await bell('viewer')) as [{ id: string }]
   await cloud.call('stranger', 'POST /orgs/:org/admin/people/remove', {
     params,
     body: { userIds: ['viewer@example.com'] },
@@ -115,7 +115,9 @@ it('rings whoever is asked, and whoever asked', async () => {
         ? await cloud.call(who, 'GET /notifications')
         : await cloud.call(null, 'GET /notifications', { headers: who })
     ).json
-    return items.map(({ kind, role, state }) => [kind, role, state].filter(Boolean).join(' '))
+    return (items as Record<string, string>[]).map(({ kind, role, state }) =>
+      [kind, role, state].filter(Boolean).join(' '),
+    )
   }
   await cloud.call('owner', 'POST /orgs/:org/admin/people', {
     params,

@@ -154,7 +154,9 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
             options={[
               { value: 'invited', label: t('Only people invited') },
               ...(inOrg(shared) ? [{ value: 'org' as const, label: t('Everyone in the organization') }] : []),
-              { value: 'anyone', label: t('Anyone with the link') },
+              ...(shared.policy?.publicLinks === false
+                ? []
+                : [{ value: 'anyone' as const, label: t('Anyone with the link') }]),
             ]}
             onChange={(audience) => void choose(audience, shared)}
           />
@@ -164,6 +166,4 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
   )
 }
 
-/** The service says so only by what the file's people may do. */
-const inOrg = ({ orgLinkAccess, protoOrgLinkAccess }: FileInfo) =>
-  orgLinkAccess !== 'none' || protoOrgLinkAccess !== 'none'
+const inOrg = ({ org }: FileInfo) => org !== undefined

@@ -1,12 +1,13 @@
 import { useState } from 'react'
 import { randomText } from '../../shared/cloud/keys.ts'
+import { newLinkPassword } from '../../shared/cloud/link-rules.ts'
 import { getLocale, intlLocale } from '../../shared/i18n/index.ts'
 import { Button, Dialog, Select, Switch, TextInput, useT } from '../design/index.ts'
 import { audienceOf, type LinkPatch, type SharedPeople, usePeople } from './people.ts'
 import './sharing.css'
 
-const DAY = 24 * 60 * 60_000
-const PASSWORD_LETTERS = 16
+const HOUR = 60 * 60_000
+const DAY = 24 * HOUR
 
 interface ViewProps {
   people: SharedPeople
@@ -22,10 +23,17 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
   const [isSaving, setSaving] = useState(false)
   const change = (more: LinkPatch) => setChanges({ ...changes, ...more })
   const { linkAccess = info?.linkAccess ?? 'none', orgLinkAccess = info?.orgLinkAccess ?? 'none' } = changes
-  const { audience, role: access } = audienceOf({ linkAccess, orgLinkAccess, org: info?.org })
+  const { audience, role: access } = audienceOf({ ...info, linkAccess, orgLinkAccess })
   const isOpen = audience === 'anyone'
+  const { publicLinks = true, passwordRequired, linkExpiryMaxHours, passwordMode } = info?.policy ?? {}
+  const longest = (linkExpiryMaxHours ?? Number.POSITIVE_INFINITY) * HOUR
   const setAudience = (to: string, role: 'viewer' | 'editor' = access === 'editor' ? access : 'viewer') =>
     change({
+      // what the organisation asks of a public link is there from the start
+      ...(to === 'anyone' && passwordRequired && !hasPassword && { linkPassword: newPassword() }),
+      ...(to === 'anyone' &&
+        Number.isFinite(longest) &&
+        (expiresAt === null || expiresAt > Date.now() + longest) && { linkExpiresAt: Date.now() + longest }),
       linkAccess: to === 'anyone' ? role : 'none',
       ...(info?.org && { orgLinkAccess: to === 'org' ? role : 'none' }),
     })
@@ -73,7 +81,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
             options={[
               { value: 'invited', label: t('People invited to file') },
               ...(info?.org ? [{ value: 'org', label: t('Anyone at {org}', { org: info.org.name }) }] : []),
-              { value: 'anyone', label: t('Anyone') },
+              ...(publicLinks ? [{ value: 'anyone', label: t('Anyone') }] : []),
             ]}
             onChange={(to) => setAudience(to)}
           />
@@ -98,10 +106,12 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
                 label={t('Link expires')}
                 value={expiresAt === null ? 'never' : 'set'}
                 options={[
-                  { value: 'never', label: t('Never') },
+                  ...(Number.isFinite(longest) ? [] : [{ value: 'never', label: t('Never') }]),
                   ...(expiresAt === null ? [] : [{ value: 'set', label: date(expiresAt) }]),
                   '-',
-                  ...[1, 7, 30].map((n) => ({ value: String(n), label: date(days(n)) })),
+                  ...[1, 7, 30]
+                    .filter((n) => n * DAY <= longest)
+                    .map((n) => ({ value: String(n), label: date(days(n)) })),
                 ]}
                 onChange={(to) =>
                   to !== 'set' && change({ linkExpiresAt: to === 'never' ? null : days(Number(to)) })
@@ -112,13 +122,14 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
               showLabel
               label={t('Require a password')}
               checked={hasPassword}
+              disabled={passwordRequired && hasPassword}
               onChange={(on) => change({ linkPassword: on ? newPassword() : null })}
             />
             {typeof changes.linkPassword === 'string' && (
               <TextInput
                 label={t('Password')}
                 value={changes.linkPassword}
-                onChange={(linkPassword) => change({ linkPassword })}
+                onChange={(linkPassword) => passwordMode !== 'generated' && change({ linkPassword })}
               />
             )}
           </>
@@ -135,7 +146,8 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
   )
 }
 
-const newPassword = () => randomText(PASSWORD_LETTERS, (bytes) => crypto.getRandomValues(bytes))
+const newPassword = () =>
+  newLinkPassword((length) => randomText(length, (bytes) => crypto.getRandomValues(bytes)))
 
 const Row = ({ label, children }: { label: string; children: React.ReactNode }) => (
   <div className="sharing-setting">

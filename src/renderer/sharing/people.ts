@@ -196,11 +196,12 @@ export class SharedPeople {
 export const usePeople = (people: SharedPeople) => useSyncExternalStore(people.subscribe, people.get)
 
 /** Whom a file's link reaches. */
-export function audienceOf(info: Pick<FileInfo, 'linkAccess' | 'orgLinkAccess' | 'org'> | null): {
+export function audienceOf(info: Pick<FileInfo, 'linkAccess' | 'orgLinkAccess' | 'org' | 'policy'> | null): {
   audience: 'anyone' | 'org' | 'invited'
   role: FileInfo['linkAccess']
 } {
-  if (info && info.linkAccess !== 'none') return { audience: 'anyone', role: info.linkAccess }
+  if (info && info.linkAccess !== 'none' && info.policy?.publicLinks !== false)
+    return { audience: 'anyone', role: info.linkAccess }
   if (info?.org && info.orgLinkAccess !== 'none') return { audience: 'org', role: info.orgLinkAccess }
   return { audience: 'invited', role: 'none' }
 }

@@ -155,6 +155,15 @@ export const FileInfo = Type.Object({
       teamName: OrNull(Type.String()),
     }),
   ),
+  /** What the organisation, or the team's workspace, asks of public links. */
+  policy: Type.Optional(
+    Type.Object({
+      publicLinks: Type.Boolean(),
+      passwordRequired: Type.Boolean(),
+      linkExpiryMaxHours: OrNull(Type.Number()),
+      passwordMode: OneOf('free', 'generated'),
+    }),
+  ),
 })
 export type FileInfo = Static<typeof FileInfo>
 

@@ -48,6 +48,8 @@ export interface PreviewRecord {
   options: PreviewOptions
   blobRefs: string[]
   url: string
+  /** Who published it, and so who can take it back; missing in older records. */
+  account?: { id: string; email: string }
 }
 
 export const PREVIEW_FORMAT = 'mirelo-preview-1'

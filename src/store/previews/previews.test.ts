@@ -54,11 +54,18 @@ test('publishing again keeps the address, and what the service forgot is unpubli
   let saved: unknown = null
   const calls: string[] = []
   const gone = new Set<string>()
+  const owners = new Map<string, string>()
+  let made = 0
   let now = 1000
   const client = {
-    session: {},
-    async call(route: string, { params }: { params: { id: string } }) {
+    session: { userId: 'ada' },
+    async call(route: string, { params = { id: '' } }: { params?: { id: string } } = {}) {
       calls.push(route)
+      const me = client.session?.userId ?? ''
+      if (route === 'GET /me') return { id: me, email: `${me}@example.com` }
+      if (owners.has(params.id) && owners.get(params.id) !== me)
+        throw new StoreError('forbidden', 'not yours')
+      owners.set(params.id, me)
       if (route.startsWith('DELETE') && gone.has(params.id)) throw new StoreError('not-found', 'gone')
       return route.endsWith('missing') ? { missing: [] } : { url: `https://a/p/${params.id}` }
     },
@@ -66,7 +73,7 @@ test('publishing again keeps the address, and what the service forgot is unpubli
   const { repository } = previewService({
     client,
     now: () => now,
-    randomText: (length) => 'r'.repeat(length),
+    randomText: (length) => String(made++).repeat(length),
     fileName: () => 'Plan',
     roomKey: () => null,
     image: async () => null,
@@ -84,6 +91,23 @@ test('publishing again keeps the address, and what the service forgot is unpubli
   now = 2000
   const second = await repository.publish(fileKey, given)
   expect([second.previewId, second.createdAt, second.updatedAt]).toEqual([first.previewId, 1000, 2000])
+
+  // another account can't take it back, and publishes one of its own
+  client.session!.userId = 'ben'
+  await expect(repository.stop(first.previewId)).rejects.toThrow('ada@example.com published this preview')
+  const other = await repository.publish(fileKey, given)
+  expect(other.previewId).not.toBe(first.previewId)
+  expect(await repository.list(fileKey)).toMatchObject([
+    { account: { id: 'ben' } },
+    { account: { id: 'ada' } },
+  ])
+  // nor by a record from before accounts were kept with it
+  saved = [{ ...second, account: undefined }]
+  await expect(repository.stop(first.previewId)).rejects.toMatchObject({ code: 'forbidden' })
+  expect((await repository.publish(fileKey, given)).previewId).not.toBe(first.previewId)
+  client.session!.userId = 'ada'
+  saved = [second]
+
   gone.add(first.previewId)
   await repository.stop(first.previewId)
   expect(await repository.list(fileKey)).toEqual([])

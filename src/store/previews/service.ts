@@ -96,6 +96,18 @@ export function previewService(host: PreviewsHost) {
       if (!isStoreError(error) || error.code !== 'not-found') throw error
     })
 
+  /** Previews belong to accounts, their records to this computer: another one may be logged in by now. */
+  const isOthers = ({ account }: PreviewRecord) =>
+    account !== undefined && account.id !== client.session?.userId
+  const refuseOthers = (email?: string) => {
+    throw new StoreError(
+      'forbidden',
+      email
+        ? t('{email} published this preview. Log in with that account to unpublish it.', { email })
+        : t('Another account published this preview. Log in with it to unpublish it.'),
+    )
+  }
+
   const sweepExpired = () =>
     queue.run(async () => {
       if (!signedIn()) return []
@@ -105,7 +117,8 @@ export function previewService(host: PreviewsHost) {
         if (expiresAt === null || expiresAt > host.now()) continue
         const isGone = await unpublish(previewId).then(
           () => true,
-          () => false,
+          // the service removes it by itself, whosever it was
+          (error) => isStoreError(error) && error.code === 'forbidden',
         )
         if (isGone) gone.push(previewId)
       }
@@ -122,17 +135,30 @@ export function previewService(host: PreviewsHost) {
     repository: {
       status: async () =>
         signedIn() ? { publish: true, reason: null } : { publish: false, reason: logIn() },
+      /** Those of whoever is logged in come first. */
       list: async (fileKey?: unknown) =>
-        (await records()).filter((record) => fileKey === undefined || record.fileKey === fileKey),
+        (await records())
+          .filter((record) => fileKey === undefined || record.fileKey === fileKey)
+          .sort((a, b) => Number(isOthers(a)) - Number(isOthers(b))),
       async publish(fileKey: string, given: unknown): Promise<PreviewRecord> {
         nameOf(fileKey)
         needSession()
         return queue.run(async () => {
           const known = await records()
-          const earlier = known.find((record) => record.fileKey === fileKey)
-          const previewId = earlier?.previewId ?? host.randomText(ID_LENGTH)
-          const { made, options } = await packageFor(fileKey, given, previewId)
-          const url = await uploadPreview(made, fileKey)
+          const earlier = known.find((record) => record.fileKey === fileKey && !isOthers(record))
+          const publishAs = async (id: string) => {
+            const { made, options } = await packageFor(fileKey, given, id)
+            return { made, options, previewId: id, url: await uploadPreview(made, fileKey) }
+          }
+          const isSure = earlier === undefined || earlier.account !== undefined
+          const { id, email } = await client.call('GET /me', {})
+          const { made, options, previewId, url } = await publishAs(
+            earlier?.previewId ?? host.randomText(ID_LENGTH),
+          ).catch((error) => {
+            // an old record doesn't tell whose its preview is
+            if (isSure || !isStoreError(error) || error.code !== 'forbidden') throw error
+            return publishAs(host.randomText(ID_LENGTH))
+          })
           const { publishedAt, expiresAt, images: blobRefs } = made.manifest
           const record: PreviewRecord = {
             previewId,
@@ -143,6 +169,7 @@ export function previewService(host: PreviewsHost) {
             options,
             blobRefs,
             url,
+            account: { id, email },
           }
           await host.save([...known.filter((each) => each.previewId !== previewId), record])
           return record
@@ -154,7 +181,11 @@ export function previewService(host: PreviewsHost) {
           const known = await records()
           const record = known.find((each) => each.previewId === previewId)
           if (!record) throw new StoreError('not-found', t('No such preview'))
-          await unpublish(record.previewId)
+          if (isOthers(record)) refuseOthers(record.account?.email)
+          await unpublish(record.previewId).catch((error) => {
+            if (isStoreError(error) && error.code === 'forbidden') refuseOthers()
+            throw error
+          })
           await host.save(known.filter((each) => each !== record))
         })
       },

@@ -244,11 +244,6 @@ export function SettingsTab() {
             t('Restricting it needs domain capture.'),
             !settings.domainCapture,
           )}
-          {choice(
-            'openSessions',
-            t('Open sessions'),
-            t('People without an account can work in a file for a while.'),
-          )}
           <Row
             label={t('File exporting')}
             value={

@@ -3,6 +3,10 @@ import type { Catalogue } from '../index.ts'
 /** Previews: the share dialog's view, the store's sentences, the viewer's page. */
 export const preview: Catalogue = {
   'Preview published. Its address is copied': 'Önizleme yayımlandı. Adresi kopyalandı',
+  '{email} published this preview. Log in with that account to unpublish it.':
+    'Bu önizlemeyi {email} yayınladı. Yayından kaldırmak için o hesapla giriş yap.',
+  'Another account published this preview. Log in with it to unpublish it.':
+    'Bu önizlemeyi başka bir hesap yayınladı. Yayından kaldırmak için o hesapla giriş yap.',
   'Preview unpublished': 'Önizleme yayından kaldırıldı',
   'Preview exported ({size} MB)': 'Önizleme dışa aktarıldı ({size} MB)',
   "Couldn't publish the preview: {error}": 'Önizleme yayımlanamadı: {error}',

@@ -2,6 +2,13 @@ import type { Catalogue } from '../runtime.ts'
 
 /** Turkish for what the service and the rules of organisations refuse with. */
 export const refusals: Catalogue = {
+  'This organization allows no public links': 'Bu kuruluş herkese açık bağlantılara izin vermiyor',
+  'This organization wants a password on public links':
+    'Bu kuruluş herkese açık bağlantılar için parola istiyor',
+  'This organization wants public links to end sooner':
+    'Bu kuruluş herkese açık bağlantıların daha erken sona ermesini istiyor',
+  'This organization only allows generated passwords':
+    'Bu kuruluş yalnızca oluşturulan parolalara izin veriyor',
   'This invitation isn’t there any more': 'Bu davet artık yok',
   // organisations: people and places
   "This person isn't in the organization any more": 'Bu kişi artık kuruluşta değil',
