@@ -37,8 +37,8 @@ const ENGINE_CORE = [
   ['instance.ts'],
 ].map((floor) => floor.map((path) => `engine/${path}`))
 
-/** Files may import each other across folders only within one of these. The latter waits for somebody to part it. */
-const CIRCLES = [ENGINE_CORE.flat(), ['src/main']]
+/** Files may import each other across folders only within these. */
+const CIRCLE = ENGINE_CORE.flat()
 
 const inside = (path, folder) => path === folder || path.startsWith(`${folder}/`)
 const owner = (path) =>
@@ -93,7 +93,7 @@ for (const [path, targets] of imports) {
 }
 for (const circle of circlesIn(imports)) {
   const folders = new Set(circle.map((path) => dirname(path)))
-  const known = CIRCLES.some((homes) => circle.every((path) => homes.some((home) => inside(path, home))))
+  const known = circle.every((path) => CIRCLE.some((home) => inside(path, home)))
   if (folders.size > 1 && !known) wrong.push(`${circle.length} files import each other: ${circle.join(' ')}`)
 }
 for (const line of wrong) console.error(line)

@@ -1,4 +1,5 @@
 /** The questions of the main process. They are answered by their English labels, whatever was shown. */
+import type { UpdaterStatus } from '../shared/bridge.ts'
 import { t } from '../shared/i18n/index.ts'
 import { plainReason } from '../shared/store/index.ts'
 import type { AppWindow, BoxOptions, Platform } from './platform/types.ts'
@@ -69,6 +70,30 @@ export class Questions {
       signal,
     })
     return answer === 'Reload Tab' ? 'reload' : 'wait'
+  }
+
+  /** What came of a look for updates. True to restart with a new version now. */
+  async update(window: AppWindow | null, { state, current }: UpdaterStatus): Promise<boolean> {
+    const name = 'Mirelo'
+    const ok = { buttons: ['OK'], defaultId: 0, cancelId: 0 }
+    if (state.kind === 'upToDate') {
+      const detail = t('{name} {version} is the latest version.', { name, version: current })
+      await this.ask(window, { type: 'info', message: t('You’re up to date'), detail, ...ok })
+    } else if (state.kind === 'error') {
+      const detail = `${t('Check your internet connection and try again.')}\n\n${state.message}`
+      await this.ask(window, { type: 'warning', message: t('Couldn’t check for updates'), detail, ...ok })
+    } else if (state.kind === 'ready') {
+      const answer = await this.ask(window, {
+        type: 'info',
+        message: t('{name} {version} is ready to install', { name, version: state.version }),
+        detail: t('Restart to update now, or it installs the next time you quit.'),
+        buttons: ['Restart to Update', 'Later'],
+        defaultId: 0,
+        cancelId: 1,
+      })
+      return answer === 'Restart to Update'
+    }
+    return false
   }
 
   async restartRequired(window: AppWindow): Promise<boolean> {

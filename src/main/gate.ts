@@ -1,32 +1,45 @@
-import type { Shell } from './shell.ts'
-import { WelcomeWindow } from './windows/welcome.ts'
+import { Emitter } from '../shared/store/index.ts'
+import type { Account } from './account/account.ts'
+import { type WelcomeNeeds, WelcomeWindow } from './windows/welcome.ts'
+import type { Windows } from './windows/windows.ts'
 
 const MOST_KEPT = 20
 /** ms that the kept accounts get before a window says that somebody has to log in. */
 const WELCOME_AFTER = 1500
+
+interface GateNeeds extends WelcomeNeeds {
+  account: Account
+  windows: Windows
+}
 
 /**
  * Decides whether windows with files are open. Without a server nobody signs in, and they always are; with one the
  * welcome window stands in their place until somebody did. What is to be opened meanwhile waits.
  */
 export class Gate {
-  #shell: Shell
+  /** No window is left, and none comes in its place. */
+  readonly ended = new Emitter<void>()
+  #needs: GateNeeds
   #welcome: WelcomeWindow | null = null
   #isOpening = false
   #hasStarted = false
   #queue: { key: string; run: () => void }[] = []
 
-  constructor(shell: Shell) {
-    this.#shell = shell
+  constructor(needs: GateNeeds) {
+    this.#needs = needs
+    needs.look.changes.on(() => this.#welcome?.lookChanged())
+    needs.windows.emptied.on(() => {
+      if (!this.isWelcoming && !this.#isOpening) this.ended.emit()
+    })
   }
 
   /** No session is needed. */
   get bypassed(): boolean {
-    return this.#shell.account.server === null
+    return this.#needs.account.server === null
   }
 
   get #mayOpen(): boolean {
-    return this.bypassed || this.#shell.account.session !== null
+    return this.bypassed || this.#needs.account.session !== null
   }
 
   /** The application has a window although no file can open. */
@@ -34,31 +47,22 @@ export class Gate {
     return this.#welcome !== null
   }
 
-  /** Another window stays or comes when the last one with files closes. */
-  get keepsRunning(): boolean {
-    return this.isWelcoming || this.#isOpening
-  }
-
-  lookChanged(): void {
-    this.#welcome?.lookChanged()
-  }
-
   /** Runs at once when files may open; a later action of the same key replaces the earlier one. */
   whenOpen(key: string, run: () => void): 'ran' | 'queued' {
-    if (this.#hasStarted && this.#mayOpen && this.#shell.windows.controllers.size > 0) {
+    if (this.#hasStarted && this.#mayOpen && this.#needs.windows.controllers.size > 0) {
       run()
       return 'ran'
     }
     this.#queue = [...this.#queue.filter((kept) => kept.key !== key), { key, run }].slice(-MOST_KEPT)
     this.#welcome?.focus()
     // an application may run on without any window
-    if (this.#hasStarted && this.#mayOpen && !this.#shell.windows.keepSession) void this.#open()
+    if (this.#hasStarted && this.#mayOpen && !this.#needs.windows.keepSession) void this.#open()
     return 'queued'
   }
 
   /** Opens the first window. */
   async start(): Promise<void> {
-    const { account } = this.#shell
+    const { account } = this.#needs
     account.sessions.on(() => void this.#follow())
     this.#hasStarted = true
     if (this.bypassed) return this.#open()
@@ -68,11 +72,11 @@ export class Gate {
     await this.#follow()
   }
 
-  #newWelcome(bounds = this.#shell.windows.savedBounds()): WelcomeWindow {
-    return new WelcomeWindow(this.#shell, bounds, () => {
+  #newWelcome(bounds = this.#needs.windows.savedBounds()): WelcomeWindow {
+    return new WelcomeWindow(this.#needs, bounds, () => {
       this.#welcome = null
-      const { controllers, keepSession } = this.#shell.windows
-      if (controllers.size === 0 && !this.#isOpening && !keepSession) this.#shell.lifecycle.lastWindowClosed()
+      const { controllers, keepSession } = this.#needs.windows
+      if (controllers.size === 0 && !this.#isOpening && !keepSession) this.ended.emit()
     })
   }
 
@@ -84,7 +88,7 @@ export class Gate {
 
   /** After each change of who is signed in. */
   async #follow(): Promise<void> {
-    const { account, windows, menu } = this.#shell
+    const { account, windows } = this.#needs
     if (!this.#hasStarted || account.state.loading) return
     if (this.#mayOpen) {
       if (windows.controllers.size === 0) await this.#open()
@@ -101,11 +105,10 @@ export class Gate {
     await this.#welcome.whenShown()
     if (this.#mayOpen) return void (await this.#welcome?.close())
     await Promise.all(open.map(({ win }) => win.destroy()))
-    menu.refresh()
   }
 
   async #open(): Promise<void> {
-    const { account, windows, platform } = this.#shell
+    const { account, windows, platform } = this.#needs
     if (this.#isOpening || windows.controllers.size > 0) return
     this.#isOpening = true
     try {

@@ -1,6 +1,8 @@
 import type { OrgInfo } from '../shared/cloud/orgs/records.ts'
 import type { FileMeta } from '../shared/store/index.ts'
-import type { Shell } from './shell.ts'
+import type { Account } from './account/account.ts'
+import type { Platform } from './platform/types.ts'
+import type { StoreHost } from './store-host.ts'
 import { within } from './within.ts'
 
 /** Calls of one organisation that are sent at once, without waiting for the timer. */
@@ -138,7 +140,15 @@ export async function drainGovernanceReportsWithin(ms = QUIT_DRAIN_MS): Promise<
   await within(drainGovernanceReports(), ms)
 }
 
-export function initGovernanceReports({ account, store, platform }: Shell): void {
+export function initGovernanceReports({
+  account,
+  store,
+  platform,
+}: {
+  account: Account
+  store: StoreHost
+  platform: Platform
+}): void {
   const reports = new GovernanceReports({
     account: () => account.session?.user.id ?? null,
     async placeOf(fileKey) {

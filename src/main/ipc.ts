@@ -170,11 +170,11 @@ export function registerIpc(shell: Shell) {
 
   function registerFileChannels() {
     request('files:import', CONTENT, ({ ctl }, { folderId, paths }) =>
-      importFiles(ctl.tabs, str(folderId, 100), Array.isArray(paths) ? paths : undefined),
+      importFiles(shell, ctl.tabs, str(folderId, 100), Array.isArray(paths) ? paths : undefined),
     )
     request('files:saveLocalCopy', CONTENT, ({ ctl }, { fileKey, partial }) => {
       if (!isFileKey(fileKey)) return refuse('files:saveLocalCopy', 'not a file key')
-      return saveLocalCopy(ctl.tabs, fileKey, { partial: partial === true })
+      return saveLocalCopy(shell, ctl.tabs, fileKey, { partial: partial === true })
     })
     request('files:exportAssets', CONTENT, ({ view, ctl }, arg) => {
       const name = 'files:exportAssets'
@@ -208,7 +208,7 @@ export function registerIpc(shell: Shell) {
         ? given.pageIds.filter((id) => str(id, 64)).slice(0, 1000)
         : ('all' as const)
       const wanted = { pageIds, inspect: given.inspect !== false, export: given.export !== false }
-      return exportPreview(ctl.tabs, fileKey, snapshot as Uint8Array, wanted)
+      return exportPreview(shell, ctl.tabs, fileKey, snapshot as Uint8Array, wanted)
     })
     channels.handle('files:pathFor', CONTENT, (view, number) =>
       Number.isSafeInteger(number) ? shell.platform.pathOfFile(view, number as number) : '',

@@ -1,6 +1,12 @@
 /** Quitting: nothing closes before everything is saved or let go, and one "stay" calls it all off. */
+
+import type { Questions } from './ask.ts'
+import type { Gate } from './gate.ts'
 import { drainGovernanceReportsWithin } from './governance-reports.ts'
-import type { Shell } from './shell.ts'
+import type { Platform } from './platform/types.ts'
+import type { StoreHost } from './store-host.ts'
+import type { Updater } from './updater.ts'
+import type { Windows } from './windows/windows.ts'
 import { within } from './within.ts'
 
 const UPLOADS_ASK_TIMEOUT_MS = 2000
@@ -11,8 +17,19 @@ const MOST_BROWSER_ENDS = 3
 /** Time for what is left of the old browser to let go of its profile. */
 const AGAIN_MS = 300
 
+interface LifecycleNeeds {
+  platform: Platform
+  store: StoreHost
+  windows: Windows
+  gate: Gate
+  questions: Questions
+  updater: Updater
+  /** What else has to stop before the application ends. */
+  stopping: readonly (() => void)[]
+}
+
 export class Lifecycle {
-  #shell: Shell
+  #needs: LifecycleNeeds
   #quitting: Promise<boolean> | null = null
   #relaunch = false
   #finishing = false
@@ -20,9 +37,10 @@ export class Lifecycle {
   /** The user has let unfinished uploads go, and isn't asked again. */
   #uploadsLetGo = false
 
-  constructor(shell: Shell) {
-    this.#shell = shell
-    shell.platform.app.on('browserGone', () => this.#browserGone())
+  constructor(needs: LifecycleNeeds) {
+    this.#needs = needs
+    needs.gate.ended.on(() => this.#lastWindowClosed())
+    needs.platform.app.on('browserGone', () => this.#browserGone())
   }
 
   get quitting(): boolean {
@@ -36,12 +54,12 @@ export class Lifecycle {
     this.#quitting = this.#quit().finally(() => {
       this.#quitting = null
     })
-    this.#shell.platform.app.leaving(this.#quitting)
+    this.#needs.platform.app.leaving(this.#quitting)
     return this.#quitting
   }
 
   async #quit(): Promise<boolean> {
-    const { windows, updater } = this.#shell
+    const { windows, updater } = this.#needs
     updater.beforeQuit()
     // asked before any window closes: afterwards a "no" would come too late
     const settled = (await this.#uploadsMayStop()) && (await this.#settleWindows())
@@ -59,14 +77,14 @@ export class Lifecycle {
   }
 
   async #settleWindows(): Promise<boolean> {
-    for (const window of [...this.#shell.windows.controllers.values()]) {
+    for (const window of [...this.#needs.windows.controllers.values()]) {
       if (!(await window.tabs.keeping.settleAll('quit'))) return false
     }
     return true
   }
 
   async #uploadsMayStop(): Promise<boolean> {
-    const { store, questions } = this.#shell
+    const { store, questions } = this.#needs
     if (!store.running || this.#uploadsLetGo) return true
     const list = (store.client.multiplayer.uploads() as Promise<unknown>).catch(() => [])
     const late = new Promise<unknown>((done) => setTimeout(() => done([]), UPLOADS_ASK_TIMEOUT_MS).unref())
@@ -81,19 +99,19 @@ export class Lifecycle {
 
   /** The store keeps stopping. Who wants to quit, but stays for what isn't saved, needs it more than anybody. */
   async storeGone(reason: string | null) {
-    const { questions, store } = this.#shell
+    const { questions, store } = this.#needs
     if ((await questions.storeGone(reason)) === 'quit' && (await this.quit())) return
     store.retry()
   }
 
   /** Outside macOS an application without windows has ended. */
-  lastWindowClosed() {
-    if (!this.#finishing) this.#shell.platform.app.leaving(this.#finish().then(() => true))
+  #lastWindowClosed() {
+    if (!this.#finishing) this.#needs.platform.app.leaving(this.#finish().then(() => true))
   }
 
   async #finish() {
     this.#finishing = true
-    const { platform, store, updater, stopping } = this.#shell
+    const { platform, store, updater, stopping } = this.#needs
     for (const stop of stopping) stop()
     await drainGovernanceReportsWithin()
     await store.shutdown()
@@ -105,7 +123,7 @@ export class Lifecycle {
   /** The windows died with the browser, nobody closed them: they come back as they were. */
   #browserGone() {
     if (this.#finishing) return
-    const { windows, platform, gate } = this.#shell
+    const { windows, platform, gate } = this.#needs
     windows.flushSession()
     windows.keepSession = true
     if (this.quitting) return
@@ -114,7 +132,7 @@ export class Lifecycle {
     if (this.#browserEnds.length > MOST_BROWSER_ENDS) {
       console.error('Mirelo ends, because the browser that shows its windows keeps stopping.')
       this.#finishing = true
-      return void this.#shell.store.shutdown().then(() => platform.app.exit(1))
+      return void this.#needs.store.shutdown().then(() => platform.app.exit(1))
     }
     console.warn('[windows] the browser stopped; the windows open again')
     setTimeout(() => {

@@ -6,37 +6,45 @@ import {
   localFolderOf,
   tenantOfLink,
 } from '../shared/shared-link.ts'
-import type { Shell } from './shell.ts'
+import type { Account } from './account/account.ts'
+import type { Gate } from './gate.ts'
 import { openFile } from './tabs/opening.ts'
+import type { Windows } from './windows/windows.ts'
+
+export interface LinkNeeds {
+  account: Account
+  windows: Windows
+  gate: Gate
+}
 
 /** Opens what a link of the application names. What ends a sign-in belongs to the sign-in. */
-export function openLink(shell: Shell, url: string) {
+export function openLink({ account, windows, gate }: LinkNeeds, url: string) {
   if (!isOwnLink(url) || url.startsWith('quorix://auth/')) return
   const tenant = tenantOfLink(url)
   if (tenant) {
-    void shell.account.signIn({ tenant })
+    void account.signIn({ tenant })
     return
   }
   const folder = localFolderOf(url)
   if (folder) {
-    shell.gate.whenOpen(`link:${folder}`, () => {
-      shell.windows.front?.win.focus()
-      shell.windows.front?.tabs.goToFolder(folder)
+    gate.whenOpen(`link:${folder}`, () => {
+      windows.front?.win.focus()
+      windows.front?.tabs.goToFolder(folder)
     })
     return
   }
   const local = localFileOf(url)
   const key = local ?? keyFromLink(url)
   if (!key) return
-  shell.gate.whenOpen(`link:${key}`, () => {
-    shell.windows.front?.win.focus()
-    if (local) void openLocalFile(shell, local, intentFromLink(url).nodeId)
-    else shell.windows.front?.tabs.openSharedLink(key, url)
+  gate.whenOpen(`link:${key}`, () => {
+    windows.front?.win.focus()
+    if (local) void openLocalFile(windows, local, intentFromLink(url).nodeId)
+    else windows.front?.tabs.openSharedLink(key, url)
   })
 }
 
-async function openLocalFile(shell: Shell, fileKey: string, nodeId?: string) {
-  const tabs = shell.windows.front?.tabs
+async function openLocalFile(windows: Windows, fileKey: string, nodeId?: string) {
+  const tabs = windows.front?.tabs
   const state = await tabs?.files.state(fileKey)
   // Home shows it in Trash, or says that it is gone
   if (state === 'gone') tabs?.goHome(fileKey)

@@ -1,11 +1,15 @@
 /** Theme, language and size of the whole interface. */
 import type { Locale, ThemeState } from '../shared/bridge.ts'
 import { getLocale, parseLocale, registerCatalogue, setLocale } from '../shared/i18n/index.ts'
-import { DEFAULT_ZOOM_STOP, type GraphicsBackend, isZoomStop, ZOOM_STOPS } from './settings.ts'
-import type { Shell } from './shell.ts'
+import { Emitter } from '../shared/store/index.ts'
+import type { System } from './platform/types.ts'
+import { DEFAULT_ZOOM_STOP, type GraphicsBackend, isZoomStop, type Settings, ZOOM_STOPS } from './settings.ts'
 
 export class Look {
-  #shell: Shell
+  /** Tells what has changed. */
+  readonly changes = new Emitter<'theme' | 'locale' | 'scale'>()
+  #system: Pick<System, 'theme'>
+  #settings: Settings
   #preference: ThemeState['preference']
   /** Undefined follows the system. */
   #contrast: boolean | undefined
@@ -13,9 +17,10 @@ export class Look {
   #stop: number
   #sent = ''
 
-  constructor(shell: Shell) {
-    this.#shell = shell
-    const { theme, contrast, underlineLinks, zoomStop } = shell.settings.read()
+  constructor(system: Pick<System, 'theme'>, settings: Settings) {
+    this.#system = system
+    this.#settings = settings
+    const { theme, contrast, underlineLinks, zoomStop } = settings.read()
     this.#preference = theme === 'light' || theme === 'dark' ? theme : 'system'
     this.#contrast = contrast
     this.#underlineLinks = underlineLinks === true
@@ -23,7 +28,7 @@ export class Look {
   }
 
   theme(): ThemeState {
-    const system = this.#shell.platform.system.theme
+    const system = this.#system.theme
     const dark = this.#preference === 'dark' || (this.#preference === 'system' && system.dark)
     return {
       preference: this.#preference,
@@ -40,19 +45,19 @@ export class Look {
 
   setTheme(next: unknown): ThemeState {
     this.#preference = next === 'light' || next === 'dark' ? next : 'system'
-    this.#shell.settings.change({ theme: this.#preference === 'system' ? undefined : this.#preference })
+    this.#settings.change({ theme: this.#preference === 'system' ? undefined : this.#preference })
     return this.themeChanged()
   }
 
   setContrast(on: boolean): ThemeState {
     this.#contrast = on
-    this.#shell.settings.change({ contrast: on })
+    this.#settings.change({ contrast: on })
     return this.themeChanged()
   }
 
   setUnderlineLinks(on: boolean): ThemeState {
     this.#underlineLinks = on
-    this.#shell.settings.change({ underlineLinks: on || undefined })
+    this.#settings.change({ underlineLinks: on || undefined })
     return this.themeChanged()
   }
 
@@ -62,10 +67,7 @@ export class Look {
     const key = this.themeArg()
     if (key === this.#sent) return state
     this.#sent = key
-    this.#shell.views.push('theme:changed', state)
-    for (const window of this.#shell.windows.controllers.values()) window.themeChanged()
-    this.#shell.gate.lookChanged()
-    this.#shell.menu.markTheme(state.preference)
+    this.changes.emit('theme')
     return state
   }
 
@@ -74,7 +76,7 @@ export class Look {
   }
 
   async initLocale() {
-    await this.#applyLocale(this.#shell.settings.read().locale ?? 'en')
+    await this.#applyLocale(this.#settings.read().locale ?? 'en')
     this.#sent = this.themeArg()
   }
 
@@ -90,13 +92,8 @@ export class Look {
     const next = parseLocale(wanted)
     if (next === getLocale()) return next
     await this.#applyLocale(next)
-    this.#shell.settings.change({ locale: next === 'tr' ? 'tr' : undefined })
-    this.#shell.views.push('locale:changed', next)
-    // with it go the names of the frames
-    for (const window of this.#shell.windows.controllers.values()) window.layout()
-    this.#shell.gate.lookChanged()
-    this.#shell.menu.refresh()
-    this.#shell.store.localeChanged(next)
+    this.#settings.change({ locale: next === 'tr' ? 'tr' : undefined })
+    this.changes.emit('locale')
     return next
   }
 
@@ -112,10 +109,8 @@ export class Look {
     const stop = isZoomStop(next) ? next : DEFAULT_ZOOM_STOP
     if (stop === this.#stop) return stop
     this.#stop = stop
-    this.#shell.settings.change({ zoomStop: stop })
-    for (const window of this.#shell.windows.controllers.values()) window.layout()
-    this.#shell.gate.lookChanged()
-    this.#shell.menu.refresh()
+    this.#settings.change({ zoomStop: stop })
+    this.changes.emit('scale')
     return stop
   }
 
@@ -124,7 +119,7 @@ export class Look {
   }
 
   graphicsBackend(): GraphicsBackend {
-    const { graphicsBackend = 'default' } = this.#shell.settings.read()
+    const { graphicsBackend = 'default' } = this.#settings.read()
     // kept for when something draws with it
     return graphicsBackend === 'webgpu' ? 'default' : graphicsBackend
   }

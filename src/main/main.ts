@@ -13,7 +13,7 @@ import { openLink } from './links.ts'
 import { startNotices } from './notices.ts'
 import { startPlatform } from './platform/index.ts'
 import { startPlugins } from './plugins/index.ts'
-import { describePolicy, execute, readPolicy } from './policy.ts'
+import { describePolicy, execute, readPolicy, storeProxyEnv } from './policy.ts'
 import { initRestHelper } from './rest-helper.ts'
 import { Shell } from './shell.ts'
 import { openFile } from './tabs/opening.ts'
@@ -52,15 +52,16 @@ shell.updater.start()
 shell.stopping.push(() => shell.updater.stop())
 shell.menu.install()
 
-shell.policy = await readingPolicy
+const policy = await readingPolicy
+const proxy = storeProxyEnv(policy)
 // who signs in does so by the same way as the store
-Object.assign(process.env, shell.proxy().env)
+Object.assign(process.env, proxy.env)
 if (process.env.HTTPS_PROXY || process.env.https_proxy || process.env.HTTP_PROXY || process.env.http_proxy)
   await import(new URL('./proxy.js', import.meta.url).href)
-if (Object.keys(shell.policy.sources).length > 0) console.log(describePolicy(shell.policy))
+if (Object.keys(policy.sources).length > 0) console.log(describePolicy(policy))
 if (process.env.QUORIX_LOG === 'debug') {
   const { packaged } = platform.app
-  const { disableUpdater } = shell.policy
+  const { disableUpdater } = policy
   const blocked = updaterBlocked({
     packaged,
     platform: process.platform,
@@ -70,11 +71,11 @@ if (process.env.QUORIX_LOG === 'debug') {
   })
   console.log(`[updater] off: ${blocked ?? 'this build has no feed'}`)
 }
-shell.account.start()
+shell.account.start(policy)
 startNotices(shell)
 initGovernanceReports(shell)
 shell.stopping.push(initRestHelper(shell))
-store.start((reason) => void lifecycle.storeGone(reason))
+store.start((reason) => void lifecycle.storeGone(reason), proxy)
 const opened = gate.start().catch((error) => console.error('[gate]', error))
 
 const fonts = startFonts(shell, serverOf('googleFontsServer'))
@@ -146,6 +147,6 @@ async function openFigFile(path: string) {
   const tabs = windows.front?.tabs
   if (!tabs) return
   tabs.ctl.win.focus()
-  const { files } = await importFiles(tabs, null, [path])
+  const { files } = await importFiles(shell, tabs, null, [path])
   for (const { fileKey, name } of files) openFile(tabs, { fileKey, title: name })
 }

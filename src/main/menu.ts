@@ -1,5 +1,5 @@
 /** The application's menu bar: built whole, then marked in place for the view in front. */
-import type { KeyCombo, ThemeState } from '../shared/bridge.ts'
+import type { KeyCombo } from '../shared/bridge.ts'
 import {
   command,
   INTERFACE_SCALE,
@@ -13,10 +13,12 @@ import { comboToAccelerator } from '../shared/shortcuts/accelerators.ts'
 import { vuzirKeys } from '../shared/shortcuts/combos.ts'
 import { HOME } from '../shared/tabs.ts'
 import type { MenuItem, View } from './platform/types.ts'
-import { runCommand } from './run-command.ts'
-import type { Shell } from './shell.ts'
+import { type CommandNeeds, runCommand } from './run-command.ts'
+import type { Settings } from './settings.ts'
 import { shownTitle, type TabManager } from './tabs/manager.ts'
 import { recentlyClosed, reopenClosed } from './tabs/opening.ts'
+import type { Updater } from './updater.ts'
+import type { Views } from './views.ts'
 
 const MAC = process.platform === 'darwin'
 const SEPARATOR: MenuItem = { type: 'separator' }
@@ -53,14 +55,28 @@ const ROLES: Record<string, { label: string; accelerator?: string }> = {
   quit: { label: 'Quit', accelerator: 'CmdOrCtrl+Q' },
 }
 
+interface MenuNeeds extends CommandNeeds {
+  settings: Settings
+  views: Views
+  updater: Updater
+}
+
 export class AppMenu {
-  #shell: Shell
+  #needs: MenuNeeds
   #closedKey = ''
   #updateKey = ''
 
-  constructor(shell: Shell) {
-    this.#shell = shell
-    shell.platform.menus.on('command', ({ id, accelerator, focused }) =>
+  constructor(needs: MenuNeeds) {
+    this.#needs = needs
+    const { look, windows, troubleshooting } = needs
+    look.changes.on((what) => (what === 'theme' ? this.#markTheme() : this.refresh()))
+    troubleshooting.changes.on(() => this.refresh())
+    windows.emptied.on(() => this.refresh())
+    windows.menuChanges.on((what) => {
+      if (what === 'history') this.#closedTabsChanged()
+      else if (windows.front) this.#apply(windows.front.tabs)
+    })
+    needs.platform.menus.on('command', ({ id, accelerator, focused }) =>
       this.run(id, accelerator ? 'accelerator' : 'menu', focused),
     )
   }
@@ -68,7 +84,7 @@ export class AppMenu {
   install() {
     this.#updateKey = this.#updateItemKey()
     this.refresh()
-    this.#shell.updater.onChange(() => {
+    this.#needs.updater.onChange(() => {
       const key = this.#updateItemKey()
       if (key === this.#updateKey) return
       this.#updateKey = key
@@ -77,13 +93,13 @@ export class AppMenu {
   }
 
   refresh() {
-    this.#shell.platform.menus.setBar(this.#build())
-    const front = this.#shell.windows.front
-    if (front) this.apply(front.tabs)
+    this.#needs.platform.menus.setBar(this.#build())
+    const front = this.#needs.windows.front
+    if (front) this.#apply(front.tabs)
   }
 
   run(id: string, source: 'menu' | 'accelerator', focused: View | null) {
-    const { windows, views, platform, updater, lifecycle } = this.#shell
+    const { windows, views, platform, updater, lifecycle } = this.#needs
     // a key is for the window in which it was pressed, whatever is known of the focus
     const own = focused && windows.controllers.get(views.of(focused)?.windowId ?? '')
     const { tabs, win } = own ?? windows.front ?? {}
@@ -96,16 +112,16 @@ export class AppMenu {
     const entry = closed && recentlyClosed(tabs)[Number(closed[1])]
     if (tabs && entry) return void reopenClosed(tabs, entry)
     if (!tabs || !command(id)) return
-    runCommand(tabs, id, source, focused)
+    runCommand(this.#needs, tabs, id, source, focused)
     // a checkbox shows what its view says, not that it was clicked
     if (command(id)!.kind) platform.menus.patch(id, { checked: this.#checked(tabs, id) })
   }
 
   #item(id: string, more: MenuItem = {}): MenuItem {
     const entry = command(id)!
-    const { bindings = {} } = this.#shell.settings.read().shortcuts ?? {}
+    const { bindings = {} } = this.#needs.settings.read().shortcuts ?? {}
     const accelerator = acceleratorFor(id, menuDefault(id, MAC) ?? entry.accelerator, bindings)
-    const recording = id === 'app.performance-log' && this.#shell.troubleshooting.tracing
+    const recording = id === 'app.performance-log' && this.#needs.troubleshooting.tracing
     const n = /^window\.tab-(\d)$/.exec(id)?.[1]
     return {
       id,
@@ -120,7 +136,7 @@ export class AppMenu {
   }
 
   #appChecked(id: string): boolean {
-    const { look, settings } = this.#shell
+    const { look, settings } = this.#needs
     if (id.startsWith('app.theme-')) return id === `app.theme-${look.theme().preference}`
     if (id.startsWith('app.language-')) return id === `app.language-${look.locale()}`
     if (id.startsWith('app.graphics-backend-')) return id === `app.graphics-backend-${look.graphicsBackend()}`
@@ -138,7 +154,7 @@ export class AppMenu {
       if (entry.submenu !== INTERFACE_SCALE) return { label, type: 'submenu', submenu: items }
       const current = {
         id: 'app.interface-scale-current',
-        label: `${this.#shell.look.scale}%`,
+        label: `${this.#needs.look.scale}%`,
         enabled: false,
       }
       return { label, type: 'submenu', submenu: [current, ...items] }
@@ -153,7 +169,7 @@ export class AppMenu {
   }
 
   #closedTabs(label: string): MenuItem {
-    const closed = recentlyClosed(this.#shell.windows.front?.tabs)
+    const closed = recentlyClosed(this.#needs.windows.front?.tabs)
     this.#closedKey = JSON.stringify(closed)
     const items = closed.map((tab, index) => ({ id: `closed.${index}`, label: shownTitle(tab) }))
     const submenu = items.length > 0 ? items : [{ label, enabled: false }]
@@ -161,13 +177,13 @@ export class AppMenu {
   }
 
   /** Another window came to the front, or its history changed. */
-  closedTabsChanged() {
-    const closed = recentlyClosed(this.#shell.windows.front?.tabs)
+  #closedTabsChanged() {
+    const closed = recentlyClosed(this.#needs.windows.front?.tabs)
     if (JSON.stringify(closed) !== this.#closedKey) this.refresh()
   }
 
   #updateItemKey(): string {
-    const { enabled, state } = this.#shell.updater.status()
+    const { enabled, state } = this.#needs.updater.status()
     return enabled ? (state.kind === 'ready' ? 'ready' : 'check') : 'off'
   }
 
@@ -190,9 +206,10 @@ export class AppMenu {
     })
   }
 
-  markTheme(preference: ThemeState['preference']) {
+  #markTheme() {
+    const { preference } = this.#needs.look.theme()
     for (const name of ['light', 'dark', 'system']) {
-      this.#shell.platform.menus.patch(`app.theme-${name}`, { checked: name === preference })
+      this.#needs.platform.menus.patch(`app.theme-${name}`, { checked: name === preference })
     }
   }
 
@@ -216,10 +233,10 @@ export class AppMenu {
   }
 
   /** Marks the menu for the window's front view. */
-  apply(tabs: TabManager) {
+  #apply(tabs: TabManager) {
     for (const id of layoutCommands()) {
       const kind = command(id)?.kind
-      this.#shell.platform.menus.patch(id, {
+      this.#needs.platform.menus.patch(id, {
         enabled: this.enabled(tabs, id),
         ...(kind ? { checked: this.#checked(tabs, id) } : {}),
       })
@@ -228,7 +245,7 @@ export class AppMenu {
 
   /** The whole menu at a point of the window, for systems without a menu bar of their own. */
   async popup(tabs: TabManager, x: number, y: number) {
-    const { menus } = this.#shell.platform
+    const { menus } = this.#needs.platform
     const focused = tabs.front ? tabs.runtime.get(tabs.front.id)?.view : tabs.home
     const pick = await menus.popup(tabs.ctl.win, [...menus.bar()], x, y)
     if (pick) this.run(pick, 'menu', focused ?? null)

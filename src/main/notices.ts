@@ -1,18 +1,46 @@
+import type { IdleNotice } from '../shared/account/state.ts'
+import { t } from '../shared/i18n/index.ts'
 import { desktopText, notificationLink } from '../shared/notifications/actions.ts'
 import type { NotificationEvent } from '../shared/notifications/records.ts'
-import { openLink } from './links.ts'
-import type { Shell } from './shell.ts'
+import { type LinkNeeds, openLink } from './links.ts'
+import type { Platform } from './platform/types.ts'
+import type { StoreHost } from './store-host.ts'
+import type { Views } from './views.ts'
+
+interface NoticeNeeds extends LinkNeeds {
+  platform: Platform
+  store: StoreHost
+  views: Views
+}
 
 /** Tells by the system what is new for the account, while nobody looks at a window. */
-export function startNotices(shell: Shell): void {
-  const { notifications } = shell.store.client
+export function startNotices(needs: NoticeNeeds): void {
+  const { notifications } = needs.store.client
+  needs.account.idleNotices.on((notice) => tellIdle(needs, notice))
   notifications.watch((event) => {
     const { item, desktop } = event as NotificationEvent
-    if (!item || !desktop || shell.windows.hasFocus) return
-    shell.platform.notify(desktopText(item), () => {
+    if (!item || !desktop || needs.windows.hasFocus) return
+    needs.platform.notify(desktopText(item), () => {
       const link = notificationLink(item)
-      if (link) openLink(shell, link)
+      if (link) openLink(needs, link)
       notifications.markRead({ ids: [item.id] }).catch(() => {})
     })
   })
+}
+
+/** One page warns; all of them hear that it is over. */
+function tellIdle({ platform, views, windows }: NoticeNeeds, notice: IdleNotice): void {
+  if (notice.state !== 'warning') {
+    for (const role of ['home', 'editor'] as const) views.push('account:idle', notice, role)
+    return
+  }
+  const tabs = windows.front?.tabs
+  const front = tabs?.front && tabs.runtime.get(tabs.front.id)?.view
+  ;(front ?? tabs?.home)?.push('account:idle', notice)
+  if (windows.hasFocus) return
+  const text = {
+    title: t("You'll be logged out soon"),
+    body: t("For your security, you'll be logged out because you've been inactive."),
+  }
+  platform.notify(text, () => platform.app.toFront())
 }

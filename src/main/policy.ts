@@ -129,11 +129,13 @@ export async function readPolicy(platform: string, exec: Exec): Promise<DesktopP
   return mergePolicy(await Promise.all(sources))
 }
 
-/** The variables that send the store's requests through the proxy. */
-export function storeProxyEnv(policy: DesktopPolicy): {
+export interface ProxyEnv {
   env: Record<string, string>
   warning: string | null
-} {
+}
+
+/** The variables that send the store's requests through the proxy. */
+export function storeProxyEnv(policy: DesktopPolicy): ProxyEnv {
   const address = (policy.proxyUrl ?? '').trim()
   if (address === '' || address.toLowerCase() === 'direct://') return { env: {}, warning: null }
   if (!/^https?:\/\/[^\s;=]+$/i.test(address)) {

@@ -1,5 +1,8 @@
+import type { Account } from './account/account.ts'
 import type { View } from './platform/types.ts'
-import type { Shell } from './shell.ts'
+import type { StoreHost } from './store-host.ts'
+import type { Views } from './views.ts'
+import type { Windows } from './windows/windows.ts'
 
 /** Hidden editors at a time: each holds a whole document. */
 const MAX_HELPERS = 2
@@ -107,8 +110,17 @@ export class RestHelper {
 }
 
 /** For the signed-in account's own files, unless its settings say no. Answers how to stop. */
-export function initRestHelper(shell: Shell): () => void {
-  const { views, windows, store, account } = shell
+export function initRestHelper({
+  account,
+  store,
+  views,
+  windows,
+}: {
+  account: Account
+  store: StoreHost
+  views: Views
+  windows: Windows
+}): () => void {
   const hidden = new Set<View>()
   const helper = new RestHelper({
     open(fileKey) {

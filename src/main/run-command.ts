@@ -2,12 +2,15 @@ import { command } from '../shared/commands/menu.ts'
 import { t } from '../shared/i18n/index.ts'
 import { failureText } from '../shared/store/index.ts'
 import { HOME } from '../shared/tabs.ts'
-import type { View } from './platform/types.ts'
+import type { Lifecycle } from './lifecycle.ts'
+import type { Look } from './look.ts'
+import type { Platform, View } from './platform/types.ts'
 import type { GraphicsBackend } from './settings.ts'
-import type { Shell } from './shell.ts'
 import type { TabManager } from './tabs/manager.ts'
 import { newFile, reopen } from './tabs/opening.ts'
-import { importFiles, saveLocalCopy } from './transfer.ts'
+import { importFiles, saveLocalCopy, type TransferNeeds } from './transfer.ts'
+import type { Troubleshooting } from './troubleshooting.ts'
+import type { Windows } from './windows/windows.ts'
 
 type Source = 'menu' | 'accelerator'
 
@@ -31,22 +34,30 @@ export function neighbourTab(tabs: TabManager, by: 1 | -1): string {
 export const tabAtShortcut = (tabs: TabManager, digit: number) =>
   (digit === 9 ? tabs.state.tabs.at(-1) : tabs.state.tabs[digit - 1])?.id
 
-type Run = (tabs: TabManager, shell: Shell, target: View) => unknown
+export interface CommandNeeds extends TransferNeeds {
+  platform: Platform
+  look: Look
+  windows: Windows
+  lifecycle: Lifecycle
+  troubleshooting: Troubleshooting
+}
+
+type Run = (tabs: TabManager, needs: CommandNeeds, target: View) => unknown
 
 const activate = (tabs: TabManager, id: string | undefined) =>
   id && tabs.dispatch({ type: 'activate', id, at: Date.now() })
 
 const backend = (name: GraphicsBackend): Run => {
-  return (tabs, shell) => shell.troubleshooting.setGraphicsBackend(tabs.ctl.win, name)
+  return (tabs, needs) => needs.troubleshooting.setGraphicsBackend(tabs.ctl.win, name)
 }
 
 const OWN: Record<string, Run> = {
   'file.new': (tabs) => newFile(tabs).catch((error) => console.error('[tabs] new file:', error)),
   'file.new-tab': (tabs) => tabs.newTab(),
-  'file.new-window': (tabs, shell) => shell.windows.newWindow(tabs.ctl),
+  'file.new-window': (tabs, needs) => needs.windows.newWindow(tabs.ctl),
   'file.open-file-browser': (tabs) => tabs.goHome(),
-  'file.import': async (tabs) => {
-    const { files } = await importFiles(tabs, null)
+  'file.import': async (tabs, needs) => {
+    const { files } = await importFiles(needs, tabs, null)
     if (files[0]) tabs.goHome(files[0].fileKey)
   },
   'file.open-link': (tabs) => tabs.askForLink(),
@@ -56,25 +67,25 @@ const OWN: Record<string, Run> = {
   },
   'file.reopen-closed-tab': (tabs) => reopen(tabs),
   'file.close-window': (tabs) => tabs.ctl.requestClose(),
-  'app.theme-light': (_, shell) => shell.look.setTheme('light'),
-  'app.theme-dark': (_, shell) => shell.look.setTheme('dark'),
-  'app.theme-system': (_, shell) => shell.look.setTheme('system'),
-  'app.language-en': (_, shell) => shell.look.setLocale('en'),
-  'app.language-tr': (_, shell) => shell.look.setLocale('tr'),
-  'help.open-data-folder': (_, shell) => shell.platform.system.openPath(shell.store.workspace),
-  'app.interface-scale-reset': (_, shell) => shell.look.setScale(0),
-  'app.interface-scale-larger': (_, shell) => shell.look.stepScale(1),
-  'app.interface-scale-smaller': (_, shell) => shell.look.stepScale(-1),
-  'app.disable-hardware-acceleration': (tabs, shell) =>
-    shell.troubleshooting.toggleHardwareAcceleration(tabs.ctl.win),
+  'app.theme-light': (_, needs) => needs.look.setTheme('light'),
+  'app.theme-dark': (_, needs) => needs.look.setTheme('dark'),
+  'app.theme-system': (_, needs) => needs.look.setTheme('system'),
+  'app.language-en': (_, needs) => needs.look.setLocale('en'),
+  'app.language-tr': (_, needs) => needs.look.setLocale('tr'),
+  'help.open-data-folder': (_, needs) => needs.platform.system.openPath(needs.store.workspace),
+  'app.interface-scale-reset': (_, needs) => needs.look.setScale(0),
+  'app.interface-scale-larger': (_, needs) => needs.look.stepScale(1),
+  'app.interface-scale-smaller': (_, needs) => needs.look.stepScale(-1),
+  'app.disable-hardware-acceleration': (tabs, needs) =>
+    needs.troubleshooting.toggleHardwareAcceleration(tabs.ctl.win),
   'app.graphics-backend-default': backend('default'),
   'app.graphics-backend-webgl2': backend('webgl2'),
-  'app.reload-all-tabs': (_, shell) => {
-    for (const window of shell.windows.controllers.values()) void window.tabs.keeping.reloadAll()
+  'app.reload-all-tabs': (_, needs) => {
+    for (const window of needs.windows.controllers.values()) void window.tabs.keeping.reloadAll()
   },
-  'app.save-debug-info': (tabs, shell) => shell.troubleshooting.saveDebugInfo(tabs.ctl.win),
-  'app.save-network-log': (tabs, shell) => shell.troubleshooting.saveNetworkLog(tabs.ctl.win),
-  'app.performance-log': (tabs, shell) => shell.troubleshooting.togglePerformanceLog(tabs.ctl.win),
+  'app.save-debug-info': (tabs, needs) => needs.troubleshooting.saveDebugInfo(tabs.ctl.win),
+  'app.save-network-log': (tabs, needs) => needs.troubleshooting.saveNetworkLog(tabs.ctl.win),
+  'app.performance-log': (tabs, needs) => needs.troubleshooting.togglePerformanceLog(tabs.ctl.win),
   'window.next-tab': (tabs) => activate(tabs, neighbourTab(tabs, 1)),
   'window.next-tab-alt': (tabs) => activate(tabs, neighbourTab(tabs, 1)),
   'window.previous-tab': (tabs) => activate(tabs, neighbourTab(tabs, -1)),
@@ -83,7 +94,7 @@ const OWN: Record<string, Run> = {
     const id = tabs.tabOf(target)
     return id ? tabs.keeping.reload(id) : target.reload()
   },
-  'view.toggle-devtools': (_tabs, _shell, target) => target.toggleDevTools(),
+  'view.toggle-devtools': (_tabs, _needs, target) => target.toggleDevTools(),
   'view.toggle-tabbar-devtools': (tabs) => tabs.ctl.tabbar.toggleDevTools(),
 }
 
@@ -94,8 +105,14 @@ const FAILURES: Record<string, string> = {
 }
 
 /** Runs a command of the menu bar in a window. `focused` is the page with the keyboard, when known. */
-export function runCommand(tabs: TabManager, id: string, source: Source, focused: View | null = null) {
-  const { shell, front } = tabs
+export function runCommand(
+  needs: CommandNeeds,
+  tabs: TabManager,
+  id: string,
+  source: Source,
+  focused: View | null = null,
+) {
+  const { front } = tabs
   const frontView = (front && tabs.runtime.get(front.id)?.view) ?? tabs.home
   const target = focused && !focused.destroyed && focused.window === tabs.ctl.win ? focused : frontView
   const send = (view: View) => view.push('menu:command', { id, source })
@@ -103,13 +120,13 @@ export function runCommand(tabs: TabManager, id: string, source: Source, focused
   const digit = /^window\.tab-(\d)$/.exec(id)
   if (digit) return void activate(tabs, tabAtShortcut(tabs, Number(digit[1])))
   if (id === 'file.save-local-copy' && front) {
-    return front.fileKey ? void saveLocalCopy(tabs, front.fileKey).catch(() => {}) : undefined
+    return front.fileKey ? void saveLocalCopy(needs, tabs, front.fileKey).catch(() => {}) : undefined
   }
   const own = OWN[id]
   if (own) {
-    return void Promise.resolve(own(tabs, shell, target)).catch((error: Error) => {
+    return void Promise.resolve(own(tabs, needs, target)).catch((error: Error) => {
       const failure = FAILURES[id]
-      if (failure) return shell.questions.tellFileError(tabs.ctl.win, t(failure), failureText(error) ?? '')
+      if (failure) return needs.questions.tellFileError(tabs.ctl.win, t(failure), failureText(error) ?? '')
       console.error(`[command] ${id}:`, error)
     })
   }

@@ -10,8 +10,10 @@ import {
   type WorkspaceEvent,
 } from '../shared/store/index.ts'
 import type { StoreToMain } from '../shared/store-parent.ts'
-import type { Port, StoreProcess, View } from './platform/types.ts'
-import type { Shell } from './shell.ts'
+import type { DataFolder } from './files.ts'
+import type { Look } from './look.ts'
+import type { Platform, Port, StoreProcess, View } from './platform/types.ts'
+import type { ProxyEnv } from './policy.ts'
 import { within } from './within.ts'
 
 const RESTART_WINDOW_MS = 60_000
@@ -33,10 +35,19 @@ function transportOf(port: Port): StoreTransport & { end(): void } {
   }
 }
 
+interface StoreNeeds {
+  platform: Platform
+  data: DataFolder
+  look: Look
+}
+
 export class StoreHost {
   readonly client = new StoreClient()
   readonly workspaceEvents = new Emitter<WorkspaceEvent>()
-  #shell: Shell
+  /** Files open for nobody who isn't signed in. It learns so at its start. */
+  requireSession = false
+  #needs: StoreNeeds
+  #proxy: ProxyEnv = { env: {}, warning: null }
   #process: StoreProcess | null = null
   #generation = 0
   #restarts: number[] = []
@@ -48,17 +59,21 @@ export class StoreHost {
   #onGiveUp: (reason: string | null) => void = () => {}
   #ready = false
 
-  constructor(shell: Shell) {
-    this.#shell = shell
+  constructor(needs: StoreNeeds) {
+    this.#needs = needs
     this.client.workspace.watch((event) => this.workspaceEvents.emit(event))
+    needs.look.changes.on((what) => {
+      if (what === 'locale') this.#process?.post({ type: 'locale', locale: needs.look.locale() })
+    })
   }
 
   get workspace(): string {
-    return join(this.#shell.data.path, 'workspace')
+    return join(this.#needs.data.path, 'workspace')
   }
 
   /** `onGiveUp` is told why the store doesn't start, where it could say so. */
-  start(onGiveUp: (reason: string | null) => void) {
+  start(onGiveUp: (reason: string | null) => void, proxy = this.#proxy) {
+    this.#proxy = proxy
     this.#onGiveUp = onGiveUp
     this.#spawn()
   }
@@ -77,9 +92,9 @@ export class StoreHost {
 
   #spawn() {
     const generation = ++this.#generation
-    const { platform, data, look } = this.#shell
+    const { platform, data, look } = this.#needs
     const script = join(platform.app.paths.resources, 'store.js')
-    const { env, warning } = this.#shell.proxy()
+    const { env, warning } = this.#proxy
     if (warning) console.warn(warning)
     const store = platform.startStore({ script, env })
     this.#process = store
@@ -126,7 +141,7 @@ export class StoreHost {
       userDataDir: data.path,
       entry: script,
       generation,
-      requireSession: !this.#shell.gate.bypassed,
+      requireSession: this.requireSession,
       locale: look.locale(),
       ...(process.env.QUORIX_SEED === 'demo' ? { seedFigs: this.#samples() } : {}),
     }
@@ -141,7 +156,7 @@ export class StoreHost {
 
   /** The sample files of a demonstration workspace. */
   #samples(): string[] | undefined {
-    const folder = join(this.#shell.platform.app.paths.resources, 'samples')
+    const folder = join(this.#needs.platform.app.paths.resources, 'samples')
     if (!existsSync(folder)) return undefined
     return readdirSync(folder)
       .filter((name) => name.endsWith('.fig'))
@@ -156,10 +171,6 @@ export class StoreHost {
     this.#views.add(view)
     view.on('destroyed', () => this.#views.delete(view))
     this.#process?.connect(view, this.#generation)
-  }
-
-  localeChanged(locale: string) {
-    this.#process?.post({ type: 'locale', locale })
   }
 
   async flush() {

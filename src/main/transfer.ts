@@ -6,10 +6,18 @@ import { planExportPaths, splitExt } from '../shared/export/paths.ts'
 import { t, tp } from '../shared/i18n/index.ts'
 import { loadExportAllowed } from '../shared/store/export-access.ts'
 import { failureText } from '../shared/store/index.ts'
+import type { Questions } from './ask.ts'
+import type { FileDialogs } from './file-dialogs.ts'
 import type { AppWindow, View } from './platform/types.ts'
-import type { Shell } from './shell.ts'
+import type { StoreHost } from './store-host.ts'
 import { askFlush } from './tabs/flush.ts'
 import type { TabManager } from './tabs/manager.ts'
+
+export interface TransferNeeds {
+  store: StoreHost
+  files: FileDialogs
+  questions: Questions
+}
 
 const FIG = () => [{ name: t('Vuzir files'), extensions: ['fig'] }]
 const MOST_IMPORTS = 200
@@ -21,9 +29,14 @@ export interface ImportAnswer {
 
 const messageOf = (error: unknown) => failureText(error) ?? String(error)
 
-async function importPaths(shell: Shell, window: AppWindow, folderId: string | null, paths?: string[]) {
+async function importPaths(
+  needs: TransferNeeds,
+  window: AppWindow,
+  folderId: string | null,
+  paths?: string[],
+) {
   const filters = FIG()
-  const picked = paths ?? (await shell.files.open(window, { title: t('Import'), filters, many: true }))
+  const picked = paths ?? (await needs.files.open(window, { title: t('Import'), filters, many: true }))
   const usable = picked.filter((path) => typeof path === 'string' && isAbsolute(path))
   const answer: ImportAnswer = { files: [], failed: [] }
   for (const path of usable.slice(MOST_IMPORTS)) {
@@ -35,7 +48,7 @@ async function importPaths(shell: Shell, window: AppWindow, folderId: string | n
       continue
     }
     try {
-      const { files, workspace } = shell.store.client
+      const { files, workspace } = needs.store.client
       const file = await files.importLocalCopy(path, folderId)
       // people look for it where they were, which is Recents
       await workspace.recordViewed(file.fileKey).catch(() => {})
@@ -48,9 +61,14 @@ async function importPaths(shell: Shell, window: AppWindow, folderId: string | n
 }
 
 /** Imports `.fig` files, asking for them when there are no paths; one box tells all failures. */
-export async function importFiles(tabs: TabManager, folderId: string | null, paths?: string[]) {
-  const { shell, ctl } = tabs
-  const answer = await importPaths(shell, ctl.win, folderId, paths).catch(
+export async function importFiles(
+  needs: TransferNeeds,
+  tabs: TabManager,
+  folderId: string | null,
+  paths?: string[],
+) {
+  const { ctl } = tabs
+  const answer = await importPaths(needs, ctl.win, folderId, paths).catch(
     (error): ImportAnswer => ({ files: [], failed: [{ path: '', error: messageOf(error) }] }),
   )
   if (answer.failed.length > 0) {
@@ -62,7 +80,7 @@ export async function importFiles(tabs: TabManager, folderId: string | null, pat
     const lines = answer.failed.map(
       ({ path, error }) => `${path.split(/[/\\]/).pop() || t('The file')}: ${error}`,
     )
-    void shell.questions.tellFileError(ctl.win, title, lines.join('\n'))
+    void needs.questions.tellFileError(ctl.win, title, lines.join('\n'))
   }
   return answer
 }
@@ -75,29 +93,30 @@ function partialCopyName(name: string): string {
 }
 
 export async function saveLocalCopy(
+  needs: TransferNeeds,
   tabs: TabManager,
   fileKey: string,
   { partial = false } = {},
 ): Promise<{ path: string; missing: number } | { cancelled: true }> {
-  const { shell, ctl } = tabs
+  const { ctl } = tabs
   const open = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === fileKey)
   const view = open && tabs.runtime.get(open.id)?.view
   // the copy shall hold the last changes
   if (view) await askFlush(view, 'hide')
   try {
-    const { client } = shell.store
+    const { client } = needs.store
     if (!(await loadExportAllowed(client, fileKey))) {
       throw new Error(t('The owner of this file doesn’t allow viewers to copy or export it.'))
     }
     const name = safeName((await client.workspace.getFile(fileKey)).name)
     const fileName = `${partial ? partialCopyName(name) : name}.fig`
     const asks = { title: t('Save local copy'), name: fileName, filters: FIG() }
-    const saved = await shell.files.save(ctl.win, asks, (path) =>
+    const saved = await needs.files.save(ctl.win, asks, (path) =>
       client.files.exportLocalCopy(fileKey, path, partial ? { partial: true } : {}),
     )
     return saved ? { path: saved.path, missing: saved.value.missing } : { cancelled: true }
   } catch (error) {
-    void shell.questions.tellFileError(ctl.win, t('The local copy couldn’t be saved.'), messageOf(error))
+    void needs.questions.tellFileError(ctl.win, t('The local copy couldn’t be saved.'), messageOf(error))
     throw error
   }
 }
@@ -109,17 +128,18 @@ export interface PreviewOptions {
 }
 
 export async function exportPreview(
+  needs: TransferNeeds,
   tabs: TabManager,
   fileKey: string,
   snapshot: Uint8Array,
   options: PreviewOptions,
 ): Promise<{ path: string; bytes: number } | { cancelled: true }> {
-  const { client } = tabs.shell.store
+  const { client } = needs.store
   const name = safeName((await client.workspace.getFile(fileKey)).name)
   const filters = [{ name: t('Web page'), extensions: ['html'] }]
   const asks = { title: t('Export preview as HTML'), name: `${name}.html`, filters }
   const request = { snapshot, options: { ...options, expiresInDays: null } }
-  const saved = await tabs.shell.files.save(tabs.ctl.win, asks, (path) =>
+  const saved = await needs.files.save(tabs.ctl.win, asks, (path) =>
     client.previews.exportHtml(fileKey, request, path),
   )
   if (!saved) return { cancelled: true }
@@ -140,7 +160,7 @@ const FORMATS: Record<string, string> = {
 }
 
 export async function exportOneAsset(
-  shell: Shell,
+  needs: TransferNeeds,
   window: AppWindow,
   file: { name: string; bytes: Uint8Array },
 ): Promise<{ paths: string[] } | { cancelled: true }> {
@@ -149,7 +169,7 @@ export async function exportOneAsset(
   const [, extension] = splitExt(name)
   const format = FORMATS[extension.toLowerCase()]
   const filters = format ? [{ name: format, extensions: [extension.slice(1)] }] : []
-  const saved = await shell.files.save(window, { title: t('Export'), name, filters }, (path) =>
+  const saved = await needs.files.save(window, { title: t('Export'), name, filters }, (path) =>
     writeFile(path, file.bytes),
   )
   return saved ? { paths: [saved.path] } : { cancelled: true }
@@ -163,11 +183,11 @@ const awaited = new WeakMap<View, Map<string, number>>()
  * all at once they could be gigabytes.
  */
 export async function planAssets(
-  shell: Shell,
+  needs: TransferNeeds,
   page: View,
   files: { name: string; size: number }[],
 ): Promise<{ paths: string[] } | { cancelled: true }> {
-  const folder = await shell.files.folder(page.window, { title: t('Export'), button: t('Export') })
+  const folder = await needs.files.folder(page.window, { title: t('Export'), button: t('Export') })
   if (!folder) return { cancelled: true }
   const names = files.map((file) => file.name)
   const paths = planExportPaths(names, (path) => existsSync(join(folder, path))).map((path) =>

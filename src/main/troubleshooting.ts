@@ -3,33 +3,52 @@ import { copyFile, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { arch, release } from 'node:os'
 import { join } from 'node:path'
 import { t } from '../shared/i18n/index.ts'
-import type { AppWindow } from './platform/types.ts'
-import type { GraphicsBackend } from './settings.ts'
-import type { Shell } from './shell.ts'
+import { Emitter } from '../shared/store/index.ts'
+import type { Questions } from './ask.ts'
+import type { FileDialogs } from './file-dialogs.ts'
+import type { Lifecycle } from './lifecycle.ts'
+import type { Look } from './look.ts'
+import type { AppWindow, Platform } from './platform/types.ts'
+import type { GraphicsBackend, Settings } from './settings.ts'
+import type { StoreHost } from './store-host.ts'
+import type { Windows } from './windows/windows.ts'
 
 const NETWORK_LOG_MS = 30_000
 const NAME = 'Mirelo'
 
 const stamp = () => new Date().toISOString().slice(0, 19).replace('T', ' ').replaceAll(':', '.')
 
+interface TroubleshootingNeeds {
+  platform: Platform
+  settings: Settings
+  look: Look
+  store: StoreHost
+  windows: Windows
+  questions: Questions
+  files: FileDialogs
+  lifecycle: Lifecycle
+}
+
 export class Troubleshooting {
+  /** What the menu shows of it has changed. */
+  readonly changes = new Emitter<void>()
   tracing = false
   #logging = false
-  #shell: Shell
+  #needs: TroubleshootingNeeds
 
-  constructor(shell: Shell) {
-    this.#shell = shell
+  constructor(needs: TroubleshootingNeeds) {
+    this.#needs = needs
   }
 
   /** Answers whether the user chose a place. */
   async #saveAs(window: AppWindow, title: string, name: string, write: (path: string) => Promise<unknown>) {
-    const { files, platform } = this.#shell
+    const { files, platform } = this.#needs
     const saved = await files.save(window, { title, name, folder: platform.app.paths.downloads }, write)
     return saved !== null
   }
 
   async #inFolder(prefix: string, work: (folder: string) => Promise<unknown>) {
-    const folder = await mkdtemp(join(this.#shell.platform.app.paths.temp, prefix))
+    const folder = await mkdtemp(join(this.#needs.platform.app.paths.temp, prefix))
     try {
       await work(folder)
     } finally {
@@ -38,7 +57,7 @@ export class Troubleshooting {
   }
 
   async debugInfo() {
-    const { platform, look, settings, windows, store } = this.#shell
+    const { platform, look, settings, windows, store } = this.#needs
     const { shortcuts: _, ...shown } = settings.read()
     return {
       app: {
@@ -77,7 +96,7 @@ export class Troubleshooting {
   async saveNetworkLog(window: AppWindow): Promise<boolean> {
     if (this.#logging) return false
     this.#logging = true
-    const { platform, questions } = this.#shell
+    const { platform, questions } = this.#needs
     let saved = false
     try {
       await this.#inFolder('net-log-', async (folder) => {
@@ -103,29 +122,29 @@ export class Troubleshooting {
   }
 
   async togglePerformanceLog(window: AppWindow) {
-    const { platform, menu } = this.#shell
+    const { platform } = this.#needs
     if (!this.tracing) {
       await platform.debug.startTrace()
       this.tracing = true
-      return menu.refresh()
+      return this.changes.emit()
     }
     try {
       await this.#inFolder('perf-log-', async (folder) => {
         const file = join(folder, 'trace.json')
         await platform.debug.stopTrace(file)
         this.tracing = false
-        menu.refresh()
+        this.changes.emit()
         const name = `${NAME} Performance Log ${stamp()}.json`
         await this.#saveAs(window, t('Save Performance Log'), name, (path) => copyFile(file, path))
       })
     } finally {
       this.tracing = false
-      menu.refresh()
+      this.changes.emit()
     }
   }
 
   async toggleHardwareAcceleration(window: AppWindow) {
-    const { settings, questions, lifecycle, menu } = this.#shell
+    const { settings, questions, lifecycle } = this.#needs
     const before = settings.read().disableHardwareAcceleration
     if (await questions.restartRequired(window)) {
       settings.change({ disableHardwareAcceleration: before ? undefined : true })
@@ -133,18 +152,18 @@ export class Troubleshooting {
       if (!(await lifecycle.quit({ relaunch: true })))
         settings.change({ disableHardwareAcceleration: before })
     }
-    menu.refresh()
+    this.changes.emit()
   }
 
   /** Editors read the choice from their address: they load again with it. */
   async setGraphicsBackend(_window: AppWindow, backend: GraphicsBackend) {
-    const { settings, windows, menu } = this.#shell
+    const { settings, windows } = this.#needs
     settings.change({ graphicsBackend: backend === 'default' ? undefined : backend })
-    menu.refresh()
+    this.changes.emit()
     const rewrite = (query: string) => {
       const plain = query.replace(/&gfx=\w+/, '')
       return plain.startsWith('editor') || plain.startsWith('present')
-        ? plain + this.#shell.look.backendQuery()
+        ? plain + this.#needs.look.backendQuery()
         : plain
     }
     await Promise.all([...windows.controllers.values()].map(({ tabs }) => tabs.keeping.reloadAll(rewrite)))

@@ -1,7 +1,9 @@
 import { callNames } from '../shared/calls/to-main.ts'
 import { surfaceBackground, type Theme } from '../shared/design/tokens.ts'
-import type { AppWindow, Role, View } from './platform/types.ts'
-import type { Shell } from './shell.ts'
+import type { Account } from './account/account.ts'
+import type { Look } from './look.ts'
+import type { AppWindow, Platform, Role, View } from './platform/types.ts'
+import type { StoreHost } from './store-host.ts'
 
 /** What a live view shows. Adoption and moves change the entry before the page is told. */
 export interface ViewInfo {
@@ -17,14 +19,27 @@ export const backgroundOf = (role: Role, theme: Theme) =>
 /** Tells home that the gallery of components may be opened. */
 const DEVELOPER = process.env.MIRELO_DEVELOPER === '1' ? '&gallery-offered' : ''
 
+interface ViewNeeds {
+  platform: Platform
+  look: Look
+  store: StoreHost
+  account: Account
+}
+
 export class Views {
-  #shell: Shell
+  #needs: ViewNeeds
   #registry = new Map<View, ViewInfo>()
   /** Called with each file that a tab is about to show. */
   readonly onShow: ((fileKey: string) => void)[] = []
 
-  constructor(shell: Shell) {
-    this.#shell = shell
+  constructor(needs: ViewNeeds) {
+    this.#needs = needs
+    const { look, account } = needs
+    look.changes.on((what) => {
+      if (what === 'theme') this.push('theme:changed', look.theme())
+      if (what === 'locale') this.push('locale:changed', look.locale())
+    })
+    account.changes.on((state) => this.push('account:changed', state))
   }
 
   /** A hidden view; its window places it. */
@@ -35,7 +50,7 @@ export class Views {
     query: string,
     fileKey: string | null = null,
   ): View {
-    const { platform, look, store } = this.#shell
+    const { platform, look, store } = this.#needs
     const view = platform.makeView({
       window: window.win,
       role,

@@ -3,8 +3,11 @@ import type { AccountSession } from '../../shared/account/session.ts'
 import type { AccountAnswer, AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/index.ts'
-import { allowedServer } from '../policy.ts'
-import type { Shell } from '../shell.ts'
+import type { DataFolder } from '../files.ts'
+import type { Platform } from '../platform/types.ts'
+import { allowedServer, type DesktopPolicy, mergePolicy } from '../policy.ts'
+import type { Settings } from '../settings.ts'
+import type { StoreHost } from '../store-host.ts'
 import { within } from '../within.ts'
 import { Accounts, type AccountWindows } from './accounts.ts'
 import { AccountsFile } from './accounts-file.ts'
@@ -12,14 +15,31 @@ import { AccountsFile } from './accounts-file.ts'
 const NOBODY: AccountState = { loading: false, user: null, accounts: [], signingIn: false, server: null }
 /** ms that a server has to say that it is one. */
 const HEALTH_TIMEOUT = 10_000
-/** ms that pages whose work is saved get for what was drawn since. */
-const LAST_STROKES = 1000
+
+interface AccountNeeds {
+  platform: Platform
+  data: DataFolder
+  settings: Settings
+  store: StoreHost
+}
+/** While no window is open, nobody has work in one. */
+const NO_WINDOWS: AccountWindows = {
+  settle: async () => true,
+  leave: async () => {},
+  arrived: async () => {},
+}
 
 /** The server that this installation belongs to, if there is one, and who is signed in there. */
 export class Account {
   /** Tells after each change of the current session, and of the server. */
   readonly sessions = new Emitter<void>()
-  #shell: Shell
+  /** What pages see of it has changed. */
+  readonly changes = new Emitter<AccountState>()
+  readonly idleNotices = new Emitter<IdleNotice>()
+  /** Whoever opens windows says here how they are left. */
+  windows = NO_WINDOWS
+  #needs: AccountNeeds
+  #policy: DesktopPolicy = mergePolicy([])
   #accounts: Accounts | null = null
   /** Of another server, while somebody signs in there. */
   #joining: Accounts | null = null
@@ -29,8 +49,8 @@ export class Account {
   /** The last session ended because nobody was there. */
   #wentIdle = false
 
-  constructor(shell: Shell) {
-    this.#shell = shell
+  constructor(needs: AccountNeeds) {
+    this.#needs = needs
     this.#idle = new IdleTimer({
       now: Date.now,
       after(ms, run) {
@@ -46,24 +66,31 @@ export class Account {
         await this.#accounts?.endIdle()
       },
       signOut: () => void this.#sessionEnded(),
-      notify: (notice) => this.#tellIdle(notice),
+      notify: (notice) => this.idleNotices.emit(notice),
     })
     // a store that started again knows nobody
-    shell.store.client.connected.on(() => void this.toStore())
-    shell.store.client.multiplayer.watchSession((event) => {
+    const { client } = needs.store
+    client.connected.on(() => void this.toStore())
+    client.multiplayer.watchSession((event) => {
       this.#wentIdle ||= (event as { reason?: unknown } | null)?.reason === 'idle_timeout'
       void this.#sessionEnded()
     })
   }
 
-  /** Reads which server counts; the administrator's rules are known by now. */
-  start(): void {
-    const wanted = process.env.MIRELO_SERVER || this.#shell.settings.read().server
-    const { server, ignored } = allowedServer(wanted, this.#shell.policy, '')
+  /** Reads which server counts. */
+  start(policy = this.#policy): void {
+    this.#policy = policy
+    const wanted = process.env.MIRELO_SERVER || this.#needs.settings.read().server
+    const { server, ignored } = allowedServer(wanted, this.#policy, '')
     if (ignored) console.warn(`[account] ${ignored} isn't a server that the administrator allows`)
     if (!server) return
-    this.#server = server
+    this.#belongTo(server)
     this.#accounts = this.#accountsOf(server)
+  }
+
+  #belongTo(server: string | null): void {
+    this.#server = server
+    this.#needs.store.requireSession = server !== null
   }
 
   get server(): string | null {
@@ -86,11 +113,11 @@ export class Account {
   }
 
   #accountsOf(server: string): Accounts {
-    const { data, platform } = this.#shell
+    const { data, platform } = this.#needs
     const accounts: Accounts = new Accounts({
       server,
       file: new AccountsFile(data, server, { keys: platform.keys }),
-      windows: this.#windows(),
+      windows: this.windows,
       userAgent: `Mirelo/${platform.app.version}`,
       openBrowser: (address) => platform.system.openExternal(address),
       fetch: (address, request) => fetch(address, request),
@@ -102,33 +129,14 @@ export class Account {
     return accounts
   }
 
-  #windows(): AccountWindows {
-    const all = () => [...this.#shell.windows.controllers.values()]
-    return {
-      async settle() {
-        for (const { tabs } of all()) if (!(await tabs.keeping.settleAll('close'))) return false
-        return true
-      },
-      async leave() {
-        // strokes made while another tab's question was up
-        await Promise.all(all().map(({ tabs }) => tabs.keeping.flushQuietly(LAST_STROKES)))
-        for (const { tabs } of all()) tabs.forgetAll()
-      },
-      async arrived() {
-        // its lists are the other person's
-        for (const { tabs } of all()) tabs.home.reload()
-      },
-    }
-  }
-
   #tell(): void {
-    this.#shell.views.push('account:changed', this.state)
+    this.changes.emit(this.state)
   }
 
   #sessionChanged(server: string, session: AccountSession | null): void {
     if (session && server !== this.#server) {
-      this.#server = server
-      this.#shell.settings.change({ server })
+      this.#belongTo(server)
+      this.#needs.settings.change({ server })
       this.#tell()
     }
     if (session) this.#wentIdle = false
@@ -146,7 +154,7 @@ export class Account {
 
   /** Hands the current session to the store process. */
   async toStore(): Promise<void> {
-    const { store } = this.#shell
+    const { store } = this.#needs
     if (this.state.loading) return
     const { session } = this
     const given = session && { server: session.server, token: session.token, userId: session.user.id }
@@ -164,7 +172,7 @@ export class Account {
     if (!this.#accounts)
       return { ok: false, error: 'failed', message: t('Connect to a server first.'), state: this.state }
     const result = await this.#accounts.signIn(options)
-    if (result.ok) this.#shell.platform.app.toFront()
+    if (result.ok) this.#needs.platform.app.toFront()
     return { ...result, state: this.state }
   }
 
@@ -178,7 +186,7 @@ export class Account {
     })
     const server = originOf(given)
     if (!server) return fail(t('Enter an address such as https://files.example.com.'))
-    if (allowedServer(server, this.#shell.policy, '').ignored)
+    if (allowedServer(server, this.#policy, '').ignored)
       return fail(t('Your administrator doesn’t allow this server.'))
     if (!(await isCloudService(server)))
       return fail(t('There is no Mirelo cloud service at {server}.', { server }))
@@ -195,7 +203,7 @@ export class Account {
     })
     if (this.#joining === own) this.#joining = null
     this.#tell()
-    if (result.ok) this.#shell.platform.app.toFront()
+    if (result.ok) this.#needs.platform.app.toFront()
     return { ...result, state: this.state }
   }
 
@@ -204,10 +212,10 @@ export class Account {
     await this.#accounts?.signOutAll()
     if (this.session) return this.state
     this.#accounts = null
-    this.#server = null
-    this.#shell.settings.change({ server: undefined })
+    this.#belongTo(null)
+    this.#needs.settings.change({ server: undefined })
     this.#tell()
-    await this.#shell.store.renew()
+    await this.#needs.store.renew()
     this.sessions.emit()
     return this.state
   }
@@ -239,24 +247,6 @@ export class Account {
   /** The computer was asleep. */
   resume(): void {
     this.#idle.resume()
-  }
-
-  /** One page warns; all of them hear that it is over. */
-  #tellIdle(notice: IdleNotice): void {
-    const { platform, views, windows } = this.#shell
-    if (notice.state !== 'warning') {
-      for (const role of ['home', 'editor'] as const) views.push('account:idle', notice, role)
-      return
-    }
-    const tabs = windows.front?.tabs
-    const front = tabs?.front && tabs.runtime.get(tabs.front.id)?.view
-    ;(front ?? tabs?.home)?.push('account:idle', notice)
-    if (windows.hasFocus) return
-    const text = {
-      title: t("You'll be logged out soon"),
-      body: t("For your security, you'll be logged out because you've been inactive."),
-    }
-    platform.notify(text, () => platform.app.toFront())
   }
 }
 

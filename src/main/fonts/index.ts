@@ -1,5 +1,8 @@
 import { GOOGLE_ADDRESSES, googleAddressesAt } from '../../shared/fonts/google.ts'
-import type { Shell } from '../shell.ts'
+import type { Account } from '../account/account.ts'
+import type { Dialogs, Platform } from '../platform/types.ts'
+import type { StoreHost } from '../store-host.ts'
+import type { Windows } from '../windows/windows.ts'
 import { registerFontChannels } from './channels.ts'
 import { FontService } from './service.ts'
 import type { SharedFonts } from './shared.ts'
@@ -8,12 +11,20 @@ import type { SharedFonts } from './shared.ts'
 const INDEX_AFTER_MS = 1500
 const WATCH_AFTER_MS = 3000
 
+interface FontNeeds {
+  platform: Platform
+  account: Account
+  store: StoreHost
+  windows: Windows
+  files: Pick<Dialogs, 'open'>
+}
+
 /**
  * Starts the application's fonts; `stop` ends them at shutdown. `mirror` is the address of another Google Fonts service
  * than its own.
  */
-export function startFonts(shell: Shell, mirror?: string): { service: FontService; stop(): void } {
-  const { platform, account } = shell
+export function startFonts(needs: FontNeeds, mirror?: string): { service: FontService; stop(): void } {
+  const { platform, account } = needs
   const service = new FontService({
     userData: platform.app.paths.userData,
     google: mirror ? googleAddressesAt(mirror) : GOOGLE_ADDRESSES,
@@ -24,10 +35,10 @@ export function startFonts(shell: Shell, mirror?: string): { service: FontServic
   })
   registerFontChannels(service, {
     channels: platform.channels,
-    dialogs: shell.files,
+    dialogs: needs.files,
     views: () => platform.views(),
   })
-  const unfollow = followShared(shell, service.shared)
+  const unfollow = followShared(needs, service.shared)
   const index = setTimeout(() => void service.index().catch(() => {}), INDEX_AFTER_MS)
   const watch = setTimeout(() => service.watch(), WATCH_AFTER_MS)
   return {
@@ -42,7 +53,7 @@ export function startFonts(shell: Shell, mirror?: string): { service: FontServic
 }
 
 /** Other people share fonts, and whoever joins a team gets its fonts with it. */
-function followShared({ account, store, windows }: Shell, shared: SharedFonts): () => void {
+function followShared({ account, store, windows }: FontNeeds, shared: SharedFonts): () => void {
   const refresh = () => void shared.changedThere()
   const followed = [
     account.sessions.on(() => void shared.sessionChanged()),

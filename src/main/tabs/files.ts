@@ -54,7 +54,7 @@ export class TabFiles {
 
   async state(fileKey: string): Promise<'gone' | 'unknown' | { name: string }> {
     try {
-      const file = await this.#tabs.shell.store.client.workspace.getFile(fileKey)
+      const file = await this.#tabs.needs.store.client.workspace.getFile(fileKey)
       return file.trashedAt ? 'gone' : { name: file.name }
     } catch (error) {
       const gone = isStoreError(error) && (error.code === 'not-found' || error.code === 'trashed')

@@ -101,7 +101,7 @@ export class Keeping {
   ): Promise<'go' | 'stay' | 'again'> {
     const tab = this.#tabs.tab(id)
     if (outcome.ok || !tab) return 'go'
-    const { questions } = this.#tabs.shell
+    const { questions } = this.#tabs.needs
     const { win } = this.#tabs.ctl
     // a quit asks in every window, also in one that lies behind the others
     win.focus()
@@ -141,7 +141,7 @@ export class Keeping {
     const tab = this.#tabs.tab(id)
     if (!runtime || !tab || runtime.asking) return
     runtime.asking = true
-    const answer = await this.#tabs.shell.questions.crashed(this.#tabs.ctl.win, shownTitle(tab))
+    const answer = await this.#tabs.needs.questions.crashed(this.#tabs.ctl.win, shownTitle(tab))
     runtime.asking = false
     if (this.#tabs.runtime.get(id) !== runtime || !runtime.crashed) return
     if (answer === 'close') this.#tabs.dispatch({ type: 'close', ids: [id] })
@@ -154,7 +154,7 @@ export class Keeping {
     if (!runtime || !tab || runtime.hung) return
     const question = new AbortController()
     runtime.hung = question
-    const { questions } = this.#tabs.shell
+    const { questions } = this.#tabs.needs
     const answer = await questions.unresponsive(this.#tabs.ctl.win, shownTitle(tab), question.signal)
     if (runtime.hung === question) runtime.hung = null
     if (answer === 'reload' && !question.signal.aborted) this.#restart(id, runtime)
@@ -176,7 +176,7 @@ export class Keeping {
       const outcome = await askFlush(runtime.view, 'reload')
       if (outcome.ok) break
       if (outcome.timeout) return this.#restart(id, runtime)
-      const { questions } = this.#tabs.shell
+      const { questions } = this.#tabs.needs
       const answer = await questions.flushFailed(this.#tabs.ctl.win, shownTitle(tab), outcome.error, 'reload')
       if (answer === 'cancel') return
       if (answer === 'go') break

@@ -11,6 +11,7 @@ import { FLUSH_TIMEOUT_MS } from './flush.ts'
 import { contextMenu, listMenu } from './menus.ts'
 import { openFile, reopen } from './opening.ts'
 import { MAX_SPARE_CRASHES, SPARE_DELAY_MS } from './spare.ts'
+import type { TabWindow } from './window.ts'
 
 const key = (letter: string) => letter.repeat(22)
 const HOUR = 3_600_000
@@ -57,7 +58,7 @@ async function start() {
   return window.tabs
 }
 const settle = () => vi.advanceTimersByTimeAsync(1)
-const pageOf = (index: number, window = shell.windows.front!) =>
+const pageOf = (index: number, window: TabWindow = shell.windows.front!) =>
   window.tabs.runtime.get(window.tabs.state.tabs[index]!.id)?.view as MemoryView
 const titles = (window = shell.windows.front!) => window.tabs.state.tabs.map((tab) => tab.title)
 
@@ -115,7 +116,7 @@ test('quick presses close one tab after the other, up to the one that the user k
   for (const letter of ['a', 'b', 'c', 'd']) openFile(tabs, { fileKey: key(letter), title: letter })
   pageOf(1).saving = () => 'Disk full'
   memory.answers = ['Cancel']
-  for (let press = 0; press < 4; press++) runCommand(tabs, 'file.close-tab', 'menu')
+  for (let press = 0; press < 4; press++) runCommand(shell, tabs, 'file.close-tab', 'menu')
   await vi.advanceTimersByTimeAsync(100)
   expect([titles(), tabs.front?.title, memory.asked.length]).toEqual([['a', 'b'], 'b', 1])
 })
@@ -311,7 +312,7 @@ test('the menu follows the page in front', async () => {
     true,
     true,
   ])
-  runCommand(tabs, 'file.export', 'menu')
+  runCommand(shell, tabs, 'file.export', 'menu')
   expect(page.heard('menu:command')).toEqual([{ id: 'file.export', source: 'menu' }])
   page.reload()
   tabs.applyMenu()

@@ -3,8 +3,6 @@ import { isCommandId } from '../../shared/commands/menu.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { HOME } from '../../shared/tabs.ts'
 import type { Off, Rect, View } from '../platform/types.ts'
-import type { Shell } from '../shell.ts'
-import type { WindowController } from '../windows/controller.ts'
 import { liveAtStart } from './discard.ts'
 import { TabFiles } from './files.ts'
 import { askFlush } from './flush.ts'
@@ -13,6 +11,7 @@ import { Keeping } from './keeping.ts'
 import { type TabAction, tabsReducer } from './reducer.ts'
 import { SpareEditor } from './spare.ts'
 import { groupsOf, isPageTab, sameTab, splitPartner, type TabRecord, type TabsState } from './state.ts'
+import type { TabNeeds, TabWindow } from './window.ts'
 
 /** Between the two halves of a split. */
 export const SPLIT_GAP = 1
@@ -52,7 +51,7 @@ export const shownTitle = (tab: Pick<TabRecord, 'kind' | 'title'>) =>
       : tab.title || t('Untitled')
 
 export class TabManager {
-  readonly ctl: WindowController
+  readonly ctl: TabWindow
   readonly primary: boolean
   readonly home: View
   readonly keeping: Keeping
@@ -67,7 +66,7 @@ export class TabManager {
   visible: string[] = []
   /** The file in front. */
   #viewed: string | null = null
-  readonly shell: Shell
+  readonly needs: TabNeeds
   #opens: OpenRecord[] = []
   /** The opening under way: the next view made belongs to it. */
   opening: { at: number; fileKey: string } | null = null
@@ -78,8 +77,8 @@ export class TabManager {
   #hasKeyboard: View | null = null
   #off: Off[] = []
 
-  constructor(shell: Shell, ctl: WindowController, state: TabsState, primary: boolean) {
-    this.shell = shell
+  constructor(needs: TabNeeds, ctl: TabWindow, state: TabsState, primary: boolean) {
+    this.needs = needs
     this.ctl = ctl
     this.state = state
     this.primary = primary
@@ -97,7 +96,7 @@ export class TabManager {
       },
       primary && process.env.QUORIX_DISABLE_SPARE !== '1',
     )
-    this.#off.push(shell.store.workspaceEvents.on((event) => this.files.follow(event)))
+    this.#off.push(needs.store.workspaceEvents.on((event) => this.files.follow(event)))
   }
 
   /** Shows the window's content for the first time; the rest follows behind it. */
@@ -166,7 +165,7 @@ export class TabManager {
     const snapshot = this.snapshot()
     this.ctl.tabbar.push('tabs:state', snapshot)
     this.home.push('tabs:state', snapshot)
-    this.shell.menu.closedTabsChanged()
+    this.needs.windows.tabsChanged(this, 'history')
     this.applyMenu()
   }
 
@@ -204,7 +203,7 @@ export class TabManager {
 
   /** A file is viewed from when it comes to the front until it leaves, and Home tells when that was last. */
   #noteViewed(fileKey: string | null) {
-    const { store } = this.shell
+    const { store } = this.needs
     const seen = [this.#viewed, fileKey]
     this.#viewed = fileKey
     if (store.running)
@@ -213,7 +212,7 @@ export class TabManager {
 
   layout() {
     const bounds = this.ctl.contentBounds()
-    const { zoom } = this.shell.look
+    const { zoom } = this.needs.look
     this.home.place({ rect: bounds, zoom, shown: this.visible.length === 0, layer: 0 })
     for (const [id, { view }] of this.runtime) {
       view.place({ rect: this.slot(id, bounds), zoom, shown: this.visible.includes(id), layer: 0 })
@@ -230,9 +229,9 @@ export class TabManager {
   }
 
   addView(role: 'home' | 'editor', tabId: string | null, query: string, fileKey: string | null): View {
-    const view = this.shell.views.create(role, this.ctl, tabId, query, fileKey)
+    const view = this.needs.views.create(role, this.ctl, tabId, query, fileKey)
     const rect = this.ctl.contentBounds()
-    view.place({ rect, zoom: this.shell.look.zoom, shown: false, layer: 0 })
+    view.place({ rect, zoom: this.needs.look.zoom, shown: false, layer: 0 })
     return view
   }
 
@@ -240,7 +239,7 @@ export class TabManager {
   ensure(tab: TabRecord, background = false): TabRuntime {
     const known = this.runtime.get(tab.id)
     if (known) return known
-    if (tab.kind === 'file') for (const listener of this.shell.views.onShow) listener(tab.fileKey)
+    if (tab.kind === 'file') for (const listener of this.needs.views.onShow) listener(tab.fileKey)
     const attach: TabAttach = { tabId: tab.id, fileKey: tab.fileKey, mode: 'edit' }
     const adopted = tab.kind === 'file' && !background ? this.spare.adopt(attach) : null
     const view = adopted ?? this.addView(...this.#pageOf(tab))
@@ -271,7 +270,7 @@ export class TabManager {
 
   #attach(view: View, attach: TabAttach) {
     // a page that asks for its start facts at this moment already gets them
-    Object.assign(this.shell.views.of(view)!, { tabId: attach.tabId, fileKey: attach.fileKey })
+    Object.assign(this.needs.views.of(view)!, { tabId: attach.tabId, fileKey: attach.fileKey })
     view.push('tab:attach', attach)
   }
 
@@ -319,7 +318,7 @@ export class TabManager {
 
   /** The window and tab in which another window has the file open. */
   elsewhere(fileKey: string): { tabs: TabManager; tab: TabRecord } | undefined {
-    for (const { tabs } of this.shell.windows.controllers.values()) {
+    for (const { tabs } of this.needs.windows.controllers.values()) {
       const tab =
         tabs === this ? undefined : tabs.state.tabs.find((one) => sameTab(one, { kind: 'file', fileKey }))
       if (tab) return { tabs, tab }
@@ -368,7 +367,7 @@ export class TabManager {
 
   /** The tab whose current page this is. */
   tabOf(view: View): string | null {
-    const id = this.shell.views.of(view)?.tabId
+    const id = this.needs.views.of(view)?.tabId
     return id && this.runtime.get(id)?.view === view ? id : null
   }
 
@@ -383,13 +382,13 @@ export class TabManager {
   }
 
   /** A live page can't change its window: it saves, and loads again in the other one. */
-  async moveToWindow(id: string, to?: WindowController) {
+  async moveToWindow(id: string, to?: TabWindow) {
     const tab = this.tab(id)
     if (!tab || tab.splitWith || to === this.ctl || to?.closed) return
     if (!(await this.keeping.settle(id, 'close'))) return
     const last = this.tab(id)
     if (!last || to?.closed) return
-    const target = to ?? this.shell.windows.newWindow(this.ctl)
+    const target = to ?? this.needs.windows.newWindow(this.ctl)
     this.dispatch({ type: 'detach', ids: [id] })
     target.tabs.dispatch({ type: 'adopt', tabs: [{ ...last, status: 'discarded' }], at: Date.now() })
     target.win.focus()
@@ -416,7 +415,7 @@ export class TabManager {
   }
 
   applyMenu() {
-    if (this.shell.windows.front === this.ctl) this.shell.menu.apply(this)
+    this.needs.windows.tabsChanged(this, 'commands')
   }
 
   /** Another person uses the window next. All tabs are saved by now. */

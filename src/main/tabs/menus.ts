@@ -31,9 +31,9 @@ async function popup(tabs: TabManager, build: (actions: Actions) => MenuItem[], 
   const items = build(actions)
   if (items.length === 0) return
   tabs.ctl.preview.hide()
-  const { zoom } = tabs.shell.look
+  const { zoom } = tabs.needs.look
   const at = [x, y].map((value) => Math.round((Number(value) || 0) * zoom)) as [number, number]
-  const pick = await tabs.shell.platform.menus.popup(tabs.ctl.win, items, ...at)
+  const pick = await tabs.needs.platform.menus.popup(tabs.ctl.win, items, ...at)
   if (pick !== null) actions.runs.get(pick)?.()
 }
 
@@ -119,7 +119,7 @@ function groupItems(tabs: TabManager, actions: Actions, tab: TabRecord): MenuIte
 
 function windowItems(tabs: TabManager, actions: Actions, tab: TabRecord): MenuItem[] {
   if (tab.splitWith) return []
-  const others = [...tabs.shell.windows.controllers.values()].filter((window) => window !== tabs.ctl)
+  const others = [...tabs.needs.windows.controllers.values()].filter((window) => window !== tabs.ctl)
   if (others.length === 0) {
     return [actions.item(t('Move to New Window'), () => void tabs.moveToWindow(tab.id))]
   }
@@ -195,7 +195,7 @@ function listItems(tabs: TabManager, actions: Actions): MenuItem[] {
     const show = () => tabs.dispatch({ type: 'activate', id: tab.id, at: Date.now() })
     items.push(actions.item(shownTitle(tab), show, { type: 'checkbox', checked: tab.id === active }))
   }
-  ;[...tabs.shell.windows.controllers.values()].forEach((window, index) => {
+  ;[...tabs.needs.windows.controllers.values()].forEach((window, index) => {
     if (window === tabs.ctl || window.tabs.state.tabs.length === 0) return
     heading(t('Tabs in window {windowIndex}', { windowIndex: index + 1 }))
     for (const tab of window.tabs.state.tabs) {

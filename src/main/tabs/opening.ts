@@ -60,7 +60,7 @@ export async function newFile(
 ) {
   const requestedAt = Date.now()
   const { name, folderId = null, editorType, replace } = options
-  const file = await tabs.shell.store.client.workspace.createFile({
+  const file = await tabs.needs.store.client.workspace.createFile({
     ...(name ? { name } : {}),
     folderId,
     ...(editorType ? { editorType } : {}),

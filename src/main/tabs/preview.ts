@@ -1,11 +1,10 @@
 import type { TabPreviewCard } from '../../shared/bridge.ts'
 import { size } from '../../shared/design/tokens.ts'
 import type { View } from '../platform/types.ts'
-import type { Shell } from '../shell.ts'
-import type { WindowController } from '../windows/controller.ts'
 import type { TabManager } from './manager.ts'
 import { shownTitle } from './manager.ts'
 import { isPageTab } from './state.ts'
+import type { TabNeeds, TabWindow } from './window.ts'
 
 /** Room for the card and its shadow, in the page's own units. */
 export const PREVIEW_SIZE = { width: 260, height: 260 }
@@ -22,8 +21,8 @@ export async function previewOf(
   let time: TabPreviewCard['time'] = tab.viewedAt ? { kind: 'viewed', at: tab.viewedAt } : null
   const runtime = tabs.runtime.get(tabId)
   const usage = runtime && !runtime.crashed ? runtime.view.memoryMb() : Promise.resolve(null)
-  if (tab.kind === 'file' && tabs.shell.store.running) {
-    const file = await tabs.shell.store.client.workspace.getFile(tab.fileKey).catch(() => null)
+  if (tab.kind === 'file' && tabs.needs.store.running) {
+    const file = await tabs.needs.store.client.workspace.getFile(tab.fileKey).catch(() => null)
     if (file?.thumbnail) image = `/_thumb/${file.fileKey}.png?v=${file.thumbnail.version}`
     if (file) time = { kind: 'edited', at: file.updatedAt }
   }
@@ -38,8 +37,8 @@ export async function previewOf(
 /** The card under the tab strip: one view of its own, made with the first card and kept. */
 export class TabPreviewView {
   view: View | null = null
-  #shell: Shell
-  #ctl: WindowController
+  #needs: Pick<TabNeeds, 'look' | 'views'>
+  #ctl: TabWindow
   #showing: string | null = null
   /** Grows with every hover and hide: only the newest one's answer counts. */
   #turn = 0
@@ -47,8 +46,8 @@ export class TabPreviewView {
   #waiting: TabPreviewCard | null | undefined
   #x = 0
 
-  constructor(shell: Shell, ctl: WindowController) {
-    this.#shell = shell
+  constructor(needs: Pick<TabNeeds, 'look' | 'views'>, ctl: TabWindow) {
+    this.#needs = needs
     this.#ctl = ctl
   }
 
@@ -66,7 +65,7 @@ export class TabPreviewView {
   }
 
   #make(): View {
-    const view = this.#shell.views.create('tabbar', this.#ctl, null, 'tabpreview')
+    const view = this.#needs.views.create('tabbar', this.#ctl, null, 'tabpreview')
     this.view = view
     this.#listening = false
     view.on('navigated', () => {
@@ -85,7 +84,7 @@ export class TabPreviewView {
   }
 
   #place(view: View, x: number, shown: boolean) {
-    const { zoom } = this.#shell.look
+    const { zoom } = this.#needs.look
     const width = Math.round(PREVIEW_SIZE.width * zoom)
     const height = Math.round(PREVIEW_SIZE.height * zoom)
     const left = Math.max(0, Math.min(Math.round(x * zoom), this.#ctl.win.content.width - width))

@@ -1,10 +1,10 @@
 import { size } from '../../shared/design/tokens.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { AppWindow, Rect, View } from '../platform/types.ts'
-import type { Shell } from '../shell.ts'
 import { TabManager } from '../tabs/manager.ts'
 import { TabPreviewView } from '../tabs/preview.ts'
 import { emptyTabs } from '../tabs/state.ts'
+import type { TabNeeds, TabWindow } from '../tabs/window.ts'
 import { backgroundOf } from '../views.ts'
 import { keepAlive } from './revive.ts'
 import { type Bounds, persistable, restoreTabs, type WindowSession } from './session.ts'
@@ -12,8 +12,18 @@ import { type Bounds, persistable, restoreTabs, type WindowSession } from './ses
 export const DEFAULT_WINDOW_SIZE = { width: 1440, height: 900 }
 export const MIN_WINDOW_SIZE = { width: 800, height: 600 }
 
+/** What a window tells those that it belongs to. */
+export interface WindowHost {
+  opened(window: WindowController): void
+  focused(window: WindowController): void
+  closed(window: WindowController): void
+  /** Its session has changed: soon, or at once. */
+  persist(): void
+  flushSession(): void
+}
+
 /** One window: the tab strip across the top, below it the views of its tabs. */
-export class WindowController {
+export class WindowController implements TabWindow {
   readonly id: string
   readonly win: AppWindow
   readonly tabbar: View
@@ -21,21 +31,29 @@ export class WindowController {
   readonly preview: TabPreviewView
   /** The last bounds while the window was neither maximised, minimised nor in full screen. */
   bounds: Bounds
-  #shell: Shell
+  #needs: TabNeeds
+  #host: WindowHost
   #closing: Promise<void> | null = null
 
-  constructor(shell: Shell, win: AppWindow, record: Partial<WindowSession> | null, primary: boolean) {
-    this.#shell = shell
+  constructor(
+    needs: TabNeeds,
+    host: WindowHost,
+    win: AppWindow,
+    record: Partial<WindowSession> | null,
+    primary: boolean,
+  ) {
+    this.#needs = needs
+    this.#host = host
     this.win = win
     this.id = record?.id ?? 'main'
     this.bounds = boundsOf(record)
-    shell.windows.controllers.set(this.id, this)
-    this.tabbar = shell.views.create('tabbar', this, null, 'tabbar')
+    host.opened(this)
+    this.tabbar = needs.views.create('tabbar', this, null, 'tabbar')
     this.keepAlive(this.tabbar, () => t('Tabs'))
     const { tabs, activeTabId: active, closed, groups } = record ?? {}
     const state = record ? restoreTabs({ tabs, active, closed, groups }) : emptyTabs()
-    this.tabs = new TabManager(shell, this, state, primary)
-    this.preview = new TabPreviewView(shell, this)
+    this.tabs = new TabManager(needs, this, state, primary)
+    this.preview = new TabPreviewView(needs, this)
     this.#follow()
     this.layout()
     this.tabs.start()
@@ -45,7 +63,7 @@ export class WindowController {
   /** For the strip and Home. Somebody who keeps the window after all wants its pages back. */
   keepAlive(view: View, title: () => string) {
     keepAlive(view, async () => {
-      const answer = await this.#shell.questions.keepsCrashing(this.win, title())
+      const answer = await this.#needs.questions.keepsCrashing(this.win, title())
       if (answer === 'close' && !this.closed) await this.requestClose()
       return !this.closed
     })
@@ -55,7 +73,7 @@ export class WindowController {
     const { win } = this
     const tellState = () => {
       const { fullScreen, focused } = win.state
-      for (const [view, info] of this.#shell.views.all()) {
+      for (const [view, info] of this.#needs.views.all()) {
         if (info.windowId === this.id) view.push('window:state', { fullScreen, focused })
       }
     }
@@ -65,7 +83,7 @@ export class WindowController {
     })
     let last = { ...win.state }
     win.on('state', (state) => {
-      if (state.focused && !last.focused) this.#shell.windows.focused(this)
+      if (state.focused && !last.focused) this.#host.focused(this)
       if (!state.focused && last.focused) this.preview.hide()
       if (state.fullScreen !== last.fullScreen) {
         this.layout()
@@ -80,7 +98,7 @@ export class WindowController {
       this.preview.destroy()
       this.tabs.destroy()
       this.tabbar.destroy()
-      this.#shell.windows.closed(this)
+      this.#host.closed(this)
     })
   }
 
@@ -106,7 +124,7 @@ export class WindowController {
   }
 
   #strip(): number {
-    return Math.round(size.tabbar * this.#shell.look.zoom)
+    return Math.round(size.tabbar * this.#needs.look.zoom)
   }
 
   contentBounds(): Rect {
@@ -117,22 +135,22 @@ export class WindowController {
 
   layout() {
     const rect = { x: 0, y: 0, width: this.win.content.width, height: this.#strip() }
-    this.tabbar.place({ rect, zoom: this.#shell.look.zoom, shown: true, layer: 1 })
+    this.tabbar.place({ rect, zoom: this.#needs.look.zoom, shown: true, layer: 1 })
     this.tabs.layout()
   }
 
   themeChanged() {
-    const theme = this.#shell.look.theme().resolved
+    const theme = this.#needs.look.theme().resolved
     const dark = theme === 'dark'
     this.win.setTheme(dark, backgroundOf('tabbar', theme))
-    for (const [view, info] of this.#shell.views.all()) {
+    for (const [view, info] of this.#needs.views.all()) {
       if (info.windowId !== this.id) continue
       view.setBackground(view === this.preview.view ? 'transparent' : backgroundOf(info.role, theme), dark)
     }
   }
 
   persist() {
-    this.#shell.windows.persist()
+    this.#host.persist()
   }
 
   /** The close button or a close command: closes once every tab is saved or let go. */
@@ -146,7 +164,7 @@ export class WindowController {
   async #close() {
     if (!(await this.tabs.keeping.settleAll('close'))) return
     await this.refreshBounds()
-    this.#shell.windows.flushSession()
+    this.#host.flushSession()
     await this.win.destroy()
   }
 

@@ -1,22 +1,24 @@
 import { t } from '../../shared/i18n/index.ts'
 import type { AppWindow, View } from '../platform/types.ts'
-import type { Shell } from '../shell.ts'
+import type { TabNeeds } from '../tabs/window.ts'
 import { backgroundOf } from '../views.ts'
 import { MIN_WINDOW_SIZE } from './controller.ts'
 import { keepAlive } from './revive.ts'
 import type { Bounds } from './session.ts'
 
+export type WelcomeNeeds = Pick<TabNeeds, 'platform' | 'look' | 'views' | 'questions'>
+
 /** Stands in the place of the windows with files while nobody is signed in. */
 export class WelcomeWindow {
   readonly #win: AppWindow
   readonly #view: View
-  readonly #shell: Shell
+  readonly #needs: WelcomeNeeds
   #last: Bounds
 
-  constructor(shell: Shell, bounds: Bounds, onClosed: () => void) {
-    const { platform, look, views, questions } = shell
+  constructor(needs: WelcomeNeeds, bounds: Bounds, onClosed: () => void) {
+    const { platform, look, views, questions } = needs
     const theme = look.theme().resolved
-    this.#shell = shell
+    this.#needs = needs
     this.#last = bounds
     this.#win = platform.openWindow({
       bounds,
@@ -42,13 +44,13 @@ export class WelcomeWindow {
 
   #layout() {
     const { width, height } = this.#win.content
-    const { zoom } = this.#shell.look
+    const { zoom } = this.#needs.look
     this.#view.place({ rect: { x: 0, y: 0, width, height }, zoom, shown: true, layer: 0 })
   }
 
   /** Another theme, or another size of the interface. */
   lookChanged() {
-    const theme = this.#shell.look.theme().resolved
+    const theme = this.#needs.look.theme().resolved
     const colour = backgroundOf('welcome', theme)
     this.#win.setTheme(theme === 'dark', colour)
     this.#view.setBackground(colour, theme === 'dark')
@@ -60,7 +62,7 @@ export class WelcomeWindow {
   }
 
   whenShown(): Promise<void> {
-    return this.#shell.platform.whenShown(this.#win)
+    return this.#needs.platform.whenShown(this.#win)
   }
 
   async bounds(): Promise<Bounds> {

@@ -1,28 +1,51 @@
 import { Emitter } from '../../shared/store/index.ts'
-import type { Shell } from '../shell.ts'
+import type { Account } from '../account/account.ts'
+import type { AccountWindows } from '../account/accounts.ts'
+import type { DataFolder } from '../files.ts'
+import type { TabManager } from '../tabs/manager.ts'
 import { newTabId } from '../tabs/state.ts'
+import type { TabNeeds, TabWindow, TabWindows } from '../tabs/window.ts'
 import { backgroundOf } from '../views.ts'
-import { boundsOf, MIN_WINDOW_SIZE, WindowController } from './controller.ts'
+import { boundsOf, MIN_WINDOW_SIZE, WindowController, type WindowHost } from './controller.ts'
 import { type Bounds, readSession, type WindowSession } from './session.ts'
 
 const NEW_WINDOW_OFFSET = 24
 /** Changes of one moment are written together. */
 const WRITE_AFTER_MS = 300
+/** ms that pages whose work is saved get for what was drawn since. */
+const LAST_STROKES = 1000
+
+interface WindowNeeds extends Omit<TabNeeds, 'windows'> {
+  data: DataFolder
+  account: Account
+}
 
 /** The open windows, and the file from which the next launch opens them again. */
-export class Windows {
+export class Windows implements TabWindows, WindowHost, AccountWindows {
   /** In the order in which they were opened. */
   readonly controllers = new Map<string, WindowController>()
-  #shell: Shell
+  #needs: WindowNeeds
   #focusOrder: string[] = []
   #timer: NodeJS.Timeout | undefined
   /** Tells when somebody turns to one of them. */
   readonly focuses = new Emitter<void>()
+  /** What menus show of the tabs in front has changed. */
+  readonly menuChanges = new Emitter<'history' | 'commands'>()
+  /** The last window has closed, other than to end the application. */
+  readonly emptied = new Emitter<void>()
   /** The browser is gone or the application quits: closing windows leave the file alone. */
   keepSession = false
 
-  constructor(shell: Shell) {
-    this.#shell = shell
+  constructor(needs: WindowNeeds) {
+    this.#needs = needs
+    needs.account.windows = this
+    needs.look.changes.on((what) => {
+      for (const window of this.controllers.values()) {
+        if (what === 'theme') window.themeChanged()
+        // with the language go the names of the frames
+        else window.layout()
+      }
+    })
   }
 
   get front(): WindowController | undefined {
@@ -37,12 +60,12 @@ export class Windows {
 
   /** Where the first window was. */
   savedBounds(): Bounds {
-    return boundsOf((readSession(this.#shell.data).windows[0] as Partial<WindowSession> | undefined) ?? null)
+    return boundsOf((readSession(this.#needs.data).windows[0] as Partial<WindowSession> | undefined) ?? null)
   }
 
   /** Opens the windows of the last session, at least one; the first in the place of another window, if there is one. */
   openSession(bounds?: Bounds): WindowController {
-    const [first, ...others] = readSession(this.#shell.data).windows as Partial<WindowSession>[]
+    const [first, ...others] = readSession(this.#needs.data).windows as Partial<WindowSession>[]
     const id = typeof first?.id === 'string' && first.id ? first.id : 'main'
     const place = bounds && { bounds }
     const main = this.#open(first || place ? { ...first, ...place, id } : null, true)
@@ -55,7 +78,7 @@ export class Windows {
   }
 
   #open(record: Partial<WindowSession> | null, primary: boolean): WindowController {
-    const { platform, look } = this.#shell
+    const { platform, look } = this.#needs
     const theme = look.theme().resolved
     const win = platform.openWindow({
       bounds: boundsOf(record),
@@ -64,10 +87,10 @@ export class Windows {
       dark: theme === 'dark',
       title: 'Mirelo',
     })
-    return new WindowController(this.#shell, win, record, primary)
+    return new WindowController({ ...this.#needs, windows: this }, this, win, record, primary)
   }
 
-  newWindow(from?: WindowController): WindowController {
+  newWindow(from?: TabWindow): WindowController {
     const { x, y, width, height } = from && !from.closed ? from.bounds : boundsOf(null)
     const moved =
       x === undefined || y === undefined ? {} : { x: x + NEW_WINDOW_OFFSET, y: y + NEW_WINDOW_OFFSET }
@@ -76,9 +99,17 @@ export class Windows {
     return window
   }
 
+  opened(window: WindowController) {
+    this.controllers.set(window.id, window)
+  }
+
+  tabsChanged(tabs: TabManager, what: 'history' | 'commands') {
+    if (what === 'history' || this.front === tabs.ctl) this.menuChanges.emit(what)
+  }
+
   focused(window: WindowController) {
     this.#focusOrder = [window.id, ...this.#focusOrder.filter((id) => id !== window.id)]
-    this.#shell.menu.closedTabsChanged()
+    this.menuChanges.emit('history')
     window.tabs.applyMenu()
     this.focuses.emit()
   }
@@ -89,13 +120,29 @@ export class Windows {
     this.controllers.delete(window.id)
     this.#focusOrder = this.#focusOrder.filter((id) => id !== window.id)
     if (this.keepSession) return
-    if (this.controllers.size === 0) {
-      if (!this.#shell.gate.keepsRunning) this.#shell.lifecycle.lastWindowClosed()
-      return
-    }
+    if (this.controllers.size === 0) return this.emptied.emit()
     this.flushSession()
-    this.#shell.menu.closedTabsChanged()
+    this.menuChanges.emit('history')
     this.front?.tabs.applyMenu()
+  }
+
+  /** Before another person signs in. */
+  async settle(): Promise<boolean> {
+    for (const { tabs } of [...this.controllers.values()])
+      if (!(await tabs.keeping.settleAll('close'))) return false
+    return true
+  }
+
+  async leave() {
+    const all = [...this.controllers.values()]
+    // strokes made while another tab's question was up
+    await Promise.all(all.map(({ tabs }) => tabs.keeping.flushQuietly(LAST_STROKES)))
+    for (const { tabs } of all) tabs.forgetAll()
+  }
+
+  async arrived() {
+    // its lists are the other person's
+    for (const { tabs } of this.controllers.values()) tabs.home.reload()
   }
 
   persist() {
@@ -107,6 +154,6 @@ export class Windows {
     this.#timer = undefined
     if (this.controllers.size === 0 || this.keepSession) return
     const windows = [...this.controllers.values()].map((window) => window.session())
-    this.#shell.data.writeAtomic('session.json', { version: 1, windows })
+    this.#needs.data.writeAtomic('session.json', { version: 1, windows })
   }
 }
