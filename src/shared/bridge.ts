@@ -220,7 +220,7 @@ export interface EditorBridge extends ContentBridge, CallsFrom<'editor'> {
   linkTitle(url: string): Promise<{ title: string | null }>
   fonts: EditorFontCalls
   vuzir: EditorVuzirCalls
-  agents: Pick<AgentCalls, 'onToolCall'>
+  agents: AgentCalls
   tab: {
     onAttach: Listen<TabAttach>
     report(report: { title?: string; status?: 'ready' | 'loading'; error?: string }): void
@@ -250,7 +250,7 @@ export interface EditorBridge extends ContentBridge, CallsFrom<'editor'> {
   }
 }
 
-export interface HomeBridge extends ContentBridge {
+export interface HomeBridge extends ContentBridge, CallsFrom<'home'> {
   readonly role: 'home'
   fonts: FontCalls
   tabs: {

@@ -1,11 +1,12 @@
 import { chmod, mkdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { McpState } from '../../shared/agents/calls.ts'
+import { agentCalls, type McpState } from '../../shared/agents/calls.ts'
 import { TOOLS } from '../../shared/agents/tools/index.ts'
 import type { GivenTool } from '../../shared/agents/turns.ts'
 import type { WorkspaceRepository } from '../../shared/store/index.ts'
 import type { Questions } from '../ask.ts'
+import { tell } from '../calls.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
 import { Pictures } from '../pictures/index.ts'
 import type { Platform } from '../platform/types.ts'
@@ -14,6 +15,7 @@ import type { Windows } from '../windows/windows.ts'
 import { answerPages } from './channels.ts'
 import { announceServer } from './discovery.ts'
 import { Editors } from './editors.ts'
+import { isChatId } from './files/names.ts'
 import { filesRoad } from './home-tools.ts'
 import { ownersRoad } from './owner.ts'
 import { PageCalls } from './pages.ts'
@@ -97,7 +99,9 @@ export class Agents {
   }
   readonly #makeServer: (token: string) => McpServer
 
+  /** Another id would lead out of the folder of all chats. */
   chatFolder(chatId: string): string {
+    if (!isChatId(chatId)) throw new Error('agents: not a chat’s id')
     return join(this.work, chatId)
   }
 
@@ -116,8 +120,7 @@ export class Agents {
   }
 
   tellState(): void {
-    for (const view of this.needs.platform.views())
-      if (view.role === 'editor' || view.role === 'home') view.push('agents:mcp-state', this.state())
+    tell(this.needs.platform.views(), agentCalls, 'onMcpState', this.state())
   }
 
   async start(): Promise<void> {

@@ -41,11 +41,6 @@ export class PageCalls {
   }
 
   async run(call: RoutedCall): Promise<ToolResult> {
-    const { fileKey, name } = call
-    if (fileKey === null) return errorResult("The file isn't open.")
-    const limit = toolTimeLimit(name)
-    const late = AbortSignal.timeout(limit)
-    const signal = AbortSignal.any([call.signal, late])
     let args: Record<string, unknown>
     try {
       args = await resolvePaths(call, this.#places.roots(call))
@@ -53,11 +48,24 @@ export class PageCalls {
       if (error instanceof ImagePathError) return errorResult(error)
       throw error
     }
-    const view = call.turn ? call.turn.view : await this.#editors.page(fileKey, signal)
-    if (late.aborted) return tooLong(limit)
-    if (!view || view.destroyed || view.state === 'gone') return errorResult("The file isn't open.")
-    const answer = await this.#ask(view, { ...call, args }, signal, limit)
-    return this.#kept(answer, this.#places.saveDir(call))
+    const limit = toolTimeLimit(call.name)
+    const late = new AbortController()
+    const timer = setTimeout(() => late.abort(), limit).unref()
+    const signal = AbortSignal.any([call.signal, late.signal])
+    try {
+      const view = await this.#pageOf(call, signal)
+      if (late.signal.aborted) return tooLong(limit)
+      if (!view) return errorResult("The file isn't open.")
+      const answer = await this.#ask(view, { ...call, args }, signal, limit)
+      return await this.#kept(answer, this.#places.saveDir(call))
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  async #pageOf({ turn, fileKey }: RoutedCall, signal: AbortSignal): Promise<View | null> {
+    const view = turn ? turn.view : fileKey && (await this.#editors.page(fileKey, signal))
+    return view && !view.destroyed && view.state !== 'gone' ? view : null
   }
 
   #ask(view: View, call: RoutedCall, signal: AbortSignal, limit: number): Promise<ToolResult> {

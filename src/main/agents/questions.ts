@@ -1,4 +1,6 @@
+import { agentCalls } from '../../shared/agents/calls.ts'
 import type { Confirmation, ConsentAnswer, ConsentQuestion } from '../../shared/agents/questions.ts'
+import { tell } from '../calls.ts'
 import type { View } from '../platform/types.ts'
 import type { RunningTurn } from './turn.ts'
 
@@ -39,19 +41,19 @@ export class ConsentQuestions {
         turn.view.on(end, () => settle(NO)),
       )
       this.#pending.set(reqId, { view: turn.view, turnId, settle })
-      turn.view.push('agents:consent', { reqId, chatId: turn.chatId, turnId, ...question })
+      tell([turn.view], agentCalls, 'onConsent', { reqId, chatId: turn.chatId, turnId, ...question })
     })
   }
 
   /** Only the page that was asked can answer, and once. */
-  answer(sender: View, { reqId, allow, remember, windowId }: Record<string, unknown>): void {
-    const question = this.#pending.get(Number(reqId))
+  answer(sender: View, { reqId, allow, remember, windowId }: ConsentAnswer & { reqId: number }): void {
+    const question = this.#pending.get(reqId)
     if (question?.view !== sender) return
-    if (allow !== true) return question.settle(NO)
+    if (!allow) return question.settle(NO)
     question.settle({
-      allow: true,
-      ...(remember === true ? { remember } : {}),
-      ...(typeof windowId === 'string' ? { windowId: windowId.slice(0, MOST_WINDOW_ID) } : {}),
+      allow,
+      ...(remember ? { remember } : {}),
+      ...(windowId === undefined ? {} : { windowId: windowId.slice(0, MOST_WINDOW_ID) }),
     })
   }
 

@@ -1,13 +1,13 @@
-import type { AgentCalls } from '../../shared/agents/calls.ts'
+import type { AgentToolCalls } from '../../shared/agents/calls.ts'
 import { errorResult, type PageToolCall, type PageToolResult } from '../../shared/agents/tool-call.ts'
 import type { Line } from './line.ts'
 
-type Run = Parameters<AgentCalls['onToolCall']>[0]
+type Run = Parameters<AgentToolCalls['onToolCall']>[0]
 
-export const agentMembers = (line: Line): Pick<AgentCalls, 'onToolCall'> => ({ onToolCall: toolCalls(line) })
+export const agentMembers = (line: Line): AgentToolCalls => ({ onToolCall: toolCalls(line) })
 
 /** A file that was just opened may be worked on before its page listens: calls wait until then. */
-function toolCalls(line: Line): AgentCalls['onToolCall'] {
+function toolCalls(line: Line): AgentToolCalls['onToolCall'] {
   let handler: Run | null = null
   let held: PageToolCall[] = []
   const running = new Map<number, AbortController>()

@@ -5,16 +5,9 @@ import { SettingsSection } from './SettingsSection.tsx'
 import { useRead } from './use-read.ts'
 import { Waiting } from './Waiting.tsx'
 
-/** What the desktop knows of other programs that may use its agents' server. */
-interface AgentsCalls {
-  clients(): Promise<{ id: string; label: string; connected: boolean }[]>
-  mcp(): Promise<{ url?: string | null } | null>
-  disconnect(id: string): Promise<{ ok: boolean; error?: string }>
-}
-
-function agentsCalls(): AgentsCalls | undefined {
-  const agents = (bridge() as { agents?: AgentsCalls } | undefined)?.agents
-  return agents?.clients && agents
+function agentsCalls() {
+  const desktop = bridge()
+  return desktop && 'agents' in desktop ? desktop.agents : undefined
 }
 
 export function ConnectedApps() {
@@ -26,7 +19,7 @@ export function ConnectedApps() {
   })
   const revoke = async (id: string) => {
     const { ok, error: failure } = await agents!
-      .disconnect(id)
+      .disconnect({ client: id })
       .catch((reason: Error) => ({ ok: false, error: reason.message }))
     if (!ok && failure) showToast({ kind: 'error', message: failure })
     load()

@@ -1,8 +1,8 @@
+import { anything, flag, list, number, optional, text, valuesByName } from '../calls/args.ts'
+import { type CallsOf, group, type } from '../calls/group.ts'
 import type { AttachAnswer } from './files.ts'
 import type { ConsentRequest } from './questions.ts'
 import type { PageToolCall, ToolResult } from './tool-call.ts'
-
-type Off = () => void
 
 /** A client of the agents' server. */
 export interface McpConnection {
@@ -43,33 +43,53 @@ export interface AgentSettings {
   team?: object
 }
 
-/** What Home and editors ask about agents. A member exists once main answers it. */
-export interface AgentSetupCalls {
-  mcp(): Promise<McpState>
-  onMcpState(listener: (state: McpState) => void): Off
-  clients(): Promise<OutsideApp[]>
-  /** What to paste by hand, and where. */
-  clientConfig(client: string): Promise<{ path: string; text: string }>
-  connect(client: string): Promise<ConnectAnswer>
-  disconnect(client: string): Promise<ConnectAnswer>
-  settings(): Promise<AgentSettings>
-  setSettings(patch: Partial<Pick<AgentSettings, 'providerId' | 'models'>>): Promise<AgentSettings>
-}
+const client = { client: text() }
+const chat = { chatId: text('1 to 80 letters, digits, "-" and "_"') }
 
-/** What an editor has besides. */
-export interface AgentCalls extends AgentSetupCalls {
+/** What Home and editors ask about agents, and the editors' chats besides. Pages hide what isn't there. */
+export const agentCalls = group('agents', ['editor', 'home'], {
+  mcp: { answers: type<McpState>() },
+  onMcpState: { tells: type<McpState>() },
+  clients: { answers: type<OutsideApp[]>() },
+  /** What to paste by hand, and where. */
+  clientConfig: { takes: client, answers: type<{ path: string; text: string }>() },
+  /** Asks the owner first. */
+  connect: { takes: client, answers: type<ConnectAnswer>() },
+  disconnect: { takes: client, answers: type<ConnectAnswer>() },
+  settings: { answers: type<AgentSettings>() },
+  /** `models` adds to those that are there. */
+  setSettings: {
+    takes: { providerId: optional(anything('a text or null')), models: optional(valuesByName(text())) },
+    answers: type<AgentSettings>(),
+  },
+
+  onConsent: { tells: type<ConsentRequest>(), from: ['editor'] },
+  answerConsent: {
+    takes: { reqId: number(), allow: flag(), remember: optional(flag()), windowId: optional(text()) },
+    note: true,
+    from: ['editor'],
+  },
+  attach: {
+    takes: { ...chat, files: list(anything('{name, bytes}')) },
+    answers: type<AttachAnswer>(),
+    from: ['editor'],
+  },
+  pickAttachments: { takes: chat, answers: type<AttachAnswer>(), from: ['editor'] },
+  attachClipboard: { takes: chat, answers: type<AttachAnswer>(), from: ['editor'] },
+  /** The address of a larger PNG; null for what is no picture of a chat. */
+  attachmentPreview: { takes: { path: text() }, answers: type<string | null>(), from: ['editor'] },
+  /** The chat was deleted: its folder goes. */
+  forgetChat: { takes: chat, from: ['editor'] },
+})
+
+/** Main's calls in a page, which answers each. */
+export interface AgentToolCalls {
   /**
    * Calls that came before somebody listened come then. The signal ends when nobody waits for the answer any
    * more: nothing may be written for the call from then on.
    */
-  onToolCall(run: (call: PageToolCall, signal: AbortSignal) => ToolResult | Promise<ToolResult>): Off
-  onConsent(listener: (question: ConsentRequest) => void): Off
-  answerConsent(reqId: number, allow: boolean, remember?: boolean, windowId?: string): void
-  attach(chatId: string, files: { name: string; bytes: Uint8Array }[]): Promise<AttachAnswer>
-  pickAttachments(chatId: string): Promise<AttachAnswer>
-  attachClipboard(chatId: string): Promise<AttachAnswer>
-  /** The address of a larger PNG; null for what is no picture of a chat. */
-  attachmentPreview(path: string): Promise<string | null>
-  /** The chat was deleted: its folder goes. */
-  forgetChat(chatId: string): Promise<void>
+  onToolCall(run: (call: PageToolCall, signal: AbortSignal) => ToolResult | Promise<ToolResult>): () => void
 }
+
+export type AgentSetupCalls = CallsOf<typeof agentCalls, 'home'>
+export type AgentCalls = CallsOf<typeof agentCalls, 'editor'> & AgentToolCalls

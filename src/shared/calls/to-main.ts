@@ -1,9 +1,10 @@
+import { agentCalls } from '../agents/calls.ts'
 import { pluginCalls } from '../plugins/calls.ts'
 import type { Role } from '../wire.ts'
 import { type CallsOf, namesFor } from './group.ts'
 
 /** Every group of calls from pages to the main process. A new one is its table, a line here, and `serve` in main. */
-const GROUPS = [pluginCalls]
+const GROUPS = [agentCalls, pluginCalls]
 
 type Groups = (typeof GROUPS)[number]
 

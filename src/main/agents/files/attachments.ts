@@ -122,8 +122,8 @@ export async function turnAttachments(folder: string, list: unknown): Promise<Tu
 }
 
 /** The real path of a picture among some chat's attachments; null for anything else on the disk. */
-export async function previewablePath(work: string, path: unknown): Promise<string | null> {
-  if (typeof path !== 'string' || !isAbsolute(path)) return null
+export async function previewablePath(work: string, path: string): Promise<string | null> {
+  if (!isAbsolute(path)) return null
   try {
     const real = await realpath(path)
     const steps = relative(await realpath(work), real).split(sep)
@@ -136,7 +136,7 @@ export async function previewablePath(work: string, path: unknown): Promise<stri
 
 export async function attachmentPreview(
   work: string,
-  path: unknown,
+  path: string,
   pictures: Pick<Pictures, 'make'>,
 ): Promise<string | null> {
   const real = await previewablePath(work, path)

@@ -13,7 +13,7 @@ import { fileURLToPath } from 'node:url'
 
 const discovery = process.argv[2] ?? fileURLToPath(new URL('server.json', import.meta.url))
 const say = (value) => process.stdout.write(JSON.stringify(value) + '\n')
-const refuse = (id, message, code = -32000) => say({ jsonrpc: '2.0', id, error: { code, message } })
+const deny = (id, message, code = -32000) => say({ jsonrpc: '2.0', id, error: { code, message } })
 
 /** Whoever listens where the application did before it crashed must not get its token. */
 async function findServer() {
@@ -64,10 +64,10 @@ async function pass(line) {
   try {
     message = JSON.parse(line)
   } catch {
-    return refuse(null, 'Parse error', -32700)
+    return deny(null, 'Parse error', -32700)
   }
   const id = message?.id
-  const fail = (text) => id !== undefined && refuse(id, text)
+  const fail = (text) => id !== undefined && deny(id, text)
   const server = await findServer()
   if (!server) return fail("Mirelo isn't running: open the app and try again.")
   const body = JSON.stringify(message)

@@ -16,5 +16,8 @@ export const agents: Catalogue = {
   'Up to {n} files a message': 'Bir mesaja en fazla {n} dosya eklenebilir',
   'Add files and photos': 'Dosya ve fotoğraf ekle',
   'Images and PDFs': 'Görseller ve PDF’ler',
-  'The MCP server isn’t running': 'MCP sunucusu çalışmıyor',
+  "The MCP server isn't running": 'MCP sunucusu çalışmıyor',
+  "Connect {client} to this app's MCP server?": '{client} bu uygulamanın MCP sunucusuna bağlansın mı?',
+  'This adds a “{server}” server ({url}, with its access token) to {path}. Nothing else in the file changes, and a copy of it is kept next to it. {client} can then read and edit the file you have open here.':
+    'Bu işlem {path} dosyasına erişim anahtarıyla birlikte bir “{server}” sunucusu ({url}) ekler. Dosyada başka hiçbir şey değişmez ve yanında bir kopyası saklanır. Ardından {client} burada açık olan dosyayı okuyup düzenleyebilir.',
 }

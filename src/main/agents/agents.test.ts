@@ -1,0 +1,211 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type PageToolCall, resultText, type ToolResult } from '../../shared/agents/tool-call.ts'
+import type { WorkspaceRepository } from '../../shared/store/index.ts'
+import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
+import { Agents } from './index.ts'
+
+const PNG = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+)
+
+let folder: string
+let platform: Memory
+let agents: Agents
+let page: MemoryView
+const moveFiles = vi.fn()
+const trash = vi.fn(async () => ({ files: [] }))
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'mirelo-agents-'))
+  platform = memoryPlatform(folder)
+  const window = platform.openWindow({ bounds: { width: 100, height: 100 }, background: '' })
+  page = platform.makeView({
+    window,
+    role: 'editor',
+    query: '',
+    background: '',
+    facts: () => ({}) as never,
+  }) as MemoryView
+  const tab = { id: 't', kind: 'file', fileKey: 'file', title: '', status: 'ready' }
+  const tabs = { state: { tabs: [tab] }, tab: () => tab, front: tab, ensure: () => ({ view: page }) }
+  agents = new Agents({
+    platform,
+    windows: { controllers: new Map([['main', { tabs, win: window }]]), front: undefined } as never,
+    workspace: { moveFiles, trash } as Partial<WorkspaceRepository> as WorkspaceRepository,
+    dialogs: { open: async () => [] },
+    questions: { ask: async () => 'Cancel' },
+    report() {},
+  })
+  agents.turns.set('turn', {
+    ...{ id: 'turn', chatId: 'chat', fileKey: 'file', view: page, connectors: [] },
+    ...{ cwd: join(agents.work, 'chat/tasks/1'), imageDirs: [join(folder, 'made')] },
+  })
+  await mkdir(join(agents.work, 'chat/tasks/1'), { recursive: true })
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await rm(folder, { recursive: true })
+})
+
+const run = (
+  name: string,
+  args = {},
+  turnId: string | null = 'turn',
+  signal = new AbortController().signal,
+) => agents.router.run('file', { turnId, client: 'Agent', name, args }, signal)
+const textOf = async (answer: Promise<ToolResult>) => resultText(await answer)
+const asked = () => page.heard('agents:onConsent') as { reqId: number }[]
+const called = () => page.heard('agents:tool-call') as PageToolCall[]
+const lastCall = async () => {
+  await expect.poll(() => called().length).toBeGreaterThan(0)
+  return called().at(-1)!
+}
+const say = (reqId: number, more: object, view = page) =>
+  platform.channels.note(view, 'agents:answerConsent', { reqId, allow: true, ...more })
+const answer = (reqId: number, result: object, view = page) =>
+  platform.channels.note(view, 'agents:tool-result', { reqId, content: [], ...result })
+const other = () =>
+  platform.makeView({
+    window: page.window,
+    role: 'editor',
+    query: '',
+    background: '',
+    facts: () => ({}) as never,
+  }) as MemoryView
+const TRASH = { action: 'trash', fileKey: 'k' }
+
+test('what can’t be taken back waits for the owner’s word, from the page that was asked', async () => {
+  const allowed = textOf(run('file_action', TRASH))
+  await expect.poll(asked).toHaveLength(1)
+  expect(asked()[0]).toEqual({
+    ...{ reqId: 1, chatId: 'chat', turnId: 'turn', tool: 'file_action' },
+    confirm: { action: 'move files to the trash', target: '1 file(s): k' },
+  })
+  say(1, {}, other())
+  expect(trash).not.toHaveBeenCalled()
+  say(1, {})
+  expect(JSON.parse(await allowed)).toEqual({ trashed: { files: ['k'], folders: [] } })
+
+  const refused = textOf(run('file_action', TRASH))
+  await expect.poll(asked).toHaveLength(2)
+  say(2, { allow: false })
+  say(2, {})
+  expect(await refused).toBe(
+    "The owner didn't allow file_action (1 file(s): k). Don't call it again for this request.",
+  )
+  expect(trash).toHaveBeenCalledTimes(1)
+})
+
+test('silence, a stopped turn and a page that reloads are a “no”', async () => {
+  vi.useFakeTimers()
+  const silent = run('file_action', TRASH)
+  await vi.advanceTimersByTimeAsync(5 * 60_000)
+  expect((await silent).isError).toBe(true)
+  const stopped = run('run_plugin')
+  await vi.advanceTimersByTimeAsync(0)
+  agents.consent.deny('turn')
+  expect((await stopped).isError).toBe(true)
+  const gone = run('delete_comment')
+  await vi.advanceTimersByTimeAsync(0)
+  page.reload()
+  expect((await gone).isError).toBe(true)
+})
+
+test('people’s own agents aren’t asked, and can’t share', async () => {
+  expect(await textOf(run('share_file', { linkAccess: 'edit' }, null))).toContain(
+    "needs the owner's confirmation in Mirelo's Agents chat",
+  )
+  expect((await run('file_action', TRASH, null)).isError).toBeUndefined()
+  expect(asked()).toEqual([])
+  expect(await textOf(run('get_selection', {}, 'an ended one'))).toContain("This chat's answer is over")
+})
+
+test('pictures are read from the folders of the turn alone', async () => {
+  const chat = join(agents.work, 'chat')
+  await writeFile(join(chat, 'a.b.png'), PNG)
+  await writeFile(join(chat, 'text.png'), 'text')
+  await writeFile(join(folder, 'secret.png'), PNG)
+  await symlink(join(folder, 'secret.png'), join(chat, 'link.png'))
+  const placed = run('place_image', { path: 'a.b.png', scaleMode: 'FIT' })
+  const { reqId, args } = await lastCall()
+  expect(args).toEqual({ data: PNG.toString('base64'), name: 'a.b', scaleMode: 'FIT' })
+  answer(reqId, {})
+  await placed
+
+  const layers = {
+    nodes: [{ type: 'FRAME', children: [{ image: { path: `file://${chat}/a.b.png`, name: 'Sun' } }] }],
+  }
+  void run('create_nodes', layers)
+  await expect.poll(called).toHaveLength(2)
+  expect(called()[1]!.args.nodes).toEqual([
+    { type: 'FRAME', children: [{ image: { data: PNG.toString('base64'), name: 'Sun' } }] },
+  ])
+  const refusal = (path: string, tool = 'place_image') => textOf(run(tool, { path }))
+  const outside = `only files in your working folder (${chat}) can be placed`
+  expect(await refusal('link.png')).toBe(`image "link.png": ${outside}`)
+  expect(await refusal(join(folder, 'secret.png'))).toContain(outside)
+  expect(await refusal('../../settings.json')).toContain('no such file')
+  expect(await refusal('a%2Eb.png')).toBe('image "a%2Eb.png": no such file')
+  expect(await refusal('text.png')).toBe('image "text.png": not a PNG, JPEG, WebP or GIF')
+  expect(await refusal('text.png', 'add_audio')).toBe('audio "text.png": not an AAC, MP3, WAV or M4A file')
+  expect(await textOf(run('place_image', { path: join(folder, 'secret.png') }, null))).toContain(
+    `(${homedir()})`,
+  )
+  expect(called()).toHaveLength(2)
+})
+
+test('an answer’s first 20 items count, and its files go where the owner finds them', async () => {
+  const exported = run('export_nodes')
+  const { reqId } = await lastCall()
+  const content = Array.from({ length: 25 }, (_, at) => ({ type: 'text', text: String(at) }))
+  const data = new Uint8Array([1])
+  const files = Array.from({ length: 12 }, () => ({ name: '../a:b.png', data }))
+  answer(reqId, { content: [{ type: 'audio', data: 'x' }, ...content], files, touched: ['1:2'] })
+  const result = await exported
+  expect(result.content).toHaveLength(21)
+  expect(resultText(result)).toMatch(/^0\n.*\n19\nSaved: .*a_b\.png, .*a_b \(2\)\.png/s)
+  expect((await readdir(join(agents.work, 'chat'))).filter((name) => name.startsWith('a_b'))).toHaveLength(10)
+
+  const outside = run('export_nodes', {}, null)
+  await expect.poll(called).toHaveLength(2)
+  answer(called()[1]!.reqId, { files: [{ name: '...', data }] })
+  expect(await textOf(outside)).toBe(`Saved: ${join(folder, 'Export')}`)
+  expect(await readFile(join(folder, 'Export'))).toHaveLength(1)
+})
+
+test('a call ends with its time, its client or its page, and the page hears of it', async () => {
+  vi.useFakeTimers()
+  const late = textOf(run('get_selection'))
+  await vi.advanceTimersByTimeAsync(0)
+  const [{ reqId }] = called() as [PageToolCall]
+  answer(reqId, { content: [{ type: 'text', text: 'from elsewhere' }] }, other())
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(await late).toBe('The tool took too long (2 min).')
+  expect(page.heard('agents:tool-drop')).toEqual([{ reqId }])
+
+  const left = new AbortController()
+  void run('get_selection', {}, null, left.signal)
+  await vi.advanceTimersByTimeAsync(0)
+  left.abort()
+  expect(page.heard('agents:tool-drop')).toHaveLength(2)
+
+  const film = run('export_animation')
+  await vi.advanceTimersByTimeAsync(10 * 60_000)
+  answer(called().at(-1)!.reqId, {})
+  expect(await textOf(film)).toBe('(no result)')
+
+  const broken = textOf(run('get_selection'))
+  await vi.advanceTimersByTimeAsync(0)
+  page.reload()
+  expect(await broken).toBe('The file was closed.')
+})
+
+test('a chat’s folder goes with it, and no other', async () => {
+  await agents.forgetChat('chat')
+  expect(await readdir(agents.work)).toEqual([])
+  await expect(agents.forgetChat('..')).rejects.toThrow('not a chat')
+})
