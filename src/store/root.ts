@@ -1,7 +1,12 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Emitter } from '../shared/store/emitter.ts'
-import { isFileKey, type StoreInfo, type StoreRepositories, type StoreTopic } from '../shared/store/index.ts'
+import {
+  isFileKey,
+  type ServiceEvent,
+  type StoreInfo,
+  type StoreRepositories,
+} from '../shared/store/index.ts'
 import { LocalBlobs } from './blobs.ts'
 import { blobsOfBases, branchesOnDisk } from './branches/disk.ts'
 import { branchRepository } from './branches/repository.ts'
@@ -94,7 +99,7 @@ export interface StoreExtension {
 /** An open workspace folder: the root of the store process. */
 export class LocalStore implements ServedStore {
   /** Services tell their events here, each on its topic. */
-  readonly serviceEvents = new Emitter<{ topic: StoreTopic; d: unknown }>()
+  readonly serviceEvents = new Emitter<ServiceEvent>()
   readonly ws: WorkspaceModel
   readonly documents: Documents
   readonly blobs: LocalBlobs
@@ -275,7 +280,7 @@ export class LocalStore implements ServedStore {
       devMode: this.devMode.api(),
       plugins: this.plugins.api(),
       branches: branchRepository(this.branches) as unknown as StoreRepositories['branches'],
-      comments: commentsApi(this.comments) as unknown as StoreRepositories['comments'],
+      comments: commentsApi(this.comments),
       store: {
         info: async () => this.info(),
         flushAll: () => this.flushAll(),

@@ -8,10 +8,10 @@ import {
   type OpenOptions,
   roleMayCall,
   SESSION_METHODS,
+  type ServiceEvent,
   type StoreEvent,
   type StoreRepositories,
   type StoreRole,
-  type StoreTopic,
   type StoreTransport,
   type WorkspaceEvent,
 } from '../shared/store/index.ts'
@@ -28,7 +28,7 @@ export interface ServedStore {
   readonly workspaceEvents: Pick<Emitter<WorkspaceEvent>, 'on'>
   readonly fileChanges: Pick<Emitter<FileChange>, 'on'>
   /** What services tell on topics of their own. */
-  readonly serviceEvents: Pick<Emitter<{ topic: StoreTopic; d: unknown }>, 'on'>
+  readonly serviceEvents: Pick<Emitter<ServiceEvent>, 'on'>
   changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter>
   endSessionsOf(owner: Owner): Promise<void>
   readonly log: Log

@@ -1,7 +1,8 @@
 import { t } from '../shared/i18n/index.ts'
 import {
+  FAMILY_NAMES,
+  methodsOf,
   type RepositoryName,
-  STORE_METHODS,
   StoreError,
   type StoreRepositories,
 } from '../shared/store/index.ts'
@@ -36,14 +37,13 @@ export function unavailable(name: RepositoryName): Repository {
   const refuse = async () => {
     throw notHere()
   }
-  return Object.fromEntries(STORE_METHODS[name].map((method) => [method, refuse]))
+  return Object.fromEntries(methodsOf(name).map((method) => [method, refuse]))
 }
 
 /** A whole interface from the repositories that the store serves itself. */
 export function withServices(
   served: Pick<StoreRepositories, 'files' | 'workspace' | 'blobs'> & Partial<StoreRepositories>,
 ): StoreRepositories {
-  const names = Object.keys(STORE_METHODS) as RepositoryName[]
-  const missing = Object.fromEntries(names.map((name) => [name, unavailable(name)]))
+  const missing = Object.fromEntries(FAMILY_NAMES.map((name) => [name, unavailable(name)]))
   return { ...missing, cloud: localOnlyCloud, ...served } as StoreRepositories
 }

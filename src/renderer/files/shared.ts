@@ -37,7 +37,5 @@ export async function openSharedFile(
 ): Promise<OpenedShared | null> {
   if (!(await logInFor(server))) return null
   const { multiplayer } = getStoreClient()
-  return withLinkPassword(
-    (password) => multiplayer.openShared(key, password, intent, options) as Promise<OpenedShared>,
-  )
+  return withLinkPassword((password) => multiplayer.openShared(key, password, intent, options))
 }

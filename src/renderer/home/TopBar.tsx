@@ -5,7 +5,6 @@ import { useAccount } from '../account/use-account.ts'
 import { IconButton, SearchField, showToast, useT } from '../design/index.ts'
 import { openFile } from '../files/open.ts'
 import { openSharedFile } from '../files/shared.ts'
-import type { NotificationsService } from './account/bell.ts'
 import { DeveloperButton } from './account/DeveloperButton.tsx'
 import { NotificationsBell } from './account/NotificationsBell.tsx'
 import { useBrowser, useBrowserState } from './browser.ts'
@@ -65,7 +64,7 @@ export function TopBar() {
         <DeveloperButton />
         {person && (
           <NotificationsBell
-            service={browser.backend.notifications as unknown as NotificationsService}
+            service={browser.backend.notifications}
             userId={person.id}
             onOpen={(item) => void openNews(item)}
           />

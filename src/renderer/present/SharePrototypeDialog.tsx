@@ -34,8 +34,8 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
     (devMode.prototypeMembers(fileKey) as Promise<Member[]>).then(setMembers, () => {})
   useEffect(() => {
     let gone = false
-    const known = multiplayer.fileInfo(fileKey) as Promise<FileInfo | null>
-    known
+    multiplayer
+      .fileInfo(fileKey)
       .catch(() => null)
       .then((found) => {
         if (gone) return

@@ -1,21 +1,14 @@
 import { useEffect, useState } from 'react'
 import { tp } from '../../shared/i18n/index.ts'
+import type { CacheInfo, DraftsStatus } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Select, showToast, timeAgo, useNow, useT } from '../design/index.ts'
 import { formatBytes } from '../transfers/texts.ts'
 import { SettingsRow } from './SettingsRow.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { type CloudStatus, useCloud } from './use-cloud.ts'
+import { useCloud } from './use-cloud.ts'
 import { useRead } from './use-read.ts'
 import { Waiting } from './Waiting.tsx'
-
-interface CacheInfo {
-  usedBytes: number
-  limitBytes: number
-  files: number
-  /** Those that can't be removed now. */
-  pinned: number
-}
 
 const GB = 1024 ** 3
 const CACHE_LIMIT_CHOICES = [GB / 2, GB, 2 * GB, 5 * GB, 10 * GB, 20 * GB, 50 * GB]
@@ -25,7 +18,7 @@ const limitText = (bytes: number) =>
   bytes >= GB ? `${Math.round((bytes / GB) * 10) / 10} GB` : `${Math.round(bytes / 1024 ** 2)} MB`
 
 /** Whether the drafts here are those of the cloud. */
-function CloudLine({ status: { online, checked, syncedAt } }: { status: CloudStatus }) {
+function CloudLine({ status: { online, checked, syncedAt } }: { status: DraftsStatus }) {
   const t = useT()
   const now = useNow(syncedAt ?? undefined)
   const text = !online
@@ -42,12 +35,7 @@ function CloudLine({ status: { online, checked, syncedAt } }: { status: CloudSta
 export function OfflineCache() {
   const t = useT()
   const [{ cloud }] = useState(getStoreClient)
-  const {
-    data: info,
-    error,
-    setData: setInfo,
-    load,
-  } = useRead(async () => (await cloud.cacheInfo()) as CacheInfo)
+  const { data: info, error, setData: setInfo, load } = useRead(() => cloud.cacheInfo())
   const status = useCloud(cloud)
   const [busy, setBusy] = useState(false)
   useEffect(

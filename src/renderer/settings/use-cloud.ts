@@ -1,14 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { StoreClient } from '../../shared/store/index.ts'
-
-export interface CloudStatus {
-  /** Whose drafts they are; null for files that lie on this computer alone. */
-  uid: string | null
-  online: boolean
-  /** The cloud was asked since the start. */
-  checked: boolean
-  syncedAt: number | null
-}
+import type { DraftsStatus, StoreClient } from '../../shared/store/index.ts'
 
 /** ms between two looks at the cloud's list of drafts. */
 const REFRESH_EVERY_MS = 30_000
@@ -16,11 +7,11 @@ const REFRESH_EVERY_MS = 30_000
 let refreshedAt = Number.NEGATIVE_INFINITY
 
 /** How the drafts stand with the cloud; looked up again when the person comes back to the window. */
-export function useCloud(cloud: StoreClient['cloud']): CloudStatus | null {
-  const [status, setStatus] = useState<CloudStatus | null>(null)
+export function useCloud(cloud: StoreClient['cloud']): DraftsStatus | null {
+  const [status, setStatus] = useState<DraftsStatus | null>(null)
   useEffect(() => {
     let isShown = true
-    const take = (next: unknown) => isShown && setStatus(next as CloudStatus)
+    const take = (next: DraftsStatus) => isShown && setStatus(next)
     const refresh = () => {
       if (performance.now() - refreshedAt < REFRESH_EVERY_MS) return
       refreshedAt = performance.now()
@@ -29,13 +20,12 @@ export function useCloud(cloud: StoreClient['cloud']): CloudStatus | null {
     cloud.status().then(
       (first) => {
         take(first)
-        if (isShown && (first as CloudStatus).uid) refresh()
+        if (isShown && first.uid) refresh()
       },
       () => {},
     )
     const off = cloud.watch((event) => {
-      const { type, status: next } = event as { type?: string; status?: CloudStatus }
-      if (type === 'status' && next) take(next)
+      if (event.type === 'status') take(event.status)
     })
     addEventListener('focus', refresh)
     return () => {

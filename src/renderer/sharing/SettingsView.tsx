@@ -2,8 +2,9 @@ import { useState } from 'react'
 import { randomText } from '../../shared/cloud/keys.ts'
 import { newLinkPassword } from '../../shared/cloud/link-rules.ts'
 import { getLocale, intlLocale } from '../../shared/i18n/index.ts'
+import type { LinkPatch } from '../../shared/store/index.ts'
 import { Button, Dialog, Select, Switch, TextInput, useT } from '../design/index.ts'
-import { audienceOf, type LinkPatch, type SharedPeople, usePeople } from './people.ts'
+import { audienceOf, type SharedPeople, usePeople } from './people.ts'
 import './sharing.css'
 
 const HOUR = 60 * 60_000

@@ -1,22 +1,13 @@
 import { useSyncExternalStore } from 'react'
 import type { EditRequest, FileInfo, FileMember, TeamPerson } from '../../shared/cloud/records.ts'
-import type { RoomPeer, RoomRole } from '../../shared/cloud/room.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { linkWith, type OpenIntent } from '../../shared/shared-link.ts'
-import type { MethodOf } from '../../shared/store/index.ts'
+import type { LinkPatch, Together } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { showToast } from '../design/index.ts'
 
-/** The store's word on how a file's people work together on it. */
-export interface ShareState {
-  shared: boolean
-  key: string | null
-  role: RoomRole | null
-  peers: readonly RoomPeer[]
-}
-
 export interface People {
-  state: ShareState | null
+  state: Together | null
   info: FileInfo | null
   members: readonly FileMember[]
   requests: readonly EditRequest[]
@@ -24,11 +15,10 @@ export interface People {
   team: readonly TeamPerson[]
 }
 
-export type LinkPatch = Partial<
-  Pick<FileInfo, 'linkAccess' | 'orgLinkAccess' | 'viewersCanCopy' | 'protoLinkAccess' | 'linkExpiresAt'>
-> & { linkPassword?: string | null }
-
 const NOBODY: People = { state: null, info: null, members: [], requests: [], team: [] }
+
+/** The store's calls about who shares a file. */
+const people = () => getStoreClient().multiplayer
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 const fail = (message: string) => void showToast({ kind: 'error', message })
@@ -50,11 +40,11 @@ export class SharedPeople {
   readonly #stop: () => void
 
   constructor(private readonly file: SharedFile) {
-    this.#stop = getStoreClient().multiplayer.watch((event) => {
-      const told = event as { fileKey?: string; state?: ShareState; message?: { t?: string; kind?: string } }
-      if (told.fileKey !== this.fileKey || !told.state) return
-      this.#set({ state: told.state })
-      if (told.message?.t === 'notice' && told.message.kind === 'access-request') void this.#readRequests()
+    this.#stop = people().watch((event) => {
+      const { state, message } = event
+      if (event.fileKey !== this.fileKey) return
+      this.#set({ state })
+      if (message?.t === 'notice' && message.kind === 'access-request') void this.#readRequests()
     })
     void this.refresh().catch(() => {})
   }
@@ -85,43 +75,59 @@ export class SharedPeople {
     return this.fileKey !== undefined && !(state?.shared && state.role === 'viewer')
   }
 
-  /** The store's calls, for this file. */
-  #ask<T>(method: MethodOf<'multiplayer'>, ...args: unknown[]): Promise<T> {
-    return getStoreClient().multiplayer[method](this.fileKey, ...args) as Promise<T>
+  get #key(): string {
+    if (!this.fileKey) throw new Error(t("This file isn't in your workspace"))
+    return this.fileKey
   }
 
-  async refresh(known?: ShareState): Promise<void> {
+  async refresh(known?: Together): Promise<void> {
     if (!this.fileKey) return
-    const state = known ?? (await this.#ask<ShareState>('fileState'))
+    const state = known ?? (await people().fileState(this.#key))
     this.#set({ state })
     if (!state.shared) return
     const [members, info] = await Promise.all([
-      this.#ask<FileMember[]>('members').catch(() => []),
-      this.#ask<FileInfo>('fileInfo').catch(() => null),
+      people()
+        .members(this.#key)
+        .catch(() => []),
+      people()
+        .fileInfo(this.#key)
+        .catch(() => null),
     ])
     this.#set({ members, info })
     if (state.role === 'viewer') return
     await this.#readRequests()
-    if (info?.org?.teamId) this.#set({ team: await this.#ask<TeamPerson[]>('exclusions').catch(() => []) })
+    if (info?.org?.teamId)
+      this.#set({
+        team: await people()
+          .exclusions(this.#key)
+          .catch(() => []),
+      })
   }
 
   async #readRequests(): Promise<void> {
-    this.#set({ requests: await this.#ask<EditRequest[]>('requests').catch(() => []) })
+    this.#set({
+      requests: await people()
+        .requests(this.#key)
+        .catch(() => []),
+    })
   }
 
   /** The first thing that needs the cloud brings the file there. */
   async #ensureShared(): Promise<void> {
-    if (!this.fileKey) throw new Error(t("This file isn't in your workspace"))
-    const state = await this.#ask<ShareState>('fileState')
+    const state = await people().fileState(this.#key)
     if (state.shared) return
-    await this.refresh(await this.#ask<ShareState>('share', await this.file.content()))
+    await this.refresh(await people().share(this.#key, await this.file.content()))
   }
 
   /** Answers those whom an admin of the file's organisation lets in first. */
   async invite(emails: readonly string[], role: 'editor' | 'viewer'): Promise<string[]> {
     await this.#ensureShared()
-    for (const email of emails) this.#set({ members: await this.#ask('invite', email, role) })
-    this.#set({ info: await this.#ask<FileInfo>('fileInfo').catch(() => null) })
+    for (const email of emails) this.#set({ members: await people().invite(this.#key, email, role) })
+    this.#set({
+      info: await people()
+        .fileInfo(this.#key)
+        .catch(() => null),
+    })
     const there = new Set(this.#now.members.map(({ email }) => email.toLowerCase()))
     return emails.filter((email) => !there.has(email.toLowerCase()))
   }
@@ -139,7 +145,9 @@ export class SharedPeople {
   setRole({ email }: FileMember, role: 'editor' | 'viewer' | 'remove'): Promise<boolean> {
     return this.#change(async () => ({
       members:
-        role === 'remove' ? await this.#ask('removeMember', email) : await this.#ask('invite', email, role),
+        role === 'remove'
+          ? await people().removeMember(this.#key, email)
+          : await people().invite(this.#key, email, role),
     }))
   }
 
@@ -147,26 +155,28 @@ export class SharedPeople {
   saveSettings(patch: LinkPatch): Promise<boolean> {
     return this.#change(async () => {
       await this.#ensureShared()
-      return { info: await this.#ask('updateLink', patch) }
+      return { info: await people().updateLink(this.#key, patch) }
     })
   }
 
   /** What somebody may do here by the file's team, given back or taken away for this file alone. */
   setInheritedAccess({ userId }: TeamPerson, keeps: boolean): Promise<boolean> {
-    return this.#change(async () => ({ team: await this.#ask(keeps ? 'include' : 'exclude', userId) }))
+    return this.#change(async () => ({
+      team: await people()[keeps ? 'include' : 'exclude'](this.#key, userId),
+    }))
   }
 
   answer({ userId }: EditRequest, approve: boolean): Promise<boolean> {
     return this.#change(async () => {
-      const requests = await this.#ask<EditRequest[]>('answerRequest', userId, approve)
-      return { requests, members: await this.#ask('members') }
+      const requests = await people().answerRequest(this.#key, userId, approve)
+      return { requests, members: await people().members(this.#key) }
     })
   }
 
   async transfer({ email, name }: FileMember): Promise<void> {
     try {
-      const members = await this.#ask<FileMember[]>('transferOwnership', email)
-      this.#set({ members, state: await this.#ask('fileState') })
+      const members = await people().transferOwnership(this.#key, email)
+      this.#set({ members, state: await people().fileState(this.#key) })
       showToast({ message: t('{name} now owns this file', { name: name || email }) })
     } catch (error) {
       fail(t('Couldn’t transfer ownership: {error}', { error: messageOf(error) }))
@@ -183,7 +193,7 @@ export class SharedPeople {
   async copyLink(intent?: OpenIntent): Promise<boolean> {
     try {
       await this.#ensureShared()
-      if (!this.#now.info) this.#set({ info: await this.#ask('fileInfo') })
+      if (!this.#now.info) this.#set({ info: await people().fileInfo(this.#key) })
       await navigator.clipboard.writeText(this.linkWith(intent)!)
       return true
     } catch (error) {

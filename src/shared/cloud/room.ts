@@ -44,6 +44,13 @@ export interface RoomPolicy {
   audio: boolean
 }
 
+/** A server through which audio calls reach other networks, as browsers take it. */
+export interface IceServer {
+  urls: string | string[]
+  username?: string
+  credential?: string
+}
+
 export interface RoomPeer {
   sessionID: number
   client: string
@@ -106,7 +113,7 @@ export type FromRoom =
       policy?: RoomPolicy
       /** The one that was named in the hello: frames were written under it until the room says otherwise. */
       schema?: string
-      ice?: unknown[]
+      ice?: IceServer[]
     }
   /** The frames that follow were written under this schema. */
   | { t: 'schema'; sha1: string }

@@ -1,15 +1,19 @@
-import type { BranchEvent } from './branches.ts'
 import { ClientFiles } from './client-files.ts'
 import { Emitter } from './emitter.ts'
 import { deserializeError, StoreError } from './errors.ts'
+import {
+  type EventOf,
+  FAMILY_NAMES,
+  isRepeatable,
+  methodsOf,
+  type RepositoryName,
+  type StoreRepositories,
+  type StoreRole,
+} from './families.ts'
 import type { FileChange, SnapshotAhead } from './files.ts'
-import type { LibraryEvent } from './libraries.ts'
-import { RETRY_SAFE, type RepositoryName, STORE_METHODS, type StoreRole } from './methods.ts'
-import type { OrgEvent } from './orgs.ts'
-import type { PluginsEvent } from './plugins.ts'
-import type { StoreHello, StoreResponse, StoreTopic } from './protocol.ts'
-import type { WorkspaceEvent } from './records.ts'
-import type { BlobsRepository, DevModeEvent, StoreRepositories } from './repositories.ts'
+import type { SessionEvent } from './multiplayer.ts'
+import { type StoreHello, type StoreResponse, type StoreTopic, topicOf } from './protocol.ts'
+import type { UploadEvent } from './transfers.ts'
 import type { StoreTransport } from './transport.ts'
 
 export interface StoreClientOptions {
@@ -26,37 +30,19 @@ export interface StoreClientOptions {
 const PATIENCE_MS = 60_000
 
 type Watch<E, Name extends string = 'watch'> = { [N in Name]: (listener: (event: E) => void) => () => void }
-type Watched = Exclude<
-  RepositoryName,
-  'files' | 'workspace' | 'blobs' | 'libraries' | 'devMode' | 'multiplayer' | 'branches' | 'orgs' | 'plugins'
->
+/** What some families have besides, or in another form. */
+interface Special {
+  files: ClientFiles['api']
+  blobs: { url(sha1: string): string }
+  multiplayer: Watch<SessionEvent, 'watchSession'> & Watch<UploadEvent, 'watchUploads'>
+}
 
 /** A client's repositories: every method of the store's table, and the listeners it answers by itself. */
 type ClientRepositories = {
-  files: ClientFiles['api']
-  workspace: StoreRepositories['workspace'] & Watch<WorkspaceEvent>
-  libraries: StoreRepositories['libraries'] & Watch<LibraryEvent>
-  devMode: StoreRepositories['devMode'] & Watch<DevModeEvent>
-  branches: StoreRepositories['branches'] & Watch<BranchEvent>
-  orgs: StoreRepositories['orgs'] & Watch<OrgEvent>
-  plugins: StoreRepositories['plugins'] & Watch<PluginsEvent>
-  blobs: BlobsRepository & Watch<{ arrived: string[] }> & { url(sha1: string): string }
-  multiplayer: StoreRepositories['multiplayer'] & Watch<unknown, 'watch' | 'watchSession' | 'watchUploads'>
-} & {
-  [R in Watched]: StoreRepositories[R] & (R extends (typeof WATCHED)[number][0] ? Watch<unknown> : unknown)
+  [N in RepositoryName]: (N extends 'files' ? unknown : StoreRepositories[N]) &
+    ([EventOf<N>] extends [never] ? unknown : Watch<EventOf<N>>) &
+    (N extends keyof Special ? Special[N] : unknown)
 }
-
-const WATCHED = [
-  ['libraries', 'library'],
-  ['comments', 'comments'],
-  ['notifications', 'notifications'],
-  ['orgs', 'org'],
-  ['branches', 'branches'],
-  ['plugins', 'plugins'],
-  ['devMode', 'devmode'],
-  ['cloud', 'cloud'],
-  ['brands', 'brands'],
-] as const satisfies [RepositoryName, StoreTopic][]
 
 interface PendingCall {
   m: string
@@ -103,19 +89,16 @@ export class StoreClient {
       inflateRaw: options.inflateRaw,
     })
     const repositories: Record<string, Record<string, unknown>> = {}
-    for (const [name, methods] of Object.entries(STORE_METHODS)) {
+    for (const name of FAMILY_NAMES) {
       const repository: Record<string, unknown> = {}
-      for (const method of methods) {
+      for (const method of methodsOf(name)) {
         repository[method] = (...a: unknown[]) => this.#call(`${name}.${method}`, a)
       }
+      repository.watch = this.#watcher(topicOf(name))
       repositories[name] = repository
     }
-    for (const [name, topic] of WATCHED) repositories[name]!.watch = this.#watcher(topic)
-    repositories.workspace!.watch = this.#watcher('workspace')
-    repositories.multiplayer!.watch = this.#watcher('multiplayer')
     repositories.multiplayer!.watchSession = this.#watcher('session')
     repositories.multiplayer!.watchUploads = this.#watcher('uploads')
-    repositories.blobs!.watch = this.#watcher('blobs')
     repositories.blobs!.url = options.blobUrl ?? ((sha1: string) => `/_blob/${sha1}`)
     Object.assign(repositories.files!, this.#files.api)
     Object.assign(this, repositories)
@@ -284,7 +267,7 @@ export class StoreClient {
 }
 
 function isResent(method: string): boolean {
-  return method === 'files.append' || RETRY_SAFE.has(method)
+  return method === 'files.append' || isRepeatable(method)
 }
 
 /** An argument that can't be copied: sending it again would fail again. */

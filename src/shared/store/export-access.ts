@@ -1,10 +1,5 @@
 import type { StoreClient } from './client.ts'
 
-interface Sharing {
-  role?: string
-  viewersCanCopy?: boolean
-}
-
 /**
  * Whether this person may copy, duplicate or export the file. `onShared`: it is in somebody's space, and the answer
  * takes longer; rejected when that can't be had.
@@ -17,6 +12,7 @@ export async function loadExportAllowed(
   const file = await workspace.getFile(fileKey)
   if (!file.space) return true
   onShared?.()
-  const state = (await multiplayer.fileState(fileKey)) as Sharing | null
-  return state?.role === 'owner' || state?.role === 'editor' || state?.viewersCanCopy === true
+  const { role } = await multiplayer.fileState(fileKey)
+  if (role !== 'viewer') return role !== null
+  return (await multiplayer.fileInfo(fileKey)).access.canExport
 }

@@ -1,5 +1,7 @@
 import type { SerializedError } from './errors.ts'
-import type { StoreRole } from './methods.ts'
+import type { EventOf, RepositoryName, StoreRole } from './families.ts'
+import type { SessionEvent } from './multiplayer.ts'
+import type { UploadEvent } from './transfers.ts'
 
 /** The store's first message on every connection. */
 export interface StoreHello {
@@ -26,25 +28,33 @@ export interface StoreEvent {
   d: unknown
 }
 
+/** What families tell has their names, but for these. */
+export const TOPICS = { libraries: 'library', orgs: 'org', devMode: 'devmode' } as const
+
 /** `file.changes` reaches the file's subscribers, `file.snapshot` its opener, every other topic each connection. */
 export type StoreTopic =
-  | 'workspace'
-  | 'library'
+  | Exclude<RepositoryName, keyof typeof TOPICS>
+  | (typeof TOPICS)[keyof typeof TOPICS]
   | 'file.changes'
   | 'file.snapshot'
-  | 'multiplayer'
   | 'session'
   | 'uploads'
-  | 'blobs'
-  | 'comments'
-  | 'notifications'
-  | 'cloud'
-  | 'org'
-  | 'branches'
   | 'fonts'
-  | 'plugins'
-  | 'devmode'
-  | 'brands'
+
+type TopicOf<N extends RepositoryName> = N extends keyof typeof TOPICS ? (typeof TOPICS)[N] : N
+
+/** What services of the store tell. */
+export type ServiceEvent =
+  | {
+      [N in RepositoryName]: [EventOf<N>] extends [never] ? never : { topic: TopicOf<N>; d: EventOf<N> }
+    }[RepositoryName]
+  | { topic: 'session'; d: SessionEvent }
+  | { topic: 'uploads'; d: UploadEvent }
+  /** An organisation's shared fonts are others. */
+  | { topic: 'fonts'; d: { orgId: string; version: string } }
+
+export const topicOf = (name: RepositoryName): StoreTopic =>
+  name in TOPICS ? TOPICS[name as keyof typeof TOPICS] : (name as StoreTopic)
 
 export interface StoreInit {
   type: 'init'

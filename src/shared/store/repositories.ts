@@ -1,8 +1,6 @@
 import type { CodeConnectMapping, NewMapping } from '../dev/connect/mapping.ts'
 import type { DevResourceRecord } from '../dev/resource.ts'
 import type { DevStatusReport } from '../dev/review/mark.ts'
-import type { AnalyticsRepository } from './analytics.ts'
-import type { BranchesRepository } from './branches.ts'
 import type {
   Acknowledgement,
   ChangeBatch,
@@ -25,17 +23,6 @@ import type {
   PublishPreview,
   PublishRequest,
 } from './libraries.ts'
-import type { MethodOf, RepositoryName } from './methods.ts'
-import type {
-  AdminRepository,
-  GovernanceRepository,
-  IdentityRepository,
-  OrgLibrariesRepository,
-  OrgsRepository,
-  ProjectsRepository,
-  TeamsRepository,
-} from './orgs.ts'
-import type { PluginsRepository } from './plugins.ts'
 import type {
   BrowsePrefs,
   EditorType,
@@ -209,33 +196,4 @@ export interface ProcessRepository {
   info(): Promise<StoreInfo>
   flushAll(): Promise<void>
   shutdown(): Promise<void>
-}
-
-/** A repository whose service isn't part of this build: its calls fail as "unavailable". */
-export type PendingRepository<R extends RepositoryName> = {
-  [M in MethodOf<R>]: (...args: unknown[]) => Promise<unknown>
-}
-
-interface BuiltRepositories {
-  files: FilesRepository
-  workspace: WorkspaceRepository
-  blobs: BlobsRepository
-  store: ProcessRepository
-  libraries: LibrariesRepository
-  analytics: AnalyticsRepository
-  devMode: DevModeRepository
-  plugins: PluginsRepository
-  branches: BranchesRepository
-  orgs: OrgsRepository
-  teams: TeamsRepository
-  projects: ProjectsRepository
-  admin: AdminRepository
-  orgLibraries: OrgLibrariesRepository
-  identity: IdentityRepository
-  governance: GovernanceRepository
-}
-
-/** Every repository as its caller sees it. A new service adds its interface to `BuiltRepositories`. */
-export type StoreRepositories = {
-  [R in RepositoryName]: R extends keyof BuiltRepositories ? BuiltRepositories[R] : PendingRepository<R>
 }

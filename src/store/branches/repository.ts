@@ -1,4 +1,4 @@
-import { STORE_METHODS } from '../../shared/store/index.ts'
+import { methodsOf } from '../../shared/store/index.ts'
 import type { BranchService } from './service.ts'
 
 type Method = (...args: unknown[]) => Promise<unknown>
@@ -7,6 +7,6 @@ type Method = (...args: unknown[]) => Promise<unknown>
 export function branchRepository(service: BranchService): Record<string, Method> {
   const own = service as unknown as Record<string, Method>
   return Object.fromEntries(
-    STORE_METHODS.branches.map((name) => [name, async (...args: unknown[]) => own[name](...args)]),
+    methodsOf('branches').map((name) => [name, async (...args: unknown[]) => own[name](...args)]),
   )
 }

@@ -3,7 +3,7 @@ import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
-import { StoreError } from '../../shared/store/index.ts'
+import { type MultiplayerEvent, StoreError } from '../../shared/store/index.ts'
 import { analyticsFor } from '../analytics/service.ts'
 import { highestCounter } from '../counters.ts'
 import { previewService } from '../previews/service.ts'
@@ -50,7 +50,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const { ws, journals, blobs, personal, log, sharing } = place
   const { time } = outside
   const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
-  const tellFile = (d: object) => place.serviceEvents.emit({ topic: 'multiplayer', d })
+  const tellFile = (d: MultiplayerEvent) => place.serviceEvents.emit({ topic: 'multiplayer', d })
   const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
   const imagesOf = (message: Uint8Array) => [...messageImageHashes(decodeMessage(message))]
 
@@ -192,7 +192,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     links,
     tracker,
     { name, has: (ids) => blobs.has(ids), put: (bytes) => blobs.put(bytes), log },
-    { ...options, onArrived: (sha1) => place.serviceEvents.emit({ topic: 'blobs', d: [sha1] }) },
+    { ...options, onArrived: (sha1) => place.serviceEvents.emit({ topic: 'blobs', d: { arrived: [sha1] } }) },
   )
 
   const calls = new FileCalls(links, time, log)

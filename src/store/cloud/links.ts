@@ -1,5 +1,6 @@
 import { newRoomKey } from '../../shared/cloud/keys.ts'
-import type { FromRoom, RoomPeer, RoomPolicy, RoomRole } from '../../shared/cloud/room.ts'
+import type { FromRoom, IceServer, RoomPolicy } from '../../shared/cloud/room.ts'
+import type { Block, Together } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { CloudClient, type CloudClientParts, type CloudSession, type SessionEnd } from './client.ts'
 import type { LinkEnd, LinkHost, Time } from './link-host.ts'
@@ -13,32 +14,6 @@ export interface CloudState {
   installationId: string
   /** By the key of the local file. */
   links: Record<string, LinkRecord>
-}
-
-export interface Block {
-  code: string
-  gate?: unknown
-}
-
-/** How a file's people work together on it, as its editor shows it. */
-export interface Together {
-  shared: boolean
-  key: string | null
-  role: RoomRole | null
-  limited?: 'editors'
-  connection: RoomLink['connection']
-  peers: RoomPeer[]
-  /** This copy's number in the room. */
-  me: number | null
-  policy: RoomPolicy | null
-  /** Servers through which audio calls reach other networks, as browsers take them. */
-  ice: unknown[]
-  blocked: Block | null
-  /** People who ask to edit, as far as anybody looked. */
-  requests: number
-  /** Waits for the link's new password. */
-  locked: boolean
-  unacked: { since: number | null; lastAckAt: number } | null
 }
 
 /** What a link needs of its file. */
@@ -104,7 +79,7 @@ export class CloudLinks {
   readonly #locked = new Set<string>()
   readonly #requests = new Map<string, number>()
   readonly #policies = new Map<string, RoomPolicy>()
-  readonly #ice = new Map<string, unknown[]>()
+  readonly #ice = new Map<string, IceServer[]>()
   #state: Promise<CloudState> | null = null
   #links: Record<string, LinkRecord> = {}
   #cancelRetry: (() => void) | null = null

@@ -45,7 +45,7 @@ export function servedWithCloud(
   return {
     ...api,
     ...(cloud.previews && {
-      previews: cloud.previews.repository as unknown as StoreRepositories['previews'],
+      previews: cloud.previews.repository,
     }),
     files: {
       ...withRoomVersions(files, cloud.versions),
@@ -121,7 +121,7 @@ export function servedWithCloud(
     libraries: routedLibraries(cloud.place.localLibraries, cloud.libraries, ws),
     plugins: { ...api.plugins, ...orgs.plugins },
     orgLibraries: orgLibrariesRepository(cloud.libraries.cloud),
-    notifications: notificationsApi(cloud.notifications) as unknown as StoreRepositories['notifications'],
+    notifications: notificationsApi(cloud.notifications),
     multiplayer: {
       ...multiplayer,
       async setSession(session) {
@@ -130,6 +130,6 @@ export function servedWithCloud(
         void multiplayer.setSession(session)
         return answer
       },
-    } as StoreRepositories['multiplayer'],
+    },
   }
 }

@@ -1,7 +1,7 @@
 import type { NodeTable } from '../../shared/document/index.ts'
 import type { Message } from '../../shared/schema/index.ts'
 import type { Emitter } from '../../shared/store/emitter.ts'
-import type { EditorType, FileChange, FileMeta, FileSpace, StoreTopic } from '../../shared/store/index.ts'
+import type { EditorType, FileChange, FileMeta, FileSpace, ServiceEvent } from '../../shared/store/index.ts'
 import type { KeptRecord } from '../analytics/queue.ts'
 import type { CommentsService } from '../comments/service.ts'
 import type { DevModeService } from '../dev-mode/service.ts'
@@ -50,7 +50,7 @@ export interface Journals {
 export interface Workplace {
   ws: WorkspaceModel
   log: Log
-  serviceEvents: Emitter<{ topic: StoreTopic; d: unknown }>
+  serviceEvents: Emitter<ServiceEvent>
   comments: CommentsService
   devMode: DevModeService
   personal: PersonalHost

@@ -9,7 +9,7 @@ import {
   type NotificationPrefs,
 } from '../../shared/notifications/records.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
-import { StoreError } from '../../shared/store/index.ts'
+import { type NotificationsRepository, StoreError } from '../../shared/store/index.ts'
 import { Inbox, type InboxHost } from './inbox.ts'
 
 /** What notifications need of the cloud service. */
@@ -188,11 +188,11 @@ function countsOf(answer: unknown) {
 }
 
 /** The repository "notifications" of the store's protocol. */
-export const notificationsApi = (notifications: NotificationsService) => ({
-  list: (query: unknown) => notifications.list(query),
-  markRead: (input: unknown) => notifications.markRead(input),
-  prefs: () => notifications.prefs(),
-  setPrefs: (prefs: unknown) => notifications.setPrefs(prefs),
-  answer: (id: unknown, approve: unknown) => notifications.answer(String(id), approve === true),
-  watch: notifications.onChange,
-})
+export const notificationsApi = (notifications: NotificationsService) =>
+  ({
+    list: (query: unknown) => notifications.list(query),
+    markRead: (input: unknown) => notifications.markRead(input),
+    prefs: () => notifications.prefs(),
+    setPrefs: (prefs: unknown) => notifications.setPrefs(prefs),
+    answer: (id: unknown, approve: unknown) => notifications.answer(String(id), approve === true),
+  }) satisfies NotificationsRepository

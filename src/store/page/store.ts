@@ -7,8 +7,8 @@ import {
   type FileMeta,
   type FolderRecord,
   isFileKey,
+  type ServiceEvent,
   type StoreRepositories,
-  type StoreTopic,
   type WorkspacePrefs,
   type WorkspaceRecord,
 } from '../../shared/store/index.ts'
@@ -89,7 +89,7 @@ export class MemoryStore implements ServedStore {
   readonly devMode: DevModeService
   readonly plugins: PersonalPlugins
   readonly comments: CommentsService
-  readonly serviceEvents = new Emitter<{ topic: StoreTopic; d: unknown }>()
+  readonly serviceEvents = new Emitter<ServiceEvent>()
   /** The key of each file whose thumbnail changed. */
   readonly thumbnails = new Emitter<string>()
   readonly files: PageFiles
@@ -235,7 +235,7 @@ export class MemoryStore implements ServedStore {
       libraries: localLibraries(this.libraries),
       devMode: this.devMode.api(),
       plugins: this.plugins.api(),
-      comments: commentsApi(this.comments) as unknown as StoreRepositories['comments'],
+      comments: commentsApi(this.comments),
     })
     return this.extension?.serve(api) ?? api
   }

@@ -12,6 +12,7 @@ interface State {
 const store = vi.hoisted(() => ({
   space: null as string | null,
   answers: [] as ((state: unknown) => void)[],
+  canExport: false,
   listeners: new Set<(event: unknown) => void>(),
 }))
 vi.mock('../../../store/page/index.ts', () => ({
@@ -19,6 +20,7 @@ vi.mock('../../../store/page/index.ts', () => ({
     workspace: { getFile: async () => ({ space: store.space }) },
     multiplayer: {
       fileState: () => new Promise((answer) => store.answers.push(answer)),
+      fileInfo: async () => ({ access: { canExport: store.canExport } }),
       watch: (listener: (event: unknown) => void) => {
         store.listeners.add(listener)
         return () => store.listeners.delete(listener)
@@ -29,6 +31,7 @@ vi.mock('../../../store/page/index.ts', () => ({
 
 const soon = () => vi.advanceTimersByTimeAsync(1)
 const answer = async (state: State) => {
+  store.canExport = state.viewersCanCopy === true
   store.answers.shift()!(state)
   await soon()
 }

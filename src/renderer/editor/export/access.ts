@@ -42,12 +42,10 @@ export function attachExportAccess(ed: EditorController): (() => void) | undefin
     if (Date.now() - loaded >= FOCUS_RELOAD_MS) load()
   }
   window.addEventListener('focus', onFocus, { signal: end.signal })
-  let rules = ''
+  let rules: string | null = ''
   const offEvents = store.multiplayer.watch((event) => {
-    const { fileKey: key, state } = event as { fileKey?: string; state?: Record<string, unknown> }
-    const next = JSON.stringify([state?.role, state?.viewersCanCopy])
-    if (key !== fileKey || !state || next === rules) return
-    rules = next
+    if (event.fileKey !== fileKey || event.state.role === rules) return
+    rules = event.state.role
     load()
   })
   const hold = (event: Event) => {

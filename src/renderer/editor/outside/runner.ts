@@ -68,7 +68,7 @@ export function startRestRunner(
 /** Offers an open file's editor to outside programs that ask about the file. */
 export function attachRestRunner(ed: EditorController): (() => void) | undefined {
   const { source } = ed
-  const store = getStoreClient().multiplayer as unknown as RestStore
+  const store = getStoreClient().multiplayer
   if (!source.fileKey || !store.restRender) return
   return startRestRunner(
     {

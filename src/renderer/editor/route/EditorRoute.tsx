@@ -50,13 +50,6 @@ interface OpenResult {
   elsewhere?: boolean
 }
 
-interface Opening {
-  received?: number
-  total?: number
-  reading?: boolean
-  done?: boolean
-}
-
 /** Said once there is something to compare it with. What is lost stays said until somebody has read it. */
 function tellRecovery({ droppedFrames }: Recovery) {
   if (droppedFrames > 0)
@@ -67,10 +60,10 @@ function tellRecovery({ droppedFrames }: Recovery) {
 /** Follows a shared file's way onto this computer. */
 function followDownload(fileKey: string): () => void {
   return getStoreClient().multiplayer.watch((event) => {
-    const { fileKey: key, opening } = event as { fileKey?: string; opening?: Opening }
-    if (key !== fileKey || !opening) return
-    if (opening.reading || opening.done) setOpenProgress(0.72, 0.78)
-    else if (opening.received) downloadProgress(opening.received, opening.total ?? null)
+    const { opening } = event
+    if (event.fileKey !== fileKey || !opening || 'error' in opening) return
+    if ('done' in opening || opening.reading) setOpenProgress(0.72, 0.78)
+    else if (opening.received) downloadProgress(opening.received, opening.total)
   })
 }
 

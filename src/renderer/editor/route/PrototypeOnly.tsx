@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useState } from 'react'
-import type { FileInfo } from '../../../shared/cloud/records.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { ToastHost, TooltipManager } from '../../design/index.ts'
 import { PresentationView } from '../../present/PresentationView.tsx'
@@ -17,11 +16,11 @@ export function usePrototypeOnly(fileKey: string | null): boolean | null {
     const say = (only: boolean | null) => wanted && setAnswer({ fileKey, only })
     const { multiplayer } = getStoreClient()
     const ask = async () => {
-      const { shared, role } = (await multiplayer.fileState(fileKey)) as { shared: boolean; role: string }
+      const { shared, role } = await multiplayer.fileState(fileKey)
       if (!shared || role !== 'viewer') return
       say(null)
-      const info = (await multiplayer.fileInfo(fileKey)) as FileInfo | null
-      say(info?.access.prototypeOnly === true)
+      const info = await multiplayer.fileInfo(fileKey)
+      say(info.access.prototypeOnly === true)
     }
     ask().catch(() => say(false))
     return () => {

@@ -1,3 +1,4 @@
+import type { MultiplayerEvent } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { perFile } from '../per-file.ts'
@@ -47,11 +48,8 @@ export interface SaveStatus {
 }
 
 /** The store's word on a shared file. */
-interface FileState {
-  shared: boolean
-  connection: SaveInputs['connection']
-  unacked?: { since: number; lastAckAt: number } | null
-}
+type FileState = Pick<MultiplayerEvent['state'], 'shared' | 'connection'> &
+  Partial<Pick<MultiplayerEvent['state'], 'unacked'>>
 
 const isDown = ({ shared, connection }: Pick<SaveInputs, 'shared' | 'connection'>) =>
   shared && connection !== 'live'
@@ -126,16 +124,14 @@ export class SaveStatusTracker {
     const { fileKey, ed } = this
     if (fileKey) {
       const { multiplayer } = getStoreClient()
-      const ask = multiplayer.fileState as (key: string) => Promise<FileState>
-      ask(fileKey).then(
+      multiplayer.fileState(fileKey).then(
         (state) => this.#offs.length > 0 && this.take(state),
         // nobody shares files here
         () => {},
       )
       this.#offs.push(
         multiplayer.watch((event) => {
-          const { fileKey: key, state } = event as { fileKey?: string; state?: FileState }
-          if (key === fileKey && state) this.take(state)
+          if (event.fileKey === fileKey) this.take(event.state)
         }),
       )
     }

@@ -2,6 +2,7 @@ import type { CodeConnectMapping, NewMapping } from '../../../shared/dev/connect
 import type { DevResourceRecord } from '../../../shared/dev/resource.ts'
 import type { DevStatusReport } from '../../../shared/dev/review/mark.ts'
 import type { LibraryUsageEvent } from '../../../shared/library-usage/usage.ts'
+import type { PreviewOptions, PreviewRecord } from '../../../shared/preview/package.ts'
 import type { EngineMessage, Message, NodeChange } from '../../../shared/schema/index.ts'
 import type {
   AnalyticsRepository,
@@ -96,10 +97,10 @@ export interface FileOps {
 
 export interface PreviewOps {
   fileKey: string
-  status(): Promise<unknown>
-  list(): Promise<unknown>
-  publish(snapshot: Uint8Array, options: unknown): Promise<unknown>
-  stop(previewId: string): Promise<unknown>
+  status(): Promise<{ publish: boolean; reason: string | null }>
+  list(): Promise<PreviewRecord[]>
+  publish(snapshot: Uint8Array, options: PreviewOptions): Promise<PreviewRecord>
+  stop(previewId: string): Promise<void>
 }
 
 /**

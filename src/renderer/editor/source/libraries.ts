@@ -7,7 +7,6 @@ import {
   type StoreClient,
 } from '../../../shared/store/index.ts'
 import { reportsUsage } from '../../../shared/store/records.ts'
-import type { UploadRecord } from '../../../shared/store/transfers.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
 import type { AvailableLibrary, LibraryAccess } from './contract.ts'
 
@@ -64,8 +63,7 @@ export function libraryAccess(
     },
     async fileOf(library) {
       if (isLocalLibraryKey(library)) return (await workspace.getFile(library)).fileKey
-      const opened = await multiplayer.openShared(library, undefined, undefined, { early: true })
-      return (opened as { fileKey: string }).fileKey
+      return (await multiplayer.openShared(library, undefined, undefined, { early: true })).fileKey
     },
     async org() {
       const { space } = file.meta
@@ -86,7 +84,7 @@ export function libraryAccess(
     },
     onUpload: (listener) =>
       multiplayer.watchUploads((event) => {
-        const { upload } = event as Partial<{ upload: UploadRecord }>
+        const upload = 'upload' in event ? event.upload : null
         if (upload?.fileKey === file.fileKey && upload.direction !== 'download' && upload.bytesTotal > 0)
           listener(upload.bytesSent, upload.bytesTotal)
       }),

@@ -2,9 +2,10 @@ import { useEffect, useMemo, useReducer, useState } from 'react'
 import { tx } from '../../../shared/i18n/index.ts'
 import { notificationAction, notificationDate } from '../../../shared/notifications/actions.ts'
 import type { NotificationItem } from '../../../shared/notifications/records.ts'
+import type { NotificationQuery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Avatar, Button, IconButton, ScrollArea, showToast, Tabs, useT } from '../../design/index.ts'
-import { NotificationList, type NotificationQuery, type NotificationsService } from './bell.ts'
+import { NotificationList, type NotificationsService } from './bell.ts'
 
 interface NotificationsListProps {
   service: NotificationsService

@@ -1,13 +1,8 @@
 /** What the notifications bell knows: how much is unread, and whether something came since it was last opened. */
 import type { NotificationEvent, NotificationPage } from '../../../shared/notifications/records.ts'
+import type { NotificationQuery } from '../../../shared/store/index.ts'
 import { keep, kept } from '../../kept.ts'
 
-export interface NotificationQuery {
-  filter?: 'unread' | 'requests'
-  fileKey?: string
-  before?: string
-  limit?: number
-}
 export interface NotificationsService {
   list(query: NotificationQuery): Promise<NotificationPage>
   watch(listener: (event: NotificationEvent) => void): () => void

@@ -1,13 +1,13 @@
 import { messageImageHashes } from '../../../shared/document/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
-import { StoreError } from '../../../shared/store/index.ts'
+import { type DraftsRepository, type MultiplayerRepository, StoreError } from '../../../shared/store/index.ts'
 import type { Cloud } from '../cloud.ts'
 import { cleanAccess, cleanIntent, cleanLinkPatch, cleanPassword } from './cleaning.ts'
 
 type Fields = Record<string, unknown>
 
 /** The methods of the family "multiplayer". Pages call them: no argument is taken as it comes. */
-export function multiplayerRepository(cloud: Cloud, owner?: object) {
+export function multiplayerRepository(cloud: Cloud, owner?: object): MultiplayerRepository {
   const { links, copies, access, uploads, tracker, calls, intents, place } = cloud
 
   const state = async (fileKey: string) => {
@@ -91,12 +91,11 @@ export function multiplayerRepository(cloud: Cloud, owner?: object) {
       cloud.renderers.restRender(fileKey, on, options, token, owner),
     restAnswer: (fileKey: string, id: unknown, answer: unknown) =>
       cloud.renderers.restAnswer(fileKey, String(id), answer),
-    // with organisations
   }
 }
 
 /** The methods of the family "cloud". */
-export const draftsRepository = ({ drafts }: Pick<Cloud, 'drafts'>) => ({
+export const draftsRepository = ({ drafts }: Pick<Cloud, 'drafts'>): DraftsRepository => ({
   status: async () => drafts.status,
   async refresh() {
     // offline the status says so

@@ -1,15 +1,13 @@
 import type { RoomRole } from '../../../shared/cloud/room.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { decodeMessage, type Message } from '../../../shared/schema/index.ts'
-import { StoreError } from '../../../shared/store/index.ts'
+import { type Opening, type ReplacedWhy, StoreError } from '../../../shared/store/index.ts'
 import type { Log } from '../../log.ts'
 import type { LinkEnd, Time } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 import { reasonOf, refusalCode } from '../refusals.ts'
 import type { Access } from './access.ts'
-import { type Opening, type RoomSnapshot, readRoomSnapshot } from './room-snapshot.ts'
-
-export type ReplacedWhy = 'too-old' | 'read-only' | 'too-large'
+import { type RoomSnapshot, readRoomSnapshot } from './room-snapshot.ts'
 
 export interface CopiesHost {
   newFileKey(): string

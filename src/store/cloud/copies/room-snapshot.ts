@@ -1,13 +1,9 @@
 import { PRELUDE_OWN } from '../../../shared/container/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { StoreError } from '../../../shared/store/index.ts'
+import { type Opening, StoreError } from '../../../shared/store/index.ts'
 import type { CloudClient } from '../client.ts'
 import type { Time } from '../link-host.ts'
 import { sha1Of } from '../schemas.ts'
-
-/** How far the opening of a shared file is. */
-export type Opening =
-  { received: number; total: number | null; reading?: true } | { done: true } | { error: string }
 
 /** ms between two reports. */
 const REPORT_EVERY = 100

@@ -1,5 +1,5 @@
 import { t } from '../../../shared/i18n/index.ts'
-import { StoreError } from '../../../shared/store/index.ts'
+import { type CacheInfo, StoreError } from '../../../shared/store/index.ts'
 import type { PersonalHost } from '../../hosts/personal.ts'
 import type { SerialQueue } from '../../queue.ts'
 import type { CloudLinks } from '../links.ts'
@@ -7,14 +7,6 @@ import { isRegistered, placeOf } from './place.ts'
 
 export const DEFAULT_CACHE_LIMIT_BYTES = 5 * 1024 ** 3
 export const MIN_CACHE_LIMIT_BYTES = 256 * 1024 ** 2
-
-export interface CacheInfo {
-  usedBytes: number
-  limitBytes: number
-  files: number
-  /** Those that stay whatever the limit says. */
-  pinned: number
-}
 
 /** How much of this computer's disk the drafts take that the cloud has as well. */
 export class DraftCache {

@@ -1,5 +1,12 @@
 import { t } from '../../../shared/i18n/index.ts'
-import { type FileMeta, isStoreError, StoreError } from '../../../shared/store/index.ts'
+import {
+  type CacheInfo,
+  type DraftsEvent,
+  type DraftsStatus,
+  type FileMeta,
+  isStoreError,
+  StoreError,
+} from '../../../shared/store/index.ts'
 import { isCanceled } from '../../../shared/store/transfers.ts'
 import type { PersonalHost } from '../../hosts/personal.ts'
 import { SerialQueue } from '../../queue.ts'
@@ -9,25 +16,13 @@ import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
 import type { Content, Uploads } from '../transfers/uploads.ts'
 import type { Workplace } from '../workplace.ts'
-import { type CacheInfo, DraftCache } from './cache.ts'
+import { DraftCache } from './cache.ts'
 import { type DraftPlace, isRegistered, placeOf } from './place.ts'
 import { DraftRefresh, registeredAnew } from './refresh.ts'
 
 /** ms until what the service didn't take is tried again, and until a new document may push others out. */
 const RETRY = 60_000
 const EVICT_DELAY = 2000
-
-export interface DraftsStatus {
-  uid: string | null
-  /** The service was reached at the last try. */
-  online: boolean
-  /** The list was read, or couldn't be, since the account changed. */
-  checked: boolean
-  syncedAt: number | null
-  migration: { total: number; done: number; failed: number } | null
-}
-
-export type DraftsEvent = { type: 'status'; status: DraftsStatus } | { type: 'cache'; cache: CacheInfo }
 
 export interface DraftsParts {
   host: PersonalHost

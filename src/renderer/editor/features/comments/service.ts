@@ -8,18 +8,21 @@ import { perFile } from '../../per-file.ts'
 import { anchorAt, type Layers, pointOf } from './anchors.ts'
 import { CommentsController, type CommentsHost, type CommentsRepository } from './controller.ts'
 
-/** Every method of the store's repository, for one file. */
+/** The store's comments, of one file. */
 function repositoryFor(fileKey: string): CommentsRepository {
   const { comments } = getStoreClient()
-  const names = ['list', 'add', 'edit', 'remove', 'setResolved', 'setRead', 'react', 'move', 'mentionable']
-  const store = comments as unknown as Record<string, (...args: unknown[]) => Promise<unknown>>
   return {
-    ...Object.fromEntries(
-      names.map((name) => [name, (...args: unknown[]) => store[name]!(fileKey, ...args)]),
-    ),
-    watch: (listener) =>
-      comments.watch((event) => (event as { fileKey?: string }).fileKey === fileKey && listener()),
-  } as CommentsRepository
+    list: () => comments.list(fileKey),
+    add: (input) => comments.add(fileKey, input),
+    edit: (id, ...written) => comments.edit(fileKey, id, ...written),
+    remove: (id) => comments.remove(fileKey, id),
+    setResolved: (id, resolved) => comments.setResolved(fileKey, id, resolved),
+    setRead: (ids, read) => comments.setRead(fileKey, ids, read),
+    react: (id, emoji, on) => comments.react(fileKey, id, emoji, on),
+    move: (id, anchor) => comments.move(fileKey, id, anchor),
+    mentionable: () => comments.mentionable(fileKey),
+    watch: (listener) => comments.watch((event) => event.fileKey === fileKey && listener()),
+  }
 }
 
 export const layersOf = (ed: EditorController): Layers => ({
@@ -62,7 +65,7 @@ function hostOf(ed: EditorController, fileKey: string): CommentsHost {
     },
     async linkTo(threadId) {
       const { multiplayer } = getStoreClient()
-      const info = (await multiplayer.fileInfo(fileKey).catch(() => null)) as { link?: string } | null
+      const info = await multiplayer.fileInfo(fileKey).catch(() => null)
       if (info?.link) return linkWith(info.link, { commentId: threadId })
       const address = new URL(location.href)
       address.hash = `comment-${threadId}`

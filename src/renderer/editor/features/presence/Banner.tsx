@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react'
-import type { FileInfo } from '../../../../shared/cloud/records.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { useAccount } from '../../../account/use-account.ts'
 import { Button, Icon, IconButton, showToast, useT } from '../../../design/index.ts'
@@ -22,7 +21,7 @@ export function ViewerBanner() {
     getStoreClient()
       .multiplayer.fileInfo(fileKey)
       .then(
-        (info) => setOutside((info as FileInfo).access.capped === 'external'),
+        (info) => setOutside(info.access.capped === 'external'),
         () => {},
       )
   }, [fileKey])
@@ -34,6 +33,7 @@ export function ViewerBanner() {
   }, [fileKey])
   if (isClosed) return null
   const ask = async () => {
+    if (!fileKey) return
     setAsked(true)
     try {
       await getStoreClient().multiplayer.requestEdit(fileKey)

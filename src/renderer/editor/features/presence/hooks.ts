@@ -1,5 +1,4 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
-import type { FileMember } from '../../../../shared/cloud/records.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { Presence, PresenceState } from './presence.ts'
@@ -25,7 +24,7 @@ export function usePeerPictures(userIds: readonly string[]): ReadonlyMap<string,
       .then(
         (members) => {
           if (!isWanted) return
-          const known = (members as FileMember[]).flatMap(({ userId, picture }) =>
+          const known = members.flatMap(({ userId, picture }) =>
             userId && picture ? [[userId, picture] as const] : [],
           )
           setPictures(new Map(known))

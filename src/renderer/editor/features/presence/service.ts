@@ -1,33 +1,25 @@
-import type { FromRoom } from '../../../../shared/cloud/room.ts'
+import type { MultiplayerEvent } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pref } from '../../controller/preferences.ts'
 import { perFile } from '../../per-file.ts'
 import { browserAudio } from './audio-devices.ts'
-import { Presence, type RoomEvent, type RoomLine, type RoomState } from './presence.ts'
+import { Presence, type RoomEvent, type RoomLine } from './presence.ts'
 import { PresenceSink } from './sink.ts'
 
-/** What the store tells of a file and its room. */
-export interface FileEvent {
-  fileKey?: string
-  state?: RoomState & { unacked?: { since: number | null } | null }
-  message?: FromRoom
-}
-
 /** Hears what concerns one file. */
-export function watchFile(fileKey: string, listener: (event: FileEvent) => void): () => void {
+export function watchFile(fileKey: string, listener: (event: MultiplayerEvent) => void): () => void {
   return getStoreClient().multiplayer.watch((event) => {
-    if ((event as FileEvent).fileKey === fileKey) listener(event as FileEvent)
+    if (event.fileKey === fileKey) listener(event)
   })
 }
 
 function lineOf(fileKey: string): RoomLine {
   const { multiplayer } = getStoreClient()
   return {
-    fileState: () => multiplayer.fileState(fileKey) as Promise<RoomState>,
+    fileState: () => multiplayer.fileState(fileKey),
     watch: (listener) =>
       watchFile(fileKey, ({ state, message }) => {
-        if (!state) return
         const signal = message?.t === 'signal' && { signal: { from: message.from, data: message.data } }
         listener({ state, ...signal } satisfies RoomEvent)
       }),

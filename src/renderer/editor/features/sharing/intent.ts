@@ -1,4 +1,4 @@
-import { intentFromLink, type OpenIntent } from '../../../../shared/shared-link.ts'
+import { intentFromLink } from '../../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -9,7 +9,7 @@ import { showThread } from '../comments/service.ts'
 /** Shows what the link asked for by which somebody opened the file; the window has led to its layer by now. */
 export async function followIntent(ed: EditorController, fileKey: string): Promise<void> {
   const { multiplayer } = getStoreClient()
-  const taken = (await multiplayer.takeOpenIntent(fileKey).catch(() => null)) as OpenIntent | null
+  const taken = await multiplayer.takeOpenIntent(fileKey).catch(() => null)
   // a browser's page has its link in its address, and no window that leads to the layer
   const own = editorBridge() ? null : intentFromLink(location.href)
   const intent = taken ?? own

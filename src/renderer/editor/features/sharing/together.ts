@@ -1,4 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
+import type { MultiplayerEvent } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast } from '../../../design/index.ts'
 import { withLinkPassword } from '../../../files/link-password.tsx'
@@ -6,21 +7,6 @@ import { openFile } from '../../../files/open.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { answerForModes, syncEngine } from '../../controller/modes.ts'
 import { perFile } from '../../per-file.ts'
-
-interface FileState {
-  shared: boolean
-  role: 'owner' | 'editor' | 'viewer' | null
-  locked: boolean
-}
-
-interface FileEvent {
-  fileKey?: string
-  state?: FileState
-  replacedBy?: string
-  replacedWhy?: 'too-old' | 'read-only' | 'too-large'
-  /** It can't be had from the cloud any more. */
-  isOver?: boolean
-}
 
 /** Keeps the open file in line with what its person may do with it, and with what became of its copy. */
 class Together {
@@ -33,9 +19,9 @@ class Together {
     if (!fileKey) return
     const { multiplayer } = getStoreClient()
     this.#stop = multiplayer.watch((event) => {
-      const { fileKey: key, state, replacedBy, replacedWhy, isOver } = event as FileEvent
-      if (key !== fileKey) return
-      if (state) this.#take(state)
+      const { state, replacedBy, replacedWhy, isOver } = event
+      if (event.fileKey !== fileKey) return
+      this.#take(state)
       if (replacedBy) tellReplaced(replacedBy, replacedWhy)
       if (isOver)
         showToast({
@@ -45,12 +31,12 @@ class Together {
     })
     // nobody shares files where there is no such service
     multiplayer.fileState(fileKey).then(
-      (state) => this.#take(state as FileState),
+      (state) => this.#take(state),
       () => {},
     )
   }
 
-  #take({ shared, role, locked }: FileState): void {
+  #take({ shared, role, locked }: Pick<MultiplayerEvent['state'], 'shared' | 'role' | 'locked'>): void {
     const isViewer = shared && role === 'viewer'
     if (isViewer !== this.isViewer) {
       this.isViewer = isViewer
@@ -62,13 +48,14 @@ class Together {
 
   /** The link has a new password. */
   async #unlock(): Promise<void> {
+    const { fileKey } = this.ed.source
+    if (!fileKey) return
     const { multiplayer } = getStoreClient()
     const action = { label: t('Enter password'), onAction: () => void this.#unlock() }
     try {
-      const opened = await withLinkPassword(
-        (password) => multiplayer.unlockFile(this.ed.source.fileKey, password),
-        { ask: true },
-      )
+      const opened = await withLinkPassword((password) => multiplayer.unlockFile(fileKey, password), {
+        ask: true,
+      })
       if (opened) return
       const message = t(
         'This file’s password changed. Your copy stays here but won’t get new changes until you enter it.',
@@ -87,7 +74,7 @@ class Together {
 export const togetherOf = perFile((ed: EditorController) => new Together(ed))
 answerForModes({ viewOnly: (ed) => togetherOf(ed).isViewer })
 
-function tellReplaced(fileKey: string, why: FileEvent['replacedWhy']): void {
+function tellReplaced(fileKey: string, why: MultiplayerEvent['replacedWhy']): void {
   const message =
     why === 'read-only'
       ? t(

@@ -1,4 +1,3 @@
-import type { FileMember } from '../../../../../shared/cloud/records.ts'
 import { getStoreClient } from '../../../../../store/page/index.ts'
 
 export interface ReviewerCandidate {
@@ -11,19 +10,17 @@ export interface ReviewerCandidate {
 /** Who else may edit the main file. */
 export async function reviewerCandidates(mainFileKey: string, me?: string): Promise<ReviewerCandidate[]> {
   const { multiplayer } = getStoreClient()
-  const members = (await multiplayer.members(mainFileKey).catch(() => [])) as FileMember[] | null
-  return (Array.isArray(members) ? members : []).flatMap(
-    ({ userId, name, email, picture = null, role, pending }) =>
-      userId && !pending && userId !== me && (role === 'owner' || role === 'editor')
-        ? [{ userId, name, email, picture }]
-        : [],
+  const members = await multiplayer.members(mainFileKey).catch(() => [])
+  return members.flatMap(({ userId, name, email, picture = null, role, pending }) =>
+    userId && !pending && userId !== me && (role === 'owner' || role === 'editor')
+      ? [{ userId, name, email, picture }]
+      : [],
   )
 }
 
 /** The store decides in the end; a file whose state it can't tell counts as one's own. */
 export async function canEditMain(mainFileKey: string): Promise<boolean> {
-  const state = (await getStoreClient()
-    .multiplayer.fileState(mainFileKey)
-    .catch(() => null)) as { shared?: boolean; role?: string | null } | null
+  const { multiplayer } = getStoreClient()
+  const state = await multiplayer.fileState(mainFileKey).catch(() => null)
   return !(state?.shared && state.role === 'viewer')
 }
