@@ -110,6 +110,8 @@ export interface Viewport {
   pixelHeight: number
 }
 
+const NO_POSTS: ReadonlySet<string> = new Set()
+
 type Insets = [left: number, top: number, right: number, bottom: number]
 const RIM = 16
 
@@ -202,6 +204,14 @@ export class EngineInstance implements StepsHost {
   get focused(): DocNode | null {
     const design = this.focus ? this.doc.node(this.focus) : null
     return design?.page && design.page === this.shownPage ? design : null
+  }
+  #posts: { board: readonly BoardGrid[]; ids: ReadonlySet<string> } | null = null
+  /** The posts of a board while all of it shows: each is one thing there, without a name of its own. */
+  get posts(): ReadonlySet<string> {
+    if (!this.view.assetChrome || !this.board.length || this.focused) return NO_POSTS
+    if (this.#posts?.board !== this.board)
+      this.#posts = { board: this.board, ids: new Set(this.board.flatMap(({ ids }) => ids)) }
+    return this.#posts.ids
   }
   get headless() {
     return this.canvas === null

@@ -4,7 +4,6 @@ import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { isInstance, isMain, takesStatus } from '../../src/shared/document/kinds.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { BoardGrid } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { PointerInput, Press } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
@@ -41,7 +40,8 @@ function titles(it: EngineInstance, part: Box = it.seen): Title[] {
     height: (part.height + BELOW) / zoom,
   }
   const scene = sceneOf(it, page)
-  const posts = it.view.assetChrome ? postsOf(it.board) : NONE
+  // the grids of a board have names of their own, right where those of its posts would stand
+  const { posts } = it
   for (const layer of scene.titled) {
     if (posts.has(layer.key)) continue
     // most of a large page lies elsewhere
@@ -60,16 +60,6 @@ function titles(it: EngineInstance, part: Box = it.seen): Title[] {
     })
   }
   return found
-}
-
-const NONE: ReadonlySet<string> = new Set()
-const boards = new WeakMap<readonly BoardGrid[], ReadonlySet<string>>()
-
-/** The grids of a board have names of their own, right where those of its posts would stand. */
-function postsOf(board: readonly BoardGrid[]): ReadonlySet<string> {
-  const known = boards.get(board) ?? new Set(board.flatMap(({ ids }) => ids))
-  boards.set(board, known)
-  return known
 }
 
 export function titleAt(it: EngineInstance, x: number, y: number): Layer | null {

@@ -313,7 +313,7 @@ export class CanvasInput implements Hands {
       return { at: p, drag: (to) => this.#startMove(p, to, mayWrite) }
     if (layer) return this.#onLayer(p, layer, mayWrite, false)
     // the bare ground of a frame one looks through
-    const ground = deepest && isOpen(deepest) ? deepest : null
+    const ground = deepest && isOpen(it, deepest) ? deepest : null
     return {
       at: p,
       drag: () => {
@@ -441,7 +441,7 @@ export class CanvasInput implements Hands {
     const picked = p.x < -1000 ? null : pick(it, p.page)
     const deepest = picked?.chain.at(-1) ?? null
     // the bare ground of a frame means the frame, as a click there does
-    const ground = deepest && isOpen(deepest) ? deepest : null
+    const ground = deepest && isOpen(it, deepest) ? deepest : null
     const layer = p.primary ? deepest : picked && (clicked(it, picked) ?? ground)
     it.setHover(layer?.id ?? null)
   }

@@ -44,9 +44,9 @@ export function pick(it: EngineInstance, at: Vector): Picked | null {
 }
 
 /** Containers one looks through: a click means what lies in them. */
-export function isOpen(layer: Layer): boolean {
+export function isOpen(it: EngineInstance, layer: Layer): boolean {
   const type = layer.node.type
-  if (layer.holder) return false
+  if (layer.holder || it.posts.has(layer.id)) return false
   if (type === 'SECTION' || layer.get('isStateGroup')) return true
   return type !== 'INSTANCE' && isTopDesign(layer.node) && layer.children.length > 0
 }
@@ -59,8 +59,8 @@ export function clicked(it: EngineInstance, { chain: way }: Picked): Layer | nul
     [...new Set(it.selected.map(({ parent }) => parent))].flatMap(chain).map(({ id }) => id),
   )
   for (let i = way.length - 1; i >= 0; i--)
-    if (i > 0 && levels.has(way[i]!.parent!.id) && !isOpen(way[i]!)) return way[i]!
-  return way.find((layer) => !isOpen(layer)) ?? null
+    if (i > 0 && levels.has(way[i]!.parent!.id) && !isOpen(it, way[i]!)) return way[i]!
+  return way.find((layer) => !isOpen(it, layer)) ?? null
 }
 
 /** One level below what is selected. */

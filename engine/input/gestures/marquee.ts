@@ -33,7 +33,7 @@ export class Marquee implements Gesture {
         const box = layerBox(layer)
         if (!overlaps(box, this.#box)) continue
         // a surround counts itself only when it lies wholly inside
-        const surround = p.primary ? layer.children.length > 0 : isOpen(layer)
+        const surround = p.primary ? layer.children.length > 0 : isOpen(this.it, layer)
         if (surround && !contains(this.#box, box)) visit(layer)
         else found.push(layer.id)
       }

@@ -131,6 +131,11 @@ export const TOOL_SETTINGS = [
   { name: 'tool.image-settings' },
 ] as const satisfies readonly Slot[]
 
+/** Among the tools themselves. */
+export const TOOLBAR_SLOT = [
+  { name: 'toolbar.social', when: (ui) => mode(ui) === 'social' },
+] as const satisfies readonly Slot[]
+
 /** Beside the editor, also while a file opens: these can't count on an open file. */
 export const PAGE = [
   { name: 'page.settings' },
@@ -150,5 +155,6 @@ export type PlaceName = (
   | typeof CANVAS_VIEW
   | typeof OVERLAYS
   | typeof TOOL_SETTINGS
+  | typeof TOOLBAR_SLOT
   | typeof PAGE
 )[number]['name']

@@ -96,11 +96,20 @@ export const BarButton = ({ icon, label, tooltip = label, onClick }: BarButtonPr
 )
 
 /** Buttons of places that files can be made in. */
-export function FileButtons({ onImport, onNew }: { onImport: () => void; onNew: () => void }) {
+export function FileButtons({
+  onImport,
+  onNew,
+  onNewSocial,
+}: {
+  onImport: () => void
+  onNew: () => void
+  onNewSocial: () => void
+}) {
   const t = useT()
   return (
     <>
       <BarButton icon="24.upload" label={t('Import')} tooltip={t('Import .fig files')} onClick={onImport} />
+      <BarButton icon="24.social" label={t('New Social file')} onClick={onNewSocial} />
       <Button
         size="large"
         variant="primary"

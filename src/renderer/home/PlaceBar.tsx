@@ -105,7 +105,11 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
         <BarButton icon="24.folder" label={t('New folder')} onClick={() => act('new-folder')} />
       )}
       {(location.kind === 'folder' || location.kind === 'drafts' || location.kind === 'recents') && (
-        <FileButtons onImport={() => act('import')} onNew={() => act('new-file')} />
+        <FileButtons
+          onImport={() => act('import')}
+          onNew={() => act('new-file')}
+          onNewSocial={() => act('new-social-file')}
+        />
       )}
     </Bar>
   )

@@ -289,10 +289,10 @@ export class Browser {
     }
   }
 
-  async newFile(): Promise<void> {
+  async newFile(editorType: 'design' | 'buzz' = 'design'): Promise<void> {
     const { workspace } = this
     if (this.#state.space !== 'local') return this.newFileInSpace?.()
-    await guarded(() => newDesignFile(this.#liveFolder(), workspace, { workspace }))
+    await guarded(() => newDesignFile(this.#liveFolder(), workspace, { workspace }, editorType))
   }
 
   /** The folder for new things here; one in Trash takes none. */

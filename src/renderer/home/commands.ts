@@ -175,6 +175,8 @@ export async function run(
     }
     case 'new-file':
       return browser.newFile()
+    case 'new-social-file':
+      return browser.newFile('buzz')
     case 'import':
       return doImport(browser.backend.importFigBytes, browser.newFolderParent)
     case 'empty-trash':

@@ -82,6 +82,7 @@ export function itemMenu(context: ItemMenuContext): MenuEntry[] {
 /** The menu of a place itself. */
 export function blankMenu(location: HomeLocation, trashEmpty: boolean): MenuEntry[] {
   const newFile = item('new-file', 'New design file')
+  const newSocial = item('new-social-file', 'New Social file')
   const newFolder = item('new-folder', 'New folder')
   const imported = item('import', 'Import…')
   switch (location.kind) {
@@ -90,10 +91,10 @@ export function blankMenu(location: HomeLocation, trashEmpty: boolean): MenuEntr
     case 'folders':
       return [newFolder]
     case 'folder':
-      return [newFile, newFolder, '-', imported]
+      return [newFile, newSocial, newFolder, '-', imported]
     case 'drafts':
     case 'recents':
-      return [newFile, '-', imported]
+      return [newFile, newSocial, '-', imported]
     default:
       return []
   }

@@ -74,6 +74,7 @@ export interface EditorUiState {
   rightWidth: number
   /** In Dev Mode. */
   devRightWidth?: number
+  socialRightWidth?: number
   devTab?: 'inspect' | 'plugins'
   rightTab: string
   /** No panel, toolbar or overlay at all. */

@@ -15,6 +15,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly, modeOf } from '../controller/modes.ts'
 import { isDivider } from '../controller/page-names.ts'
 import { canvasPluginsMenu } from '../plugins/menus.ts'
+import { postCanvasRows } from '../social/menu.ts'
 import { build, kept, type MenuSpec, type SubmenuSpec, withoutCheck, withoutDisabled } from './build.ts'
 
 /** Picks that aren't commands. None may begin like another, nor like a command's family. */
@@ -276,7 +277,7 @@ export function canvasMenu(
     'object.flip-horizontal',
     'object.flip-vertical',
   ]
-  return withoutDisabled(ed, build(ed, specs, 'canvas.'))
+  return [...(row ? [] : postCanvasRows(ed)), ...withoutDisabled(ed, build(ed, specs, 'canvas.'))]
 }
 
 /** In px; none for the usual width. */

@@ -3,6 +3,8 @@ import { resetChanges, resetPropertyValue } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { addButtonHere } from '../links/new-button.ts'
 import { runPluginMenuItem } from '../plugins/menus.ts'
+import { selectedPosts } from '../social/board.ts'
+import { POST_ROW, runPostMenu } from '../social/menu.ts'
 import {
   ADD_BUTTON,
   MOVE_TO_PAGE,
@@ -29,6 +31,10 @@ export function runMenuItem(ed: EditorController, id: string): boolean {
   if (id.startsWith(ADD_BUTTON)) {
     const style = id.slice(ADD_BUTTON.length) === 'secondary' ? 'secondary' : 'primary'
     void addButtonHere(ed, style)
+    return true
+  }
+  if (id.startsWith(POST_ROW)) {
+    runPostMenu(ed, id.slice(POST_ROW.length), selectedPosts(ed), ed.store.page)
     return true
   }
   const instance = selectedInstance(ed)

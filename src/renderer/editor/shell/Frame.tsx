@@ -52,13 +52,16 @@ function Stack({ slots }: { slots: Slots }) {
 
 const docked = (ui: EditorUiState) => !ui.uiHidden && !ui.uiMinimized
 
+const widthKey = (mode: EditorUiState['mode']) =>
+  mode === 'dev' ? 'devRightWidth' : mode === 'social' ? 'socialRightWidth' : 'rightWidth'
+
 /** A panel's place beside the canvas: its width is the frame's, what it shows is the feature's. */
 function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
   const ed = useEditor()
-  const dev = useUi((ui) => ui.mode === 'dev')
-  // code needs more room than fields
-  const key = side === 'left' ? 'leftWidth' : dev ? 'devRightWidth' : 'rightWidth'
-  const width = useUi((ui) => ui[key]) ?? size['dev-panel']
+  // code needs more room than fields, and captions may need some, too
+  const key = useUi(({ mode }) => (side === 'left' ? 'leftWidth' : widthKey(mode)))
+  const usual = key === 'devRightWidth' ? size['dev-panel'] : size.panel
+  const width = useUi((ui) => ui[key]) ?? usual
   const [shown] = usePlaces(slots)
   if (!shown) return null
   return (
@@ -67,7 +70,7 @@ function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
       <ResizeHandle
         side={side === 'left' ? 'right' : 'left'}
         value={width}
-        defaultValue={key === 'devRightWidth' ? size['dev-panel'] : size.panel}
+        defaultValue={usual}
         onChange={(next) => ed.ui.set({ [key]: next })}
       />
     </div>

@@ -44,7 +44,12 @@ const newFolder = (view: OrgView, folders: NonNullable<Makes['folders']>) =>
 /** The menu of a place itself. */
 export function blankMenu({ files, folders }: Makes): MenuEntry[] {
   return [
-    ...(files ? [{ id: 'new-file', label: t('New design file') }] : []),
+    ...(files
+      ? [
+          { id: 'new-file', label: t('New design file') },
+          { id: 'new-social-file', label: t('New Social file') },
+        ]
+      : []),
     ...(folders ? [{ id: 'new-folder', label: t('New folder') }] : []),
     ...(files ? ['-' as const, { id: 'import', label: t('Import…') }] : []),
   ]
@@ -53,6 +58,7 @@ export function blankMenu({ files, folders }: Makes): MenuEntry[] {
 export function runBlankChoice(view: OrgView, { files, folders }: Makes, id: string): void {
   if (id === 'new-folder' && folders) newFolder(view, folders)
   else if (id === 'new-file' && files) void newOrgFile(view, files.projectId)
+  else if (id === 'new-social-file' && files) void newOrgFile(view, files.projectId, 'buzz')
   else if (id === 'import' && files) void pickInto(view, files.projectId)
 }
 
@@ -65,6 +71,7 @@ const buttons = (view: OrgView, { files, folders }: Makes) => (
       <FileButtons
         onImport={() => void pickInto(view, files.projectId)}
         onNew={() => void newOrgFile(view, files.projectId)}
+        onNewSocial={() => void newOrgFile(view, files.projectId, 'buzz')}
       />
     )}
   </>

@@ -34,6 +34,7 @@ import { refusals } from './refusals.ts'
 import { settings } from './settings.ts'
 import { share } from './share.ts'
 import { shared } from './shared.ts'
+import { social } from './social.ts'
 import { store } from './store.ts'
 import { tools } from './tools.ts'
 import { variables } from './variables.ts'
@@ -47,6 +48,7 @@ export const TR: Catalogue = {
   ...plugins,
   ...agents,
   ...motion,
+  ...social,
   ...dev,
   ...variables,
   ...branches,

@@ -32,15 +32,15 @@ interface ListProps {
   thumbs: LayerThumbnails | null
 }
 
-/** The current page's layers, the front one on top. */
-export function EditorLayers() {
+/** The current page's layers, the front one on top; with a `root`, those in that one. */
+export function EditorLayers({ root }: { root?: string }) {
   const ed = useEditor()
   const [list, setList] = useState<LayerList | null>(null)
   useLayoutEffect(() => {
     let made: LayerList | null = null
     let wanted = true
     const make = () => {
-      if (wanted) setList((made = new LayerList(ed)))
+      if (wanted) setList((made = new LayerList(ed, root)))
     }
     // the list of a large page doesn't keep the rest of the editor waiting
     if (ed.engine.stats().nodes > LARGE_PAGE) void nextTask().then(make)
@@ -49,7 +49,7 @@ export function EditorLayers() {
       wanted = false
       made?.dispose()
     }
-  }, [ed])
+  }, [ed, root])
   return list && <Layers list={list} />
 }
 

@@ -2,8 +2,10 @@ import type { ComponentProps } from 'react'
 import { type IconName, RailItem, RailSeparator, useT } from '../../../design/index.ts'
 import { COMMAND_BY_ID, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
+import { isSocialFile } from '../../controller/modes.ts'
 import type { PlaceName } from '../../places.ts'
 import { componentIn } from '../../registry.ts'
+import { setSocialView } from '../../social/camera.ts'
 
 interface RailTab {
   tab: string
@@ -73,11 +75,32 @@ export function useRailItems() {
   return { tabs, more: offered('over.variables') ? [variables] : [] }
 }
 
+/** Whether a board shows all of its posts, or one. */
+function useBoardViews(): ComponentProps<typeof RailItem>[] {
+  const t = useT()
+  const ed = useEditor()
+  const alone = useUi((ui) => ui.socialView === 'asset')
+  const social = useUi((ui) => ui.mode === 'social')
+  if (!social || !isSocialFile(ed) || !componentIn('left.social-assets')) return []
+  return [
+    {
+      icon: '24.view.asset',
+      label: t('Asset view'),
+      active: alone,
+      onClick: () => setSocialView(ed, 'asset'),
+    },
+    { icon: '24.view.grid', label: t('Grid view'), active: !alone, onClick: () => setSocialView(ed, 'grid') },
+  ]
+}
+
 export function RailTabs() {
   const { tabs, more } = useRailItems()
+  const views = useBoardViews()
   const item = (each: ComponentProps<typeof RailItem>) => <RailItem key={each.icon} {...each} />
   return (
     <>
+      {views.map(item)}
+      {views.length > 0 && <RailSeparator />}
       {tabs.map(item)}
       {more.length > 0 && <RailSeparator />}
       {more.map(item)}

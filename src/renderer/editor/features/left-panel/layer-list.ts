@@ -85,7 +85,11 @@ export class LayerList {
   readonly #listeners = new Set<() => void>()
   readonly #offs: (() => void)[]
 
-  constructor(readonly ed: EditorController) {
+  /** With a `root`, only what lies in that layer. */
+  constructor(
+    readonly ed: EditorController,
+    readonly root?: string,
+  ) {
     const { store, ui } = ed
     this.tree = ed.getTree()
     const later = () => {
@@ -206,7 +210,8 @@ export class LayerList {
     if (restructured || expanded !== this.#expanded) {
       const before = restructured ? null : this.#expanded
       this.#expanded = expanded
-      this.rows = (before && toggledRows(tree, this.rows, before, expanded)) ?? visibleRows(tree, expanded)
+      this.rows =
+        (before && toggledRows(tree, this.rows, before, expanded)) ?? visibleRows(tree, expanded, this.root)
       this.sticky = stickyBlocks(this.rows)
       this.#thumbnail = thumbnailNode(ed)
       this.#measure()

@@ -14,8 +14,9 @@ import { TOOL_IDS, toolIdOf } from '../../commands/tool-ids.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useStoreSlice, useTopic, useUi } from '../../controller/hooks.ts'
 import { setMode } from '../../controller/modes.ts'
-import { TOOL_SETTINGS } from '../../places.ts'
+import { TOOL_SETTINGS, TOOLBAR_SLOT } from '../../places.ts'
 import { componentIn } from '../../registry.ts'
+import { part, usePlaces } from '../../shell/Frame.tsx'
 import { offeredModes } from './modes.ts'
 import { PathToolbar, usePathTool } from './PathToolbar.tsx'
 import './toolbar.css'
@@ -149,6 +150,7 @@ function Tools() {
     else setMode(ed, next)
   }
   const modes = offeredModes(ed)
+  const [slot] = usePlaces(TOOLBAR_SLOT)
   return (
     <EditorToolbar
       tool={tool}
@@ -162,6 +164,7 @@ function Tools() {
       modes={modes.length > 1 ? modes : []}
       onMode={switchTo}
       shortcuts={shortcuts}
+      slot={slot && part(...slot)}
     />
   )
 }

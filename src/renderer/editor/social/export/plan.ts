@@ -91,7 +91,7 @@ export async function learnCodecs(plans: readonly PostExportPlan[]): Promise<boo
 }
 
 /** The slides of a post's carousel in their order, or the post alone. */
-function groupSlides(ed: EditorController, id: string, post: PostData): string[] {
+export function groupSlides(ed: EditorController, id: string, post: PostData): string[] {
   if (!post.group) return [id]
   const slides = socialOf(ed)
     .get()
@@ -260,6 +260,8 @@ export function planCarousel(
   const cover = first.file
   return plans.map((plan, i) => ({
     ...plan,
+    // one slide among pictures is one page
+    slides: [plan.post],
     file: slideFileName(
       cover,
       i + 1,
@@ -285,7 +287,7 @@ export function planExports(
     if (covered.has(id)) continue
     const slides = planCarousel(ed, id, presetOf, overOf)
     // the slides as one PDF, where somebody wants that
-    const isPdf = slides?.every(({ still }) => still?.imageType === 'PDF')
+    const isPdf = slides?.every(({ still }) => still?.imageType === 'PDF') ?? false
     if (slides && !isPdf) {
       for (const { post } of slides) covered.add(post)
       plans.push(...slides)

@@ -1,0 +1,25 @@
+import { useT } from '../../../../design/index.ts'
+import { useUi } from '../../../controller/hooks.ts'
+import { componentIn } from '../../../registry.ts'
+import { part } from '../../../shell/Frame.tsx'
+import { useFocusedPost } from '../../../social/camera.ts'
+import { EditorFileHeader } from '../../left-panel/FileHeader.tsx'
+import { EditorLayers } from '../../left-panel/Layers.tsx'
+import { NavStrip } from '../../left-panel/NavStrip.tsx'
+
+/** Left of a post that is shown alone: its layers, below the agents where there are some. */
+export function AssetPanel() {
+  const t = useT()
+  const strip = useUi((ui) => ui.navMinimized === true)
+  const post = useFocusedPost()
+  const Agents = componentIn('tab.agents')
+  return (
+    <section className="left-panel" aria-label={t('Layers panel')}>
+      {strip && <NavStrip />}
+      {Agents ? <div className="social-half">{part('tab.agents', Agents)}</div> : <EditorFileHeader />}
+      <div className="social-half">
+        <EditorLayers {...(post && { root: post })} />
+      </div>
+    </section>
+  )
+}

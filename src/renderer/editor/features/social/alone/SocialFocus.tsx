@@ -1,0 +1,74 @@
+import { memo, useMemo } from 'react'
+import { ScrollArea, tooltipProps, useT } from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { LayerThumb } from '../../../layers/LayerThumb.tsx'
+import { layerThumbnailsOf } from '../../../layers/thumbnails.ts'
+import { onBoard, useSocialBoard } from '../../../social/board.ts'
+import { openPost, postsInOrder, useFocusCamera, useFocusedPost } from '../../../social/camera.ts'
+import { NewPostButton } from '../toolbar/SocialToolbarSlot.tsx'
+
+/** Goes to the post that is shown alone and back, and lists the others beside it. */
+export function SocialFocus() {
+  const ed = useEditor()
+  const focus = useFocusedPost()
+  useFocusCamera(focus)
+  const alone = useUi((ui) => ui.socialView === 'asset')
+  return alone && onBoard(ed) ? <Posts focus={focus} /> : null
+}
+
+function Posts({ focus }: { focus: string | null }) {
+  const t = useT()
+  const ed = useEditor()
+  const board = useSocialBoard()
+  const rows = useMemo(() => {
+    const byId = new Map(board.posts.map((post) => [post.id, post]))
+    return postsInOrder(board).flatMap((id) => byId.get(id) ?? [])
+  }, [board])
+  return (
+    <nav className="social-posts" aria-label={t('Posts')}>
+      <NewPostButton placement="bottom" />
+      <ScrollArea className="social-posts-list">
+        <ul aria-label={t('Posts')}>
+          {rows.map(({ id, name }) => (
+            <PostCell key={id} ed={ed} id={id} name={name} selected={id === focus} />
+          ))}
+        </ul>
+      </ScrollArea>
+    </nav>
+  )
+}
+
+interface PostCellProps {
+  ed: EditorController
+  id: string
+  name: string
+  selected: boolean
+}
+
+/** Only the cell of a post that changed is drawn again. */
+const PostCell = memo(function PostCell({ ed, id, name, selected }: PostCellProps) {
+  return (
+    <li>
+      <button
+        type="button"
+        aria-label={name}
+        aria-current={selected || undefined}
+        {...tooltipProps(name, undefined, 'right')}
+        onClick={() => openPost(ed, id)}
+      >
+        <PostThumb post={id} />
+      </button>
+    </li>
+  )
+})
+
+/** A post's small picture. Lists give its name instead. */
+export function PostThumb({ post }: { post: string }) {
+  const ed = useEditor()
+  return (
+    <span className="social-thumb" aria-hidden>
+      <LayerThumb thumbs={layerThumbnailsOf(ed)} node={post} icon="24.frame" />
+    </span>
+  )
+}

@@ -1,0 +1,51 @@
+import type { EditorController } from '../../../controller/controller.ts'
+import { syncEngine } from '../../../controller/modes.ts'
+import { endAll } from '../../../ends.ts'
+import { focusedPost, isAnimated, onBoard } from '../../../social/board.ts'
+import { shownPost } from '../../../social/camera.ts'
+
+/** Whether the selection plays on a timeline where something moves. On a board only the post shown alone has one. */
+function isShown(ed: EditorController): boolean {
+  const { engine } = ed
+  if (engine.destroyed || ed.ui.get().mode !== 'social' || !ed.selection.length) return false
+  if (onBoard(ed)) {
+    const post = shownPost(ed) && focusedPost(ed)
+    return !!post && isAnimated(ed, post.id)
+  }
+  try {
+    const root = (engine.motionTimeline(null) as { root?: string } | null)?.root
+    return !!root && isAnimated(ed, root)
+  } catch {
+    return false
+  }
+}
+
+/** Shows the timeline under an animated post, and the design's fields when somebody takes one of its easings. */
+export function attachTimeline(ed: EditorController): () => void {
+  const { ui, store } = ed
+  let segments = ui.get().motion?.selectedSegments
+  const follow = () => {
+    const shown = isShown(ed)
+    if (shown === (ui.get().socialTimeline === true)) return
+    ui.set({ socialTimeline: shown })
+    syncEngine(ed)
+  }
+  let place = ''
+  const followUi = () => {
+    const { motion, mode, socialView, socialAsset } = ui.get()
+    if (motion?.selectedSegments !== segments) {
+      segments = motion?.selectedSegments
+      if (mode === 'social' && segments?.length) ui.set({ socialSideTab: 'design', socialPanelTab: 'design' })
+    }
+    // the playhead is told here, too
+    const now = [mode, socialView, socialAsset].join()
+    if (now !== place) follow()
+    place = now
+  }
+  const offs = [
+    ...(['selection', 'structure', 'undo', 'page'] as const).map((topic) => store.subscribe(topic, follow)),
+    ui.subscribe(followUi),
+    () => ui.set({ socialTimeline: false }),
+  ]
+  return () => endAll(offs)
+}

@@ -1,0 +1,93 @@
+import { useMemo, useRef } from 'react'
+import { BOARD } from '../../../../../shared/social/index.ts'
+import { IconButton, useT } from '../../../../design/index.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { layoutOfBoard, onBoard, useSocialBoard } from '../../../social/board.ts'
+import { canExport, exportPostsDialog } from '../../../social/menu.ts'
+import { makePost } from '../toolbar/new-post.ts'
+import { box, useCanvasBoxes } from './canvas-boxes.ts'
+import { type BoardContainer, containersOf } from './containers.ts'
+import { useThrough } from './through.ts'
+
+/** What holds the posts of each format: a name, room for one more, and how to get them out. */
+export function BoardLabels() {
+  const ed = useEditor()
+  const alone = useUi((ui) => ui.socialView === 'asset')
+  return onBoard(ed) && !alone ? <Containers /> : null
+}
+
+function Containers() {
+  const t = useT()
+  const ed = useEditor()
+  const board = useSocialBoard()
+  const layer = useRef<HTMLDivElement>(null)
+  const containers = useMemo(() => {
+    const heights = new Map(board.posts.map(({ id, height }) => [id, height]))
+    return containersOf(layoutOfBoard(board), (id) => heights.get(id) ?? 0)
+    // names follow the language
+  }, [board, t])
+  useCanvasBoxes(ed, layer, [containers])
+  return (
+    <div ref={layer} className="social-containers">
+      {containers.map(({ key, ...container }) => (
+        <Container key={key} {...container} />
+      ))}
+    </div>
+  )
+}
+
+/** The container's own ground: everywhere but under posts. */
+function groundOf({ frame, ring, place, empty }: Pick<BoardContainer, 'frame' | 'ring' | 'place' | 'empty'>) {
+  const { x, y, width: w, height: h } = frame
+  const { pad } = BOARD
+  return [
+    { x, y, w, h: pad },
+    { x, y: y + h - pad, w, h: pad },
+    { x, y, w: pad, h },
+    { x: x + w - pad, y, w: pad, h },
+    ...ring,
+    place,
+    ...empty,
+  ]
+}
+
+function Container({ formatId, name, ids, frame, place, ...rest }: Omit<BoardContainer, 'key'>) {
+  const t = useT()
+  const ed = useEditor()
+  const through = useThrough(ed)
+  const viewOnly = useUi((ui) => ui.viewOnly === true)
+  const exportable = useUi(() => canExport(ed))
+  const { x, y, width, height } = frame
+  return (
+    <>
+      <div className="social-ground">
+        {groundOf({ frame, place, ...rest }).map((area, i) => (
+          <i key={i} {...box(area)} />
+        ))}
+      </div>
+      <div className="social-container" {...box({ x, y, w: width, h: height })} />
+      <div className="social-card" role="group" aria-label={name} {...box({ x, y, w: width, above: 8 })}>
+        <span>{name}</span>
+        <small>{ids.length}</small>
+        {exportable && (
+          <IconButton
+            icon="24.download"
+            label={t('Export {name}', { name })}
+            onClick={() => exportPostsDialog(ed, ids)}
+            {...through}
+          />
+        )}
+      </div>
+      {!viewOnly && (
+        <div className="social-place" {...box(place)}>
+          <IconButton
+            icon="24.plus"
+            label={t('New post in {name}', { name })}
+            onClick={() => makePost(ed, formatId, { zoom: false })}
+            {...through}
+          />
+        </div>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,54 @@
+import { formatById } from '../../../../../shared/social/index.ts'
+import { Button, IconButton, useT } from '../../../../design/index.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { useSocialBoard } from '../../../social/board.ts'
+import { boardView, glide } from '../../../social/camera.ts'
+import { makePost } from '../toolbar/new-post.ts'
+
+declare module '../../../controller/ui-state.ts' {
+  interface EditorUiState {
+    socialStarterClosed?: boolean
+  }
+}
+
+const STARTERS = ['instagram.post', 'instagram.story', 'instagram.reel', 'linkedin.landscape']
+
+/** Asks what to begin with. */
+export function EmptyBoard() {
+  const t = useT()
+  const ed = useEditor()
+  const { page, posts } = useSocialBoard()
+  const closed = useUi((ui) => ui.socialStarterClosed === true)
+  const viewOnly = useUi((ui) => ui.viewOnly === true)
+  if (!page || posts.length > 0 || closed) return null
+  return (
+    <section className="social-starter" aria-label={t('Start the board')}>
+      <header>
+        <h2>{t('No designs on this board yet — what shall we start with?')}</h2>
+        <IconButton
+          icon="24.close.small"
+          label={t('Close')}
+          onClick={() => ed.ui.set({ socialStarterClosed: true })}
+        />
+      </header>
+      <div className="social-starter-formats">
+        {STARTERS.flatMap((id) => formatById(id) ?? []).map(({ id, name, width, height }) => (
+          <Button
+            key={id}
+            size="large"
+            icon="24.plus.small"
+            disabled={viewOnly}
+            tooltip={`${width} × ${height}`}
+            onClick={() => {
+              makePost(ed, id, { zoom: false })
+              const board = boardView(ed)
+              if (board) glide(ed, board)
+            }}
+          >
+            {t(name)}
+          </Button>
+        ))}
+      </div>
+    </section>
+  )
+}

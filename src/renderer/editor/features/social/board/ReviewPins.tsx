@@ -1,0 +1,276 @@
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react'
+import type { Camera } from '../../../../../../engine/index.ts'
+import { Button, Icon, Popover, showToast, tooltipProps, useT } from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
+import { toPage } from '../../../controller/placing.ts'
+import { applySelection } from '../../../controller/select.ts'
+import { type BoardPost, onBoard, useSocialBoard } from '../../../social/board.ts'
+import { openPost, useFocusedPost } from '../../../social/camera.ts'
+import { fixProblem } from '../../../social/checks/fix.ts'
+import { canFixProblem, layerOf, problemText, problemTitle } from '../../../social/checks/words.ts'
+import { leaveProblems } from '../../../social/posts.ts'
+import { editorWriter } from '../../../social/records.ts'
+import { box, useCanvasBoxes } from './canvas-boxes.ts'
+import { useThrough } from './through.ts'
+
+/** px that a hand may slip between press and release. */
+const SLIP = 4
+
+/** On a board a way into each post; over a post that is worked on, what the checks found. */
+export function ReviewPins() {
+  const ed = useEditor()
+  const focus = useFocusedPost()
+  const { posts } = useSocialBoard()
+  const isBoard = onBoard(ed)
+  const rows = useMemo(
+    () =>
+      posts.filter(
+        ({ id, data }) => data.problems.some((problem) => problem.box) && (!focus || id === focus),
+      ),
+    [posts, focus],
+  )
+  if (isBoard && !focus) return <Badges rows={posts} />
+  return rows.length > 0 && <Pins rows={rows} />
+}
+
+// ---------------------------------------------------------------- into a post
+
+function Badges({ rows }: { rows: readonly BoardPost[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const layer = useRef<HTMLDivElement>(null)
+  const { refs } = useEngineSelection(ed.store)
+  useCanvasBoxes(ed, layer, [rows])
+  usePressedBadge(ed, layer, rows)
+  const selected = new Set(refs)
+  const label = t('Open in the asset view')
+  return (
+    <div ref={layer} className="social-badges">
+      {rows.map(({ id, x, y, width, height }) => (
+        <div
+          key={id}
+          data-post={id}
+          data-selected={selected.has(id) ? '' : undefined}
+          {...box({ x, y, w: width, h: height })}
+        >
+          <button type="button" aria-label={label} onClick={() => openPost(ed, id)}>
+            <Icon name="24.mode.design" />
+          </button>
+        </div>
+      ))}
+    </div>
+  )
+}
+
+const holds = (post: BoardPost, x: number, y: number) =>
+  x >= post.x && x <= post.x + post.width && y >= post.y && y <= post.y + post.height
+
+/** The canvas keeps its pointer: badges only watch where it is, and what is pressed there. */
+function usePressedBadge(
+  ed: EditorController,
+  layer: RefObject<HTMLDivElement | null>,
+  rows: readonly BoardPost[],
+) {
+  useEffect(() => {
+    let press: { x: number; y: number; post: string } | null = null
+    let hovered: string | null = null
+    let hot: Element | null = null
+    const cellOf = (id: string) => layer.current?.querySelector<HTMLElement>(`[data-post="${id}"]`)
+    const badgeAt = ({ clientX, clientY }: PointerEvent): HTMLElement | null => {
+      for (const badge of layer.current?.querySelectorAll<HTMLElement>(
+        '[data-hovered] > *, [data-selected] > *',
+      ) ?? []) {
+        const { left, right, top, bottom } = badge.getBoundingClientRect()
+        if (clientX >= left && clientX <= right && clientY >= top && clientY <= bottom) return badge
+      }
+      return null
+    }
+    const follow = (event: PointerEvent) => {
+      // posts that are dragged leave their badges behind
+      layer.current?.toggleAttribute('data-pressed', event.buttons !== 0)
+      const area = ed.canvas?.getBoundingClientRect()
+      if (!area || ed.engine.destroyed) return
+      const { x, y } = toPage(ed, event.clientX - area.left, event.clientY - area.top)
+      const over =
+        event.target === ed.canvas ? (rows.findLast((post) => holds(post, x, y))?.id ?? null) : null
+      if (over !== hovered) {
+        if (hovered) cellOf(hovered)?.removeAttribute('data-hovered')
+        if (over) cellOf(over)?.setAttribute('data-hovered', '')
+        hovered = over
+      }
+      const next = event.buttons === 0 && over ? badgeAt(event) : null
+      if (next === hot) return
+      hot?.removeAttribute('data-hot')
+      next?.setAttribute('data-hot', '')
+      hot = next
+    }
+    const down = (event: PointerEvent) => {
+      const badge = event.button === 0 && event.target === ed.canvas ? badgeAt(event) : null
+      const post = badge?.parentElement?.dataset.post
+      press = post ? { x: event.clientX, y: event.clientY, post } : null
+    }
+    const up = (event: PointerEvent) => {
+      const began = press
+      press = null
+      if (!began || ed.store.tool !== 'MOVE') return
+      if (Math.hypot(event.clientX - began.x, event.clientY - began.y) > SLIP) return
+      // the canvas ends its own press first
+      setTimeout(() => !ed.engine.destroyed && openPost(ed, began.post))
+    }
+    const end = new AbortController()
+    const options = { capture: true, signal: end.signal }
+    window.addEventListener('pointermove', follow, options)
+    window.addEventListener('pointerdown', down, options)
+    window.addEventListener('pointerup', up, options)
+    return () => end.abort()
+  }, [ed, layer, rows])
+}
+
+// ---------------------------------------------------------------- what was found
+
+declare module '../../../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** The one whose pin was pressed last. */
+    socialProblem?: { post: string; problem: string } | null
+  }
+}
+
+interface Card {
+  post: string
+  problem: string
+  anchor: HTMLElement
+}
+
+/** A post's pins follow it in one piece; only their distances change with the zoom. */
+function placePins(element: HTMLElement, { x, y }: BoardPost, camera: Camera) {
+  element.style.transform = `translate(${x * camera.zoom + camera.x}px, ${y * camera.zoom + camera.y}px)`
+  for (const pin of element.querySelectorAll<HTMLElement>('[data-x]')) {
+    pin.style.left = `${Number(pin.dataset.x) * camera.zoom}px`
+    pin.style.top = `${Number(pin.dataset.y) * camera.zoom}px`
+  }
+}
+
+function useCameraPlacement(
+  ed: EditorController,
+  layer: RefObject<HTMLElement | null>,
+  rows: readonly BoardPost[],
+  place: typeof placePins,
+) {
+  useEffect(() => {
+    const byId = new Map(rows.map((row) => [row.id, row]))
+    const placeAll = () => {
+      for (const element of layer.current?.querySelectorAll<HTMLElement>('[data-post]') ?? []) {
+        const row = byId.get(element.dataset.post ?? '')
+        if (row) place(element, row, ed.store.camera)
+      }
+    }
+    placeAll()
+    return ed.store.subscribe('camera', placeAll)
+  }, [ed, layer, rows, place])
+}
+
+function Pins({ rows }: { rows: readonly BoardPost[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const layer = useRef<HTMLDivElement>(null)
+  const through = useThrough(ed)
+  const [card, setCard] = useState<Card | null>(null)
+  useCameraPlacement(ed, layer, rows, placePins)
+  const press = (post: string, problem: string, anchor: HTMLElement) => {
+    const isOpen = card?.post === post && card.problem === problem
+    applySelection(ed, [layerOf(ed, problem) ?? post])
+    ed.ui.set({ socialProblem: { post, problem } })
+    setCard(isOpen ? null : { post, problem, anchor })
+  }
+  const row = rows.find(({ id }) => id === card?.post)
+  return (
+    <div ref={layer} className="social-pins">
+      {rows.map(({ id, data }) => (
+        <div key={id} data-post={id}>
+          {data.problems
+            .filter((problem) => problem.box)
+            .map((problem, index) => (
+              <button
+                key={problem.id}
+                type="button"
+                className="social-pin"
+                data-x={problem.box!.x}
+                data-y={problem.box!.y}
+                aria-label={t('Problem {n}: {detail}', { n: index + 1, detail: problemText(problem) })}
+                aria-expanded={card?.post === id && card.problem === problem.id}
+                {...tooltipProps(problemText(problem))}
+                {...through}
+                onClick={(event) => press(id, problem.id, event.currentTarget)}
+              >
+                {index + 1}
+              </button>
+            ))}
+        </div>
+      ))}
+      {card && row && card.anchor.isConnected && (
+        <ProblemCard row={row} problemId={card.problem} anchor={card.anchor} onClose={() => setCard(null)} />
+      )}
+    </div>
+  )
+}
+
+interface ProblemCardProps {
+  row: BoardPost
+  problemId: string
+  anchor: HTMLElement
+  onClose: () => void
+}
+
+/** Mends a problem, or says that somebody has to look at it. */
+export function fixOrSay(ed: EditorController, post: string, problemId: string, sorry: string): void {
+  try {
+    if (!fixProblem(ed, post, problemId)) showToast({ message: sorry })
+  } catch (error) {
+    showToast({ kind: 'error', message: (error as Error).message })
+  }
+}
+
+function ProblemCard({ row, problemId, anchor, onClose }: ProblemCardProps) {
+  const t = useT()
+  const ed = useEditor()
+  const viewOnly = useUi((ui) => ui.viewOnly === true)
+  const problem = row.data.problems.find(({ id }) => id === problemId)
+  if (!problem) return null
+  const end = (run: () => void) => () => {
+    onClose()
+    run()
+    ed.focusCanvas()
+  }
+  return (
+    <Popover
+      anchor={anchor}
+      placement="right-start"
+      width={280}
+      title={problemTitle(problem)}
+      onClose={onClose}
+    >
+      <div className="social-problem-card">
+        <p>{problemText(problem)}</p>
+        <footer>
+          <Button
+            variant="ghost"
+            disabled={viewOnly}
+            onClick={end(() => leaveProblems(ed, editorWriter(ed), row.id, [problemId]))}
+          >
+            {t('Ignore')}
+          </Button>
+          {canFixProblem(ed, row.id, problemId) && (
+            <Button
+              variant="primary"
+              disabled={viewOnly}
+              onClick={end(() => fixOrSay(ed, row.id, problemId, t('This one needs your own hand')))}
+            >
+              {t('Fix')}
+            </Button>
+          )}
+        </footer>
+      </div>
+    </Popover>
+  )
+}

@@ -1,0 +1,46 @@
+import { useEffect, useMemo } from 'react'
+import { appColor, useTheme } from '../../../../design/index.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { type BoardPost, useSocialBoard } from '../../../social/board.ts'
+import { useFocusedPost } from '../../../social/camera.ts'
+import { SAFE_COLORS, safeAreaLook } from '../toolbar/safe-area-look.ts'
+import { bandsOf, useBandTones } from './tones.ts'
+
+const NONE: readonly BoardPost[] = []
+
+/** Has the engine draw the bands that platforms lay their own controls over. */
+export function SafeAreaOverlay() {
+  const ed = useEditor()
+  const { posts } = useSocialBoard()
+  const focus = useFocusedPost()
+  const shown = useUi((ui) => ui.socialSafeAreas !== false)
+  const { opacity, color } = safeAreaLook({ safeAreaLook: useUi((ui) => ui.safeAreaLook) })
+  const theme = useTheme().resolved
+  const rows = useMemo(
+    () => (shown ? (focus ? posts.filter(({ id }) => id === focus) : posts) : NONE),
+    [posts, focus, shown],
+  )
+  const isAuto = color === 'auto'
+  const tones = useBandTones(ed, isAuto ? rows : NONE)
+  useEffect(() => {
+    if (ed.engine.destroyed) return
+    const alpha = Math.round(opacity * 255)
+      .toString(16)
+      .padStart(2, '0')
+    ed.engine.setSafeAreas(
+      rows.map((row) => {
+        const tone = isAuto ? (tones.get(row.id) ?? 'red') : color
+        const { token } = SAFE_COLORS.find(({ id }) => id === tone) ?? SAFE_COLORS[0]
+        const hex = appColor[token][theme === 'dark' ? 1 : 0]
+        return { id: row.id, insets: bandsOf(row), color: `${hex}${alpha}` }
+      }),
+    )
+  }, [ed, rows, tones, isAuto, color, opacity, theme])
+  useEffect(
+    () => () => {
+      if (!ed.engine.destroyed) ed.engine.setSafeAreas([])
+    },
+    [ed],
+  )
+  return null
+}

@@ -1,0 +1,72 @@
+import type { Box, Point } from '../../../../../shared/geometry/matrix.ts'
+import { t } from '../../../../../shared/i18n/index.ts'
+import { BOARD, type BoardLayout, formatById, platformName } from '../../../../../shared/social/index.ts'
+
+interface Area extends Point {
+  w: number
+  h: number
+}
+/** What is drawn around the posts of a grid, in page units. */
+export interface BoardContainer {
+  key: string
+  formatId: string
+  name: string
+  ids: readonly string[]
+  frame: Box
+  /** The bands between the cells. */
+  ring: Area[]
+  /** The next free cell. */
+  place: Area
+  /** Cells, and rests of cells, that nothing stands in. */
+  empty: Area[]
+}
+
+const CLOSE = 0.5
+
+/** `height`: of a post, by its id. */
+export function containersOf(
+  { sections, places }: BoardLayout,
+  height: (id: string) => number,
+): BoardContainer[] {
+  const { pad, gap, columns } = BOARD
+  return sections.flatMap(({ platform, grids }) =>
+    grids.map(({ formatId, ids, x, width, column, next, nextHeight, frame }) => {
+      const name =
+        grids.length === 1
+          ? (platformName(platform) ?? t('Other sizes'))
+          : t(formatById(formatId)?.name ?? 'Other size')
+      const inner = {
+        x: frame.x + pad,
+        y: frame.y + pad,
+        w: frame.width - 2 * pad,
+        h: frame.height - 2 * pad,
+      }
+      const tops = new Set([...ids.map((id) => places.get(id)?.y ?? inner.y), next.y].map(Math.round))
+      const ring = [
+        ...Array.from({ length: columns - 1 }, (_, k) => ({
+          x: inner.x + (k + 1) * column + k * gap,
+          y: inner.y,
+          w: gap,
+          h: inner.h,
+        })),
+        ...[...tops]
+          .sort((a, b) => a - b)
+          .slice(1)
+          .map((top) => ({ x: inner.x, y: top - gap, w: inner.w, h: gap })),
+      ]
+      const empty: Area[] = []
+      const [end, edge] = [next.x + column, x + width]
+      if (end < edge - CLOSE) empty.push({ x: end, y: next.y, w: edge - end, h: nextHeight })
+      const inRow = (y: number) => ids.filter((id) => Math.abs((places.get(id)?.y ?? Number.NaN) - y) < CLOSE)
+      for (const id of ids) {
+        const place = places.get(id)
+        if (!place) continue
+        const bottom = place.y + Math.max(...inRow(place.y).map(height))
+        const own = place.y + height(id)
+        if (bottom > own + CLOSE) empty.push({ x: place.x, y: own, w: column, h: bottom - own })
+      }
+      const place = { ...next, w: column, h: nextHeight }
+      return { key: formatId, formatId, name, ids, frame, ring, place, empty }
+    }),
+  )
+}

@@ -1,0 +1,60 @@
+import type { EditorController } from '../../controller/controller.ts'
+import { endAll } from '../../ends.ts'
+import { componentIn, type Feature } from '../../registry.ts'
+import { attachArranger } from '../../social/arranger.ts'
+import { attachAutoCheck } from '../../social/checks/auto.ts'
+import { AssetPanel } from './alone/AssetPanel.tsx'
+import { SocialFocus } from './alone/SocialFocus.tsx'
+import { attachTimeline } from './alone/timeline.ts'
+import { BoardLabels } from './board/BoardLabels.tsx'
+import { EmptyBoard } from './board/EmptyBoard.tsx'
+import { ReviewPins } from './board/ReviewPins.tsx'
+import { SafeAreaOverlay } from './board/SafeAreaOverlay.tsx'
+import { ExportPostsDialog } from './export/ExportPostsDialog.tsx'
+import { SocialRightPanel } from './panel/SocialRightPanel.tsx'
+import './social.css'
+import { SocialToolbarSlot } from './toolbar/SocialToolbarSlot.tsx'
+import { keepSafeAreaLook } from './toolbar/safe-area-look.ts'
+
+/** Without agents their tab is an empty panel: the file's layers stand there instead. */
+function attachLeftPanel({ ui }: EditorController): () => void {
+  const follow = () => {
+    const { mode, railTab } = ui.get()
+    if (mode === 'social' && railTab === 'agents' && !componentIn('tab.agents')) ui.set({ railTab: 'file' })
+  }
+  follow()
+  return ui.subscribe(follow)
+}
+
+/** Boards of posts: their grids over the canvas, their panels, and the way into each. */
+export const feature: Feature = {
+  places: {
+    'right.social': SocialRightPanel,
+    'left.social-assets': AssetPanel,
+    'canvas.board-labels': BoardLabels,
+    'canvas.safe-areas': SafeAreaOverlay,
+    'canvas.review-pins': ReviewPins,
+    'view.empty-board': EmptyBoard,
+    'view.social-focus': SocialFocus,
+    'over.social': ExportPostsDialog,
+    'toolbar.social': SocialToolbarSlot,
+  },
+  commands: [
+    {
+      id: 'social.new-post',
+      label: 'New post',
+      enabled: (ed) => ed.ui.get().mode === 'social' && ed.ui.get().viewOnly !== true,
+      run: (ed) => ed.ui.set({ socialNewPostMenu: (ed.ui.get().socialNewPostMenu ?? 0) + 1 }),
+    },
+  ],
+  attach: (ed) => {
+    const offs = [
+      attachLeftPanel(ed),
+      attachArranger(ed),
+      attachAutoCheck(ed),
+      attachTimeline(ed),
+      keepSafeAreaLook(ed),
+    ]
+    return () => endAll(offs)
+  },
+}

@@ -1,0 +1,112 @@
+import { tp } from '../../../../../shared/i18n/index.ts'
+import {
+  formatById,
+  POST_STATUSES,
+  platformName,
+  type SectionGrid,
+  STATUS_LABEL,
+} from '../../../../../shared/social/index.ts'
+import { Button, PanelSection, useT } from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { applySelection } from '../../../controller/select.ts'
+import { layoutOfBoard, useSocialBoard } from '../../../social/board.ts'
+import { canvasSize, glide } from '../../../social/camera.ts'
+import { canExport, exportPostsDialog } from '../../../social/menu.ts'
+
+function goToGrid(ed: EditorController, { x, y, width, height }: SectionGrid) {
+  const room = canvasSize()
+  const zoom = Math.min((room.width - 120) / width, (room.height - 160) / Math.max(1, height), 1)
+  glide(ed, { x: x + width / 2, y: y + height / 2, zoom })
+}
+
+/** The whole board, while nothing of it is selected. */
+export function BoardPanel() {
+  const t = useT()
+  const ed = useEditor()
+  const board = useSocialBoard()
+  const exportable = useUi(() => canExport(ed))
+  const { posts } = board
+  const n = posts.length
+  const grids = layoutOfBoard(board).sections.flatMap(({ platform, grids: list }) =>
+    list.map((grid) => ({ platform, grid })),
+  )
+  const label = (platform: string, formatId: string) => {
+    const format = formatById(formatId)
+    return format ? t(format.name) : `${platformName(platform) ?? t('Other sizes')} · ${t('Other size')}`
+  }
+  const idsOf = (list: typeof posts) => list.map(({ id }) => id)
+  const troubled = posts.filter(({ data }) => data.problems.length > 0)
+  const approved = posts.filter(({ data }) => data.status === 'approved')
+  return (
+    <>
+      <PanelSection
+        title={t('Status')}
+        actions={<small className="design-quiet">{tp(n, '{n} design', '{n} designs')}</small>}
+      >
+        {n > 0 ? (
+          <ul className="social-statuses">
+            {POST_STATUSES.map((status) => {
+              const count = posts.filter(({ data }) => data.status === status).length
+              return (
+                <li key={status} data-status={status}>
+                  <span>{t(STATUS_LABEL[status])}</span>
+                  <small>{count}</small>
+                  <i>
+                    <b style={{ width: `${(count / n) * 100}%` }} />
+                  </i>
+                </li>
+              )
+            })}
+          </ul>
+        ) : (
+          <p className="social-note">{t('No designs yet.')}</p>
+        )}
+      </PanelSection>
+      {n > 0 && (
+        <PanelSection title={t('Grids')}>
+          <div className="social-grids">
+            {grids.map(({ platform, grid }) => (
+              <button key={grid.formatId} type="button" onClick={() => goToGrid(ed, grid)}>
+                <span>{label(platform, grid.formatId)}</span>
+                <small>{grid.ids.length}</small>
+              </button>
+            ))}
+          </div>
+        </PanelSection>
+      )}
+      {troubled.length > 0 && (
+        <PanelSection title={t('Problems')}>
+          <p className="social-note">
+            {tp(
+              troubled.length,
+              '{n} design has problems the review found.',
+              '{n} designs have problems the review found.',
+            )}
+          </p>
+          <div className="social-actions">
+            <Button onClick={() => applySelection(ed, idsOf(troubled), true)}>{t('Select them')}</Button>
+          </div>
+        </PanelSection>
+      )}
+      {exportable && (
+        <PanelSection title={t('Export')}>
+          <p className="social-note">
+            {approved.length > 0
+              ? tp(
+                  approved.length,
+                  "{n} approved design, with the platforms' presets.",
+                  "{n} approved designs, with the platforms' presets.",
+                )
+              : t('Approve designs in their Post tab to export them together.')}
+          </p>
+          <div className="social-actions">
+            <Button disabled={!approved.length} onClick={() => exportPostsDialog(ed, idsOf(approved))}>
+              {t('Export approved…')}
+            </Button>
+          </div>
+        </PanelSection>
+      )}
+    </>
+  )
+}

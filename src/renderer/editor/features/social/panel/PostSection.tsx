@@ -1,0 +1,265 @@
+import { intlLocale, tp } from '../../../../../shared/i18n/index.ts'
+import {
+  formatById,
+  POST_STATUSES,
+  type PostData,
+  ROLE_LABEL,
+  readSocial,
+  type SlotData,
+  type SlotRole,
+  STATUS_LABEL,
+  slotIn,
+} from '../../../../../shared/social/index.ts'
+import {
+  Icon,
+  MenuButton,
+  MIXED,
+  PanelSection,
+  Select,
+  Switch,
+  showToast,
+  useT,
+} from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { upFrom } from '../../../controller/geometry.ts'
+import { useDocumentVersion, useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
+import { type BoardPost, layoutOfBoard, type SocialBoard, useSocialBoard } from '../../../social/board.ts'
+import { formatLabel } from '../../../social/export/words.ts'
+import { formatItems, moveToNewCampaign } from '../../../social/menu.ts'
+import { resizePost, setPost } from '../../../social/posts.ts'
+import { editorWriter, socialId } from '../../../social/records.ts'
+import { commitPost, commitPosts } from './commit.ts'
+import { Caption, CommitArea, DateTimeInput, Field, Hashtags, Problems } from './fields.tsx'
+
+/** The selected posts' fields, or what a template says of the selected layer. */
+export function PostSection() {
+  const ed = useEditor()
+  const board = useSocialBoard()
+  const { refs } = useEngineSelection(ed.store)
+  const chosen = new Set(refs)
+  const posts = board.posts.filter(({ id }) => chosen.has(id))
+  const slot = posts.length ? null : selectedSlot(ed, board.posts)
+  useDocumentVersion(slot ? 255 : 0)
+  if (!posts.length) return <SlotInfo slot={slot} />
+  return <PostFields key={posts.map(({ id }) => id).join()} board={board} posts={posts} />
+}
+
+/** What all of them say, or that they differ. */
+function common<Value extends string | number | null>(
+  posts: readonly BoardPost[],
+  read: (data: PostData) => Value,
+) {
+  const values = new Set(posts.map(({ data }) => read(data)))
+  return values.size === 1 ? ([...values][0] as Value) : MIXED
+}
+
+const NEW_CAMPAIGN = 'new'
+const NO_CAMPAIGN = ''
+
+function PostFields({ board, posts }: { board: SocialBoard; posts: readonly BoardPost[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const disabled = useUi((ui) => ui.viewOnly === true)
+  const ids = posts.map(({ id }) => id)
+  const [first] = posts as [BoardPost]
+  const formatId = common(posts, (data) => data.formatId)
+  const format = typeof formatId === 'string' ? formatById(formatId) : null
+  const caption = common(posts, (data) => data.caption)
+  const altText = common(posts, (data) => data.altText)
+  const scheduledAt = common(posts, (data) => data.scheduledAt)
+  const publishedAt = common(posts, (data) => data.publishedAt)
+  const set = (patch: Partial<PostData>) => commitPost(ed, ids, patch)
+  const resize = (id: string) => {
+    try {
+      resizePost(ed, editorWriter(ed), ids, id)
+    } catch (error) {
+      showToast({ kind: 'error', message: (error as Error).message })
+    }
+  }
+  // of several posts, the tags that all have; the others stay with each
+  const shared = first.data.hashtags.filter((tag) => posts.every(({ data }) => data.hashtags.includes(tag)))
+  const setHashtags = (next: readonly string[]) =>
+    commitPosts(ed, () => {
+      const writer = editorWriter(ed)
+      writer('Edit post', () => {
+        for (const { id, data } of posts) {
+          const kept = data.hashtags.filter((tag) => !shared.includes(tag) || next.includes(tag))
+          setPost(ed, writer, [id], { hashtags: [...kept, ...next.filter((tag) => !kept.includes(tag))] })
+        }
+      })
+    })
+  const campaign = (id: string) => {
+    if (id === NEW_CAMPAIGN) commitPosts(ed, () => void moveToNewCampaign(ed, ids, ed.store.page))
+    else set({ campaignId: id || null })
+  }
+  return (
+    <PanelSection
+      title={posts.length > 1 ? tp(posts.length, '{n} post selected', '{n} posts selected') : t('Post')}
+      className="social-post"
+    >
+      <Field label={t('Format')}>
+        <MenuButton
+          label={t('Format')}
+          className="ds-field social-format"
+          disabled={disabled}
+          entries={() => formatItems('')}
+          onSelect={resize}
+        >
+          <span>{typeof formatId === 'string' ? formatLabel(formatId) : t('Mixed')}</span>
+          <Icon name="16.chevron.down" />
+        </MenuButton>
+      </Field>
+      <Caption
+        post={{ caption: typeof caption === 'string' ? caption : '', hashtags: first.data.hashtags }}
+        format={format}
+        disabled={disabled}
+        placeholder={typeof caption === 'string' ? undefined : t('Mixed')}
+        onCommit={(text) => set({ caption: text })}
+      />
+      <Hashtags hashtags={shared} format={format} disabled={disabled} onChange={setHashtags} />
+      <div className="social-pair">
+        <Field label={t('Status')}>
+          <Select
+            label={t('Status')}
+            disabled={disabled}
+            value={common(posts, (data) => data.status)}
+            options={POST_STATUSES.map((value) => ({ value, label: t(STATUS_LABEL[value]) }))}
+            onChange={(status) => set({ status: status as PostData['status'] })}
+          />
+        </Field>
+        <Field label={t('Campaign')}>
+          <Select
+            label={t('Campaign')}
+            disabled={disabled}
+            value={common(posts, (data) =>
+              board.campaigns.some(({ id }) => id === data.campaignId) ? data.campaignId! : NO_CAMPAIGN,
+            )}
+            options={[
+              { value: NO_CAMPAIGN, label: t('No campaign') },
+              ...board.campaigns.map(({ id, name }) => ({
+                value: id,
+                label: name || t('Untitled campaign'),
+              })),
+              '-',
+              { value: NEW_CAMPAIGN, label: t('New campaign') },
+            ]}
+            onChange={campaign}
+          />
+        </Field>
+      </div>
+      <Field label={t('Scheduled for')}>
+        <DateTimeInput
+          label={t('Scheduled for')}
+          value={typeof scheduledAt === 'number' ? scheduledAt : null}
+          disabled={disabled}
+          onCommit={(ms) => set({ scheduledAt: ms })}
+        />
+      </Field>
+      <Field label={t('Published at')}>
+        <DateTimeInput
+          label={t('Published at')}
+          value={typeof publishedAt === 'number' ? publishedAt : null}
+          disabled={disabled}
+          onCommit={(ms) => set({ publishedAt: ms })}
+        />
+      </Field>
+      <Field label={t('Alternative text')}>
+        <CommitArea
+          label={t('Alternative text')}
+          value={typeof altText === 'string' ? altText : ''}
+          rows={2}
+          disabled={disabled}
+          placeholder={typeof altText === 'string' ? t('What the picture shows') : t('Mixed')}
+          onCommit={(text) => set({ altText: text })}
+        />
+      </Field>
+      {posts.length > 1 && format?.items && <OneCarousel board={board} posts={posts} disabled={disabled} />}
+      {posts.length === 1 && first.data.problems.length > 0 && <Problems post={first} disabled={disabled} />}
+    </PanelSection>
+  )
+}
+
+/** Makes slides of posts. Their order is the board's. */
+function OneCarousel({
+  board,
+  posts,
+  disabled,
+}: {
+  board: SocialBoard
+  posts: readonly BoardPost[]
+  disabled: boolean
+}) {
+  const t = useT()
+  const ed = useEditor()
+  const [first] = posts as [BoardPost]
+  const group = first.data.group?.id
+  const isOne = group !== undefined && posts.every(({ data }) => data.group?.id === group)
+  const change = (on: boolean) =>
+    commitPosts(ed, () => {
+      const writer = editorWriter(ed)
+      const id = socialId()
+      const order = layoutOfBoard(board).sections.flatMap(({ grids }) => grids.flatMap(({ ids }) => ids))
+      const slides = [...posts].sort((a, b) => order.indexOf(a.id) - order.indexOf(b.id))
+      writer(on ? 'One carousel' : 'Separate posts', () => {
+        for (const [index, post] of slides.entries())
+          setPost(ed, writer, [post.id], { group: on ? { id, index } : null })
+      })
+    })
+  return (
+    <div className="social-switch">
+      <span>{t('One carousel')}</span>
+      <Switch label={t('One carousel')} checked={isOne} disabled={disabled} onChange={change} />
+    </div>
+  )
+}
+
+// ---------------------------------------------------------------- slots
+
+interface SelectedSlot {
+  data: SlotData
+  chars: number | null
+}
+
+/** Of the one selected layer, when it lies in a post. */
+export function selectedSlot(ed: EditorController, board: readonly BoardPost[]): SelectedSlot | null {
+  const { selection } = ed
+  const [id] = selection
+  if (!id || selection.length > 1 || !board.length) return null
+  const node = ed.store.readNode(id)
+  const data = slotIn(readSocial(node?.pluginData, 'slot'))
+  if (!node || !data) return null
+  const posts = new Set(board.map((post) => post.id))
+  for (const up of upFrom(ed, node.parentIndex?.guid))
+    if (posts.has(up.guid))
+      return { data, chars: node.type === 'TEXT' ? (node.textData?.characters ?? '').length : null }
+  return null
+}
+
+function SlotInfo({ slot }: { slot: SelectedSlot | null }) {
+  const t = useT()
+  if (!slot)
+    return <p className="social-alone">{t('Select a post to see its platform, caption and status.')}</p>
+  const { data, chars } = slot
+  const role = Object.hasOwn(ROLE_LABEL, data.role) ? t(ROLE_LABEL[data.role as SlotRole]) : data.role
+  const rows: [string, string, boolean?][] = [
+    [t('Role'), role],
+    [t('Locked'), data.locked ? t('Yes') : t('No')],
+  ]
+  if (data.property) rows.push([t('Property'), data.property.split('#')[0] ?? ''])
+  if (data.maxChars !== null && chars !== null) {
+    const number = (value: number) => value.toLocaleString(intlLocale())
+    rows.push([t('Characters'), `${number(chars)} / ${number(data.maxChars)}`, chars > data.maxChars])
+  }
+  return (
+    <PanelSection title={t('Slot')}>
+      <dl className="social-slot-info">
+        {rows.map(([name, value, over]) => (
+          <div key={name}>
+            <dt>{name}</dt>
+            <dd data-over={over ? '' : undefined}>{value}</dd>
+          </div>
+        ))}
+      </dl>
+    </PanelSection>
+  )
+}

@@ -1,0 +1,124 @@
+import { useEffect, useMemo, useSyncExternalStore } from 'react'
+import { Button, PanelSection, ScrollArea, Tabs, useT } from '../../../../design/index.ts'
+import { runEditorCommand } from '../../../commands/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { DesignPanel } from '../../../panel/DesignPanel.tsx'
+import { useTabToFields } from '../../../panel/tab-order.ts'
+import { focusedPost, selectedPosts, socialOf } from '../../../social/board.ts'
+import { askAgent, canExport, exportPostsDialog, hasAgents } from '../../../social/menu.ts'
+import { RightHeader } from '../../header/RightHeader.tsx'
+import { ZoomMenu } from '../../header/ZoomMenu.tsx'
+import { BoardPanel } from './BoardPanel.tsx'
+import { PostSection } from './PostSection.tsx'
+
+declare module '../../../controller/ui-state.ts' {
+  interface EditorUiState {
+    socialSideTab?: 'design' | 'prototype'
+    /** What a post's panel shows; unset is "design". */
+    socialPanelTab?: 'design' | 'post'
+  }
+}
+
+/** Follows a fact of the selection and of the board. */
+function useChosen<Value>(read: (ed: EditorController) => Value): Value {
+  const ed = useEditor()
+  const subscribe = useMemo(
+    () => (listener: () => void) => {
+      const offs = [ed.store.subscribe('selection', listener), socialOf(ed).subscribe(listener)]
+      return () => offs.forEach((off) => void off())
+    },
+    [ed],
+  )
+  return useSyncExternalStore(subscribe, () => read(ed))
+}
+
+export const useSelectedPostCount = (): number => useChosen((ed) => selectedPosts(ed).length)
+
+/** Whoever takes one post wants to write about it. */
+function usePostTab() {
+  const ed = useEditor()
+  useEffect(() => {
+    const follow = () => {
+      const { socialView, socialPanelTab } = ed.ui.get()
+      const { selection } = ed
+      if (socialView === 'asset' || socialPanelTab === 'post' || selection.length !== 1) return
+      if (selectedPosts(ed).length === 1) ed.ui.set({ socialPanelTab: 'post' })
+    }
+    follow()
+    return ed.store.subscribe('selection', follow)
+  }, [ed])
+}
+
+/** The right panel of the social mode: the board, several posts, or one with its design. */
+export function SocialRightPanel() {
+  const t = useT()
+  const ed = useEditor()
+  usePostTab()
+  const focus = useChosen((editor) => focusedPost(editor)?.id ?? null)
+  const count = useSelectedPostCount()
+  const isAny = useChosen((editor) => editor.selection.length > 0)
+  const wanted = useUi((ui) => ui.socialPanelTab)
+  const view = focus ? 'design' : count > 1 ? 'bulk' : isAny ? 'design' : 'board'
+  const tab = focus && wanted === 'post' ? 'post' : 'design'
+  const tabs = [
+    { value: 'design' as const, label: t('Design') },
+    ...(focus ? [{ value: 'post' as const, label: t('Post') }] : []),
+  ]
+  return (
+    <div ref={useTabToFields()} className="design-panel" data-panel="right" data-mode="social">
+      <RightHeader />
+      <div className="design-tabs">
+        <Tabs
+          label={t('Social panel')}
+          value={tab}
+          tabs={tabs}
+          onChange={(next) => ed.ui.set({ socialSideTab: 'design', socialPanelTab: next })}
+          idBase="right"
+        />
+        <ZoomMenu />
+      </div>
+      <ScrollArea
+        key={`${view} ${tab}`}
+        className="design-scroll"
+        role="tabpanel"
+        id={`right-panel-${tab}`}
+        aria-label={tab === 'post' ? t('Post') : t('Design')}
+      >
+        {view === 'board' ? (
+          <BoardPanel />
+        ) : view === 'bulk' ? (
+          <BulkPanel />
+        ) : tab === 'post' ? (
+          <PostSection />
+        ) : (
+          <DesignPanel />
+        )}
+      </ScrollArea>
+    </div>
+  )
+}
+
+/** Several posts at once. */
+function BulkPanel() {
+  const t = useT()
+  const ed = useEditor()
+  const viewOnly = useUi((ui) => ui.viewOnly === true)
+  const exportable = useUi(() => canExport(ed))
+  return (
+    <>
+      <PostSection />
+      <PanelSection title={t('For all of them')}>
+        <div className="social-actions">
+          {hasAgents() && <Button onClick={() => askAgent(ed)}>{t('Ask agent…')}</Button>}
+          {exportable && (
+            <Button onClick={() => exportPostsDialog(ed, selectedPosts(ed))}>{t('Export…')}</Button>
+          )}
+          <Button disabled={viewOnly} onClick={() => runEditorCommand(ed, 'edit.delete')}>
+            {t('Delete')}
+          </Button>
+        </div>
+      </PanelSection>
+    </>
+  )
+}

@@ -1,0 +1,74 @@
+import { type MouseEvent, useEffect, useRef, useState } from 'react'
+import { ContextMenu, Icon, MenuButton, ToolButton, useT } from '../../../../design/index.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { newPostEntries, pickNewPost } from './new-post.ts'
+import { pickSafeAreaLook, safeAreaEntries, toggleSafeAreas } from './safe-area-look.ts'
+
+declare module '../../../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** Counts up to ask for the menu of new posts. */
+    socialNewPostMenu?: number
+  }
+}
+
+export function NewPostButton({ placement }: { placement: 'top' | 'bottom' }) {
+  const t = useT()
+  const ed = useEditor()
+  const viewOnly = useUi((ui) => ui.viewOnly === true)
+  return (
+    <MenuButton
+      label={t('New post')}
+      tooltip
+      className="social-new-post"
+      placement={placement}
+      disabled={viewOnly}
+      entries={newPostEntries}
+      onSelect={(id) => pickNewPost(ed, id)}
+    >
+      <Icon name="24.plus" />
+    </MenuButton>
+  )
+}
+
+/** Among the tools at the canvas's bottom. */
+export function SocialToolbarSlot() {
+  const t = useT()
+  const ed = useEditor()
+  const shown = useUi((ui) => ui.socialSafeAreas !== false)
+  const [at, setAt] = useState<{ x: number; y: number } | null>(null)
+  const slot = useRef<HTMLDivElement>(null)
+  const asked = useUi((ui) => ui.socialNewPostMenu ?? 0)
+  const seen = useRef(asked)
+  useEffect(() => {
+    if (asked === seen.current) return
+    seen.current = asked
+    slot.current?.querySelector<HTMLButtonElement>('.social-new-post')?.click()
+  }, [asked])
+  const openLook = (event: MouseEvent) => {
+    event.preventDefault()
+    setAt({ x: event.clientX, y: event.clientY })
+  }
+  return (
+    <div ref={slot} className="social-slot">
+      <NewPostButton placement="top" />
+      <span onContextMenu={openLook}>
+        <ToolButton
+          icon="24.safe-area"
+          label={t('Safe areas')}
+          active={shown}
+          onSelect={() => toggleSafeAreas(ed)}
+        />
+      </span>
+      {at && (
+        <ContextMenu
+          at={at}
+          above
+          label={t('Safe areas')}
+          entries={safeAreaEntries(ed)}
+          onSelect={(id) => pickSafeAreaLook(ed, id)}
+          onClose={() => setAt(null)}
+        />
+      )}
+    </div>
+  )
+}

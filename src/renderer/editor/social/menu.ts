@@ -1,0 +1,153 @@
+import { t } from '../../../shared/i18n/index.ts'
+import { type Campaign, formatsFor, PLATFORM_NAMES, PLATFORMS } from '../../../shared/social/index.ts'
+import { type MenuEntry, showToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { modeOf } from '../controller/modes.ts'
+import { exportAllowed } from '../controller/permissions.ts'
+import { applySelection } from '../controller/select.ts'
+import { componentIn } from '../registry.ts'
+import { canWritePosts, selectedPosts, socialOf } from './board.ts'
+import { resizePost, setPost } from './posts.ts'
+import { editorWriter, readCampaigns, socialId, writeCampaigns } from './records.ts'
+
+declare module '../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** The posts whose export dialog is open. */
+    socialExport?: readonly string[] | null
+    /** What the agents' composer is to begin with. */
+    socialDraft?: string | null
+  }
+}
+
+const RESIZE = 'resize:'
+const DUPLICATE = 'duplicate:'
+const MOVE = 'campaign:'
+const NEW_CAMPAIGN = 'new-campaign'
+/** Of the rows in the canvas's menu, which holds many others. */
+export const POST_ROW = 'post-menu:'
+
+export const canExport = (ed: EditorController): boolean => !ed.engine.destroyed && exportAllowed(ed)
+export const exportPostsDialog = (ed: EditorController, ids: readonly string[]): void =>
+  ed.ui.set({ socialExport: ids })
+
+/** All formats, by platform. */
+export const formatItems = (prefix: string): MenuEntry[] =>
+  PLATFORMS.map((platform) => ({
+    id: `platform:${prefix}${platform}`,
+    label: PLATFORM_NAMES[platform],
+    minWidth: 232,
+    items: formatsFor(platform).map(({ id, name, width, height }) => ({
+      id: `${prefix}${id}`,
+      label: t(name),
+      hint: `${width} × ${height}`,
+    })),
+  }))
+
+/** Somebody answers in the agents' panel. */
+export const hasAgents = (): boolean => componentIn('tab.agents') !== undefined
+
+/** Selects posts and begins a sentence about them. */
+export function askAgent(ed: EditorController, ids: readonly string[] = selectedPosts(ed)): void {
+  const posts = socialOf(ed)
+    .get()
+    .posts.filter(({ id }) => ids.includes(id))
+  if (posts.length)
+    applySelection(
+      ed,
+      posts.map(({ id }) => id),
+    )
+  const [first] = posts
+  const about =
+    posts.length > 1
+      ? t('About these {n} posts: ', { n: posts.length })
+      : t('About {name}: ', { name: first?.name ?? '' })
+  ed.ui.set({ railTab: 'agents', socialDraft: first ? about : '' })
+}
+
+export function postMenu(
+  ed: EditorController,
+  ids: readonly string[],
+  campaigns: readonly Pick<Campaign, 'id' | 'name'>[],
+): MenuEntry[] {
+  const disabled = !canWritePosts(ed)
+  return [
+    { id: 'resize', label: t('Resize to'), disabled, items: formatItems(RESIZE) },
+    { id: 'duplicate', label: t('Duplicate for'), disabled, items: formatItems(DUPLICATE) },
+    {
+      id: 'move',
+      label: t('Move to campaign'),
+      disabled,
+      items: [
+        ...campaigns.map(({ id, name }) => ({
+          id: `${MOVE}${id}`,
+          label: name || t('Untitled campaign'),
+        })),
+        { id: MOVE, label: t('No campaign') },
+        '-',
+        { id: NEW_CAMPAIGN, label: t('New campaign') },
+      ],
+    },
+    '-',
+    ...(hasAgents() ? [{ id: 'ask', label: t('Ask agent…') }] : []),
+    ...(canExport(ed) ? [{ id: 'export', label: t('Export…'), disabled: !ids.length }] : []),
+    '-',
+    { id: 'delete', label: t('Delete'), disabled: disabled || !ids.length },
+  ]
+}
+
+/** Moves posts into a campaign that is made for them. Answers its id. */
+export function moveToNewCampaign(ed: EditorController, ids: readonly string[], page: string): string {
+  const writer = editorWriter(ed)
+  const campaign: Campaign = {
+    id: socialId(),
+    name: t('New campaign'),
+    brandId: socialOf(ed).get().brandId,
+    created: Date.now(),
+  }
+  writer('Move to campaign', () => {
+    writeCampaigns(ed, page, [...readCampaigns(ed, page), campaign])
+    setPost(ed, writer, ids, { campaignId: campaign.id })
+  })
+  return campaign.id
+}
+
+/** Runs what was picked. Answers the new campaign's id where there is one. */
+export function runPostMenu(
+  ed: EditorController,
+  id: string,
+  ids: readonly string[],
+  page: string,
+): string | null {
+  const writer = editorWriter(ed)
+  try {
+    if (id.startsWith(RESIZE)) resizePost(ed, writer, ids, id.slice(RESIZE.length))
+    else if (id.startsWith(DUPLICATE)) {
+      const copies = resizePost(ed, writer, ids, id.slice(DUPLICATE.length), { duplicate: true })
+      if (copies.length) applySelection(ed, copies, true)
+    } else if (id === NEW_CAMPAIGN) return moveToNewCampaign(ed, ids, page)
+    else if (id.startsWith(MOVE)) setPost(ed, writer, ids, { campaignId: id.slice(MOVE.length) || null })
+    else if (id === 'ask') askAgent(ed, ids)
+    else if (id === 'export') exportPostsDialog(ed, ids)
+    else if (id === 'delete') {
+      ed.engine.setSelection(ids)
+      ed.engine.command('DELETE')
+    }
+  } catch (error) {
+    showToast({ kind: 'error', message: t((error as Error).message) })
+  }
+  return null
+}
+
+/** The posts' own rows in the canvas's menu, while nothing else is selected. */
+export function postCanvasRows(ed: EditorController): MenuEntry[] {
+  if (modeOf(ed) !== 'social') return []
+  const ids = selectedPosts(ed)
+  if (!ids.length || ids.length < ed.selection.length) return []
+  const own = (entries: readonly MenuEntry[]): MenuEntry[] =>
+    entries.map((entry) =>
+      typeof entry === 'object' && 'id' in entry
+        ? { ...entry, id: `${POST_ROW}${entry.id}`, ...(entry.items && { items: own(entry.items) }) }
+        : entry,
+    )
+  return [...own(postMenu(ed, ids, socialOf(ed).get().campaigns)), '-']
+}
