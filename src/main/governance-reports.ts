@@ -1,5 +1,3 @@
-import type { OrgInfo } from '../shared/cloud/orgs/records.ts'
-import type { FileMeta } from '../shared/store/index.ts'
 import type { Account } from './account/account.ts'
 import type { Platform } from './platform/types.ts'
 import type { StoreHost } from './store-host.ts'
@@ -152,11 +150,11 @@ export function initGovernanceReports({
   const reports = new GovernanceReports({
     account: () => account.session?.user.id ?? null,
     async placeOf(fileKey) {
-      const { space } = (await store.client.workspace.getFile(fileKey)) as FileMeta
+      const { space } = await store.client.workspace.getFile(fileKey)
       return space ? { orgId: space.orgId, key: space.key } : null
     },
     async discoveryOn(orgId) {
-      const { governancePlus, settings } = (await store.client.orgs.get(orgId)) as OrgInfo
+      const { governancePlus, settings } = await store.client.orgs.get(orgId)
       return governancePlus === true && settings.discovery === true
     },
     async post(path, body) {

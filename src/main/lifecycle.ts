@@ -86,12 +86,10 @@ export class Lifecycle {
   async #uploadsMayStop(): Promise<boolean> {
     const { store, questions } = this.#needs
     if (!store.running || this.#uploadsLetGo) return true
-    const list = (store.client.multiplayer.uploads() as Promise<unknown>).catch(() => [])
-    const late = new Promise<unknown>((done) => setTimeout(() => done([]), UPLOADS_ASK_TIMEOUT_MS).unref())
+    const list = store.client.multiplayer.uploads().catch(() => [])
+    const late = new Promise<[]>((done) => setTimeout(() => done([]), UPLOADS_ASK_TIMEOUT_MS).unref())
     const uploads = await Promise.race([list, late])
-    const inFlight = (Array.isArray(uploads) ? uploads : []).filter((one) =>
-      ['queued', 'uploading', 'retrying'].includes((one as { state?: string } | null)?.state ?? ''),
-    ).length
+    const inFlight = uploads.filter(({ state }) => ['queued', 'uploading', 'retrying'].includes(state)).length
     if (inFlight === 0) return true
     this.#uploadsLetGo = await questions.uploadsInFlight(inFlight)
     return this.#uploadsLetGo

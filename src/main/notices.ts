@@ -1,7 +1,6 @@
 import type { IdleNotice } from '../shared/account/state.ts'
 import { t } from '../shared/i18n/index.ts'
 import { desktopText, notificationLink } from '../shared/notifications/actions.ts'
-import type { NotificationEvent } from '../shared/notifications/records.ts'
 import { type LinkNeeds, openLink } from './links.ts'
 import type { Platform } from './platform/types.ts'
 import type { StoreHost } from './store-host.ts'
@@ -18,7 +17,7 @@ export function startNotices(needs: NoticeNeeds): void {
   const { notifications } = needs.store.client
   needs.account.idleNotices.on((notice) => tellIdle(needs, notice))
   notifications.watch((event) => {
-    const { item, desktop } = event as NotificationEvent
+    const { item, desktop } = event
     if (!item || !desktop || needs.windows.hasFocus) return
     needs.platform.notify(desktopText(item), () => {
       const link = notificationLink(item)

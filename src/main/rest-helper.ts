@@ -145,7 +145,7 @@ export function initRestHelper({
     log: (text) => console.log(text),
   })
   views.onShow.push((fileKey) => helper.close(fileKey))
-  const end = store.client.multiplayer.watch((event) => void helper.onEvent(event as RestEvent))
+  const end = store.client.multiplayer.watch((event) => void helper.onEvent(event))
   return () => {
     end()
     helper.dispose()

@@ -182,7 +182,7 @@ export class StoreHost {
     const store = this.#process
     if (!store) return
     const exited = new Promise<void>((done) => store.on('exit', () => done()))
-    await within(this.client.store.shutdown() as Promise<unknown>, SHUTDOWN_MS)
+    await within(this.client.store.shutdown(), SHUTDOWN_MS)
     let gone = false
     await within(
       exited.then(() => {

@@ -143,7 +143,7 @@ export async function exportPreview(
     client.previews.exportHtml(fileKey, request, path),
   )
   if (!saved) return { cancelled: true }
-  return { path: saved.path, bytes: (saved.value as { bytes: number }).bytes }
+  return { path: saved.path, bytes: saved.value.bytes }
 }
 
 const FORMATS: Record<string, string> = {

@@ -59,7 +59,7 @@ function followShared({ account, store, windows }: FontNeeds, shared: SharedFont
     account.sessions.on(() => void shared.sessionChanged()),
     store.client.watchFonts(refresh),
     store.client.orgs.watch((event) => {
-      if (/^(orgs|teams)\.changed$/.test(String((event as { type?: string }).type))) refresh()
+      if (/^(orgs|teams)\.changed$/.test(event.type)) refresh()
     }),
     windows.focuses.on(() => void shared.focused()),
   ]

@@ -26,7 +26,7 @@ export function Options({ known, backend, onChanged }: OptionsProps) {
     let isShown = true
     if (isThere)
       fileSettings.info(fileKey).then(
-        (found) => isShown && setInfo(found as FileInfo),
+        (found) => isShown && setInfo(found),
         () => {},
       )
     return () => {
@@ -107,9 +107,7 @@ export function Options({ known, backend, onChanged }: OptionsProps) {
             checked={info.viewersCanCopy}
             disabled={!info.access.canManage}
             onChange={(on) =>
-              void change(async () =>
-                setInfo((await fileSettings.setViewersCanCopy(fileKey, on)) as FileInfo),
-              )
+              void change(async () => setInfo(await fileSettings.setViewersCanCopy(fileKey, on)))
             }
           />
         </Section>

@@ -25,7 +25,7 @@ export interface Known {
 async function readRemote({ fileSettings }: FilesBackend, fileKey: string): Promise<Remote> {
   if (!(await fileSettings.signedIn().catch(() => false))) return { state: 'none', reason: 'signed-out' }
   try {
-    const report = (await fileSettings.report(fileKey)) as FileReport | null
+    const report = await fileSettings.report(fileKey)
     return report ? { state: 'ok', report } : { state: 'none', reason: 'local' }
   } catch {
     return { state: 'none', reason: 'failed' }
@@ -80,8 +80,7 @@ export function useFileDetails(backend: FilesBackend, first: FileMeta) {
       put({ remote })
       put({ quota: await readQuota(remote) })
     })
-    if (!first.branch)
-      branches.list(fileKey, 'active').then((list) => put({ branches: (list as unknown[]).length }), skip)
+    if (!first.branch) branches.list(fileKey, 'active').then((list) => put({ branches: list.length }), skip)
     return () => {
       isWanted = false
     }

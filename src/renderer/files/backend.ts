@@ -5,8 +5,6 @@ import { getStoreClient, storeMode, thumbnailUrl } from '../../store/page/index.
 import { bridge } from './desktop.ts'
 import { openSharedFile } from './shared.ts'
 
-type Multiplayer = StoreClient['multiplayer']
-
 /** The whole document with every journaled change, and the number of the last one. */
 async function localSnapshot(store: StoreClient, fileKey: string) {
   const opened = await store.files.open(fileKey, { mode: 'view' })
@@ -29,7 +27,7 @@ function fileSettings({ files, multiplayer, libraries }: StoreClient) {
     details: files.details,
     report: multiplayer.fileReport,
     activity: multiplayer.fileActivity,
-    signedIn: async () => ((await multiplayer.status()) as { signedIn?: boolean } | null)?.signedIn === true,
+    signedIn: async () => (await multiplayer.status()).signedIn,
     shareState: multiplayer.fileState,
     info: multiplayer.fileInfo,
     members: multiplayer.members,
@@ -76,7 +74,7 @@ function assemble(store: StoreClient) {
     branches: store.branches,
     /** The editor that opens the file next starts its dialog for Social files. */
     convertOnOpen: (fileKey: string, on: boolean) => files.setUiState(fileKey, { socialConvertOpen: on }),
-    watchSession: multiplayer.watchSession as Multiplayer['watchSession'],
+    watchSession: multiplayer.watchSession,
     // somebody else's file stays closed until its rules are known
     exportAccess: (fileKey: string) => loadExportAllowed(store, fileKey).catch(() => false),
     notifications: store.notifications,

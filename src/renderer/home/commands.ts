@@ -50,10 +50,8 @@ async function copyLink(browser: Browser, { files, folders }: HomeTargets): Prom
 async function linkOf(browser: Browser, fileKey: string | undefined, folderId: string | undefined) {
   if (fileKey === undefined) return `quorixv2://folder/${folderId}`
   // a key of this computer tells nobody else anything: a shared file has a link of its own
-  const info = (await browser.backend.fileSettings.info(fileKey).catch(() => null)) as {
-    link?: unknown
-  } | null
-  return typeof info?.link === 'string' && info.link ? info.link : `quorixv2://file/${fileKey}`
+  const info = await browser.backend.fileSettings.info(fileKey).catch(() => null)
+  return info?.link || `quorixv2://file/${fileKey}`
 }
 
 async function setStarred(browser: Browser, { files, folders }: HomeTargets, on: boolean): Promise<void> {

@@ -20,7 +20,7 @@ import { ModesTable, StatsTable } from './StatsTable.tsx'
 /** The others of the organisation; none where they can't be read. */
 async function othersIn(store: FiguresStore, orgId: string | null, own: string) {
   if (!store.orgLibraries || !orgId) return []
-  const found = (await store.orgLibraries.list(orgId).catch(() => [])) as { key: string; name: string }[]
+  const found = await store.orgLibraries.list(orgId).catch(() => [])
   return found.flatMap(({ key, name }) => (key === own ? [] : [{ value: key, label: name }]))
 }
 

@@ -4,7 +4,7 @@ import type { AnalyticsRepository, LibrariesRepository } from '../../shared/stor
 export interface FiguresStore {
   analytics: Omit<AnalyticsRepository, 'record'>
   /** For the others that a library is compared with. */
-  orgLibraries?: { list(orgId: string): Promise<unknown> }
+  orgLibraries?: { list(orgId: string): Promise<readonly { key: string; name: string }[]> }
   /** For what the caller doesn't know of the library. */
   libraries?: Pick<LibrariesRepository, 'getRecord'>
 }

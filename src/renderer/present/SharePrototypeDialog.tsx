@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect, useState } from 'react'
 import { addressesIn, isEmail } from '../../shared/cloud/emails.ts'
 import type { FileInfo } from '../../shared/cloud/records.ts'
 import { linkWith } from '../../shared/shared-link.ts'
+import type { PrototypeMember } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Dialog, Select, Spinner, showToast, TextInput, useT } from '../design/index.ts'
 import { type Audience, audiencePatch, prototypeAudience } from './sharing.ts'
@@ -13,11 +14,6 @@ interface Props {
   onClose: () => void
 }
 
-interface Member {
-  email: string
-  name?: string
-}
-
 const COPIED_MS = 1500
 const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
@@ -26,12 +22,11 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
   const t = useT()
   const { multiplayer, devMode } = getStoreClient()
   const [info, setInfo] = useState<FileInfo | 'unshared' | null>(null)
-  const [members, setMembers] = useState<readonly Member[]>([])
+  const [members, setMembers] = useState<readonly PrototypeMember[]>([])
   const [typed, setTyped] = useState('')
   const [busy, setBusy] = useState(false)
   const [copied, setCopied] = useState(false)
-  const readMembers = () =>
-    (devMode.prototypeMembers(fileKey) as Promise<Member[]>).then(setMembers, () => {})
+  const readMembers = () => devMode.prototypeMembers(fileKey).then(setMembers, () => {})
   useEffect(() => {
     let gone = false
     multiplayer

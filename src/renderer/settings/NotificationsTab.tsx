@@ -27,7 +27,7 @@ function Preferences({ email }: { email: string }) {
   const saved = useRef<NotificationPrefs | null>(null)
   const saving = useRef(Promise.resolve())
   const { data, error, setData, load } = useRead(async () => {
-    saved.current = (await notifications.prefs()) as NotificationPrefs
+    saved.current = await notifications.prefs()
     return saved.current
   })
   if (!data)
@@ -41,7 +41,7 @@ function Preferences({ email }: { email: string }) {
     setData(next)
     const send = async () => {
       try {
-        saved.current = (await notifications.setPrefs(next)) as NotificationPrefs
+        saved.current = await notifications.setPrefs(next)
       } catch (reason) {
         setData(saved.current)
         showToast({ kind: 'error', message: (reason as Error).message })

@@ -11,7 +11,7 @@ export interface SecondFactor {
   disableTwoFactor(code: string): Promise<void>
 }
 
-export const secondFactor = (): SecondFactor => getStoreClient().governance as unknown as SecondFactor
+export const secondFactor = (): SecondFactor => getStoreClient().governance
 
 export const failureText = (reason: unknown): string =>
   (reason instanceof Error && reason.message) || t('Something went wrong. Try again.')

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
-import type { UploadEvent, UploadRecord } from '../../shared/store/transfers.ts'
+import type { StoreClient } from '../../shared/store/index.ts'
+import type { UploadRecord } from '../../shared/store/transfers.ts'
 import { Button, Icon, IconButton, tooltipProps, useT } from '../design/index.ts'
 import { isDownload, isInFlight, panelTitle, percentOf, speedText, statusText } from './texts.ts'
 import './transfers.css'
@@ -7,18 +8,15 @@ import './transfers.css'
 /** ms that the panel stays once everything has arrived. */
 const HIDE_AFTER = 4000
 
-export interface TransfersSource {
-  uploads(): Promise<unknown>
-  watchUploads(listener: (event: unknown) => void): () => void
-  retryUpload(id: string): Promise<unknown>
-  cancelUpload(id: string): Promise<unknown>
-}
+export type TransfersSource = Pick<
+  StoreClient['multiplayer'],
+  'uploads' | 'watchUploads' | 'retryUpload' | 'cancelUpload'
+>
 
 function useTransfers(source: TransfersSource) {
   const [entries, setEntries] = useState<ReadonlyMap<string, UploadRecord>>(new Map())
   useEffect(() => {
-    const stop = source.watchUploads((event) => {
-      const told = event as UploadEvent
+    const stop = source.watchUploads((told) => {
       setEntries((old) => {
         const next = new Map(old)
         if ('upload' in told) next.set(told.upload.id, told.upload)
@@ -27,10 +25,8 @@ function useTransfers(source: TransfersSource) {
       })
     })
     // what the events brought meanwhile is newer
-    const take = (list: unknown) =>
-      setEntries(
-        (newer) => new Map([...(list as UploadRecord[]).map((one) => [one.id, one] as const), ...newer]),
-      )
+    const take = (list: readonly UploadRecord[]) =>
+      setEntries((newer) => new Map([...list.map((one) => [one.id, one] as const), ...newer]))
     source.uploads().then(take, () => {})
     return stop
   }, [source])

@@ -152,6 +152,12 @@ export interface LibrariesRepository {
   diff(libraryFileKey: string, have: AssetVersion[]): Promise<LibraryDiff>
 }
 
+/** Somebody who may play a file's prototype and nothing else of it. */
+export interface PrototypeMember {
+  email: string
+  name?: string
+}
+
 /** What developers keep beside a file. */
 export interface DevModeRepository {
   /** Of these layers, or of all. */
@@ -174,7 +180,7 @@ export interface DevModeRepository {
   reportStatus(fileKey: string, report: DevStatusReport): Promise<void>
   viewed(fileKey: string): Promise<void>
   setStatusNotifications(fileKey: string, notify: boolean): Promise<void>
-  prototypeMembers(fileKey: string): Promise<unknown[]>
+  prototypeMembers(fileKey: string): Promise<PrototypeMember[]>
   invitePrototype(fileKey: string, email: string): Promise<void>
   removePrototype(fileKey: string, email: string): Promise<void>
 }

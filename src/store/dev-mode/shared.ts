@@ -3,6 +3,7 @@ import { cleanMapping } from '../../shared/dev/hand-off/mappings.ts'
 import { cleanUrl } from '../../shared/dev/hand-off/resources.ts'
 import type { DevResourceRecord } from '../../shared/dev/resource.ts'
 import { isObject } from '../../shared/json.ts'
+import type { PrototypeMember } from '../../shared/store/index.ts'
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
@@ -66,7 +67,7 @@ export function sharedRecords(cloud: DevModeCloud, room: string) {
     reportStatus: (report: unknown) => call('POST', 'dev-status', report),
     viewed: () => call('POST', 'dev-status/viewed'),
     notify: (notify: boolean) => call('PUT', 'dev-status/notify', { ...(notify && { notify }) }),
-    players: () => list<unknown>('prototype-members', 'members'),
+    players: () => list<PrototypeMember>('prototype-members', 'members'),
     invite: (email: string) => call('PUT', 'prototype-members', { email }),
     uninvite: (email: string) => call('DELETE', `prototype-members/${part(email)}`),
   }

@@ -172,7 +172,7 @@ export interface LibraryAccess {
     record(events: LibraryUsageEvent[]): Promise<void>
     readonly views: {
       analytics: Omit<AnalyticsRepository, 'record'>
-      orgLibraries: { list(orgId: string): Promise<unknown> }
+      orgLibraries: { list(orgId: string): Promise<readonly { key: string; name: string }[]> }
     }
   }
 }

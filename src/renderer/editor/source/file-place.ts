@@ -115,7 +115,7 @@ export class FilePlace {
   }
 
   #orgs(): Promise<{ id: string; name: string; role?: string }[]> {
-    return (this.store.orgs.list() as Promise<{ id: string; name: string; role?: string }[]>).catch(() => [])
+    return this.store.orgs.list().catch(() => [])
   }
 
   #tell() {
@@ -201,7 +201,7 @@ export class FilePlace {
     }
     const projectId = this.#place().space?.projectId
     if (!projectId || this.#orgFolder?.projectId === projectId) return
-    const project = (await this.store.projects.get(projectId).catch(() => null)) as { name: string } | null
+    const project = await this.store.projects.get(projectId).catch(() => null)
     if (!project || this.#place().space?.projectId !== projectId) return
     this.#orgFolder = { projectId, name: project.name }
     this.#tell()
@@ -255,15 +255,9 @@ export class FilePlace {
   }
 }
 
-interface Project extends Named {
-  trashedAt?: number | null
-  me?: string
-  folderCount?: number
-}
-
 /** The projects of an organisation that a person can put files into, each before those inside it. */
 export async function orgFolders(store: StoreClient, orgId: string): Promise<Named[]> {
-  const orgs = (await store.orgs.list().catch(() => [])) as { id: string; role?: string }[]
+  const orgs = await store.orgs.list().catch(() => [])
   const admin = orgs.some((org) => org.id === orgId && org.role === 'admin')
   const folders: Named[] = []
   const walk = async (
@@ -273,15 +267,14 @@ export async function orgFolders(store: StoreClient, orgId: string): Promise<Nam
     depth: number,
   ): Promise<void> => {
     if (depth > DEEPEST_FOLDER) return
-    const projects = (await store.projects.list(teamId, parentId).catch(() => [])) as Project[]
+    const projects = await store.projects.list(teamId, parentId).catch(() => [])
     for (const project of projects) {
       if (project.trashedAt) continue
       const name = `${path} / ${project.name}`
-      if (admin || project.me === 'owner' || project.me === 'editor') folders.push({ id: project.id, name })
+      if (admin || project.me === 'editor') folders.push({ id: project.id, name })
       if (project.folderCount) await walk(teamId, project.id, name, depth + 1)
     }
   }
-  for (const team of (await store.teams.list(orgId, 'mine')) as Named[])
-    await walk(team.id, null, team.name, 1)
+  for (const team of await store.teams.list(orgId, 'mine')) await walk(team.id, null, team.name, 1)
   return folders
 }

@@ -107,9 +107,8 @@ export function libraryAccess(
       const offs = [
         libraries.watch(listener),
         workspace.watch((event) => {
-          const { type, fileKey } = event as { type: string; fileKey?: string }
-          const file = fileKey ?? (event as { file?: FileMeta }).file?.fileKey
-          if (file && known.has(file) && ABOUT_FILES.has(type))
+          const file = 'file' in event ? event.file.fileKey : 'fileKey' in event && event.fileKey
+          if (file && known.has(file) && ABOUT_FILES.has(event.type))
             listener({ type: 'file', libraryFileKey: file })
         }),
         file.onFileMeta((meta) => {

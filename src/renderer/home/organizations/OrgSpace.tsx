@@ -51,7 +51,7 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
     browser.backend,
     `libraries:${orgId}`,
     async () => {
-      const listed = (await browser.backend.org.orgLibraries.list(orgId)) as { key: string }[]
+      const listed = await browser.backend.org.orgLibraries.list(orgId)
       return new Set(listed.map(({ key }) => key))
     },
     ({ type }) => type !== 'org.updated' && type !== 'orgs.changed',

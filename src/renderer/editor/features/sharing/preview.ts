@@ -24,15 +24,15 @@ export function shareAccess(ed: EditorController) {
   const reason = t('Sharing previews needs a file in the workspace')
   return {
     status: async () =>
-      ((await previews?.status()) as { publish: boolean; reason: string | null } | undefined) ?? {
+      (await previews?.status()) ?? {
         publish: false,
         reason,
       },
-    current: async () => ((await previews?.list()) as PreviewRecord[] | undefined)?.[0] ?? null,
+    current: async () => (await previews?.list())?.[0] ?? null,
     async publish(options: PreviewOptions): Promise<PreviewRecord> {
       if (!previews) throw new Error(reason)
       const snapshot = await previewSnapshot(ed, options.pageIds)
-      return previews.publish(snapshot, options) as Promise<PreviewRecord>
+      return previews.publish(snapshot, options)
     },
     stop: (previewId: string) => previews?.stop(previewId),
     /** Undefined where there is no disk to write to. */
