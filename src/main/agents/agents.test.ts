@@ -202,6 +202,10 @@ test('a call ends with its time, its client or its page, and the page hears of i
   await vi.advanceTimersByTimeAsync(0)
   page.reload()
   expect(await broken).toBe('The file was closed.')
+  const crashed = textOf(run('get_selection'))
+  await vi.advanceTimersByTimeAsync(0)
+  page.crash()
+  expect(await crashed).toBe('The file was closed.')
 })
 
 test('a chat’s folder goes with it, and no other', async () => {

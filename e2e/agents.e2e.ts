@@ -1,0 +1,335 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import { Ajv2020 } from 'ajv/dist/2020.js'
+import { chromium } from 'playwright-core'
+import { parse } from 'smol-toml'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findBrowser } from '../scripts/setup.mjs'
+import type { AgentCalls } from '../src/shared/agents/calls.ts'
+import type { HomeBridge, TabbarBridge } from '../src/shared/bridge.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { editorOf } from './editor.ts'
+
+// People's own agents, played by a client that knows nothing of us. Each test begins where the one before ended.
+
+const home = mkdtempSync(join(tmpdir(), 'mirelo-owner-'))
+const clients: Client[] = []
+let screen: ChildProcess
+let display: string
+let app: Application
+beforeAll(async () => {
+  // it chooses a free number and tells it; only the clipboard needs one
+  screen = spawn('Xvfb', ['-displayfd', '1', '-nolisten', 'tcp'], { stdio: ['ignore', 'pipe', 'ignore'] })
+  display = `:${await new Promise((done) => screen.stdout!.once('data', (line) => done(String(line).trim())))}`
+  app = await startApplication({ env: { HOME: home, DISPLAY: display, QUORIX_TEST_KEY: '42'.repeat(32) } })
+})
+afterAll(async () => {
+  await Promise.all(clients.map((client) => client.close().catch(() => {})))
+  await app?.stop()
+  screen?.kill()
+  rmSync(home, { recursive: true, force: true })
+})
+
+const folder = () => join(app.userData, 'agents')
+const discovery = () => join(folder(), 'server.json')
+const server = () =>
+  until(
+    'the agents’ server',
+    () => existsSync(discovery()) && JSON.parse(readFileSync(discovery(), 'utf8')),
+  ) as Promise<{
+    url: string
+    token: string
+  }>
+
+type Transport = Parameters<Client['connect']>[0]
+async function connect(transport: unknown): Promise<Client> {
+  const client = new Client({ name: 'claude-code', version: '1' })
+  clients.push(client)
+  await client.connect(transport as Transport)
+  return client
+}
+const overHttp = (url: string, headers: Record<string, string>) =>
+  connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }))
+async function ownAgent() {
+  const { url, token } = await server()
+  return overHttp(url, { Authorization: `Bearer ${token}` })
+}
+const asCommand = () => connect(new StdioClientTransport({ command: join(folder(), 'quorix-mcp.mjs') }))
+
+async function answer(client: Client, name: string, args: Record<string, unknown> = {}) {
+  const { content, isError } = await client.callTool({ name, arguments: args })
+  const text = (content as { text: string }[]).map((item) => item.text).join('\n')
+  return isError ? { error: text } : JSON.parse(text)
+}
+const fileOf = async (client: Client) => {
+  const { file, error } = await answer(client, 'get_selection')
+  return file ?? error
+}
+const opened = async (client: Client, name: string): Promise<string> =>
+  (await answer(client, 'create_file', { name, open: true })).created.fileKey
+
+let bridged: Client
+
+test('an agent finds, makes and opens files, over the network and as a command', async () => {
+  for (const [client, name] of [
+    [await ownAgent(), 'Over HTTP'],
+    [(bridged = await asCommand()), 'As a command'],
+  ] as const) {
+    const { tools } = await client.listTools()
+    const schemas = new Ajv2020({ strict: true, allowUnionTypes: true })
+    for (const { inputSchema } of tools) schemas.compile(inputSchema)
+    expect(await fileOf(client)).toMatch(name === 'Over HTTP' ? /^No design file is open/ : /^Better/)
+    const fileKey = await opened(client, name)
+    expect(await answer(client, 'get_selection')).toMatchObject({
+      file: name,
+      page: { name: 'Page 1' },
+      selection: [],
+    })
+    const act = (action: string, more = {}) => answer(client, 'file_action', { action, fileKey, ...more })
+    await act('rename', { name: `Better ${name}` })
+    await act('star')
+    const { created } = await answer(client, 'file_action', { action: 'create_folder', name: 'Mine' })
+    expect(await act('move', { folderId: created.folderId })).toEqual({
+      moved: [fileKey],
+      to: created.folderId,
+    })
+    await act('trash')
+    expect((await answer(client, 'list_files', { in: 'trash' })).files).toMatchObject([
+      { fileKey, trashed: true },
+    ])
+    await act('restore')
+    expect((await answer(client, 'list_files', { in: 'starred' })).files).toContainEqual(
+      expect.objectContaining({ fileKey, name: `Better ${name}`, folderId: created.folderId, starred: true }),
+    )
+    await act('open')
+    const { tabs, active } = (await app.state()).windows[0].state
+    expect(tabs.find(({ id }: { id: string }) => id === active)).toMatchObject({ fileKey })
+  }
+})
+
+test('each agent stays with its file, in whatever window, asleep or awake', async () => {
+  const [one, two] = [await ownAgent(), await ownAgent()]
+  const first = await opened(one, 'First')
+  await app.command('file.new-window')
+  await until('the window', async () => (await app.state()).windows.length === 2)
+  await opened(two, 'Second')
+  const start = await app.frame('files')
+  await start.evaluate((key) => (window.quorix as HomeBridge).nav.openFile(key), first)
+  expect(await Promise.all([fileOf(one), fileOf(two)])).toEqual(['First', 'Second'])
+
+  const page = (await editorOf(app, first)).page
+  // somebody else answers now, and never does
+  await page.evaluate(() => {
+    const { agents } = window.quorix as unknown as { agents: AgentCalls }
+    agents.onToolCall(() => new Promise(() => {}))
+  })
+  const began = Date.now()
+  const broken = fileOf(one)
+  await page.evaluate(() => setTimeout(() => location.reload(), 200))
+  expect(await broken).toBe('The file was closed.')
+  expect(Date.now() - began).toBeLessThan(20_000)
+  expect(await fileOf(one)).toBe('First')
+
+  const tabOf = async (fileKey: string) =>
+    (await app.state()).windows
+      .flatMap(({ state }: { state: { tabs: object[] } }) => state.tabs)
+      .find((tab: { fileKey: string }) => tab.fileKey === fileKey)
+  const strip = await app.frame('tabbar')
+  await strip.evaluate((id) => (window.quorix as TabbarBridge).tabs.close(id), (await tabOf(first)).id)
+  await until('the tab’s end', async () => !(await tabOf(first)))
+  expect(await fileOf(one)).toMatch(/^The file this session works on is closed/)
+  await start.evaluate((key) => (window.quorix as HomeBridge).nav.openFile(key, { background: true }), first)
+  expect(await tabOf(first)).toMatchObject({ status: 'discarded' })
+  expect(await fileOf(one)).toBe('First')
+})
+
+test('web pages, programs without the token and others’ sessions get nowhere', async () => {
+  const { url, token } = await server()
+  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  try {
+    const page = await browser.newPage()
+    const ask = ([to, own]: string[]) =>
+      fetch(to!, {
+        method: 'POST',
+        headers: { Authorization: `Bearer ${own}` },
+        body: '{"jsonrpc":"2.0","id":1,"method":"tools/list"}',
+      }).then(
+        async (response) => [response.status, (await response.json()).error?.message],
+        () => 'kept out by the browser',
+      )
+    await page.goto('data:text/html,<p>A page of the web')
+    // its name leads to this computer, and so the page is at home there
+    const named = url.replace('127.0.0.1', 'evil.localhost')
+    await page.goto(named)
+    expect(await page.evaluate(ask, [named, token])).toEqual([403, 'Forbidden host'])
+    expect(await page.evaluate(ask, [url, token])).toBe('kept out by the browser')
+  } finally {
+    await browser.close()
+  }
+  const post = async (headers: Record<string, string>, body = '{"jsonrpc":"2.0","id":1,"method":"ping"}') => {
+    const response = await fetch(url, { method: 'POST', headers, body })
+    return [response.status, ((await response.json()) as { error: { message: string } }).error.message]
+  }
+  const own = { Authorization: `Bearer ${token}` }
+  expect(await post({ ...own, Origin: 'https://evil.test' })).toEqual([403, 'Forbidden origin'])
+  expect(await post({})).toEqual([401, expect.stringContaining('this server needs its token')])
+  expect(await post(own, 'x'.repeat(40 * 2 ** 20))).toEqual([
+    413,
+    expect.stringContaining('larger than 32 MB'),
+  ])
+})
+
+const PROGRAMS: Record<string, { file: string; text: string | null }> = {
+  'claude-code': { file: '.claude.json', text: '{"numStartups":3,"mcpServers":{"a":{"command":"a"}}}' },
+  cursor: {
+    file: '.cursor/mcp.json',
+    text: '{\n  // mine\n  "mcpServers": { "a": { "args": [\n"1" ] } },\n}\n',
+  },
+  vscode: { file: '.config/Code/User/mcp.json', text: null },
+  antigravity: { file: '.gemini/config/mcp_config.json', text: '{}' },
+  codex: { file: '.codex/config.toml', text: 'model = "o"\n\n[mcp_servers.a]\nargs = [\n[ "1" ],\n]\n' },
+}
+const linked = join(home, 'dotfiles.json')
+const agentsOf = async () => app.frame('files')
+const call = async <T>(name: string, given?: object): Promise<T> =>
+  (await agentsOf()).evaluate(
+    ([member, value]) =>
+      (window.quorix as unknown as { agents: Record<string, (given?: object) => Promise<never>> }).agents[
+        member
+      ]!(value),
+    [name, given] as const,
+  )
+
+test('five programs are connected with a press, and afterwards their files are what they were', async () => {
+  const textOf = (file: string) =>
+    existsSync(join(home, file)) ? readFileSync(join(home, file), 'utf8') : null
+  for (const { file, text } of Object.values(PROGRAMS)) {
+    mkdirSync(dirname(join(home, file)), { recursive: true })
+    if (text !== null) writeFileSync(join(home, file), text)
+  }
+  copyFileSync(join(home, '.gemini/config/mcp_config.json'), linked)
+  execFileSync('ln', ['-sf', linked, join(home, '.gemini/config/mcp_config.json')])
+  for (const [client, { file }] of Object.entries(PROGRAMS)) {
+    await app.answer('Connect')
+    expect(await call('connect', { client })).toMatchObject({ ok: true, path: join(home, file) })
+    const text = textOf(file)!
+    const content =
+      client === 'codex' ? parse(text) : JSON.parse(text.replace('// mine', '').replace(/,(\s*}\s*)$/, '$1'))
+    const { quorix } = (content.mcpServers ?? content.servers ?? content.mcp_servers) as Record<string, never>
+    const { url, serverUrl, headers, http_headers } = quorix as Record<string, never>
+    const agent = await overHttp(url ?? serverUrl, headers ?? http_headers)
+    expect((await agent.listTools()).tools.length).toBeGreaterThan(0)
+  }
+  const connected = async () =>
+    (await call<{ id: string; connected: boolean }[]>('clients'))
+      .filter((one) => one.connected)
+      .map(({ id }) => id)
+  expect(await connected()).toEqual(Object.keys(PROGRAMS))
+  for (const client of Object.keys(PROGRAMS))
+    expect(await call('disconnect', { client })).toMatchObject({ ok: true })
+  expect(await connected()).toEqual([])
+  for (const { file, text } of Object.values(PROGRAMS)) expect(textOf(file)).toBe(text)
+  writeFileSync(join(home, '.cursor/mcp.json'), '{ "mcpServers": ')
+  await app.answer('Connect')
+  expect(await call('connect', { client: 'cursor' })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('Copy config'),
+  })
+})
+
+test('files, copied files and a screenshot become a message’s attachments', async () => {
+  const [{ created }] = [await answer(await ownAgent(), 'create_file', { name: 'Chats', open: true })]
+  const { page } = await editorOf(app, created.fileKey)
+  const photo = join(home, 'photo.png')
+  const drawn = await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(400, 300)
+    canvas.getContext('2d')!.fillRect(0, 0, 200, 300)
+    return [...new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())]
+  })
+  writeFileSync(photo, new Uint8Array(drawn))
+  writeFileSync(join(home, 'a b.pdf'), '%PDF-1.4')
+  const attach = (member: 'attach' | 'attachClipboard') =>
+    page.evaluate(
+      ([name, png]) => {
+        const { agents } = window.quorix as unknown as { agents: AgentCalls }
+        const bytes = (text: string) => new TextEncoder().encode(text)
+        const large = new Uint8Array(21 * 2 ** 20)
+        const files = [
+          { name: 'brief.pdf', bytes: bytes('%PDF-1.4') },
+          { name: 'photo.png', bytes: new Uint8Array(png) },
+          { name: 'notes.txt', bytes: bytes('Just words') },
+          { name: 'large.pdf', bytes: large },
+        ]
+        return name === 'attach'
+          ? agents.attach({ chatId: 'c1', files })
+          : agents.attachClipboard({ chatId: 'c1' })
+      },
+      [member, drawn] as const,
+    )
+  const dropped = await attach('attach')
+  expect(dropped.errors).toEqual([
+    '“notes.txt” isn’t a PDF, PNG, JPEG, WebP or GIF',
+    '“large.pdf” is larger than 20 MB',
+  ])
+  const thumb = expect.stringMatching(/^data:image\/png;base64,/)
+  expect(dropped.attachments).toMatchObject([
+    { name: 'brief.pdf' },
+    { name: 'photo.png', thumb, mime: 'image/png' },
+  ])
+
+  const copy = (type: string, file: string) =>
+    execFileSync('xclip', ['-selection', 'clipboard', '-in', '-target', type, file], {
+      env: { ...process.env, DISPLAY: display },
+      stdio: 'ignore',
+    })
+  writeFileSync(join(home, 'list'), `file://${photo}\r\nfile://${home}/a%20b.pdf\r\n`)
+  copy('text/uri-list', join(home, 'list'))
+  expect(await attach('attachClipboard')).toMatchObject({
+    attachments: [{ name: 'photo.png' }, { name: 'a b.pdf' }],
+  })
+  copy('image/png', photo)
+  const pasted = await attach('attachClipboard')
+  expect(pasted).toMatchObject({ attachments: [{ name: 'Pasted image.png', thumb }], errors: [] })
+
+  const preview = (path: string) =>
+    page.evaluate(
+      (path) => (window.quorix as unknown as { agents: AgentCalls }).agents.attachmentPreview({ path }),
+      path,
+    )
+  expect(await preview(pasted.attachments[0]!.path)).toEqual(thumb)
+  expect(await preview(photo)).toBeNull()
+})
+
+test('the server is found again where it was, or elsewhere, and said to be away while it is', async () => {
+  const before = await server()
+  expect(app.output()).not.toContain(before.token)
+  const away = "Mirelo isn't running: open the app and try again."
+  await app.end()
+  expect(existsSync(discovery())).toBe(false)
+  await expect(bridged.listTools()).rejects.toThrow(away)
+  app = await app.restart()
+  expect(await server()).toMatchObject({ url: before.url, token: before.token })
+  expect((await bridged.listTools()).tools.length).toBeGreaterThan(0)
+
+  await app.end('kill')
+  await expect(bridged.listTools()).rejects.toThrow(away)
+  const squatter = createServer().listen(Number(new URL(before.url).port), '127.0.0.1')
+  app = await app.restart()
+  await until('a new address', async () => (await server()).url !== before.url)
+  expect((await bridged.listTools()).tools.length).toBeGreaterThan(0)
+  squatter.close()
+})
