@@ -1,15 +1,48 @@
-import type { NodeRecord } from '../../../../../engine/index.ts'
-import { apiType } from '../../plugins/host/nodes.ts'
+import type { ComponentInfo, Engine, NodeRecord } from '../../../../../engine/index.ts'
+import { toolType } from '../../../../shared/agents/schema/index.ts'
 
 /** A layer in a line: enough for an agent to name it and to know where it lies. */
-export const brief = (node: NodeRecord) => ({
-  id: node.guid,
-  name: node.name ?? '',
-  type: toolType(node),
-  x: Math.round(node.transform?.m02 ?? 0),
-  y: Math.round(node.transform?.m12 ?? 0),
-  width: Math.round(node.size?.x ?? 0),
-  height: Math.round(node.size?.y ?? 0),
-})
+export function brief(node: NodeRecord, engine?: Pick<Engine, 'componentInfo'>) {
+  const type = toolType(node)
+  return {
+    id: node.guid,
+    name: node.name ?? '',
+    type,
+    x: Math.round(node.transform?.m02 ?? 0),
+    y: Math.round(node.transform?.m12 ?? 0),
+    width: Math.round(node.size?.x ?? 0),
+    height: Math.round(node.size?.y ?? 0),
+    ...(engine && type === 'COMPONENT_SET' && componentDefinitions(engine.componentInfo(node.guid))),
+  }
+}
 
-export const toolType = (node: NodeRecord): string => (node.type === 'CANVAS' ? 'CANVAS' : apiType(node))
+/** The properties that a component or a set of them offers to its instances. */
+export function componentDefinitions(info: ComponentInfo | null): object {
+  if (!info) return {}
+  if (info.kind === 'VARIANT')
+    return info.variantProperties ? { variantProperties: info.variantProperties } : {}
+  if (info.properties.length === 0) return {}
+  const variants = info.properties.filter(({ type }) => type === 'VARIANT')
+  return {
+    componentPropertyDefinitions: Object.fromEntries(
+      info.properties.map((property) => {
+        const { name, apiName, type, defaultValue, variantOptions = [], preferredValues = [] } = property
+        const isVariant = type === 'VARIANT'
+        return [
+          isVariant ? name : apiName,
+          {
+            type: type === 'BOOL' ? 'BOOLEAN' : type,
+            defaultValue: defaultValue ?? (isVariant ? (variantOptions[0] ?? '') : null),
+            ...(isVariant && { variantOptions }),
+            ...(preferredValues.length > 0 && { preferredValues }),
+          },
+        ]
+      }),
+    ),
+    ...(info.kind === 'COMPONENT_SET' && {
+      variantGroupProperties: Object.fromEntries(
+        variants.map(({ name, variantOptions = [] }) => [name, { values: variantOptions }]),
+      ),
+    }),
+  }
+}

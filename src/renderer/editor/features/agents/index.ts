@@ -1,5 +1,5 @@
 import { desktopAs } from '../../../files/desktop.ts'
-import { runTool } from '../../agents/run-tool.ts'
+import { runTool } from '../../agents/calls/run-tool.ts'
 import type { Feature } from '../../registry.ts'
 
 /** Lets agents work in the open file. */

@@ -1,0 +1,90 @@
+import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
+import type { Box } from '../../../../shared/geometry/matrix.ts'
+import { createNodes } from '../tools/create.ts'
+import { describeTool } from '../tools/describe.ts'
+import { deleteNodes, duplicateNodes, reparentNodes, setAutoLayout, updateNodes } from '../tools/edit.ts'
+import { fontsReady } from '../tools/fonts.ts'
+import { setPageTool, setSelectionTool } from '../tools/pages.ts'
+import { importSpecImages } from '../tools/pictures.ts'
+import { placeImageTool } from '../tools/place-image.ts'
+import { getCodeConnectMap } from '../tools/reading/connect.ts'
+import { getDesignContext } from '../tools/reading/design.ts'
+import { getMetadata } from '../tools/reading/metadata.ts'
+import { getScreenshot } from '../tools/reading/screenshot.ts'
+import { getSelection } from '../tools/reading/selection.ts'
+import { getVariableDefs } from '../tools/reading/variables.ts'
+import { setPropertiesTool } from '../tools/set-properties.ts'
+import { EngineBusy } from '../turns/turns.ts'
+import type { ToolEnv } from './env.ts'
+
+type Args = Record<string, unknown>
+type Tool = (env: ToolEnv, args: Args, box?: Box) => ToolResult | Promise<ToolResult>
+
+/** What each tool of the list does in the open file. */
+const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
+  ['get_selection', getSelection],
+  ['get_metadata', getMetadata],
+  ['get_design_context', getDesignContext],
+  ['get_code_connect_map', getCodeConnectMap],
+  ['get_screenshot', getScreenshot],
+  ['get_variable_defs', getVariableDefs],
+  [
+    'create_nodes',
+    async (env, args) => {
+      const nodes = await importSpecImages(env, args.nodes, true, 'nodes')
+      return createNodes(env, { ...args, nodes, missingFonts: await fontsReady(nodes) })
+    },
+  ],
+  ['place_image', placeImageTool],
+  [
+    'update_nodes',
+    async (env, args) => {
+      const updates = await importSpecImages(env, args.updates, false, 'updates')
+      await fontsReady(updates)
+      return updateNodes(env, { ...args, updates })
+    },
+  ],
+  ['set_properties', setPropertiesTool],
+  ['delete_nodes', deleteNodes],
+  ['duplicate_nodes', duplicateNodes],
+  ['reparent_nodes', reparentNodes],
+  ['set_auto_layout', setAutoLayout],
+  ['set_current_page', setPageTool],
+  ['set_selection', setSelectionTool],
+  ['describe_schema', (_env, args) => describeTool(args)],
+])
+
+/** Runs a tool of the list. Throws only while the person's hand is in the way: then it can be tried again. */
+export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box): Promise<ToolResult> {
+  const run = TOOL_BY_NAME.has(name) ? RUNS.get(name) : undefined
+  if (!run) return errorResult(`Unknown tool ${name}`)
+  if (env.ed.engine.destroyed) return errorResult('The file is closing.')
+  try {
+    return await run(env, args, box)
+  } catch (error) {
+    if (error instanceof EngineBusy) throw error
+    return errorResult(error)
+  }
+}
+
+/** The person may hold a drag for long, but not for ever. */
+const MOST_TRIES = 2000
+
+/** The same, as soon as nobody's hand is in the way. Never throws. */
+export async function runWhenIdle(
+  env: ToolEnv,
+  idle: () => Promise<void>,
+  name: string,
+  args: Args,
+  box?: Box,
+): Promise<ToolResult> {
+  for (let tries = 0; ; tries++) {
+    await idle()
+    try {
+      return await runTool(env, name, args, box)
+    } catch (error) {
+      if (!(error instanceof EngineBusy) || tries >= MOST_TRIES) return errorResult(error)
+    }
+  }
+}

@@ -1,0 +1,197 @@
+import {
+  type Box,
+  IDENTITY,
+  type Matrix,
+  multiply,
+  overlaps,
+  placedBox,
+  translation,
+} from '../../../../shared/geometry/matrix.ts'
+
+/** Where a picture that an agent is making will land, and how it lands there. */
+
+/** The longer side of a picture that has no place yet. */
+const PLACEHOLDER_SIZE = 512
+/** Of the view. */
+const SHARE = 0.6
+/** Between two pictures that are made at once. */
+const GAP = 24
+
+const FILLABLE: ReadonlySet<string> = new Set([
+  ...['FRAME', 'SYMBOL', 'COMPONENT', 'COMPONENT_SET', 'INSTANCE', 'RECTANGLE', 'ROUNDED_RECTANGLE'],
+  ...['ELLIPSE', 'REGULAR_POLYGON', 'POLYGON', 'STAR', 'VECTOR', 'BOOLEAN_OPERATION'],
+])
+const CONTAINERS: ReadonlySet<string> = new Set(['SECTION'])
+
+interface Size {
+  width: number
+  height: number
+}
+
+export interface PlaceholderTarget {
+  page: string
+  /** The layer that the picture will fill. */
+  nodeId?: string
+  /** Else what it goes into, with its box there. */
+  parentId?: string
+  box: Box
+  /** The upright box on the page. */
+  world: Box
+  /** What is drawn, from its own space to the page's. */
+  shape: Size & { m: Matrix; ellipse?: true; radius?: readonly number[] }
+}
+
+export interface PlaceLayer {
+  type: string
+  size: { x: number; y: number }
+  transform?: Matrix
+  parent: string | null
+  /** Of the four corners, from the top left; absent when all are square. */
+  radius?: readonly number[]
+}
+
+/** What the rules ask of the editor. */
+export interface PlaceReader {
+  page: string | null
+  selection: readonly string[]
+  read(id: string): PlaceLayer | null
+  /** Canvas pixels are the page's points × zoom + (x, y). */
+  camera: { x: number; y: number; zoom: number }
+  viewport: Size
+  /** The part of the canvas that no panel covers, in its pixels. */
+  view: Box | null
+  /** Where others wait already, on the page. */
+  taken?: readonly Box[]
+}
+
+const DEEPEST = 256
+
+function pageTransform(read: PlaceReader['read'], id: string): Matrix {
+  let m = IDENTITY
+  let up: string | null = id
+  for (let level = 0; up && level < DEEPEST; level++) {
+    const layer: PlaceLayer | null = read(up)
+    if (!layer || layer.type === 'CANVAS' || layer.type === 'DOCUMENT') break
+    m = multiply(layer.transform ?? IDENTITY, m)
+    up = layer.parent
+  }
+  return m
+}
+
+/** Never larger than a picture has to be. */
+export function fitSize(aspect: number, maxWidth = Infinity, maxHeight = Infinity): Size {
+  const width = aspect >= 1 ? PLACEHOLDER_SIZE : PLACEHOLDER_SIZE * aspect
+  const height = aspect >= 1 ? PLACEHOLDER_SIZE / aspect : PLACEHOLDER_SIZE
+  const scale = Math.min(1, maxWidth / width, maxHeight / height)
+  const side = (length: number) => Math.max(1, Math.round(length * scale))
+  return { width: side(width), height: side(height) }
+}
+
+const centred = ({ width, height }: Size, around: Box): Box => ({
+  x: Math.round(around.x + (around.width - width) / 2),
+  y: Math.round(around.y + (around.height - height) / 2),
+  width,
+  height,
+})
+
+const placed = (m: Matrix, { x, y, width, height }: Box): Box =>
+  placedBox(multiply(m, translation(x, y)), { x: width, y: height })
+
+const inParent = (page: string, parentId: string, m: Matrix, box: Box): PlaceholderTarget => ({
+  ...{ page, parentId, box, world: placed(m, box) },
+  shape: { m: multiply(m, translation(box.x, box.y)), width: box.width, height: box.height },
+})
+
+const MOST_ASIDE = 100
+
+/** Right of those that wait there already. */
+function beside(
+  page: string,
+  parentId: string,
+  m: Matrix,
+  box: Box,
+  taken: readonly Box[],
+): PlaceholderTarget {
+  let target = inParent(page, parentId, m, box)
+  for (let i = 0; i < MOST_ASIDE && taken.some((each) => overlaps(each, target.world)); i++)
+    target = inParent(page, parentId, m, { ...target.box, x: target.box.x + box.width + GAP })
+  return target
+}
+
+/** Null where no page is open. */
+export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderTarget | null {
+  const { page, selection, read, camera, viewport, taken = [] } = reader
+  if (!page) return null
+  const [id] = selection
+  const layer = selection.length === 1 && id ? read(id) : null
+  if (id && layer && layer.size.x > 0 && layer.size.y > 0) {
+    const m = pageTransform(read, id)
+    const own: Box = { x: 0, y: 0, width: layer.size.x, height: layer.size.y }
+    if (FILLABLE.has(layer.type)) {
+      const world = placed(m, own)
+      const { width, height } = own
+      const corners =
+        layer.type === 'ELLIPSE' ? { ellipse: true as const } : layer.radius && { radius: layer.radius }
+      // the layer waits for one picture alone
+      if (!taken.some((each) => overlaps(each, world)))
+        return { page, nodeId: id, box: own, world, shape: { m, width, height, ...corners } }
+    } else if (CONTAINERS.has(layer.type))
+      return beside(page, id, m, centred(fitSize(aspect, own.width, own.height), own), taken)
+  }
+  const zoom = camera.zoom > 0 ? camera.zoom : 1
+  const view = reader.view ?? { x: 0, y: 0, ...viewport }
+  const visible: Box = {
+    x: (view.x - camera.x) / zoom,
+    y: (view.y - camera.y) / zoom,
+    width: Math.max(1, view.width) / zoom,
+    height: Math.max(1, view.height) / zoom,
+  }
+  const size = fitSize(aspect, SHARE * visible.width, SHARE * visible.height)
+  return beside(page, page, IDENTITY, centred(size, visible), taken)
+}
+
+/** The same place for a picture of another shape. A layer that it fills stays as it is. */
+export function reshapeTarget(
+  target: PlaceholderTarget,
+  aspect: number,
+  read: PlaceReader['read'],
+): PlaceholderTarget {
+  const { page, parentId, box } = target
+  if (target.nodeId || !parentId) return target
+  const side = Math.max(box.width, box.height)
+  const size = fitSize(aspect, side, side)
+  if (size.width === box.width && size.height === box.height) return target
+  const m = parentId === page ? IDENTITY : pageTransform(read, parentId)
+  return inParent(page, parentId, m, centred(size, box))
+}
+
+/** Of the picture that is wanted. */
+export const targetAspect = ({ nodeId, box }: PlaceholderTarget): number =>
+  nodeId ? box.width / Math.max(1, box.height) : 1
+
+type Args = Readonly<Record<string, unknown>>
+const isGiven = (value: unknown) => value !== undefined && value !== null
+
+/** A tool's arguments with the place that waits for its picture, unless the agent named one. */
+export function placeholderArgs(args: Args, target?: PlaceholderTarget): { args: Args; box?: Box } {
+  if (!target) return { args }
+  const { nodeId, parentId, x, y, width, height, ...rest } = args
+  if (target.nodeId) {
+    const isElsewhere = isGiven(nodeId) || (isGiven(parentId) && parentId !== target.nodeId)
+    return { args: isElsewhere ? args : { ...rest, nodeId: target.nodeId } }
+  }
+  if ([nodeId, parentId, x, y].some(isGiven)) return { args }
+  return { args: { ...args, parentId: target.parentId }, box: target.box }
+}
+
+/** Where a picture comes in a box: as large as it goes, or as asked, in the middle. */
+export function landInBox(box: Box, image: Size, asked: Partial<Size> = {}): Box {
+  const aspect = image.width / Math.max(1, image.height)
+  const { width, height } = asked
+  if (width !== undefined && height !== undefined) return centred({ width, height }, box)
+  if (width !== undefined) return centred({ width, height: Math.max(1, Math.round(width / aspect)) }, box)
+  if (height !== undefined) return centred({ width: Math.max(1, Math.round(height * aspect)), height }, box)
+  const scale = Math.min(box.width / Math.max(1, image.width), box.height / Math.max(1, image.height))
+  const side = (length: number) => Math.max(1, Math.round(length * scale))
+  return centred({ width: side(image.width), height: side(image.height) }, box)
+}

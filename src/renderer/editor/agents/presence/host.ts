@@ -1,0 +1,42 @@
+import type { EditorController } from '../../controller/controller.ts'
+import { pref } from '../../controller/preferences.ts'
+import { presenceSink } from '../../features/presence/service.ts'
+import { perFile } from '../../per-file.ts'
+import { pageOfLayer } from './bounds.ts'
+import { AgentPresence, type AgentPresenceHost, type View } from './presence.ts'
+
+const NO_VIEW: View = { x: 0, y: 0, zoom: 1 }
+
+/** The part of the canvas that no panel covers, on the screen. */
+export const visibleView = (): DOMRect | null =>
+  document.querySelector('[data-canvas-view]')?.getBoundingClientRect() ?? null
+
+export function editorAgentHost(ed: EditorController): AgentPresenceHost {
+  const { engine, store, ui } = ed
+  return {
+    page: () => store.page,
+    setPage: (page) => void engine.setCurrentPage(page),
+    pageOf: (id) => (engine.destroyed ? null : pageOfLayer(engine, id)),
+    pageName: (page) => store.pages.find(({ guid }) => guid === page)?.name ?? null,
+    bounds(id) {
+      const isLayer = engine.readNode(id, { fields: [] })?.type !== 'CANVAS'
+      return isLayer ? engine.pageBox([id]) : null
+    },
+    view: () => (engine.destroyed ? NO_VIEW : { ...engine.viewCenter(), zoom: engine.getCamera().zoom }),
+    centerOn(x, y, zoom) {
+      if (!engine.destroyed) engine.centerOn(x, y, zoom)
+    },
+    viewport() {
+      const view = visibleView()
+      return view ? { w: view.width, h: view.height } : { w: 800, h: 600 }
+    },
+    draw: (peers) => presenceSink(ed).set('agents', peers),
+    cursorsOn: () => ui.get().multiplayerCursors !== false,
+    shown: () => pref(ui.get(), 'showAgents'),
+  }
+}
+
+export const agentPresenceOf = perFile((ed: EditorController) => {
+  const presence = new AgentPresence(editorAgentHost(ed))
+  return Object.assign(presence, { dispose: () => presence.stop() })
+})

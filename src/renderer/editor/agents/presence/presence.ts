@@ -1,0 +1,396 @@
+import type { Peer } from '../../../../../engine/index.ts'
+import { type Box, type Point, unionBoxes } from '../../../../shared/geometry/matrix.ts'
+
+/** Who made a tool's call. All sessions of one program are one agent. */
+export interface AgentActor {
+  key: string
+  name: string
+  kind: 'worker' | 'manager' | 'chat' | 'client'
+  detail?: string
+}
+
+/** An agent at work in the file. */
+export interface AgentPeer extends AgentActor {
+  id: string
+  color: string
+  /** Of the layers that it touched last. */
+  page: string | null
+  pageName: string | null
+  nodes: readonly string[]
+  bounds: Box | null
+  /** When its last call ended, in ms. */
+  lastAt: number
+}
+
+export interface AgentPresenceState {
+  agents: readonly AgentPeer[]
+  /** The key of the agent that the person follows. */
+  following: string | null
+}
+
+export interface View extends Point {
+  zoom: number
+}
+
+/** What the agents' presence asks of an editor. */
+export interface AgentPresenceHost {
+  page(): string
+  setPage(page: string): void
+  pageOf(id: string): string | null
+  pageName(page: string): string | null
+  bounds(id: string): Box | null
+  /** The page's point in the middle of the view. */
+  view(): View
+  centerOn(x: number, y: number, zoom: number): void
+  viewport(): { w: number; h: number }
+  draw(peers: readonly Peer[]): void
+  cursorsOn(): boolean
+  /** The person wants agents on the canvas. */
+  shown(): boolean
+}
+
+type Handle = unknown
+export interface PresenceClock {
+  now(): number
+  setTimeout(fn: () => void, ms: number): Handle
+  clearTimeout(handle: Handle): void
+  frame(fn: () => void): Handle
+  cancelFrame(handle: Handle): void
+}
+export const realClock: PresenceClock = {
+  now: () => Date.now(),
+  setTimeout: (fn, ms) => setTimeout(fn, ms),
+  clearTimeout: (handle) => clearTimeout(handle as number),
+  frame: (fn) => requestAnimationFrame(fn),
+  cancelFrame: (handle) => cancelAnimationFrame(handle as number),
+}
+
+export const EMPTY: AgentPresenceState = { agents: [], following: null }
+
+const AGENT_COLORS = ['#8e4ec6', '#0c8ce9', '#14a44d', '#f76b15', '#e5484d', '#0d9488']
+/** Layers of one call that are outlined. */
+export const MOST_TOUCHED = 50
+const FLASH_MS = 1500
+const CURSOR_SHOWS_MS = 60_000
+const AGENT_IDLE_MS = 5 * 60_000
+/** Part of its way that a cursor goes in a frame. */
+const EASE = 0.2
+const ARRIVED = 0.05
+const FOLLOW_EVERY_MS = 1500
+const MOVE_MS = 450
+/** Of the view that a followed agent's layers may take. */
+const SHARE = 0.7
+const MOST_ZOOM = 2
+const LEAST_ZOOM = 0.02
+
+/** The view that shows what an agent works on. */
+export function fitCamera({ x, y, width, height }: Box, { w, h }: { w: number; h: number }): View {
+  const fits = SHARE * Math.min(w / Math.max(width, 1), h / Math.max(height, 1))
+  return { x: x + width / 2, y: y + height / 2, zoom: Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, fits)) }
+}
+
+/** Between two views, slow at both ends. */
+export function lerpCamera(a: View, b: View, p: number): View {
+  const e = p < 0.5 ? 4 * p ** 3 : 1 - (2 - 2 * p) ** 3 / 2
+  const between = (from: number, to: number) => from + (to - from) * e
+  return {
+    x: between(a.x, b.x),
+    y: between(a.y, b.y),
+    zoom: Math.exp(between(Math.log(a.zoom), Math.log(b.zoom))),
+  }
+}
+
+const sameView = (a: View, b: View) =>
+  Math.abs(a.zoom - b.zoom) <= 0.01 * Math.max(a.zoom, b.zoom) &&
+  Math.abs(a.x - b.x) * a.zoom < 2 &&
+  Math.abs(a.y - b.y) * a.zoom < 2
+
+/** The timers and the drawn cursor of one agent. */
+interface Own {
+  leave?: Handle
+  idle?: Handle
+  redraw?: Handle
+  flashUntil: number
+  cursor: Point | null
+}
+
+/** The agents at work in a file: where they are, what they just touched, and whom the person follows. */
+export class AgentPresence {
+  #state = EMPTY
+  #joins = 0
+  #isStarted = false
+  #frame: Handle | null = null
+  readonly #own = new Map<string, Own>()
+  readonly #listeners = new Set<() => void>()
+
+  // following
+  #lastMove = Number.NEGATIVE_INFINITY
+  #pendingMove: Handle | null = null
+  #glide: { from: View; to: View; start: number } | null = null
+  #expected: View | null = null
+  #ownPage: string | null = null
+  #isMoving = false
+
+  constructor(
+    private readonly host: AgentPresenceHost,
+    private readonly clock: PresenceClock = realClock,
+  ) {}
+
+  readonly get = (): AgentPresenceState => this.#state
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  #set(state: Partial<AgentPresenceState>) {
+    this.#state = { ...this.#state, ...state }
+    for (const listener of [...this.#listeners]) listener()
+  }
+  #patch(key: string, patch: Partial<AgentPeer>) {
+    this.#set({
+      agents: this.#state.agents.map((agent) => (agent.key === key ? { ...agent, ...patch } : agent)),
+    })
+  }
+  #find = (key: string) => this.#state.agents.find((agent) => agent.key === key)
+
+  // ---------------------------------------------------------------- who is there
+
+  join(actor: AgentActor): AgentPeer {
+    const own = this.#own.get(actor.key) ?? { flashUntil: 0, cursor: null }
+    this.#own.set(actor.key, own)
+    this.clock.clearTimeout(own.leave)
+    own.leave = undefined
+    this.#touchIdle(actor.key, own)
+    const known = this.#find(actor.key)
+    if (known) {
+      const { name, detail, kind } = actor
+      if (known.name !== name || known.detail !== detail || known.kind !== kind)
+        this.#patch(actor.key, { name, detail, kind })
+      return this.#find(actor.key)!
+    }
+    const n = this.#joins++
+    const peer: AgentPeer = {
+      ...actor,
+      id: `agent-${n}`,
+      color: AGENT_COLORS[n % AGENT_COLORS.length]!,
+      ...{ page: null, pageName: null, nodes: [], bounds: null, lastAt: this.clock.now() },
+    }
+    this.#set({ agents: [...this.#state.agents, peer] })
+    this.#wake()
+    return peer
+  }
+
+  /** An agent that nobody hears of goes; its cursor a little earlier. */
+  #touchIdle(key: string, own: Own) {
+    this.clock.clearTimeout(own.idle)
+    this.clock.clearTimeout(own.redraw)
+    own.idle = this.clock.setTimeout(() => this.leave(key), AGENT_IDLE_MS)
+    own.redraw = this.clock.setTimeout(() => this.#wake(), CURSOR_SHOWS_MS + 50)
+  }
+
+  /** `delay`: so that its last outline is seen. */
+  leave(key: string, delay = 0): void {
+    const own = this.#own.get(key)
+    if (!own || !this.#find(key)) return
+    this.clock.clearTimeout(own.leave)
+    if (delay > 0) {
+      own.leave = this.clock.setTimeout(() => this.leave(key), delay)
+      return
+    }
+    this.clock.clearTimeout(own.idle)
+    this.clock.clearTimeout(own.redraw)
+    this.#own.delete(key)
+    const isFollowed = this.#state.following === key
+    if (isFollowed) this.#resetFollowing()
+    this.#set({
+      agents: this.#state.agents.filter((agent) => agent.key !== key),
+      ...(isFollowed && { following: null }),
+    })
+    this.#wake()
+  }
+
+  /** Programs that are connected to this file, whether they have called a tool or not. */
+  syncClients(clients: readonly { key: string; name: string }[]): void {
+    const there = new Set(clients.map(({ key }) => key))
+    for (const { key, name } of clients) if (!this.#find(key)) this.join({ key, name, kind: 'client' })
+    for (const { key, kind } of this.#state.agents) if (kind === 'client' && !there.has(key)) this.leave(key)
+  }
+
+  /** A call ended. `touched`: the layers that it was about; none when it failed. */
+  activity(actor: AgentActor, touched: readonly string[]): void {
+    this.join(actor)
+    const { key } = actor
+    const lastAt = this.clock.now()
+    const places = touched.slice(0, MOST_TOUCHED).map((id) => ({ id, page: this.host.pageOf(id) }))
+    const page = places.find((place) => place.page)?.page
+    if (!page) return this.#patch(key, { lastAt })
+    const nodes = places.flatMap((place) => (place.page === page ? [place.id] : []))
+    const boxes = nodes.flatMap((id) => this.host.bounds(id) ?? [])
+    const bounds = unionBoxes(boxes.filter(({ x, y }) => Number.isFinite(x) && Number.isFinite(y)))
+    const before = this.#find(key)
+    this.#patch(key, {
+      ...{ page, nodes, lastAt, pageName: this.host.pageName(page) },
+      bounds: bounds ?? (before?.page === page ? before.bounds : null),
+    })
+    this.#own.get(key)!.flashUntil = lastAt + FLASH_MS
+    this.#wake()
+    if (this.#state.following === key) this.#scheduleMove()
+  }
+
+  // ---------------------------------------------------------------- drawing
+
+  start(): void {
+    this.#isStarted = true
+    this.#wake()
+  }
+
+  stop(): void {
+    this.#isStarted = false
+    if (this.#frame !== null) this.clock.cancelFrame(this.#frame)
+    this.#frame = null
+    this.#resetFollowing()
+    for (const own of this.#own.values()) {
+      for (const timer of [own.leave, own.idle, own.redraw]) this.clock.clearTimeout(timer)
+      own.leave = own.idle = own.redraw = undefined
+    }
+    this.host.draw([])
+  }
+
+  /** Draws what changed, as when the person hides agents. */
+  redraw(): void {
+    if (this.#state.agents.length > 0) this.#wake()
+  }
+
+  /** Frames are asked for only while something moves. */
+  #wake() {
+    if (!this.#isStarted || this.#frame !== null) return
+    this.#frame = this.clock.frame(() => {
+      this.#frame = null
+      if (this.#draw(this.clock.now())) this.#wake()
+    })
+  }
+
+  #draw(now: number): boolean {
+    let moves = this.#stepGlide(now)
+    const page = this.host.page()
+    const cursors = this.host.cursorsOn()
+    const peers: Peer[] = []
+    for (const agent of this.#state.agents) {
+      const own = this.#own.get(agent.key)
+      if (!own) continue
+      if (agent.page !== page || !this.host.shown()) {
+        own.cursor = null
+        continue
+      }
+      const isFlashing = now < own.flashUntil
+      const target = agent.bounds && now - agent.lastAt < CURSOR_SHOWS_MS ? agent.bounds : null
+      own.cursor = target && towards(own.cursor, target)
+      if (isFlashing || (target && own.cursor && !isAt(own.cursor, target))) moves = true
+      if (!own.cursor && !isFlashing) continue
+      const { id, name, color, nodes } = agent
+      peers.push({
+        ...{ id, name, color, chat: null },
+        cursor: cursors ? own.cursor : null,
+        selection: isFlashing ? [...nodes] : [],
+      })
+    }
+    this.host.draw(peers)
+    return moves
+  }
+
+  // ---------------------------------------------------------------- following
+
+  follow(key: string): void {
+    if (!this.#find(key)) return
+    this.#resetFollowing()
+    this.#set({ following: key })
+    this.#scheduleMove()
+  }
+
+  stopFollowing(): void {
+    if (this.#state.following === null) return
+    this.#resetFollowing()
+    this.#set({ following: null })
+  }
+
+  /** The view is another one: unless that was us, the person has taken it back. */
+  cameraChanged(): void {
+    if (this.#state.following === null || this.#isMoving) return
+    if (this.#expected && sameView(this.host.view(), this.#expected)) return
+    this.stopFollowing()
+  }
+
+  pageChanged(): void {
+    if (this.#state.following === null || this.#isMoving || this.host.page() === this.#ownPage) return
+    this.stopFollowing()
+  }
+
+  #resetFollowing() {
+    this.clock.clearTimeout(this.#pendingMove)
+    this.#lastMove = Number.NEGATIVE_INFINITY
+    this.#pendingMove = null
+    this.#glide = null
+    this.#expected = null
+    this.#ownPage = null
+  }
+
+  #scheduleMove() {
+    if (this.#pendingMove !== null) return
+    const wait = this.#lastMove + FOLLOW_EVERY_MS - this.clock.now()
+    if (!(wait > 0)) return this.#moveNow()
+    this.#pendingMove = this.clock.setTimeout(() => {
+      this.#pendingMove = null
+      this.#moveNow()
+    }, wait)
+  }
+
+  #moveNow() {
+    const agent = this.#find(this.#state.following ?? '')
+    if (!agent?.page || !agent.bounds) return
+    const now = this.clock.now()
+    this.#lastMove = now
+    const to = fitCamera(agent.bounds, this.host.viewport())
+    const isHere = agent.page === this.host.page()
+    this.#ownPage = agent.page
+    if (isHere) {
+      this.#expected = this.host.view()
+      this.#glide = { from: this.#expected, to, start: now }
+      this.#wake()
+      return
+    }
+    this.#glide = null
+    this.#move(() => {
+      this.host.setPage(agent.page!)
+      this.host.centerOn(to.x, to.y, to.zoom)
+    })
+  }
+
+  /** What these calls tell of themselves is no word of the person's. */
+  #move(go: () => void) {
+    this.#isMoving = true
+    try {
+      go()
+    } finally {
+      this.#isMoving = false
+    }
+    this.#expected = this.host.view()
+  }
+
+  #stepGlide(now: number): boolean {
+    const glide = this.#glide
+    if (!glide) return false
+    const p = Math.min(1, Math.max(0, (now - glide.start) / MOVE_MS))
+    const { x, y, zoom } = lerpCamera(glide.from, glide.to, p)
+    this.#move(() => this.host.centerOn(x, y, zoom))
+    if (p === 1) this.#glide = null
+    return p < 1
+  }
+}
+
+const isAt = (a: Point, b: Point) => a.x === b.x && a.y === b.y
+
+function towards(from: Point | null, { x, y }: Point): Point {
+  if (!from) return { x, y }
+  const next = { x: from.x + (x - from.x) * EASE, y: from.y + (y - from.y) * EASE }
+  return Math.abs(x - next.x) < ARRIVED && Math.abs(y - next.y) < ARRIVED ? { x, y } : next
+}

@@ -1,0 +1,46 @@
+import type { EditorController } from '../../controller/controller.ts'
+import { agentPresenceOf } from './host.ts'
+
+const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'Control', 'Alt', 'Meta'])
+
+/** Whether a key says that the person works themselves again. */
+export function keyStopsFollowing({ key, target }: Pick<KeyboardEvent, 'key' | 'target'>): boolean {
+  if (key === 'Escape') return true
+  if (MODIFIERS.has(key)) return false
+  const field = target as HTMLElement | null
+  return !field?.closest?.('input, textarea, select, [contenteditable]:not([contenteditable="false"])')
+}
+
+/** Shows agents in an editor, and lets whoever follows one take the view back. */
+export function startAgentPresence(ed: EditorController): () => void {
+  const presence = agentPresenceOf(ed)
+  const end = new AbortController()
+  const follows = () => presence.get().following !== null
+  const stopOnCanvas = ({ target }: Event) => {
+    if (follows() && target === ed.canvas) presence.stopFollowing()
+  }
+  const early = { capture: true, passive: true, signal: end.signal }
+  window.addEventListener('pointerdown', stopOnCanvas, early)
+  window.addEventListener('wheel', stopOnCanvas, early)
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (follows() && keyStopsFollowing(event)) presence.stopFollowing()
+    },
+    early,
+  )
+  const offs = [
+    ed.store.subscribe('camera', () => presence.cameraChanged()),
+    ed.store.subscribe('page', () => {
+      presence.pageChanged()
+      presence.redraw()
+    }),
+    ed.ui.subscribe(() => presence.redraw()),
+  ]
+  presence.start()
+  return () => {
+    end.abort()
+    for (const off of offs) off()
+    presence.stop()
+  }
+}

@@ -1,0 +1,242 @@
+import { type NodeRecord, OK } from '../../../../../engine/index.ts'
+import { CREATABLE_TYPES, fieldsOf, newLook } from '../../../../shared/agents/schema/index.ts'
+import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { IDENTITY, type Matrix } from '../../../../shared/geometry/matrix.ts'
+import { isObject } from '../../../../shared/json.ts'
+import { type EngineNodeChange, keyAfter } from '../../../../shared/schema/index.ts'
+import { svgToMessage } from '../../../../shared/svg/message.ts'
+import { must, pageOf, refuse, type ToolEnv } from '../calls/env.ts'
+import { brief } from './brief.ts'
+import { imageOn } from './pictures.ts'
+import { type LayerSpec, type LayerWriteResult, writeResult, writeSpecs } from './write-specs.ts'
+
+const MOST_LAYERS = 5000
+const DEEPEST = 24
+/** Between layers that found a place by themselves. */
+const GAP = 100
+const LONGEST_NAME = 60
+
+type Spec = Readonly<Record<string, unknown>>
+
+/** A group is a frame as large as what is in it, and has no look of its own. */
+const GROUP: EngineNodeChange = { type: 'FRAME', name: 'Group', resizeToFit: true, frameMaskDisabled: true }
+const SIZES: Readonly<Record<string, { x: number; y: number }>> = {
+  SECTION: { x: 400, y: 400 },
+  TEXT: { x: 100, y: 20 },
+  LINE: { x: 100, y: 0 },
+}
+const AREA = { x: 100, y: 100 }
+
+const PLACE = ['x', 'y', 'rotation'] as const
+const placeOf = (spec: Spec) => {
+  const asked = Object.fromEntries(PLACE.map((name) => [name, spec[name]]))
+  return fieldsOf(asked, { type: 'FRAME' }, null).fields.transform ?? IDENTITY
+}
+
+const finite = (value: unknown): number | undefined =>
+  Number.isFinite(value) ? (value as number) : undefined
+
+interface Plan {
+  changes: EngineNodeChange[]
+  svgs: {
+    id: string
+    svg: string
+    parent: string
+    position: string
+    path: string
+    transform: Matrix
+    spec: Spec
+  }[]
+  queue: LayerSpec[]
+  problems: { property: string; reason: string }[]
+}
+
+const strip = ({ type, children, svg, ...rest }: Spec): Spec => rest
+
+/** Notes a layer and all that lies in it; answers its id, or null for one that can't be made. */
+function plan(
+  env: ToolEnv,
+  spec: unknown,
+  parent: string,
+  position: string,
+  path: string,
+  to: Plan,
+  depth = 1,
+): string | null {
+  const problem = (property: string, reason: string) => {
+    to.problems.push({ property, reason })
+    return null
+  }
+  if (!isObject(spec)) return problem(path, 'an object {type, …}')
+  if (to.changes.length + to.svgs.length >= MOST_LAYERS)
+    refuse(`nodes: a call makes at most ${MOST_LAYERS} layers. Make the rest with another one.`)
+  if (depth > DEEPEST) return problem(path, `layers lie at most ${DEEPEST} deep`)
+  const { engine } = env.ed
+  const id = engine.newGuid()
+  const transform = placeOf(spec)
+  const rest = strip(spec)
+  const image = imageOn(spec)
+  if (typeof spec.svg === 'string') {
+    to.svgs.push({ id, svg: spec.svg, parent, position, path, transform, spec: rest })
+    return id
+  }
+  const { type } = spec
+  if (!CREATABLE_TYPES.includes(type as never))
+    return problem(
+      `${path}.type`,
+      `${JSON.stringify(type) ?? 'nothing'}: one of ${CREATABLE_TYPES.join(', ')} (components, instances, vectors: run_command; svg: {svg: "<svg …>"})`,
+    )
+  const children = Array.isArray(spec.children) ? (spec.children as unknown[]) : []
+  if (type === 'GROUP' && children.length === 0) return problem(`${path}.children`, 'GROUP needs children')
+  const look = type === 'GROUP' ? GROUP : newLook(type as string)!
+  const usual = SIZES[type as string] ?? AREA
+  const [width, height] = [finite(spec.width), finite(spec.height)]
+  const size =
+    type === 'TEXT'
+      ? usual
+      : {
+          x: width !== undefined && width > 0 ? width : usual.x,
+          y: height !== undefined && height >= 0 ? height : usual.y,
+        }
+  const said = typeof spec.characters === 'string' ? spec.characters.trim().slice(0, LONGEST_NAME) : ''
+  to.changes.push({
+    ...look,
+    guid: id,
+    phase: 'CREATED',
+    name: typeof spec.name === 'string' ? spec.name : (type === 'TEXT' && said) || look.name,
+    size,
+    transform,
+    parentIndex: { guid: parent, position },
+  })
+  to.queue.push({ id, spec: rest, ...(image && { image }) })
+  let last = ''
+  for (const [i, child] of children.entries())
+    plan(env, child, id, (last = keyAfter(last)), `${path}.children[${i}]`, to, depth + 1)
+  return id
+}
+
+type Engine = ToolEnv['ed']['engine']
+
+/** In front of all that lies there. */
+function lastKey(engine: Engine, parent: string): string {
+  const last = engine.readNode(parent, { fields: [], childIds: true })?.childIds?.at(-1)
+  return (last && engine.readNode(last, { fields: ['parentIndex'] })?.parentIndex?.position) || ''
+}
+
+/** Right of everything on a page, as high as what lies furthest there. */
+export function freeSpot({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string): { x: number; y: number } {
+  const { childIds = [] } = engine.readNode(page, { fields: [], childIds: true }) ?? {}
+  let [right, top] = [Number.NEGATIVE_INFINITY, 0]
+  for (const { size, transform = IDENTITY } of engine.readNodes(childIds, {
+    fields: ['size', 'transform'],
+  })) {
+    const end = transform.m02 + (size?.x ?? 0)
+    if (end > right) [right, top] = [end, transform.m12]
+  }
+  return right === Number.NEGATIVE_INFINITY
+    ? { x: 0, y: 0 }
+    : { x: Math.round(right + GAP), y: Math.round(top) }
+}
+
+/** Puts a drawing into the file as a frame that holds its paths; false when it draws nothing. */
+function createFromSvg(
+  { ed }: ToolEnv,
+  { id, svg, parent, position, transform }: Plan['svgs'][number],
+): boolean {
+  const { engine, source } = ed
+  const { message } = svgToMessage(svg, undefined, { frame: true, colorProfile: engine.colorProfile })
+  const [top, ...inside] = message?.nodeChanges ?? []
+  if (!message || !top?.guid) return false
+  const ids = new Map([[top.guid, id]])
+  for (const { guid } of inside) if (guid) ids.set(guid, engine.newGuid())
+  const nodeChanges = [
+    {
+      ...top,
+      guid: id,
+      phase: 'CREATED' as const,
+      transform,
+      parentIndex: { guid: parent, position },
+    },
+    ...inside.map((change) => ({
+      ...change,
+      guid: ids.get(change.guid ?? '') ?? engine.newGuid(),
+      phase: 'CREATED' as const,
+      parentIndex: { ...change.parentIndex, guid: ids.get(change.parentIndex?.guid ?? '') ?? id },
+    })),
+  ] as EngineNodeChange[]
+  const status = engine.applyChanges({ ...message, sessionID: source.sessionID, nodeChanges }, 'user')
+  if (status !== OK) refuse(`The engine refused the SVG's layers (status ${status}).`)
+  return true
+}
+
+/** Gives those that have no place of their own one beside the other. */
+function spreadOut(engine: Engine, ids: readonly string[], from: { x: number; y: number }): void {
+  const sizes = new Map(
+    engine.readNodes(ids, { fields: ['size', 'transform'] }).map((node) => [node.guid, node]),
+  )
+  let { x } = from
+  const writes = ids.flatMap((id) => {
+    const node = sizes.get(id)
+    if (!node) return []
+    const transform = { ...(node.transform ?? IDENTITY), m02: x, m12: from.y }
+    x = Math.round(x + (node.size?.x ?? 0) + GAP)
+    return { refs: [id], fields: { transform } }
+  })
+  engine.setEach(writes)
+}
+
+const hasPlace = (spec: unknown) => isObject(spec) && (spec.x !== undefined || spec.y !== undefined)
+
+/** Makes layers with all that lies in them, in one write. Their pictures are in the file already. */
+export function createNodes(
+  env: ToolEnv,
+  args: { parentId?: unknown; nodes?: unknown; missingFonts?: string[] },
+): ToolResult {
+  const { nodes: specs, parentId, missingFonts = [] } = args
+  if (!Array.isArray(specs) || specs.length === 0) return refuse('nodes: give at least one spec')
+  const { engine, source } = env.ed
+  const wanted = parentId === undefined || parentId === null || parentId === '' ? pageOf(env) : parentId
+  if (!wanted) return refuse('No page to create on.')
+  const parent: NodeRecord = must(env, wanted, [])
+  const isPage = parent.type === 'CANVAS'
+
+  return env.write('Create layers', () => {
+    const to: Plan = { changes: [], svgs: [], queue: [], problems: [] }
+    const spot = isPage ? freeSpot(env.ed, parent.guid) : null
+    let last = lastKey(engine, parent.guid)
+    const top = specs.map((spec: unknown, i) => {
+      last = keyAfter(last)
+      return plan(env, spec, parent.guid, last, `nodes[${i}]`, to)
+    })
+    if (to.changes.length > 0) {
+      const message = { type: 'NODE_CHANGES' as const, sessionID: source.sessionID, nodeChanges: to.changes }
+      const status = engine.applyChanges(message, 'user')
+      if (status !== OK) refuse(`The engine refused the layers (status ${status}).`)
+    }
+    const gone = new Set<string>()
+    for (const each of to.svgs) {
+      const { id, path, spec } = each
+      const image = imageOn(spec)
+      if (createFromSvg(env, each)) to.queue.push({ id, spec, ...(image && { image }) })
+      else {
+        gone.add(id)
+        const reason = 'the SVG draws nothing (paths, shapes; text and images are left out)'
+        to.problems.push({ property: `${path}.svg`, reason })
+      }
+    }
+    const results: LayerWriteResult[] = writeSpecs(engine, to.queue, true)
+    const made = top.flatMap((id, i) => (id && !gone.has(id) ? [{ id, isFree: !hasPlace(specs[i]) }] : []))
+    const free = made.filter(({ isFree }) => isFree).map(({ id }) => id)
+    if (spot && free.length > 0) spreadOut(engine, free, spot)
+    if (to.problems.length > 0)
+      results.push({
+        nodeId: '(not created)',
+        applied: [],
+        rejected: to.problems,
+        notApplied: [],
+        values: {},
+      })
+    const created = engine.readNodes(made.map(({ id }) => id)).map((node) => brief(node))
+    return writeResult('create_nodes', results, { created, ...(missingFonts.length > 0 && { missingFonts }) })
+  })
+}

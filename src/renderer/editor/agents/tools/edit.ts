@@ -1,0 +1,187 @@
+import { type NodeRecord, OK } from '../../../../../engine/index.ts'
+import { autoLayoutFields, describeNode, toolType } from '../../../../shared/agents/schema/index.ts'
+import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { holdsLayers } from '../../../../shared/document/kinds.ts'
+import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
+import { isObject } from '../../../../shared/json.ts'
+import { Reject } from '../../../../shared/properties/index.ts'
+import { must, normId, refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
+import { brief } from './brief.ts'
+import { imageOn } from './pictures.ts'
+import { writeResult, writeSpecs } from './write-specs.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+/** "a text", "an ellipse". */
+const kindOf = (node: NodeRecord) => {
+  const words = toolType(node).toLowerCase().replaceAll('_', ' ')
+  return `${/^[aeiou]/.test(words) ? 'an' : 'a'} ${node.type === 'CANVAS' ? 'page' : words}`
+}
+
+export function updateNodes(env: ToolEnv, { updates }: Args): ToolResult {
+  if (!Array.isArray(updates) || updates.length === 0)
+    return refuse('updates: give at least one { nodeId, … }')
+  const specs = (updates as unknown[]).map((update, i) => {
+    if (!isObject(update)) return refuse(`updates[${i}]: { nodeId, … }`)
+    const { nodeId, ...spec } = update
+    const image = imageOn(update)
+    return { id: normId(nodeId), spec, ...(image && { image }) }
+  })
+  return writeResult(
+    'update_nodes',
+    env.write('Edit layers', () => writeSpecs(env.ed.engine, specs)),
+  )
+}
+
+export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
+  const targets = [...new Set(writeTargets(env, { nodeIds }, 'delete_nodes'))]
+  const left = env.write(
+    'Delete layers',
+    () => {
+      const { engine } = env.ed
+      engine.command('DELETE', { refs: targets })
+      return engine.readNodes(targets, { fields: [] }).map(({ guid }) => guid)
+    },
+    targets,
+  )
+  const deleted = targets.length - left.length
+  if (left.length === 0) return textResult({ deleted })
+  const reason = 'locked, a library copy, or inside an instance'
+  return textResult({ deleted, notDeleted: left, reason }, deleted === 0)
+}
+
+/** The k-th mention of a layer is in the k-th pass: who names it three times gets three copies. */
+function passesOf(ids: readonly string[]): string[][] {
+  const passes: string[][] = []
+  const counts = new Map<string, number>()
+  for (const id of ids) {
+    const count = counts.get(id) ?? 0
+    counts.set(id, count + 1)
+    const pass = passes[count] ?? []
+    passes[count] = pass
+    pass.push(id)
+  }
+  return passes
+}
+
+const MOST_COPIES = 5000
+
+export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
+  const ids = writeTargets(env, { nodeIds: args.nodeIds }, 'duplicate_nodes')
+  if (ids.length > MOST_COPIES) refuse(`nodeIds: at most ${MOST_COPIES} copies at once`)
+  const parentId =
+    args.parentId === undefined || args.parentId === null ? null : must(env, args.parentId, []).guid
+  const passes = passesOf(ids)
+  return env.write(
+    'Duplicate',
+    () => {
+      const { engine } = env.ed
+      const copies = passes.flatMap((refs) => {
+        engine.setSelection(refs)
+        engine.command('DUPLICATE', { refs })
+        const known = new Set(refs)
+        return engine.getSelection().refs.filter((ref) => !known.has(ref))
+      })
+      if (copies.length === 0) refuse("The layers couldn't be duplicated.")
+      engine.setSelection(copies)
+      const notApplied: string[] = []
+      if (parentId) {
+        const index = typeof args.index === 'number' ? args.index : childrenOf(env, parentId).length
+        const moved = engine.moveNodes(copies, parentId, index)
+        if (moved < copies.length)
+          notApplied.push(
+            `parentId: only ${moved} of ${copies.length} copies could go into ${parentId} (a layer into itself, a page into a layer, or a library copy)`,
+          )
+      }
+      place(env, copies, args)
+      return {
+        ...textResult({ copies: placesOf(env, copies), ...(notApplied.length > 0 && { notApplied }) }),
+        touched: copies,
+      }
+    },
+    passes[0],
+  )
+}
+
+/** The first copy goes where it was asked for, and the others stay beside it as they were. */
+function place({ ed: { engine } }: ToolEnv, copies: readonly string[], { x, y }: Args) {
+  const nodes = engine.readNodes(copies, { fields: ['transform'] })
+  const first = nodes.find(({ guid }) => guid === copies[0])?.transform ?? IDENTITY
+  const [dx, dy] = [typeof x === 'number' ? x - first.m02 : 0, typeof y === 'number' ? y - first.m12 : 0]
+  if (!dx && !dy) return
+  engine.setEach(
+    nodes.map(({ guid, transform: at = IDENTITY }) => ({
+      refs: [guid],
+      fields: { transform: { ...at, m02: at.m02 + dx, m12: at.m12 + dy } },
+    })),
+  )
+}
+
+const placesOf = ({ ed: { engine } }: ToolEnv, ids: readonly string[]) =>
+  engine.readNodes(ids).map((node) => ({ ...brief(node), parentId: node.parentIndex?.guid ?? null }))
+
+const childrenOf = ({ ed: { engine } }: ToolEnv, id: string) =>
+  engine.readNode(id, { fields: [], childIds: true })?.childIds ?? []
+
+function isInside({ ed: { engine } }: ToolEnv, id: string, outer: ReadonlySet<string>): string[] {
+  const found: string[] = []
+  let up: string | undefined = id
+  for (let depth = 0; up && depth < 10_000; depth++) {
+    if (outer.has(up)) found.push(up)
+    up = engine.readNode(up, { fields: ['parentIndex'] })?.parentIndex?.guid
+  }
+  return found
+}
+
+export function reparentNodes(env: ToolEnv, args: Args): ToolResult {
+  const targets = [...new Set(writeTargets(env, { nodeIds: args.nodeIds }, 'reparent_nodes'))]
+  const parent = must(env, args.parentId, ['resizeToFit', 'isStateGroup'])
+  const circle = isInside(env, parent.guid, new Set(targets))
+  if (circle.length > 0)
+    return textResult(
+      `Can't move ${circle.join(', ')} into ${parent.guid}: that is the layer itself or inside it.`,
+      true,
+    )
+  const index = typeof args.index === 'number' ? args.index : childrenOf(env, parent.guid).length
+  const moved = env.write('Move layers', () => env.ed.engine.moveNodes(targets, parent.guid, index), targets)
+  if (moved === 0) {
+    const why = holdsLayers(parent.type)
+      ? 'a page into a layer, a library copy, or layers inside an instance'
+      : "it can't hold layers (use a frame, group, section or component)"
+    return textResult(
+      `The engine refused to move ${targets.join(', ')} into ${parent.guid} (${kindOf(parent)}): ${why}.`,
+      true,
+    )
+  }
+  const now = placesOf(env, targets).map(({ id, parentId }) => {
+    const siblings = parentId ? childrenOf(env, parentId) : []
+    return { id, parentId, index: siblings.indexOf(id) }
+  })
+  const touched = now.filter(({ parentId }) => parentId === parent.guid).map(({ id }) => id)
+  return { ...textResult({ moved: now }), touched }
+}
+
+export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
+  const node = must(env, args.nodeId)
+  const type = toolType(node)
+  if (!['FRAME', 'COMPONENT', 'COMPONENT_SET', 'INSTANCE'].includes(type))
+    refuse(
+      `${node.guid} is ${kindOf(node)}: auto layout is for frames (create a frame around the layers with create_nodes and reparent_nodes).`,
+    )
+  let fields: ReturnType<typeof autoLayoutFields>
+  try {
+    fields = autoLayoutFields(args, node)
+  } catch (error) {
+    return error instanceof Reject ? refuse(error.message) : refuse(String(error))
+  }
+  if (Object.keys(fields).length === 0) refuse('Nothing to set: give layoutMode, itemSpacing, padding …')
+  const { guid } = node
+  const layout = env.write('Auto layout', () => {
+    const { engine } = env.ed
+    const status = engine.setProps([guid], fields as never)
+    if (status !== OK) refuse(`The engine refused the layout (status ${status}).`)
+    const now = engine.readNode(guid)!
+    return describeNode(now, engine.readNode(now.parentIndex?.guid ?? ''))
+  })
+  return { ...textResult({ updated: guid, layout }), touched: [guid] }
+}

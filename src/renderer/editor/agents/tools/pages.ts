@@ -1,0 +1,35 @@
+import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { applySelection } from '../../controller/select.ts'
+import { normId, refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
+import { pageOfLayer } from '../presence/bounds.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+export function setPageTool(env: ToolEnv, { pageId }: Args): ToolResult {
+  const { engine } = env.ed
+  const pages = engine.pages()
+  const page = pages.find(({ guid, name }) => guid === normId(pageId) || name === pageId)
+  if (!page)
+    return refuse(
+      `No page ${String(pageId ?? '(none given)')} (has ${pages.map(({ guid, name }) => `${name} (${guid})`).join(', ')}).`,
+    )
+  if (env.setPage) env.setPage(page.guid)
+  else engine.setCurrentPage(page.guid)
+  return textResult({
+    page: { id: page.guid, name: page.name },
+    note: "Your page for this turn; the user's view stays on their page.",
+  })
+}
+
+export function setSelectionTool(env: ToolEnv, { nodeIds }: Args): ToolResult {
+  const ids = [...new Set(writeTargets(env, { nodeIds }, 'set_selection'))]
+  const page = pageOfLayer(env.ed.engine, ids[0]!)
+  const selected = ids.filter((id) => pageOfLayer(env.ed.engine, id) === page)
+  if (env.requestSelection) {
+    env.requestSelection(selected)
+    const note = 'Selected for the user when this turn ends, unless they changed their selection meanwhile.'
+    return textResult({ selected, note })
+  }
+  applySelection(env.ed, selected, true)
+  return textResult({ selected: env.ed.selection })
+}

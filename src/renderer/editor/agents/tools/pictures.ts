@@ -1,0 +1,117 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { type ImageArg, inMegabytes, isImageArg, MAX_IMAGE_BYTES } from '../../../../shared/agents/files.ts'
+import { SCALE_MODES } from '../../../../shared/agents/schema/index.ts'
+import { isObject } from '../../../../shared/json.ts'
+import { sniffImage } from '../../../../shared/media/sniff.ts'
+import { imagePaint, type Paint, paintImageHash } from '../../images/paints.ts'
+import { refuse, type ToolEnv } from '../calls/env.ts'
+
+/** A picture in the file's store, ready to fill a layer. */
+export interface PlacedImage {
+  hash: string
+  width: number
+  height: number
+  name: string
+  scaleMode: string
+  paint: Paint
+  isOn(node: NodeRecord): boolean
+}
+
+/** Where an imported picture travels on a layer's description: no property can have this name. */
+export const IMAGE_KEY = Symbol('image')
+type Spec = Record<string | symbol, unknown>
+export const imageOn = (spec: object): PlacedImage | undefined =>
+  (spec as Spec)[IMAGE_KEY] as PlacedImage | undefined
+
+const LONGEST_NAME = 120
+
+/** Base64 in any of its spellings, also as an address. */
+function bytesOf(data: string): Uint8Array<ArrayBuffer> | null {
+  const text = data
+    .replace(/^\s*data:[^,]*,/i, '')
+    .replace(/\s+/g, '')
+    .replaceAll('-', '+')
+    .replaceAll('_', '/')
+  try {
+    return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))
+  } catch {
+    return null
+  }
+}
+
+export async function importImageArg(
+  { ed }: Pick<ToolEnv, 'ed'>,
+  { path: file, data, name, scaleMode }: ImageArg,
+  path = 'image',
+): Promise<PlacedImage> {
+  if (!ed.images.store) refuse("Images can't be added to this file.")
+  if (typeof data !== 'string')
+    return refuse(
+      `${path}: give \`path\` (a file in your working folder) or \`data\` (base64 bytes)${typeof file === 'string' ? " — this path wasn't read by the app" : ''}`,
+    )
+  // three bytes are four letters: nothing is decoded only to be thrown away
+  const isTooLong = data.length > (MAX_IMAGE_BYTES * 4) / 3 + 1000 && !/\s/.test(data.slice(0, 1000))
+  const bytes = isTooLong ? new Uint8Array() : (bytesOf(data) ?? refuse(`${path}.data: not base64`))
+  if (isTooLong || bytes.length > MAX_IMAGE_BYTES)
+    refuse(`${path}: larger than ${inMegabytes(MAX_IMAGE_BYTES)} MB`)
+  const type = sniffImage(bytes) ?? refuse(`${path}: not a PNG, JPEG, WebP or GIF`)
+  const asked = typeof scaleMode === 'string' ? scaleMode.toUpperCase() : 'FILL'
+  if (!Object.hasOwn(SCALE_MODES, asked))
+    refuse(`${path}.scaleMode: one of ${Object.keys(SCALE_MODES).join(', ')}`)
+  const called = (typeof name === 'string' ? name.trim() : '').slice(0, LONGEST_NAME) || 'Image'
+  const { images } = await ed.images.import([new File([bytes], `${called}.${type.split('/')[1]}`, { type })])
+  const image = images[0] ?? refuse(`${path}: the image couldn't be decoded`)
+  const { hash, width, height } = image
+  const paint = {
+    ...imagePaint(hash, image, called),
+    imageScaleMode: SCALE_MODES[asked as keyof typeof SCALE_MODES],
+  } as Paint
+  const isOn = ({ fillPaints }: NodeRecord) =>
+    fillPaints?.some((each) => paintImageHash(each) === hash) === true
+  return { hash, width, height, name: called, scaleMode: asked, paint, isOn }
+}
+
+/** Completes the size of a new layer that a picture fills. */
+export function sizeFromImage(spec: Spec, { width, height }: { width: number; height: number }): void {
+  const [w, h] = [spec.width, spec.height]
+  if (typeof w !== 'number' && typeof h !== 'number') Object.assign(spec, { width, height })
+  else if (typeof w !== 'number') spec.width = Math.round(((h as number) * width) / Math.max(1, height))
+  else if (typeof h !== 'number') spec.height = Math.round((w * height) / Math.max(1, width))
+}
+
+const AT_ONCE = 4
+const DEEPEST = 24
+
+/** Copies of layers' descriptions with the pictures in them taken into the file, a few at a time. */
+export async function importSpecImages(
+  env: Pick<ToolEnv, 'ed'>,
+  specs: unknown,
+  creating: boolean,
+  path: string,
+): Promise<unknown> {
+  const waiting: (() => Promise<void>)[] = []
+  const visit = (list: unknown, at: string, depth: number): unknown => {
+    if (!Array.isArray(list) || depth > DEEPEST) return list
+    return list.map((spec: unknown, i) => {
+      if (!isObject(spec)) return spec
+      const copy: Spec = { ...spec }
+      const { image, children } = spec
+      if (isImageArg(image)) {
+        delete copy.image
+        waiting.push(async () => {
+          const placed = await importImageArg(env, image, `${at}[${i}].image`)
+          copy[IMAGE_KEY] = placed
+          if (creating) sizeFromImage(copy, placed)
+        })
+      }
+      if (children !== undefined) copy.children = visit(children, `${at}[${i}].children`, depth + 1)
+      return copy
+    })
+  }
+  const copies = visit(specs, path, 1)
+  const work = async () => {
+    for (let next = waiting.shift(); next; next = waiting.shift()) await next()
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, work))
+  return copies
+}

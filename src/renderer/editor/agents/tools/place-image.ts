@@ -1,0 +1,50 @@
+import { OK } from '../../../../../engine/index.ts'
+import { isImageArg } from '../../../../shared/agents/files.ts'
+import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { must, refuse, type ToolEnv } from '../calls/env.ts'
+import { landInBox } from '../placeholders/places.ts'
+import { createNodes } from './create.ts'
+import { IMAGE_KEY, importImageArg, sizeFromImage } from './pictures.ts'
+
+type Args = Readonly<Record<string, unknown>>
+interface Box {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+const SIDES = ['x', 'y', 'width', 'height'] as const
+const numbers = (args: Args): Partial<Box> =>
+  Object.fromEntries(SIDES.flatMap((side) => (Number.isFinite(args[side]) ? [[side, args[side]]] : [])))
+
+/** `box`: where a placeholder waits for the picture, in its parent. */
+export async function placeImageTool(env: ToolEnv, args: Args, box?: Box): Promise<ToolResult> {
+  const image = await importImageArg(env, isImageArg(args) ? args : {}, 'place_image')
+  const { hash, width, height, name } = image
+  const told = { imageHash: hash, imageSize: { width, height } }
+  if (args.nodeId !== undefined && args.nodeId !== null) {
+    const { guid } = must(env, args.nodeId, [])
+    return env.write('Place image', () => {
+      const { engine } = env.ed
+      const status = engine.setProps([guid], { fillPaints: [image.paint] })
+      if (status !== OK) refuse(`The engine refused the image fill (status ${status}).`)
+      const now = engine.readNode(guid)
+      if (!now || !image.isOn(now)) refuse(`${guid} took no image fill.`)
+      const summary = 'place_image: the layer is filled with the image.'
+      return { ...textResult({ summary, nodeId: guid, ...told }), touched: [guid] }
+    }, [guid])
+  }
+  const asked = numbers(args)
+  const spec: Record<string | symbol, unknown> = { type: 'RECTANGLE', name, [IMAGE_KEY]: image }
+  if (box) Object.assign(spec, landInBox(box, image, asked))
+  else {
+    Object.assign(spec, asked)
+    sizeFromImage(spec, image)
+  }
+  const made = createNodes(env, { parentId: args.parentId, nodes: [spec] })
+  const [nodeId] = made.touched ?? []
+  if (made.isError || !nodeId) return made
+  const head = { type: 'text' as const, text: JSON.stringify({ nodeId, ...told }) }
+  return { ...made, content: [head, ...made.content] }
+}

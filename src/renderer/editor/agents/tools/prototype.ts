@@ -1,0 +1,72 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { fromTool } from '../../../../shared/agents/schema/index.ts'
+import {
+  docInteractions,
+  isDocShape,
+  type OverlayWrite,
+  reactionsFromDoc,
+  reactionToDoc,
+} from '../../../../shared/prototype/reactions/index.ts'
+import type { EnginePrototypeInteraction } from '../../../../shared/schema/index.ts'
+import { reactionLookup } from '../../inspect/reaction-lookup.ts'
+import type { ToolEnv } from '../calls/env.ts'
+
+type Engine = ToolEnv['ed']['engine']
+
+export const PROTOTYPE_FIELDS = ['name', 'prototypeInteractions', 'prototypeStartingPoint']
+
+/** A list of interactions as `set_properties` takes it; null clears them, and undefined came with a problem. */
+export function prototypeField(
+  engine: Engine,
+  value: unknown,
+  targets: readonly string[],
+  errors: string[],
+): { value?: EnginePrototypeInteraction[] | null; overlays: OverlayWrite[] } {
+  const path = 'prototypeInteractions'
+  const overlays: OverlayWrite[] = []
+  if (value === null || (Array.isArray(value) && value.length === 0)) return { value: null, overlays }
+  if (!Array.isArray(value)) {
+    errors.push(`${path}: a list of Reactions [{trigger, actions}] (or use add_interaction)`)
+    return { overlays }
+  }
+  const lookup = reactionLookup(engine, (type, given, at, problems) =>
+    fromTool(type, false, given, at, problems),
+  )
+  const before = errors.length
+  if (isDocShape(value)) {
+    const interactions = docInteractions(value, lookup, path, errors)
+    return errors.length > before ? { overlays } : { value: interactions, overlays }
+  }
+  const source = lookup.node(targets[0] ?? '')
+  if (!source) return { overlays }
+  const interactions = value.flatMap(
+    (each, i) => reactionToDoc(each, lookup, source, `${path}[${i}]`, errors, overlays) ?? [],
+  )
+  if (errors.length === before) return { value: interactions, overlays }
+  // one that came out as something else would do that
+  errors.push(`${path}: add_interaction takes one interaction in the same shape (describe_schema Reaction)`)
+  return { overlays: [] }
+}
+
+/** Where a page's prototype starts, in the order of the list of flows. */
+export function flowsOf(nodes: readonly NodeRecord[]) {
+  const flows = nodes.flatMap(({ guid, name = '', prototypeStartingPoint: flow }) =>
+    flow ? [{ nodeId: guid, nodeName: name, flow }] : [],
+  )
+  const place = ({ flow }: (typeof flows)[number]) => flow.position ?? ''
+  return flows
+    .sort((a, b) => (place(a) < place(b) ? -1 : place(a) > place(b) ? 1 : 0))
+    .map(({ nodeId, nodeName, flow: { name = '', description } }) => ({
+      nodeId,
+      frame: nodeName,
+      name,
+      ...(description && { description }),
+    }))
+}
+
+/** The interactions of layers that have some. */
+export const interactionsOf = (nodes: readonly NodeRecord[]) =>
+  nodes.flatMap(({ guid, name = '', prototypeInteractions }) => {
+    const reactions = reactionsFromDoc(prototypeInteractions)
+    return reactions.length > 0 ? [{ nodeId: guid, name, reactions }] : []
+  })

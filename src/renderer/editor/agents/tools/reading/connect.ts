@@ -1,0 +1,60 @@
+import { errorResult, type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { isComponent, isInstance } from '../../../../../shared/document/kinds.ts'
+import { type CodeConnectSnippet, codeConnectSnippets } from '../../../inspect/connect.ts'
+import { readTargets, type ToolEnv } from '../../calls/env.ts'
+
+/** Layers whose code is looked up in one call. */
+const MAX_CONNECTED = 50
+
+const entry = ({
+  label,
+  language,
+  source,
+  component,
+  instructions,
+  imports,
+  code,
+  error,
+}: CodeConnectSnippet) => ({
+  ...{ label, language, source, component, code },
+  ...(imports.length > 0 && { imports }),
+  ...(instructions && { instructions }),
+  ...(error && { error }),
+})
+
+/** How layers are written in a code base that knows their components; null for a file outside the workspace. */
+export async function connectedSnippets(
+  { ed: { engine, source } }: Pick<ToolEnv, 'ed'>,
+  ids: readonly string[],
+  label?: string,
+): Promise<Map<string, object> | null> {
+  const { devMode, fileKey } = source
+  if (!devMode || !fileKey) return null
+  const found = new Map<string, object>()
+  const wanted = ids.slice(0, MAX_CONNECTED)
+  if (wanted.length === 0) return found
+  const { templates } = await import('../../../../machine/templates/index.ts')
+  const read = new Map<string, ReturnType<typeof devMode.mappings>>()
+  const mappings = (key: string) => {
+    const known = read.get(key) ?? devMode.mappings(key)
+    read.set(key, known)
+    return known
+  }
+  for (const id of wanted) {
+    const snippets = await codeConnectSnippets(engine, id, { fileKey, mappings, templates }).catch(() => [])
+    const snippet = snippets.find((each) => each.label === label) ?? snippets[0]
+    if (snippet) found.set(id, entry(snippet))
+  }
+  return found
+}
+
+export async function getCodeConnectMap(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
+  const targets = readTargets(env, args)
+  const layers = env.ed.engine.readNodes(targets, { fields: [], subtree: true })
+  const inside = layers.filter((node) => isInstance(node) || isComponent(node)).map(({ guid }) => guid)
+  const label = typeof args.label === 'string' ? args.label : undefined
+  const found = await connectedSnippets(env, [...new Set([...targets, ...inside])], label)
+  return found
+    ? textResult(Object.fromEntries(found))
+    : errorResult("Code Connect isn't available for this file (it isn't in the workspace).")
+}

@@ -1,0 +1,83 @@
+import type { NodeRecord } from '../../../../../../engine/index.ts'
+import { describeNode } from '../../../../../shared/agents/schema/index.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { isComponent, isComponentSet, isInstance } from '../../../../../shared/document/kinds.ts'
+import { cssOf } from '../../../../../shared/look/css.ts'
+import { reactionsFromDoc, settingsFromDoc } from '../../../../../shared/prototype/reactions/index.ts'
+import { limited, readTargets, type ToolEnv } from '../../calls/env.ts'
+import { componentDefinitions } from '../brief.ts'
+import { connectedSnippets } from './connect.ts'
+import { flat, type LayerTree, trees } from './trees.ts'
+import { boundVariables, stylesById, variableNames } from './variables.ts'
+
+const STYLES = {
+  fill: 'styleIdForFill',
+  stroke: 'styleIdForStrokeFill',
+  text: 'styleIdForText',
+  effect: 'styleIdForEffect',
+} as const
+
+type Described = Record<string, unknown>
+
+/** Layers with all that makes them look and behave as they do. */
+export async function getDesignContext(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
+  const { engine } = env.ed
+  const targets = readTargets(env, args)
+  const { roots, count, truncated } = trees(env, targets, limited(args.depth, 0, 20, 8))
+  const names = variableNames(engine)
+  const styles = stylesById(engine)
+  const byId = new Map<string, Described>()
+
+  const bindings = (ref: string) => {
+    const bound = boundVariables(engine, ref).map(({ target, variable }) => [
+      target,
+      { id: variable, name: names.get(variable)?.name ?? variable },
+    ])
+    return bound.length > 0 && { boundVariables: Object.fromEntries(bound) }
+  }
+  const stylesOf = (node: NodeRecord) => {
+    const used = Object.entries(STYLES).flatMap(([slot, field]) => {
+      const ref = node[field]
+      const id = ref?.guid ?? (ref as { assetRef?: { key?: string } } | undefined)?.assetRef?.key
+      const style = id && (styles.get(id) ?? [...styles.values()].find(({ key }) => key === id))
+      return style ? [[slot, { id: style.id, name: style.name }]] : []
+    })
+    return used.length > 0 && { styles: Object.fromEntries(used) }
+  }
+  const describe = ({ node, children }: LayerTree, parent: NodeRecord | null): Described => {
+    const hasInfo = isInstance(node) || isComponent(node) || isComponentSet(node)
+    const info = hasInfo ? engine.componentInfo(node.guid) : null
+    const reactions = reactionsFromDoc(node.prototypeInteractions)
+    const settings = settingsFromDoc(node)
+    const described: Described = {
+      ...describeNode(node, parent),
+      ...bindings(node.guid),
+      ...stylesOf(node),
+      ...(reactions.length > 0 && { reactions }),
+      ...(Object.keys(settings).length > 0 && { prototype: settings }),
+      ...(isInstance(node) && info?.main && { component: info.main.name }),
+      ...(isInstance(node) ? {} : componentDefinitions(info)),
+    }
+    byId.set(node.guid, described)
+    if (children.length > 0) described.children = children.map((child) => describe(child, node))
+    else if (node.childIds?.length) described.childCount = node.childIds.length
+    return described
+  }
+  const around = new Map(
+    engine
+      .readNodes([...new Set(roots.flatMap(({ node }) => node.parentIndex?.guid ?? []))])
+      .map((node) => [node.guid, node]),
+  )
+  const nodes = roots.map((root) => {
+    const described = describe(root, around.get(root.node.parentIndex?.guid ?? '') ?? null)
+    if (root.node.type !== 'CANVAS') described.css = cssOf(root.node as never)
+    return described
+  })
+  const connected = flat(roots).flatMap(({ node }) =>
+    isInstance(node) || isComponent(node) ? [node.guid] : [],
+  )
+  for (const [id, codeConnect] of (await connectedSnippets(env, connected)) ?? [])
+    Object.assign(byId.get(id)!, { codeConnect })
+  const note = 'Deeper or further layers were left out: call get_design_context on a child id.'
+  return textResult({ nodes, layers: count, ...(truncated && { note }) })
+}

@@ -1,0 +1,85 @@
+import { toolType } from '../../../../../shared/agents/schema/index.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { liveInteractions } from '../../../../../shared/prototype/interactions.ts'
+import { limited, pageOf, readTargets, type ToolEnv } from '../../calls/env.ts'
+import { pageOfLayer } from '../../presence/bounds.ts'
+import { flowsOf, interactionsOf } from '../prototype.ts'
+import { flat, type LayerTree, trees } from './trees.ts'
+
+const FIELDS = [
+  ...['name', 'isStateGroup', 'resizeToFit', 'size', 'transform', 'visible'],
+  ...['prototypeInteractions', 'prototypeStartingPoint'],
+]
+
+const ESCAPED: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
+
+/** A name is somebody's text: none may end its element, or look like a line of the outline. */
+export const escapeXml = (text: string): string =>
+  text
+    .replace(/[&<>"]/g, (letter) => ESCAPED[letter]!)
+    .replace(/[\p{Cc}\p{Cf}\u2028\u2029]/gu, (letter) => `&#${letter.codePointAt(0)};`)
+
+const attribute = (name: string, value: string | number) => `${name}="${escapeXml(String(value))}"`
+
+function toXml({ node, children }: LayerTree, level = 0): string {
+  const indent = '  '.repeat(level)
+  const tag = toolType(node).toLowerCase().replaceAll('_', '-')
+  const { transform, size, prototypeStartingPoint: flow } = node
+  const interactions = liveInteractions(node.prototypeInteractions).length
+  const attributes = [
+    attribute('id', node.guid),
+    attribute('name', node.name ?? ''),
+    ...(node.type === 'CANVAS'
+      ? []
+      : [
+          attribute('x', Math.round(transform?.m02 ?? 0)),
+          attribute('y', Math.round(transform?.m12 ?? 0)),
+          attribute('width', Math.round(size?.x ?? 0)),
+          attribute('height', Math.round(size?.y ?? 0)),
+        ]),
+    ...(node.visible === false ? [attribute('hidden', 'true')] : []),
+    ...(interactions > 0 ? [attribute('interactions', interactions)] : []),
+    ...(flow ? [attribute('flow', flow.name ?? '')] : []),
+  ].join(' ')
+  if (children.length === 0) return `${indent}<${tag} ${attributes} />`
+  const inside = children.map((child) => toXml(child, level + 1)).join('\n')
+  return `${indent}<${tag} ${attributes}>\n${inside}\n${indent}</${tag}>`
+}
+
+/** An outline of layers: small enough to look around in a large file. */
+export function getMetadata(env: ToolEnv, args: Record<string, unknown>): ToolResult {
+  const { engine } = env.ed
+  const named = readTargets(env, args, { orPage: true })
+  const page = pageOf(env)
+  const targets = named.length > 0 ? named : page ? [page] : []
+  const { roots, truncated } = trees(env, targets, limited(args.depth, 0, 20, 6), FIELDS)
+  const parts: string[] = []
+  if (named.length === 0) {
+    const refs = engine.pages().map(({ guid, name }) => {
+      const current = guid === page ? ' current="true"' : ''
+      return `<page-ref ${attribute('id', guid)} ${attribute('name', name)}${current} />`
+    })
+    parts.push('<pages>', ...refs, '</pages>')
+  }
+  parts.push(...roots.map((root) => toXml(root)))
+  if (truncated) parts.push('<!-- deeper layers left out: call get_metadata on a child id -->')
+  const interactions = interactionsOf(flat(roots).map(({ node }) => node))
+  const around = targets[0] && pageOfLayer(engine, targets[0])
+  const flows = around ? flowsIn(env, around) : []
+  if (flows.length > 0 || interactions.length > 0)
+    parts.push(`<prototype>${escapeMarkup({ flows, interactions })}</prototype>`)
+  return textResult(parts.join('\n'))
+}
+
+/** JSON in which no text can end the element around it. */
+const escapeMarkup = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c')
+
+/** Flows start at designs, which lie on the page or in its sections. */
+function flowsIn({ ed: { engine } }: ToolEnv, page: string) {
+  const options = { fields: ['name', 'prototypeStartingPoint'], childIds: true }
+  const top = engine.readNodes(engine.readNode(page, { fields: [], childIds: true })?.childIds ?? [], options)
+  const designs = [...top]
+  for (const node of designs)
+    if (node.type === 'SECTION') designs.push(...engine.readNodes(node.childIds ?? [], options))
+  return flowsOf(designs)
+}

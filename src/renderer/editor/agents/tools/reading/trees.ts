@@ -1,0 +1,56 @@
+import type { NodeRecord } from '../../../../../../engine/index.ts'
+import type { ToolEnv } from '../../calls/env.ts'
+
+/** The most layers that one answer describes. */
+export const MAX_NODES = 500
+
+export interface LayerTree {
+  node: NodeRecord
+  children: LayerTree[]
+}
+
+export interface Trees {
+  roots: LayerTree[]
+  count: number
+  /** Deeper or further layers were left out. */
+  truncated: boolean
+}
+
+/**
+ * Layers with what lies in them, down to a depth. Read level by level until there are enough: a page may hold fifty
+ * thousand, and nobody can be told of all.
+ */
+export function trees(
+  { ed: { engine } }: Pick<ToolEnv, 'ed'>,
+  targets: readonly string[],
+  depth: number,
+  fields?: readonly string[],
+): Trees {
+  const options = { childIds: true, ...(fields && { fields: [...fields] }) }
+  const result: Trees = { roots: [], count: 0, truncated: false }
+  let level: { id: string; into: LayerTree[] }[] = targets.map((id) => ({ id, into: result.roots }))
+  for (let at = 0; level.length > 0; at++) {
+    const room = MAX_NODES - result.count
+    if (level.length > room) result.truncated = true
+    const wanted = level.slice(0, room)
+    const read = new Map(
+      engine.readNodes([...new Set(wanted.map(({ id }) => id))], options).map((node) => [node.guid, node]),
+    )
+    level = []
+    for (const { id, into } of wanted) {
+      const node = read.get(id)
+      if (!node) continue
+      const tree: LayerTree = { node, children: [] }
+      into.push(tree)
+      result.count++
+      const inside = node.childIds ?? []
+      if (at < depth) for (const child of inside) level.push({ id: child, into: tree.children })
+      else if (inside.length > 0) result.truncated = true
+    }
+  }
+  return result
+}
+
+/** All of them, each before what lies in it. */
+export const flat = (roots: readonly LayerTree[]): LayerTree[] =>
+  roots.flatMap((tree) => [tree, ...flat(tree.children)])

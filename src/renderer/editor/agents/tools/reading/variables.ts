@@ -1,0 +1,91 @@
+import type { StyleInfo, VariableInfo } from '../../../../../../engine/index.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { colorToHex } from '../../../../../shared/design/tool-colors.ts'
+import { isObject } from '../../../../../shared/json.ts'
+import { readTargets, type ToolEnv } from '../../calls/env.ts'
+
+type Engine = ToolEnv['ed']['engine']
+const ALL = { includeRemote: true }
+/** Layers whose bindings are read. */
+const MOST_LAYERS = 2000
+
+export const variableNames = (engine: Engine): Map<string, VariableInfo> =>
+  new Map(engine.variables(null, ALL).map((variable) => [variable.id, variable]))
+
+export const stylesById = (engine: Engine): Map<string, StyleInfo> =>
+  new Map(engine.styles(null, ALL).map((style) => [style.id, style]))
+
+export function boundVariables(engine: Engine, ref: string) {
+  try {
+    return engine.boundVariables(ref).filter(({ variable }) => variable)
+  } catch {
+    return []
+  }
+}
+
+function valueText(value: unknown): unknown {
+  if (!isObject(value)) return value
+  if ('r' in value && 'g' in value && 'b' in value) return colorToHex(value as never)
+  return 'value' in value ? valueText(value.value) : value
+}
+
+/** The variables that a design uses, or all that the file has. */
+export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): ToolResult {
+  const { engine } = env.ed
+  if (args.all === true) return textResult(allOf(engine))
+  const targets = readTargets(env, args)
+  const names = variableNames(engine)
+  const collections = new Map(engine.variableCollections(ALL).map(({ id, name }) => [id, name]))
+  const layers = engine
+    .readNodes(targets, { fields: [], subtree: true, limit: MOST_LAYERS })
+    .slice(0, MOST_LAYERS)
+  const found = new Map<string, { id: string; value: unknown }>()
+  const keys = new Map<string, string>()
+  for (const { guid } of layers)
+    for (const { variable: id, resolved } of boundVariables(engine, guid)) {
+      let key = keys.get(id)
+      if (key === undefined) {
+        const { name = id, collectionId } = (names.get(id) ?? {}) as Partial<VariableInfo> & {
+          collectionId?: string
+        }
+        // two collections may each have a variable of that name
+        key = found.has(name) ? `${collections.get(collectionId ?? '') ?? id}/${name}` : name
+        if (found.has(key)) key = `${key} (${id})`
+        keys.set(id, key)
+      }
+      found.set(key, { id, value: valueText(resolved) })
+    }
+  return textResult(
+    found.size > 0
+      ? Object.fromEntries(found)
+      : "No variables are used here. Call with all: true for the file's variables and styles.",
+  )
+}
+
+function allOf(engine: Engine) {
+  const names = variableNames(engine)
+  const collections = engine.variableCollections(ALL).map(({ id, name, modes }) => ({
+    id,
+    name,
+    modes: modes.map((mode) => ({ id: mode.modeId, name: mode.name })),
+    variables: engine.variables(id, ALL).map((variable) => {
+      const raw = (variable.valuesByMode ?? {}) as Record<string, unknown>
+      const resolved = (variable.resolvedValuesByMode ?? {}) as Record<string, unknown>
+      const values: Record<string, unknown> = {}
+      const aliases: Record<string, string> = {}
+      for (const mode of modes) {
+        const value = raw[mode.modeId]
+        values[mode.name] = valueText(resolved[mode.modeId] ?? value)
+        if (isObject(value) && typeof value.alias === 'string')
+          aliases[mode.name] = names.get(value.alias)?.name ?? value.alias
+      }
+      const { id: variableId, name: called, resolvedType: type } = variable
+      return {
+        ...{ id: variableId, name: called, type, values },
+        ...(Object.keys(aliases).length > 0 && { aliases }),
+      }
+    }),
+  }))
+  const styles = engine.styles(null, ALL).map(({ id, name, styleType }) => ({ id, name, type: styleType }))
+  return { collections, styles }
+}

@@ -1,0 +1,116 @@
+import { E_READONLY, OK, type Status, type WrittenFields } from '../../../../../engine/index.ts'
+import {
+  isSettable,
+  namedFor,
+  nodeFieldType,
+  sameValue,
+  settableFromTool,
+  toTool,
+} from '../../../../shared/agents/schema/index.ts'
+import { parseEffects } from '../../../../shared/agents/schema/layers/effects.ts'
+import { parsePaints } from '../../../../shared/agents/schema/layers/paints.ts'
+import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { isObject } from '../../../../shared/json.ts'
+import type { OverlayWrite } from '../../../../shared/prototype/reactions/index.ts'
+import { refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
+import { prototypeField } from './prototype.ts'
+import { type LayerWriteResult, writeResult } from './write-specs.ts'
+
+const FLOWS: readonly string[] = ['flowStartingPoints', 'flowStartingPoint']
+const INTERACTIONS: readonly string[] = ['reactions', 'prototypeInteractions']
+
+interface Fields {
+  fields: Record<string, unknown>
+  problems: string[]
+  overlays: OverlayWrite[]
+}
+
+function fieldsFrom(engine: ToolEnv['ed']['engine'], given: object, targets: readonly string[]): Fields {
+  const to: Fields = { fields: {}, problems: [], overlays: [] }
+  const { fields, problems } = to
+  const put = (field: string, value: unknown, before: number) => {
+    if (problems.length === before && value !== undefined) fields[field] = value
+  }
+  for (const [key, value] of Object.entries(given)) {
+    const before = problems.length
+    if (FLOWS.includes(key))
+      problems.push(
+        `${key}: flows are written with set_flow_starting_point {nodeId, name} / remove_flow_starting_point (or set_properties prototypeStartingPoint {name, description} on a top-level frame)`,
+      )
+    else if (INTERACTIONS.includes(key)) {
+      const read = prototypeField(engine, value, targets, problems)
+      to.overlays.push(...read.overlays)
+      put('prototypeInteractions', read.value, before)
+    } else if (!isSettable(key)) {
+      const named = namedFor(key)
+      problems.push(
+        `${key}: not a settable document field${named ? ` (update_nodes calls it ${named})` : ''} — describe_schema {field} gives a field's shape`,
+      )
+    } else if (value !== null && (key === 'fillPaints' || key === 'strokePaints'))
+      put(key, parsePaints(value, key, problems), before)
+    else if (value !== null && key === 'effects') put(key, parseEffects(value, key, problems), before)
+    else put(key, settableFromTool(key, value, problems), before)
+  }
+  return to
+}
+
+const shown = (field: string, value: unknown) => {
+  const { type = '', isArray } = nodeFieldType(field)!
+  return toTool(type, isArray, value)
+}
+
+const KEPT = "the engine kept another value (layout, an instance's main, or a value it normalises)"
+
+export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, unknown>>): ToolResult {
+  const targets = [...new Set(writeTargets(env, args, 'set_properties'))]
+  const { properties } = args
+  if (!isObject(properties))
+    return refuse(
+      'properties: an object of document fields (schema/document names), e.g. {stackSpacing: 8, effects: [...]}',
+    )
+  const { engine } = env.ed
+  const { fields, problems, overlays } = fieldsFrom(engine, properties, targets)
+  const rejected = problems.map((problem) => {
+    const colon = problem.indexOf(':')
+    return { property: problem.slice(0, colon), reason: problem.slice(colon + 1).trim() }
+  })
+  const names = Object.keys(fields)
+  const results = env.write('Edit layers', () => {
+    const statuses = targets.map((id): Status => {
+      const status = names.length > 0 ? engine.setProps([id], fields as WrittenFields) : OK
+      return status
+    })
+    if (names.length > 0 && statuses.every((status) => status === OK))
+      for (const { frame, fields: overlay } of overlays) engine.setProps([frame], overlay as WrittenFields)
+    return targets.map((nodeId, i): LayerWriteResult => {
+      const node = engine.readNode(nodeId)
+      const values = Object.fromEntries(
+        Object.keys(properties).flatMap((key) => {
+          const field = INTERACTIONS.includes(key) ? 'prototypeInteractions' : key
+          return isSettable(field) ? [[key, shown(field, node?.[field as keyof typeof node]) ?? null]] : []
+        }),
+      )
+      const result: LayerWriteResult = {
+        nodeId,
+        name: node?.name ?? '',
+        applied: [],
+        rejected,
+        notApplied: [],
+        values,
+      }
+      for (const property of names) {
+        const [asked, now] = [fields[property], node?.[property as keyof typeof node]]
+        const [requested, actual] = [shown(property, asked), shown(property, now)]
+        if (statuses[i] === OK && (sameValue(asked, now, true) || sameValue(requested, actual, true)))
+          result.applied.push(property)
+        else {
+          const status = `${statuses[i]}${statuses[i] === E_READONLY ? ': read-only — a library copy' : ''}`
+          const reason = statuses[i] === OK ? KEPT : `the engine refused (status ${status})`
+          result.notApplied.push({ property, requested, actual, reason })
+        }
+      }
+      return result
+    })
+  })
+  return writeResult('set_properties', results)
+}

@@ -1,0 +1,223 @@
+import { E_READONLY, type NodeRecord, OK, type WrittenFields } from '../../../../../engine/index.ts'
+import { fieldsOf, type NotTaken, notTaken, readProps } from '../../../../shared/agents/schema/index.ts'
+import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { isObject } from '../../../../shared/json.ts'
+import type { ToolEnv } from '../calls/env.ts'
+import type { PlacedImage } from './pictures.ts'
+
+type Spec = Readonly<Record<string, unknown>>
+type Refusal = { property: string; reason: string }
+
+/** A layer and what is to be set on it. */
+export interface LayerSpec {
+  id: string
+  spec: Spec
+  image?: PlacedImage
+}
+
+/** What came of it. */
+export interface LayerWriteResult {
+  nodeId: string
+  name?: string
+  /** Written, and read back as asked. */
+  applied: string[]
+  rejected: Refusal[]
+  notApplied: NotTaken[]
+  /** The asked properties as they are now. */
+  values: Record<string, unknown>
+}
+
+/** These come last, when every layer has its layout and what lies in it. */
+const GEOMETRY: ReadonlySet<string> = new Set([
+  ...['width', 'height', 'x', 'y', 'rotation', 'layoutSizingHorizontal', 'layoutSizingVertical'],
+])
+const isGeometry = (name: string) => GEOMETRY.has(name)
+
+const refusedBy = (status: number) =>
+  `the engine refused the change (status ${status}${status === E_READONLY ? ': read-only — a library copy' : ''})`
+
+interface Job extends LayerSpec {
+  result: LayerWriteResult
+  /** All that was written, over the layer as it was. */
+  expected: NodeRecord
+}
+
+type Engine = ToolEnv['ed']['engine']
+
+/** Layers with what they lie in. */
+function readWithParents(engine: Engine, ids: readonly string[]): Map<string, NodeRecord> {
+  const all = new Map(engine.readNodes(ids).map((node) => [node.guid, node]))
+  const around = new Set([...all.values()].flatMap(({ parentIndex }) => parentIndex?.guid ?? []))
+  for (const id of all.keys()) around.delete(id)
+  for (const node of engine.readNodes([...around])) all.set(node.guid, node)
+  return all
+}
+
+const parentIn = (nodes: ReadonlyMap<string, NodeRecord>, { parentIndex }: NodeRecord) =>
+  nodes.get(parentIndex?.guid ?? '') ?? null
+
+/**
+ * Sets properties of many layers inside an open write, parents before what lies in them. All fields are worked out
+ * first and written at once: each single write and read would lay the whole page out again.
+ */
+export function writeSpecs(
+  engine: Engine,
+  specs: readonly LayerSpec[],
+  creating = false,
+): LayerWriteResult[] {
+  const before = readWithParents(
+    engine,
+    specs.map(({ id }) => id),
+  )
+  const jobs = specs.map((each): Job => {
+    const node = before.get(each.id)
+    const result: LayerWriteResult = {
+      nodeId: each.id,
+      applied: [],
+      rejected: [],
+      notApplied: [],
+      values: {},
+    }
+    if (!node) result.rejected.push({ property: 'nodeId', reason: 'no such layer' })
+    return { ...each, result, expected: node ?? { guid: each.id, type: 'NONE' } }
+  })
+  const found = jobs.filter(({ id }) => before.has(id))
+  writePass(engine, found, before, creating, (name) => !isGeometry(name))
+  const placed = found.filter(({ spec }) => Object.keys(spec).some(isGeometry))
+  if (placed.length > 0) {
+    const now = readWithParents(
+      engine,
+      placed.map(({ id }) => id),
+    )
+    writePass(engine, placed, now, creating, isGeometry)
+  }
+  for (const job of found)
+    if (job.result.applied.includes('componentProperties'))
+      job.result.rejected.push(...setComponentProps(engine, job.id, job.spec.componentProperties))
+  readBack(engine, found)
+  return jobs.map(({ result }) => result)
+}
+
+function writePass(
+  engine: Engine,
+  jobs: readonly Job[],
+  nodes: Map<string, NodeRecord>,
+  creating: boolean,
+  counts: (name: string) => boolean,
+) {
+  const writes: { job: Job; fields: WrittenFields; applied: string[] }[] = []
+  for (const job of jobs) {
+    const node = nodes.get(job.id)
+    if (!node) continue
+    // all that is asked says what a single property means: a frame without a size hugs
+    const skip = Object.keys(job.spec).filter((name) => !counts(name))
+    const { fields, applied, rejected } = fieldsOf(job.spec, node, parentIn(nodes, node), { creating, skip })
+    job.result.rejected.push(...rejected)
+    if (job.image && counts('fills')) {
+      fields.fillPaints = [job.image.paint]
+      applied.push('image')
+    }
+    if (applied.length === 0) continue
+    const written = { ...node, ...fields } as NodeRecord
+    // what lies in it goes by its new layout
+    nodes.set(job.id, written)
+    job.expected = { ...job.expected, ...fields } as NodeRecord
+    // new layers came where they were asked to; a group has fitted itself around them since
+    if (creating) delete fields.transform
+    writes.push({ job, fields: fields as WrittenFields, applied })
+  }
+  const all = writes.filter(({ fields }) => Object.keys(fields).length > 0)
+  const status =
+    all.length > 0 ? engine.setEach(all.map(({ job, fields }) => ({ refs: [job.id], fields }))) : OK
+  for (const { job, fields, applied } of writes) {
+    const own = status === OK || Object.keys(fields).length === 0 ? OK : engine.setProps([job.id], fields)
+    if (own === OK) job.result.applied.push(...applied)
+    else job.result.rejected.push(...applied.map((property) => ({ property, reason: refusedBy(own) })))
+  }
+}
+
+function readBack(engine: Engine, jobs: readonly Job[]) {
+  const now = readWithParents(
+    engine,
+    jobs.map(({ id }) => id),
+  )
+  const expected = new Map([...now, ...jobs.map((job) => [job.id, job.expected] as const)])
+  for (const { id, spec, image, result, expected: wanted } of jobs) {
+    const node = now.get(id)
+    if (!node) continue
+    const parent = parentIn(now, node)
+    result.name = node.name ?? ''
+    result.notApplied = notTaken(result.applied, wanted, parentIn(expected, wanted), node, parent)
+    const asked = [...result.applied, ...result.rejected.map(({ property }) => property)]
+    result.values = readProps(node, parent, [...new Set(asked)])
+    if (image && result.applied.includes('image')) {
+      const { hash, width, height, scaleMode } = image
+      if (image.isOn(node)) result.values.image = { imageHash: hash, width, height, scaleMode }
+      else {
+        result.applied = result.applied.filter((name) => name !== 'image')
+        result.rejected.push({ property: 'image', reason: 'the layer took no image fill' })
+      }
+    }
+    if (spec.componentProperties !== undefined && result.applied.includes('componentProperties'))
+      result.values.componentProperties = componentValues(engine, id)
+    const isWhole = (name: string) =>
+      !result.notApplied.some(({ property }) => property === name) &&
+      !result.rejected.some(({ property }) => property.startsWith(`${name}.`))
+    result.applied = result.applied.filter(isWhole)
+  }
+}
+
+// ---------------------------------------------------------------- instances
+
+const componentValues = (engine: Engine, id: string) =>
+  Object.fromEntries((engine.componentInfo(id)?.properties ?? []).map(({ name, value }) => [name, value]))
+
+function setComponentProps(engine: Engine, ref: string, values: unknown): Refusal[] {
+  if (!isObject(values)) return [{ property: 'componentProperties', reason: 'an object {name: value}' }]
+  const properties = engine.componentInfo(ref)?.properties ?? []
+  return Object.entries(values).flatMap(([key, value]) => {
+    const refusal = (reason: string) => ({ property: `componentProperties.${key}`, reason })
+    const property = properties.find(({ name, apiName, id }) => [name, apiName, id].includes(key))
+    if (!property)
+      return refusal(`no such property (has ${properties.map(({ name }) => name).join(', ') || 'none'})`)
+    const { id: prop, type, variantOptions } = property
+    const status = engine.command('SET_COMPONENT_PROPERTY', { ref, prop, value })
+    if (status === OK) return []
+    const options = variantOptions ? `: ${variantOptions.join(', ')}` : ''
+    return refusal(`the engine refused ${JSON.stringify(value)} (status ${status}; ${type}${options})`)
+  })
+}
+
+// ---------------------------------------------------------------- the answer
+
+const MOST_PROBLEMS = 12
+
+/** What a write tool answers. `created`: the layers that it made, which are a change whatever they refused. */
+export function writeResult(
+  tool: string,
+  results: readonly LayerWriteResult[],
+  extra: { created?: readonly { id: string }[]; [more: string]: unknown } = {},
+): ToolResult {
+  const problems = results.flatMap(({ nodeId, rejected, notApplied }) => [
+    ...rejected.map(({ property, reason }) => `${nodeId} ${property}: ${reason}`),
+    ...notApplied.map(
+      ({ property, requested, actual, reason }) =>
+        `${nodeId} ${property}: asked ${JSON.stringify(requested)}, is ${JSON.stringify(actual)} — ${reason}`,
+    ),
+  ])
+  const n = problems.length
+  const what = n === 1 ? '1 property was' : `${n} properties were`
+  const listed = problems.slice(0, MOST_PROBLEMS).join('; ') + (n > MOST_PROBLEMS ? ' …' : '')
+  const summary = n === 0 ? `${tool}: everything applied.` : `${tool}: ${what} NOT applied — ${listed}`
+  const made = new Set(extra.created?.map(({ id }) => id))
+  const touched = results.filter(({ nodeId, applied }) => applied.length > 0 || made.has(nodeId))
+  const nodes = results.map(({ rejected, notApplied, ...rest }) => ({
+    ...rest,
+    ...(rejected.length > 0 && { rejected }),
+    ...(notApplied.length > 0 && { notApplied }),
+  }))
+  return {
+    ...textResult({ summary, ...extra, nodes }, n > 0 && touched.length === 0),
+    touched: touched.map(({ nodeId }) => nodeId),
+  }
+}

@@ -1,0 +1,44 @@
+import type { Engine, NodeRecord } from '../../../../engine/index.ts'
+import { isGroup } from '../../../shared/document/kinds.ts'
+import type { FoundLayer, Lookup } from '../../../shared/prototype/reactions/index.ts'
+
+type Reads = Pick<Engine, 'readNode' | 'variableCollections' | 'variable' | 'variables' | 'newGuid'>
+
+const FIELDS = ['name', 'parentIndex', 'isStateGroup', 'resizeToFit']
+const DEEPEST = 400
+
+/** What the readers of reactions ask of the open document. `record`: reads what comes in the document's own form. */
+export function reactionLookup(engine: Reads, record: Lookup['record'] = (_type, value) => value): Lookup {
+  const read = (id: string | undefined) => (id ? engine.readNode(id, { fields: FIELDS }) : null)
+  const parentOf = ({ parentIndex }: NodeRecord) => read(parentIndex?.guid)
+  return {
+    node(id): FoundLayer | null {
+      const node = read(id)
+      if (!node) return null
+      const parent = parentOf(node)
+      let top: NodeRecord | null = node
+      for (let depth = 0; top && top.type !== 'CANVAS' && depth < DEEPEST; depth++) top = parentOf(top)
+      return {
+        id: node.guid,
+        name: node.name ?? '',
+        type: isGroup(node) ? 'GROUP' : node.type,
+        isStateGroup: node.isStateGroup === true,
+        parentType: parent?.type ?? null,
+        parentIsStateGroup: parent?.isStateGroup === true,
+        pageId: top?.type === 'CANVAS' ? top.guid : null,
+      }
+    },
+    collection: (ref) =>
+      engine
+        .variableCollections({ includeRemote: true })
+        .find(({ id, name, key }) => id === ref || key === ref || name === ref) ?? null,
+    variable: (ref) =>
+      (engine.variable(ref) ??
+        engine
+          .variables(null, { includeRemote: true })
+          .find(({ name, key }) => name === ref || key === ref) ??
+        null) as ReturnType<Lookup['variable']>,
+    newId: () => engine.newGuid(),
+    record,
+  }
+}

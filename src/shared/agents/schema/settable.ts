@@ -1,0 +1,71 @@
+import { propertyOf, Reject } from '../../properties/index.ts'
+import { LAYER_PROPERTIES } from './layers/index.ts'
+import { fromTool, nodeFieldType } from './values.ts'
+
+/**
+ * The fields of the document that agents may write by their own names: what people set in panels. Not a layer's kind,
+ * its parent and where it comes from (components, libraries, publishing), nor what the engine works out.
+ */
+const SETTABLE: ReadonlySet<string> = new Set(
+  `name visible opacity locked transform size blendMode mask maskType proportionsConstrained
+  fillPaints strokePaints strokeWeight strokeAlign strokeCap strokeJoin miterLimit dashPattern effects
+  borderTopWeight borderRightWeight borderBottomWeight borderLeftWeight borderStrokeWeightsIndependent
+  cornerRadius cornerSmoothing rectangleCornerRadiiIndependent invertedCornerMask rectangleTopLeftCornerRadius
+  rectangleTopRightCornerRadius rectangleBottomRightCornerRadius rectangleBottomLeftCornerRadius
+  arcData starInnerScale count pathTrim booleanOperation transformModifiers variableWidthPoints
+  strokeBrush brushType scatterStrokeSettings stretchStrokeSettings dynamicStrokeSettings
+  frameMaskDisabled horizontalConstraint verticalConstraint minSize maxSize layoutGrids guides exportSettings
+  stackMode stackSpacing stackHorizontalPadding stackVerticalPadding stackPaddingRight stackPaddingBottom
+  stackPrimarySizing stackCounterSizing stackPrimaryAlignItems stackCounterAlignItems stackChildPrimaryGrow
+  stackChildAlignSelf stackPositioning stackCounterSpacing stackCounterAlignContent stackWrap stackReverseZIndex
+  bordersTakeSpace gridRowGap gridColumnGap gridRowSpan gridColumnSpan gridAutoTracks gridReflowEnabled
+  gridRowSizes gridColumnSizes gridRowAnchor gridColumnAnchor
+  autoRename fontName fontSize lineHeight letterSpacing textAutoResize textAlignHorizontal textAlignVertical
+  paragraphSpacing paragraphIndent listSpacing textTruncation maxLines textCase textDecoration textDecorationStyle
+  textDecorationFillPaints textDecorationSkipInk textDecorationThickness textUnderlineOffset textWrapStyle
+  leadingTrim fontVariations detachOpticalSizeFromFontSize toggledOnOTFeatures toggledOffOTFeatures
+  fontVariantNumericFigure fontVariantNumericSpacing fontVariantNumericFraction fontVariantOrdinal
+  fontVariantSlashedZero hyperlink videoPlayback
+  prototypeInteractions prototypeStartingPoint prototypeDevice prototypeBackgroundColor prototypeTextInput
+  prototypeCursor scrollDirection scrollBehavior prototypeScrollbar prototypeScrollbarColor prototypeScrollbarWidth
+  overlayPositionType overlayBackgroundAppearance overlayBackgroundInteraction overlayEdgeBehavior overlayFitWindow
+  overlayStack backgroundColor backgroundOpacity backgroundEnabled description
+  transform3D transform3DPerspective scene3DPerspective`.split(/\s+/),
+)
+export const isSettable = (field: string): boolean => SETTABLE.has(field) && nodeFieldType(field) !== null
+
+/** The refusal of the property that writes a field: it knows how far a number may go. */
+function beyond(field: string, value: unknown): string | null {
+  const property = propertyOf(field, LAYER_PROPERTIES)
+  if (typeof value !== 'number' || !property) return null
+  try {
+    LAYER_PROPERTIES[property]!.write(value, { node: { type: 'FRAME' }, parent: null, spec: {} })
+    return null
+  } catch (error) {
+    if (error instanceof Reject) return error.message
+    throw error
+  }
+}
+
+type Sides = { x: number; y: number }
+type Turn = { m00: number; m01: number; m10: number; m11: number }
+
+/** The document's value of a settable field; null clears it, and undefined came with a problem. */
+export function settableFromTool(field: string, value: unknown, errors: string[]): unknown {
+  if (value === null) return null
+  const { type = '', isArray } = nodeFieldType(field)!
+  const before = errors.length
+  const read = fromTool(type, isArray, value, field, errors)
+  const isFlat = ({ m00, m01, m10, m11 }: Turn) => Math.abs(m00 * m11 - m01 * m10) < 1e-9
+  const problem =
+    errors.length > before
+      ? null
+      : field === 'size' && !(Math.min((read as Sides).x, (read as Sides).y) >= 0)
+        ? '{x, y}, each 0 or more'
+        : // nobody could hit such a layer, or turn it back
+          field === 'transform' && !(isFlat(read as Turn) === false)
+          ? '{m00, m01, m02, m10, m11, m12} that leaves the layer an area'
+          : beyond(field, value)
+  if (problem) errors.push(`${field}: ${problem}`)
+  return errors.length > before ? undefined : read
+}
