@@ -2,6 +2,7 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Emitter } from '../shared/store/emitter.ts'
 import {
+  type ChatsRepository,
   isFileKey,
   type ServiceEvent,
   type StoreInfo,
@@ -11,6 +12,8 @@ import { LocalBlobs } from './blobs.ts'
 import { blobsOfBases, branchesOnDisk } from './branches/disk.ts'
 import { branchRepository } from './branches/repository.ts'
 import { BranchService } from './branches/service.ts'
+import { chatsOnDisk } from './chats/disk.ts'
+import { chatsService } from './chats/service.ts'
 import { type Clock, HlcClock, systemClock } from './clock.ts'
 import { commentsApi } from './comments/api.ts'
 import { commentsOnDisk } from './comments/disk.ts'
@@ -106,6 +109,7 @@ export class LocalStore implements ServedStore {
   readonly devMode: DevModeService
   readonly plugins: PersonalPlugins
   readonly comments: CommentsService
+  readonly chats: ChatsRepository
   readonly branches: BranchService
   readonly operations: FileOperationsOnDisk
   /** What services inside this process work through. */
@@ -138,6 +142,11 @@ export class LocalStore implements ServedStore {
     this.plugins.events.on((d) => this.serviceEvents.emit({ topic: 'plugins', d }))
     this.comments = new CommentsService(commentsOnDisk(parts.dirs.files, parts.dirs.tmp))
     this.comments.onChange((fileKey) => this.serviceEvents.emit({ topic: 'comments', d: { fileKey } }))
+    this.chats = chatsService({
+      texts: chatsOnDisk(parts.dirs.files, parts.dirs.tmp),
+      checkFile: (fileKey) => void parts.ws.getMeta(fileKey),
+      log: parts.log,
+    })
     this.operations = new FileOperationsOnDisk({
       ...parts,
       comments: this.comments,
@@ -279,6 +288,7 @@ export class LocalStore implements ServedStore {
       libraries: localLibraries(this.libraries),
       devMode: this.devMode.api(),
       plugins: this.plugins.api(),
+      chats: this.chats,
       branches: branchRepository(this.branches) as unknown as StoreRepositories['branches'],
       comments: commentsApi(this.comments),
       store: {

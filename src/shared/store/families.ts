@@ -6,6 +6,7 @@
 import type { NotificationEvent } from '../notifications/records.ts'
 import type { AnalyticsRepository } from './analytics.ts'
 import type { BranchEvent, BranchesRepository } from './branches.ts'
+import type { ChatsRepository } from './chats.ts'
 import type { CommentsEvent, CommentsRepository } from './comments.ts'
 import type { DraftsEvent, DraftsRepository } from './drafts.ts'
 import { AGAIN, type Family, family, ONCE, unbuilt } from './family.ts'
@@ -157,6 +158,7 @@ export const FAMILIES = {
     sweepExpired: ONCE,
     exportHtml: ONCE,
   }),
+  chats: family<ChatsRepository>({ list: AGAIN, save: AGAIN, remove: AGAIN }),
   comments: family<CommentsRepository, CommentsEvent>({
     list: AGAIN,
     add: ONCE,

@@ -1,6 +1,7 @@
 export type * from './analytics.ts'
 export type * from './branches.ts'
 export * from './browse.ts'
+export type * from './chats.ts'
 export * from './client.ts'
 export type * from './comments.ts'
 export type * from './drafts.ts'

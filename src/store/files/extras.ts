@@ -4,6 +4,7 @@ import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { type FileUi, StoreError } from '../../shared/store/index.ts'
+import { CHATS_FOLDER } from '../chats/disk.ts'
 import type { DiskUsage } from '../details.ts'
 import { atomicWrite, isMissing, readJsonOrNull, renameHeld, writeJsonAtomic } from '../disk/atomic.ts'
 import { BESIDE_DOCUMENT } from '../disk/beside.ts'
@@ -122,7 +123,15 @@ export class FileExtras {
         const { nextLocal } = state.sessions
         await writeJsonAtomic(this.store.parts.dirs.tmp, join(actor.dir, 'sessions.json'), { nextLocal })
       }
-      const kept = ['meta.json', 'thumbnail.png', 'sessions.json', 'versions', 'branch', ...BESIDE_DOCUMENT]
+      const kept = [
+        'meta.json',
+        'thumbnail.png',
+        'sessions.json',
+        'versions',
+        'branch',
+        CHATS_FOLDER,
+        ...BESIDE_DOCUMENT,
+      ]
       for (const name of await readdir(actor.dir)) {
         if (!kept.some((each) => name.startsWith(each)))
           await rm(join(actor.dir, name), { recursive: true, force: true })

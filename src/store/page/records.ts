@@ -35,6 +35,8 @@ export const KEYS = {
   version: (fileKey: string, id: string) => `${KV_PREFIX}version.${fileKey}.${id}`,
   thumbnail: (fileKey: string) => `${KV_PREFIX}thumbnail.${fileKey}`,
   kept: (fileKey: string) => `${KV_PREFIX}kept.${fileKey}`,
+  chats: (fileKey: string) => `${KV_PREFIX}chat.${fileKey}.`,
+  damagedChats: (fileKey: string) => `${KV_PREFIX}chat-damaged.${fileKey}.`,
   devMode: (fileKey: string, record: 'resources' | 'mappings' | 'comments') =>
     `${KV_PREFIX}dev.${fileKey}.${record}`,
   blob: (sha1: string) => `${KV_PREFIX}blob.${sha1}`,

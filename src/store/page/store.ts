@@ -3,6 +3,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
+  type ChatsRepository,
   type EditorType,
   type FileMeta,
   type FolderRecord,
@@ -12,6 +13,7 @@ import {
   type WorkspacePrefs,
   type WorkspaceRecord,
 } from '../../shared/store/index.ts'
+import { chatsService } from '../chats/service.ts'
 import { type Clock, HlcClock, systemClock } from '../clock.ts'
 import { commentsApi } from '../comments/api.ts'
 import { CommentsService } from '../comments/service.ts'
@@ -40,6 +42,7 @@ import {
   newWorkspaceRecord,
 } from '../workspace/rules.ts'
 import { PageBlobs } from './blobs.ts'
+import { chatsInPage } from './chats.ts'
 import { PageDocuments } from './documents.ts'
 import { PageFiles } from './files.ts'
 import { followOtherPage } from './follow.ts'
@@ -89,6 +92,7 @@ export class MemoryStore implements ServedStore {
   readonly devMode: DevModeService
   readonly plugins: PersonalPlugins
   readonly comments: CommentsService
+  readonly chats: ChatsRepository
   readonly serviceEvents = new Emitter<ServiceEvent>()
   /** The key of each file whose thumbnail changed. */
   readonly thumbnails = new Emitter<string>()
@@ -167,6 +171,11 @@ export class MemoryStore implements ServedStore {
       },
     })
     this.plugins.events.on((d) => this.serviceEvents.emit({ topic: 'plugins', d }))
+    this.chats = chatsService({
+      texts: chatsInPage(storage),
+      checkFile: (fileKey) => void ws.getMeta(fileKey),
+      log,
+    })
     this.#unwatch = storage.watch((key, value) => followOtherPage(this, key, value))
   }
 
@@ -235,6 +244,7 @@ export class MemoryStore implements ServedStore {
       libraries: localLibraries(this.libraries),
       devMode: this.devMode.api(),
       plugins: this.plugins.api(),
+      chats: this.chats,
       comments: commentsApi(this.comments),
     })
     return this.extension?.serve(api) ?? api
@@ -424,7 +434,14 @@ export class MemoryStore implements ServedStore {
       const beside = (['resources', 'mappings', 'comments'] as const).map((record) =>
         KEYS.devMode(fileKey, record),
       )
-      for (const key of [...beside, KEYS.thumbnail(fileKey), KEYS.kept(fileKey), KEYS.meta(fileKey)]) {
+      const chats = [KEYS.chats, KEYS.damagedChats].flatMap((of) => this.storage.keys(of(fileKey)))
+      for (const key of [
+        ...beside,
+        ...chats,
+        KEYS.thumbnail(fileKey),
+        KEYS.kept(fileKey),
+        KEYS.meta(fileKey),
+      ]) {
         this.storage.remove(key)
       }
       await this.ws.queue.run(() => this.ws.forgetFile(fileKey))

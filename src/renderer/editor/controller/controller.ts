@@ -55,6 +55,8 @@ export class EditorController {
   readonly tools: ReadonlySet<EngineToolName> = new Set(ENGINE_TOOLS)
   /** Run before the file is flushed: what writes itself down only now and then. */
   readonly beforeFlush = new Set<(flush: { staysOpen: boolean }) => Promise<unknown>>()
+  /** Answer true while something goes on in the file though nobody looks: its page keeps its memory then. */
+  readonly atWork = new Set<() => boolean>()
   /** What follows the canvas a frame or a few later. */
   readonly frameQueue = new FrameQueue()
 

@@ -16,7 +16,7 @@ import { getSelection } from '../tools/reading/selection.ts'
 import { getVariableDefs } from '../tools/reading/variables.ts'
 import { setPropertiesTool } from '../tools/set-properties.ts'
 import { EngineBusy } from '../turns/turns.ts'
-import type { ToolEnv } from './env.ts'
+import { normId, type ToolEnv } from './env.ts'
 
 type Args = Record<string, unknown>
 type Tool = (env: ToolEnv, args: Args, box?: Box) => ToolResult | Promise<ToolResult>
@@ -77,14 +77,27 @@ export async function runWhenIdle(
   idle: () => Promise<void>,
   name: string,
   args: Args,
-  box?: Box,
+  { box, signal }: { box?: Box; signal?: AbortSignal } = {},
 ): Promise<ToolResult> {
   for (let tries = 0; ; tries++) {
     await idle()
+    if (signal?.aborted) return errorResult('The call was given up.')
     try {
       return await runTool(env, name, args, box)
     } catch (error) {
       if (!(error instanceof EngineBusy) || tries >= MOST_TRIES) return errorResult(error)
     }
   }
+}
+
+/** The layers that a call was about, which people see flash. */
+export function touchedNodes(name: string, args: Args, { isError, touched = [] }: ToolResult): string[] {
+  if (isError) return []
+  const written = TOOL_BY_NAME.get(name)?.write ? touched : []
+  if (written.length > 0) return [...new Set(written)]
+  const { nodeId, nodeIds, parentId } = args
+  const named = [nodeId, ...(Array.isArray(nodeIds) ? (nodeIds as unknown[]) : [])]
+    .map(normId)
+    .filter(Boolean)
+  return [...new Set(named.length > 0 ? named : [normId(parentId)].filter(Boolean))]
 }

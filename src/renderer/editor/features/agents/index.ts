@@ -1,8 +1,12 @@
-import { desktopAs } from '../../../files/desktop.ts'
-import { runTool } from '../../agents/calls/run-tool.ts'
+import { attachAgents } from '../../agents/index.ts'
+import { startAgentPresence } from '../../agents/presence/start.ts'
+import { endAll } from '../../ends.ts'
 import type { Feature } from '../../registry.ts'
 
-/** Lets agents work in the open file. */
+/** Agents at work in the open file. */
 export const feature: Feature = {
-  attach: (ed) => desktopAs.editor()?.agents.onToolCall((call, signal) => runTool({ ed, call, signal })),
+  attach(ed) {
+    const offs = [startAgentPresence(ed), attachAgents(ed)].filter((off) => off !== undefined)
+    return () => endAll(offs)
+  },
 }

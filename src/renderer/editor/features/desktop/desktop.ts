@@ -13,6 +13,8 @@ export function attachDesktop(ed: EditorController): (() => void) | undefined {
     // a failure keeps the tab open and reaches the user in the application's own words
     bridge.tab.onFlush((reason) => {
       const staysOpen = reason === 'hide'
+      if (reason === 'discard' && [...ed.atWork].some((works) => works()))
+        throw new Error('Something is still at work in the file')
       // what was typed into a field counts, though nobody pressed Enter
       if (!staysOpen && document.activeElement instanceof HTMLElement) document.activeElement.blur()
       return ed.flush({ staysOpen })

@@ -19,8 +19,10 @@ import { sameValue } from '../values.ts'
 import { OWN_LOOKS, PAINTED, padding, SHAPES } from './own.ts'
 import { RAW } from './raw.ts'
 import { TEXTS } from './texts.ts'
+import { toolType } from './types.ts'
 
 export { paintList } from './own.ts'
+export { toolType }
 
 const { layoutMode, ...layouts } = LAYOUTS
 
@@ -81,18 +83,6 @@ export const namedFor = (field: string): string | undefined => {
 }
 
 // ---------------------------------------------------------------- describing layers
-
-const KINDS: Readonly<Record<string, string>> = {
-  ROUNDED_RECTANGLE: 'RECTANGLE',
-  SYMBOL: 'COMPONENT',
-  REGULAR_POLYGON: 'POLYGON',
-}
-
-/** A layer's kind as agents name it. */
-export function toolType({ type = 'NONE', resizeToFit, isStateGroup }: Layer): string {
-  if (type === 'FRAME') return resizeToFit ? 'GROUP' : isStateGroup ? 'COMPONENT_SET' : type
-  return Object.hasOwn(KINDS, type) ? KINDS[type]! : type
-}
 
 /** How a layer looks that an agent makes; null for kinds that can't be made from nothing. */
 export function newLook(kind: string): Layer | null {

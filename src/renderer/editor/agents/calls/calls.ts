@@ -1,0 +1,107 @@
+import { errorResult, type PageToolCall, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import type { Box } from '../../../../shared/geometry/matrix.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { applySelection } from '../../controller/select.ts'
+import type { AgentActor } from '../presence/presence.ts'
+import type { AgentTurns } from '../turns/turns.ts'
+import type { ToolEnv } from './env.ts'
+
+type Args = Record<string, unknown>
+
+/** What the service around the calls knows of them, and hears. */
+export interface CallsHost {
+  /** Who calls, as people see it. */
+  actorOf(call: PageToolCall): AgentActor
+  /** A call ended: the layers that it was about. */
+  activity(actor: AgentActor, touched: readonly string[]): void
+  /** The place that waits for a turn's picture. */
+  reserve(turnId: string, args: Args): { args: Args; box?: Box; end(placed: ToolResult | null): void } | null
+}
+
+/** Where the person was when an answer began. */
+interface TurnStart {
+  page: string
+  selection: readonly string[]
+  select?: readonly string[]
+}
+
+/** Answers agents' calls in the open file. What runs the tools is loaded with the first of them. */
+export class ToolCalls {
+  readonly #starts = new Map<string, TurnStart>()
+  readonly #outsidePages = new Map<string, string>()
+  readonly #touched = new Map<string, Set<string>>()
+
+  constructor(
+    private readonly ed: EditorController,
+    private readonly turns: AgentTurns,
+    private readonly host: CallsHost,
+  ) {}
+
+  async answer(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
+    const { runWhenIdle, touchedNodes } = await import('./run-tool.ts')
+    const { turnId, name } = call
+    const env = this.env(call, signal)
+    const place = turnId && name === 'place_image' ? this.host.reserve(turnId, call.args) : null
+    const { args = call.args, box } = place ?? {}
+    let result: ToolResult = errorResult('The call was given up.')
+    try {
+      result = await runWhenIdle(env, () => this.turns.idle(), name, args, { box, signal })
+    } finally {
+      place?.end(result.isError ? null : result)
+    }
+    if (turnId) for (const id of result.touched ?? []) this.#touchedBy(turnId).add(id)
+    if (!this.ed.engine.destroyed)
+      this.host.activity(this.host.actorOf(call), touchedNodes(name, args, result))
+    return result
+  }
+
+  #touchedBy(turnId: string): Set<string> {
+    const touched = this.#touched.get(turnId) ?? new Set()
+    this.#touched.set(turnId, touched)
+    return touched
+  }
+
+  /** What the tools of a call work with. */
+  env({ turnId, client }: Pick<PageToolCall, 'turnId' | 'client'>, signal?: AbortSignal): ToolEnv {
+    const { ed, turns } = this
+    if (turnId && !this.#starts.has(turnId))
+      this.#starts.set(turnId, { page: ed.store.page, selection: [...ed.store.selection.refs] })
+    const page = () => {
+      const own = turnId ? turns.get(turnId)?.page : this.#outsidePages.get(client)
+      // it may have been deleted since
+      return own && ed.store.pages.some(({ guid }) => guid === own) ? own : null
+    }
+    return {
+      ed,
+      write: (_label, fn, refs) => turns.write(turnId, client, fn, { refs, page: page(), signal }),
+      page,
+      setPage: (chosen) => {
+        if (turnId) turns.start(turnId, client).page = chosen
+        else this.#outsidePages.set(client, chosen)
+      },
+      ...(turnId && {
+        requestSelection: (refs: readonly string[]) => {
+          const start = this.#starts.get(turnId)
+          if (start) start.select = refs
+        },
+      }),
+    }
+  }
+
+  /** An answer is over: how many layers it touched. What it wanted selected is, unless the person moved on. */
+  end(turnId: string): number {
+    const start = this.#starts.get(turnId)
+    const count = this.#touched.get(turnId)?.size ?? 0
+    this.#starts.delete(turnId)
+    this.#touched.delete(turnId)
+    const { engine, store } = this.ed
+    if (!start?.select || engine.destroyed || !engine.idle()) return count
+    const { refs } = store.selection
+    const stayed =
+      store.page === start.page &&
+      refs.length === start.selection.length &&
+      refs.every((ref, i) => ref === start.selection[i])
+    if (stayed) applySelection(this.ed, start.select, true)
+    return count
+  }
+}

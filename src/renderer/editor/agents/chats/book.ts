@@ -1,0 +1,77 @@
+import type { AgentChat } from '../../../../shared/agents/chats.ts'
+import type { ChatsRepository } from '../../../../shared/store/index.ts'
+import { turnOver, withoutCancelled } from './answers.ts'
+
+/** While an answer comes, its words reach the disk so often, in ms. */
+const SAVE_EVERY_MS = 3000
+
+/** A chat as it is after its file was closed: what was under way is over, and what was done can't be taken back. */
+export function reopened(chat: AgentChat): AgentChat {
+  const messages = chat.messages.map((message) => {
+    if (message.role !== 'assistant') return message
+    const { changes: _, ...answer } = message
+    if (answer.state !== 'running') return { ...answer, parts: withoutCancelled(answer.parts) }
+    return { ...answer, state: 'stopped' as const, parts: withoutCancelled(turnOver(answer.parts, true)) }
+  })
+  const isOpen = (state: string) => state === 'queued' || state === 'running'
+  const tasks = chat.tasks?.map((task) =>
+    isOpen(task.state) ? { ...task, state: 'stopped' as const } : task,
+  )
+  return { ...chat, messages, ...(tasks && { tasks }) }
+}
+
+/** Keeps a file's chats on the disk, each by itself; without a store they live as long as the page. */
+export class ChatBook {
+  readonly #waiting = new Map<string, { chat: AgentChat; timer: ReturnType<typeof setTimeout> }>()
+  readonly #writing = new Set<Promise<unknown>>()
+
+  constructor(
+    private readonly store: ChatsRepository | null,
+    private readonly fileKey: string,
+    private readonly report: (error: unknown) => void = (error) =>
+      console.error('agents: a chat isn’t saved', error),
+  ) {}
+
+  async load(): Promise<AgentChat[]> {
+    if (!this.store) return []
+    return (await this.store.list(this.fileKey)).map(reopened)
+  }
+
+  /** Now, or within a few seconds while more is to come. */
+  save(chat: AgentChat, isRunning = false): void {
+    const known = this.#waiting.get(chat.id)
+    if (isRunning) {
+      if (known) known.chat = chat
+      else this.#waiting.set(chat.id, { chat, timer: setTimeout(() => this.#flush(chat.id), SAVE_EVERY_MS) })
+      return
+    }
+    if (known) known.chat = chat
+    else this.#waiting.set(chat.id, { chat, timer: setTimeout(() => {}, 0) })
+    this.#flush(chat.id)
+  }
+
+  #flush(id: string) {
+    const waiting = this.#waiting.get(id)
+    if (!waiting) return
+    clearTimeout(waiting.timer)
+    this.#waiting.delete(id)
+    if (this.store) this.#track(this.store.save(this.fileKey, waiting.chat))
+  }
+
+  #track(work: Promise<unknown>) {
+    const kept = work.catch(this.report).finally(() => this.#writing.delete(kept))
+    this.#writing.add(kept)
+  }
+
+  remove(id: string): void {
+    clearTimeout(this.#waiting.get(id)?.timer)
+    this.#waiting.delete(id)
+    if (this.store) this.#track(this.store.remove(this.fileKey, id))
+  }
+
+  /** Resolves when the disk has all of them. */
+  async settled(): Promise<void> {
+    for (const id of [...this.#waiting.keys()]) this.#flush(id)
+    await Promise.all(this.#writing)
+  }
+}

@@ -1,0 +1,83 @@
+import type { AgentChat } from '../../../../shared/agents/chats.ts'
+import { keepRecord, keptRecord } from '../../../kept.ts'
+import type { ProviderInfo, UsageInfo } from './api.ts'
+import type { AgentsState } from './state.ts'
+
+/** Which agent, model and effort answer: as the chat has them, else the file, else the application. */
+
+export interface Choice {
+  providerId: string
+  model?: string
+  effort?: string
+}
+
+const RESOLVED_KEY = 'quorix.agents.resolved'
+const choiceKey = (file: string) => `quorix.agents.choice.${file}`
+
+export const readChoice = (file: string): Choice | null => {
+  const choice: Partial<Choice> = keptRecord(choiceKey(file))
+  return typeof choice.providerId === 'string' ? (choice as Choice) : null
+}
+export const keepChoice = (file: string, choice: Choice): boolean => keepRecord(choiceKey(file), choice)
+export const readResolved = (): AgentsState['resolved'] => keptRecord(RESOLVED_KEY) as AgentsState['resolved']
+export const keepResolved = (resolved: AgentsState['resolved']): boolean => keepRecord(RESOLVED_KEY, resolved)
+
+type Known = Pick<AgentsState, 'providers' | 'settings'>
+
+export const usable = ({ providers }: Pick<AgentsState, 'providers'>): ProviderInfo[] =>
+  providers.filter(({ available }) => available)
+
+export function activeProvider(
+  state: Known,
+  chat: AgentChat | undefined,
+  choice: Choice | null,
+): ProviderInfo | undefined {
+  const can = usable(state)
+  const wanted = [chat?.providerId, choice?.providerId, state.settings.providerId]
+  for (const id of wanted) {
+    const found = id && can.find((each) => each.id === id)
+    if (found) return found
+  }
+  return can[0]
+}
+
+export function modelOf(
+  { settings }: Pick<AgentsState, 'settings'>,
+  provider: ProviderInfo,
+  chat: AgentChat | undefined,
+  choice: Choice | null,
+): string | undefined {
+  const { id, kind, models } = provider
+  // programs take any model by its name, servers only what they have
+  const fits = (model: string | undefined) =>
+    !!model && (kind !== 'openai-compatible' || models.includes(model))
+  const wanted = [
+    chat?.providerId === id ? chat.model : undefined,
+    choice?.providerId === id ? choice.model : undefined,
+    Object.hasOwn(settings.models, id) ? settings.models[id] : undefined,
+    models[0],
+  ]
+  return wanted.find(fits)
+}
+
+export function effortOf(
+  { id, efforts }: ProviderInfo,
+  chat: AgentChat | undefined,
+  choice: Choice | null,
+): string | undefined {
+  const wanted = [
+    chat?.providerId === id ? chat.effort : undefined,
+    choice?.providerId === id ? choice.effort : undefined,
+  ]
+  return wanted.find((effort) => effort !== undefined && (efforts?.includes(effort) ?? true))
+}
+
+/** A new reading replaces the windows that it tells of; the others stay as they were. */
+export function mergeUsage(old: UsageInfo | null | undefined, now: UsageInfo): UsageInfo {
+  const key = ({ label, group = '' }: UsageInfo['windows'][number]) => `${group}\n${label}`
+  const told = new Set(now.windows.map(key))
+  return {
+    ...now,
+    windows: [...(old?.windows ?? []).filter((window) => !told.has(key(window))), ...now.windows],
+  }
+}

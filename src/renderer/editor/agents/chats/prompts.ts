@@ -1,0 +1,109 @@
+/** What a person's words say about what they want. */
+
+const words = (text: string) => text.split(/\s+/).filter(Boolean)
+
+const PICTURES = {
+  english: words(
+    'image picture photo photograph photography illustration artwork rendering wallpaper portrait drawing',
+  ),
+  turkish: words('resim resm görsel gorsel foto illüstrasyon illustrasyon çizim cizim'),
+}
+const DRAW = { english: words('draw sketch illustrat render'), turkish: ['çiz(?!gi)', 'ciz(?!gi)'] }
+const SHAPES = {
+  english: words(
+    'line arrow rectangle square circle ellipse triangle polygon star shape frame box boxe border divider icon button',
+  ),
+  turkish: words(
+    'çizgi cizgi dikdörtgen dikdortgen kare daire çember elips üçgen yıldız şekil şekl çerçeve kutu ikon buton düğme',
+  ),
+  whole: words('ok oku okla oklar okları'),
+}
+const MAKE = {
+  english: words('generat creat render illustrat produc design add put insert plac fill replac'),
+  turkish: words('üret uret oluştur olustur tasarla koy ekle doldur değiştir degistir'),
+}
+const ACT_ON = {
+  english: words(
+    'delet remov hid hide mov align resiz renam crop export download rotat flip bigger smaller larger scal blur describ what which where',
+  ),
+  turkish: [
+    ...words('kaldır gizle hizala büyüt küçült döndür kırp bulanık nerede hangi nedir anlat'),
+    'dışa aktar',
+    'yeniden adlandır',
+  ],
+  whole: words('sil silin siler silebilir taşı taşır taşıyın'),
+}
+
+/** A whole English word with its usual endings, the beginning of a Turkish one, or a word as it stands. */
+function matcher({
+  english,
+  turkish,
+  whole = [],
+}: {
+  english: string[]
+  turkish: string[]
+  whole?: string[]
+}) {
+  const forms = [
+    `(?:${english.join('|')})(?:e|es|ed|d|s|ing|ting)?(?![\\p{L}\\p{N}])`,
+    `(?:${turkish.join('|')})`,
+    ...(whole.length > 0 ? [`(?:${whole.join('|')})(?![\\p{L}\\p{N}])`] : []),
+  ]
+  const pattern = new RegExp(`(?<![\\p{L}\\p{N}])(?:${forms.join('|')})`, 'u')
+  return (text: string) => pattern.test(text)
+}
+
+const draws = matcher(DRAW)
+const namesShape = matcher(SHAPES)
+const namesPicture = matcher(PICTURES)
+const makes = matcher(MAKE)
+const actsOn = matcher(ACT_ON)
+
+/** Whether a prompt asks for a picture that has to be made. */
+export function asksForImage(prompt: string): boolean {
+  // a dotted capital I leaves its dot behind
+  const text = prompt.toLowerCase().replaceAll('\u0307', '')
+  if (draws(text) && !namesShape(text)) return true
+  return namesPicture(text) && (makes(text) || !actsOn(text))
+}
+
+const RATIO = /^\s*(\d+(?:\.\d+)?)\s*[:x/×]\s*(\d+(?:\.\d+)?)\s*$/i
+const isPositive = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value > 0
+
+/** Width by height of the picture that a call makes. */
+export function requestedAspect(args: unknown): number {
+  const given = (args ?? {}) as Record<string, unknown>
+  const ratio = given.aspect_ratio ?? given.aspectRatio ?? given.AspectRatio
+  const within = (aspect: number) => Math.min(4, Math.max(0.25, aspect))
+  if (typeof ratio === 'string') {
+    const [, width, height] = RATIO.exec(ratio) ?? []
+    return Number(height) > 0 ? within(Number(width) / Number(height)) : 1
+  }
+  if (isPositive(ratio)) return within(ratio)
+  const { width, height } = given
+  return isPositive(width) && isPositive(height) ? within(width / height) : 1
+}
+
+const TITLE_CHARS = 40
+const TITLE_WORDS = 6
+/** Words that open a request without saying what it is about. */
+const FILLER =
+  /^(?:(?:please|hey|hi|hello|can you|could you|i want you to|i'd like you to|lütfen|merhaba)[\s,!]+)+/i
+
+/** A chat's title from its first message; empty when nothing is left. */
+export function shortTitle(text: string): string {
+  const plain = text.replace(/\s+/g, ' ').trim().replace(FILLER, '')
+  const [sentence = ''] = plain.split(/(?<=[.!?:])\s/)
+  const [first = '', ...rest] = sentence.replace(/[.!?:,;…]+$/, '').split(' ')
+  let title = first
+  for (const word of rest.slice(0, TITLE_WORDS - 1)) {
+    if (`${title} ${word}`.length > TITLE_CHARS) break
+    title += ` ${word}`
+  }
+  title = title
+    .slice(0, TITLE_CHARS)
+    .replace(/[,;:–—-]+$/, '')
+    .trim()
+  return title.charAt(0).toLocaleUpperCase() + title.slice(1)
+}

@@ -1,0 +1,356 @@
+import type {
+  AgentChat,
+  AnswerChanges,
+  AnswerMessage,
+  ChatMessage,
+  ContextItem,
+  ImageCard,
+  UserMessage,
+} from '../../../../shared/agents/chats.ts'
+import type { ChatAttachment } from '../../../../shared/agents/files.ts'
+import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
+import type { AgentEvent, TurnEvent } from '../../../../shared/agents/turns.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import type { Store } from '../../controller/store.ts'
+import type { ToolCalls } from '../calls/calls.ts'
+import type { ImagePlaceholders } from '../placeholders/placeholders.ts'
+import { placeholderTarget, reshapeTarget, targetAspect } from '../placeholders/places.ts'
+import { placeholderEnv } from '../placeholders/reader.ts'
+import type { AgentTurns, TurnRecord } from '../turns/turns.ts'
+import {
+  applyEvent,
+  messageText,
+  placedInfo,
+  statusOf,
+  turnOver,
+  withoutCancelled,
+  withPlacedImage,
+} from './answers.ts'
+import type { AgentsApi, ProviderInfo } from './api.ts'
+import type { ChatBook } from './book.ts'
+import { keepResolved, mergeUsage } from './choice.ts'
+import { asksForImage, requestedAspect, shortTitle } from './prompts.ts'
+import type { AgentsState } from './state.ts'
+
+/** Which answer of which chat a turn gives. */
+export interface TurnTarget {
+  chat: string
+  message: string
+  providerId: string
+  providerLabel: string
+  model?: string
+  prompt: string
+  role?: 'manager'
+  sessionKey?: string
+}
+
+/** Earlier messages that an agent is told of. */
+const MOST_HISTORY = 20
+const TITLE_PROMPT = 80
+
+/** Eight random signs and four of the time: sorts nowhere, meets nowhere. */
+export const uid = (): string => {
+  const random = Array.from({ length: 8 }, () => Math.floor(Math.random() * 36).toString(36)).join('')
+  return random + Date.now().toString(36).slice(-4)
+}
+
+/** The agent's own conversation, if nobody else has said anything in the chat since it last answered. */
+export function sessionOf(chat: AgentChat, key: string): string | undefined {
+  const session = chat.sessions && Object.hasOwn(chat.sessions, key) ? chat.sessions[key] : undefined
+  return session?.upTo === chat.messages.length ? session.id : undefined
+}
+
+export interface TalkParts {
+  ed: EditorController
+  api: AgentsApi
+  state: Store<AgentsState>
+  book: ChatBook
+  turns: AgentTurns
+  calls: ToolCalls
+  placeholders: ImagePlaceholders
+  /** An answer is over: its agent leaves soon. */
+  left(target: TurnTarget): void
+  refreshUsage(providerId: string): void
+}
+
+export interface Sending {
+  chat: AgentChat
+  provider: ProviderInfo
+  model?: string
+  effort?: string
+  text: string
+  context: ContextItem[]
+  attachments: ChatAttachment[]
+  /** What the message shows in place of a long prompt. */
+  label?: string
+}
+
+/** Messages go out and answers grow here. */
+export class Talk {
+  readonly #targets = new Map<string, TurnTarget>()
+  /** Of turns whose number nobody knows yet. */
+  readonly #early = new Map<string, AgentEvent[]>()
+  readonly #starting = new Set<Promise<unknown>>()
+  readonly #over = new Map<string, () => void>()
+
+  constructor(private readonly parts: TalkParts) {}
+
+  target = (turnId: string): TurnTarget | undefined => this.#targets.get(turnId)
+
+  /** Resolves when it is known whose a turn is. */
+  async known(turnId: string): Promise<void> {
+    while (!this.#targets.has(turnId) && this.#starting.size > 0) await Promise.race(this.#starting)
+  }
+
+  // ---------------------------------------------------------------- records
+
+  chat = (id: string): AgentChat | undefined => this.parts.state.get().chats.find((chat) => chat.id === id)
+
+  /** Changes a chat and keeps it. */
+  patchChat(id: string, patch: Partial<AgentChat> | ((chat: AgentChat) => Partial<AgentChat>)): void {
+    const { state, book } = this.parts
+    const chat = this.chat(id)
+    if (!chat) return
+    const next = { ...chat, ...(typeof patch === 'function' ? patch(chat) : patch) }
+    state.set({ chats: state.get().chats.map((each) => (each.id === id ? next : each)) })
+    book.save(next, state.get().running[id] !== undefined)
+  }
+
+  #patchAnswer(
+    { chat, message }: Pick<TurnTarget, 'chat' | 'message'>,
+    patch: (answer: AnswerMessage) => Partial<AnswerMessage>,
+  ) {
+    this.patchChat(chat, ({ messages }) => ({
+      messages: messages.map((each) =>
+        each.id === message && each.role === 'assistant' ? { ...each, ...patch(each) } : each,
+      ),
+    }))
+  }
+
+  // ---------------------------------------------------------------- asking
+
+  async send(sending: Sending): Promise<void> {
+    const { ed, api, state, placeholders } = this.parts
+    const { chat, provider, model, effort, text, context, attachments, label } = sending
+    const resume = sessionOf(chat, provider.id)
+    const history = chat.messages
+      .map((message) => ({ role: message.role, text: messageText(message) }))
+      .filter((message) => message.text)
+      .slice(-MOST_HISTORY)
+    const question: UserMessage = {
+      ...{ id: uid(), role: 'user', text: label ?? text },
+      ...(context.length > 0 && { context }),
+      ...(attachments.length > 0 && { attachments }),
+    }
+    const answer: AnswerMessage = {
+      ...{ id: uid(), role: 'assistant', parts: [], state: 'running', startedAt: Date.now() },
+      ...{ provider: provider.label, providerId: provider.id },
+    }
+    const card = asksForImage(text) && this.#expectImage(answer.id)
+    if (card) answer.parts = [card]
+    const messages: ChatMessage[] = [...chat.messages, question, answer]
+    this.patchChat(chat.id, { messages, updatedAt: Date.now(), providerId: provider.id })
+    const target: TurnTarget = {
+      ...{ chat: chat.id, message: answer.id, prompt: text },
+      ...{ providerId: provider.id, providerLabel: provider.label },
+      ...(model && { model }),
+    }
+    const page = ed.store.pages.find(({ guid }) => guid === ed.store.page)
+    const request = {
+      ...{ chatId: chat.id, providerId: provider.id, prompt: text, history },
+      context: { fileName: ed.ui.get().fileName, pageName: page?.name ?? '', selection: context },
+      attachments: attachments.map(({ path, name }) => ({ path, name })),
+      ...{ skills: [], connectors: chat.connectors ?? [] },
+      ...(model && { model }),
+      ...(effort && { effort }),
+      ...(resume && { resume }),
+    }
+    // a chat has one answer at a time, also while nobody knows its number
+    state.set({ running: { ...state.get().running, [chat.id]: '' } })
+    const asked = api.turn ? api.turn(request) : Promise.reject(new Error('Agents answer in the app.'))
+    const started = asked.then(({ turnId }) => {
+      placeholders.rekey(answer.id, turnId)
+      this.#targets.set(turnId, target)
+      // deleted before anybody knew what to stop
+      if (!this.chat(chat.id)) void this.stop(turnId)
+      state.set({ running: { ...state.get().running, [chat.id]: turnId } })
+      this.#patchAnswer(target, () => ({ turnId }))
+      const early = this.#early.get(turnId) ?? []
+      this.#early.delete(turnId)
+      for (const event of early) this.onEvent({ turnId, event })
+    })
+    const done = started.catch((error: unknown) => {
+      placeholders.end(answer.id)
+      this.#endRunning(chat.id)
+      this.#patchAnswer(target, ({ parts }) => ({
+        ...{ state: 'error', endedAt: Date.now() },
+        error: error instanceof Error ? error.message : String(error),
+        parts: withoutCancelled(turnOver(parts, true)),
+      }))
+    })
+    this.#starting.add(done)
+    await done
+    this.#starting.delete(done)
+    if (this.#starting.size === 0) this.#early.clear()
+  }
+
+  /** The picture's place shows before the agent has begun. */
+  #expectImage(turnId: string): ImageCard | false {
+    const { ed, placeholders } = this.parts
+    const target = placeholderTarget(this.#reader(), 1)
+    if (!target || !placeholders.start(turnId, target) || ed.engine.destroyed) return false
+    return {
+      ...{ kind: 'image', id: uid(), state: 'generating', asked: true, aspect: targetAspect(target) },
+      ...(target.nodeId && { fill: true }),
+    }
+  }
+
+  #reader() {
+    const { ed, placeholders } = this.parts
+    const taken = placeholders
+      .list()
+      .flatMap(({ target }) => (target.page === ed.store.page ? [target.world] : []))
+    return { ...placeholderEnv(ed), taken }
+  }
+
+  // ---------------------------------------------------------------- answers
+
+  onEvent({ turnId, event }: TurnEvent): void {
+    const target = this.#targets.get(turnId)
+    if (!target) {
+      if (this.#starting.size > 0) this.#early.set(turnId, [...(this.#early.get(turnId) ?? []), event])
+      return
+    }
+    const { state } = this.parts
+    switch (event.type) {
+      case 'session': {
+        const session = { id: event.resume, upTo: -1 }
+        this.patchChat(target.chat, ({ sessions }) => ({
+          sessions: { ...sessions, [target.sessionKey ?? target.providerId]: session },
+        }))
+        if (event.model) this.#resolve(target, event.model)
+        return
+      }
+      case 'usage': {
+        const sum = (old = { input: 0, output: 0 }) => ({
+          input: old.input + event.usage.input,
+          output: old.output + event.usage.output,
+        })
+        this.patchChat(target.chat, ({ tokens }) => ({ tokens: sum(tokens) }))
+        return this.#patchAnswer(target, ({ usage }) => ({ usage: sum(usage) }))
+      }
+      case 'limits': {
+        const { providerId } = target
+        const { usage } = state.get()
+        const now = { providerId, windows: event.windows, at: Date.now() }
+        return state.set({ usage: { ...usage, [providerId]: mergeUsage(usage[providerId], now) } })
+      }
+      case 'done':
+        return this.#finish(turnId, target, event.stopped === true)
+      case 'tool':
+        if (event.name === 'generate_image') this.#imageCall(turnId, event)
+    }
+    this.#patchAnswer(target, (answer) => applyEvent(answer, event))
+  }
+
+  #imageCall(turnId: string, { id, state, args }: Extract<AgentEvent, { type: 'tool' }>) {
+    const { placeholders } = this.parts
+    if (state === 'error') return placeholders.fail(turnId, id)
+    if (placeholders.ofTool(turnId, id)) return
+    const aspect = requestedAspect(args)
+    const reader = this.#reader()
+    if (!placeholders.bind(turnId, id, (target) => reshapeTarget(target, aspect, reader.read)))
+      placeholders.start(turnId, placeholderTarget(reader, aspect), id)
+  }
+
+  /** "sonnet" is whatever the agent says it runs under that name. */
+  #resolve({ providerId, model: alias = 'default' }: TurnTarget, real: string) {
+    const { state } = this.parts
+    const { resolved } = state.get()
+    if (alias === real || resolved[providerId]?.[alias] === real) return
+    const next = { ...resolved, [providerId]: { ...resolved[providerId], [alias]: real } }
+    state.set({ resolved: next })
+    keepResolved(next)
+  }
+
+  /** A tool has put a turn's picture on the canvas. */
+  imagePlaced(turnId: string, result: ToolResult): void {
+    const target = this.#targets.get(turnId)
+    const info = target && placedInfo(result)
+    if (info) this.#patchAnswer(target, ({ parts }) => ({ parts: withPlacedImage(parts, info) }))
+  }
+
+  #finish(turnId: string, target: TurnTarget, stopped: boolean) {
+    const { ed, state, turns, calls, placeholders } = this.parts
+    const record = turns.finish(turnId)
+    this.parts.left(target)
+    const count = calls.end(turnId)
+    placeholders.end(turnId)
+    this.#endRunning(target.chat)
+    state.set({ consents: state.get().consents.filter((question) => question.turnId !== turnId) })
+    const changes = record && changesOf(record, count)
+    this.#patchAnswer(target, (answer) => ({
+      state: answer.state === 'error' ? 'error' : stopped ? 'stopped' : 'done',
+      endedAt: Date.now(),
+      parts: withoutCancelled(turnOver(answer.parts, stopped)),
+      ...(changes && { changes }),
+    }))
+    this.patchChat(target.chat, (chat) => {
+      const { messages, sessions = {}, status, title, renamed } = chat
+      const key = target.sessionKey ?? target.providerId
+      const answer = messages.find((message) => message.id === target.message)
+      const [first] = messages.filter((message) => message.role === 'user')
+      return {
+        updatedAt: Date.now(),
+        ...(sessions[key] && {
+          sessions: { ...sessions, [key]: { ...sessions[key], upTo: messages.length } },
+        }),
+        status: (answer?.role === 'assistant' && statusOf(answer)) || status,
+        title: renamed ? title : (first && shortTitle(messageText(first))) || title,
+      }
+    })
+    this.#targets.delete(turnId)
+    this.parts.refreshUsage(target.providerId)
+    if (changes)
+      ed.source
+        .saveVersion?.({
+          title: `${target.providerLabel}: ${target.prompt.slice(0, TITLE_PROMPT)}`,
+          description: 'Made in the Agents tab',
+        })
+        .catch(() => {})
+    this.#over.get(turnId)?.()
+    this.#over.delete(turnId)
+  }
+
+  #endRunning(chat: string) {
+    const { state } = this.parts
+    const { [chat]: _, ...running } = state.get().running
+    state.set({ running })
+  }
+
+  /** Undone, brought back, or changed by somebody else. */
+  onTurnChange(record: TurnRecord): void {
+    const of = ({ turnId }: { turnId?: string }) => turnId === record.id
+    for (const chat of this.parts.state.get().chats) {
+      const answer = chat.messages.find((each) => each.role === 'assistant' && each.changes && of(each))
+      if (answer)
+        this.#patchAnswer({ chat: chat.id, message: answer.id }, ({ changes }) => {
+          const now = changesOf(record, changes?.count ?? 0)
+          return now ? { changes: now } : {}
+        })
+    }
+  }
+
+  /** Stops a turn and waits until main says that it is over. */
+  async stop(turnId: string): Promise<void> {
+    if (!this.#targets.has(turnId)) return
+    const over = new Promise<void>((resolve) => this.#over.set(turnId, resolve))
+    await this.parts.api.stop?.({ turnId })
+    await over
+  }
+}
+
+function changesOf({ state, overwritten }: TurnRecord, count: number): AnswerChanges | null {
+  if (state === 'none' || state === 'running') return null
+  return { count, state, ...(overwritten.length > 0 && { overwritten: overwritten.length }) }
+}

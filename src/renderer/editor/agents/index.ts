@@ -1,0 +1,14 @@
+import { desktopAs } from '../../files/desktop.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { perFile } from '../per-file.ts'
+import { AgentsService } from './service.ts'
+
+export type { AgentsService } from './service.ts'
+
+export const agentsOf = perFile((ed: EditorController) => new AgentsService(ed))
+
+/** Lets agents' calls into the open file. */
+export const attachAgents = (ed: EditorController): (() => void) | undefined => {
+  const agents = agentsOf(ed)
+  return desktopAs.editor()?.agents.onToolCall((call, signal) => agents.answer(call, signal))
+}

@@ -1,0 +1,113 @@
+import { motion } from '../../../../shared/design/tokens.ts'
+import type { PlaceholderTarget } from './places.ts'
+
+/** How long a placeholder takes to fade, and to give way to its picture, in ms. */
+const FADE_MS = Number.parseFloat(motion['duration-fade']) || 0
+const REVEAL_MS = Number.parseFloat(motion['duration-reveal']) || 0
+
+export interface ImagePlaceholder {
+  id: string
+  turnId: string
+  /** `placing`: its picture is on its way into the file. */
+  state: 'active' | 'placing' | 'revealing' | 'leaving'
+  target: PlaceholderTarget
+  /** The call that makes the picture; absent while the placeholder only waits for one. */
+  tool?: string
+}
+
+/** Counted for the whole page. */
+let made = 0
+
+/** Where the pictures that agents are making will land. */
+export class ImagePlaceholders {
+  #list: readonly ImagePlaceholder[] = []
+  readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
+  readonly #listeners = new Set<() => void>()
+
+  readonly list = (): readonly ImagePlaceholder[] => this.#list
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  #set(list: readonly ImagePlaceholder[]) {
+    this.#list = list
+    for (const listener of [...this.#listeners]) listener()
+  }
+  #patch(id: string, patch: Partial<ImagePlaceholder>) {
+    this.#set(this.#list.map((each) => (each.id === id ? { ...each, ...patch } : each)))
+  }
+  #waiting = (turnId: string) =>
+    this.#list.filter((each) => each.turnId === turnId && each.state === 'active')
+
+  start(turnId: string, target: PlaceholderTarget | null, tool?: string): ImagePlaceholder | null {
+    if (!target) return null
+    const placeholder = { id: `ph${++made}`, turnId, state: 'active' as const, target, ...(tool && { tool }) }
+    this.#set([...this.#list, placeholder])
+    return placeholder
+  }
+
+  /** One put up as the prompt was sent learns the turn's id. */
+  rekey(from: string, to: string): void {
+    if (this.#list.some(({ turnId }) => turnId === from))
+      this.#set(this.#list.map((each) => (each.turnId === from ? { ...each, turnId: to } : each)))
+  }
+
+  ofTool = (turnId: string, tool: string): ImagePlaceholder | undefined =>
+    this.#list.find((each) => each.turnId === turnId && each.tool === tool)
+
+  /** The first that waits for a call shows this one. */
+  bind(
+    turnId: string,
+    tool: string,
+    reshape: (target: PlaceholderTarget) => PlaceholderTarget = (target) => target,
+  ): ImagePlaceholder | undefined {
+    const waiting = this.#waiting(turnId).find((each) => !each.tool)
+    if (waiting) this.#patch(waiting.id, { tool, target: reshape(waiting.target) })
+    return waiting
+  }
+
+  /** The oldest that waits: nobody else gets it until the picture is placed, or `release` gives it back. */
+  reserve(turnId: string): ImagePlaceholder | undefined {
+    const [next] = this.#waiting(turnId)
+    if (next) this.#patch(next.id, { state: 'placing' })
+    return next
+  }
+
+  release(id: string): void {
+    if (this.#list.find((each) => each.id === id)?.state === 'placing') this.#patch(id, { state: 'active' })
+  }
+
+  placed(id: string): void {
+    const { state } = this.#list.find((each) => each.id === id) ?? {}
+    if (state === 'active' || state === 'placing') this.#end(id, 'revealing', REVEAL_MS)
+  }
+
+  fail(turnId: string, tool?: string): void {
+    const last = this.#waiting(turnId).findLast((each) => tool === undefined || each.tool === tool)
+    if (last) this.#end(last.id, 'leaving', FADE_MS)
+  }
+
+  end(turnId: string): void {
+    for (const { id } of this.#waiting(turnId)) this.#end(id, 'leaving', FADE_MS)
+  }
+
+  #end(id: string, state: 'revealing' | 'leaving', ms: number) {
+    clearTimeout(this.#timers.get(id))
+    this.#timers.set(
+      id,
+      setTimeout(() => {
+        this.#timers.delete(id)
+        this.#set(this.#list.filter((each) => each.id !== id))
+      }, ms),
+    )
+    this.#patch(id, { state })
+  }
+
+  dispose(): void {
+    this.#listeners.clear()
+    for (const timer of this.#timers.values()) clearTimeout(timer)
+    this.#timers.clear()
+    this.#list = []
+  }
+}

@@ -1,0 +1,58 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { visibleView } from '../presence/host.ts'
+import type { PlaceReader } from './places.ts'
+
+const CORNERS = [
+  'rectangleTopLeftCornerRadius',
+  'rectangleTopRightCornerRadius',
+  'rectangleBottomRightCornerRadius',
+  'rectangleBottomLeftCornerRadius',
+] as const
+const FIELDS = [
+  'size',
+  'transform',
+  'parentIndex',
+  'isStateGroup',
+  'cornerRadius',
+  'rectangleCornerRadiiIndependent',
+  ...CORNERS,
+]
+
+/** The four corners' radii from the top left; nothing where all are square. */
+export function radiiOf(layer: Partial<NodeRecord>): number[] | undefined {
+  const common = layer.cornerRadius ?? 0
+  const radii = CORNERS.map((corner) =>
+    layer.rectangleCornerRadiiIndependent ? (layer[corner] ?? common) : common,
+  )
+  return radii.some((radius) => radius > 0) ? radii : undefined
+}
+
+/** What the rules for placeholders learn of an editor, as it is now. */
+export function placeholderEnv(ed: EditorController): PlaceReader {
+  const { engine, store, canvas } = ed
+  const view = visibleView()
+  const around = canvas?.getBoundingClientRect()
+  return {
+    page: store.page || null,
+    selection: store.selection.refs,
+    read(id) {
+      const node = engine.readNode(id, { fields: FIELDS })
+      if (!node) return null
+      const radius = radiiOf(node)
+      return {
+        type: node.type,
+        size: node.size ?? { x: 0, y: 0 },
+        ...(node.transform && { transform: node.transform }),
+        parent: node.parentIndex?.guid ?? null,
+        ...(radius && { radius }),
+      }
+    },
+    camera: store.camera,
+    viewport: { width: canvas?.clientWidth ?? 0, height: canvas?.clientHeight ?? 0 },
+    view:
+      view && around
+        ? { x: view.left - around.left, y: view.top - around.top, width: view.width, height: view.height }
+        : null,
+  }
+}

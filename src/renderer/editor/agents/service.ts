@@ -1,0 +1,335 @@
+import type { AgentChat, ContextItem } from '../../../shared/agents/chats.ts'
+import { type AttachAnswer, type ChatAttachment, MAX_ATTACHMENTS } from '../../../shared/agents/files.ts'
+import { toolType } from '../../../shared/agents/schema/layers/types.ts'
+import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
+import { getStoreClient } from '../../../store/page/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { Store } from '../controller/store.ts'
+import { ToolCalls } from './calls/calls.ts'
+import { type AgentsApi, agentsBackend, type ProviderInfo } from './chats/api.ts'
+import { ChatBook } from './chats/book.ts'
+import {
+  activeProvider,
+  type Choice,
+  effortOf,
+  keepChoice,
+  mergeUsage,
+  modelOf,
+  readChoice,
+  readResolved,
+  usable,
+} from './chats/choice.ts'
+import { shortTitle } from './chats/prompts.ts'
+import { type AgentsState, INITIAL } from './chats/state.ts'
+import { Talk, type TurnTarget, uid } from './chats/talk.ts'
+import { ImagePlaceholders } from './placeholders/placeholders.ts'
+import { placeholderArgs } from './placeholders/places.ts'
+import { agentPresenceOf } from './presence/host.ts'
+import type { AgentActor } from './presence/presence.ts'
+import { AgentTurns } from './turns/turns.ts'
+
+/** So that the last outline of a finished agent is seen, in ms. */
+const LEAVE_AFTER_MS = 4000
+const USAGE_EVERY_MS = 30_000
+const MOST_CONTEXT = 20
+/** How long a deleted chat's agent may take to end, in ms. */
+const STOP_PATIENCE_MS = 5000
+
+/** The agents of one open file: their chats, their calls, what they change and where they are. */
+export class AgentsService {
+  readonly turns: AgentTurns
+  readonly calls: ToolCalls
+  readonly placeholders = new ImagePlaceholders()
+  readonly state: Store<AgentsState>
+  readonly #talk: Talk
+  readonly #book: ChatBook
+  readonly #offs: (() => void)[] = []
+  readonly #usageAsked = new Map<string, number>()
+  readonly #file: string
+  #choice: Choice | null
+  #draftId = uid()
+  #calling = 0
+
+  constructor(
+    private readonly ed: EditorController,
+    private readonly api: AgentsApi | null = agentsBackend(),
+  ) {
+    const { fileKey, fileName } = ed.source
+    this.#file = fileKey ?? fileName
+    this.#choice = readChoice(this.#file)
+    this.state = new Store<AgentsState>({ ...INITIAL, available: !!api?.turn, resolved: readResolved() })
+    this.#book = new ChatBook(fileKey ? getStoreClient().chats : null, this.#file)
+    this.turns = new AgentTurns(ed)
+    this.calls = new ToolCalls(ed, this.turns, {
+      actorOf: (call) => this.#actorOf(call),
+      activity: (actor, touched) => agentPresenceOf(ed).activity(actor, touched),
+      reserve: (turnId, args) => this.#reserve(turnId, args),
+    })
+    this.#talk = new Talk({
+      ...{ ed, api: api ?? {}, state: this.state, book: this.#book },
+      ...{ turns: this.turns, calls: this.calls, placeholders: this.placeholders },
+      left: (target) => agentPresenceOf(ed).leave(keyOf(target), LEAVE_AFTER_MS),
+      refreshUsage: (providerId) => void this.refreshUsage(providerId, true),
+    })
+    const works = () => this.#calling > 0 || Object.keys(this.state.get().running).length > 0
+    const flush = () => this.#book.settled()
+    ed.atWork.add(works)
+    ed.beforeFlush.add(flush)
+    this.#offs.push(
+      this.turns.onChange((record) => this.#talk.onTurnChange(record)),
+      () => ed.atWork.delete(works),
+      () => ed.beforeFlush.delete(flush),
+    )
+    void this.#load()
+    if (api) this.#listen(api)
+  }
+
+  #listen(api: AgentsApi) {
+    const mcp = (state: AgentsState['mcp']) => {
+      this.state.set({ mcp: state })
+      const here = state.connections.filter(
+        ({ chat, fileKey }) => !chat && fileKey === this.ed.source.fileKey,
+      )
+      const clients = new Map(
+        here.map(({ client }) => [`client:${client}`, { key: `client:${client}`, name: client }]),
+      )
+      agentPresenceOf(this.ed).syncClients([...clients.values()])
+    }
+    const offs = [
+      api.onEvent?.((event) => this.#talk.onEvent(event)),
+      api.onMcpState?.(mcp),
+      api.onConsent?.((question) => {
+        const others = this.state.get().consents.filter(({ reqId }) => reqId !== question.reqId)
+        this.state.set({ consents: [...others, question] })
+      }),
+    ]
+    for (const off of offs) if (off) this.#offs.push(off)
+    api.mcp?.().then(mcp, () => {})
+    api.settings?.().then(
+      (settings) => this.state.set({ settings }),
+      () => {},
+    )
+    if (api.providers) void this.refreshProviders()
+  }
+
+  async #load() {
+    const stored = await this.#book.load().catch((error) => {
+      console.error('agents: the chats can’t be read', error)
+      return []
+    })
+    const { chats, view } = this.state.get()
+    const known = new Set(chats.map(({ id }) => id))
+    const all = [...chats, ...stored.filter(({ id }) => !known.has(id))]
+    // whoever has begun to write stays where they are
+    if (stored.length > 0) this.state.set({ chats: all, ...(chats.length === 0 && { view: 'list' }) })
+    else this.state.set({ view })
+  }
+
+  // ---------------------------------------------------------------- calls of tools
+
+  /** Answers a call of main's. */
+  async answer(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
+    this.#calling++
+    try {
+      if (call.turnId) await this.#talk.known(call.turnId)
+      return await this.calls.answer(call, signal)
+    } finally {
+      this.#calling--
+    }
+  }
+
+  #actorOf({ turnId, client }: PageToolCall): AgentActor {
+    const target = turnId ? this.#talk.target(turnId) : undefined
+    if (!target) return { key: `client:${client}`, name: client, kind: 'client' }
+    return { key: keyOf(target), name: target.providerLabel, kind: target.role ?? 'chat' }
+  }
+
+  #reserve(turnId: string, args: Record<string, unknown>) {
+    const placeholder = this.placeholders.reserve(turnId)
+    const landing = placeholderArgs(args, placeholder?.target)
+    return {
+      ...{ args: landing.args as Record<string, unknown>, box: landing.box },
+      end: (placed: ToolResult | null) => {
+        if (placed) this.#talk.imagePlaced(turnId, placed)
+        if (placeholder) this.placeholders[placed ? 'placed' : 'release'](placeholder.id)
+      },
+    }
+  }
+
+  undoTurn = (turnId: string) => this.turns.undo(turnId)
+  applyTurn = (turnId: string) => this.turns.redo(turnId)
+
+  // ---------------------------------------------------------------- chats
+
+  get = (): AgentsState => this.state.get()
+  subscribe = (listener: () => void): (() => void) => this.state.subscribe(listener)
+
+  currentChat = (): AgentChat | undefined => this.#talk.chat(this.get().current ?? '')
+  openChat = (id: string): void => this.state.set({ current: id, view: 'chat' })
+  setView = (view: AgentsState['view']): void =>
+    this.state.set({ view, ...(view === 'list' && { current: null }) })
+
+  renameChat(id: string, title: string): void {
+    if (title.trim()) this.#talk.patchChat(id, { title: title.trim(), renamed: true })
+  }
+
+  async deleteChat(id: string): Promise<void> {
+    const chat = this.#talk.chat(id)
+    if (!chat) return
+    const { chats, current, running } = this.get()
+    this.state.set({
+      chats: chats.filter((each) => each !== chat),
+      ...(current === id && { current: null, view: 'list' }),
+    })
+    // its agent must not go on where nobody sees it
+    const patience = new Promise((done) => setTimeout(done, STOP_PATIENCE_MS))
+    if (running[id]) await Promise.race([this.#talk.stop(running[id]), patience])
+    for (const message of chat.messages)
+      if (message.role === 'assistant' && message.turnId) this.turns.forget(message.turnId)
+    this.#book.remove(id)
+    await this.api?.forgetChat?.({ chatId: id })?.catch(() => {})
+  }
+
+  usable = (): ProviderInfo[] => usable(this.get())
+  activeProvider = () => activeProvider(this.get(), this.currentChat(), this.#choice)
+  modelOf = (provider: ProviderInfo) => modelOf(this.get(), provider, this.currentChat(), this.#choice)
+  effortOf = (provider: ProviderInfo) => effortOf(provider, this.currentChat(), this.#choice)
+
+  choose(providerId: string, model?: string, effort?: string): void {
+    const provider = this.get().providers.find(({ id }) => id === providerId)
+    const chosen = model ?? (provider && this.modelOf(provider))
+    const effortNow = effort ?? (provider && this.effortOf(provider))
+    this.#choice = { providerId, ...(chosen && { model: chosen }), ...(effortNow && { effort: effortNow }) }
+    keepChoice(this.#file, this.#choice)
+    const chat = this.currentChat()
+    if (chat) this.#talk.patchChat(chat.id, { providerId, model: chosen, effort: effortNow })
+    else this.state.set({ chats: [...this.get().chats] })
+    void this.refreshUsage(providerId)
+    const models = chosen ? { [providerId]: chosen } : undefined
+    this.api?.setSettings?.({ providerId, ...(models && { models }) }).then(
+      (settings) => this.state.set({ settings }),
+      () => {},
+    )
+  }
+
+  async refreshProviders(): Promise<void> {
+    if (!this.api?.providers) return
+    this.state.set({ providersLoading: true })
+    const providers = await this.api.providers().catch(() => this.get().providers)
+    this.state.set({ providers, providersLoading: false })
+  }
+
+  async refreshUsage(providerId: string, fresh = false): Promise<void> {
+    const since = Date.now() - (this.#usageAsked.get(providerId) ?? Number.NEGATIVE_INFINITY)
+    if (!this.api?.usage || (!fresh && since < USAGE_EVERY_MS)) return
+    this.#usageAsked.set(providerId, Date.now())
+    const now = await this.api.usage({ providerId, fresh }).catch(() => null)
+    const { usage } = this.get()
+    const known = usage[providerId]
+    // a reading that failed doesn't wipe out what is known
+    if (now || !known) this.state.set({ usage: { ...usage, [providerId]: now && mergeUsage(known, now) } })
+  }
+
+  // ---------------------------------------------------------------- messages
+
+  contextOf(refs: readonly string[]): ContextItem[] {
+    return this.ed.engine
+      .readNodes(refs.slice(0, MOST_CONTEXT), { fields: ['name', 'size', 'isStateGroup', 'resizeToFit'] })
+      .map((node) => ({
+        ...{ id: node.guid, name: node.name ?? '', type: toolType(node) },
+        ...{ width: node.size?.x ?? 0, height: node.size?.y ?? 0 },
+      }))
+  }
+
+  /** The fourth is what callers leave empty. `label`: what the message shows of a long prompt. */
+  async send(
+    text: string,
+    contextIds: readonly string[] = this.ed.selection,
+    attachments: readonly ChatAttachment[] = [],
+    _more: readonly unknown[] = [],
+    label?: string,
+  ): Promise<void> {
+    const provider = this.activeProvider()
+    if (!text.trim() || !provider) return
+    const chat = this.currentChat() ?? this.#newChat(label ?? text, provider.id)
+    if (this.get().running[chat.id] !== undefined) return
+    const [model, effort] = [this.modelOf(provider), this.effortOf(provider)]
+    await this.#talk.send({
+      ...{ chat, provider, text, context: this.contextOf(contextIds), attachments: [...attachments] },
+      ...(model && { model }),
+      ...(effort && { effort }),
+      ...(label && { label }),
+    })
+  }
+
+  #newChat(text: string, providerId: string): AgentChat {
+    const { chats, draftConnectors } = this.get()
+    const chat: AgentChat = {
+      ...{ id: this.#draftId, title: shortTitle(text), updatedAt: Date.now(), providerId, messages: [] },
+      ...(draftConnectors.length > 0 && { connectors: [...draftConnectors] }),
+    }
+    this.#draftId = uid()
+    this.state.set({ chats: [chat, ...chats], current: chat.id, view: 'chat', draftConnectors: [] })
+    return chat
+  }
+
+  /** Stops the open chat's answer. */
+  stop(): void {
+    const turnId = this.get().running[this.get().current ?? '']
+    if (turnId) void this.#talk.stop(turnId)
+  }
+
+  toggleConnector(chatId: string | null, connector: string): void {
+    const toggled = (list: readonly string[] = []) =>
+      list.includes(connector) ? list.filter((each) => each !== connector) : [...list, connector]
+    const chat = chatId && this.#talk.chat(chatId)
+    if (chat) this.#talk.patchChat(chat.id, { connectors: toggled(chat.connectors) })
+    else this.state.set({ draftConnectors: toggled(this.get().draftConnectors) })
+  }
+
+  answerConsent(reqId: number, allow: boolean, remember = false, windowId?: string): void {
+    this.api?.answerConsent?.({ reqId, allow, remember, ...(windowId && { windowId }) })
+    this.state.set({ consents: this.get().consents.filter((question) => question.reqId !== reqId) })
+  }
+
+  openSetting = (item: string | null): void => this.state.set({ settingsOpen: true, settingsItem: item })
+  closeSettings = (): void => this.state.set({ settingsOpen: false, settingsItem: null })
+
+  // ---------------------------------------------------------------- attachments
+
+  get draftChatId(): string {
+    return this.get().current ?? this.#draftId
+  }
+
+  async attachFiles(files: readonly File[]): Promise<AttachAnswer> {
+    if (!this.api?.attach) return NOTHING
+    // one more than fit: main says so in its own words
+    const read = files.slice(0, MAX_ATTACHMENTS + 1).map(async (file) => ({
+      name: file.name || 'Pasted image.png',
+      bytes: new Uint8Array(await file.arrayBuffer()),
+    }))
+    return this.api.attach({ chatId: this.draftChatId, files: await Promise.all(read) })
+  }
+
+  /** Copied files and screenshots lie on the system's clipboard; the page is given icons of them. */
+  async attachPasted(files: readonly File[]): Promise<AttachAnswer> {
+    const found = await this.api?.attachClipboard?.({ chatId: this.draftChatId }).catch(() => NOTHING)
+    const isAnswer = found && (found.attachments.length > 0 || found.errors.length > 0)
+    return isAnswer || files.length === 0 ? (found ?? NOTHING) : this.attachFiles(files)
+  }
+
+  pickAttachments = async (): Promise<AttachAnswer> =>
+    (await this.api?.pickAttachments?.({ chatId: this.draftChatId })) ?? NOTHING
+  attachmentPreview = async ({ path }: ChatAttachment): Promise<string | null> =>
+    (await this.api?.attachmentPreview?.({ path })) ?? null
+
+  dispose(): void {
+    for (const off of this.#offs.splice(0)) off()
+    void this.#book.settled()
+    this.turns.dispose()
+    this.placeholders.dispose()
+  }
+}
+
+const NOTHING: AttachAnswer = { attachments: [], errors: [] }
+const keyOf = ({ role, chat }: TurnTarget) => `${role ?? 'chat'}:${chat}`

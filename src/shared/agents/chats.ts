@@ -1,0 +1,116 @@
+import type { ChatAttachment } from './files.ts'
+import type { TokenUsage } from './turns.ts'
+
+/** Chats with agents, as the editor keeps them beside the file. */
+
+/** A layer that a message is about. */
+export interface ContextItem {
+  id: string
+  name: string
+  type: string
+  width: number
+  height: number
+  /** Of a post, by its name. */
+  format?: string
+}
+
+export interface UserMessage {
+  id: string
+  role: 'user'
+  text: string
+  context?: ContextItem[]
+  attachments?: ChatAttachment[]
+}
+
+export type ToolState = 'running' | 'done' | 'error'
+
+export interface ImageCard {
+  kind: 'image'
+  id: string
+  state: 'generating' | 'ready' | 'placed' | 'failed' | 'cancelled'
+  /** Width by height. */
+  aspect: number
+  /** The call that makes it. */
+  tool?: string
+  /** The prompt asked for a picture, before any call did. */
+  asked?: true
+  /** It will fill a layer, whose shape it has. */
+  fill?: true
+  hash?: string
+  width?: number
+  height?: number
+}
+
+export type MessagePart =
+  | { kind: 'status'; text: string }
+  | { kind: 'text'; text: string }
+  | { kind: 'tool'; id: string; name: string; state: ToolState; summary?: string }
+  | ImageCard
+
+/** What an answer changed in the document. */
+export interface AnswerChanges {
+  /** Layers. */
+  count: number
+  state: 'applied' | 'undone' | 'stale'
+  /** Those of them that others have changed since. */
+  overwritten?: number
+}
+
+/** A question of the manager's. */
+export interface QuestionCard {
+  id: string
+  kind: 'choice' | 'brand-form' | 'product-form' | 'review'
+  answer?: unknown
+  [more: string]: unknown
+}
+
+export interface AnswerMessage {
+  id: string
+  role: 'assistant'
+  parts: MessagePart[]
+  state: 'running' | 'done' | 'stopped' | 'error'
+  /** The agent's name as it was shown. */
+  provider: string
+  providerId?: string
+  manager?: true
+  turnId?: string
+  startedAt: number
+  endedAt?: number
+  usage?: TokenUsage
+  error?: string
+  changes?: AnswerChanges
+  cards?: QuestionCard[]
+}
+
+export type ChatMessage = UserMessage | AnswerMessage
+
+/** One of the manager's tasks. */
+export interface StudioTask {
+  id: string
+  state: 'queued' | 'running' | 'done' | 'error' | 'stopped'
+  [more: string]: unknown
+}
+
+export interface AgentChat {
+  /** 1 to 80 letters, digits, "-" and "_". */
+  id: string
+  title: string
+  /** Somebody gave it its title. */
+  renamed?: true
+  updatedAt: number
+  providerId: string | null
+  model?: string
+  effort?: string
+  messages: ChatMessage[]
+  /** By agent: its own name of the conversation, and how much of this one it has seen; -1 while it answers. */
+  sessions?: Record<string, { id: string; upTo: number }>
+  tokens?: TokenUsage
+  connectors?: string[]
+  /** A line from the last answer. */
+  status?: string
+  tasks?: StudioTask[]
+  briefs?: { id: string; request: string; [more: string]: unknown }[]
+  imageRoute?: { providerId: string; model?: string }
+}
+
+export const CHAT_ID = /^[\w-]{1,80}$/

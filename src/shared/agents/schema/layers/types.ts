@@ -1,0 +1,15 @@
+import type { EngineNodeChange } from '../../../schema/index.ts'
+
+type Kind = Pick<EngineNodeChange, 'type' | 'resizeToFit' | 'isStateGroup'>
+
+const KINDS: Readonly<Record<string, string>> = {
+  ROUNDED_RECTANGLE: 'RECTANGLE',
+  SYMBOL: 'COMPONENT',
+  REGULAR_POLYGON: 'POLYGON',
+}
+
+/** A layer's kind as agents name it. */
+export function toolType({ type = 'NONE', resizeToFit, isStateGroup }: Kind): string {
+  if (type === 'FRAME') return resizeToFit ? 'GROUP' : isStateGroup ? 'COMPONENT_SET' : type
+  return Object.hasOwn(KINDS, type) ? KINDS[type]! : type
+}

@@ -1,0 +1,10 @@
+import type { AgentChat } from '../agents/chats.ts'
+
+/** Chats with agents, kept beside the file on this computer alone: copies of the file don't have them. */
+export interface ChatsRepository {
+  /** The newest first. */
+  list(fileKey: string): Promise<AgentChat[]>
+  /** In place of the chat with its id. */
+  save(fileKey: string, chat: AgentChat): Promise<void>
+  remove(fileKey: string, chatId: string): Promise<void>
+}

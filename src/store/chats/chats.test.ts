@@ -1,0 +1,43 @@
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import type { AgentChat } from '../../shared/agents/chats.ts'
+import { chatsOnDisk } from './disk.ts'
+import { chatsService } from './service.ts'
+
+const folders: string[] = []
+afterEach(async () => {
+  for (const folder of folders.splice(0)) await rm(folder, { recursive: true })
+})
+
+async function service() {
+  const root = await mkdtemp(join(tmpdir(), 'chats-'))
+  folders.push(root)
+  const checkFile = (fileKey: string) => {
+    if (fileKey !== 'file') throw new Error('No such file')
+  }
+  const chats = chatsService({ texts: chatsOnDisk(root, root), checkFile, log: () => {} })
+  return { chats, folder: join(root, 'file', 'chats') }
+}
+const chat = (id: string, updatedAt: number): AgentChat => ({
+  ...{ id, title: id, updatedAt, providerId: null, messages: [] },
+})
+
+test('chats come back the newest first; a damaged one costs none of the others', async () => {
+  const { chats, folder } = await service()
+  expect(await chats.list('file')).toEqual([])
+  await Promise.all([1, 3, 2].map((n) => chats.save('file', chat(`c${n}`, n))))
+  await writeFile(join(folder, 'c3.json'), '{"id":"c3","mess')
+  expect((await chats.list('file')).map(({ id }) => id)).toEqual(['c2', 'c1'])
+  expect((await readdir(folder)).some((name) => name.startsWith('c3.json.damaged'))).toBe(true)
+  await chats.remove('file', 'c2')
+  expect(await chats.list('file')).toEqual([chat('c1', 1)])
+})
+
+test('no id leads out of the folder', async () => {
+  const { chats } = await service()
+  await expect(chats.save('file', chat('../x', 1))).rejects.toThrow()
+  await expect(chats.remove('file', '../../file')).rejects.toThrow()
+  await expect(chats.list('other')).rejects.toThrow('No such file')
+})

@@ -1,0 +1,74 @@
+import { type AgentChat, CHAT_ID } from '../../shared/agents/chats.ts'
+import { isObject } from '../../shared/json.ts'
+import type { ChatsRepository } from '../../shared/store/index.ts'
+import type { Log } from '../log.ts'
+import { SerialQueue } from '../queue.ts'
+import { invalid } from '../workspace/rules.ts'
+
+/** Where chats lie, each as a text of its own. */
+export interface ChatTexts {
+  ids(fileKey: string): Promise<string[]>
+  read(fileKey: string, id: string): Promise<string | null>
+  write(fileKey: string, id: string, text: string): Promise<void>
+  remove(fileKey: string, id: string): Promise<void>
+  /** A text that can't be read stays on the disk under another name. */
+  setAside(fileKey: string, id: string): Promise<void>
+}
+
+export interface ChatsHost {
+  texts: ChatTexts
+  /** Fails for a file that isn't there. */
+  checkFile(fileKey: string): void
+  log: Log
+}
+
+const LONGEST = 64 << 20
+
+function needId(value: unknown): string {
+  if (typeof value !== 'string' || !CHAT_ID.test(value)) throw invalid('bad chat id')
+  return value
+}
+
+function readChat(text: string, id: string): AgentChat | null {
+  try {
+    const chat = JSON.parse(text) as AgentChat
+    return isObject(chat) && chat.id === id && Array.isArray(chat.messages) ? chat : null
+  } catch {
+    return null
+  }
+}
+
+export function chatsService({ texts, checkFile, log }: ChatsHost): ChatsRepository {
+  // changes of one chat reach the disk in the order in which they were made
+  const queues = new Map<string, SerialQueue>()
+  const inTurn = <T>(fileKey: string, task: () => Promise<T>): Promise<T> => {
+    checkFile(fileKey)
+    const queue = queues.get(fileKey) ?? new SerialQueue()
+    queues.set(fileKey, queue)
+    return queue.run(task)
+  }
+  return {
+    list: async (fileKey) =>
+      inTurn(fileKey, async () => {
+        const chats: AgentChat[] = []
+        for (const id of await texts.ids(fileKey)) {
+          const text = await texts.read(fileKey, id)
+          const chat = text === null ? null : readChat(text, id)
+          if (chat) chats.push(chat)
+          else if (text !== null) {
+            log('error', `${fileKey}: the chat ${id} can’t be read and was set aside`)
+            await texts.setAside(fileKey, id)
+          }
+        }
+        return chats.sort((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0))
+      }),
+    async save(fileKey, chat) {
+      const id = needId((chat as Partial<AgentChat> | null)?.id)
+      if (!Array.isArray(chat.messages)) throw invalid('a chat has messages')
+      const text = JSON.stringify(chat)
+      if (text.length > LONGEST) throw invalid('the chat is too long')
+      return inTurn(fileKey, () => texts.write(fileKey, id, text))
+    },
+    remove: async (fileKey, chatId) => inTurn(fileKey, () => texts.remove(fileKey, needId(chatId))),
+  }
+}

@@ -1,0 +1,26 @@
+import type { ChatTexts } from '../chats/service.ts'
+import { KEYS, settled } from './records.ts'
+import type { KeyValueStorage } from './storage.ts'
+
+export function chatsInPage(storage: KeyValueStorage): ChatTexts {
+  const key = (fileKey: string, id: string) => `${KEYS.chats(fileKey)}${id}`
+  return {
+    ids: async (fileKey) =>
+      storage.keys(KEYS.chats(fileKey)).map((each) => each.slice(KEYS.chats(fileKey).length)),
+    read: async (fileKey, id) => storage.get(key(fileKey, id)),
+    async write(fileKey, id, text) {
+      storage.set(key(fileKey, id), text)
+      await settled(storage)
+    },
+    async remove(fileKey, id) {
+      storage.remove(key(fileKey, id))
+      await settled(storage)
+    },
+    async setAside(fileKey, id) {
+      const text = storage.get(key(fileKey, id))
+      storage.remove(key(fileKey, id))
+      storage.set(`${KEYS.damagedChats(fileKey)}${id}`, text ?? '')
+      await settled(storage)
+    },
+  }
+}
