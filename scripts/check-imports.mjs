@@ -19,7 +19,14 @@ const MAY_IMPORT = {
   ],
   'src/store': ['src/shared'],
   // pages and their workers reach the engine through its doors only; the in-page store is the store's own code
-  'src/renderer': ['src/shared', 'engine/index.ts', 'engine/ahead.ts', 'src/store/page'],
+  'src/renderer': [
+    'src/shared',
+    'engine/index.ts',
+    'engine/ahead.ts',
+    // for workers, which have no engine
+    'engine/vector/trace.ts',
+    'src/store/page',
+  ],
   cloud: ['src/shared'],
 }
 

@@ -54,13 +54,21 @@ test('changed files end a worker as soon as it has answered', async () => {
   expect([await asked, workers[0]!.ended]).toEqual(['A', true])
 })
 
-test('a worker that dies fails everything it was asked, and so does a cancelled question', async () => {
+test('a worker that dies fails everything it was asked', async () => {
   const { line, workers } = lineOf()
-  const stop = new AbortController()
-  const [a, b] = [line.ask('a'), line.ask('b', { signal: stop.signal })]
-  stop.abort(new Error('Cancelled.'))
-  expect(workers[0]!.heard.at(-1)).toEqual({ reqId: 2, cancel: true })
+  const asked = [line.ask('a'), line.ask('b')]
   workers[0]!.onerror({ message: '' })
-  await expect(a).rejects.toThrow("The model's worker failed.")
+  for (const each of asked) await expect(each).rejects.toThrow("The model's worker failed.")
+})
+
+test('cancelling frees at once, and ends a worker that nobody else waits for', async () => {
+  const { line, workers } = lineOf()
+  const [first, second] = [new AbortController(), new AbortController()]
+  const [a, b] = [line.ask('a', { signal: first.signal }), line.ask('b', { signal: second.signal })]
+  first.abort(new Error('Cancelled.'))
+  await expect(a).rejects.toThrow('Cancelled.')
+  expect([workers[0]!.heard.at(-1), workers[0]!.ended]).toEqual([{ reqId: 1, cancel: true }, false])
+  second.abort(new Error('Cancelled.'))
   await expect(b).rejects.toThrow('Cancelled.')
+  expect(workers[0]!.ended).toBe(true)
 })

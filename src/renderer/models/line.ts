@@ -55,7 +55,7 @@ export class WorkerLine<Ask, Answer> {
       const worker = this.#running()
       clearTimeout(this.#idle)
       const reqId = ++this.#last
-      const cancel = () => worker.postMessage({ reqId, cancel: true } satisfies Question<Ask>)
+      const cancel = () => this.#cancel(reqId, signal?.reason)
       const end = () => signal?.removeEventListener('abort', cancel)
       signal?.addEventListener('abort', cancel)
       this.#waiting.set(reqId, {
@@ -65,12 +65,21 @@ export class WorkerLine<Ask, Answer> {
         },
         fail(error) {
           end()
-          fail(signal?.aborted ? signal.reason : error)
+          fail(error)
         },
         onProgress,
       })
       worker.postMessage({ reqId, ask } satisfies Question<Ask>, transfer)
     })
+  }
+
+  /** Whoever asked is free at once, and so is the computer when nobody else waits for the worker. */
+  #cancel(reqId: number, reason: Error) {
+    const asked = this.#waiting.get(reqId)
+    this.#waiting.delete(reqId)
+    if (this.#waiting.size === 0) this.stop()
+    else this.#worker?.postMessage({ reqId, cancel: true } satisfies Question<Ask>)
+    asked?.fail(reason)
   }
 
   #running(): Worker {

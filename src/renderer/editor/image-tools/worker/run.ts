@@ -1,0 +1,184 @@
+import type { Work } from '../../../models/line.ts'
+import { blurArea } from '../pixels/blur.ts'
+import { expandCanvas, recomposite } from '../pixels/expand.ts'
+import { maskBounds } from '../pixels/mask.ts'
+import { blank, type Mask, type PixelImage, round } from '../pixels/picture.ts'
+import { lassoMask, layerPicture, pictureMask } from '../pixels/placed.ts'
+import { framed, framing, unframed } from '../pixels/provider.ts'
+import { resize } from '../pixels/resize.ts'
+import { boost } from '../runs/boost.ts'
+import { isolate, removeBackground } from '../runs/cut-out.ts'
+import { erase } from '../runs/erase.ts'
+import type { RunModel } from '../runs/tensors.ts'
+import { inProfile, readPicture, writePicture } from './files.ts'
+import type { PlacedFile, Tasks } from './tasks.ts'
+
+type Does = {
+  [Name in Exclude<keyof Tasks, 'trace'>]: (
+    task: Parameters<Tasks[Name]>[0],
+    work: Work & { run: RunModel },
+  ) => Promise<ReturnType<Tasks[Name]>>
+}
+
+const REFERENCE_SIDE = 1024
+const ERASED = 0
+
+async function layerOf({ file, placement }: PlacedFile) {
+  const { image, profile } = await readPicture(file)
+  return { ...layerPicture(image, placement), profile }
+}
+
+const isEmpty = (mask: Mask, { width, height }: PixelImage) => maskBounds(mask, width, height) === null
+
+/** The nearest of the proportions in which a provider answers. */
+const nearest = ({ width, height }: { width: number; height: number }, ratios: readonly number[]) => {
+  const far = (ratio: number) => Math.abs(Math.log(width / height / ratio))
+  return ratios.reduce((best, ratio) => (far(ratio) < far(best) ? ratio : best))
+}
+
+/** A provider's answer in the colours of the picture that it goes back into. */
+async function answerIn(answer: Uint8Array, profile: 'SRGB' | 'DISPLAY_P3') {
+  const read = await readPicture(answer)
+  return inProfile(read.image, read.profile, profile)
+}
+
+/** Margins in the pixels of the layer's drawing. */
+const scaled = (insets: { left: number; top: number; right: number; bottom: number }, k: number) => ({
+  left: round(insets.left * k),
+  top: round(insets.top * k),
+  right: round(insets.right * k),
+  bottom: round(insets.bottom * k),
+})
+
+export const tasks: Does = {
+  async measure({ file }) {
+    const bitmap = await createImageBitmap(new Blob([file]))
+    const { width, height } = bitmap
+    bitmap.close()
+    return { width, height }
+  },
+
+  async removeBackground({ file }, { run }) {
+    const { image, profile } = await readPicture(file)
+    return writePicture(await removeBackground(image, run), profile)
+  },
+
+  async boost({ file, to, model }, { run, signal, onProgress }) {
+    const { image, profile } = await readPicture(file)
+    const ratio = Math.max(to.width / image.width, to.height / image.height)
+    const passes = Math.max(1, Math.ceil(Math.log(ratio) / Math.log(4) - 1e-9))
+    let large = image
+    for (let pass = 0; pass < passes; pass++) {
+      const onTile = (done: number, total: number) => onProgress((pass + done / total) / passes)
+      large = await boost(large, { model, run, signal, onTile })
+    }
+    return writePicture(resize(large, to.width, to.height), profile)
+  },
+
+  async covers(task) {
+    const { image } = await layerOf(task)
+    const mask = lassoMask(task.area, task.placement, image)
+    return isEmpty(mask, image) ? null : { megapixels: (image.width * image.height) / 1e6 }
+  },
+
+  async erase(task, { run }) {
+    const { image, profile } = await layerOf(task)
+    const mask = lassoMask(task.area, task.placement, image)
+    return isEmpty(mask, image) ? null : writePicture(await erase(image, mask, run), profile)
+  },
+
+  async isolate(task, { run }) {
+    const { image, profile } = await layerOf(task)
+    const { size } = task.placement
+    const mask = lassoMask(task.area, task.placement, image)
+    const found = await isolate(image, mask, run)
+    if (!found) return null
+    const { rect } = found
+    const [kx, ky] = [image.width / size.width, image.height / size.height]
+    return {
+      subject: await writePicture(found.image, profile),
+      rect: { x: rect.x / kx, y: rect.y / ky, width: rect.width / kx, height: rect.height / ky },
+      background: task.fill ? await writePicture(await erase(image, mask, run), profile) : null,
+    }
+  },
+
+  async blur({ file, placement, areas }) {
+    const { image, profile } = await readPicture(file)
+    // tiles can't be blurred one by one: they become one picture that covers the layer
+    const covers = placement.paint.imageScaleMode === 'TILE'
+    let picture = covers ? layerPicture(image, placement).image : image
+    let any = false
+    for (const area of areas) {
+      const mask = covers ? lassoMask(area, placement, picture) : pictureMask(area, placement, picture)
+      if (isEmpty(mask, picture)) continue
+      any = true
+      picture = blurArea(picture, mask)
+    }
+    return any ? { picture: await writePicture(picture, profile), covers } : null
+  },
+
+  async askErase(task) {
+    const { image, profile } = await layerOf(task)
+    const area = lassoMask(task.area, task.placement, image)
+    if (isEmpty(area, image)) return null
+    const mask = blank(image.width, image.height)
+    for (const [i, inside] of area.entries()) mask.data[i * 4 + 3] = inside ? ERASED : 255
+    const frame = framing(image, nearest(image, task.ratios))
+    return {
+      image: await writePicture(framed(inProfile(image, profile, 'SRGB'), frame)),
+      mask: await writePicture(framed(mask, frame, 255)),
+    }
+  },
+
+  async takeErase(task) {
+    const { image, profile } = await layerOf(task)
+    const area = lassoMask(task.area, task.placement, image)
+    const frame = framing(image, nearest(image, task.ratios))
+    const made = unframed(await answerIn(task.answer, profile), frame, image)
+    for (const [i, inside] of area.entries())
+      if (!inside) made.data.set(image.data.subarray(i * 4, i * 4 + 4), i * 4)
+    return writePicture(made, profile)
+  },
+
+  async askExpand(task) {
+    const { image, k, profile } = await layerOf(task)
+    if (image.data.some((value, i) => i % 4 === 3 && value < 255)) return null
+    const { canvas, mask } = expandCanvas(inProfile(image, profile, 'SRGB'), scaled(task.insets, k))
+    const frame = framing(canvas, nearest(canvas, task.ratios))
+    return {
+      image: await writePicture(framed(canvas, frame)),
+      mask: await writePicture(framed(mask, frame)),
+    }
+  },
+
+  async takeExpand(task) {
+    const { image, k, profile } = await layerOf(task)
+    const insets = scaled(task.insets, k)
+    const canvas = {
+      width: image.width + insets.left + insets.right,
+      height: image.height + insets.top + insets.bottom,
+    }
+    const frame = framing(canvas, nearest(canvas, task.ratios))
+    const made = unframed(await answerIn(task.answer, profile), frame, canvas)
+    const at = { x: insets.left, y: insets.top }
+    return writePicture(recomposite(made, image, canvas.width, canvas.height, at), profile)
+  },
+
+  async askEdit({ file, ratios }) {
+    const { image, profile } = await readPicture(file)
+    const frame = framing(image, nearest(image, ratios))
+    return { image: await writePicture(framed(inProfile(image, profile, 'SRGB'), frame)) }
+  },
+
+  async takeEdit({ file, ratios, answer }) {
+    const { image, profile } = await readPicture(file)
+    const frame = framing(image, nearest(image, ratios))
+    return writePicture(unframed(await answerIn(answer, profile), frame, image), profile)
+  },
+
+  async reference({ file }) {
+    const { image, profile } = await readPicture(file)
+    const k = Math.min(1, REFERENCE_SIDE / Math.max(image.width, image.height))
+    return writePicture(inProfile(resize(image, image.width * k, image.height * k), profile, 'SRGB'))
+  },
+}

@@ -1,0 +1,51 @@
+/** What the editor asks to be done with pictures, beside its own thread. */
+import type { Traced, TraceOptions } from '../../../../../engine/vector/trace.ts'
+import type { Insets, PixelImage, Rect } from '../pixels/picture.ts'
+import type { Placement, Point, Size } from '../pixels/placed.ts'
+import type { FileBytes, PictureFile } from './files.ts'
+
+/** A picture's file, as the store has it, and how a layer shows it. */
+export interface PlacedFile {
+  file: FileBytes
+  placement: Placement
+}
+
+/** What a provider is to be asked; `mask` is clear where the picture is to change. */
+export interface Question {
+  image: PictureFile
+  mask?: PictureFile
+}
+
+export interface Tasks {
+  measure(task: { file: FileBytes }): Size
+  removeBackground(task: { file: FileBytes }): PictureFile
+  /** `model`: Swin2SR or the upscaler that ships with the application. */
+  boost(task: { file: FileBytes; to: Size; model: string }): PictureFile
+  /** The answers of tasks with areas are null when no pixel lies in them. */
+  covers(task: PlacedFile & { area: Point[] }): { megapixels: number } | null
+  erase(task: PlacedFile & { area: Point[] }): PictureFile | null
+  /** `fill`: what the subject leaves behind is filled. */
+  isolate(task: PlacedFile & { area: Point[]; fill: boolean }): {
+    subject: PictureFile
+    /** In the layer's units. */
+    rect: Rect
+    background: PictureFile | null
+  } | null
+  blur(task: PlacedFile & { areas: Point[][] }): { picture: PictureFile; covers: boolean } | null
+
+  /** `ratio`: the proportions in which the provider answers, width by height. */
+  askErase(task: PlacedFile & { area: Point[]; ratios: number[] }): Question | null
+  takeErase(task: PlacedFile & { area: Point[]; ratios: number[]; answer: FileBytes }): PictureFile
+  /** Null for a picture with clear parts. */
+  askExpand(task: PlacedFile & { insets: Insets; ratios: number[] }): Question | null
+  takeExpand(task: PlacedFile & { insets: Insets; ratios: number[]; answer: FileBytes }): PictureFile
+  askEdit(task: { file: FileBytes; ratios: number[] }): Question
+  takeEdit(task: { file: FileBytes; ratios: number[]; answer: FileBytes }): PictureFile
+  /** Small enough to look at, as a PNG. */
+  reference(task: { file: FileBytes }): PictureFile
+
+  trace(task: { image: PixelImage; options: TraceOptions }): Traced
+}
+
+export type TaskName = keyof Tasks
+export type Task = { [Name in TaskName]: { name: Name; task: Parameters<Tasks[Name]>[0] } }[TaskName]

@@ -1,0 +1,30 @@
+/** Changes pictures beside the page's own thread, and has the models' worker run what needs a model. */
+import { tracePixels } from '../../../engine/vector/trace.ts'
+import { AI_MODELS } from '../../shared/ai/models.ts'
+import type { RunModel } from '../editor/image-tools/runs/tensors.ts'
+import { tasks } from '../editor/image-tools/worker/run.ts'
+import type { Task } from '../editor/image-tools/worker/tasks.ts'
+import { answerLine, type Work, WorkerLine } from '../models/line.ts'
+import type { FloatTensor } from '../models/onnx.ts'
+import type { ModelRequest } from './models.ts'
+
+const models = new WorkerLine<ModelRequest, FloatTensor[]>(
+  () => new Worker(new URL('./models.ts', import.meta.url), { type: 'module', name: 'AI models' }),
+)
+
+/** The one graph of each model that changes pictures. */
+const graphOf = (model: string) =>
+  AI_MODELS.find(({ id }) => id === model)?.files.find(({ path }) => path.endsWith('.onnx'))?.path ??
+  'x4.onnx'
+
+const run: RunModel = (model, inputs) =>
+  models.ask({ model, file: graphOf(model), inputs }, { transfer: inputs.map(({ data }) => data.buffer) })
+
+answerLine<Task, unknown>(async ({ name, task }, work) => {
+  if (name === 'trace') {
+    const { image, options } = task
+    return { output: tracePixels({ ...image, pixels: image.data }, options) }
+  }
+  const does = tasks[name] as (task: unknown, work: Work & { run: RunModel }) => Promise<unknown>
+  return { output: await does(task, { ...work, run }) }
+})
