@@ -1,4 +1,5 @@
 import type { Box, Point } from '../src/shared/geometry/matrix.ts'
+import type { PathData } from '../src/shared/look/path.ts'
 import type { MotionSamples, MotionShape, RasterPart } from '../src/shared/motion/scene.ts'
 import type { EngineMessage, EngineNodeChange, Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
@@ -165,6 +166,21 @@ export interface EnginePixels {
   width: number
   height: number
 }
+export interface TraceOptions {
+  mode: 'FULL_COLOR' | 'GRAYSCALE' | 'BLACK_WHITE'
+  colors: number
+  grays: number
+  /** BLACK_WHITE: lighter than this is ground */
+  threshold: number
+}
+
+/** Shapes found in a picture. */
+export interface Traced {
+  layers: { color: [r: number, g: number, b: number]; path: PathData }[]
+  /** Too detailed: traced at half size */
+  exceeded: boolean
+}
+
 export interface LayerOutline {
   version: number
   ids: string[]
@@ -634,7 +650,11 @@ export interface PictureCalls {
     ref: string,
     image: EnginePixels,
   ): { status: 'ok'; frame: string } | { status: 'busy' } | { status: 'error'; code: Status }
-  vectorizeUpdate(options: Record<string, unknown>): { layers: number; exceeded: boolean } | null
+  /** `traced`: shapes of the picture that a worker has found; tracing here holds up the page. */
+  vectorizeUpdate(
+    options: Record<string, unknown>,
+    traced?: Traced,
+  ): { layers: number; exceeded: boolean } | null
   vectorizeEnd(apply: boolean): string | null
   brushPreview(source: unknown, width: number, height: number, weight: number): EnginePixels | null
   addImage(hash: string, bitmap: ImageBitmap, flags?: number): Status

@@ -1,23 +1,8 @@
 import { rgbToOklab, type Triple } from '../../src/shared/design/color.ts'
-import type { PathData } from '../../src/shared/look/path.ts'
-import type { EnginePixels } from '../engine.ts'
+import type { EnginePixels, Traced, TraceOptions } from '../engine.ts'
 import { type Contour, contourPath } from '../geom/contour.ts'
 import { fitCurves } from '../geom/fit.ts'
 import type { Point } from '../geom/smooth.ts'
-
-export interface TraceOptions {
-  mode: 'FULL_COLOR' | 'GRAYSCALE' | 'BLACK_WHITE'
-  colors: number
-  grays: number
-  /** BLACK_WHITE: lighter than this is ground */
-  threshold: number
-}
-
-export interface Traced {
-  layers: { color: [r: number, g: number, b: number]; path: PathData }[]
-  /** Too detailed: traced at half size */
-  exceeded: boolean
-}
 
 const MOST_LOOPS = 3000
 const MOST_POINTS = 20_000

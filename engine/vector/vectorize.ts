@@ -2,13 +2,13 @@ import { isFlow } from '../../src/shared/document/kinds.ts'
 import { VECTORIZE_DEFAULTS } from '../../src/shared/look/constants.ts'
 import { transformPath } from '../../src/shared/look/path.ts'
 import type { DocNode } from '../doc/node.ts'
-import { E_NOT_FOUND, type EnginePixels } from '../engine.ts'
+import { E_NOT_FOUND, type EnginePixels, type Traced, type TraceOptions } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import { OpenStep } from './edit/gesture.ts'
 import { fittedFields, networkOfPath } from './network.ts'
 import { placeOf } from './targets.ts'
-import { type TraceOptions, tracePixels } from './trace.ts'
+import { tracePixels } from './trace.ts'
 
 interface Session {
   step: OpenStep
@@ -29,8 +29,7 @@ function optionsOf(given: Record<string, unknown>): TraceOptions {
   }
 }
 
-function draw(it: EngineInstance, { step, frame, image }: Session, given: Record<string, unknown>) {
-  const { layers, exceeded } = tracePixels(image, optionsOf(given))
+function draw(it: EngineInstance, { step, frame, image }: Session, { layers, exceeded }: Traced) {
   const { x: w, y: h } = frame.laid.size
   const place = { m00: w / image.width, m01: 0, m02: 0, m10: 0, m11: h / image.height, m12: 0 }
   for (const old of [...frame.nodes]) step.write.remove(old)
@@ -91,9 +90,10 @@ export const vectorizeCalls = {
     sessions.set(it, { step, frame, image })
     return { status: 'ok', frame: frame.key }
   },
-  vectorizeUpdate(it, options) {
+  vectorizeUpdate(it, options, traced) {
     const session = sessions.get(it)
-    return session?.step.isOpen ? draw(it, session, options) : null
+    if (!session?.step.isOpen) return null
+    return draw(it, session, traced ?? tracePixels(session.image, optionsOf(options)))
   },
   vectorizeEnd: close,
 } satisfies Hooks['calls']

@@ -4,7 +4,7 @@
  */
 import type { DesktopAccountCalls } from './account/state.ts'
 import type { AgentCalls } from './agents/calls.ts'
-import type { AiModelCalls } from './ai/models.ts'
+import type { AiCalls } from './ai/calls.ts'
 import type { CallsFrom } from './calls/to-main.ts'
 import type { EditorFontCalls, FontCalls } from './fonts/calls.ts'
 import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
@@ -197,7 +197,7 @@ interface ContentBridge extends CommonBridge {
   }
   /** The connection that brings the pictures of layers copied there. */
   vuzir: VuzirCalls
-  ai: AiModelCalls
+  ai: AiCalls
   menu: CommonBridge['menu'] & {
     setState(patch: MenuStatePatch): void
     onCommand: Listen<MenuCommand>

@@ -91,6 +91,10 @@ const SHAPES: ReadonlySet<Type> = new Set(['ELLIPSE', 'LINE', 'STAR', 'REGULAR_P
 /** A single outline with nothing in it; joined shapes aren't. */
 export const isShape = (type: Type): boolean => SHAPES.has(type) || isRectangle(type)
 
+/** Whether a picture can become its fill. */
+export const takesPicture = (kind: Kind): boolean =>
+  isDesign(kind) || kind.type === 'BOOLEAN_OPERATION' || (isShape(kind.type) && kind.type !== 'LINE')
+
 /** What may be drawn as a line with two ends. */
 export const isPath = (type: Type): boolean => type === 'LINE' || type === 'VECTOR'
 

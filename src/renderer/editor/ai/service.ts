@@ -49,6 +49,18 @@ export interface Ai {
   openBalance(): void
 }
 
+const imageActions = new Map<string, ImageAction>()
+
+/** Pictures can be changed where nobody brings the other AI actions. Returns what takes them away again. */
+export function provideImageActions(actions: Readonly<Record<string, ImageAction>>): () => void {
+  for (const [name, action] of Object.entries(actions)) imageActions.set(name, action)
+  return () => {
+    for (const name of Object.keys(actions)) imageActions.delete(name)
+  }
+}
+export const imageAction = (action: string): ImageAction | null =>
+  imageActions.get(action) ?? ai()?.imageAction(action) ?? null
+
 let provided: Ai | null = null
 
 /** Returns what takes it away again. */

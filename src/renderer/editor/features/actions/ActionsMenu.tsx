@@ -26,7 +26,7 @@ import { type ActionItem, actionItems, runMenuItem } from '../../menus/index.ts'
 import { addRecentComponent } from '../../menus/recent-components.ts'
 import type { PluginParameter } from '../../plugins/service.ts'
 import { AiNotice } from './AiNotice.tsx'
-import { AI_ROW_BY_ID, aiItems } from './ai-rows.ts'
+import { AI_ROW_BY_ID, aiItems, imageItems } from './ai-rows.ts'
 import './actions.css'
 import { addRecentAction, loadFrecency, recentActions, saveFrecency, withRun } from './frecency.ts'
 import { actionsPlacement, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
@@ -129,7 +129,7 @@ function ActionsMenu() {
   }
 
   const items = useMemo(() => {
-    const own = aiState ? aiItems(ed, aiState.enabled, aiState.outOfCredits !== null) : []
+    const own = aiState ? aiItems(ed, aiState.enabled, aiState.outOfCredits !== null) : imageItems(ed)
     return [...own, ...actionItems(ed)]
   }, [ed, aiState, toggled])
 

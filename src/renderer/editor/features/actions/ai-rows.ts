@@ -1,5 +1,5 @@
 import type { IconName } from '../../../design/index.ts'
-import { type AiForm, ai } from '../../ai/service.ts'
+import { type AiForm, ai, imageAction } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { ActionItem } from '../../menus/index.ts'
 
@@ -53,7 +53,7 @@ export const AI_ROW_BY_ID: ReadonlyMap<string, AiRow> = new Map(AI_ROWS.map((eac
 export function aiItems(ed: EditorController, enabled: boolean, outOfCredits: boolean): ActionItem[] {
   const service = ai()
   return AI_ROWS.map(({ id, label, section, action }) => {
-    const own = section === IMAGE_EDITING ? (service?.imageAction(action) ?? null) : undefined
+    const own = section === IMAGE_EDITING ? imageAction(action) : undefined
     const disabled =
       !enabled ||
       (outOfCredits && service?.costsCredits(action) === true) ||
@@ -62,3 +62,10 @@ export function aiItems(ed: EditorController, enabled: boolean, outOfCredits: bo
     return { id, label, section, disabled }
   })
 }
+
+/** The same where nobody brings the other AI actions; nothing when pictures can't be changed either. */
+export const imageItems = (ed: EditorController): ActionItem[] =>
+  AI_ROWS.flatMap(({ id, label, section, action }) => {
+    const own = section === IMAGE_EDITING ? imageAction(action) : null
+    return own ? [{ id, label, section, disabled: own.enabled?.(ed) === false }] : []
+  })

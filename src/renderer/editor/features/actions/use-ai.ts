@@ -1,5 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
-import { type AiActions, ai } from '../../ai/service.ts'
+import { type AiActions, ai, imageAction } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type AiRow, IMAGE_EDITING } from './ai-rows.ts'
 
@@ -24,7 +24,7 @@ export function useAiActions(ed: EditorController) {
 export function runAi(ed: EditorController, { section, action, form }: AiRow): boolean {
   const close = () => ed.ui.set({ actionsOpen: false })
   if (section === IMAGE_EDITING) {
-    const own = ai()?.imageAction(action)
+    const own = imageAction(action)
     if (!own) return false
     close()
     own.run(ed)

@@ -1,5 +1,4 @@
-import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isDesign, isShape } from '../../../../shared/document/kinds.ts'
+import { takesPicture } from '../../../../shared/document/kinds.ts'
 import { t, tp } from '../../../../shared/i18n/index.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -15,9 +14,6 @@ const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false }
 
 /** What takes less is seen at once by itself. */
 const SIGN_MS = 100
-
-const fillable = (node: NodeRecord) =>
-  isDesign(node) || node.type === 'BOOLEAN_OPERATION' || (isShape(node.type) && node.type !== 'LINE')
 
 /** When nothing came in, one sentence says it. */
 function tellFailed({ images, failed }: ImportResult): void {
@@ -41,7 +37,7 @@ export async function chooseAndPlaceImages(ed: EditorController): Promise<void> 
   tellFailed(result)
   const { images } = result
   if (images.length === 0) return
-  const targets = ed.engine.readNodes(chosen, { fields: ['resizeToFit'] }).filter(fillable)
+  const targets = ed.engine.readNodes(chosen, { fields: ['resizeToFit'] }).filter(takesPicture)
   const filled = targets.slice(0, images.length)
   if (filled.length > 0)
     ed.batch('Place image', () => {

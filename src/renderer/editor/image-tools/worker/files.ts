@@ -1,5 +1,6 @@
 /** Pictures as files and as pixels, in the colours that the file means. */
 import { convertPixels, encodePixels, type Profile } from '../../../../shared/export/images.ts'
+import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
 import { decodeUntouched } from '../../images/decode.ts'
 import type { PixelImage } from '../pixels/picture.ts'
 
@@ -8,6 +9,13 @@ export type FileBytes = Uint8Array<ArrayBuffer>
 export interface PictureFile {
   /** A PNG. */
   bytes: FileBytes
+  width: number
+  height: number
+}
+
+/** A PNG as base64: providers get it so, and turning megabytes into text would hold up the page. */
+export interface PictureText {
+  data: string
   width: number
   height: number
 }
@@ -31,6 +39,11 @@ export async function writePicture(image: PixelImage, profile: Profile = 'SRGB')
   const { width, height, data } = image
   const bytes = await encodePixels({ pixels: data, width, height }, 'image/png', undefined, profile)
   return { bytes: bytes as FileBytes, width, height }
+}
+
+export async function writeText(image: PixelImage): Promise<PictureText> {
+  const { bytes, width, height } = await writePicture(image)
+  return { data: bytesToBase64(bytes), width, height }
 }
 
 export const inProfile = (image: PixelImage, from: Profile, to: Profile): PixelImage =>

@@ -1,3 +1,4 @@
+import { base64Bytes } from '../../../../shared/media/sniff.ts'
 import type { Work } from '../../../models/line.ts'
 import { blurArea } from '../pixels/blur.ts'
 import { expandCanvas, recomposite } from '../pixels/expand.ts'
@@ -10,7 +11,7 @@ import { boost } from '../runs/boost.ts'
 import { isolate, removeBackground } from '../runs/cut-out.ts'
 import { erase } from '../runs/erase.ts'
 import type { RunModel } from '../runs/tensors.ts'
-import { inProfile, readPicture, writePicture } from './files.ts'
+import { inProfile, readPicture, writePicture, writeText } from './files.ts'
 import type { PlacedFile, Tasks } from './tasks.ts'
 
 type Does = {
@@ -37,8 +38,10 @@ const nearest = ({ width, height }: { width: number; height: number }, ratios: r
 }
 
 /** A provider's answer in the colours of the picture that it goes back into. */
-async function answerIn(answer: Uint8Array, profile: 'SRGB' | 'DISPLAY_P3') {
-  const read = await readPicture(answer)
+async function answerIn(answer: string, profile: 'SRGB' | 'DISPLAY_P3') {
+  const bytes = base64Bytes(answer)
+  if (!bytes) throw new Error('The answer is no picture.')
+  const read = await readPicture(bytes)
   return inProfile(read.image, read.profile, profile)
 }
 
@@ -125,8 +128,8 @@ export const tasks: Does = {
     for (const [i, inside] of area.entries()) mask.data[i * 4 + 3] = inside ? ERASED : 255
     const frame = framing(image, nearest(image, task.ratios))
     return {
-      image: await writePicture(framed(inProfile(image, profile, 'SRGB'), frame)),
-      mask: await writePicture(framed(mask, frame, 255)),
+      image: await writeText(framed(inProfile(image, profile, 'SRGB'), frame)),
+      mask: await writeText(framed(mask, frame, 255)),
     }
   },
 
@@ -146,8 +149,8 @@ export const tasks: Does = {
     const { canvas, mask } = expandCanvas(inProfile(image, profile, 'SRGB'), scaled(task.insets, k))
     const frame = framing(canvas, nearest(canvas, task.ratios))
     return {
-      image: await writePicture(framed(canvas, frame)),
-      mask: await writePicture(framed(mask, frame)),
+      image: await writeText(framed(canvas, frame)),
+      mask: await writeText(framed(mask, frame)),
     }
   },
 
@@ -167,7 +170,7 @@ export const tasks: Does = {
   async askEdit({ file, ratios }) {
     const { image, profile } = await readPicture(file)
     const frame = framing(image, nearest(image, ratios))
-    return { image: await writePicture(framed(inProfile(image, profile, 'SRGB'), frame)) }
+    return { image: await writeText(framed(inProfile(image, profile, 'SRGB'), frame)) }
   },
 
   async takeEdit({ file, ratios, answer }) {
@@ -176,9 +179,13 @@ export const tasks: Does = {
     return writePicture(unframed(await answerIn(answer, profile), frame, image), profile)
   },
 
+  async takeMade({ answer }) {
+    return writePicture(await answerIn(answer, 'SRGB'))
+  },
+
   async reference({ file }) {
     const { image, profile } = await readPicture(file)
     const k = Math.min(1, REFERENCE_SIDE / Math.max(image.width, image.height))
-    return writePicture(inProfile(resize(image, image.width * k, image.height * k), profile, 'SRGB'))
+    return writeText(inProfile(resize(image, image.width * k, image.height * k), profile, 'SRGB'))
   },
 }

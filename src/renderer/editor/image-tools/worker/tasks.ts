@@ -1,8 +1,8 @@
 /** What the editor asks to be done with pictures, beside its own thread. */
-import type { Traced, TraceOptions } from '../../../../../engine/vector/trace.ts'
+import type { Traced, TraceOptions } from '../../../../../engine/index.ts'
 import type { Insets, PixelImage, Rect } from '../pixels/picture.ts'
 import type { Placement, Point, Size } from '../pixels/placed.ts'
-import type { FileBytes, PictureFile } from './files.ts'
+import type { FileBytes, PictureFile, PictureText } from './files.ts'
 
 /** A picture's file, as the store has it, and how a layer shows it. */
 export interface PlacedFile {
@@ -12,8 +12,8 @@ export interface PlacedFile {
 
 /** What a provider is to be asked; `mask` is clear where the picture is to change. */
 export interface Question {
-  image: PictureFile
-  mask?: PictureFile
+  image: PictureText
+  mask?: PictureText
 }
 
 export interface Tasks {
@@ -33,16 +33,17 @@ export interface Tasks {
   } | null
   blur(task: PlacedFile & { areas: Point[][] }): { picture: PictureFile; covers: boolean } | null
 
-  /** `ratio`: the proportions in which the provider answers, width by height. */
+  /** `ratios`: the proportions in which the provider answers, width by height; `answer`: its picture as base64. */
   askErase(task: PlacedFile & { area: Point[]; ratios: number[] }): Question | null
-  takeErase(task: PlacedFile & { area: Point[]; ratios: number[]; answer: FileBytes }): PictureFile
+  takeErase(task: PlacedFile & { area: Point[]; ratios: number[]; answer: string }): PictureFile
   /** Null for a picture with clear parts. */
   askExpand(task: PlacedFile & { insets: Insets; ratios: number[] }): Question | null
-  takeExpand(task: PlacedFile & { insets: Insets; ratios: number[]; answer: FileBytes }): PictureFile
+  takeExpand(task: PlacedFile & { insets: Insets; ratios: number[]; answer: string }): PictureFile
   askEdit(task: { file: FileBytes; ratios: number[] }): Question
-  takeEdit(task: { file: FileBytes; ratios: number[]; answer: FileBytes }): PictureFile
+  takeEdit(task: { file: FileBytes; ratios: number[]; answer: string }): PictureFile
+  takeMade(task: { answer: string }): PictureFile
   /** Small enough to look at, as a PNG. */
-  reference(task: { file: FileBytes }): PictureFile
+  reference(task: { file: FileBytes }): PictureText
 
   trace(task: { image: PixelImage; options: TraceOptions }): Traced
 }

@@ -1,0 +1,88 @@
+import { type PointerEvent, useRef } from 'react'
+import { pageTransform } from '../../controller/geometry.ts'
+import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
+import type { Insets } from '../../image-tools/pixels/picture.ts'
+import type { ImageTools } from '../../image-tools/tools.ts'
+import { cssPlace, useCameraVersion } from './place.ts'
+
+type Side = keyof Insets
+interface Handle {
+  /** A direction of the compass, as cursors name it. */
+  key: string
+  /** On the frame, as shares of its width and height. */
+  x: number
+  y: number
+  sides: readonly Side[]
+}
+
+const SIDES: readonly Handle[] = [
+  { key: 'nw', x: 0, y: 0, sides: ['left', 'top'] },
+  { key: 'n', x: 0.5, y: 0, sides: ['top'] },
+  { key: 'ne', x: 1, y: 0, sides: ['right', 'top'] },
+  { key: 'e', x: 1, y: 0.5, sides: ['right'] },
+  { key: 'se', x: 1, y: 1, sides: ['right', 'bottom'] },
+  { key: 's', x: 0.5, y: 1, sides: ['bottom'] },
+  { key: 'sw', x: 0, y: 1, sides: ['left', 'bottom'] },
+  { key: 'w', x: 0, y: 0.5, sides: ['left'] },
+]
+
+/** The frame that a picture grows into. */
+export function Expand({ tools, target }: { tools: ImageTools; target: string }) {
+  const ed = useEditor()
+  useCameraVersion()
+  const pad = useStoreSlice(tools.state, (state) => state.pad)
+  const drag = useRef<{ x: number; y: number; pad: Insets; sides: readonly Side[] } | null>(null)
+  const size = ed.store.readNode(target)?.size
+  if (!size) return null
+  const { zoom } = ed.store.camera
+
+  const begin = (event: PointerEvent<HTMLElement>, sides: readonly Side[]) => {
+    event.stopPropagation()
+    event.preventDefault()
+    event.currentTarget.setPointerCapture(event.pointerId)
+    drag.current = { x: event.clientX, y: event.clientY, pad, sides }
+  }
+  const move = (event: PointerEvent<HTMLElement>) => {
+    const from = drag.current
+    if (!from) return
+    const [dx, dy] = [(event.clientX - from.x) / zoom, (event.clientY - from.y) / zoom]
+    // margins grow along the layer's own sides, however it is turned
+    const { m00, m10, m01, m11 } = pageTransform(ed, target)
+    const along = (x: number, y: number) => (dx * x + dy * y) / (Math.hypot(x, y) || 1)
+    const [lx, ly] = [along(m00, m10), along(m01, m11)]
+    const grown = { left: -lx, right: lx, top: -ly, bottom: ly }
+    const next = { ...from.pad }
+    for (const side of from.sides) next[side] = Math.max(0, Math.round(from.pad[side] + grown[side]))
+    tools.state.set({ pad: next, aspect: 'freeform' })
+  }
+  const end = () => {
+    drag.current = null
+  }
+  return (
+    <div className="image-tools-layer">
+      <div className="image-tools-expand" data-image-expand style={cssPlace(ed, target, size)}>
+        <div
+          className="image-tools-frame"
+          style={{
+            left: -pad.left * zoom,
+            top: -pad.top * zoom,
+            width: (size.x + pad.left + pad.right) * zoom,
+            height: (size.y + pad.top + pad.bottom) * zoom,
+          }}
+        >
+          {SIDES.map(({ key, x, y, sides }) => (
+            <i
+              key={key}
+              data-expand-handle={key}
+              style={{ left: `${x * 100}%`, top: `${y * 100}%`, cursor: `${key}-resize` }}
+              onPointerDown={(event) => begin(event, sides)}
+              onPointerMove={move}
+              onPointerUp={end}
+              onPointerCancel={end}
+            />
+          ))}
+        </div>
+      </div>
+    </div>
+  )
+}

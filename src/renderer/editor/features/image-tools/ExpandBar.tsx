@@ -1,0 +1,53 @@
+import { useState } from 'react'
+import { Button, Select, TextInput, Toolbar, ToolbarDivider, useT } from '../../../design/index.ts'
+import { useStoreSlice } from '../../controller/hooks.ts'
+import { insetsForAspect } from '../../image-tools/pixels/expand.ts'
+import { type ImageTools, NO_PAD } from '../../image-tools/tools.ts'
+import { CloseButton, useToolKeys } from './ImageBar.tsx'
+
+const ASPECTS = ['1:1', '4:3', '3:4', '16:9', '9:16'] as const
+const FREEFORM = 'freeform'
+
+/** Into which proportions a picture grows, and what appears there. */
+export function ExpandBar({ tools }: { tools: ImageTools }) {
+  const t = useT()
+  const { aspect, pad, target } = useStoreSlice(tools.state, (state) => state)
+  const [prompt, setPrompt] = useState('')
+  const grows = pad.left + pad.top + pad.right + pad.bottom > 0
+  const apply = () => grows && void tools.expand(prompt.trim())
+  useToolKeys(tools, apply)
+  const choose = (next: string) => {
+    const size = target ? tools.ed.store.readNode(target)?.size : null
+    const [width, height] = next.split(':').map(Number) as [number, number]
+    const insets = size && next !== FREEFORM ? insetsForAspect(size.x, size.y, width / height) : NO_PAD
+    tools.state.set({ aspect: next, pad: insets })
+  }
+  return (
+    <Toolbar secondary label={t('Expand')} className="image-bar">
+      <Select
+        label={t('Aspect ratio')}
+        variant="ghost"
+        width="hug"
+        value={aspect}
+        options={[
+          { value: FREEFORM, label: t('Freeform') },
+          ...ASPECTS.map((value) => ({ value, label: value })),
+        ]}
+        onChange={choose}
+      />
+      <ToolbarDivider />
+      <TextInput
+        label={t('Prompt')}
+        className="image-bar-field"
+        placeholder={t('What should appear (optional)')}
+        value={prompt}
+        onChange={setPrompt}
+        onExit={(reason) => reason === 'enter' && apply()}
+      />
+      <Button variant="primary" disabled={!grows} onClick={apply}>
+        {t('Expand')}
+      </Button>
+      <CloseButton tools={tools} />
+    </Toolbar>
+  )
+}

@@ -1,0 +1,244 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import {
+  Button,
+  Icon,
+  IconButton,
+  type IconName,
+  MenuButton,
+  Spinner,
+  Toolbar,
+  ToolbarDivider,
+  ToolTextButton,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor, useEngineSelection, useNodes, useStoreSlice, useTopic, useUi } from '../../controller/hooks.ts'
+import { imageTargetOf } from '../../image-tools/target.ts'
+import { type AreaTool, type ImageTools, imageToolsOf } from '../../image-tools/tools.ts'
+import { ExpandBar } from './ExpandBar.tsx'
+import { PromptCard } from './PromptCard.tsx'
+import { VectorizeControls } from './VectorizeControls.tsx'
+import './image-tools.css'
+
+/** The bar of the selected picture, above the tools: the open tool takes its place, and so does a running one. */
+export function ImageBar() {
+  const ed = useEditor()
+  const tools = imageToolsOf(ed)
+  const { busy, mode } = useStoreSlice(tools.state, (state) => state)
+  const editing = useUi((ui) => (ui.mode ?? 'design') === 'design' && ui.viewOnly !== true)
+  if (!editing) return null
+  if (mode === 'edit' || mode === 'make') return <PromptCard tools={tools} kind={mode} />
+  if (busy) return <BusyBar tools={tools} />
+  if (mode === 'vectorize') return <VectorizeControls tools={tools} />
+  if (mode === 'select-area') return <AreaBar tools={tools} />
+  if (mode === 'expand') return <ExpandBar tools={tools} />
+  return <ToolsBar tools={tools} />
+}
+
+interface BarTool {
+  id: string
+  icon: IconName
+  label: string
+  open(tools: ImageTools): void
+  /** For a single picture. */
+  single?: boolean
+}
+
+export const IMAGE_TOOLS: readonly BarTool[] = [
+  {
+    id: 'remove-background',
+    icon: '24.wand',
+    label: 'Remove background',
+    open: (tools) => void tools.removeBackground(),
+  },
+  {
+    id: 'erase-object',
+    icon: '24.eraser',
+    label: 'Erase',
+    open: (tools) => tools.openArea('erase'),
+    single: true,
+  },
+  {
+    id: 'isolate-object',
+    icon: '24.lasso',
+    label: 'Isolate',
+    open: (tools) => tools.openArea('isolate'),
+    single: true,
+  },
+  { id: 'blur', icon: '24.blur', label: 'Blur', open: (tools) => tools.openArea('blur'), single: true },
+  {
+    id: 'expand-image',
+    icon: '24.crop',
+    label: 'Expand',
+    open: (tools) => tools.open('expand'),
+    single: true,
+  },
+  {
+    id: 'boost-resolution',
+    icon: '24.sparkle',
+    label: 'Boost resolution',
+    open: (tools) => void tools.boostResolution(),
+  },
+  { id: 'edit-image', icon: '24.edit', label: 'Edit', open: (tools) => tools.open('edit'), single: true },
+  {
+    id: 'vectorize',
+    icon: '24.pen',
+    label: 'Vectorize',
+    open: (tools) => void tools.startVectorize(),
+    single: true,
+  },
+]
+
+/** Nobody changes the pictures of so many layers at once. */
+const MOST_SHOWN = 500
+const NONE: readonly string[] = []
+
+function ToolsBar({ tools }: { tools: ImageTools }) {
+  const t = useT()
+  const { ed } = tools
+  const { refs } = useEngineSelection(ed.store)
+  // the fill that shows a picture may come or go
+  const nodes = useNodes(refs.length > MOST_SHOWN ? NONE : refs)
+  const tool = useTopic(ed.store, 'tool', (store) => store.tool)
+  const [fit, setFit] = useState<number>(IMAGE_TOOLS.length)
+  const row = useRef<HTMLDivElement>(null)
+  const count = tool === 'MOVE' ? nodes.filter((node) => imageTargetOf(node)).length : 0
+  const offered = IMAGE_TOOLS.filter(({ single }) => !single || count === 1)
+  useEffect(() => {
+    const element = row.current
+    if (!element) return
+    const measure = () => {
+      const items = [...element.children] as HTMLElement[]
+      const inRow = items.findIndex((item) => item.offsetTop > items[0]!.offsetTop)
+      setFit(inRow < 0 ? items.length : inRow)
+    }
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    // the bar is as wide as what it shows: its room is the one around it
+    if (element.closest('.editor-toolbars')) observer.observe(document.body)
+    measure()
+    return () => observer.disconnect()
+  }, [count])
+  if (count === 0) return null
+  const rest = offered.slice(fit)
+  return (
+    <Toolbar secondary label={t('Image tools')} className="image-bar">
+      <div className="image-bar-tools" ref={row}>
+        {offered.map((tool, i) => (
+          <ToolTextButton
+            key={tool.id}
+            icon={tool.icon}
+            label={t(tool.label)}
+            data-image-tool={tool.id}
+            data-hidden={i >= fit ? '' : undefined}
+            onSelect={() => tool.open(tools)}
+          />
+        ))}
+      </div>
+      {rest.length > 0 && (
+        <MenuButton
+          label={t('More image tools')}
+          placement="top"
+          className="ds-tool-main"
+          entries={rest.map(({ id, label, icon }) => ({ id, label: t(label), icon }))}
+          onSelect={(id) => IMAGE_TOOLS.find((tool) => tool.id === id)?.open(tools)}
+        >
+          <Icon name="24.more" />
+        </MenuButton>
+      )}
+    </Toolbar>
+  )
+}
+
+function BusyBar({ tools }: { tools: ImageTools }) {
+  const t = useT()
+  const { busy, download } = useStoreSlice(tools.state, (state) => state)
+  const share = download?.share ?? busy?.progress
+  const label = download ? t('Downloading {model}…', { model: download.label }) : t(busy?.label ?? '')
+  return (
+    <Toolbar secondary label={t('Image tools')} className="image-bar">
+      <div className="image-bar-status" role="status" data-image-busy={download ? 'download' : 'run'}>
+        <Spinner />
+        <span>{label}</span>
+        {share !== undefined && (
+          <>
+            <div className="image-bar-progress">
+              <div style={{ width: `${share * 100}%` }} />
+            </div>
+            <span className="image-bar-value">{Math.round(share * 100)}%</span>
+          </>
+        )}
+      </div>
+      <Button variant="ghost" onClick={() => tools.cancel()}>
+        {t('Cancel')}
+      </Button>
+    </Toolbar>
+  )
+}
+
+const AREA_TOOLS: readonly { id: AreaTool; label: string }[] = [
+  { id: 'erase', label: 'Erase' },
+  { id: 'isolate', label: 'Isolate' },
+  { id: 'blur', label: 'Blur' },
+]
+
+function AreaBar({ tools }: { tools: ImageTools }) {
+  const t = useT()
+  const { lasso, areaTool } = useStoreSlice(tools.state, (state) => state)
+  const drawn = lasso.length >= 3
+  useToolKeys(tools, () => drawn && void tools[areaTool]())
+  return (
+    <Toolbar secondary label={t('Select an area')} className="image-bar">
+      <span className="image-bar-hint">{t('Draw around what you want to change')}</span>
+      <ToolbarDivider />
+      {AREA_TOOLS.map(({ id, label }) => (
+        <Button
+          key={id}
+          variant={id === areaTool ? 'primary' : 'ghost'}
+          disabled={!drawn}
+          onClick={() => void tools[id]()}
+        >
+          {t(label)}
+        </Button>
+      ))}
+      <CloseButton tools={tools} />
+    </Toolbar>
+  )
+}
+
+export function CloseButton({ tools, children }: { tools: ImageTools; children?: ReactNode }) {
+  const t = useT()
+  return (
+    <>
+      {children}
+      <IconButton
+        icon="24.close.small"
+        label={t('Close')}
+        onClick={() => {
+          tools.close()
+          tools.ed.focusCanvas()
+        }}
+      />
+    </>
+  )
+}
+
+/** Enter does what the open tool is for, Escape leaves it, wherever the keyboard is; fields keep their own Enter. */
+export function useToolKeys(tools: ImageTools, apply: () => void, cancel = () => tools.close()) {
+  const latest = useRef({ apply, cancel })
+  latest.current = { apply, cancel }
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+      if (document.querySelector('[role="dialog"], [role="menu"], [role="listbox"]')) return
+      const on = event.target as Element | null
+      if (event.key === 'Enter' && on?.closest?.('button, input, textarea')) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      if (event.key === 'Enter') latest.current.apply()
+      else latest.current.cancel()
+      tools.ed.focusCanvas()
+    }
+    window.addEventListener('keydown', onKeyDown, { capture: true })
+    return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
+  }, [tools])
+}

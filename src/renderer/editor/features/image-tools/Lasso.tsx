@@ -1,0 +1,113 @@
+import { useEffect, useState } from 'react'
+import { apply, type Point } from '../../../../shared/geometry/matrix.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
+import type { ImageTools } from '../../image-tools/tools.ts'
+import { toLayer, toScreen, useCameraVersion } from './place.ts'
+
+/** On the screen, in px. */
+const LEAST_STEP = 2
+
+/** Draws the area that Erase, Isolate and Blur work on. */
+export function Lasso({ tools, target }: { tools: ImageTools; target: string }) {
+  const ed = useEditor()
+  useCameraVersion()
+  const lasso = useStoreSlice(tools.state, (state) => state.lasso)
+  const [drawing, setDrawing] = useState<Point[] | null>(null)
+  useEffect(() => drawOn(ed, tools, target, setDrawing), [ed, tools, target])
+  const place = toScreen(ed, target)
+  const path = (drawing ?? lasso)
+    .map((point, i) => {
+      const { x, y } = apply(place, point.x, point.y)
+      return `${i === 0 ? 'M' : 'L'}${x.toFixed(1)} ${y.toFixed(1)}`
+    })
+    .join('')
+  return (
+    <svg className="image-tools-layer image-tools-lasso" data-image-lasso={target} aria-hidden>
+      {path && (
+        <>
+          <path d={`${path}Z`} className="image-tools-lasso-rim" />
+          <path d={`${path}Z`} />
+        </>
+      )}
+    </svg>
+  )
+}
+
+/**
+ * Takes presses before the canvas does, and only those that draw: wheel, pinch, the space bar and the middle button move
+ * the view as ever.
+ */
+function drawOn(
+  ed: EditorController,
+  tools: ImageTools,
+  target: string,
+  show: (points: Point[] | null) => void,
+): (() => void) | undefined {
+  const { canvas } = ed
+  const area = canvas?.parentElement
+  if (!canvas || !area) return undefined
+  const stop = new AbortController()
+  const options = { capture: true, signal: stop.signal }
+  let points: Point[] | null = null
+  let panning = false
+  const tell = (next: Point[] | null) => {
+    points = next
+    show(next)
+  }
+  const pointOf = ({ clientX, clientY }: PointerEvent) => {
+    const { left, top } = canvas.getBoundingClientRect()
+    return toLayer(ed, target, { x: clientX - left, y: clientY - top })
+  }
+  const isHere = ({ target: hit }: Event) => hit === canvas
+
+  area.addEventListener(
+    'pointerdown',
+    (event) => {
+      if (!isHere(event) || event.button !== 0 || panning) return
+      event.stopPropagation()
+      event.preventDefault()
+      canvas.setPointerCapture(event.pointerId)
+      tell([pointOf(event)])
+    },
+    options,
+  )
+  area.addEventListener(
+    'pointermove',
+    (event) => {
+      if (!isHere(event) || panning || (event.buttons & ~1) !== 0) return
+      // the canvas would show what lies under the pointer
+      event.stopPropagation()
+      if (!points) return
+      const [last, next] = [points.at(-1)!, pointOf(event)]
+      if (Math.hypot(next.x - last.x, next.y - last.y) * ed.store.camera.zoom >= LEAST_STEP)
+        tell([...points, next])
+    },
+    options,
+  )
+  const end = (event: PointerEvent) => {
+    if (!points) return
+    event.stopPropagation()
+    tools.state.set({ lasso: points.length >= 3 ? points : [] })
+    tell(null)
+  }
+  area.addEventListener('pointerup', end, options)
+  area.addEventListener('pointercancel', end, options)
+  const keys = (event: KeyboardEvent) => {
+    if (event.code === 'Space' && !(event.target as Element)?.closest?.('input, textarea')) {
+      panning = event.type === 'keydown'
+      canvas.toggleAttribute('data-lasso', !panning)
+    }
+    if (event.type !== 'keydown' || event.key !== 'Escape' || !points) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    tell(null)
+  }
+  window.addEventListener('keydown', keys, options)
+  window.addEventListener('keyup', keys, options)
+  canvas.toggleAttribute('data-lasso', true)
+  return () => {
+    stop.abort()
+    canvas.removeAttribute('data-lasso')
+  }
+}

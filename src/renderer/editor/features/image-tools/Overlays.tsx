@@ -1,0 +1,35 @@
+import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
+import { imageToolsOf } from '../../image-tools/tools.ts'
+import { Expand } from './Expand.tsx'
+import { Lasso } from './Lasso.tsx'
+import { cssPlace, useCameraVersion } from './place.ts'
+import './image-tools.css'
+
+/** Over the canvas: what a run works on, the lasso, and the frame that a picture grows into. */
+export function ImageCanvasOverlays() {
+  const tools = imageToolsOf(useEditor())
+  const { busy, mode, target } = useStoreSlice(tools.state, (state) => state)
+  if (busy)
+    return (
+      <div className="image-tools-layer" aria-hidden>
+        {busy.ids.map((id) => (
+          <Sweep key={id} id={id} progress={busy.progress} />
+        ))}
+      </div>
+    )
+  if (!target) return null
+  if (mode === 'select-area') return <Lasso tools={tools} target={target} />
+  return mode === 'expand' ? <Expand tools={tools} target={target} /> : null
+}
+
+function Sweep({ id, progress }: { id: string; progress?: number }) {
+  const ed = useEditor()
+  useCameraVersion()
+  const size = ed.store.readNode(id)?.size
+  if (!size) return null
+  return (
+    <div className="image-tools-sweep" data-image-tool-sweep={id} style={cssPlace(ed, id, size)}>
+      {progress !== undefined && <div style={{ width: `${Math.round(progress * 100)}%` }} />}
+    </div>
+  )
+}

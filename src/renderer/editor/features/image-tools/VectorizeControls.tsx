@@ -1,0 +1,88 @@
+import { type KeyboardEvent, useSyncExternalStore } from 'react'
+import {
+  IconButton,
+  SegmentedControl,
+  Slider,
+  Spinner,
+  Toolbar,
+  ToolbarDivider,
+  useT,
+} from '../../../design/index.ts'
+import { useStoreSlice } from '../../controller/hooks.ts'
+import type { ImageTools } from '../../image-tools/tools.ts'
+import { VECTORIZE_MODES, type VectorizeSession } from '../../image-tools/vectorize.ts'
+import { useToolKeys } from './ImageBar.tsx'
+
+/** How the preview of a picture's shapes is made. */
+export function VectorizeControls({ tools }: { tools: ImageTools }) {
+  const t = useT()
+  const session = useStoreSlice(tools.state, (state) => state.vectorize)
+  useToolKeys(
+    tools,
+    () => void tools.applyVectorize(),
+    () => tools.cancelVectorize(),
+  )
+  return (
+    <Toolbar secondary label={t('Vectorize')} className="image-bar">
+      {session ? (
+        <Settings session={session} />
+      ) : (
+        <div className="image-bar-status" role="status">
+          <Spinner />
+          {t('Vectorizing…')}
+        </div>
+      )}
+      {session && (
+        <IconButton icon="24.check" label={t('Apply')} onClick={() => void tools.applyVectorize()} />
+      )}
+      <IconButton icon="24.close.small" label={t('Cancel')} onClick={() => tools.cancelVectorize()} />
+    </Toolbar>
+  )
+}
+
+const BIG: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1 }
+
+function Settings({ session }: { session: VectorizeSession }) {
+  const t = useT()
+  useSyncExternalStore(session.subscribe, session.version)
+  const { settings, stats } = session
+  const mode = VECTORIZE_MODES.find(({ id }) => id === settings.mode)!
+  const { min, max, step, bigStep } = session.range(mode.id)
+  const value = settings[mode.setting]
+  const label = t(mode.settingLabel)
+  const onKeyDown = (event: KeyboardEvent) => {
+    const way = event.shiftKey ? BIG[event.key] : undefined
+    if (!way) return
+    event.preventDefault()
+    event.stopPropagation()
+    const next = Math.round((value + way * bigStep) * 100) / 100
+    session.set({ [mode.setting]: Math.min(max, Math.max(min, next)) })
+  }
+  return (
+    <>
+      <SegmentedControl
+        label={t('Mode')}
+        tone="toolbar"
+        value={settings.mode}
+        options={VECTORIZE_MODES.map(({ id, label }) => ({ value: id, label: t(label) }))}
+        onChange={(id) => session.set({ mode: id })}
+      />
+      <ToolbarDivider />
+      <div className="image-bar-status" onKeyDownCapture={onKeyDown}>
+        <span>{label}</span>
+        <Slider
+          label={label}
+          className="image-bar-slider"
+          min={min}
+          max={max}
+          step={step}
+          value={value}
+          onChange={(next) => session.set({ [mode.setting]: next })}
+        />
+        <span className="image-bar-value">{mode.setting === 'threshold' ? value.toFixed(2) : value}</span>
+        {stats?.exceeded && <span className="image-bar-hint">{t('Too detailed to preview')}</span>}
+      </div>
+      <ToolbarDivider />
+    </>
+  )
+}

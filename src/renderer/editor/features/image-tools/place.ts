@@ -1,0 +1,32 @@
+import { useMemo, useSyncExternalStore } from 'react'
+import { apply, invert, type Matrix, multiply, type Point } from '../../../../shared/geometry/matrix.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { pageTransform } from '../../controller/geometry.ts'
+import { topicsSource, useEditor } from '../../controller/hooks.ts'
+
+/** From a layer's own space to the canvas, in CSS pixels. */
+export function toScreen(ed: Pick<EditorController, 'store'>, id: string): Matrix {
+  const { x, y, zoom } = ed.store.camera
+  return multiply({ m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y }, pageTransform(ed, id))
+}
+
+export const toLayer = (ed: Pick<EditorController, 'store'>, id: string, { x, y }: Point): Point =>
+  apply(invert(toScreen(ed, id)), x, y)
+
+/** Lays an element over the layer's box, turned and skewed with it. Its own size is the layer's times the zoom. */
+export function cssPlace(ed: Pick<EditorController, 'store'>, id: string, size: Point) {
+  const { zoom } = ed.store.camera
+  const { m00, m01, m02, m10, m11, m12 } = toScreen(ed, id)
+  const matrix = [m00 / zoom, m10 / zoom, m01 / zoom, m11 / zoom, m02, m12]
+  return { width: size.x * zoom, height: size.y * zoom, transform: `matrix(${matrix.join(', ')})` }
+}
+
+/** Counts up while layers move on the screen. */
+export function useCameraVersion(): number {
+  const { store } = useEditor()
+  const { subscribe, get } = useMemo(
+    () => topicsSource(store, ['camera', 'page', 'selection', 'structure']),
+    [store],
+  )
+  return useSyncExternalStore(subscribe, get)
+}

@@ -1,0 +1,34 @@
+import type { ImageRouteEntry } from '../../../../shared/ai/images.ts'
+import type { AiSettingsView } from '../../../../shared/ai/settings.ts'
+
+export interface RouteOption {
+  value: string
+  label: string
+  valueLabel?: string
+}
+
+const ANTIGRAVITY: RouteOption = {
+  value: 'antigravity',
+  label: 'Antigravity (Google AI)',
+  valueLabel: 'Antigravity',
+}
+
+/** Who can make pictures. Without the list, whoever has a key. */
+export function routeOptions(
+  settings: Pick<AiSettingsView, 'imageKeys'> | null,
+  routes: readonly ImageRouteEntry[] | null,
+): RouteOption[] {
+  if (routes)
+    return [
+      ANTIGRAVITY,
+      ...routes
+        .filter(({ available, providerId }) => available && providerId !== ANTIGRAVITY.value)
+        .map(({ providerId, label }) => ({ value: providerId, label })),
+    ]
+  const { openai, gemini } = settings?.imageKeys ?? { openai: false, gemini: false }
+  return [
+    ANTIGRAVITY,
+    ...(openai ? [{ value: 'openai-images', label: 'OpenAI Images' }] : []),
+    ...(gemini ? [{ value: 'gemini-images', label: 'Gemini API' }] : []),
+  ]
+}

@@ -1,0 +1,37 @@
+import type { EditorController } from '../controller/controller.ts'
+import type { ToolHooks } from './hooks.ts'
+import type { ImageIO } from './io.ts'
+import type { AskPictures } from './pictures.ts'
+import { type ImageTarget, placementOf } from './target.ts'
+import type { PlacedFile } from './worker/tasks.ts'
+
+/** What each tool is given. */
+export interface ToolEnv {
+  ed: EditorController
+  io: ImageIO
+  hooks: ToolHooks
+  pictures: AskPictures
+}
+
+export interface Run {
+  signal: AbortSignal
+  /** From 0 to 1. */
+  onProgress(share: number): void
+}
+
+export const placedFile = async ({ io }: Pick<ToolEnv, 'io'>, target: ImageTarget): Promise<PlacedFile> => ({
+  file: await io.read(target.hash),
+  placement: placementOf(target),
+})
+
+/** Everything a tool changes in the document is one step. A run that was cancelled meanwhile writes nothing. */
+export async function writeStep<Result>(
+  { ed }: Pick<ToolEnv, 'ed'>,
+  label: string,
+  { signal }: Pick<Run, 'signal'>,
+  write: () => Result,
+): Promise<Result> {
+  await ed.whenFree()
+  signal.throwIfAborted()
+  return ed.batch(label, write)
+}

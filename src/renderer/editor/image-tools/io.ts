@@ -1,0 +1,26 @@
+import { AiRunError } from '../../../shared/ai/errors.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import type { ImportedImage } from '../images/import.ts'
+import type { FileBytes, PictureFile } from './worker/files.ts'
+
+/** Pictures of the file, in and out. */
+export interface ImageIO {
+  read(hash: string): Promise<FileBytes>
+  put(picture: PictureFile, name: string): Promise<ImportedImage>
+}
+
+export const editorImageIO = ({ images }: Pick<EditorController, 'images'>): ImageIO => ({
+  async read(hash) {
+    const bytes = await images.bytes(hash)
+    if (!bytes) throw new AiRunError('unsupported', t("This image isn't available on this computer."))
+    // the worker gets what it reads: the store's own bytes stay
+    return bytes.slice()
+  },
+  async put({ bytes }, name) {
+    const result = await images.import([new File([bytes], `${name}.png`, { type: 'image/png' })])
+    const [image] = result.images
+    if (!image) throw new AiRunError('bad-output', t("The new picture couldn't be added to the file."))
+    return { ...image, name }
+  },
+})

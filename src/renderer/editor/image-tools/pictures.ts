@@ -1,0 +1,21 @@
+import { type AskOptions, WorkerLine } from '../../models/line.ts'
+import type { Task, TaskName, Tasks } from './worker/tasks.ts'
+
+const line = new WorkerLine<Task, unknown>(
+  () =>
+    new Worker(new URL('../../workers/pictures.ts', import.meta.url), { type: 'module', name: 'Pictures' }),
+  { gone: "The pictures' worker failed." },
+)
+
+/** Has the worker do something with pictures. */
+export type AskPictures = <Name extends TaskName>(
+  name: Name,
+  task: Parameters<Tasks[Name]>[0],
+  options?: Omit<AskOptions, 'transfer'>,
+) => Promise<ReturnType<Tasks[Name]>>
+
+export const askPictures: AskPictures = (name, task, options) =>
+  line.ask({ name, task } as Task, options) as Promise<never>
+
+/** Files of a model have changed. */
+export const forgetModels = (): void => line.renew()

@@ -1,0 +1,125 @@
+/** Pictures that a provider makes, by way of the main process. */
+import { creditsFor } from '../../../shared/ai/actions.ts'
+import { type AiErrorCode, AiRunError, cancelled } from '../../../shared/ai/errors.ts'
+import {
+  type AiImageCalls,
+  type AiRunUsage,
+  answeredRatios,
+  type ImageAction,
+  type ImageRequest,
+  imageRoute,
+  type MadeImage,
+  ratioOf,
+} from '../../../shared/ai/images.ts'
+import { type AiRoute, DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import type { ToolHooks } from './hooks.ts'
+import type { PictureText } from './worker/files.ts'
+
+let runs = 0
+export const newRunId = (action: string): string => `${action}-${Date.now().toString(36)}-${++runs}`
+
+/** One run, from its request to its last event. Nothing is sent for a signal that is aborted already. */
+export function imageRun(
+  api: Pick<AiImageCalls, 'image' | 'cancel' | 'onEvent'>,
+  request: ImageRequest,
+  signal?: AbortSignal,
+): Promise<{ image: MadeImage; usage?: AiRunUsage }> {
+  if (signal?.aborted) return Promise.reject(cancelled())
+  return new Promise((done, fail) => {
+    let image: MadeImage | undefined
+    let usage: AiRunUsage | undefined
+    let error: AiRunError | undefined
+    const stop = () => void api.cancel(request.runId)
+    const off = api.onEvent(({ runId, event }) => {
+      if (runId !== request.runId) return
+      if (event.type === 'image') image = event
+      else if (event.type === 'usage') usage = event.usage
+      else if (event.type === 'error') error = new AiRunError(event.code as AiErrorCode, event.message)
+      else if (event.type === 'done') {
+        end()
+        if (event.cancelled) fail(cancelled())
+        else if (error || !image) fail(error ?? new AiRunError('bad-output', t('No picture came back.')))
+        else done({ image, ...(usage && { usage }) })
+      }
+    })
+    const end = () => {
+      off()
+      signal?.removeEventListener('abort', stop)
+    }
+    signal?.addEventListener('abort', stop)
+    api.image(request).catch((refusal: Error) => {
+      end()
+      fail(refusal instanceof AiRunError ? refusal : new AiRunError('no-provider', refusal.message))
+    })
+  })
+}
+
+export interface ProviderQuestion {
+  action: ImageAction
+  route: AiRoute
+  prompt?: string
+  image?: PictureText
+  mask?: PictureText
+  reference?: PictureText
+  size?: { width: number; height: number }
+}
+
+/** Who will answer, and in which proportions. */
+export async function routeFor(
+  { api }: Pick<ToolHooks, 'api'>,
+  action: ImageAction,
+  route?: AiRoute,
+): Promise<{ route: AiRoute; ratios: number[] }> {
+  const settings = (await api?.settings().catch(() => null)) ?? DEFAULT_AI_SETTINGS
+  const found = imageRoute(settings, { action, route })
+  if (route || settings.actions[action] || settings.image) return withRatios(found)
+  // nobody chose: Antigravity when it's there, else the first that is
+  const routes = (await api?.imageRoutes().catch(() => [])) ?? []
+  const usable = routes.filter(({ available }) => available)
+  const own = usable.find(({ providerId }) => providerId === found.providerId) ?? usable[0]
+  return withRatios(own ? { providerId: own.providerId } : found)
+}
+const withRatios = (route: AiRoute) => ({ route, ratios: answeredRatios(route.providerId).map(ratioOf) })
+
+const UNRECORDED: readonly string[] = ['cancelled', 'over-limit', 'disabled']
+
+/** A provider's picture, read by `take`. Booked once: a picture that can't be read was paid for, and failed. */
+export async function apiImage<Result>(
+  hooks: Pick<ToolHooks, 'api' | 'record'>,
+  { image, mask, reference, ...rest }: ProviderQuestion,
+  signal: AbortSignal,
+  take: (answer: string) => Promise<Result>,
+): Promise<Result> {
+  const { api } = hooks
+  if (!api) throw new AiRunError('unsupported', t('AI images are made in the desktop app.'))
+  const { action, route } = rest
+  const told = { action, providerId: route.providerId, model: route.model, local: false }
+  let paid = 0
+  try {
+    const request: ImageRequest = {
+      ...rest,
+      runId: newRunId(action),
+      ...(image && { image: image.data, size: { width: image.width, height: image.height } }),
+      ...(mask && { mask: mask.data }),
+      ...(reference && { reference: reference.data }),
+    }
+    const made = await imageRun(api, request, signal)
+    const { usage } = made
+    Object.assign(told, {
+      providerId: usage?.providerId ?? told.providerId,
+      model: usage?.model ?? told.model,
+    })
+    paid = usage?.credits ?? creditsFor(action, { model: route.model })
+    const result = await take(made.image.data).catch((error) => {
+      signal.throwIfAborted()
+      throw error instanceof AiRunError ? error : new AiRunError('bad-output', t('No picture came back.'))
+    })
+    hooks.record({ ...told, images: 1, credits: paid, ok: true })
+    return result
+  } catch (error) {
+    if (paid > 0 || !(error instanceof AiRunError && UNRECORDED.includes(error.code)))
+      hooks.record({ ...told, images: 0, credits: paid, ok: false })
+    throw error
+  }
+}

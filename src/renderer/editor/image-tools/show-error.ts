@@ -1,0 +1,28 @@
+import { AiRunError, aiMessage, readableError } from '../../../shared/ai/errors.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { showToast } from '../../design/index.ts'
+
+/** For these a provider's own words say less than ours. */
+const RUN_CODES: readonly string[] = ['network', 'timeout', 'over-limit']
+
+let openBalance: (() => void) | null = null
+/** Whoever shows the month's credits says how. */
+export const showBalanceBy = (open: () => void): void => {
+  openBalance = open
+}
+
+export function showToolError(error: unknown): void {
+  if (!(error instanceof AiRunError)) {
+    const message = error instanceof Error ? error.message : String(error)
+    return void showToast({ kind: 'error', message: t(readableError(message)) })
+  }
+  if (error.code === 'cancelled') return
+  const standard = RUN_CODES.includes(error.code) ? aiMessage(error.code, error.message) : undefined
+  const balance = error.code === 'over-limit' ? openBalance : null
+  balance?.()
+  showToast({
+    kind: 'error',
+    message: t(standard ?? readableError(error.message)),
+    ...(balance && { action: { label: t('AI balance'), onAction: balance } }),
+  })
+}

@@ -1,0 +1,333 @@
+import type { AiBalance } from '../../../shared/ai/actions.ts'
+import { cancelled } from '../../../shared/ai/errors.ts'
+import type { AiModelInfo } from '../../../shared/ai/models.ts'
+import type { AiRoute } from '../../../shared/ai/settings.ts'
+import { loadAiPolicy } from '../../../shared/cloud/orgs/ai-policy.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { getStoreClient } from '../../../store/page/index.ts'
+import { showToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { Store } from '../controller/store.ts'
+import { endAll } from '../ends.ts'
+import { perFile } from '../per-file.ts'
+import { editorBridge } from '../route/adoption.ts'
+import type { Run, ToolEnv } from './env.ts'
+import { checkCredits, type DownloadAnswer, type ToolHooks } from './hooks.ts'
+import { editorImageIO } from './io.ts'
+import { askPictures, forgetModels } from './pictures.ts'
+import type { Insets } from './pixels/picture.ts'
+import type { Point } from './pixels/placed.ts'
+import { showToolError } from './show-error.ts'
+import { type ImageTarget, imageTargetOf, imageTargets } from './target.ts'
+import { blurAreas, eraseArea, isolateArea } from './tools/areas.ts'
+import { BoostAlreadyMaxError, boostResolution } from './tools/boost.ts'
+import { editWithPrompt, expandImage, makeImage, type PromptOptions } from './tools/prompted.ts'
+import { removeBackground } from './tools/remove-background.ts'
+import { VectorizeSession } from './vectorize.ts'
+
+/** The tool that is open; "select-area" waits for a lasso. */
+export type ToolMode = 'select-area' | 'expand' | 'vectorize' | 'edit' | 'make'
+/** What can be done with an area. */
+export type AreaTool = 'erase' | 'isolate' | 'blur'
+
+export interface ImageToolsState {
+  mode: ToolMode | null
+  /** The layer that the open tool works on. */
+  target: string | null
+  /** In the target's own space; it counts with three points. */
+  lasso: Point[]
+  /** What the area was asked for; the others can still be done with it. */
+  areaTool: AreaTool
+  pad: Insets
+  aspect: string
+  vectorize: VectorizeSession | null
+  busy: { label: string; ids: string[]; progress?: number } | null
+  /** A question that waits for the user. */
+  confirm: { info: AiModelInfo; provider?: string } | null
+  download: { id: string; label: string; share: number } | null
+}
+
+export const NO_PAD: Insets = { left: 0, top: 0, right: 0, bottom: 0 }
+const INITIAL: ImageToolsState = {
+  mode: null,
+  target: null,
+  lasso: [],
+  areaTool: 'erase',
+  pad: NO_PAD,
+  aspect: 'freeform',
+  vectorize: null,
+  busy: null,
+  confirm: null,
+  download: null,
+}
+
+const MAX_RUNNING_IMAGES = 25
+
+/** The page's one question; another one, or the file's end, answers it with no. */
+let pendingConfirm: ((answer: DownloadAnswer) => void) | null = null
+
+/** The credits' ledger, where the store has one. */
+interface Ledger {
+  balance(allowance: number): Promise<AiBalance>
+  record(entry: object): Promise<unknown>
+}
+const ledger = (): Ledger | undefined => (getStoreClient() as unknown as { ai?: Ledger }).ai
+
+function appHooks(ed: EditorController, state: Store<ImageToolsState>): ToolHooks {
+  const api = editorBridge()?.ai ?? null
+  return {
+    api,
+    checkCredits: (action) =>
+      checkCredits(action, {
+        api,
+        policy: () => loadAiPolicy(getStoreClient()),
+        balance: async (allowance) => (await ledger()?.balance(allowance)) ?? null,
+      }),
+    record(spent) {
+      const entry = { ...spent, input: 0, output: 0, fileKey: ed.source.fileKey ?? null, orgId: null }
+      void Promise.resolve()
+        .then(() => ledger()?.record(entry))
+        .catch(() => {})
+    },
+    confirmDownload(info, provider) {
+      pendingConfirm?.('no')
+      return new Promise((done) => {
+        state.set({ confirm: { info, provider } })
+        pendingConfirm = (answer) => {
+          pendingConfirm = null
+          state.set({ confirm: null })
+          done(answer)
+        }
+      })
+    },
+    onDownload: ({ id, label }) => state.set({ download: { id, label, share: 0 } }),
+  }
+}
+
+/** The tools that change pictures where they lie, and what the bar and the canvas show of them. */
+export class ImageTools {
+  readonly state = new Store<ImageToolsState>(INITIAL)
+  readonly env: ToolEnv
+  #abort: AbortController | null = null
+  readonly #offs: (() => void)[] = []
+
+  constructor(
+    readonly ed: EditorController,
+    given: Partial<Omit<ToolEnv, 'ed'>> = {},
+  ) {
+    const hooks = given.hooks ?? appHooks(ed, this.state)
+    this.env = { io: editorImageIO(ed), pictures: askPictures, ...given, ed, hooks }
+    const leave = () => this.#followSelection()
+    this.#offs.push(ed.store.subscribe('selection', leave), ed.store.subscribe('tool', leave))
+    const off = hooks.api?.onModelState(({ id, state, bytes, received = 0 }) => {
+      if (state !== 'downloading') forgetModels()
+      const { download } = this.state.get()
+      if (download?.id !== id) return
+      const share = received / Math.max(1, bytes)
+      this.state.set({ download: state === 'downloading' ? { ...download, share } : null })
+    })
+    if (off) this.#offs.push(off)
+  }
+
+  // ---------------------------------------------------------------- the open tool
+
+  open(mode: ToolMode | null, target: string | null = this.ed.selection[0] ?? null): void {
+    if (mode !== 'vectorize') this.state.get().vectorize?.cancel()
+    const { vectorize } = this.state.get()
+    this.state.set({
+      mode,
+      target,
+      lasso: [],
+      pad: NO_PAD,
+      aspect: 'freeform',
+      vectorize: mode === 'vectorize' ? vectorize : null,
+    })
+  }
+
+  openArea(areaTool: AreaTool): void {
+    this.open('select-area')
+    this.state.set({ areaTool })
+  }
+
+  close(): void {
+    this.open(null, null)
+  }
+
+  /** Somebody went on to something else. */
+  #followSelection() {
+    const { mode, target, busy } = this.state.get()
+    if (!mode || busy || this.ed.engine.destroyed) return
+    const { selection, store } = this.ed
+    const left = target !== null && (!selection.includes(target) || !store.readNode(target))
+    if (left || store.tool !== 'MOVE') this.close()
+  }
+
+  /** Read afresh: others may have changed it since the tool was opened. */
+  targetImage(): ImageTarget | null {
+    const id = this.state.get().target ?? this.ed.selection[0]
+    return id ? imageTargetOf(this.ed.store.readNode(id)) : null
+  }
+
+  // ---------------------------------------------------------------- runs
+
+  get running(): boolean {
+    return this.state.get().busy !== null
+  }
+
+  cancel(): void {
+    this.answerDownload('no')
+    this.#abort?.abort(cancelled())
+  }
+
+  answerDownload(answer: DownloadAnswer): void {
+    if (this.state.get().confirm) pendingConfirm?.(answer)
+  }
+
+  /** One at a time; another one is refused. True when the work was done. */
+  async run(label: string, ids: string[], work: (run: Run) => Promise<unknown>): Promise<boolean> {
+    if (this.running) return false
+    const abort = new AbortController()
+    this.#abort = abort
+    this.state.set({ busy: { label, ids } })
+    const onProgress = (progress: number) => {
+      const { busy } = this.state.get()
+      if (busy && this.#abort === abort) this.state.set({ busy: { ...busy, progress } })
+    }
+    try {
+      await work({ signal: abort.signal, onProgress })
+      return true
+    } catch (error) {
+      if (abort.signal.aborted || this.ed.engine.destroyed) return false
+      if (error instanceof BoostAlreadyMaxError)
+        showToast({
+          kind: 'error',
+          message: error.message,
+          action: { label: t('Boost anyway'), onAction: () => void this.boostResolution(true) },
+        })
+      else showToolError(error)
+      return false
+    } finally {
+      this.#abort = null
+      this.state.set({ busy: null, download: null })
+    }
+  }
+
+  tooManyImages(count: number): boolean {
+    if (count <= MAX_RUNNING_IMAGES) return false
+    const message = t('You can only run AI on {count} images at a time.', { count: MAX_RUNNING_IMAGES })
+    showToast({ kind: 'error', message })
+    return true
+  }
+
+  async #onAll(
+    label: string,
+    work: (targets: ImageTarget[], run: Run) => Promise<unknown>,
+  ): Promise<boolean> {
+    const targets = imageTargets(this.ed)
+    if (targets.length === 0 || this.tooManyImages(targets.length)) return false
+    return this.run(
+      label,
+      targets.map(({ id }) => id),
+      (run) => work(targets, run),
+    )
+  }
+
+  /** On the open tool's picture; the tool closes when it is done. */
+  async #onOne(label: string, work: (target: ImageTarget, run: Run) => Promise<unknown>): Promise<boolean> {
+    const target = this.targetImage()
+    if (!target) return false
+    const done = await this.run(label, [target.id], (run) => work(target, run))
+    if (done) this.close()
+    return done
+  }
+
+  async #onLasso(label: string, work: (target: ImageTarget, area: Point[], run: Run) => Promise<unknown>) {
+    const { lasso } = this.state.get()
+    return lasso.length >= 3 && this.#onOne(label, (target, run) => work(target, lasso, run))
+  }
+
+  removeBackground(): Promise<boolean> {
+    return this.#onAll('Removing background…', (targets, run) => removeBackground(this.env, targets, run))
+  }
+
+  boostResolution(anyway = false): Promise<boolean> {
+    return this.#onAll('Boosting resolution…', (targets, run) =>
+      boostResolution(this.env, targets, { ...run, anyway }),
+    )
+  }
+
+  erase(route?: AiRoute): Promise<boolean> {
+    return this.#onLasso('Erasing…', (target, area, run) =>
+      eraseArea(this.env, target, area, { ...run, route }),
+    )
+  }
+
+  isolate(): Promise<boolean> {
+    return this.#onLasso('Isolating…', (target, area, run) => isolateArea(this.env, target, area, run))
+  }
+
+  blur(): Promise<boolean> {
+    return this.#onLasso('Blurring…', (target, area, run) => blurAreas(this.env, target, [area], run))
+  }
+
+  expand(prompt = ''): Promise<boolean> {
+    const { pad } = this.state.get()
+    return this.#onOne('Expanding…', (target, run) => expandImage(this.env, target, pad, { ...run, prompt }))
+  }
+
+  editWithPrompt(prompt: string, options: Partial<PromptOptions> = {}): Promise<boolean> {
+    return this.#onOne('Editing image…', (target, run) =>
+      editWithPrompt(this.env, target, prompt, { ...options, ...run }),
+    )
+  }
+
+  async makeImage(
+    prompt: string,
+    options: Partial<PromptOptions> & { target?: string | null } = {},
+  ): Promise<boolean> {
+    const swept = options.target === undefined ? this.ed.selection[0] : options.target
+    const done = await this.run('Making an image…', swept ? [swept] : [], (run) =>
+      makeImage(this.env, prompt, { ...options, ...run }),
+    )
+    if (done) this.close()
+    return done
+  }
+
+  // ---------------------------------------------------------------- vectorize
+
+  async startVectorize(): Promise<boolean> {
+    const target = this.targetImage()
+    if (!target) return false
+    this.open('vectorize', target.id)
+    const opened = this.state.get()
+    const left = () => this.state.get().mode !== 'vectorize' || this.state.get().target !== target.id
+    try {
+      const session = await VectorizeSession.begin(this.env, target.id, { left })
+      if (!session) return false
+      this.state.set({ vectorize: session })
+      return true
+    } catch (error) {
+      if (this.state.get().mode === opened.mode && !left()) this.close()
+      if (!this.ed.engine.destroyed) showToolError(error)
+      return false
+    }
+  }
+
+  async applyVectorize(): Promise<string | null> {
+    const frame = (await this.state.get().vectorize?.apply()) ?? null
+    this.state.set({ vectorize: null, mode: null, target: null })
+    return frame
+  }
+
+  cancelVectorize(): void {
+    this.close()
+  }
+
+  dispose(): void {
+    this.cancel()
+    this.state.get().vectorize?.cancel()
+    endAll(this.#offs)
+  }
+}
+
+export const imageToolsOf = perFile((ed: EditorController) => new ImageTools(ed))

@@ -1,0 +1,106 @@
+/** Tools that work on what a lasso surrounds: Erase, Isolate, Blur. */
+
+import { AiRunError, cancelled } from '../../../../shared/ai/errors.ts'
+import type { AiRoute } from '../../../../shared/ai/settings.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import type { ImportedImage } from '../../images/import.ts'
+import { placedFile, type Run, type ToolEnv, writeStep } from '../env.ts'
+import { ensureModel, isReady, local, recorded } from '../local.ts'
+import type { Point } from '../pixels/placed.ts'
+import { apiImage, routeFor } from '../provider-run.ts'
+import { type ImageTarget, targetName } from '../target.ts'
+import { fillPicture, insertAbove, isBound, mustTake, setFill, withPicture } from '../writes.ts'
+
+const nothingSelected = () => new AiRunError('unsupported', t('Select an area on the image first.'))
+
+export async function eraseArea(
+  env: ToolEnv,
+  target: ImageTarget,
+  area: Point[],
+  run: Run & { route?: AiRoute },
+): Promise<void> {
+  const { hooks, io, pictures, ed } = env
+  const { signal } = run
+  await mustTake(ed, target)
+  const placed = await placedFile(env, target)
+  const covers = await pictures('covers', { ...placed, area }, { signal })
+  if (!covers) throw nothingSelected()
+  await hooks.checkCredits('erase-object')
+
+  const routes = (await hooks.api?.imageRoutes().catch(() => [])) ?? []
+  const { route, ratios } = await routeFor(hooks, 'erase-object', run.route)
+  const provider = routes.find(({ providerId, available }) => available && providerId === route.providerId)
+  const who = await ensureModel(hooks, 'lama', signal, provider?.label)
+  if (who === 'declined') throw cancelled()
+  let made: ImportedImage
+  if (who === 'ready') {
+    const step = { action: 'erase-object', model: 'lama', megapixels: covers.megapixels } as const
+    const picture = await recorded(hooks, step, () => pictures('erase', { ...placed, area }, { signal }))
+    if (!picture) throw nothingSelected()
+    made = await io.put(picture, targetName(target))
+  } else {
+    const asked = await pictures('askErase', { ...placed, area, ratios }, { signal })
+    if (!asked) throw nothingSelected()
+    const picture = await apiImage(hooks, { action: 'erase-object', route, ...asked }, signal, (answer) =>
+      pictures('takeErase', { ...placed, area, ratios, answer }, { signal }),
+    )
+    made = await io.put(picture, targetName(target))
+  }
+  await writeStep(env, 'Erase', run, () => setFill(ed, target, (paint) => fillPicture(paint, made)))
+}
+
+/** Answers the new layer. With LaMa here, what the subject leaves behind is filled. */
+export async function isolateArea(
+  env: ToolEnv,
+  target: ImageTarget,
+  area: Point[],
+  run: Run,
+): Promise<string> {
+  const { hooks, io, pictures, ed } = env
+  const { signal } = run
+  if (isBound(target))
+    throw new AiRunError('unsupported', t("Isolate doesn't work on instances. Detach the instance first."))
+  await mustTake(ed, target)
+  const placed = await placedFile(env, target)
+  const covers = await pictures('covers', { ...placed, area }, { signal })
+  if (!covers) throw nothingSelected()
+  const step = { action: 'isolate-object', model: 'isnet', megapixels: covers.megapixels } as const
+  const found = await local(hooks, step, signal, async () =>
+    pictures('isolate', { ...placed, area, fill: await isReady(hooks, 'lama') }, { signal }),
+  )
+  if (!found) throw nothingSelected()
+  const name = targetName(target)
+  const background = found.background && (await io.put(found.background, name))
+  const subject = await io.put(found.subject, t('{name} (isolated)', { name }))
+  const layer = await writeStep(env, 'Isolate', run, () => {
+    setFill(ed, target, (paint) => (background ? fillPicture(paint, background) : paint), {
+      name: t('Background'),
+      proportionsConstrained: true,
+      horizontalConstraint: 'SCALE',
+      verticalConstraint: 'SCALE',
+    })
+    return insertAbove(ed, target.id, subject, found.rect)
+  })
+  ed.engine.setSelection([layer])
+  return layer
+}
+
+/** Costs nothing and needs no AI. */
+export async function blurAreas(
+  env: Pick<ToolEnv, 'ed' | 'io' | 'pictures'>,
+  target: ImageTarget,
+  areas: Point[][],
+  run: Pick<Run, 'signal'>,
+): Promise<void> {
+  const { io, pictures, ed } = env
+  await mustTake(ed, target)
+  const blurred = await pictures(
+    'blur',
+    { ...(await placedFile(env, target)), areas },
+    { signal: run.signal },
+  )
+  if (!blurred) throw nothingSelected()
+  const made = await io.put(blurred.picture, targetName(target))
+  const repaint = blurred.covers ? fillPicture : withPicture
+  await writeStep(env, 'Blur', run, () => setFill(ed, target, (paint) => repaint(paint, made)))
+}

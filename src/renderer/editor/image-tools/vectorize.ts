@@ -1,0 +1,258 @@
+/** A picture becomes shapes: a preview on the canvas that follows its settings, kept or taken back as one step. */
+import type { EnginePixels, Traced, TraceOptions } from '../../../../engine/index.ts'
+import { creditsFor } from '../../../shared/ai/actions.ts'
+import { AiRunError } from '../../../shared/ai/errors.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import {
+  VECTORIZE_DEFAULTS,
+  VECTORIZE_DETECT_COLORS,
+  VECTORIZE_RENDER,
+} from '../../../shared/look/constants.ts'
+import type { EditorController } from '../controller/controller.ts'
+import type { ToolEnv } from './env.ts'
+import { mustTake } from './writes.ts'
+
+type ModeId = TraceOptions['mode']
+export interface VectorizeMode {
+  id: ModeId
+  label: string
+  setting: 'colors' | 'grays' | 'threshold'
+  settingLabel: string
+  min: number
+  max: number
+  step: number
+  bigStep: number
+}
+
+export const VECTORIZE_MODES: readonly VectorizeMode[] = [
+  {
+    id: 'FULL_COLOR',
+    label: 'Color',
+    setting: 'colors',
+    settingLabel: 'Colors',
+    min: 2,
+    max: VECTORIZE_DETECT_COLORS,
+    step: 1,
+    bigStep: 4,
+  },
+  {
+    id: 'GRAYSCALE',
+    label: 'Grayscale',
+    setting: 'grays',
+    settingLabel: 'Grays',
+    min: 2,
+    max: VECTORIZE_DETECT_COLORS,
+    step: 1,
+    bigStep: 4,
+  },
+  {
+    id: 'BLACK_WHITE',
+    label: 'Black and white',
+    setting: 'threshold',
+    settingLabel: 'Threshold',
+    min: 0,
+    max: 1,
+    step: 0.01,
+    bigStep: 0.1,
+  },
+]
+
+const DEBOUNCE_MS = 120
+/** Of the traced picture, in px. */
+const MAX_SIDE = 1024
+const RETRY_MS = 100
+const TRIES = 20
+
+/** The size at which a layer is traced; fails for layers that can't be. */
+export function vectorizeRenderSize({ x, y }: { x: number; y: number }): { width: number; height: number } {
+  const { min, max, area } = VECTORIZE_RENDER
+  const [long, short] = [Math.max(x, y), Math.min(x, y)]
+  const ratio = long > max ? max / long : short < min ? min / short : 1
+  const [width, height] = [x * ratio, y * ratio]
+  const fail = (message: string) => new AiRunError('unsupported', message)
+  // what was just brought to a limit may miss it by a hair
+  const hair = 1e-6
+  if (Math.max(width, height) > max + hair) throw fail(t('This layer is too large to vectorize.'))
+  if (Math.min(width, height) < min - hair) throw fail(t('This layer is too small to vectorize.'))
+  if (width * height > area) throw fail(t('This layer is too large to vectorize.'))
+  return { width, height }
+}
+
+/** The layer alone, as it is drawn, once its pictures are there. */
+export async function contentsPixels(
+  { engine }: Pick<EditorController, 'engine'>,
+  id: string,
+  tries = TRIES,
+): Promise<EnginePixels> {
+  const size = engine.readNode(id, { fields: ['size'] })?.size
+  const scale = Math.min(2, MAX_SIDE / Math.max(1, size?.x ?? 1, size?.y ?? 1))
+  const settings = {
+    imageType: 'PNG',
+    contentsOnly: true,
+    constraint: { type: 'CONTENT_SCALE', value: scale },
+  }
+  for (let attempt = 0; attempt < tries && !engine.destroyed; attempt++) {
+    const answer = engine.exportNodes([id], settings)
+    if (answer.status === 'error') throw new AiRunError('unsupported', t("This layer couldn't be read."))
+    if (answer.status === 'ok' && 'pixels' in answer) return answer.pixels
+    await new Promise((done) => setTimeout(done, RETRY_MS))
+  }
+  throw new AiRunError('unsupported', t("This layer's image hasn't loaded yet."))
+}
+
+interface BeginOptions {
+  pixels?: EnginePixels
+  debounceMs?: number
+  /** The tool was left while the preview came up. */
+  left?: () => boolean
+}
+
+type Settings = TraceOptions
+
+export class VectorizeSession {
+  settings: Settings = { ...VECTORIZE_DEFAULTS }
+  stats: { layers: number; exceeded: boolean } | null = null
+  /** Colours that the first trace found: there are no more to choose from. */
+  detected: number = VECTORIZE_DETECT_COLORS
+  readonly #listeners = new Set<() => void>()
+  #version = 0
+  #open = true
+  #timer: ReturnType<typeof setTimeout> | undefined
+  /** The trace under way, and whether the settings have changed since it began. */
+  #tracing: Promise<void> | null = null
+  #stale = false
+
+  private constructor(
+    readonly env: Pick<ToolEnv, 'ed' | 'hooks' | 'pictures'>,
+    readonly layer: string,
+    readonly frame: string,
+    private readonly pixels: EnginePixels,
+    private readonly debounceMs: number,
+  ) {}
+
+  /** Null when the tool was left meanwhile. */
+  static async begin(
+    env: Pick<ToolEnv, 'ed' | 'hooks' | 'pictures'>,
+    layer: string,
+    { pixels, debounceMs = DEBOUNCE_MS, left = () => false }: BeginOptions = {},
+  ): Promise<VectorizeSession | null> {
+    const { ed, hooks } = env
+    const size = ed.engine.readNode(layer, { fields: ['size'] })?.size
+    if (size) vectorizeRenderSize(size)
+    await mustTake(ed, null)
+    await hooks.checkCredits('vectorize')
+    const image = pixels ?? (await contentsPixels(ed, layer))
+    const first = await env.pictures('trace', { image: pictureOf(image), options: { ...VECTORIZE_DEFAULTS } })
+    if (left() || ed.engine.destroyed) return null
+    const begun = ed.engine.vectorizeBegin(layer, image)
+    if (begun.status !== 'ok')
+      throw new AiRunError(
+        'unsupported',
+        begun.status === 'busy'
+          ? t("Finish what you're doing on the canvas first, then try again.")
+          : t("This layer can't be vectorized."),
+      )
+    const session = new VectorizeSession(env, layer, begun.frame, image, debounceMs)
+    session.#show(first)
+    const { exceeded, layers } = session.stats ?? { exceeded: false, layers: 1 }
+    session.detected = exceeded ? VECTORIZE_DETECT_COLORS : Math.max(1, layers)
+    const { detected } = session
+    session.settings = { ...session.settings, colors: detected, grays: Math.min(16, detected) }
+    return session
+  }
+
+  get active(): boolean {
+    return this.#open
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+  readonly version = (): number => this.#version
+
+  #tell() {
+    this.#version++
+    for (const listener of [...this.#listeners]) listener()
+  }
+
+  range(id: ModeId): Pick<VectorizeMode, 'min' | 'max' | 'step' | 'bigStep'> {
+    const { min, max, step, bigStep, setting } = VECTORIZE_MODES.find((mode) => mode.id === id)!
+    const most = setting === 'threshold' ? max : Math.max(min, Math.min(max, this.detected))
+    return { min, max: most, step, bigStep }
+  }
+
+  set(patch: Partial<Settings>): void {
+    if (!this.#open) return
+    this.settings = { ...this.settings, ...patch }
+    this.#tell()
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => void this.trace(), this.debounceMs)
+  }
+
+  get pending(): boolean {
+    return this.#timer !== undefined || this.#tracing !== null
+  }
+
+  /** Shows the newest settings; those that came while it traced are traced next. */
+  async trace(): Promise<void> {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    this.#stale = true
+    this.#tracing ??= this.#traceNewest().finally(() => {
+      this.#tracing = null
+    })
+    return this.#tracing
+  }
+
+  async #traceNewest() {
+    while (this.#stale && this.#open) {
+      this.#stale = false
+      const traced = await this.env.pictures('trace', {
+        image: pictureOf(this.pixels),
+        options: this.settings,
+      })
+      if (this.#open && !this.env.ed.engine.destroyed) this.#show(traced)
+    }
+  }
+
+  #show(traced: Traced) {
+    this.stats = this.env.ed.engine.vectorizeUpdate({}, traced)
+    // somebody else ended the engine's step
+    if (!this.stats) this.#open = false
+    this.#tell()
+  }
+
+  /** Answers the frame with the shapes. */
+  async apply(): Promise<string | null> {
+    if (!this.#open) return null
+    if (this.pending) await this.trace()
+    if (!this.#open) return null
+    this.#open = false
+    const frame = this.env.ed.engine.vectorizeEnd(true)
+    const { mode, colors, grays } = this.settings
+    const counted = mode === 'FULL_COLOR' ? colors : mode === 'GRAYSCALE' ? grays : 2
+    this.env.hooks.record({
+      action: 'vectorize',
+      providerId: 'local',
+      model: 'engine-trace',
+      images: 1,
+      credits: creditsFor('vectorize', { colors: counted }),
+      local: true,
+      ok: frame !== null,
+    })
+    this.#tell()
+    return frame
+  }
+
+  cancel(): void {
+    if (!this.#open) return
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    this.#open = false
+    if (!this.env.ed.engine.destroyed) this.env.ed.engine.vectorizeEnd(false)
+    this.#tell()
+  }
+}
+
+const pictureOf = ({ pixels, width, height }: EnginePixels) => ({ data: pixels, width, height })

@@ -1,0 +1,192 @@
+/** How new pictures come into layers. */
+import { E_READONLY, OK, refusalSentence, type Status, type WrittenFields } from '../../../../engine/index.ts'
+import { AiRunError } from '../../../shared/ai/errors.ts'
+import { isFlow, isInner, isInstance } from '../../../shared/document/kinds.ts'
+import { type Matrix, multiply, translation } from '../../../shared/geometry/matrix.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { type EngineMessage, keyBetween } from '../../../shared/schema/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import type { ImportedImage } from '../images/import.ts'
+import { IDENTITY_MATRIX, imagePaint, type Paint, paintImageHash } from '../images/paints.ts'
+import type { ImageTarget } from './target.ts'
+
+const refused = (message: string, status: Status): AiRunError =>
+  new AiRunError('unsupported', status === E_READONLY ? t(refusalSentence({ code: 'read-only' })) : message)
+
+const checked = (status: Status): void => {
+  if (status !== OK) throw refused(t("This layer can't be changed (status {status}).", { status }), status)
+}
+
+/** All that belonged to the old picture alone: an animation becomes a still picture. */
+const OF_PICTURE = ['imageThumbnail', 'thumbHash', 'animatedImage', 'animationFrame'] as const
+
+function renewed(paint: Paint, picture: ImportedImage): Paint {
+  const rest = { ...paint }
+  for (const field of OF_PICTURE) delete rest[field]
+  const { image, originalImageWidth, originalImageHeight, imageThumbnail, thumbHash } = imagePaint(
+    picture.hash,
+    picture,
+    picture.name,
+  )
+  return {
+    ...rest,
+    image,
+    originalImageWidth,
+    originalImageHeight,
+    ...(imageThumbnail && { imageThumbnail }),
+    ...(thumbHash && { thumbHash }),
+  }
+}
+
+/** The new picture lies where the old one lay; tiles keep their size. */
+export function withPicture(paint: Paint, picture: ImportedImage): Paint {
+  const next = renewed(paint, picture)
+  if (paint.imageScaleMode === 'TILE' && paint.originalImageWidth)
+    next.scale = ((paint.scale || 1) * paint.originalImageWidth) / picture.width
+  return next
+}
+
+/** The new picture covers the layer's box, once. */
+export function fillPicture(paint: Paint, picture: ImportedImage, mode: 'FILL' | 'STRETCH' = 'FILL'): Paint {
+  const { rotation: _, scale: __, ...rest } = renewed(paint, picture)
+  return { ...rest, imageScaleMode: mode, transform: IDENTITY_MATRIX }
+}
+
+/** The layer's fills as they are now, and where the target's picture lies in them: others may have changed both. */
+function fillsNow(ed: EditorController, target: ImageTarget): { fills: Paint[]; index: number } {
+  const node = ed.engine.readNode(target.id, { fields: ['fillPaints'] })
+  if (!node) throw new AiRunError('apply', t("This layer isn't there any more."))
+  const fills = [...(node.fillPaints ?? [])] as Paint[]
+  const shows = (paint: Paint | undefined) =>
+    paint?.type === 'IMAGE' && paint.visible !== false && paintImageHash(paint) === target.hash
+  const index = shows(fills[target.index]) ? target.index : fills.findLastIndex(shows)
+  if (index < 0) throw new AiRunError('apply', t('This layer shows another picture by now.'))
+  return { fills, index }
+}
+
+export type Repaint = (paint: Paint) => Paint
+
+/** The old fill stays, hidden, below the new one. */
+export function appendFill(ed: EditorController, target: ImageTarget, repaint: Repaint): void {
+  const { fills, index } = fillsNow(ed, target)
+  const old = fills[index]!
+  const made = { ...repaint(old), visible: true }
+  fills.splice(index, 1, { ...old, visible: false }, made)
+  checked(ed.engine.setProps([target.id], { fillPaints: fills }))
+}
+
+export function setFill(
+  ed: EditorController,
+  target: ImageTarget,
+  repaint: Repaint,
+  extra: WrittenFields = {},
+): void {
+  const { fills, index } = fillsNow(ed, target)
+  fills[index] = repaint(fills[index]!)
+  checked(ed.engine.setProps([target.id], { ...extra, fillPaints: fills }))
+}
+
+interface NewLayer {
+  parent: string
+  position: string
+  size: { width: number; height: number }
+  transform: Matrix
+  /** In a flow the layer would push its neighbours along. */
+  absolute?: boolean
+}
+
+function insertImageLayer(ed: EditorController, picture: ImportedImage, layer: NewLayer): string {
+  const guid = ed.engine.newGuid()
+  const { parent, position, size, transform, absolute } = layer
+  const message = {
+    type: 'NODE_CHANGES',
+    sessionID: ed.source.sessionID ?? 1,
+    nodeChanges: [
+      {
+        guid,
+        phase: 'CREATED',
+        type: 'ROUNDED_RECTANGLE',
+        name: picture.name,
+        parentIndex: { guid: parent, position },
+        size: { x: size.width, y: size.height },
+        transform,
+        fillPaints: [imagePaint(picture.hash, picture, picture.name)],
+        strokeWeight: 1,
+        strokeAlign: 'INSIDE',
+        visible: true,
+        opacity: 1,
+        ...(absolute && { stackPositioning: 'ABSOLUTE' }),
+      },
+    ],
+  } as EngineMessage
+  const status = ed.engine.applyChanges(message, 'user')
+  if (status !== OK)
+    throw refused(t("The new layer couldn't be added (status {status}).", { status }), status)
+  return guid
+}
+
+const positionsIn = (ed: EditorController, parent: string): string[] => {
+  const ids = ed.engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
+  return ed.engine
+    .readNodes(ids, { fields: ['parentIndex'] })
+    .flatMap(({ parentIndex }) => parentIndex?.position ?? [])
+}
+
+/** Above every layer of the page, around the middle of the view. */
+export function insertInView(ed: EditorController, picture: ImportedImage): string {
+  const { page } = ed.store
+  const top = positionsIn(ed, page).reduce((most, position) => (position > most ? position : most), '')
+  const middle = ed.engine.viewCenter()
+  const [x, y] = [middle.x - picture.width / 2, middle.y - picture.height / 2].map(Math.round) as [
+    number,
+    number,
+  ]
+  return insertImageLayer(ed, picture, {
+    parent: page,
+    position: keyBetween(top, null),
+    size: picture,
+    transform: translation(x, y),
+  })
+}
+
+/** Right above a layer, over `rect` of it, in the layer's own units. */
+export function insertAbove(
+  ed: EditorController,
+  id: string,
+  picture: ImportedImage,
+  rect: { x: number; y: number; width: number; height: number },
+): string {
+  const node = ed.engine.readNode(id, { fields: ['parentIndex', 'transform'] })
+  const parent = node?.parentIndex
+  if (!node || !parent?.guid) throw new AiRunError('unsupported', t('This layer has no parent.'))
+  const own = parent.position ?? ''
+  const next = positionsIn(ed, parent.guid)
+    .filter((position) => position > own)
+    .sort()[0]
+  const holder = ed.engine.readNode(parent.guid, { fields: ['stackMode'] })
+  return insertImageLayer(ed, picture, {
+    parent: parent.guid,
+    position: keyBetween(own, next ?? null),
+    size: rect,
+    transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(rect.x, rect.y)),
+    absolute: isFlow(holder?.stackMode),
+  })
+}
+
+/** Says why a layer can't be changed, before a model runs or somebody is paid. */
+export async function mustTake(ed: EditorController, target: ImageTarget | null): Promise<void> {
+  await ed.whenFree()
+  const tried = {}
+  try {
+    ed.batch('Change image', () => {
+      if (target) checked(ed.engine.setProps([target.id], { fillPaints: target.node.fillPaints }))
+      throw tried
+    })
+  } catch (error) {
+    if (error === tried) return
+    throw error instanceof AiRunError ? error : new AiRunError('busy', (error as Error).message)
+  }
+}
+
+/** Whether a layer lies within an instance, or is one: it can't grow then, nor get a neighbour there. */
+export const isBound = ({ id, node }: ImageTarget): boolean => isInner(id) || isInstance(node)
