@@ -4,9 +4,11 @@ import { fileURLToPath } from 'node:url'
 import { setFlagsFromString } from 'node:v8'
 import { isOwnLink } from '../shared/shared-link.ts'
 import { startAgents } from './agents/index.ts'
-import { startModels } from './ai/models/index.ts'
+import { which } from './agents/programs/search.ts'
+import { cliEnv, spawnCli } from './agents/programs/spawn.ts'
+import { startAi } from './ai/index.ts'
 import { startFonts } from './fonts/index.ts'
-import { initGovernanceReports, reportMcpCall } from './governance-reports.ts'
+import { initGovernanceReports, reportAiPrompt, reportMcpCall } from './governance-reports.ts'
 import { registerIpc } from './ipc.ts'
 import { isFigFile, launch, serverOf } from './launch.ts'
 import { openLink } from './links.ts'
@@ -84,8 +86,15 @@ shell.stopping.push(() => fonts.stop())
 const plugins = startPlugins(platform, shell.files)
 shell.stopping.push(() => plugins.stop())
 
-const models = startModels(platform, process.env.MIRELO_MODELS)
-shell.stopping.push(() => models.stop())
+const ai = startAi({
+  platform,
+  data: shell.data,
+  programs: { which: (name) => which(name), spawn: spawnCli, env: () => cliEnv() },
+  // nobody counts credits yet
+  overLimit: async () => null,
+  report: (view, prompt, action) => reportAiPrompt(shell.views.of(view)?.fileKey ?? null, prompt, action),
+})
+shell.stopping.push(() => ai.stop())
 
 const agents = startAgents(
   {

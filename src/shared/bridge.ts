@@ -4,7 +4,6 @@
  */
 import type { DesktopAccountCalls } from './account/state.ts'
 import type { AgentCalls } from './agents/calls.ts'
-import type { AiCalls } from './ai/calls.ts'
 import type { CallsFrom } from './calls/to-main.ts'
 import type { EditorFontCalls, FontCalls } from './fonts/calls.ts'
 import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
@@ -197,7 +196,6 @@ interface ContentBridge extends CommonBridge {
   }
   /** The connection that brings the pictures of layers copied there. */
   vuzir: VuzirCalls
-  ai: AiCalls
   menu: CommonBridge['menu'] & {
     setState(patch: MenuStatePatch): void
     onCommand: Listen<MenuCommand>

@@ -14,7 +14,6 @@ import type {
 import type { VuzirProgress } from '../../shared/vuzir/calls.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
 import { agentMembers } from './agents.ts'
-import { aiMembers } from './ai.ts'
 import { callMembers } from './calls.ts'
 import { type Asset, exportAssets, fileNumber } from './files.ts'
 import { editorFontMembers, fontMembers } from './fonts.ts'
@@ -182,7 +181,6 @@ function contentMembers(common: CommonBridge, line: Line) {
       connect: (token: string) => line.request('vuzir:connect', { token: text(token) }),
       disconnect: () => line.request('vuzir:disconnect'),
     },
-    ai: aiMembers(line),
     menu: {
       ...common.menu,
       setState: menuStates(line),

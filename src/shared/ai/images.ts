@@ -77,15 +77,6 @@ export type ImageEvent =
   /** Always the last. */
   | { type: 'done'; cancelled?: true }
 
-/** What pages ask about pictures: members of `window.quorix.ai`. */
-export interface AiImageCalls {
-  imageRoutes(): Promise<ImageRouteEntry[]>
-  /** Answers when the run has begun; the rest comes as events. */
-  image(request: ImageRequest): Promise<void>
-  cancel(runId: string): Promise<void>
-  onEvent(listener: (told: { runId: string; event: ImageEvent }) => void): () => void
-}
-
 export const ratioOf = (ratio: AspectRatio): number => {
   const [width, height] = ratio.split(':').map(Number) as [number, number]
   return width / height

@@ -43,17 +43,6 @@ export interface AiCatalogue {
   models: readonly AiModel[]
 }
 
-/** What pages ask of the main process about models: members of `window.quorix.ai`. */
-export interface AiModelCalls {
-  models(): Promise<{ info: AiModelInfo[]; state: AiModelState[] }>
-  /** Answers when the download has ended, however it did; one that runs already is joined. */
-  modelDownload(id: string): Promise<AiModelState>
-  /** What has come is kept, and the next download goes on from there. */
-  modelStop(id: string): Promise<void>
-  modelRemove(id: string): Promise<void>
-  onModelState(listener: (state: AiModelState) => void): () => void
-}
-
 export const modelBytes = ({ files }: Pick<AiModel, 'files'>) =>
   files.reduce((sum, { size }) => sum + size, 0)
 

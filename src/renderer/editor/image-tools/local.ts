@@ -35,9 +35,9 @@ export async function ensureModel(
   }
   signal.throwIfAborted()
   hooks.onDownload?.(model)
-  const stop = () => void api.modelStop(id).catch(() => {})
+  const stop = () => void api.modelStop({ id }).catch(() => {})
   signal.addEventListener('abort', stop)
-  const final = await api.modelDownload(id).finally(() => signal.removeEventListener('abort', stop))
+  const final = await api.modelDownload({ id }).finally(() => signal.removeEventListener('abort', stop))
   signal.throwIfAborted()
   if (final.state !== 'ready')
     throw new AiRunError('no-model', final.error ?? t("The model couldn't be downloaded."))

@@ -1,8 +1,8 @@
 /** Pictures that a provider makes, by way of the main process. */
 import { creditsFor } from '../../../shared/ai/actions.ts'
+import type { AiCalls } from '../../../shared/ai/calls.ts'
 import { type AiErrorCode, AiRunError, cancelled } from '../../../shared/ai/errors.ts'
 import {
-  type AiImageCalls,
   type AiRunUsage,
   answeredRatios,
   type ImageAction,
@@ -21,7 +21,7 @@ export const newRunId = (action: string): string => `${action}-${Date.now().toSt
 
 /** One run, from its request to its last event. Nothing is sent for a signal that is aborted already. */
 export function imageRun(
-  api: Pick<AiImageCalls, 'image' | 'cancel' | 'onEvent'>,
+  api: Pick<AiCalls, 'image' | 'cancel' | 'onEvent'>,
   request: ImageRequest,
   signal?: AbortSignal,
 ): Promise<{ image: MadeImage; usage?: AiRunUsage }> {
@@ -30,7 +30,7 @@ export function imageRun(
     let image: MadeImage | undefined
     let usage: AiRunUsage | undefined
     let error: AiRunError | undefined
-    const stop = () => void api.cancel(request.runId)
+    const stop = () => void api.cancel({ runId: request.runId })
     const off = api.onEvent(({ runId, event }) => {
       if (runId !== request.runId) return
       if (event.type === 'image') image = event
@@ -48,7 +48,7 @@ export function imageRun(
       signal?.removeEventListener('abort', stop)
     }
     signal?.addEventListener('abort', stop)
-    api.image(request).catch((refusal: Error) => {
+    api.image({ request }).catch((refusal: Error) => {
       end()
       fail(refusal instanceof AiRunError ? refusal : new AiRunError('no-provider', refusal.message))
     })

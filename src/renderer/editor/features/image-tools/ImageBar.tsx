@@ -11,7 +11,14 @@ import {
   ToolTextButton,
   useT,
 } from '../../../design/index.ts'
-import { useEditor, useEngineSelection, useNodes, useStoreSlice, useTopic, useUi } from '../../controller/hooks.ts'
+import {
+  useEditor,
+  useEngineSelection,
+  useNodes,
+  useStoreSlice,
+  useTopic,
+  useUi,
+} from '../../controller/hooks.ts'
 import { imageTargetOf } from '../../image-tools/target.ts'
 import { type AreaTool, type ImageTools, imageToolsOf } from '../../image-tools/tools.ts'
 import { ExpandBar } from './ExpandBar.tsx'

@@ -1,0 +1,82 @@
+import type { AspectRatio, ImageAction, ImageRequest, Size } from '../../../shared/ai/images.ts'
+import { imageInfo } from '../../../shared/media/image-info.ts'
+import { sniffImage } from '../../../shared/media/sniff.ts'
+
+export interface JobReference {
+  data: Uint8Array
+  mime: string
+  /** What the picture is for; may be empty. */
+  role: string
+}
+
+/** What a provider is given. Pictures are PNGs. */
+export interface ImageJob {
+  action: ImageAction
+  prompt: string
+  image?: Uint8Array
+  /** Clear where the picture is to change. */
+  mask?: Uint8Array
+  reference?: Uint8Array
+  references?: JobReference[]
+  size?: Size
+  aspectRatio?: AspectRatio
+  model?: string
+  /** Its reason is an `AiError`. */
+  signal: AbortSignal
+}
+
+export interface ImageAnswer extends Size {
+  data: Uint8Array
+  mime: string
+  model?: string
+}
+
+const READABLE: readonly string[] = ['image/png', 'image/jpeg', 'image/webp']
+
+/** Null for what is no picture that pages can show. */
+export function answerOf(data: Uint8Array, model?: string): ImageAnswer | null {
+  const info = imageInfo(data)
+  return info && READABLE.includes(info.mime) ? { data, ...info, ...(model && { model }) } : null
+}
+
+const EXTENSIONS: Readonly<Record<string, string>> = { 'image/jpeg': 'jpg', 'image/webp': 'webp' }
+
+/** The name under which a provider gets the reference of that place, from 0. */
+export const referenceFile = (i: number, mime: string): string =>
+  `image-${i + 1}.${EXTENSIONS[mime] ?? 'png'}`
+
+export const megapixels = ({ width, height }: Size): number => (width * height) / 1e6
+
+const EXPAND =
+  'Fill the empty, transparent area around the picture so it continues the scene naturally: the same style, lighting and perspective. Keep every existing pixel exactly as it is.'
+const ERASE =
+  'Remove what is inside the masked area and fill it in so it matches its surroundings, as if it had never been there. Change nothing else.'
+
+export function jobPrompt(action: ImageAction, prompt = ''): string {
+  const own = prompt.trim()
+  const after = (text: string) => (own ? `${text} ${own}` : text)
+  if (action === 'expand-image') return after(EXPAND)
+  if (action === 'erase-object') return after(ERASE)
+  return action === 'edit-image' ? own || 'Improve this picture.' : own
+}
+
+const bytes = (text: string | undefined) => (text ? Buffer.from(text, 'base64') : undefined)
+
+export function jobOf(request: ImageRequest, model: string | undefined, signal: AbortSignal): ImageJob {
+  const { action, prompt, size, aspectRatio } = request
+  return {
+    action,
+    prompt: jobPrompt(action, prompt),
+    image: bytes(request.image),
+    mask: bytes(request.mask),
+    reference: bytes(request.reference),
+    references: request.references?.map(({ data, role }) => {
+      const decoded = Buffer.from(data, 'base64')
+      return { data: decoded, mime: sniffImage(decoded) ?? 'image/png', role }
+    }),
+    size,
+    aspectRatio,
+    model,
+    signal,
+  }
+}

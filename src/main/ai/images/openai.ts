@@ -1,0 +1,75 @@
+import { AiError, classify } from '../../../shared/ai/errors.ts'
+import { type AspectRatio, ratioOf, type Size } from '../../../shared/ai/images.ts'
+import { ask, bodyOf, failureMessage, type ServiceOptions, trimmed } from './http.ts'
+import { answerOf, type ImageAnswer, type ImageJob, referenceFile } from './job.ts'
+
+const BASE_URL = 'https://api.openai.com/v1'
+export const OPENAI_IMAGE_MODEL = 'gpt-image-1'
+
+/** The nearest of the sizes that the service makes. */
+export function openAiSize(size?: Size, aspectRatio?: AspectRatio): string {
+  const { width, height } = aspectRatio
+    ? { width: ratioOf(aspectRatio), height: 1 }
+    : (size ?? { width: 0, height: 0 })
+  if (!(width > 0 && height > 0)) return 'auto'
+  const ratio = width / height
+  return ratio > 1.2 ? '1536x1024' : ratio < 1 / 1.2 ? '1024x1536' : '1024x1024'
+}
+
+const ORDER =
+  'The first picture is the one to edit; the references follow it in order (Image 1 is the second picture).'
+
+function requestOf(job: ImageJob): {
+  path: string
+  headers?: Record<string, string>
+  body: string | FormData
+} {
+  const { prompt, image, mask, reference, references = [], model = OPENAI_IMAGE_MODEL } = job
+  const size = openAiSize(job.size, job.aspectRatio)
+  if (!image && !reference && references.length === 0)
+    return {
+      path: '/images/generations',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ model, prompt, n: 1, size }),
+    }
+  const form = new FormData()
+  const file = (field: string, data: Uint8Array, name: string, type = 'image/png') =>
+    form.append(field, new Blob([data as Uint8Array<ArrayBuffer>], { type }), name)
+  form.append('model', model)
+  form.append('prompt', image && references.length > 0 ? `${prompt}\n${ORDER}` : prompt)
+  form.append('n', '1')
+  form.append('size', size)
+  if (image) file('image[]', image, 'image.png')
+  for (const [i, { data, mime }] of references.entries()) file('image[]', data, referenceFile(i, mime), mime)
+  if (reference) file('image[]', reference, 'reference.png')
+  if (mask) file('mask', mask, 'mask.png')
+  return { path: '/images/edits', body: form }
+}
+
+async function failure(response: Response, key: string): Promise<AiError> {
+  const message = await failureMessage(response, 'OpenAI', key)
+  if (response.status === 401)
+    return new AiError('signed-out', 'The OpenAI key was refused. Check it in Settings › AI.')
+  if (response.status === 429) return new AiError('rate-limited', message)
+  if (response.status === 400 && /safety|moderation|content policy/i.test(message))
+    return new AiError('refused', message)
+  return classify(message)
+}
+
+export async function openAiImage(job: ImageJob, options: ServiceOptions): Promise<ImageAnswer> {
+  const { key, baseUrl = BASE_URL } = options
+  const { path, headers, body } = requestOf(job)
+  const request = {
+    method: 'POST',
+    headers: { ...headers, Authorization: `Bearer ${key}` },
+    body,
+    signal: job.signal,
+  }
+  const response = await ask(`${trimmed(baseUrl)}${path}`, request, options)
+  if (!response.ok) throw await failure(response, key)
+  const { data } = await bodyOf<{ data?: { b64_json?: string }[] }>(response, job.signal)
+  const picture = data?.[0]?.b64_json
+  const answer = picture ? answerOf(Buffer.from(picture, 'base64'), job.model ?? OPENAI_IMAGE_MODEL) : null
+  if (!answer) throw new AiError('bad-output', 'OpenAI sent no picture.')
+  return answer
+}

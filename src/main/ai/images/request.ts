@@ -1,0 +1,92 @@
+import {
+  ASPECT_RATIOS,
+  type AspectRatio,
+  IMAGE_ACTIONS,
+  type ImageAction,
+  type ImageRequest,
+  MAX_IMAGE_B64,
+  MAX_REFERENCES,
+  type Size,
+} from '../../../shared/ai/images.ts'
+import { sniffImage } from '../../../shared/media/sniff.ts'
+
+type Given = Record<string, unknown>
+const record = (value: unknown): Given =>
+  typeof value === 'object' && value !== null ? (value as Given) : {}
+
+function refuse(reason: string): never {
+  throw new Error(`ai:image: ${reason}`)
+}
+
+/** Its beginning tells enough: a wrong letter later on makes the picture unreadable, and that is told then. */
+const isBase64 = (value: unknown): value is string =>
+  typeof value === 'string' && value.length <= MAX_IMAGE_B64 && /^[A-Za-z0-9+/=]*$/.test(value.slice(0, 200))
+
+function picture(given: Given, name: 'image' | 'mask' | 'reference'): string | undefined {
+  const value = given[name]
+  if (value == null || value === '') return undefined
+  return isBase64(value) ? value : refuse(`${name} is not a PNG of at most 20 MB`)
+}
+
+function sizeOf(value: unknown): Size | undefined {
+  const { width, height } = record(value)
+  const fits = (side: unknown): side is number =>
+    Number.isFinite(side) && Number(side) >= 1 && Number(side) <= 16_384
+  return fits(width) && fits(height) ? { width: Math.round(width), height: Math.round(height) } : undefined
+}
+
+function references(value: unknown): ImageRequest['references'] {
+  if (value == null) return undefined
+  if (!Array.isArray(value) || value.length > MAX_REFERENCES)
+    return refuse(`at most ${MAX_REFERENCES} references`)
+  return value.map((entry, i) => {
+    const { data, role } = record(entry)
+    const head = isBase64(data) && data ? sniffImage(Buffer.from(data.slice(0, 64), 'base64')) : null
+    if (!head || head === 'image/gif')
+      return refuse(`reference ${i + 1} is not a PNG, JPEG or WebP of at most 20 MB`)
+    if (typeof role !== 'string' || role.length > 200)
+      return refuse(`reference ${i + 1} needs a role of at most 200 characters`)
+    return { data: data as string, role }
+  })
+}
+
+function aspect(value: unknown): AspectRatio | undefined {
+  if (value == null) return undefined
+  return (
+    ASPECT_RATIOS.find((ratio) => ratio === value) ??
+    refuse(`aspectRatio is one of ${ASPECT_RATIOS.join(', ')}`)
+  )
+}
+
+/** A page's request as main goes by it; fails for one that can't be served. */
+export function cleanImageRequest(value: unknown): ImageRequest {
+  const given = record(value)
+  const { runId, action } = given
+  if (typeof runId !== 'string' || !/^[\w:.-]{1,100}$/.test(runId)) return refuse('a runId')
+  if (!IMAGE_ACTIONS.includes(action as ImageAction)) return refuse('unknown action')
+  const [image, mask, reference] = (['image', 'mask', 'reference'] as const).map((name) =>
+    picture(given, name),
+  )
+  const route = record(given.route)
+  const prompt = typeof given.prompt === 'string' ? given.prompt.slice(0, 8000) : undefined
+  const request: ImageRequest = {
+    runId,
+    action: action as ImageAction,
+    ...(typeof route.providerId === 'string' && {
+      route: {
+        providerId: route.providerId.slice(0, 100),
+        ...(typeof route.model === 'string' && { model: route.model.slice(0, 300) }),
+      },
+    }),
+    prompt,
+    image,
+    mask,
+    reference,
+    size: sizeOf(given.size),
+    references: references(given.references),
+    aspectRatio: aspect(given.aspectRatio),
+  }
+  if (action !== 'make-image' && !image) return refuse('this action needs the picture')
+  if (action === 'make-image' && !prompt?.trim()) return refuse('Make an image needs a prompt')
+  return request
+}

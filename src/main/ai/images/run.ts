@@ -1,0 +1,151 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { creditsFor } from '../../../shared/ai/actions.ts'
+import { AiError } from '../../../shared/ai/errors.ts'
+import { type ImageEvent, type ImageRequest, imageRoute } from '../../../shared/ai/images.ts'
+import type { AiRoute, AiSettings, ImageKeyProvider } from '../../../shared/ai/settings.ts'
+import { antigravityImage } from './antigravity.ts'
+import { geminiImage } from './gemini.ts'
+import { geminiCliImage } from './gemini-cli.ts'
+import { type ImageAnswer, type ImageJob, jobOf, megapixels } from './job.ts'
+import { openAiImage } from './openai.ts'
+import type { ProgramOptions, Spawn } from './program.ts'
+
+export interface ImageNeeds {
+  settings(): AiSettings
+  /** Why an action may not run now, for want of credits. */
+  overLimit(action: string): Promise<AiError | null>
+  imageKey(provider: ImageKeyProvider): Promise<string | null>
+  /** The programs of the user; null for what isn't installed. */
+  program(name: 'agy' | 'gemini'): Promise<string | null>
+  spawn: Spawn
+  env(): NodeJS.ProcessEnv
+  /** The user's home. */
+  home: string
+  /** Runs have their folders here. */
+  workDir: string
+  timeoutMs?: number
+  fetch?: typeof fetch
+  geminiBaseUrl?: string
+  openaiBaseUrl?: string
+}
+
+const TIMEOUT_MS = 240_000
+
+const folderName = (runId: string) =>
+  `img-${runId.replace(/[^\w-]/g, '_').slice(0, 60)}-${Date.now().toString(36)}`
+
+/** Never fails: all it has to say goes through `emit`, and "done" comes last, once. */
+export async function runImage(
+  request: ImageRequest,
+  needs: ImageNeeds,
+  emit: (event: ImageEvent) => void,
+  signal: AbortSignal,
+): Promise<void> {
+  const stop = new AbortController()
+  const follow = () => stop.abort(signal.reason)
+  if (signal.aborted) follow()
+  signal.addEventListener('abort', follow)
+  const limit = needs.timeoutMs ?? TIMEOUT_MS
+  const timer = setTimeout(
+    () => stop.abort(new AiError('timeout', `No picture in ${Math.round(limit / 1000)} s.`)),
+    limit,
+  )
+  const folder = join(needs.workDir, folderName(request.runId))
+  const busy: Promise<void>[] = []
+  try {
+    const settings = needs.settings()
+    if (!settings.enabled) throw new AiError('disabled', 'AI is turned off in Settings › AI.')
+    const refusal = await needs.overLimit(request.action)
+    if (refusal) throw refusal
+    stop.signal.throwIfAborted()
+    const route = imageRoute(settings, request)
+    const job = jobOf(request, route.model, stop.signal)
+    const program = {
+      spawn: needs.spawn,
+      env: needs.env(),
+      cwd: folder,
+      home: needs.home,
+      uses: (ended: Promise<void>) => void busy.push(ended),
+    }
+    const answer = await ask(route, job, needs, program, emit)
+    // one that comes too late is nobody's any more
+    stop.signal.throwIfAborted()
+    const { data, mime, width, height } = answer
+    const model = answer.model ?? route.model
+    emit({ type: 'image', data: Buffer.from(data).toString('base64'), mime, width, height })
+    emit({
+      type: 'usage',
+      usage: {
+        input: 0,
+        output: 0,
+        images: 1,
+        credits: creditsFor(request.action, { model, megapixels: megapixels(answer) }),
+        providerId: route.providerId,
+        ...(model && { model }),
+      },
+    })
+    emit({ type: 'done' })
+  } catch (error) {
+    const reason = stop.signal.aborted ? stop.signal.reason : error
+    const failure = reason instanceof AiError ? reason : new AiError('network', (reason as Error).message)
+    const left = failure.code === 'cancelled' || (signal.aborted && failure.code !== 'timeout')
+    if (!left) emit({ type: 'error', code: failure.code, message: failure.message })
+    emit(left ? { type: 'done', cancelled: true } : { type: 'done' })
+  } finally {
+    clearTimeout(timer)
+    signal.removeEventListener('abort', follow)
+    // a program that is being ended may still write there
+    await Promise.all(busy)
+    await rm(folder, { recursive: true, force: true }).catch((error) => console.warn('[ai]', error))
+  }
+}
+
+async function ask(
+  { providerId }: AiRoute,
+  job: ImageJob,
+  needs: ImageNeeds,
+  program: Omit<ProgramOptions, 'path'>,
+  emit: (event: ImageEvent) => void,
+): Promise<ImageAnswer> {
+  const begin = (label: string) => emit({ type: 'status', text: `Asking ${label}…` })
+  const missing = (message: string) => new AiError('no-provider', message)
+  switch (providerId) {
+    case 'antigravity': {
+      const path = await needs.program('agy')
+      if (!path)
+        throw missing(
+          "Antigravity isn't installed on this computer. Set it up in Settings › Agents, or pick another image provider in Settings › AI.",
+        )
+      begin('Antigravity')
+      return antigravityImage(job, { ...program, path })
+    }
+    case 'gemini-cli': {
+      const path = await needs.program('gemini')
+      if (!path)
+        throw missing(
+          "The Gemini CLI isn't installed on this computer. Install it with its nanobanana extension, or pick another image provider in Settings › AI.",
+        )
+      const key = await needs.imageKey('gemini')
+      begin('the Gemini CLI')
+      return geminiCliImage(job, { ...program, path, key })
+    }
+    case 'openai-images': {
+      const key = await needs.imageKey('openai')
+      if (!key) throw missing('Add your OpenAI API key in Settings › AI.')
+      begin('OpenAI')
+      return openAiImage(job, { key, fetch: needs.fetch, baseUrl: needs.openaiBaseUrl })
+    }
+    case 'gemini-images': {
+      const key = await needs.imageKey('gemini')
+      if (!key) throw missing('Add your Gemini API key in Settings › AI.')
+      begin('Gemini')
+      return geminiImage(job, { key, fetch: needs.fetch, baseUrl: needs.geminiBaseUrl })
+    }
+    default:
+      throw new AiError(
+        'unsupported',
+        'Pick an image provider in Settings › AI: Antigravity, the Gemini CLI, OpenAI Images or the Gemini API.',
+      )
+  }
+}
