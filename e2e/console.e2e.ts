@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
-import { CloudProcess, leftWelcome, ownBrowser, ownNames } from './people.ts'
+import { CloudProcess, joinOrganizations, leftWelcome, ownBrowser, ownNames } from './people.ts'
 
 let names: Awaited<ReturnType<typeof ownNames>>
 let cloud: CloudProcess
@@ -72,6 +72,7 @@ test('an admin settles people in the console, over the real service', { timeout:
   const org = `/orgs/${orgs[0].id}`
   const carol = { emails: ['carol@example.com'], role: 'member', seat: 'view' }
   await call('ada@example.com', 'POST', `${org}/admin/people`, carol)
+  await joinOrganizations(cloud.origin, 'carol@example.com')
   await call('carol@example.com', 'POST', `${org}/seat-requests`, { seat: 'full', note: 'For the launch' })
   await area('Seat requests')
   await row('For the launch').getByRole('button', { name: 'Approve' }).click()

@@ -13,6 +13,7 @@ import { leftWelcome, ownBrowser } from './people.ts'
 
 /** By name: the service has packages and types of its own. */
 let cloud: any
+let sayYes: (cloud: unknown, org: string) => Promise<void>
 let way: Server
 let ben: Application
 let home: Frame
@@ -34,6 +35,7 @@ const settle = (settings: object) => admin('PATCH /orgs/:org/admin/settings', se
 beforeAll(async () => {
   const testing = await import(join(root, 'cloud/testing/service.ts'))
   cloud = await testing.startTestCloud()
+  ;({ sayYes } = await import(join(root, 'cloud/testing/organisation.ts')))
   const port = Number(new URL(cloud.service.origin).port)
   way = createServer((socket) => {
     const onward = connect({ port, host: '127.0.0.1', localAddress: ADDRESS })
@@ -57,6 +59,7 @@ beforeAll(async () => {
   const made = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
   org = made.json.org.id
   await admin('POST /orgs/:org/admin/people', { emails: ['ben@example.com'], role: 'guest', seat: 'full' })
+  await sayYes(cloud, org)
   const { people } = await admin('GET /orgs/:org/people')
   benId = people.find(({ email }: { email: string }) => email === 'ben@example.com').id
   team = (await admin('POST /orgs/:org/teams', { name: 'Brand' })).team.id
@@ -136,6 +139,7 @@ test('a guest hears of the end of their access before it comes, and can stay as 
     await page.getByText('Your guest access to Studio has ended.').waitFor({ state: 'attached' })
   await shot('guest')
   await admin('PATCH /orgs/:org/admin/people', { userIds: [benId], role: 'member' })
+  await sayYes(cloud, org)
   await isOpen()
   await home.locator('.gate').waitFor({ state: 'detached' })
   cloud.service.faults.ahead = 0

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, underMouse, until } from './application.ts'
 import { type EditorHands, editorOf, openEditor } from './editor.ts'
-import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+import { CloudProcess, joinOrganizations, leftWelcome, ownBrowser } from './people.ts'
 
 const cloud = new CloudProcess()
 const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
@@ -122,6 +122,7 @@ test('one team uses what another publishes, also without a connection; of two wh
   const { org } = await asAda('POST', '/orgs', { name: 'Studio' })
   const people = { emails: ['ben@example.com'], role: 'member', seat: 'full' }
   await asAda('POST', `/orgs/${org.id}/admin/people`, people)
+  await joinOrganizations(cloud.origin, 'ben@example.com')
   const makeTeam = async (as: typeof asAda, name: string, folder: string) => {
     const { team } = await as('POST', `/orgs/${org.id}/teams`, { name })
     await as('POST', `/teams/${team.id}/projects`, { name: folder })

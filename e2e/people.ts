@@ -131,6 +131,21 @@ export function ownBrowser() {
   }
 }
 
+/** Somebody says yes to the organisations that asked them. */
+export async function joinOrganizations(origin: string, email: string): Promise<void> {
+  let token = ''
+  const send = async (method: string, path: string, body?: object) => {
+    const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
+    const answer = await fetch(origin + path, { method, headers, body: body && JSON.stringify(body) })
+    if (!answer.ok) throw new Error(`${method} ${path}: ${await answer.text()}`)
+    return answer.json()
+  }
+  token = (await send('POST', '/dev/token', { email })).token
+  const { items } = await send('GET', '/notifications?filter=requests')
+  for (const { id, kind } of items)
+    if (kind === 'org_invite') await send('POST', `/notifications/${id}/answer`, { approve: true })
+}
+
 /** The window with files took the place of the welcome window. */
 export async function leftWelcome(app: Application): Promise<void> {
   await until('the files', async () => {

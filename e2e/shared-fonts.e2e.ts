@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, until } from './application.ts'
 import { editorOf, openEditor } from './editor.ts'
 import { renamed } from './faces.ts'
-import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+import { CloudProcess, joinOrganizations, leftWelcome, ownBrowser } from './people.ts'
 
 const cloud = new CloudProcess()
 const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
@@ -40,6 +40,7 @@ async function organization() {
   token = (await send('POST', '/dev/token', { email: 'ada@example.com' })).token
   const { org } = await send('POST', '/orgs', { name: 'Studio' })
   await send('POST', `/orgs/${org.id}/admin/people`, { emails: ['ben@example.com'], role: 'member' })
+  await joinOrganizations(cloud.origin, 'ben@example.com')
   const { team } = await send('POST', `/orgs/${org.id}/teams`, { name: 'Brand' })
   await send('PUT', `/teams/${team.id}/members`, { email: 'ben@example.com', role: 'editor' })
   await send('POST', `/teams/${team.id}/projects`, { name: 'Spring' })

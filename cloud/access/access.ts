@@ -85,6 +85,16 @@ export async function accessOf(
   return outside(within(judged, bounds), keepers)
 }
 
+/** Whether a file is somebody's by more than its link, which opens it for everybody. */
+export const hasFile = (service: Service, person: Person, key: string): Promise<boolean> =>
+  accessOf(service, person, key).then(
+    ({ rights, main = rights }) => !main.via.includes('link'),
+    (error) => {
+      if (error instanceof Refusal) return false
+      throw error
+    },
+  )
+
 async function isExcluded(db: Db, key: string, userId: string): Promise<boolean> {
   const found = await db.all('SELECT 1 AS one FROM exclusions WHERE file_key = $1 AND user_id = $2', [
     key,
@@ -103,6 +113,8 @@ async function accessOfBranch(
 ): Promise<Access> {
   if (row.deleted_at !== null) throw gone()
   const main = await accessOf(service, person, row.main_key, pass, db)
+  // a prototype is played from the main file
+  if (main.rights.prototypeOnly) throw notFound()
   const branch = await one(
     db.all<{ status: string }>('SELECT status FROM branches WHERE key = $1', [row.key]),
   )

@@ -1,7 +1,8 @@
-import type { FileInfo, TeamPerson } from '../../src/shared/cloud/records.ts'
+import type { FileInfo, FileMember, TeamPerson } from '../../src/shared/cloud/records.ts'
 import { type Db, one } from '../engines/db.ts'
 import { placeFor } from '../orgs/folders.ts'
-import type { FileRow } from './access.ts'
+import type { Access, FileRow } from './access.ts'
+import { membersOf } from './members.ts'
 
 /** The organisation and the team that a file lies in. */
 export async function placeOf(db: Db, { org_id, folder_id }: FileRow): Promise<FileInfo['org']> {
@@ -14,6 +15,33 @@ export async function placeOf(db: Db, { org_id, folder_id }: FileRow): Promise<F
     ),
   )
   return place && { id: place.id, name: place.name, teamId: place.team_id, teamName: place.team }
+}
+
+/**
+ * Everybody who has a file: those it was given to, then those who have it by its team. Whoever only knows its link isn't
+ * among them.
+ */
+export async function everybodyIn(db: Db, file: FileRow): Promise<(FileMember & { byTeam?: true })[]> {
+  const key = file.main_key ?? file.key
+  const members = await membersOf(db, key)
+  const known = new Set(members.map(({ userId }) => userId))
+  const team = (await teamPeople(db, { ...file, key })).filter(
+    ({ userId, excluded }) => !excluded && !known.has(userId),
+  )
+  return [
+    ...members,
+    ...team.map(({ userId, email, name, picture, role }) => ({
+      ...{ userId, email, name, picture, role, pending: false, byTeam: true as const },
+    })),
+  ]
+}
+
+/** People as one person reads them: addresses are for who edits or has the file, not for who only found its link. */
+export function asSeenBy<P extends FileMember>({ rights }: Access, people: P[]): P[] {
+  const hasFile = rights.canEdit || (!rights.via.includes('link') && !rights.prototypeOnly)
+  return hasFile
+    ? people
+    : people.filter(({ pending }) => !pending).map((person) => ({ ...person, email: '' }))
 }
 
 /** Everybody whom a file's team lets open it, also those who may not open this one. */

@@ -10,19 +10,24 @@ export interface CommentNews {
   mentions: readonly string[]
   /** Who wrote in the thread before; nobody for a new one. */
   participants: readonly string[]
-  /** Everybody who was given the file. Nobody else may learn of it. */
-  members: readonly { id: string; email: string }[]
+  /** Everybody who has the file. Nobody else may learn of it. */
+  members: readonly { id: string; email: string; byTeam?: boolean }[]
 }
 
-/** One notice for each: a mention says more than an answer, an answer more than a comment. */
+/**
+ * One notice for each: a mention says more than an answer, an answer more than a comment. A team has many files: its
+ * people hear of what is for them.
+ */
 export function whoHears({ actor, mentions, participants, members }: CommentNews): Map<string, CommentKind> {
   const kindFor = ({ id, email }: { id: string; email: string }): CommentKind => {
     if (mentions.includes(id) || mentions.includes(email)) return 'mention'
     return participants.includes(id) ? 'reply' : 'comment'
   }
-  return new Map(
-    members.filter(({ id }) => id !== actor).map((member) => [member.id, kindFor(member)] as const),
-  )
+  const hears = members
+    .filter(({ id }) => id !== actor)
+    .map((member) => ({ member, kind: kindFor(member) }))
+    .filter(({ member, kind }) => !member.byTeam || kind !== 'comment')
+  return new Map(hears.map(({ member, kind }) => [member.id, kind]))
 }
 
 const fits = (choice: 'all' | 'mentions' | 'none', kind: string) =>

@@ -4,7 +4,7 @@ import { answered, closed, requested, withdrawn } from '../../src/shared/branche
 import { type Envelope, unpackEnvelope } from '../../src/shared/cloud/envelope.ts'
 import { Count, Sha1, Text } from '../../src/shared/cloud/records.ts'
 import type { BranchReview } from '../../src/shared/store/branches.ts'
-import type { Access } from '../access/access.ts'
+import { type Access, hasFile } from '../access/access.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
@@ -183,9 +183,14 @@ export const registerBranches: Group = (serve, service) => {
   serve('POST /branches/:key/reviews', async ({ params: { key }, access, body, caller }) => {
     requireEditor(access)
     const person = { user: personOf(caller), now: service.now(), newId: () => random(16) }
+    // a bell that rings tells the branch's name, and the answer whose it is
+    const allowed = new Set<string>()
+    for (const id of new Set(body.reviewerIds))
+      if (await hasFile(service, { id, guest: false }, key)) allowed.add(id)
+    const asked = { ...body, reviewerIds: body.reviewerIds.filter((id) => allowed.has(id)) }
     const done = await review(key, (before, row) => {
       requireActive(row)
-      return requested(before, body, person)
+      return requested(before, asked, person)
     })
     const others = done.review.reviewers.filter(({ userId }) => userId !== caller.user.id)
     await ring(

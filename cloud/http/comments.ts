@@ -1,6 +1,6 @@
-import type { Access } from '../access/access.ts'
-import { membersOf } from '../access/members.ts'
+import type { Access, FileRow } from '../access/access.ts'
 import { tellComments } from '../access/notices.ts'
+import { everybodyIn } from '../access/team-people.ts'
 import { limitOf } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import {
@@ -53,7 +53,7 @@ export const registerComments: Group = (serve, service) => {
     const writer = writerOf(call)
     await countMinute(service, writer.user.id)
     const isNew = await db.tx((t) => addComment(t, params.key, body, writer))
-    if (isNew) await tellOf(service, params.key, body, writer)
+    if (isNew) await tellOf(service, call.access.file, body, writer)
     if (body.threadId) await silence(params.key, [body.threadId], writer)
     return answer(params.key, writer, isNew)
   })
@@ -113,7 +113,7 @@ export const registerComments: Group = (serve, service) => {
     )
     if (on && changed && comment && comment.user_id !== writer.user.id) {
       const { user_id: userId, thread_id: threadId } = comment
-      const isMember = (await membersOf(db, key)).some((member) => member.userId === userId)
+      const isMember = (await everybodyIn(db, call.access.file)).some((person) => person.userId === userId)
       if (isMember)
         await ring(service, [{ userId, kind: 'reaction', actorId: writer.user.id, fileKey: key, threadId }])
     }
@@ -134,14 +134,15 @@ async function countMinute(service: Service, userId: string) {
 /** Rings the bells of those whom a new comment concerns. */
 async function tellOf(
   service: Service,
-  key: string,
+  file: FileRow,
   { id, threadId }: { id: string; threadId: string | null },
   { user }: Reader,
 ) {
   const { db } = service
+  const { key } = file
   const thread = threadId ?? id
   const [members, rows] = await Promise.all([
-    membersOf(db, key),
+    everybodyIn(db, file),
     db.all<{ id: string; user_id: string; mentions: string }>(
       'SELECT id, user_id, mentions FROM comments WHERE file_key = $1 AND thread_id = $2',
       [key, thread],
@@ -151,7 +152,7 @@ async function tellOf(
     actor: user.id,
     mentions: JSON.parse(rows.find((row) => row.id === id)?.mentions ?? '[]'),
     participants: rows.filter((row) => row.id !== id).map((row) => row.user_id),
-    members: members.flatMap(({ userId, email }) => (userId ? [{ id: userId, email }] : [])),
+    members: members.flatMap(({ userId, email, byTeam }) => (userId ? [{ id: userId, email, byTeam }] : [])),
   })
   await ring(
     service,

@@ -76,6 +76,12 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '200 200 403 404 401 403',
     '200 200 200 403 403',
   ],
+  'GET /files/:key/people': [
+    (key) => ({ params: { key } }),
+    '200 200 200 200 401 403',
+    '200 200 200 404 401 403',
+    '200 200 200 200 200',
+  ],
   'GET /files/:key/members': [
     (key) => ({ params: { key } }),
     '200 200 200 200 401 403',

@@ -7,9 +7,10 @@ import {
   listResources,
   removeResource,
 } from '../../src/shared/dev/hand-off/resources.ts'
-import { membersOf } from '../access/members.ts'
+import type { FileRow } from '../access/access.ts'
 import { tellHandOff } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
+import { everybodyIn } from '../access/team-people.ts'
 import { countToday } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail } from '../accounts/users.ts'
@@ -87,8 +88,8 @@ export const registerHandOff: Group = (serve, service) => {
     return {}
   })
 
-  serve('POST /files/:key/dev-status', async ({ params: { key }, body, caller }) => {
-    await tellReaders(service, key, cleanReport(body), caller.user.id)
+  serve('POST /files/:key/dev-status', async ({ access, body, caller }) => {
+    await tellReaders(service, access.file, cleanReport(body), caller.user.id)
     return {}
   })
 
@@ -123,7 +124,7 @@ export const registerHandOff: Group = (serve, service) => {
     async ({ access: { file }, params: { key }, body, caller, languages }) => {
       const email = body.email.toLowerCase()
       // who has the file has its prototype
-      if ((await membersOf(db, key)).some((member) => member.email.toLowerCase() === email)) return {}
+      if ((await everybodyIn(db, file)).some((member) => member.email.toLowerCase() === email)) return {}
       const known = await db.all('SELECT email FROM prototype_members WHERE file_key = $1 AND email = $2', [
         key,
         email,
@@ -166,11 +167,12 @@ export const registerHandOff: Group = (serve, service) => {
 const NEWS = { ready: 'dev_ready', completed: 'dev_completed', changed_done: 'dev_changed' } as const
 
 /** Rings for those who look at the file in Dev Mode, unless they want no news of it. */
-async function tellReaders(service: Service, key: string, report: StatusReport, actorId: string) {
+async function tellReaders(service: Service, file: FileRow, report: StatusReport, actorId: string) {
   const { kind, nodeName, changeMessage } = report
   if (kind === 'removed') return
+  const { key } = file
   const [members, readers] = await Promise.all([
-    membersOf(service.db, key),
+    everybodyIn(service.db, file),
     service.db.all<{ user_id: string }>(
       `SELECT user_id FROM status_readers
        WHERE file_key = $1 AND (notify = 1 OR (notify IS NULL AND viewed_at IS NOT NULL))`,

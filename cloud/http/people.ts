@@ -3,7 +3,7 @@ import type { FileRow } from '../access/access.ts'
 import { membersOf, requestsOf, setMember } from '../access/members.ts'
 import { tellRoom } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
-import { teamPeople } from '../access/team-people.ts'
+import { asSeenBy, everybodyIn, teamPeople } from '../access/team-people.ts'
 import { countToday, requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail, userById } from '../accounts/users.ts'
@@ -25,7 +25,12 @@ import type { Group } from './serve.ts'
 export const registerPeople: Group = (serve, service) => {
   const { db } = service
 
-  serve('GET /files/:key/members', async ({ params: { key } }) => ({ members: await membersOf(db, key) }))
+  serve('GET /files/:key/members', async ({ params: { key }, access }) => ({
+    members: asSeenBy(access, await membersOf(db, key)),
+  }))
+  serve('GET /files/:key/people', async ({ access }) => ({
+    members: asSeenBy(access, await everybodyIn(db, access.file)).map(({ byTeam: _, ...person }) => person),
+  }))
 
   serve('POST /files/:key/members', async (call) => {
     const { body, caller, languages } = call
@@ -149,7 +154,7 @@ export const registerPeople: Group = (serve, service) => {
     )
     if (added.length > 0) {
       tellRoom(service, key, 'editors', { kind: 'access-request', name: caller.user.name })
-      const editors = (await membersOf(db, key)).filter(({ role }) => role !== 'viewer')
+      const editors = (await everybodyIn(db, access.file)).filter(({ role }) => role !== 'viewer')
       await ring(
         service,
         editors.flatMap(({ userId }) =>

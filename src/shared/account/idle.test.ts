@@ -70,6 +70,23 @@ test('a key pressed during the warning takes it back, here or on another device'
   expect(there.heard).toHaveLength(2)
 })
 
+test('what is done within a minute of the last report counts from then, not from the warning', async () => {
+  const { timer, there } = start(15 * MINUTE)
+  timer.input()
+  await there.pass(0.5 * MINUTE)
+  timer.input()
+  await there.pass(15.5 * MINUTE)
+  expect(there.heard).toEqual(['15 until 16', 'ended', 'signed out', 'logged-out'])
+})
+
+test('a tab that nobody uses ends no session that another one does', async () => {
+  const { there } = start(15 * MINUTE)
+  await there.pass(14.5 * MINUTE)
+  there.session = { ...there.session, activeAt: 14.5 * MINUTE }
+  await there.pass(10 * MINUTE)
+  expect(there.heard).toEqual(['14 until 15', 'cleared'])
+})
+
 test('who works while the server is out of reach isn’t logged out', async () => {
   const { timer, there } = start()
   there.isDown = true

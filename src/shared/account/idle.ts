@@ -4,6 +4,8 @@ import type { IdleNotice } from './state.ts'
 export const IDLE_WARNING_MS = 60_000
 /** ms between two words to the server that somebody is there, and until a failed one is tried again. */
 export const ACTIVE_POST_MS = 60_000
+/** ms before the end in which the server is asked once more: another tab or device may be in use. */
+export const LAST_LOOK_MS = 3_000
 /** The longest wait that one timer takes, in ms. */
 export const MAX_DELAY = 2 ** 31 - 1
 
@@ -41,10 +43,13 @@ export class IdleTimer {
   #session: IdleSession | null = null
   #isRunning = false
   #cancel = () => {}
+  /** Calls off the report of what was done soon after the last one. */
+  #cancelReport: (() => void) | null = null
   #postedAt = Number.NEGATIVE_INFINITY
   #hasInput = false
   #posting: Promise<boolean> | null = null
   #warnedOf: number | null = null
+  #hasLooked = false
   /** Grows with each start and end: later answers to earlier questions count for nothing. */
   #generation = 0
 
@@ -67,13 +72,21 @@ export class IdleTimer {
     this.#posting = null
     this.#warnedOf = null
     this.#cancel()
+    this.#cancelReport?.()
+    this.#cancelReport = null
   }
 
   /** Somebody used the mouse or a key. */
   input(): void {
     if (!this.#isRunning) return
     this.#hasInput = true
-    if (this.#warnedOf !== null || this.host.now() - this.#postedAt >= ACTIVE_POST_MS) void this.#post()
+    const wait = this.#postedAt + ACTIVE_POST_MS - this.host.now()
+    if (this.#warnedOf !== null || wait <= 0) return void this.#post()
+    // told when the minute is over, not when the warning is due: the time would count from then
+    this.#cancelReport ??= this.host.after(wait, () => {
+      this.#cancelReport = null
+      if (this.#isRunning && this.#hasInput) void this.#post()
+    })
   }
 
   async stay(): Promise<void> {
@@ -120,8 +133,10 @@ export class IdleTimer {
     this.#cancel()
     const session = this.#session
     if (!this.#isRunning || session?.idleLimitMs == null) return
-    if (this.#warnedOf !== null) this.#at(this.#warnedOf, () => this.#deadline())
-    else this.#at(deadlineOf(session) - IDLE_WARNING_MS, () => this.#warningTime())
+    if (this.#warnedOf !== null) {
+      if (this.#hasLooked) this.#at(this.#warnedOf, () => this.#deadline())
+      else this.#at(this.#warnedOf - LAST_LOOK_MS, () => this.#lastLook())
+    } else this.#at(deadlineOf(session) - IDLE_WARNING_MS, () => this.#warningTime())
   }
 
   #at(time: number, run: () => Promise<void>): void {
@@ -159,8 +174,21 @@ export class IdleTimer {
     // somebody was there on another device
     if (deadline !== deadlineOf(held) && deadline - IDLE_WARNING_MS > this.host.now()) return this.#schedule()
     this.#warnedOf = deadline
+    this.#hasLooked = false
     if (deadline <= this.host.now()) return this.#deadline()
     this.host.notify({ state: 'warning', logoutAt: deadline })
+    this.#schedule()
+  }
+
+  async #lastLook(): Promise<void> {
+    const generation = this.#generation
+    this.#hasLooked = true
+    const session = await this.host.fetchSession().catch(() => 'unknown' as const)
+    if (generation !== this.#generation || this.#warnedOf === null) return
+    if (session !== 'unknown' && (session === null || deadlineOf(session) > this.#warnedOf)) {
+      this.#session = session
+      this.#clear()
+    }
     this.#schedule()
   }
 

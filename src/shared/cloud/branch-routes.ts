@@ -16,6 +16,7 @@ const Reviewed = Type.Object({ review: BranchReview })
 export const branchRoutes = {
   'GET /files/:key/branches': {
     who: 'viewer',
+    whole: true,
     account: true,
     query: Type.Object({ tab: Type.Optional(OneOf('active', 'archived', 'yours')) }),
     answer: Type.Object({ branches: Type.Array(Branch) }),
@@ -27,9 +28,10 @@ export const branchRoutes = {
     body: Type.Object({ branchKey: Key, name: FileName, baseSeq: Count }),
     answer: Type.Object({ branch: Branch, mainVersionId: Type.String() }),
   },
-  'GET /branches/:key': { who: 'viewer', account: true, answer: Changed },
+  'GET /branches/:key': { who: 'viewer', whole: true, account: true, answer: Changed },
   'PATCH /branches/:key': {
     who: 'viewer',
+    whole: true,
     account: true,
     body: Type.Partial(Type.Object({ name: FileName, status: OneOf('active', 'archived') })),
     answer: Changed,
@@ -38,6 +40,7 @@ export const branchRoutes = {
   /** The main file as the branch got it last, by an earlier update or, with 0, at its start. With x-seq. */
   'GET /branches/:key/base': {
     who: 'viewer',
+    whole: true,
     query: Type.Object({ seq: Type.Optional(Whole) }),
     answer: 'bytes',
   },
@@ -52,12 +55,14 @@ export const branchRoutes = {
   /** Both take an `Envelope` with the change, and refuse with head_moved where a file isn't as it was looked at. */
   'POST /branches/:key/update': {
     who: 'viewer',
+    whole: true,
     account: true,
     body: { bytes: SIZES.envelope },
     answer: Type.Object({ branch: Branch, seq: Count, versionId: Type.String() }),
   },
   'POST /branches/:key/merge': {
     who: 'viewer',
+    whole: true,
     account: true,
     body: { bytes: SIZES.envelope },
     answer: Type.Object({
@@ -71,6 +76,7 @@ export const branchRoutes = {
 
   'POST /branches/:key/reviews': {
     who: 'viewer',
+    whole: true,
     account: true,
     body: Type.Object({
       reviewerIds: Type.Array(Text(64, 1), { maxItems: 100 }),
@@ -80,6 +86,7 @@ export const branchRoutes = {
   },
   'POST /branches/:key/reviews/:review/verdict': {
     who: 'viewer',
+    whole: true,
     account: true,
     body: Type.Object({
       verdict: OneOf('approved', 'changes-suggested'),
@@ -87,6 +94,16 @@ export const branchRoutes = {
     }),
     answer: Reviewed,
   },
-  'DELETE /branches/:key/reviews/:review/verdict': { who: 'viewer', account: true, answer: Reviewed },
-  'POST /branches/:key/reviews/:review/close': { who: 'viewer', account: true, answer: Reviewed },
+  'DELETE /branches/:key/reviews/:review/verdict': {
+    who: 'viewer',
+    whole: true,
+    account: true,
+    answer: Reviewed,
+  },
+  'POST /branches/:key/reviews/:review/close': {
+    who: 'viewer',
+    whole: true,
+    account: true,
+    answer: Reviewed,
+  },
 } satisfies Record<string, Route>

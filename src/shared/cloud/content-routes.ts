@@ -90,6 +90,7 @@ export const contentRoutes = {
 
   'GET /files/:key/versions': {
     who: 'viewer',
+    whole: true,
     answer: Type.Object({ versions: Type.Array(Version) }),
   },
   'POST /files/:key/versions': {
@@ -104,14 +105,14 @@ export const contentRoutes = {
     }),
     answer: Type.Object({ version: Version }),
   },
-  'GET /files/:key/versions/:id': { who: 'viewer', answer: Type.Object({ version: Version }) },
+  'GET /files/:key/versions/:id': { who: 'viewer', whole: true, answer: Type.Object({ version: Version }) },
   'PATCH /files/:key/versions/:id': {
     who: 'editor',
     body: Type.Partial(Type.Object({ title: OrNull(Text(300)), description: OrNull(Text(10_000)) })),
     answer: Type.Object({ version: Version }),
   },
   /** The nearest snapshot at or before the version, with x-seq: the reader adds the frames up to its seq. */
-  'GET /files/:key/versions/:id/snapshot': { who: 'viewer', answer: 'bytes' },
+  'GET /files/:key/versions/:id/snapshot': { who: 'viewer', whole: true, answer: 'bytes' },
   'PUT /files/:key/versions/:id/snapshot': {
     who: 'editor',
     body: { bytes: SIZES.snapshot },

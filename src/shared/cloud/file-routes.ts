@@ -94,7 +94,9 @@ export const fileRoutes = {
   /** `viewersCanCopy` is for who manages the file. */
   'PATCH /files/:key/link': { who: 'editor', ofMain: true, inRoom: true, body: LinkPatch, answer: FileInfo },
 
-  /** Addresses are for people who show theirs: a guest with the link gets none. */
+  /** All who have the file, by its team too: for "@" and pictures. */
+  'GET /files/:key/people': { who: 'viewer', ofMain: true, account: true, answer: Members },
+  /** Addresses are for people who have the file: who came by its link gets names. */
   'GET /files/:key/members': { who: 'viewer', ofMain: true, account: true, answer: Members },
   'POST /files/:key/members': {
     who: 'editor',

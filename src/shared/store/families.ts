@@ -129,6 +129,7 @@ export const FAMILIES = {
     transferOwnership: ONCE,
     signal: ONCE,
     members: AGAIN,
+    people: AGAIN,
     fileInfo: AGAIN,
     setViewersCanCopy: ONCE,
     requestEdit: ONCE,

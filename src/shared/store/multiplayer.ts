@@ -98,6 +98,8 @@ export interface MultiplayerRepository {
   signal(fileKey: string, to: number, data: unknown): Promise<unknown>
   presence(fileKey: string, data: unknown): Promise<unknown>
   members(fileKey: string): Promise<FileMember[]>
+  /** The same with those who have the file by its team. */
+  people(fileKey: string): Promise<FileMember[]>
   fileInfo(fileKey: string): Promise<FileInfo>
   setViewersCanCopy(fileKey: string, isAllowed: boolean): Promise<FileInfo>
   requestEdit(fileKey: string): Promise<void>

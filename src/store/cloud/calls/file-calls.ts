@@ -79,6 +79,14 @@ export class FileCalls {
     return (await this.#shared(`members:${fileKey}`, isFresh, load)).members
   }
 
+  /** Those who have the file by its team are there too. */
+  async people(fileKey: string): Promise<FileMember[]> {
+    if (this.links.isGuest) return []
+    const params = this.#params(fileKey)
+    const load = () => this.links.client.call('GET /files/:key/people', { params })
+    return (await this.#shared(`people:${fileKey}`, false, load)).members
+  }
+
   async invite(fileKey: string, email: string, role: 'viewer' | 'editor'): Promise<FileMember[]> {
     const params = this.#params(fileKey)
     await this.links.client.call('POST /files/:key/members', { params, body: { email, role } })

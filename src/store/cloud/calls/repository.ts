@@ -66,6 +66,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       links.live(fileKey)?.say({ t: 'signal', to: Number(to), data }),
     presence: async (fileKey: string, data: unknown) => links.live(fileKey)?.say({ t: 'presence', data }),
     members: (fileKey: string) => calls.members(fileKey),
+    people: (fileKey: string) => calls.people(fileKey),
     fileInfo: (fileKey: string) => calls.info(fileKey),
     setViewersCanCopy: (fileKey: string, isAllowed: unknown) =>
       calls.changeLink(fileKey, { viewersCanCopy: isAllowed === true }),

@@ -49,7 +49,7 @@ export function talkThroughCloud(
     roomKey: (fileKey) => links.record(fileKey)?.key ?? null,
     call,
     async members(fileKey) {
-      const members = await calls.members(fileKey)
+      const members = await calls.people(fileKey)
       return members.map(({ userId, email, name }) => ({ ...(userId && { userId }), email, name }))
     },
     onComments: (listener) =>

@@ -20,7 +20,7 @@ export function usePeerPictures(userIds: readonly string[]): ReadonlyMap<string,
     if (!fileKey || !key) return
     let isWanted = true
     getStoreClient()
-      .multiplayer.members(fileKey)
+      .multiplayer.people(fileKey)
       .then(
         (members) => {
           if (!isWanted) return

@@ -10,7 +10,7 @@ export interface ReviewerCandidate {
 /** Who else may edit the main file. */
 export async function reviewerCandidates(mainFileKey: string, me?: string): Promise<ReviewerCandidate[]> {
   const { multiplayer } = getStoreClient()
-  const members = await multiplayer.members(mainFileKey).catch(() => [])
+  const members = await multiplayer.people(mainFileKey).catch(() => [])
   return members.flatMap(({ userId, name, email, picture = null, role, pending }) =>
     userId && !pending && userId !== me && (role === 'owner' || role === 'editor')
       ? [{ userId, name, email, picture }]

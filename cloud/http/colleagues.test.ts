@@ -1,0 +1,77 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { organisation } from '../testing/organisation.ts'
+import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+const key = `file-${'c'.repeat(22)}`
+const params = { key }
+beforeAll(async () => {
+  cloud = await startTestCloud()
+  const { org: orgId, project: projectId } = await organisation(cloud)
+  await cloud.call('editor', 'POST /files', { body: { key, name: 'Poster', orgId, projectId } })
+  await cloud.service.db.all('DELETE FROM notifications')
+})
+afterAll(() => cloud.stop())
+
+const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
+const heard = async (who: Person) => {
+  const { items } = (await cloud.call(who, 'GET /notifications')).json
+  return (items as { kind: string }[]).map(({ kind }) => kind)
+}
+const say = (who: Person, id: string, mentions: string[] = [], threadId: string | null = null) =>
+  cloud.call(who, 'POST /files/:key/comments', {
+    params,
+    body: { id, threadId, message: 'Hello', mentions, ...(threadId === null && { anchor: ANCHOR }) },
+  })
+
+it('offers whoever has a file by its team after “@”, and rings them for what is for them', async () => {
+  const people = await cloud.call('viewer', 'GET /files/:key/people', { params })
+  expect(people.json.members.map(({ name, email }) => `${name} ${email}`)).toEqual([
+    'editor editor@example.com',
+    'owner owner@example.com',
+    'stranger stranger@example.com',
+    'viewer viewer@example.com',
+  ])
+  const { viewer, owner } = cloud.people
+  expect((await say('editor', 'c_first1', [viewer.id])).status).toBe(200)
+  expect([await heard('viewer'), await heard('owner'), await heard('stranger')]).toEqual([
+    ['mention'],
+    [],
+    [],
+  ])
+  await say('viewer', 'c_second', [], 'c_first1')
+  await say('editor', 'c_third1', [], 'c_first1')
+  expect(await heard('viewer')).toEqual(['reply', 'mention'])
+  await cloud.call('owner', 'PUT /files/:key/comments/:id/reactions', {
+    params: { key, id: 'c_second' },
+    body: { emoji: '👍' },
+  })
+  expect((await heard('viewer'))[0]).toBe('reaction')
+  await cloud.call('viewer', 'POST /files/:key/requests', { params })
+  expect([(await heard('editor'))[0], (await heard('owner'))[0]]).toEqual(['edit-request', 'edit-request'])
+  // who lost this one file hears nothing more of it
+  await cloud.call('editor', 'PUT /files/:key/exclusions/:user', { params: { key, user: viewer.id } })
+  await say('editor', 'c_fourth', [viewer.id, owner.id])
+  expect([(await heard('viewer'))[0], (await heard('owner'))[0]]).toEqual(['reaction', 'mention'])
+})
+
+it('tells who only came by a link no addresses, and who plays a prototype nothing of its making', async () => {
+  const open = await cloud.addFile({ link_access: 'viewer' })
+  for (const route of ['GET /files/:key/people', 'GET /files/:key/members'] as const) {
+    const { members } = (await cloud.call('stranger', route, { params: { key: open } })).json
+    expect(members.map(({ name, email }) => name + email)).toEqual(['owner', 'editor', 'viewer'])
+  }
+
+  const played = await cloud.addFile()
+  await cloud.call('owner', 'PUT /files/:key/prototype-members', {
+    params: { key: played },
+    body: { email: 'stranger@example.com' },
+  })
+  const status = async (route: 'GET /files/:key' | 'GET /files/:key/versions' | 'GET /files/:key/branches') =>
+    (await cloud.call('stranger', route, { params: { key: played } })).status
+  expect([
+    await status('GET /files/:key'),
+    await status('GET /files/:key/versions'),
+    await status('GET /files/:key/branches'),
+  ]).toEqual([200, 403, 403])
+})
