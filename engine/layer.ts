@@ -1,3 +1,4 @@
+import type { Answered } from '../src/shared/document/index.ts'
 import type { Box } from '../src/shared/geometry/matrix.ts'
 import type { Color, GUID, Matrix, NodeChange, NodeType, Vector } from '../src/shared/schema/index.ts'
 import type { BoxFields } from './doc/box-fields.ts'
@@ -7,28 +8,7 @@ import type { Write } from './steps/write.ts'
 export type { Box, GUID, Matrix, NodeChange, NodeType, Vector }
 
 /** What a layer's fields are worth once absent ones stand for their defaults. */
-export type Fields = Omit<NodeChange, Defaulted> & { [K in Defaulted]-?: NonNullable<NodeChange[K]> }
-
-/** Fields that are never absent when read through a layer. */
-export type Defaulted =
-  | 'type'
-  | 'name'
-  | 'visible'
-  | 'locked'
-  | 'opacity'
-  | 'transform'
-  | 'size'
-  | 'blendMode'
-  | 'miterLimit'
-  | 'stackPrimarySizing'
-  | 'stackChildAlignSelf'
-  | 'fontName'
-  | 'fontSize'
-  | 'lineHeight'
-  | 'letterSpacing'
-  | 'fillPaints'
-  | 'strokePaints'
-  | 'effects'
+export type Fields = Omit<NodeChange, Answered> & { [K in Answered]-?: NonNullable<NodeChange[K]> }
 
 /** A layer's box after layout, in the space of its parent. The values are never changed in place. */
 export interface Laid {

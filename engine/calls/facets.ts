@@ -1,5 +1,6 @@
 import { codec } from '../../src/shared/schema/index.ts'
 import type { FacetName, NodeRecord } from '../engine.ts'
+import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 
 /**
@@ -161,7 +162,7 @@ function optional(field: 'count' | 'starInnerScale' | 'stackCounterSpacing'): Sl
   return {
     kind: 'optional',
     field,
-    read: (layer) => layer.get(field),
+    read: (layer) => hooks.record(layer)[field],
     write: (row, value) => {
       row[field] = value
     },
@@ -177,21 +178,6 @@ function limits(field: 'minSize' | 'maxSize'): Slot[] {
       row[field] = { value: { ...(row[field]?.value ?? { x: 0, y: 0 }), [part]: value } }
     },
   }))
-}
-
-/** What an absent stroke, radius or padding is worth to its readers. */
-const ABSENT: Record<string, (layer: Layer) => number> = {
-  strokeWeight: () => 1,
-  stackPaddingRight: (layer) => layer.get('stackHorizontalPadding') ?? 0,
-  stackPaddingBottom: (layer) => layer.get('stackVerticalPadding') ?? 0,
-  borderTopWeight: (layer) => layer.get('strokeWeight') ?? 1,
-  borderRightWeight: (layer) => layer.get('strokeWeight') ?? 1,
-  borderBottomWeight: (layer) => layer.get('strokeWeight') ?? 1,
-  borderLeftWeight: (layer) => layer.get('strokeWeight') ?? 1,
-  rectangleTopLeftCornerRadius: (layer) => layer.get('cornerRadius') ?? 0,
-  rectangleTopRightCornerRadius: (layer) => layer.get('cornerRadius') ?? 0,
-  rectangleBottomRightCornerRadius: (layer) => layer.get('cornerRadius') ?? 0,
-  rectangleBottomLeftCornerRadius: (layer) => layer.get('cornerRadius') ?? 0,
 }
 
 export function writeSlots(layer: Layer, slots: readonly Slot[], row: Float64Array, at: number) {
@@ -210,7 +196,7 @@ export function writeSlots(layer: Layer, slots: readonly Slot[], row: Float64Arr
       const stored = layer.get(field) as unknown
       if (slot.kind === 'name') value = (slot.names[stored as string] as number) ?? 0
       else if (slot.kind === 'flag') value = stored ? 1 : 0
-      else value = (stored as number | undefined) ?? ABSENT[field]?.(layer) ?? 0
+      else value = (stored as number | undefined) ?? 0
     }
     row[at++] = value
   }

@@ -3,7 +3,7 @@ import { holdsDesigns, isFlow } from '../../src/shared/document/kinds.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { BoxFields } from '../doc/box-fields.ts'
-import { type DocNode, defaultOf } from '../doc/node.ts'
+import { absentIn, type DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import type { Fields, Laid, Layer, Posed, Vector } from '../layer.ts'
 import { type DerivedLayer, layOutInside } from '../layout/run.ts'
@@ -176,7 +176,7 @@ export class Sub implements DerivedLayer {
   }
 
   get<K extends keyof Fields>(field: K): Fields[K] {
-    return (this.shown[field as keyof NodeChange] ?? defaultOf(field)) as Fields[K]
+    return (this.shown[field as keyof NodeChange] ?? absentIn(this, field)) as Fields[K]
   }
 
   get children(): readonly Layer[] {

@@ -2,7 +2,7 @@ import { isOwnBinding, isRootField, SWAP_ROOT_FIELDS } from '../../src/shared/co
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
-import { type DocNode, defaultOf } from '../doc/node.ts'
+import type { DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import type { Fields, Vector } from '../layer.ts'
 import { scopeWith } from '../variables/scope.ts'
@@ -72,7 +72,7 @@ export class Content implements PropertyOwner {
     this.root = root
     this.shown = this.values(root)
     const over: Record<string, unknown> = {}
-    for (const field of SWAP_ROOT_FIELDS) over[field] = this.shown[field] ?? defaultOf(field)
+    for (const field of SWAP_ROOT_FIELDS) over[field] = this.shown[field]
     this.over = over as Partial<Fields>
   }
 

@@ -1,7 +1,7 @@
+import { effective } from '../../src/shared/document/index.ts'
 import type { Effect, LayoutGrid, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
 import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
-import { defaultOf } from '../doc/node.ts'
 
 type Rec = Readonly<NodeChange>
 type Fields = Partial<NodeChange>
@@ -50,7 +50,7 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
       out[field] = fields[name]
       continue
     }
-    const old = shown[name] ?? defaultOf(name as 'name')
+    const old = effective(shown, name)
     const value = LISTS.has(field) ? unbound(old as Paint[], fields[name] as Paint[]) : fields[name]
     const freed =
       rebound || STYLE_SLOTS.some((slot) => STYLE_SLOT[slot].field in fields && gives(slot, field))

@@ -1,5 +1,5 @@
+import { FOLLOWS, USUAL, usualCount } from '../../src/shared/document/index.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
-import { DEFAULTS as STORED } from '../../src/shared/schema/index.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Fields, GUID, Laid, Layer, Matrix, NodeChange, NodeType, Posed, Vector } from '../layer.ts'
@@ -11,20 +11,14 @@ import type { UnreadTree } from './unread.ts'
 const NO_SIZE: Vector = Object.freeze({ x: 0, y: 0 })
 /** Stands for every empty child list; never pushed to. */
 export const NONE: DocNode[] = []
-const EMPTY: never[] = []
 
-/** What absent fields are worth: what they mean in documents, and empty values that spare readers a check. */
-const DEFAULTS: Partial<Fields> = {
-  ...STORED.NodeChange,
-  type: 'NONE',
-  name: '',
-  locked: false,
-  transform: IDENTITY,
-  size: NO_SIZE,
-  blendMode: 'PASS_THROUGH',
-  fillPaints: EMPTY,
-  strokePaints: EMPTY,
-  effects: EMPTY,
+/** What an absent field is worth, or how a layer answers that. */
+const ABSENT: Readonly<Record<string, unknown>> = {
+  ...USUAL,
+  ...Object.fromEntries(
+    Object.entries(FOLLOWS).map(([field, leader]) => [field, (layer: Layer) => layer.get(leader)]),
+  ),
+  count: (layer: Layer) => usualCount(layer.get('type')),
 }
 
 const endsInDigit = (name = '') => name.at(-1)! >= '0' && name.at(-1)! <= '9'
@@ -240,15 +234,15 @@ export class DocNode implements Layer, Laid {
   get<K extends keyof Fields>(field: K): Fields[K] {
     if (this.over === undefined) this.over = hooks.overlay(this)
     const over = this.over
-    if (over !== null && field in over) return over[field] as Fields[K]
-    const value = this.rec[field as keyof NodeChange]
-    return (value ?? DEFAULTS[field]) as Fields[K]
+    const value = over !== null && field in over ? over[field] : this.rec[field as keyof NodeChange]
+    return (value ?? absentIn(this, field)) as Fields[K]
   }
 }
 
-/** The default behind an absent field, for layers that aren't stored nodes. */
-export function defaultOf<K extends keyof Fields>(field: K): Fields[K] {
-  return DEFAULTS[field] as Fields[K]
+/** What a layer has in a field that nothing says. */
+export function absentIn<K extends keyof Fields>(layer: Layer, field: K): Fields[K] {
+  const usual = ABSENT[field]
+  return (typeof usual === 'function' ? usual(layer) : usual) as Fields[K]
 }
 
 /** Back to front: by position key in code units, ties by GUID. */

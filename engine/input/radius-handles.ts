@@ -32,15 +32,7 @@ export function radiusHandleAt(it: EngineInstance, box: SelectionBox, x: number,
 }
 
 function radiusOf(layer: Layer, x: number, y: number): number {
-  const whole = layer.get('cornerRadius') ?? 0
-  if (!layer.get('rectangleCornerRadiiIndependent')) return whole
-  const own =
-    y < 0
-      ? x < 0
-        ? layer.get('rectangleTopLeftCornerRadius')
-        : layer.get('rectangleTopRightCornerRadius')
-      : x < 0
-        ? layer.get('rectangleBottomLeftCornerRadius')
-        : layer.get('rectangleBottomRightCornerRadius')
-  return own ?? whole
+  if (!layer.get('rectangleCornerRadiiIndependent')) return layer.get('cornerRadius')
+  if (y < 0) return layer.get(x < 0 ? 'rectangleTopLeftCornerRadius' : 'rectangleTopRightCornerRadius')
+  return layer.get(x < 0 ? 'rectangleBottomLeftCornerRadius' : 'rectangleBottomRightCornerRadius')
 }

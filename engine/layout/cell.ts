@@ -1,3 +1,4 @@
+import { effective } from '../../src/shared/document/index.ts'
 import { isFrame, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { boundsOf, IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
@@ -147,16 +148,12 @@ export class Cell {
   get padding(): Padding {
     if (this.ownPadding) return this.ownPadding
     const { inputs } = this
-    const left = inputs.stackHorizontalPadding ?? 0
-    const top = inputs.stackVerticalPadding ?? 0
-    const right = inputs.stackPaddingRight ?? left
-    const bottom = inputs.stackPaddingBottom ?? top
     const stroke = inputs.bordersTakeSpace ? strokeSides(this.layer, 'INSIDE') : NO_SIDES
     this.ownPadding = {
-      left: left + stroke[0],
-      top: top + stroke[1],
-      right: right + stroke[2],
-      bottom: bottom + stroke[3],
+      left: effective(inputs, 'stackHorizontalPadding') + stroke[0],
+      top: effective(inputs, 'stackVerticalPadding') + stroke[1],
+      right: effective(inputs, 'stackPaddingRight') + stroke[2],
+      bottom: effective(inputs, 'stackPaddingBottom') + stroke[3],
     }
     return this.ownPadding
   }
@@ -204,18 +201,18 @@ const flows = ({ inputs }: Cell) => inputs.visible !== false && inputs.stackPosi
 /** How far a layer's visible stroke reaches over its edges, or into its box. */
 export function strokeSides(layer: Layer, part: 'INSIDE' | 'OUTSIDE'): Sides {
   if (!layer.get('strokePaints').some((paint) => paint.visible !== false)) return NO_SIDES
-  const align = layer.get('strokeAlign') ?? 'INSIDE'
+  const align = layer.get('strokeAlign')
   const share = align === 'CENTER' ? 0.5 : align === part ? 1 : 0
   if (!share) return NO_SIDES
-  const weight = layer.get('strokeWeight') ?? 1
+  const weight = layer.get('strokeWeight')
   if (!layer.get('borderStrokeWeightsIndependent')) {
     const all = weight * share
     return [all, all, all, all]
   }
   return [
-    (layer.get('borderLeftWeight') ?? weight) * share,
-    (layer.get('borderTopWeight') ?? weight) * share,
-    (layer.get('borderRightWeight') ?? weight) * share,
-    (layer.get('borderBottomWeight') ?? weight) * share,
+    layer.get('borderLeftWeight') * share,
+    layer.get('borderTopWeight') * share,
+    layer.get('borderRightWeight') * share,
+    layer.get('borderBottomWeight') * share,
   ]
 }

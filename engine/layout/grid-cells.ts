@@ -62,12 +62,9 @@ export class GridCells {
       flow.map((kid) => ({
         column: indexOf(columns, kid.layer.get('gridColumnAnchor')),
         row: indexOf(rows, kid.layer.get('gridRowAnchor')),
-        columns: Math.max(1, kid.layer.get('gridColumnSpan') ?? 1),
+        columns: Math.max(1, kid.layer.get('gridColumnSpan')),
         // rows come as needed, and a damaged span would need millions
-        rows: Math.min(
-          Math.max(rows.length, MAX_GRID_TRACKS),
-          Math.max(1, kid.layer.get('gridRowSpan') ?? 1),
-        ),
+        rows: Math.min(Math.max(rows.length, MAX_GRID_TRACKS), Math.max(1, kid.layer.get('gridRowSpan'))),
       })),
       columns.length,
       layer.get('gridReflowEnabled') ?? false,

@@ -1,3 +1,4 @@
+import { effective } from '../../src/shared/document/index.ts'
 import type { Cell } from './cell.ts'
 import { isSpread } from './flow.ts'
 
@@ -65,7 +66,7 @@ export function gapOf(cell: Cell): number {
   return isSpread(justifyOf(cell)) ? 0 : (cell.inputs.stackSpacing ?? 0)
 }
 
-export const lineGapOf = ({ inputs }: Cell) => inputs.stackCounterSpacing ?? inputs.stackSpacing ?? 0
+export const lineGapOf = ({ inputs }: Cell) => effective(inputs, 'stackCounterSpacing')
 
 export function blockAlign({ inputs }: Cell) {
   if (inputs.stackCounterAlignContent === 'SPACE_BETWEEN') return 'SPACE_BETWEEN' as const

@@ -1,6 +1,8 @@
+import { followingPaddings } from '../../src/shared/document/index.ts'
 import { apply, invert } from '../../src/shared/geometry/matrix.ts'
 import type { SpacingField } from '../../src/shared/geometry/spacing.ts'
 import { PointerType } from '../engine.ts'
+import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { PointerInput } from '../kernel.ts'
 import type { Layer, NodeChange, Vector } from '../layer.ts'
@@ -92,10 +94,9 @@ export class SpacingDrag extends HandleDrag {
 
   private paddingFields(): Partial<NodeChange> {
     for (const side of this.sides) this.written.add(side)
-    // An absent right or bottom side follows its opposite until it has a value of its own
+    const following = followingPaddings(hooks.record(this.frame))
     for (const side of ['right', 'bottom'] as const)
-      if (this.written.has(OPPOSITE[side]) && this.frame.get(FIELD[side]) === undefined)
-        this.written.add(side)
+      if (this.written.has(OPPOSITE[side]) && FIELD[side] in following) this.written.add(side)
     const fields: Partial<NodeChange> = {}
     for (const side of this.written)
       fields[FIELD[side]] = this.sides.includes(side) ? this.value : this.before[side]

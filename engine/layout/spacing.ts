@@ -18,10 +18,12 @@ export interface Area {
 }
 
 export function paddings(frame: Layer): Record<Side, number> {
-  const left = frame.get('stackHorizontalPadding') ?? 0
-  const top = frame.get('stackVerticalPadding') ?? 0
-  const right = frame.get('stackPaddingRight') ?? left
-  return { left, top, right, bottom: frame.get('stackPaddingBottom') ?? top }
+  return {
+    left: frame.get('stackHorizontalPadding'),
+    top: frame.get('stackVerticalPadding'),
+    right: frame.get('stackPaddingRight'),
+    bottom: frame.get('stackPaddingBottom'),
+  }
 }
 
 const { gap, lineGap } = SPACING_HIGHLIGHT

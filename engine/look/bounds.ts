@@ -59,15 +59,15 @@ const PLAIN_CAPS = new Set([undefined, 'NONE', 'ROUND', 'SQUARE'])
 export function strokeReach(layer: Layer): number {
   if (!hasStroke(layer)) return 0
   const type = layer.get('type')
-  const all = layer.get('strokeWeight') ?? 1
+  const all = layer.get('strokeWeight')
   // only boxes have sides with weights of their own
   const weight = layer.get('borderStrokeWeightsIndependent')
     ? Math.max(
         all,
-        layer.get('borderTopWeight') ?? all,
-        layer.get('borderRightWeight') ?? all,
-        layer.get('borderBottomWeight') ?? all,
-        layer.get('borderLeftWeight') ?? all,
+        layer.get('borderTopWeight'),
+        layer.get('borderRightWeight'),
+        layer.get('borderBottomWeight'),
+        layer.get('borderLeftWeight'),
       )
     : all
   if (layer.get('strokeBrush')) {
@@ -79,7 +79,7 @@ export function strokeReach(layer: Layer): number {
     }
     return weight * (1 + s.wiggle * 4)
   }
-  const align = layer.get('strokeAlign') ?? 'INSIDE'
+  const align = layer.get('strokeAlign')
   const path = PATHS.has(type)
   // An open path has no inside: its stroke lies on the line.
   const outer = align === 'OUTSIDE' ? 1 : align === 'CENTER' || path || type === 'ELLIPSE' ? 0.5 : 0

@@ -64,7 +64,7 @@ function isPainted(piece: StrokePiece, x: number, y: number): boolean {
 /** Dashes that became areas, together with a drawn end, have lost their gaps. */
 function inGap(layer: Layer, x: number, y: number): boolean {
   if (!layer.get('dashPattern')?.length || outline(layer).closed) return false
-  return nearPath(outline(layer).line, x, y, (layer.get('strokeWeight') ?? 1) / 2)
+  return nearPath(outline(layer).line, x, y, layer.get('strokeWeight') / 2)
 }
 
 /** Whether a path runs within a distance of a point. */

@@ -163,7 +163,7 @@ const plain = (path: PathData, more: Partial<Outline> = {}): Outline => ({
 
 function makeOutline(layer: Layer, before: Outline | undefined): Outline {
   const { x: w, y: h } = layer.laid.size
-  const radius = layer.get('cornerRadius') ?? 0
+  const radius = layer.get('cornerRadius')
   switch (layer.get('type')) {
     case 'ELLIPSE': {
       const arc = layer.get('arcData')
@@ -173,11 +173,9 @@ function makeOutline(layer: Layer, before: Outline | undefined): Outline {
       return plain(path, { fill: EMPTY_PATH, closed: isFullArc(arc) })
     }
     case 'REGULAR_POLYGON':
-      return plain(roundedPath(polygonPath(w, h, layer.get('count') ?? 3), radius))
+      return plain(roundedPath(polygonPath(w, h, layer.get('count')), radius))
     case 'STAR':
-      return plain(
-        roundedPath(polygonPath(w, h, layer.get('count') ?? 5, layer.get('starInnerScale') ?? 0.382), radius),
-      )
+      return plain(roundedPath(polygonPath(w, h, layer.get('count'), layer.get('starInnerScale')), radius))
     case 'LINE':
       if (!layer.get('vectorData')) {
         return plain(new Pen().move(0, 0).line(w, 0).path(), { fill: EMPTY_PATH, closed: false })
@@ -227,13 +225,13 @@ const SQUARE: Corners = [0, 0, 0, 0]
 export function cornersOf(layer: Layer): Corners {
   const type = layer.get('type')
   if (type === 'TEXT' || !paintsItself(layer)) return SQUARE
-  const all = layer.get('cornerRadius') ?? 0
+  const all = layer.get('cornerRadius')
   if (!layer.get('rectangleCornerRadiiIndependent')) return all ? [all, all, all, all] : SQUARE
   return [
-    layer.get('rectangleTopLeftCornerRadius') ?? all,
-    layer.get('rectangleTopRightCornerRadius') ?? all,
-    layer.get('rectangleBottomRightCornerRadius') ?? all,
-    layer.get('rectangleBottomLeftCornerRadius') ?? all,
+    layer.get('rectangleTopLeftCornerRadius'),
+    layer.get('rectangleTopRightCornerRadius'),
+    layer.get('rectangleBottomRightCornerRadius'),
+    layer.get('rectangleBottomLeftCornerRadius'),
   ]
 }
 

@@ -233,7 +233,7 @@ class LayerPainter {
     const [piece, more] = strokePieces(layer)
     if (more || !(piece instanceof KeptStroke) || !piece.kept.inside || piece.kept.style.dash) return false
     // a line of less than a pixel blends with its fill anyway, and its band is slow to make
-    if (layer.get('strokeWeight')! * this.look.scale < HAIRLINE) return false
+    if (layer.get('strokeWeight') * this.look.scale < HAIRLINE) return false
     this.withPaints(strokes, (paint) => fillPath(canvas, shape.fill, paint))
     canvas.save()
     clipPath(canvas, piece.band, true)
@@ -250,7 +250,7 @@ class LayerPainter {
     if (!piece?.ring || strokePieces(this.layer).length !== 1) return null
     const sides = sideWeights(this.layer)
     if (sides) return [sides[0] / 2, sides[1] / 2, sides[2] / 2, sides[3] / 2]
-    const half = (this.layer.get('strokeWeight') ?? 1) / 2
+    const half = this.layer.get('strokeWeight') / 2
     return [half, half, half, half]
   }
 

@@ -85,7 +85,7 @@ export function paintOutlineShadow(
   canvas.translate(effect.offset?.x ?? 0, effect.offset?.y ?? 0)
   const spread = effect.spread ?? 0
   const { outer } = strokeSplit(layer)
-  const weight = stroked ? (layer.get('strokeWeight') ?? 1) * outer : 0
+  const weight = stroked ? layer.get('strokeWeight') * outer : 0
   const sides = stroked ? sideWeights(layer) : null
   const by: Sides = sides
     ? [

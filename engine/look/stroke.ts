@@ -92,7 +92,7 @@ function strokeSources(layer: Layer): unknown[] | null {
 }
 
 function widened(layer: Layer): readonly StrokePiece[] | null {
-  const weight = layer.get('strokeWeight') ?? 1
+  const weight = layer.get('strokeWeight')
   if (sideWeights(layer) || outline(layer).joins || layer.get('dashPattern')?.length || !(weight > 0))
     return null
   const style = { width: weight * 2, join: layer.get('strokeJoin'), miterLimit: layer.get('miterLimit') }
@@ -129,18 +129,17 @@ class RingStroke implements StrokePiece {
 /** The four border weights, null when the stroke is as wide all round. */
 export function sideWeights(layer: Layer): Sides | null {
   if (!layer.get('borderStrokeWeightsIndependent') || !outline(layer).box || !paintsItself(layer)) return null
-  const all = layer.get('strokeWeight') ?? 1
   return [
-    layer.get('borderTopWeight') ?? all,
-    layer.get('borderRightWeight') ?? all,
-    layer.get('borderBottomWeight') ?? all,
-    layer.get('borderLeftWeight') ?? all,
+    layer.get('borderTopWeight'),
+    layer.get('borderRightWeight'),
+    layer.get('borderBottomWeight'),
+    layer.get('borderLeftWeight'),
   ]
 }
 
 /** How far a stroke reaches inwards and outwards of the outline, as shares of its weight. */
 export function strokeSplit(layer: Layer): { inner: number; outer: number } {
-  const align = outline(layer).closed ? (layer.get('strokeAlign') ?? 'INSIDE') : 'CENTER'
+  const align = outline(layer).closed ? layer.get('strokeAlign') : 'CENTER'
   return align === 'INSIDE'
     ? { inner: 1, outer: 0 }
     : align === 'OUTSIDE'
@@ -179,7 +178,7 @@ function strokedShape(layer: Layer): Outline {
 
 function makePieces(layer: Layer): readonly StrokePiece[] {
   const shape = strokedShape(layer)
-  const weight = layer.get('strokeWeight') ?? 1
+  const weight = layer.get('strokeWeight')
   const sides = sideWeights(layer)
   if (shape.line.verbs.length === 0 || (!sides && !(weight > 0))) return NOTHING
   const dash = dashLengths(layer.get('dashPattern'))

@@ -34,7 +34,7 @@ function sampleOf(layer: Layer, isRoot: boolean): MotionSample {
     h: size.y,
     fills: colorsOf(layer.get('fillPaints')),
     strokes: colorsOf(layer.get('strokePaints')),
-    sw: layer.get('strokePaints').length ? (layer.get('strokeWeight') ?? 1) : 0,
+    sw: layer.get('strokePaints').length ? layer.get('strokeWeight') : 0,
     trim: trimOf(layer),
   }
 }

@@ -1,4 +1,12 @@
 import {
+  BORDER_FIELDS,
+  borderOf,
+  type CORNER_FIELDS,
+  cornerOf,
+  effective,
+  followingPaddings,
+} from '../../src/shared/document/index.ts'
+import {
   EFFECT_KEYFRAME_FIELDS,
   KEYFRAME_FIELDS,
   type KeyframeField,
@@ -34,34 +42,31 @@ export function valueIn(rec: Rec, field: KeyframeField): KeyframeValue | null {
   return paint.color ? { type: 'COLOR', value: paint.color } : null
 }
 
-const radius = (corner: keyof NodeChange) => (rec: Rec) =>
-  ((rec.rectangleCornerRadiiIndependent ? rec[corner] : rec.cornerRadius) as number | undefined) ?? 0
-const border = (side: keyof NodeChange) => (rec: Rec) =>
-  ((rec.borderStrokeWeightsIndependent ? rec[side] : rec.strokeWeight) as number | undefined) ?? 0
-const plain = (name: keyof NodeChange, absent: number) => (rec: Rec) =>
-  (rec[name] as number | undefined) ?? absent
+const radius = (corner: (typeof CORNER_FIELDS)[number]) => (rec: Rec) => cornerOf(rec, corner)
+const border = (side: (typeof BORDER_FIELDS)[number]) => (rec: Rec) => borderOf(rec, side)
+const plain = (name: keyof NodeChange) => (rec: Rec) => (effective(rec, name) as number | undefined) ?? 0
 
 /** In the units of keyframes. */
 const NUMBERS: Readonly<Record<string, (rec: Rec) => number>> = {
-  OPACITY: plain('opacity', 1),
-  CORNER_RADIUS: plain('cornerRadius', 0),
+  OPACITY: plain('opacity'),
+  CORNER_RADIUS: plain('cornerRadius'),
   RECTANGLE_TOP_LEFT_CORNER_RADIUS: radius('rectangleTopLeftCornerRadius'),
   RECTANGLE_TOP_RIGHT_CORNER_RADIUS: radius('rectangleTopRightCornerRadius'),
   RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: radius('rectangleBottomLeftCornerRadius'),
   RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS: radius('rectangleBottomRightCornerRadius'),
-  STROKE_WEIGHT: plain('strokeWeight', 0),
+  STROKE_WEIGHT: plain('strokeWeight'),
   BORDER_TOP_WEIGHT: border('borderTopWeight'),
   BORDER_BOTTOM_WEIGHT: border('borderBottomWeight'),
   BORDER_LEFT_WEIGHT: border('borderLeftWeight'),
   BORDER_RIGHT_WEIGHT: border('borderRightWeight'),
-  STACK_SPACING: plain('stackSpacing', 0),
-  STACK_COUNTER_SPACING: plain('stackCounterSpacing', 0),
-  STACK_PADDING_LEFT: plain('stackHorizontalPadding', 0),
-  STACK_PADDING_TOP: plain('stackVerticalPadding', 0),
-  STACK_PADDING_RIGHT: plain('stackPaddingRight', 0),
-  STACK_PADDING_BOTTOM: plain('stackPaddingBottom', 0),
-  GRID_ROW_GAP: plain('gridRowGap', 0),
-  GRID_COLUMN_GAP: plain('gridColumnGap', 0),
+  STACK_SPACING: plain('stackSpacing'),
+  STACK_COUNTER_SPACING: plain('stackCounterSpacing'),
+  STACK_PADDING_LEFT: plain('stackHorizontalPadding'),
+  STACK_PADDING_TOP: plain('stackVerticalPadding'),
+  STACK_PADDING_RIGHT: plain('stackPaddingRight'),
+  STACK_PADDING_BOTTOM: plain('stackPaddingBottom'),
+  GRID_ROW_GAP: plain('gridRowGap'),
+  GRID_COLUMN_GAP: plain('gridColumnGap'),
   WIDTH: (rec) => rec.size?.x ?? 0,
   HEIGHT: (rec) => rec.size?.y ?? 0,
   PATH_TRIM_START: (rec) => rec.pathTrim?.value?.x ?? 0,
@@ -69,8 +74,8 @@ const NUMBERS: Readonly<Record<string, (rec: Rec) => number>> = {
   ARC_DATA_STARTING_ANGLE: (rec) => (rec.arcData?.startingAngle ?? 0) * DEGREES,
   ARC_DATA_ENDING_ANGLE: (rec) => (rec.arcData?.endingAngle ?? 2 * Math.PI) * DEGREES,
   ARC_DATA_INNER_RADIUS: (rec) => rec.arcData?.innerRadius ?? 0,
-  STAR_INNER_SCALE: plain('starInnerScale', 0.382),
-  POLYGON_COUNT: plain('count', 3),
+  STAR_INNER_SCALE: plain('starInnerScale'),
+  POLYGON_COUNT: plain('count'),
 }
 
 /** Those of an effect's members that hold two numbers, with what they are worth when absent. */
@@ -114,7 +119,8 @@ export function fieldsWith(rec: Rec, field: KeyframeField, value: KeyframeValue)
     if (!spec || spec.kind !== 'absolute') return null
     const stored = dataOf(field, value).value?.floatValue
     const found = resolvedFields(spec.document, stored, rec) ?? placedFields(spec.document, stored, rec)
-    return spec.document.startsWith('BORDER_') ? withOwnBorders(rec, found) : found
+    if (spec.document.startsWith('BORDER_')) return withOwnBorders(rec, found)
+    return FOLLOWED.has(spec.document) ? { ...followingPaddings(rec), ...found } : found
   }
   const { index } = field
   const put = <T>(list: readonly T[] | undefined, change: (item: T) => T) =>
@@ -131,15 +137,15 @@ export function fieldsWith(rec: Rec, field: KeyframeField, value: KeyframeValue)
   return { [name]: put(rec[name], change) }
 }
 
+/** Paddings that their opposite follows where it has no value of its own. */
+const FOLLOWED = new Set(['STACK_PADDING_LEFT', 'STACK_PADDING_TOP'])
+
 /** One side alone gets another weight: the others keep theirs. */
 function withOwnBorders(rec: Rec, side: Partial<NodeChange> | null): Partial<NodeChange> {
   if (rec.borderStrokeWeightsIndependent) return side ?? {}
-  const weight = rec.strokeWeight ?? 0
+  const weight = effective(rec, 'strokeWeight')
   return {
-    borderTopWeight: weight,
-    borderRightWeight: weight,
-    borderBottomWeight: weight,
-    borderLeftWeight: weight,
+    ...Object.fromEntries(BORDER_FIELDS.map((each) => [each, weight])),
     ...side,
     borderStrokeWeightsIndependent: true,
   }

@@ -34,7 +34,7 @@ const STRAY = 0.1
 export function movedCentreLine(layer: Layer): (Figure & { line: LineStyle }) | null {
   const [piece, more] = strokePieces(layer)
   if (more || !piece?.ring?.inner || sideWeights(layer)) return null
-  const width = layer.get('strokeWeight') ?? 1
+  const width = layer.get('strokeWeight')
   const { inner, outer } = strokeSplit(layer)
   const by = ((inner - outer) * width) / 2
   const { x: w, y: h } = layer.laid.size

@@ -335,7 +335,7 @@ export class Visitor {
       .line(x, y + height)
       .close()
     this.open(layer, m, { clip: inner ? edge : around.add(edge).path(true) })
-    const line = pieces[0].kept?.style ?? { width: (layer.get('strokeWeight') ?? 1) * 2 }
+    const line = pieces[0].kept?.style ?? { width: layer.get('strokeWeight') * 2 }
     this.areas(
       layer,
       m,

@@ -85,7 +85,7 @@ export class Miniature {
   }
 
   #drawLine(layer: Layer, { x, y, width }: Box): boolean {
-    const weight = layer.get('strokeWeight') ?? 1
+    const weight = layer.get('strokeWeight')
     const plain = !layer.get('vectorData') && !layer.get('effects').length && !blends(layer.get('blendMode'))
     if (!plain || !isThinlyStroked(layer, this.look.scale)) return false
     this.#stroke(layer, { x, y: y - weight / 2, width, height: weight })
@@ -101,8 +101,8 @@ export class Miniature {
     }
     if (layer.children.length) this.#drawChildren(layer, box)
     if (!painted || !layer.get('strokePaints').length) return
-    const weight = Math.min(layer.get('strokeWeight') ?? 1, box.width / 2, box.height / 2)
-    const align = layer.get('strokeAlign') ?? 'INSIDE'
+    const weight = Math.min(layer.get('strokeWeight'), box.width / 2, box.height / 2)
+    const align = layer.get('strokeAlign')
     const out = align === 'INSIDE' ? 0 : align === 'CENTER' ? weight / 2 : weight
     const [x, y, width, height] = [box.x - out, box.y - out, box.width + 2 * out, box.height + 2 * out]
     this.#stroke(layer, { x, y, width, height: weight })
@@ -216,7 +216,7 @@ function hasNoDetails(layer: Layer, scale: number): boolean {
 function isThinlyStroked(layer: Layer, scale: number): boolean {
   const paints = layer.get('strokePaints')
   if (!paints.length) return true
-  if ((layer.get('strokeWeight') ?? 1) * scale > MOST_EDGE || !paints.every(isColor)) return false
+  if (layer.get('strokeWeight') * scale > MOST_EDGE || !paints.every(isColor)) return false
   return (
     !layer.get('borderStrokeWeightsIndependent') &&
     !layer.get('dashPattern')?.length &&

@@ -1,5 +1,5 @@
 import { mixRgba } from '../../src/shared/design/mix.ts'
-import { sameValue } from '../../src/shared/document/index.ts'
+import { effective, sameValue } from '../../src/shared/document/index.ts'
 import { apply, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type Color, type Effect, OUTLINE_LENGTHS, type Paint } from '../../src/shared/schema/index.ts'
 import type { NodeChange, Vector } from '../layer.ts'
@@ -89,7 +89,7 @@ export function differ(a: Fields, b: Fields): boolean {
 }
 
 const alike = (a: Fields, b: Fields, field: string) => {
-  const [x, y] = [a[field as keyof Fields], b[field as keyof Fields]]
+  const [x, y] = [effective(a, field as keyof Fields), effective(b, field as keyof Fields)]
   return x === y || sameValue(x, y)
 }
 
@@ -116,9 +116,8 @@ function paintsMix(a: readonly Paint[] = [], b: readonly Paint[] = []): boolean 
 export function betweenLooks(from: Fields, to: Fields, at: number): Partial<NodeChange> {
   const look: Record<string, unknown> = { ...to }
   for (const field of NUMBERS) {
-    const [a, b] = [from[field], to[field]]
-    if (a !== b && (a !== undefined || b !== undefined))
-      look[field] = Math.max(0, between(a ?? 0, b ?? 0, at))
+    const [a, b] = [effective(from, field), effective(to, field)]
+    if (a !== b) look[field] = Math.max(0, between(a ?? 0, b ?? 0, at))
   }
   const shown = within(at)
   look.opacity = between(from.opacity ?? 1, to.opacity ?? 1, shown)

@@ -1,6 +1,6 @@
 import { isText } from '../../src/shared/document/kinds.ts'
 import { multiply, sameMatrix, scaling } from '../../src/shared/geometry/matrix.ts'
-import { type DocNode, defaultOf } from '../doc/node.ts'
+import { absentIn, type DocNode } from '../doc/node.ts'
 import type { Fields, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.ts'
 import { isOpaque } from '../look/paints.ts'
 import { betweenLooks, betweenPlaces, betweenSizes, differ, fade } from './mix.ts'
@@ -43,7 +43,7 @@ export class Blend implements Layer {
     return this.real.children
   }
   get<K extends keyof Fields>(field: K): Fields[K] {
-    return (this.whole[field as keyof NodeChange] ?? defaultOf(field)) as Fields[K]
+    return (this.whole[field as keyof NodeChange] ?? absentIn(this, field)) as Fields[K]
   }
 
   /** `target`: where layout and scrolling put it. */

@@ -29,8 +29,8 @@ export function reachOf(layer: Layer): Vector {
     bottom = Math.max(bottom, box.y + box.height)
   }
   if (isFlow(layer.get('stackMode'))) {
-    right += layer.get('stackPaddingRight') ?? layer.get('stackHorizontalPadding') ?? 0
-    bottom += layer.get('stackPaddingBottom') ?? layer.get('stackVerticalPadding') ?? 0
+    right += layer.get('stackPaddingRight')
+    bottom += layer.get('stackPaddingBottom')
   }
   const { x, y } = layer.laid.size
   const reach = {

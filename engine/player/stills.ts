@@ -1,7 +1,7 @@
 import { isFrame, isRectangle } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, moved } from '../../src/shared/geometry/matrix.ts'
 import { effectiveKey } from '../components/mains.ts'
-import { type DocNode, defaultOf } from '../doc/node.ts'
+import { absentIn, type DocNode } from '../doc/node.ts'
 import type { Fields, Laid, Layer, NodeChange } from '../layer.ts'
 import type { Motions } from './motions.ts'
 import type { Shifts } from './scrolls.ts'
@@ -39,7 +39,7 @@ export class Still implements Layer {
   }
 
   get<K extends keyof Fields>(field: K): Fields[K] {
-    return (this.#whole[field as keyof NodeChange] ?? defaultOf(field)) as Fields[K]
+    return (this.#whole[field as keyof NodeChange] ?? absentIn(this, field)) as Fields[K]
   }
 
   /** The layer itself, without what lies in it. */

@@ -36,7 +36,7 @@ export class Rounding implements Gesture {
     const fields: Partial<NodeChange> = {}
     for (const [key, field] of Object.entries(FIELDS))
       if (!p.alt || key === `${corner.x},${corner.y}`) fields[field] = radius
-      else fields[field] = layer.get(field) ?? layer.get('cornerRadius') ?? 0
+      else fields[field] = layer.get(field)
     fields.rectangleCornerRadiiIndependent = p.alt || undefined
     if (!p.alt) fields.cornerRadius = radius
     this.#write.setShown(layer, fields)

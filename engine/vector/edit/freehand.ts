@@ -144,7 +144,7 @@ export class Freehand implements InputMode {
         tool: this.tool,
         color: paint.color,
         opacity: paint.opacity ?? 1,
-        weight: found.get('strokeWeight') ?? 1,
+        weight: found.get('strokeWeight'),
         kind: dynamic ? 'DYNAMIC' : 'BASIC',
         ...(dynamic ? { dynamic } : {}),
         ...(brush ? { brush: brush.key } : {}),

@@ -311,7 +311,7 @@ export class VectorEdit implements InputMode {
     if (this.ended) return
     const main = this.paths.find((p) => p.vertices.size + p.segments.size > 0) ?? this.paths[0]
     const mirrorings = new Set(main ? [...main.vertices].map((v) => main.mirroringOf(v)) : [])
-    const radius = main?.node.get('cornerRadius') ?? 0
+    const radius = main?.node.get('cornerRadius')
     const toParent = main ? main.node.laid.transform : IDENTITY
     this.it.raise({
       type: 'VECTOR_EDIT',

@@ -38,7 +38,7 @@ function nearest(r: Ruler, p: Vector): { share: number; distance: number } {
 /** Width points in layer space, with the width they give on either side. */
 export function widthMarks(path: EditedPath): { x: number; y: number; left: Vector; right: Vector }[] {
   const r = rulerOf(path)
-  const weight = path.node.get('strokeWeight') ?? 1
+  const weight = path.node.get('strokeWeight')
   if (!r) return []
   return readWidthPoints(path.node.get('variableWidthPoints')).map((w) => {
     const p = pointAt(r, w.position * r.length)
@@ -73,7 +73,7 @@ export class Widening implements Drag {
       const r = takesWidth(path) ? rulerOf(path) : null
       if (!r) continue
       const near = nearest(r, path.toLayer(e.page))
-      const weight = path.node.get('strokeWeight') ?? 1
+      const weight = path.node.get('strokeWeight')
       const points = readWidthPoints(path.node.get('variableWidthPoints'))
       const { ascent, descent } = profileAt(points, near.share)
       if (near.distance > Math.max(ascent, descent) * weight + 8 * path.unit) continue

@@ -1,3 +1,4 @@
+import { CORNER_FIELDS, saidCornerOf } from '../document/absent.ts'
 import { isComponentSet, isGroup } from '../document/kinds.ts'
 import { type Sizing, sizingOf as sizingAlong } from '../geometry/sizing.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
@@ -21,17 +22,13 @@ export interface Corners {
   bl: number
 }
 export function cornersOf(node: EngineNodeChange): Corners | null {
-  if (!node.rectangleCornerRadiiIndependent) {
-    const { cornerRadius: r = 0 } = node
-    return r > 0 ? { tl: r, tr: r, br: r, bl: r } : null
-  }
-  const corners = {
-    tl: node.rectangleTopLeftCornerRadius ?? 0,
-    tr: node.rectangleTopRightCornerRadius ?? 0,
-    br: node.rectangleBottomRightCornerRadius ?? 0,
-    bl: node.rectangleBottomLeftCornerRadius ?? 0,
-  }
-  return Object.values(corners).some(Boolean) ? corners : null
+  const [tl, tr, br, bl] = CORNER_FIELDS.map((corner) => saidCornerOf(node, corner)) as [
+    number,
+    number,
+    number,
+    number,
+  ]
+  return tl || tr || br || bl ? { tl, tr, br, bl } : null
 }
 
 export interface Turn {

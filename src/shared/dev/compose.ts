@@ -1,3 +1,4 @@
+import { effective } from '../document/absent.ts'
 import { isFlow, isText } from '../document/kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
@@ -224,7 +225,7 @@ function lookCodes(node: EngineNodeChange, bindings: Bindings): string[] {
       codes.push(`.clip(${shape})`, `.paint(${picture}, contentScale = ContentScale.${scale})`)
     }
   }
-  const { strokeWeight = 1 } = node
+  const strokeWeight = effective(node, 'strokeWeight')
   const stroke = visiblePaints(node.strokePaints)[0]
   const target = `strokePaints[${stroke ? node.strokePaints!.indexOf(stroke) : 0}].color`
   const code = stroke && strokeWeight > 0 && paintCode(stroke, target, node, bindings)

@@ -1,3 +1,4 @@
+import { borderOf, effective } from '../document/absent.ts'
 import { hasCorners, isDesign, isFlow, isGroup, isText } from '../document/kinds.ts'
 import { tracksOf } from '../geometry/grid-tracks.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
@@ -162,10 +163,10 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
     if (spread || !childrenFill) set('align-content', spread ? 'space-between' : ALIGN[across])
   }
   // spread layers find their gaps themselves, and CSS has no overlaps
-  const { stackSpacing = 0 } = node
+  const stackSpacing = effective(node, 'stackSpacing')
   const gap = ALIGN[along]?.startsWith('space') ? px(0) : v('STACK_SPACING', px(Math.max(0, stackSpacing)))
   const between = wraps
-    ? v('STACK_COUNTER_SPACING', px(Math.max(0, node.stackCounterSpacing ?? stackSpacing)))
+    ? v('STACK_COUNTER_SPACING', px(Math.max(0, effective(node, 'stackCounterSpacing'))))
     : gap
   const gaps = node.stackMode === 'VERTICAL' ? [gap, between] : [between, gap]
   const overlaps = stackSpacing < 0 && !ALIGN[along]?.startsWith('space')
@@ -232,7 +233,8 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter) {
     }
   }
   const paint = visiblePaints(node.strokePaints)[0]
-  const { strokeWeight = 1, strokeAlign = 'INSIDE' } = node
+  const strokeWeight = effective(node, 'strokeWeight')
+  const strokeAlign = effective(node, 'strokeAlign')
   if (!paint || isGroup(node)) return
   const { value: color, hint } = colorOf(paint, input, 'strokePaints', node.strokePaints!.indexOf(paint))
   const width = v('STROKE_WEIGHT', px(strokeWeight))
@@ -244,7 +246,7 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter) {
   else if (node.borderStrokeWeightsIndependent) {
     const sides = ['Top', 'Right', 'Bottom', 'Left'] as const
     const widths = sides.map((side) =>
-      v(`BORDER_${side.toUpperCase()}_WEIGHT`, px(node[`border${side}Weight`] ?? 0)),
+      v(`BORDER_${side.toUpperCase()}_WEIGHT`, px(borderOf(node, `border${side}Weight`))),
     )
     set('border-width', shorthand(widths))
     set('border-style', line)

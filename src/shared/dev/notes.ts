@@ -1,3 +1,4 @@
+import { effective } from '../document/absent.ts'
 import { isFlow, isFrame, isGroup, isText } from '../document/kinds.ts'
 import type {
   AnnotationPropertyType,
@@ -100,8 +101,12 @@ const color = (paints: readonly EnginePaint[] | undefined) => {
 
 /** Top, right, bottom, left. */
 export function paddingOf(node: EngineNodeChange): [number, number, number, number] {
-  const { stackVerticalPadding: top = 0, stackHorizontalPadding: left = 0 } = node
-  return [top, node.stackPaddingRight ?? left, node.stackPaddingBottom ?? top, left]
+  return [
+    effective(node, 'stackVerticalPadding'),
+    effective(node, 'stackPaddingRight'),
+    effective(node, 'stackPaddingBottom'),
+    effective(node, 'stackHorizontalPadding'),
+  ]
 }
 
 const LAYOUTS: Partial<Record<string, string>> = {
@@ -125,7 +130,10 @@ const ROWS: Partial<Record<AnnotationPropertyType, Row>> = {
   MAX_HEIGHT: ['Max height', (node) => limit(node.maxSize?.value?.y)],
   FILL: ['Fill', (node) => color(node.fillPaints)],
   STROKE: ['Stroke', (node) => color(node.strokePaints)],
-  STROKE_WIDTH: ['Stroke weight', (node) => length(node.strokeWeight)],
+  STROKE_WIDTH: [
+    'Stroke weight',
+    (node) => length(node.strokePaints?.length ? effective(node, 'strokeWeight') : node.strokeWeight),
+  ],
   CORNER_RADIUS: ['Corner radius', (node) => length(node.cornerRadius)],
   OPACITY: ['Opacity', (node) => `${num((node.opacity ?? 1) * 100)}%`],
   EFFECT: [

@@ -1,3 +1,4 @@
+import { effective } from '../document/absent.ts'
 import { isFlow, isGroup, isText } from '../document/kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { BlendMode, Color, EngineNodeChange, EnginePaint, Vector } from '../schema/index.ts'
@@ -317,7 +318,7 @@ function strokeLines(node: EngineNodeChange, shape: string, bindings: Bindings):
   const index = paints.findIndex(
     (paint) => paint.visible !== false && (isGradient(paint) || (paint.type === 'SOLID' && paint.color)),
   )
-  const weight = node.strokeWeight ?? 1
+  const weight = effective(node, 'strokeWeight')
   if (index < 0 || !(weight > 0)) return []
   const { color, opacity } = paints[index]
   const width = `lineWidth: ${bindings.use('STROKE_WEIGHT', 'CGFloat', num(weight))}`

@@ -1,3 +1,4 @@
+import { effective } from '../document/absent.ts'
 import { isText } from '../document/kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
@@ -203,7 +204,8 @@ function sublayers({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
 }
 
 function strokeLines(node: EngineNodeChange, oval: string | false, layer: string): CodeLine[] {
-  const { strokePaints, strokeWeight = 1 } = node
+  const { strokePaints } = node
+  const strokeWeight = effective(node, 'strokeWeight')
   const stroke = firstSolid(strokePaints) ?? visiblePaints(strokePaints).find(isGradient)
   const shade = stroke?.color ?? stroke?.stops?.[0]?.color
   if (!stroke || !shade) return []

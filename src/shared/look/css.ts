@@ -1,3 +1,4 @@
+import { effective } from '../document/absent.ts'
 import { styleWeight } from '../fonts/match.ts'
 import type { Color, NodeChange, Paint } from '../schema/index.ts'
 
@@ -84,10 +85,10 @@ function lookLines(node: CssNode): string[] {
     if (fills.length) lines.push('', `color: ${fills[0]};`)
   } else if (fills.length) lines.push(`background: ${fills.reverse().join(', ')};`)
   const stroke = (node.strokePaints ?? []).find((p) => p.visible !== false)
-  const weight = node.strokeWeight ?? 1
+  const weight = effective(node, 'strokeWeight')
   if (!text && stroke && weight > 0) {
     lines.push(`border: ${px(weight)} solid ${cssPaint(stroke, size) ?? '#000000'};`)
-    if ((node.strokeAlign ?? 'INSIDE') === 'INSIDE') lines.push('box-sizing: border-box;')
+    if (effective(node, 'strokeAlign') === 'INSIDE') lines.push('box-sizing: border-box;')
   }
   lines.push(...cornerLines(node), ...effectLines(node))
   if ((node.opacity ?? 1) < 1) lines.push(`opacity: ${round(node.opacity ?? 1, 2)};`)
@@ -98,14 +99,9 @@ function flexLines(node: CssNode): string[] {
   if (node.stackMode !== 'HORIZONTAL' && node.stackMode !== 'VERTICAL') return []
   const justify = FLEX[node.stackPrimaryAlignItems ?? 'MIN'] ?? 'flex-start'
   const align = FLEX[node.stackCounterAlignItems ?? 'MIN'] ?? 'flex-start'
-  const record = node as Record<string, unknown>
-  const side = (own: string, both: string) => px((record[own] ?? record[both] ?? 0) as number)
-  const padding = [
-    side('stackPaddingTop', 'stackVerticalPadding'),
-    side('stackPaddingRight', 'stackHorizontalPadding'),
-    side('stackPaddingBottom', 'stackVerticalPadding'),
-    side('stackPaddingLeft', 'stackHorizontalPadding'),
-  ]
+  const padding = (
+    ['stackVerticalPadding', 'stackPaddingRight', 'stackPaddingBottom', 'stackHorizontalPadding'] as const
+  ).map((side) => px(effective(node, side)))
   return [
     '/* Auto layout */',
     'display: flex;',

@@ -1,3 +1,4 @@
+import { effective } from '../document/absent.ts'
 import { isFlow } from '../document/kinds.ts'
 import { sessionOf, setTrackCount } from '../geometry/grid-tracks.ts'
 import { turnedSizing } from '../geometry/sizing.ts'
@@ -54,27 +55,38 @@ const sizingMode = (name: 'stackPrimarySizing' | 'stackCounterSizing', otherwise
 /** Of a row that breaks into several; as far apart as its layers until somebody says otherwise. */
 const counterSpacing: Property = {
   fields: ['stackCounterSpacing', 'stackSpacing', 'stackWrap'],
-  read: ({ stackWrap, stackCounterSpacing, stackSpacing }) =>
-    stackWrap === 'WRAP' ? (stackCounterSpacing ?? stackSpacing ?? 0) : 0,
+  read: (node) => (node.stackWrap === 'WRAP' ? effective(node, 'stackCounterSpacing') : 0),
   write(value, { node }) {
-    if (value === null) return { stackCounterSpacing: node.stackSpacing ?? 0 }
+    if (value === null) return { stackCounterSpacing: effective(node, 'stackSpacing') }
     if (typeof value !== 'number' || value < 0)
       reject('Expected a number greater than or equal to 0, or null')
     return { stackCounterSpacing: needNum(value) }
   },
 }
 
+/** The opposite side may follow this one in the file, but whoever sets one padding means that one alone. */
+const padding = (
+  name: 'stackHorizontalPadding' | 'stackVerticalPadding',
+  opposite: 'stackPaddingRight' | 'stackPaddingBottom',
+): Property => ({
+  ...number(name, [0]),
+  write: (value, { node }) => ({
+    ...(node[opposite] === undefined && { [opposite]: effective(node, opposite) }),
+    [name]: needNum(value, 0),
+  }),
+})
+
 const gridGap = (name: 'gridRowGap' | 'gridColumnGap') =>
-  number(name, 0, [0], ({ stackMode }) => (stackMode === 'GRID' ? null : 'only for grid layout frames'))
+  number(name, [0], ({ stackMode }) => (stackMode === 'GRID' ? null : 'only for grid layout frames'))
 
 const ALIGNS = ['INHERIT', 'STRETCH', 'MIN', 'CENTER', 'MAX'] as const
 
 export const LAYOUTS = {
   layoutMode: mode,
-  layoutWrap: oneOf('stackWrap', 'NO_WRAP', ['NO_WRAP', 'WRAP'], ({ stackMode }) =>
+  layoutWrap: oneOf('stackWrap', ['NO_WRAP', 'WRAP'], ({ stackMode }) =>
     stackMode === 'HORIZONTAL' ? null : 'only for horizontal auto layout frames',
   ),
-  primaryAxisAlignItems: oneOf('stackPrimaryAlignItems', 'MIN', [
+  primaryAxisAlignItems: oneOf('stackPrimaryAlignItems', [
     'MIN',
     'CENTER',
     'MAX',
@@ -82,26 +94,26 @@ export const LAYOUTS = {
     'SPACE_AROUND',
     'SPACE_EVENLY_CSS',
   ]),
-  counterAxisAlignItems: oneOf('stackCounterAlignItems', 'MIN', ['MIN', 'CENTER', 'MAX', 'BASELINE']),
-  counterAxisAlignContent: oneOf('stackCounterAlignContent', 'AUTO', ['AUTO', 'SPACE_BETWEEN']),
+  counterAxisAlignItems: oneOf('stackCounterAlignItems', ['MIN', 'CENTER', 'MAX', 'BASELINE']),
+  counterAxisAlignContent: oneOf('stackCounterAlignContent', ['AUTO', 'SPACE_BETWEEN']),
   primaryAxisSizingMode: sizingMode('stackPrimarySizing', HUG),
   counterAxisSizingMode: sizingMode('stackCounterSizing', 'FIXED'),
-  itemSpacing: number('stackSpacing', 0),
+  itemSpacing: number('stackSpacing'),
   counterAxisSpacing: counterSpacing,
   itemReverseZIndex: flag('stackReverseZIndex'),
   strokesIncludedInLayout: flag('bordersTakeSpace'),
-  paddingLeft: number('stackHorizontalPadding', 0, [0]),
-  paddingRight: number('stackPaddingRight', 0, [0]),
-  paddingTop: number('stackVerticalPadding', 0, [0]),
-  paddingBottom: number('stackPaddingBottom', 0, [0]),
+  paddingLeft: padding('stackHorizontalPadding', 'stackPaddingRight'),
+  paddingRight: number('stackPaddingRight', [0]),
+  paddingTop: padding('stackVerticalPadding', 'stackPaddingBottom'),
+  paddingBottom: number('stackPaddingBottom', [0]),
   gridRowGap: gridGap('gridRowGap'),
   gridColumnGap: gridGap('gridColumnGap'),
-  layoutPositioning: oneOf('stackPositioning', 'AUTO', ['AUTO', 'ABSOLUTE'], (_node, parent) =>
+  layoutPositioning: oneOf('stackPositioning', ['AUTO', 'ABSOLUTE'], (_node, parent) =>
     isFlow(parent?.stackMode)
       ? null
       : "Can only set layoutPositioning = ABSOLUTE if the parent node has layoutMode !== 'NONE'",
   ),
-  layoutGrow: number('stackChildPrimaryGrow', 0, [0]),
+  layoutGrow: number('stackChildPrimaryGrow', [0]),
   layoutAlign: {
     fields: ['stackChildAlignSelf'],
     read: ({ stackChildAlignSelf }: Layer) =>

@@ -1,4 +1,5 @@
 import { BLEND_MODES } from '../design/blend-modes.ts'
+import { borderOf, effective } from '../document/absent.ts'
 import { isText } from '../document/kinds.ts'
 import type { BlendMode, ConstraintType } from '../schema/index.ts'
 import {
@@ -77,10 +78,10 @@ export const BORDERS = {
 /** The first side that gets a weight of its own parts all four from the common one. */
 const border = (name: (typeof BORDERS)[keyof typeof BORDERS]): Property => ({
   fields: [name, 'borderStrokeWeightsIndependent', 'strokeWeight'],
-  read: (node) => (node.borderStrokeWeightsIndependent ? node[name] : undefined) ?? node.strokeWeight ?? 1,
+  read: (node) => borderOf(node, name),
   write(value, { node }) {
     const weight = needNum(value, 0)
-    const common = node.strokeWeight ?? 1
+    const common = effective(node, 'strokeWeight')
     const all = node.borderStrokeWeightsIndependent
       ? {}
       : Object.fromEntries(Object.values(BORDERS).map((each) => [each, common]))
@@ -90,33 +91,33 @@ const border = (name: (typeof BORDERS)[keyof typeof BORDERS]): Property => ({
 
 export const LOOKS = {
   name: text('name'),
-  visible: flag('visible', true),
+  visible: flag('visible'),
   locked: flag('locked'),
-  opacity: number('opacity', 1, [0, 1]),
-  blendMode: oneOf('blendMode', 'PASS_THROUGH', ['PASS_THROUGH', ...PAINT_BLEND_MODES]),
+  opacity: number('opacity', [0, 1]),
+  blendMode: oneOf('blendMode', ['PASS_THROUGH', ...PAINT_BLEND_MODES]),
   isMask: flag('mask'),
-  maskType: oneOf('maskType', 'ALPHA', ['ALPHA', 'OUTLINE', 'LUMINANCE']),
+  maskType: oneOf('maskType', ['ALPHA', 'OUTLINE', 'LUMINANCE']),
   clipsContent: clips,
   constraints,
-  cornerSmoothing: number('cornerSmoothing', 0, [0, 1]),
+  cornerSmoothing: number('cornerSmoothing', [0, 1]),
   strokeTopWeight: border('borderTopWeight'),
   strokeRightWeight: border('borderRightWeight'),
   strokeBottomWeight: border('borderBottomWeight'),
   strokeLeftWeight: border('borderLeftWeight'),
-  strokeAlign: oneOf('strokeAlign', 'CENTER', ['CENTER', 'INSIDE', 'OUTSIDE']),
-  strokeJoin: oneOf('strokeJoin', 'MITER', ['MITER', 'ROUND', 'BEVEL']),
-  strokeMiterLimit: number('miterLimit', 4, MITER_LIMIT_RANGE),
+  strokeAlign: oneOf('strokeAlign', ['CENTER', 'INSIDE', 'OUTSIDE']),
+  strokeJoin: oneOf('strokeJoin', ['MITER', 'ROUND', 'BEVEL']),
+  strokeMiterLimit: number('miterLimit', MITER_LIMIT_RANGE),
   dashPattern: dashes,
-  pointCount: number('count', 3, [3, 60], ({ type }) =>
+  pointCount: number('count', [3, 60], ({ type }) =>
     type === 'STAR' || type === 'REGULAR_POLYGON' ? null : 'only for polygons and stars',
   ),
-  innerRadius: number('starInnerScale', 0.382, [0, 1], onShape('STAR', 'stars')),
-  textAutoResize: oneOf('textAutoResize', 'NONE', ['NONE', 'HEIGHT', 'WIDTH_AND_HEIGHT'], onText),
-  textAlignHorizontal: oneOf('textAlignHorizontal', 'LEFT', ['LEFT', 'CENTER', 'RIGHT', 'JUSTIFIED'], onText),
-  textAlignVertical: oneOf('textAlignVertical', 'TOP', ['TOP', 'CENTER', 'BOTTOM'], onText),
-  paragraphIndent: number('paragraphIndent', 0, [0], onText),
-  paragraphSpacing: number('paragraphSpacing', 0, [0], onText),
-  listSpacing: number('listSpacing', 0, [0], onText),
-  maxLines: number('maxLines', 0, [0], onText),
-  textTruncation: oneOf('textTruncation', 'DISABLED', ['DISABLED', 'ENDING'], onText),
+  innerRadius: number('starInnerScale', [0, 1], onShape('STAR', 'stars')),
+  textAutoResize: oneOf('textAutoResize', ['NONE', 'HEIGHT', 'WIDTH_AND_HEIGHT'], onText),
+  textAlignHorizontal: oneOf('textAlignHorizontal', ['LEFT', 'CENTER', 'RIGHT', 'JUSTIFIED'], onText),
+  textAlignVertical: oneOf('textAlignVertical', ['TOP', 'CENTER', 'BOTTOM'], onText),
+  paragraphIndent: number('paragraphIndent', [0], onText),
+  paragraphSpacing: number('paragraphSpacing', [0], onText),
+  listSpacing: number('listSpacing', [0], onText),
+  maxLines: number('maxLines', [0], onText),
+  textTruncation: oneOf('textTruncation', ['DISABLED', 'ENDING'], onText),
 } satisfies Record<string, Property>

@@ -1,3 +1,4 @@
+import { effective, FOLLOWS } from '../document/absent.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
 
 export type Layer = EngineNodeChange
@@ -61,34 +62,30 @@ const TEXT = { type: 'string' }
 type On = Property['on']
 type Field = keyof Layer
 
-/** A property that is one field of the document. */
+/** What else has to be asked to say what a layer has in a field. */
+const leaderOf = (name: Field): Field[] => (name in FOLLOWS ? [FOLLOWS[name as keyof typeof FOLLOWS]] : [])
+
+/** A property that is one field of the document. `none`: what it is where neither the layer nor a rule says it. */
 const field = <Value>(
   name: Field,
-  otherwise: Value,
+  none: Value,
   check: (value: unknown) => Value,
   on?: On,
   schema?: object,
 ): Property => ({
-  fields: [name],
-  read: (node) => node[name] ?? otherwise,
+  fields: [name, ...leaderOf(name)],
+  read: (node) => effective(node, name) ?? none,
   write: (value) => ({ [name]: check(value) }),
   ...(schema && { schema }),
   ...(on && { on }),
 })
 
-export const number = (
-  name: Field,
-  otherwise: number,
-  range: readonly [min?: number, max?: number] = [],
-  on?: On,
-) => field(name, otherwise, (value) => needNum(value, ...range), on)
-export const flag = (name: Field, otherwise = false, on?: On) => field(name, otherwise, needFlag, on, FLAG)
+export const number = (name: Field, range: readonly [min?: number, max?: number] = [], on?: On) =>
+  field(name, 0, (value) => needNum(value, ...range), on)
+export const flag = (name: Field, on?: On) => field(name, false, needFlag, on, FLAG)
 export const text = (name: Field, on?: On) => field(name, '', needText, on, TEXT)
-export const oneOf = <Name extends string>(
-  name: Field,
-  otherwise: NoInfer<Name>,
-  names: readonly Name[],
-  on?: On,
-) => field(name, otherwise, (value) => needEnum(value, names), on, { enum: names })
+/** Where no rule says it, a layer without a value has the first of the names. */
+export const oneOf = <Name extends string>(name: Field, names: readonly [Name, ...Name[]], on?: On) =>
+  field(name, names[0], (value) => needEnum(value, names), on, { enum: names })
 
 export { needFlag, needText }

@@ -1,4 +1,5 @@
 import type { NodeRecord, ReadCalls } from '../../../../engine/index.ts'
+import { borderOf, CORNER_FIELDS, cornerOf, effective } from '../../../shared/document/absent.ts'
 import { isComponentSet, isFlow, isGroup, isText } from '../../../shared/document/kinds.ts'
 import { type ExportingEngine, exportWhenReady } from '../../../shared/export/pipeline.ts'
 import { IDENTITY, type Matrix, multiply } from '../../../shared/geometry/matrix.ts'
@@ -286,8 +287,8 @@ export class RestDocument {
       },
       fills: paints('fillPaints'),
       strokes: paints('strokePaints'),
-      strokeWeight: node.strokeWeight ?? 1,
-      strokeAlign: node.strokeAlign ?? 'INSIDE',
+      strokeWeight: effective(node, 'strokeWeight'),
+      strokeAlign: effective(node, 'strokeAlign'),
       effects: (node.effects ?? []).flatMap(
         (effect, index) => restEffect(effect, bound.item('effects', index)) ?? [],
       ),
@@ -377,16 +378,7 @@ function wayTo(nodes: ReadonlyMap<string, NodeRecord>, wanted: ReadonlySet<strin
   return keep
 }
 
-function radiiOf(node: NodeRecord): number[] {
-  const { cornerRadius = 0 } = node
-  if (!node.rectangleCornerRadiiIndependent) return [cornerRadius, cornerRadius, cornerRadius, cornerRadius]
-  return [
-    node.rectangleTopLeftCornerRadius ?? 0,
-    node.rectangleTopRightCornerRadius ?? 0,
-    node.rectangleBottomRightCornerRadius ?? 0,
-    node.rectangleBottomLeftCornerRadius ?? 0,
-  ]
-}
+const radiiOf = (node: NodeRecord): number[] => CORNER_FIELDS.map((corner) => cornerOf(node, corner))
 
 function cornersOf(node: NodeRecord): Out {
   const radii = radiiOf(node)
@@ -402,10 +394,10 @@ const bordersOf = (node: NodeRecord): Out =>
   node.borderStrokeWeightsIndependent
     ? {
         individualStrokeWeights: {
-          top: node.borderTopWeight ?? 0,
-          right: node.borderRightWeight ?? 0,
-          bottom: node.borderBottomWeight ?? 0,
-          left: node.borderLeftWeight ?? 0,
+          top: borderOf(node, 'borderTopWeight'),
+          right: borderOf(node, 'borderRightWeight'),
+          bottom: borderOf(node, 'borderBottomWeight'),
+          left: borderOf(node, 'borderLeftWeight'),
         },
       }
     : {}
@@ -440,16 +432,16 @@ function layoutOf(node: NodeRecord, type: string, parent: NodeRecord | null): Ou
     ...(holdsLayers &&
       stackMode !== 'NONE' && {
         layoutMode: stackMode,
-        itemSpacing: node.stackSpacing ?? 0,
-        paddingLeft: node.stackHorizontalPadding ?? 0,
-        paddingTop: node.stackVerticalPadding ?? 0,
-        paddingRight: node.stackPaddingRight ?? node.stackHorizontalPadding ?? 0,
-        paddingBottom: node.stackPaddingBottom ?? node.stackVerticalPadding ?? 0,
+        itemSpacing: effective(node, 'stackSpacing'),
+        paddingLeft: effective(node, 'stackHorizontalPadding'),
+        paddingTop: effective(node, 'stackVerticalPadding'),
+        paddingRight: effective(node, 'stackPaddingRight'),
+        paddingBottom: effective(node, 'stackPaddingBottom'),
         primaryAxisAlignItems: node.stackPrimaryAlignItems ?? 'MIN',
         counterAxisAlignItems: node.stackCounterAlignItems ?? 'MIN',
         ...(node.stackWrap === 'WRAP' && {
           layoutWrap: 'WRAP',
-          counterAxisSpacing: node.stackCounterSpacing ?? 0,
+          counterAxisSpacing: effective(node, 'stackCounterSpacing'),
         }),
       }),
   }

@@ -1,4 +1,4 @@
-import { nodeDefault } from '../../document/absent.ts'
+import { effective } from '../../document/absent.ts'
 import { isFlow, isInner } from '../../document/kinds.ts'
 import { type BlobLookup, valuesEqual } from '../../document/values.ts'
 import { sizingOf } from '../../geometry/sizing.ts'
@@ -151,9 +151,9 @@ export function sublayersByInstance(
 const AS_SHOWN = new Set(['transform', 'size', 'symbolData'])
 
 /** Numbers and switches say what they are worth when they aren't set. */
-function plainDefault(field: string): unknown {
-  const usual = nodeDefault(field)
-  return typeof usual === 'number' || typeof usual === 'boolean' ? usual : undefined
+function plainValue(layer: LayerRecord, field: keyof LayerRecord): unknown {
+  const value = effective(layer, field)
+  return layer[field] != null || typeof value === 'number' || typeof value === 'boolean' ? value : undefined
 }
 
 export function propertyChanges(
@@ -165,10 +165,11 @@ export function propertyChanges(
   const found: PropertyChange[] = []
   for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
     if (!isDesignField(field)) continue
-    const [was, is] = [before[field as keyof LayerRecord], after[field as keyof LayerRecord]]
+    const name = field as keyof LayerRecord
+    const [was, is] = [before[name], after[name]]
     const texts = {
-      before: valueText(field, was ?? plainDefault(field)),
-      after: valueText(field, is ?? plainDefault(field)),
+      before: valueText(field, plainValue(before, name)),
+      after: valueText(field, plainValue(after, name)),
     }
     if (field === 'parentIndex') {
       if (texts.before !== texts.after) found.push({ field, label: 'Parent', ...texts })

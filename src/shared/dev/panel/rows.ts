@@ -1,3 +1,4 @@
+import { effective } from '../../document/absent.ts'
 import { isFlow, isText } from '../../document/kinds.ts'
 import type { Box } from '../../geometry/matrix.ts'
 import { t } from '../../i18n/index.ts'
@@ -48,7 +49,7 @@ export function boxModel(node: EngineNodeChange, box: Box | null, parent: Box | 
         parent.y + parent.height - box.y - box.height,
         box.x - parent.x,
       ],
-    border: visiblePaints(node.strokePaints).length ? (node.strokeWeight ?? 1) : 0,
+    border: visiblePaints(node.strokePaints).length ? effective(node, 'strokeWeight') : 0,
     radii: [tl, tr, br, bl],
     padding: isFlow(node.stackMode) ? paddingOf(node) : [0, 0, 0, 0],
   }
@@ -112,7 +113,7 @@ export function colorRows({ node, variables, styles }: InspectInput): ColorGroup
     (node[list] ?? []).flatMap((paint, i) =>
       paint.visible === false ? [] : paintRow(paint, variables[`${list}[${i}].color`], style),
     )
-  const stroke = `${px(node.strokeWeight ?? 1)} ${(node.strokeAlign ?? 'INSIDE').toLowerCase()}`
+  const stroke = `${px(effective(node, 'strokeWeight'))} ${effective(node, 'strokeAlign').toLowerCase()}`
   return [
     { title: isText(node.type) ? 'Text' : 'Fill', rows: rowsOf('fillPaints', styles.fill) },
     { title: 'Stroke', about: stroke, rows: rowsOf('strokePaints', styles.stroke) },

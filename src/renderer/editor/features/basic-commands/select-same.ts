@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isAbsentValue } from '../../../../shared/document/index.ts'
+import { effective, isAbsentValue } from '../../../../shared/document/index.ts'
 import { DEFAULTS, SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
 import { chosen } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
@@ -23,7 +23,7 @@ const inOrder = (_: string, part: unknown) =>
 function valueOf(node: NodeRecord, field: string): unknown {
   // of an instance its main component counts, not what was changed in it
   if (field === 'symbolData') return node.symbolData?.symbolID ?? null
-  if (field === 'strokeWeight') return node.strokePaints?.length ? (node.strokeWeight ?? 1) : null
+  if (field === 'strokeWeight') return node.strokePaints?.length ? effective(node, 'strokeWeight') : null
   const value = (node as unknown as Fields)[field]
   if (isAbsentValue(field, value) || (Array.isArray(value) && value.length === 0)) return null
   const usual = USUAL[field]

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { effective } from '../../../../shared/document/absent.ts'
 import {
   isMixed,
   NumericInput,
@@ -23,8 +24,8 @@ interface Props {
 const hold = (min: number, max: number) => (value: number) => Math.min(max, Math.max(min, value))
 const tenths = (value: number) => Math.round(value * 10) / 10
 
-const countOf = (node: NodeRecord) => node.count ?? (node.type === 'STAR' ? 5 : 3)
-const ratioOf = (node: NodeRecord) => tenths((node.starInnerScale ?? 0.382) * 100)
+const countOf = (node: NodeRecord) => effective(node, 'count')
+const ratioOf = (node: NodeRecord) => tenths(effective(node, 'starInnerScale') * 100)
 
 /** Points of polygons and stars, and how deep the star's valleys go. */
 export function CountRow({ nodes, stars }: Props & { stars: boolean }) {

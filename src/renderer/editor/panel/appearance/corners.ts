@@ -1,17 +1,13 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo, Mixed } from '../../../../shared/design/interaction.ts'
+import { CORNER_FIELDS, cornerOf as drawnCorner, effective } from '../../../../shared/document/absent.ts'
 import { hasCorners } from '../../../../shared/document/kinds.ts'
 import type { Fields } from '../handlers.ts'
 import { commonNumber, mixedNumber } from '../mixed.ts'
 
 /** Corner radii. A negative radius is one that curves inwards; only four-cornered layers have those. */
 
-export const CORNERS = [
-  'rectangleTopLeftCornerRadius',
-  'rectangleTopRightCornerRadius',
-  'rectangleBottomRightCornerRadius',
-  'rectangleBottomLeftCornerRadius',
-] as const
+export const CORNERS = CORNER_FIELDS
 export type Corner = (typeof CORNERS)[number]
 const CORNER_BIT: Record<Corner, number> = {
   rectangleTopLeftCornerRadius: 1,
@@ -33,25 +29,23 @@ const ROUNDED = new Set(['STAR', 'REGULAR_POLYGON', 'VECTOR', 'BOOLEAN_OPERATION
 export const hasRadius = (node: NodeRecord): boolean => hasCorners(node) || ROUNDED.has(node.type)
 
 const invertedMask = (node: NodeRecord): number => node.invertedCornerMask ?? 0
-const plainCorner = (node: NodeRecord, corner: Corner): number =>
-  (node.rectangleCornerRadiiIndependent ? node[corner] : undefined) ?? node.cornerRadius ?? 0
 
 /** As the panel shows it, negative where the corner is inverted. */
 export function cornerOf(node: NodeRecord, corner: Corner): number {
-  const radius = plainCorner(node, corner)
+  const radius = drawnCorner(node, corner)
   return hasCorners(node) && invertedMask(node) & CORNER_BIT[corner] ? -radius + 0 : radius
 }
 
 /** The radii that one field for all corners stands for. */
 export const radiiOf = (node: NodeRecord): number[] =>
-  hasCorners(node) ? CORNERS.map((corner) => cornerOf(node, corner)) : [node.cornerRadius ?? 0]
+  hasCorners(node) ? CORNERS.map((corner) => cornerOf(node, corner)) : [effective(node, 'cornerRadius')]
 
 /** What that field shows. */
 export const commonRadius = (nodes: readonly NodeRecord[]): number | Mixed | null =>
   commonNumber(nodes, (node) =>
     node.rectangleCornerRadiiIndependent || node.invertedCornerMask
       ? mixedNumber(radiiOf(node))
-      : (node.cornerRadius ?? 0),
+      : effective(node, 'cornerRadius'),
   )
 
 export function radiusFields(node: NodeRecord, value: number): Fields {
@@ -95,7 +89,7 @@ export function cornerFields(node: NodeRecord, changed: Corner, value: number): 
   const radii = Object.fromEntries(
     CORNERS.map((corner) => {
       const radius =
-        corner === changed ? (four ? Math.abs(value) : Math.max(0, value)) : plainCorner(node, corner)
+        corner === changed ? (four ? Math.abs(value) : Math.max(0, value)) : drawnCorner(node, corner)
       return [corner, radius]
     }),
   ) as Record<Corner, number>
@@ -106,7 +100,7 @@ export function cornerFields(node: NodeRecord, changed: Corner, value: number): 
   return {
     ...radii,
     rectangleCornerRadiiIndependent: !equal,
-    cornerRadius: equal ? shared : (node.cornerRadius ?? 0),
+    cornerRadius: equal ? shared : effective(node, 'cornerRadius'),
     ...(four && mask !== before && { invertedCornerMask: mask }),
   }
 }

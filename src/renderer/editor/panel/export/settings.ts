@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { effective } from '../../../../shared/document/absent.ts'
 import { isText } from '../../../../shared/document/kinds.ts'
 import { isAnimatedSetting } from '../../../../shared/export/animated/settings.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
@@ -66,10 +67,10 @@ export function useExportContent(refs: readonly string[]): ExportContent {
     return {
       text: nodes.some((node) => isText(node.type)),
       maskableStroke: nodes.some(
-        ({ strokeWeight = 1, strokeAlign, strokePaints }) =>
-          strokeWeight > 0 &&
-          (strokeAlign === 'INSIDE' || strokeAlign === 'OUTSIDE') &&
-          strokePaints?.some(({ visible }) => visible !== false),
+        (node) =>
+          effective(node, 'strokeWeight') > 0 &&
+          effective(node, 'strokeAlign') !== 'CENTER' &&
+          node.strokePaints?.some(({ visible }) => visible !== false),
       ),
     }
   }, [ed, refs, version])

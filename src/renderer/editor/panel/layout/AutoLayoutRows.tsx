@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { effective } from '../../../../shared/document/absent.ts'
 import { SPACING_HIGHLIGHT } from '../../../../shared/geometry/spacing.ts'
 import {
   type Alignment,
@@ -98,7 +99,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
               label={t('Gap between items')}
               prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}
               // while it is automatic no number is the present one: typing the one of before packs the children
-              value={autoGap.on ? MIXED : commonNumber(nodes, (node) => node.stackSpacing ?? 0)}
+              value={autoGap.on ? MIXED : commonNumber(nodes, (node) => effective(node, 'stackSpacing'))}
               valueLabel={autoGap.on ? t('Auto') : undefined}
               keywords={[t('Auto')]}
               onKeyword={() => autoGap.set(true)}
@@ -111,7 +112,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
                 ed,
                 'Gap',
                 refs,
-                (node) => node.stackSpacing ?? 0,
+                (node) => effective(node, 'stackSpacing'),
                 (node, spacing) => ({
                   stackSpacing: spacing,
                   // a number packs the children again
@@ -144,12 +145,11 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
 }
 const lineGapLook = numberLook((node) => lineGapOf(node))
 AutoLayoutRows.shows = {
-  stackSpacing: [numberLook((node) => node.stackSpacing ?? 0), lineGapLook],
+  stackSpacing: [numberLook((node) => effective(node, 'stackSpacing')), lineGapLook],
   stackCounterSpacing: [lineGapLook],
 } satisfies Shows
 
-/** Rows without a gap of their own lie as far apart as the items. */
-export const lineGapOf = (node: NodeRecord) => node.stackCounterSpacing ?? node.stackSpacing ?? 0
+export const lineGapOf = (node: NodeRecord) => effective(node, 'stackCounterSpacing')
 
 export function AutoLayoutSettingsButton({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()

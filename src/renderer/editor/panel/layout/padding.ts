@@ -1,6 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { evaluate } from '../../../../shared/design/expression.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import { effective } from '../../../../shared/document/absent.ts'
 import { SPACING_HIGHLIGHT } from '../../../../shared/geometry/spacing.ts'
 import { formatNumber } from '../../../design/index.ts'
 import { scrubFrom } from '../../../design/numbers/stepping.ts'
@@ -10,13 +11,15 @@ import { cancelScrub, editEach, exitToCanvas, FINAL, type FieldHandlers } from '
 export type PaddingSide = 'left' | 'top' | 'right' | 'bottom'
 export type Padding = Record<PaddingSide, number>
 
+const FIELD = {
+  left: 'stackHorizontalPadding',
+  top: 'stackVerticalPadding',
+  right: 'stackPaddingRight',
+  bottom: 'stackPaddingBottom',
+} as const
+
 /** One side of `paddingOf`, for whoever goes through thousands of layers at every step. */
-export function paddingAt(node: NodeRecord, side: PaddingSide): number {
-  const { stackHorizontalPadding: left = 0, stackVerticalPadding: top = 0 } = node
-  if (side === 'left') return left
-  if (side === 'top') return top
-  return side === 'right' ? (node.stackPaddingRight ?? left) : (node.stackPaddingBottom ?? top)
-}
+export const paddingAt = (node: NodeRecord, side: PaddingSide): number => effective(node, FIELD[side])
 
 export const paddingOf = (node: NodeRecord): Padding => ({
   left: paddingAt(node, 'left'),
@@ -24,13 +27,6 @@ export const paddingOf = (node: NodeRecord): Padding => ({
   right: paddingAt(node, 'right'),
   bottom: paddingAt(node, 'bottom'),
 })
-
-const FIELD = {
-  left: 'stackHorizontalPadding',
-  top: 'stackVerticalPadding',
-  right: 'stackPaddingRight',
-  bottom: 'stackPaddingBottom',
-} as const
 
 export function paddingFields(padding: Partial<Padding>): Partial<NodeRecord> {
   const fields: Partial<NodeRecord> = {}

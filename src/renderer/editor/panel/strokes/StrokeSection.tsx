@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { effective } from '../../../../shared/document/absent.ts'
 import { hasCorners } from '../../../../shared/document/kinds.ts'
 import { END_POINTS } from '../../../../shared/look/constants.ts'
 import {
@@ -72,7 +73,7 @@ const SIDES = [
 
 function weightOf(node: NodeRecord): number {
   const side = strokeSideOf(node)
-  return side === 'ALL' || side === 'CUSTOM' ? (node.strokeWeight ?? 1) : sideWeight(node, side)
+  return side === 'ALL' || side === 'CUSTOM' ? effective(node, 'strokeWeight') : sideWeight(node, side)
 }
 
 /** A weight for all sides that have one. */
@@ -107,7 +108,7 @@ function StrokeRows({ nodes }: Props) {
       >
         <Select<Place>
           label={t('Stroke position')}
-          value={common(nodes, (node) => (node.strokeAlign ?? 'INSIDE') as Place)}
+          value={common(nodes, (node) => effective(node, 'strokeAlign') as Place)}
           options={PLACES.map((place) => ({ ...place, label: t(place.label) }))}
           onPreview={previewProps(ed, refs, 'Stroke position', fieldsOf)}
           onChange={(place) => pickProps(ed, refs, 'Stroke position', fieldsOf(place))}

@@ -4,6 +4,7 @@ import {
   type NodeRecord,
   type Status,
 } from '../../../../../engine/index.ts'
+import { effective } from '../../../../shared/document/absent.ts'
 import { isPath } from '../../../../shared/document/kinds.ts'
 import {
   DYNAMIC_DEFAULTS,
@@ -85,7 +86,7 @@ export const SIDE_FIELD = {
 } as const
 
 export const sideWeight = (node: NodeRecord, side: keyof typeof SIDE_FIELD): number =>
-  node[SIDE_FIELD[side]] ?? node.strokeWeight ?? 1
+  effective(node, SIDE_FIELD[side])
 
 export function strokeSideOf(node: NodeRecord): StrokeSide {
   if (!node.borderStrokeWeightsIndependent) return 'ALL'
@@ -94,7 +95,10 @@ export function strokeSideOf(node: NodeRecord): StrokeSide {
 }
 
 export function strokeSideFields(node: NodeRecord, side: StrokeSide): Record<string, unknown> {
-  const weight = Math.max(node.strokeWeight ?? 1, ...SIDES.map((each) => node[SIDE_FIELD[each]] ?? 0))
+  const weight = Math.max(
+    effective(node, 'strokeWeight'),
+    ...SIDES.map((each) => node[SIDE_FIELD[each]] ?? 0),
+  )
   if (side === 'ALL') return { borderStrokeWeightsIndependent: false, strokeWeight: weight }
   const weights = SIDES.map((each) => {
     const own = node.borderStrokeWeightsIndependent ? (node[SIDE_FIELD[each]] ?? weight) : weight

@@ -2,6 +2,13 @@ import { type NodeRecord, OK, type WrittenFields } from '../../../../../engine/i
 import { annotationsOf, encodeNotes, type Note } from '../../../../shared/dev/notes.ts'
 import { markWrites } from '../../../../shared/dev/review/mark.ts'
 import { devStatusOf } from '../../../../shared/dev/statuses.ts'
+import {
+  BORDER_FIELDS,
+  borderOf,
+  CORNER_FIELDS,
+  effective,
+  saidCornerOf,
+} from '../../../../shared/document/absent.ts'
 import { isText } from '../../../../shared/document/kinds.ts'
 import { tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
 import { boundsOf, IDENTITY, type Matrix, multiply } from '../../../../shared/geometry/matrix.ts'
@@ -76,15 +83,13 @@ const CORNERS = {
   bottomRightRadius: 'rectangleBottomRightCornerRadius',
   bottomLeftRadius: 'rectangleBottomLeftCornerRadius',
 } as const
-const CORNER_FIELDS = Object.values(CORNERS)
 const OF_CORNERS = ['cornerRadius', 'rectangleCornerRadiiIndependent', ...CORNER_FIELDS] as const
 const allCorners = (radius: number) => Object.fromEntries(CORNER_FIELDS.map((field) => [field, radius]))
 
 export const cornerRadius: Accessor = {
   fields: OF_CORNERS,
   get(_it, node) {
-    if (!node.rectangleCornerRadiiIndependent) return node.cornerRadius ?? 0
-    const radii = CORNER_FIELDS.map((field) => node[field] ?? 0)
+    const radii = CORNER_FIELDS.map((field) => saidCornerOf(node, field))
     return radii.every((radius) => radius === radii[0]) ? radii[0] : MIXED
   },
   set(it, node, value) {
@@ -96,10 +101,10 @@ export const cornerRadius: Accessor = {
 
 export const corner = (name: keyof typeof CORNERS): Accessor => ({
   fields: OF_CORNERS,
-  get: (_it, node) => (node.rectangleCornerRadiiIndependent ? node[CORNERS[name]] : node.cornerRadius) ?? 0,
+  get: (_it, node) => saidCornerOf(node, CORNERS[name]),
   set(it, node, value) {
     const radius = numberFor(name, value, 0)
-    const others = node.rectangleCornerRadiiIndependent ? {} : allCorners(node.cornerRadius ?? 0)
+    const others = node.rectangleCornerRadiiIndependent ? {} : allCorners(effective(node, 'cornerRadius'))
     const fields = { ...others, [CORNERS[name]]: radius, rectangleCornerRadiiIndependent: true }
     writeFields(it, node.guid, fields, name)
   },
@@ -199,24 +204,10 @@ export const fills: Accessor = {
 }
 
 export const strokeWeight: Accessor = {
-  fields: [
-    'strokeWeight',
-    'borderStrokeWeightsIndependent',
-    'borderTopWeight',
-    'borderRightWeight',
-    'borderBottomWeight',
-    'borderLeftWeight',
-  ],
+  fields: ['strokeWeight', 'borderStrokeWeightsIndependent', ...BORDER_FIELDS],
   get(_it, node) {
-    const { strokeWeight: common = 1 } = node
-    if (!node.borderStrokeWeightsIndependent) return common
-    const sides = [
-      node.borderTopWeight,
-      node.borderRightWeight,
-      node.borderBottomWeight,
-      node.borderLeftWeight,
-    ]
-    return sides.every((side) => (side ?? common) === (sides[0] ?? common)) ? (sides[0] ?? common) : MIXED
+    const [first, ...others] = BORDER_FIELDS.map((side) => borderOf(node, side))
+    return others.every((weight) => weight === first) ? first : MIXED
   },
   set: (it, node, value) =>
     writeFields(

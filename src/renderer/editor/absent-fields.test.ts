@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/fixture.ts'
+import type { Engine } from '../../../engine/index.ts'
+import { strokeReach } from '../../../engine/look/bounds.ts'
+import { outline } from '../../../engine/look/outline.ts'
+import { paddingOf as paddingInDevMode } from '../../shared/dev/notes.ts'
+import { effective } from '../../shared/document/absent.ts'
+import { type OutsideEngine, RestDocument } from './outside/document.ts'
+import { paddingOf } from './panel/layout/padding.ts'
+import { sideWeight } from './panel/strokes/model.ts'
+import { runOn } from './plugins/host/fixture.ts'
+
+const BLACK = { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }
+const [FRAME, STAR, BOX] = ['1:2', '1:4', '1:5']
+
+/** A frame with no right padding, a star with no count and a stroke with no weight, in a design. */
+const someEngine = (): TestEngine =>
+  testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 400, y: 400 } }),
+      layer(FRAME, '1:1', '!', {
+        type: 'FRAME',
+        stackMode: 'HORIZONTAL',
+        stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+        stackHorizontalPadding: 24,
+        size: { x: 98, y: 50 },
+      }),
+      layer('1:3', FRAME, '!', { size: { x: 50, y: 50 } }),
+      layer(STAR, '1:1', '"', { type: 'STAR' }),
+      layer(BOX, '1:1', '#', { strokePaints: [BLACK], strokeAlign: 'OUTSIDE' }),
+    ),
+  )
+
+/** What the canvas shows of each: the frame's width, the star's points, how far the stroke reaches. */
+function drawn(engine: TestEngine) {
+  const of = (id: string) => engine.it.doc.layer(id)!
+  const corners = outline(of(STAR)).fill.verbs.length
+  return [of(FRAME).laid.size.x, corners, strokeReach(of(BOX))]
+}
+
+test('the canvas gives a layer what its record leaves out', () => {
+  const engine = someEngine()
+  engine.setProps(['1:3'], { size: { x: 60, y: 50 } })
+  const [width, corners, reach] = drawn(engine)
+  expect([width, reach]).toEqual([108, 1])
+  engine.setProps([STAR], { count: 5 })
+  expect(drawn(engine)[1]).toBe(corners)
+})
+
+test('so do the panels, Dev Mode and outside programs', () => {
+  const engine = someEngine()
+  const read = (id: string) => engine.readNode(id)!
+  expect(paddingOf(read(FRAME))).toEqual({ left: 24, top: 0, right: 24, bottom: 0 })
+  expect(paddingInDevMode(read(FRAME))).toEqual([0, 24, 0, 24])
+  expect(effective(read(STAR), 'count')).toBe(5)
+  expect(sideWeight(read(BOX), 'LEFT')).toBe(1)
+  const outside = new RestDocument(
+    Object.assign(engine, { destroyed: false }) as unknown as Engine & OutsideEngine,
+    {},
+  )
+  expect(outside.subtree(FRAME)).toMatchObject({ paddingLeft: 24, paddingRight: 24 })
+  expect(outside.subtree(BOX)).toMatchObject({ strokeWeight: 1 })
+})
+
+test('so does a plugin, and what it sets is that alone', async () => {
+  const engine = someEngine()
+  const told = await runOn(
+    engine,
+    `const [frame, star, box] = ['${FRAME}', '${STAR}', '${BOX}'].map((id) => vuzir.root.findOne((node) => node.id === id))
+    console.log(frame.paddingRight, star.pointCount, box.strokeWeight, box.strokeLeftWeight)
+    frame.paddingLeft = 10
+    console.log(frame.paddingRight, frame.width)
+    vuzir.closePlugin()`,
+  )
+  expect(told).toEqual([24, 5, 1, 1, 24, 84])
+})
+
+test.each([
+  [FRAME, 'STACK_PADDING_RIGHT', 24],
+  [FRAME, 'STACK_PADDING_LEFT', 24],
+  [STAR, 'POLYGON_COUNT', 5],
+  [BOX, 'STROKE_WEIGHT', 1],
+  [BOX, 'BORDER_LEFT_WEIGHT', 1],
+])('a new keyframe of %s for %s changes nothing', (id, name, value) => {
+  const engine = someEngine()
+  const before = drawn(engine)
+  const field = { type: 'PROPERTY', name }
+  const { created } = engine.runCommand('MOTION_ADD_KEYFRAME', { nodes: [id], field, timeUs: 0 })
+  expect(engine.it.doc.node(created[0]!)!.rec.keyframeValue?.value?.floatValue).toBe(value)
+  engine.it.settle()
+  expect(drawn(engine)).toEqual(before)
+})
