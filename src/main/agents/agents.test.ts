@@ -20,6 +20,7 @@ const moveFiles = vi.fn()
 const trash = vi.fn(async () => ({ files: [] }))
 
 beforeEach(async () => {
+  trash.mockClear()
   folder = await mkdtemp(join(tmpdir(), 'mirelo-agents-'))
   platform = memoryPlatform(folder)
   const window = platform.openWindow({ bounds: { width: 100, height: 100 }, background: '' })
@@ -115,12 +116,24 @@ test('silence, a stopped turn and a page that reloads are a “no”', async () 
   expect((await gone).isError).toBe(true)
 })
 
+test('a “yes” that comes when the agent has given up starts nothing', async () => {
+  const left = new AbortController()
+  const late = run('file_action', TRASH, 'turn', left.signal)
+  await expect.poll(asked).toHaveLength(1)
+  left.abort()
+  say(1, {})
+  expect((await late).isError).toBe(true)
+  expect(trash).not.toHaveBeenCalled()
+})
+
 test('people’s own agents aren’t asked, and can’t share', async () => {
   expect(await textOf(run('share_file', { linkAccess: 'edit' }, null))).toContain(
     "needs the owner's confirmation in Mirelo's Agents chat",
   )
   expect((await run('file_action', TRASH, null)).isError).toBeUndefined()
   expect(asked()).toEqual([])
+  agents.managerNames.add('wait_tasks')
+  expect(await textOf(run('wait_tasks'))).toBe("wait_tasks is the manager's tool: a task can't call it.")
   expect(await textOf(run('get_selection', {}, 'an ended one'))).toContain("This chat's answer is over")
 })
 
@@ -206,6 +219,31 @@ test('a call ends with its time, its client or its page, and the page hears of i
   await vi.advanceTimersByTimeAsync(0)
   page.crash()
   expect(await crashed).toBe('The file was closed.')
+})
+
+test('address and token stay from start to start; settings that can’t be read are kept aside', async () => {
+  const stored = join(agents.folder, 'settings.json')
+  await writeFile(stored, '{ "providerId": ')
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  await agents.start()
+  expect(await readFile(`${stored}.broken`, 'utf8')).toBe('{ "providerId": ')
+  const { url, token } = agents.server!
+  expect(await readFile(stored, 'utf8')).not.toContain(token)
+  const call = (name: string, value?: object) => platform.channels.call(page, `agents:${name}`, value)
+  await call('setSettings', { providerId: 'codex', models: { codex: 'a', long: 'x'.repeat(300) } })
+  expect(await call('setSettings', { models: { cursor: 'b' } })).toEqual({
+    ...{ providerId: 'codex', custom: [] },
+    models: { codex: 'a', cursor: 'b' },
+  })
+  const discovery = join(agents.folder, 'server.json')
+  expect(JSON.parse(await readFile(discovery, 'utf8'))).toEqual({ url, token, pid: process.pid })
+  agents.stop()
+  await expect(readFile(discovery)).rejects.toThrow('ENOENT')
+  const again = new Agents(agents.needs)
+  await again.start()
+  expect([again.server!.url, again.server!.token]).toEqual([url, token])
+  again.stop()
+  warn.mockRestore()
 })
 
 test('a chat’s folder goes with it, and no other', async () => {

@@ -2,6 +2,7 @@ import { chmod, mkdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { agentCalls, type McpState } from '../../shared/agents/calls.ts'
+import { errorResult } from '../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../shared/agents/tools/index.ts'
 import type { GivenTool } from '../../shared/agents/turns.ts'
 import type { WorkspaceRepository } from '../../shared/store/index.ts'
@@ -77,6 +78,11 @@ export class Agents {
       saveDir: ({ turn }) => (turn ? this.chatFolder(turn.chatId) : paths.downloads),
     })
     this.router.add('owner', ownersRoad(this.consent))
+    this.router.add('manager', ({ name, turn }) =>
+      this.managerNames.has(name) && turn?.role !== 'manager'
+        ? errorResult(`${name} is the manager's tool: a task can't call it.`)
+        : null,
+    )
     this.router.add('files', filesRoad({ workspace, open: (file) => editors.open(file) }))
     this.router.add('page', (call) => this.calls.run(call))
     answerPages(this)

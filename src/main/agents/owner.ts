@@ -6,7 +6,7 @@ import type { Road } from './router.ts'
 /** Puts to the owner what can't be taken back. Somebody's own agent works under their eyes and asks them itself. */
 export const ownersRoad =
   (questions: ConsentQuestions): Road =>
-  async ({ name, args, turn }) => {
+  async ({ name, args, turn, signal }) => {
     const confirmation = confirmationFor(name, args)
     if (!confirmation) return null
     if (!turn)
@@ -15,7 +15,8 @@ export const ownersRoad =
             `${name} needs the owner's confirmation in Mirelo's Agents chat: ask them to do it in the app, or from an Agents chat.`,
           )
         : null
-    if (await questions.confirm(turn.id, name, confirmation)) return null
+    const { allow } = await questions.ask(turn.id, { tool: name, confirm: confirmation }, signal)
+    if (allow) return null
     return errorResult(
       `The owner didn't allow ${name} (${confirmation.target}). Don't call it again for this request.`,
     )

@@ -1,5 +1,5 @@
 import { agentCalls } from '../../shared/agents/calls.ts'
-import type { Confirmation, ConsentAnswer, ConsentQuestion } from '../../shared/agents/questions.ts'
+import type { ConsentAnswer, ConsentQuestion } from '../../shared/agents/questions.ts'
 import { tell } from '../calls.ts'
 import type { View } from '../platform/types.ts'
 import type { RunningTurn } from './turn.ts'
@@ -25,21 +25,24 @@ export class ConsentQuestions {
     this.#turns = turns
   }
 
-  ask(turnId: string, question: ConsentQuestion): Promise<ConsentAnswer> {
+  /** The signal ends when nobody waits for the answer any more: a late "yes" must start nothing. */
+  ask(turnId: string, question: ConsentQuestion, signal?: AbortSignal): Promise<ConsentAnswer> {
     const turn = this.#turns.get(turnId)
-    if (!turn || turn.view.destroyed || turn.view.state === 'gone') return Promise.resolve(NO)
+    if (!turn || turn.view.destroyed || turn.view.state === 'gone' || signal?.aborted)
+      return Promise.resolve(NO)
     const reqId = ++this.#count
     return new Promise((done) => {
       const settle = (answer: ConsentAnswer) => {
         if (!this.#pending.delete(reqId)) return
         clearTimeout(timer)
         for (const off of watched) off()
+        signal?.removeEventListener('abort', end)
         done(answer)
       }
-      const timer = setTimeout(() => settle(NO), PATIENCE_MS).unref()
-      const watched = (['navigated', 'gone', 'destroyed'] as const).map((end) =>
-        turn.view.on(end, () => settle(NO)),
-      )
+      const end = () => settle(NO)
+      const timer = setTimeout(end, PATIENCE_MS).unref()
+      const watched = (['navigated', 'gone', 'destroyed'] as const).map((event) => turn.view.on(event, end))
+      signal?.addEventListener('abort', end)
       this.#pending.set(reqId, { view: turn.view, turnId, settle })
       tell([turn.view], agentCalls, 'onConsent', { reqId, chatId: turn.chatId, turnId, ...question })
     })
@@ -55,10 +58,6 @@ export class ConsentQuestions {
       ...(remember ? { remember } : {}),
       ...(windowId === undefined ? {} : { windowId: windowId.slice(0, MOST_WINDOW_ID) }),
     })
-  }
-
-  async confirm(turnId: string, tool: string, confirm: Confirmation): Promise<boolean> {
-    return (await this.ask(turnId, { tool, confirm })).allow
   }
 
   /** The turn was stopped. */

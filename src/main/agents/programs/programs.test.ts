@@ -1,0 +1,54 @@
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { prettyClient } from './client-names.ts'
+import { searchPath, which } from './search.ts'
+import { cliEnv, quoted } from './spawn.ts'
+
+test('programs are looked for where people have them', async () => {
+  const folders = searchPath('/home/a', '/usr/bin::/usr/local/bin')
+  expect(folders.slice(0, 4)).toEqual([
+    '/usr/bin',
+    '/usr/local/bin',
+    '/home/a/.local/bin',
+    '/opt/homebrew/bin',
+  ])
+  expect(new Set(folders).size).toBe(folders.length)
+  const folder = await mkdtemp(join(tmpdir(), 'mirelo-programs-'))
+  await writeFile(join(folder, 'tool'), '')
+  expect(await which('tool', ['/nowhere', folder])).toBeNull()
+  await chmod(join(folder, 'tool'), 0o755)
+  expect(await which('tool', ['/nowhere', folder])).toBe(join(folder, 'tool'))
+  await rm(folder, { recursive: true })
+})
+
+test('an agent doesn’t take the settings of the one around us for its own', () => {
+  const from = {
+    CLAUDE_CODE_ENTRYPOINT: 'cli',
+    ANTHROPIC_BASE_URL: 'x',
+    CLAUDE_CONFIG: 'kept',
+    NODE_OPTIONS: '-x',
+  }
+  const env = cliEnv({ MORE: '1' }, from)
+  expect(Object.keys(env).sort()).toEqual(['CLAUDE_CONFIG', 'MORE', 'PATH'])
+  expect(cliEnv({}, { ANTHROPIC_BASE_URL: 'x' })).toHaveProperty('ANTHROPIC_BASE_URL')
+})
+
+test.each([
+  ['a b', '"a b"'],
+  ['say "hi"', '"say \\"hi\\""'],
+  ['C:\\a\\', '"C:\\a\\\\"'],
+  ['\\"', '"\\\\\\""'],
+])('%s is one argument on Windows', (part, line) => expect(quoted(part)).toBe(line))
+
+test.each([
+  ['claude-code', 'Claude Code'],
+  ['claude', 'Claude Code'],
+  ['claude-ai', 'Claude'],
+  ['Visual Studio Code', 'VS Code'],
+  ['code', 'VS Code'],
+  ['my-tool', 'my-tool'],
+  ['  ', 'MCP client'],
+  [undefined, 'MCP client'],
+])('%s is shown as %s', (name, label) => expect(prettyClient(name)).toBe(label))
