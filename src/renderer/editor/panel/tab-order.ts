@@ -53,6 +53,8 @@ export function useTabToFields(): RefObject<HTMLDivElement | null> {
 function tabToFields(event: KeyboardEvent, panel: HTMLElement): void {
   const { key, shiftKey, altKey, ctrlKey, metaKey, isComposing, defaultPrevented, target } = event
   if (key !== 'Tab' || altKey || ctrlKey || metaKey || isComposing || defaultPrevented) return
+  // a date has places of its own to go to
+  if (target instanceof HTMLInputElement && target.type === 'datetime-local') return
   const inPanel = focusables(panel)
   const order = tabOrder(inPanel.map(stopOf))
   const at = order.findIndex(({ element }) => element === target)

@@ -4,7 +4,7 @@ import { type Box, type Point, union } from '../../../shared/geometry/matrix.ts'
 import { BOARD } from '../../../shared/social/index.ts'
 import { glideMs } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { useEditor } from '../controller/hooks.ts'
+import { useEditor, useUi } from '../controller/hooks.ts'
 import { type BoardPost, focusedPost, layoutOfBoard, onBoard, type SocialBoard, socialOf } from './board.ts'
 
 declare module '../controller/ui-state.ts' {
@@ -124,7 +124,11 @@ export function viewOf(post: Box): View {
 export function boardView(ed: EditorController): View | null {
   const { posts } = socialOf(ed).get()
   const box = posts.reduce<Box | null>((all, post) => union(all, post), null)
-  if (!box) return null
+  return box && headedView(box)
+}
+
+/** Part of a board with the heading over it. */
+export function headedView(box: Box): View {
   const { width, height } = canvasSize()
   const [top, high] = [box.y - BOARD.sectionHead, box.height + BOARD.sectionHead]
   const zoom = Math.min(
@@ -182,4 +186,16 @@ export function useFocusCamera(focus: string | null): void {
     }
     camera.focus = focus
   }, [ed, focus])
+  // an animated post shares the room with its timeline
+  const timeline = useUi((ui) => ui.socialTimeline === true)
+  useEffect(() => {
+    const camera = state.current
+    const post = focus && camera.focus === focus && socialOf(ed).post(focus)
+    if (!post) return
+    const frame = requestAnimationFrame(() => {
+      camera.stop()
+      camera.stop = glide(ed, viewOf(post))
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [ed, timeline])
 }

@@ -7,7 +7,7 @@ import { checkPost, writeFindings } from './check.ts'
 
 /** After the last change. */
 const QUIET_MS = 800
-const IDLE_MS = 2000
+const IDLE_MS = 300
 /** Layers lie deeper only in files that nobody drew. */
 const DEEPEST = 64
 

@@ -1,8 +1,8 @@
 import { formatById } from '../../../../../shared/social/index.ts'
 import { Button, IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { useSocialBoard } from '../../../social/board.ts'
-import { boardView, glide } from '../../../social/camera.ts'
+import { layoutOfBoard, onBoard, socialOf, useSocialBoard } from '../../../social/board.ts'
+import { glide, headedView } from '../../../social/camera.ts'
 import { makePost } from '../toolbar/new-post.ts'
 
 declare module '../../../controller/ui-state.ts' {
@@ -41,8 +41,9 @@ export function EmptyBoard() {
             tooltip={`${width} × ${height}`}
             onClick={() => {
               makePost(ed, id, { zoom: false })
-              const board = boardView(ed)
-              if (board) glide(ed, board)
+              // with the place for the next one
+              const [section] = layoutOfBoard(socialOf(ed).get()).sections
+              if (section && onBoard(ed)) glide(ed, headedView(section.grids[0]!.frame))
             }}
           >
             {t(name)}

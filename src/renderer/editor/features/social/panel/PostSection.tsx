@@ -135,7 +135,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
               board.campaigns.some(({ id }) => id === data.campaignId) ? data.campaignId! : NO_CAMPAIGN,
             )}
             options={[
-              { value: NO_CAMPAIGN, label: t('No campaign') },
+              { value: NO_CAMPAIGN, label: t('No campaign'), valueLabel: t('None') },
               ...board.campaigns.map(({ id, name }) => ({
                 value: id,
                 label: name || t('Untitled campaign'),
