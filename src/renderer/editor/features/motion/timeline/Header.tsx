@@ -7,6 +7,7 @@ import {
   Select,
   TextInput,
   ToggleIconButton,
+  tooltipProps,
   useT,
 } from '../../../../design/index.ts'
 import {
@@ -30,8 +31,10 @@ const LOOK: Readonly<Record<Playback, '24.repeat' | '24.arrow.right' | '24.swap'
 export function Header({ at }: { at: TimelineContext }) {
   const t = useT()
   const { view, act } = at
-  const { model, playing, autoKeyframe, readOnly } = view
+  const { model, playing, autoKeyframe, readOnly, limits } = view
   const { playback } = model
+  const { minUs = 0, maxUs = Number.POSITIVE_INFINITY } = limits ?? {}
+  const isOutside = at.durationUs < minUs || at.durationUs > maxUs
   const [settings, setSettings] = useState(false)
   const button = useRef<HTMLButtonElement>(null)
   const next = () => {
@@ -47,7 +50,13 @@ export function Header({ at }: { at: TimelineContext }) {
         onClick={act.togglePlay}
       />
       <TimeField view={view} onSeek={act.seek} />
-      <span className="timeline-length">/ {formatTime(at.durationUs, view.unit, model.snappingFps)}</span>
+      <span
+        className="timeline-length"
+        data-outside={isOutside ? '' : undefined}
+        {...tooltipProps(limits?.text)}
+      >
+        / {formatTime(at.durationUs, view.unit, model.snappingFps)}
+      </span>
       <span className="timeline-gap" />
       {!readOnly && (
         <button

@@ -5,6 +5,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
 import { isViewOnly, syncEngine } from '../../../controller/modes.ts'
 import { isTimelineShown } from '../../../controller/ui-state.ts'
+import { timelineHeader } from '../../../social/export/plan.ts'
 import { importAudioFiles } from '../../../timeline/audio/import.ts'
 import { audioLibraryOf, type MotionHost, motionHostOf } from '../../../timeline/host.ts'
 import type { TimeUnit } from '../../../timeline/times.ts'
@@ -228,6 +229,7 @@ function Panel() {
               playhead: host.playhead,
               unit: kept.unit,
               readOnly: dev || isViewOnly(ed),
+              limits: timelineHeader(ed, model.root),
             }}
             act={act}
             height={height}

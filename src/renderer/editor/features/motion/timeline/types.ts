@@ -30,6 +30,8 @@ export interface TimelineView {
   selectedClip: string | null
   selectedAudio: string | null
   readOnly: boolean
+  /** What a platform takes, where the design is a post. */
+  limits?: { text: string; minUs?: number; maxUs?: number } | null
 }
 
 export interface TimelineActions {
