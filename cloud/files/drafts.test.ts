@@ -26,7 +26,8 @@ it('brings the files of a computer to every device of their owner, with their im
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan', folderId: work.id })
   const { sha1 } = await here.api.blobs.put(new Uint8Array(5000).fill(7))
   await here.draw(fileKey, 'Card', sha1)
-  await here.api.comments.add(fileKey, { message: 'Larger?', anchor: { x: 1, y: 2, pageId: '0:1' } })
+  const anchor = { x: 1, y: 2, pageId: '0:1', nodeId: null, offset: null }
+  await here.api.comments.add(fileKey, { message: 'Larger?', mentions: [], anchor })
   await here.signIn(await ada.login())
   expect(here.file('Work / Plan')).toMatchObject({ fileKey, folderId: null, cloud: { uid: ada.id } })
   expect(here.drafts.status).toMatchObject({ online: true, checked: true, migration: null })

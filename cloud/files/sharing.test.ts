@@ -49,7 +49,7 @@ it('opens a shared file from its link, once, and asks for the password that it h
   const [ada, bob] = [await person(), await person()]
   const { fileKey, key } = await share(ada)
   const open = (password?: string) =>
-    bob.multiplayer.openShared(key, password, { nodeId: '1:2', mode: 'design' }, {})
+    bob.multiplayer.openShared(key, password, { nodeId: '1:2', mode: 'design' as 'dev' }, {})
   await expect(open()).rejects.toMatchObject({ code: 'not-found' })
   expect(
     await ada.multiplayer.updateLink(fileKey, { linkAccess: 'editor', linkPassword: 'sesame' }),
@@ -118,7 +118,7 @@ it('people ask to edit, are let in, and take a file over', async () => {
   })
   expect(new Set(activity!.events.map(({ kind }) => kind))).toEqual(new Set(['sharing']))
   expect((await bob.multiplayer.listRemote()).map((file) => file.key)).toEqual([])
-  await expect(ada.multiplayer.updateLink(fileKey, 'open')).rejects.toThrow('needs the settings')
+  await expect(ada.multiplayer.updateLink(fileKey, 'open' as never)).rejects.toThrow('needs the settings')
 
   // ada has it open while bob deletes it for good
   const heard: unknown[] = []

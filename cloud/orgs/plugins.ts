@@ -29,8 +29,7 @@ interface Part {
   size: number
 }
 /** A plugin as the service tells of it: with what its current version is made of. */
-export type Published = Omit<PrivatePlugin, 'manifest'> & {
-  manifest: Record<string, unknown>
+export type Published = PrivatePlugin & {
   parts: { name: string; sha1: string; size: number }[]
 }
 
@@ -55,7 +54,7 @@ export async function pluginsOf(
     [orgId, pluginId ?? ''],
   )
   return rows.map((row) => {
-    const record: VersionRecord = JSON.parse(row.record)
+    const record: Pick<PrivatePlugin, keyof VersionRecord> = JSON.parse(row.record)
     return {
       id: row.id,
       orgId,

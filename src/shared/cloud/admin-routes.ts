@@ -1,5 +1,35 @@
-import { type TAny, Type } from 'typebox'
+import { Type } from 'typebox'
 import { Key } from './file-routes.ts'
+import type {
+  DeveloperLogPage,
+  EkmState,
+  GeneratedScimToken,
+  GovernanceOverview,
+  IdentityOverview,
+  IdpConfig,
+  IpAllowlist,
+  NetworkRange,
+  OrgDomain,
+  OrgPolicy,
+  RegionStatus,
+} from './orgs/identity-records.ts'
+import type {
+  ActivityPage,
+  AdminDashboard,
+  GuestRequest,
+  OrgBillingGroup,
+  OrgGroup,
+  OrgInfo,
+  OrgPerson,
+  OrgSettings,
+  OrgTeam,
+  OrgWorkspace,
+  PersonRef,
+  PlanTokenInfo,
+  SeatRequest,
+  UnassignedDrafts,
+} from './orgs/records.ts'
+import type { PluginApproval, PluginRequest, PrivatePlugin } from './orgs/shelf-records.ts'
 import { Nothing, OneOf, OrNull, Text } from './records.ts'
 import type { Route } from './route.ts'
 
@@ -9,10 +39,10 @@ const Ids = Type.Array(Text(254), { maxItems: 50_000 })
 const Name = Text(100, 1)
 const Flag = Type.Boolean()
 const Time = Type.Number()
-/** What a rule answers, described in `orgs/`. */
-const Said = <Field extends string>(...fields: Field[]) =>
-  Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Any()])) as Record<Field, TAny>)
-const Whole = Type.Any()
+/** What a rule answers, described in `orgs/`: it must have these fields. */
+const Said = <T>(...fields: (keyof T & string)[]) =>
+  Type.Unsafe<T>(Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Any()]))))
+const Whole = <T>() => Type.Unsafe<T>(Type.Any())
 
 const Seat = OneOf('full', 'dev', 'collab', 'view')
 const OrgRole = OneOf('admin', 'member', 'guest')
@@ -113,8 +143,8 @@ export const OfKind = Type.Partial(Type.Object({ kind: Extension }))
 
 /** What an organisation's admins see and settle. Below `admin/` every call is theirs alone. */
 export const adminRoutes = {
-  'GET /orgs/:org/admin/dashboard': { ...account, answer: Whole },
-  'GET /orgs/:org/admin/people': { ...account, query: Filters, answer: Whole },
+  'GET /orgs/:org/admin/dashboard': { ...account, answer: Whole<AdminDashboard>() },
+  'GET /orgs/:org/admin/people': { ...account, query: Filters, answer: Whole<{ items: OrgPerson[] }>() },
   'POST /orgs/:org/admin/people': {
     ...account,
     body: Type.Object({
@@ -125,7 +155,7 @@ export const adminRoutes = {
       workspaceId: Type.Optional(OrNull(Id)),
       billingGroupId: Type.Optional(OrNull(Id)),
     }),
-    answer: Said('people'),
+    answer: Said<{ people: OrgPerson[] }>('people'),
   },
   'PATCH /orgs/:org/admin/people': {
     ...account,
@@ -136,25 +166,44 @@ export const adminRoutes = {
       workspaceId: Type.Optional(OrNull(Id)),
       billingGroupId: Type.Optional(OrNull(Id)),
     }),
-    answer: Said('people'),
+    answer: Said<{ people: OrgPerson[] }>('people'),
   },
   'POST /orgs/:org/admin/people/remove': {
     ...account,
     body: Type.Object({ userIds: Ids }),
     answer: Nothing,
   },
-  'GET /orgs/:org/admin/seat-requests': { ...account, query: Filters, answer: Said('requests') },
-  'POST /orgs/:org/admin/seat-requests/:id': { ...account, body: Approve, answer: Said('request') },
-  'GET /orgs/:org/admin/guest-requests': { ...account, query: Filters, answer: Said('requests') },
-  'POST /orgs/:org/admin/guest-requests/:id': { ...account, body: Approve, answer: Said('request') },
-  'GET /orgs/:org/admin/teams': { ...account, query: Filters, answer: Whole },
-  'GET /orgs/:org/admin/activity': { ...account, query: Filters, answer: Whole },
+  'GET /orgs/:org/admin/seat-requests': {
+    ...account,
+    query: Filters,
+    answer: Said<{ requests: SeatRequest[] }>('requests'),
+  },
+  'POST /orgs/:org/admin/seat-requests/:id': {
+    ...account,
+    body: Approve,
+    answer: Said<{ request: SeatRequest }>('request'),
+  },
+  'GET /orgs/:org/admin/guest-requests': {
+    ...account,
+    query: Filters,
+    answer: Said<{ requests: GuestRequest[] }>('requests'),
+  },
+  'POST /orgs/:org/admin/guest-requests/:id': {
+    ...account,
+    body: Approve,
+    answer: Said<{ request: GuestRequest }>('request'),
+  },
+  'GET /orgs/:org/admin/teams': { ...account, query: Filters, answer: Whole<{ teams: OrgTeam[] }>() },
+  'GET /orgs/:org/admin/activity': { ...account, query: Filters, answer: Whole<ActivityPage>() },
 
-  'GET /orgs/:org/admin/workspaces': { ...account, answer: Said('workspaces') },
+  'GET /orgs/:org/admin/workspaces': {
+    ...account,
+    answer: Said<{ workspaces: OrgWorkspace[] }>('workspaces'),
+  },
   'POST /orgs/:org/admin/workspaces': {
     ...account,
     body: Type.Object({ name: Name, adminIds: Ids, hidden: Type.Optional(Flag) }),
-    answer: Said('workspace'),
+    answer: Said<{ workspace: OrgWorkspace }>('workspace'),
   },
   'PATCH /orgs/:org/admin/workspaces/:id': {
     ...account,
@@ -169,25 +218,35 @@ export const adminRoutes = {
         teams: Change,
       }),
     ),
-    answer: Said('workspace'),
+    answer: Said<{ workspace: OrgWorkspace }>('workspace'),
   },
   'DELETE /orgs/:org/admin/workspaces/:id': { ...account, answer: Nothing },
-  'GET /orgs/:org/admin/billing-groups': { ...account, answer: Said('billingGroups') },
+  'GET /orgs/:org/admin/billing-groups': {
+    ...account,
+    answer: Said<{ billingGroups: OrgBillingGroup[] }>('billingGroups'),
+  },
   'POST /orgs/:org/admin/billing-groups': {
     ...account,
     body: Type.Object({ name: Name, adminIds: Type.Optional(Ids) }),
-    answer: Said('billingGroup'),
+    answer: Said<{ billingGroup: OrgBillingGroup }>('billingGroup'),
   },
   'PATCH /orgs/:org/admin/billing-groups/:id': {
     ...account,
     body: Type.Partial(Type.Object({ name: Name, adminIds: Ids })),
-    answer: Said('billingGroup'),
+    answer: Said<{ billingGroup: OrgBillingGroup }>('billingGroup'),
   },
   'DELETE /orgs/:org/admin/billing-groups/:id': { ...account, answer: Nothing },
 
-  'GET /orgs/:org/admin/settings': { ...account, answer: Said('settings') },
-  'PATCH /orgs/:org/admin/settings': { ...account, body: Settings, answer: Said('settings') },
-  'GET /orgs/:org/admin/unassigned': { ...account, answer: Said('unassigned') },
+  'GET /orgs/:org/admin/settings': { ...account, answer: Said<{ settings: OrgSettings }>('settings') },
+  'PATCH /orgs/:org/admin/settings': {
+    ...account,
+    body: Settings,
+    answer: Said<{ settings: OrgSettings }>('settings'),
+  },
+  'GET /orgs/:org/admin/unassigned': {
+    ...account,
+    answer: Said<{ unassigned: UnassignedDrafts[] }>('unassigned'),
+  },
   'POST /orgs/:org/admin/unassigned/move': {
     ...account,
     body: Type.Object({
@@ -202,7 +261,7 @@ export const adminRoutes = {
     body: Type.Object({ fileKeys: Ids }),
     answer: Nothing,
   },
-  'GET /orgs/:org/admin/plan-tokens': { ...account, answer: Said('tokens') },
+  'GET /orgs/:org/admin/plan-tokens': { ...account, answer: Said<{ tokens: PlanTokenInfo[] }>('tokens') },
   'POST /orgs/:org/admin/plan-tokens': {
     ...account,
     body: Type.Object({
@@ -210,67 +269,83 @@ export const adminRoutes = {
       expiresInDays: Type.Number(),
       scopes: Type.Array(Text(100), { maxItems: 20 }),
     }),
-    answer: Said('token', 'info'),
+    answer: Said<{ token: string; info: PlanTokenInfo }>('token', 'info'),
   },
   'DELETE /orgs/:org/admin/plan-tokens/:id': { ...account, answer: Nothing },
 
-  'GET /orgs/:org/admin/identity': { ...account, answer: Whole },
-  'PUT /orgs/:org/admin/identity/saml': { ...account, body: Idp, answer: Said('idp') },
+  'GET /orgs/:org/admin/identity': { ...account, answer: Whole<IdentityOverview>() },
+  'PUT /orgs/:org/admin/identity/saml': { ...account, body: Idp, answer: Said<{ idp: IdpConfig }>('idp') },
   'DELETE /orgs/:org/admin/identity/saml': { ...account, answer: Nothing },
-  'POST /orgs/:org/admin/identity/saml/refresh': { ...account, answer: Said('idp') },
-  'POST /orgs/:org/admin/identity/scim-token': { ...account, answer: Said('token', 'info') },
+  'POST /orgs/:org/admin/identity/saml/refresh': { ...account, answer: Said<{ idp: IdpConfig }>('idp') },
+  'POST /orgs/:org/admin/identity/scim-token': {
+    ...account,
+    answer: Said<GeneratedScimToken>('token', 'info'),
+  },
   'DELETE /orgs/:org/admin/identity/scim-token': { ...account, answer: Nothing },
-  'GET /orgs/:org/admin/identity/idps': { ...account, answer: Said('idps') },
-  'POST /orgs/:org/admin/identity/idps': { ...account, body: Idp, answer: Said('idp') },
-  'PUT /orgs/:org/admin/identity/idps/:tenant': { ...account, body: Idp, answer: Said('idp') },
+  'GET /orgs/:org/admin/identity/idps': { ...account, answer: Said<{ idps: IdpConfig[] }>('idps') },
+  'POST /orgs/:org/admin/identity/idps': { ...account, body: Idp, answer: Said<{ idp: IdpConfig }>('idp') },
+  'PUT /orgs/:org/admin/identity/idps/:tenant': {
+    ...account,
+    body: Idp,
+    answer: Said<{ idp: IdpConfig }>('idp'),
+  },
   'DELETE /orgs/:org/admin/identity/idps/:tenant': { ...account, answer: Nothing },
-  'POST /orgs/:org/admin/identity/idps/:tenant/refresh': { ...account, answer: Said('idp') },
-  'POST /orgs/:org/admin/identity/idps/:tenant/scim-token': { ...account, answer: Said('token', 'info') },
+  'POST /orgs/:org/admin/identity/idps/:tenant/refresh': {
+    ...account,
+    answer: Said<{ idp: IdpConfig }>('idp'),
+  },
+  'POST /orgs/:org/admin/identity/idps/:tenant/scim-token': {
+    ...account,
+    answer: Said<GeneratedScimToken>('token', 'info'),
+  },
   'DELETE /orgs/:org/admin/identity/idps/:tenant/scim-token': { ...account, answer: Nothing },
   'POST /orgs/:org/admin/domains': {
     ...account,
     body: Type.Object({ domain: Text(300) }),
-    answer: Said('domain'),
+    answer: Said<{ domain: OrgDomain }>('domain'),
   },
   'DELETE /orgs/:org/admin/domains/:name': { ...account, answer: Nothing },
-  'POST /orgs/:org/admin/domains/:name/verify': { ...account, answer: Said('domain') },
-  'GET /orgs/:org/admin/domains/:name/accounts': { ...account, answer: Said('people') },
+  'POST /orgs/:org/admin/domains/:name/verify': { ...account, answer: Said<{ domain: OrgDomain }>('domain') },
+  'GET /orgs/:org/admin/domains/:name/accounts': {
+    ...account,
+    answer: Said<{ people: PersonRef[] }>('people'),
+  },
   'PUT /orgs/:org/admin/domains/:name/idp': {
     ...account,
     body: Type.Object({ tenantId: OrNull(Id) }),
-    answer: Said('domain', 'tenantId'),
+    answer: Said<{ domain: OrgDomain; tenantId: string | null }>('domain', 'tenantId'),
   },
-  'GET /orgs/:org/admin/data-region': { ...account, answer: Whole },
+  'GET /orgs/:org/admin/data-region': { ...account, answer: Whole<RegionStatus>() },
   'PUT /orgs/:org/admin/data-region': {
     ...account,
     body: Type.Object({ region: OneOf('default', 'eu') }),
-    answer: Whole,
+    answer: Whole<RegionStatus>(),
   },
-  'POST /orgs/:org/admin/data-region/move': { ...account, answer: Whole },
+  'POST /orgs/:org/admin/data-region/move': { ...account, answer: Whole<RegionStatus>() },
 
-  'GET /orgs/:org/admin/governance': { ...account, answer: Whole },
+  'GET /orgs/:org/admin/governance': { ...account, answer: Whole<GovernanceOverview>() },
   'PUT /orgs/:org/admin/governance': {
     ...account,
     body: Type.Object({ governancePlus: Flag }),
-    answer: Whole,
+    answer: Whole<GovernanceOverview>(),
   },
   'PUT /orgs/:org/admin/ip-allowlist': {
     ...account,
     body: Type.Object({ enabled: Flag, ranges: Type.Array(Text(100), { maxItems: 1000 }) }),
-    answer: Whole,
+    answer: Whole<IpAllowlist>(),
   },
   'POST /orgs/:org/admin/network-ranges': {
     ...account,
     body: Type.Object({ cidr: Text(100) }),
-    answer: Said('range'),
+    answer: Said<{ range: NetworkRange }>('range'),
   },
   'PATCH /orgs/:org/admin/network-ranges/:id': {
     ...account,
     body: Type.Object({ state: OneOf('testing', 'enforced', 'disabled') }),
-    answer: Said('range'),
+    answer: Said<{ range: NetworkRange }>('range'),
   },
   'DELETE /orgs/:org/admin/network-ranges/:id': { ...account, answer: Nothing },
-  'GET /orgs/:org/admin/policies': { ...account, answer: Said('policies') },
+  'GET /orgs/:org/admin/policies': { ...account, answer: Said<{ policies: OrgPolicy[] }>('policies') },
   'POST /orgs/:org/admin/policies': {
     ...account,
     body: Type.Object({
@@ -279,32 +354,40 @@ export const adminRoutes = {
       audience: OneOf('everyone', 'members', 'guests'),
       cadence: OneOf('once', 'yearly'),
     }),
-    answer: Said('policy'),
+    answer: Said<{ policy: OrgPolicy }>('policy'),
   },
   'PATCH /orgs/:org/admin/policies/:id': {
     ...account,
     body: Type.Object({ enabled: Flag }),
-    answer: Said('policy'),
+    answer: Said<{ policy: OrgPolicy }>('policy'),
   },
   'PUT /orgs/:org/admin/guests/expiration': {
     ...account,
     body: Type.Object({ userIds: Ids, expiresAt: OrNull(Time) }),
     answer: Nothing,
   },
-  'GET /orgs/:org/admin/key-management': { ...account, answer: Whole },
+  'GET /orgs/:org/admin/key-management': { ...account, answer: Whole<EkmState>() },
   'PUT /orgs/:org/admin/key-management': {
     ...account,
     body: Type.Object({ source: OneOf('managed') }),
-    answer: Whole,
+    answer: Whole<EkmState>(),
   },
-  'POST /orgs/:org/admin/key-management/encrypt-next': { ...account, answer: Whole },
-  'GET /orgs/:org/admin/developer-logs': { ...account, query: LogFilters, answer: Said('meta') },
+  'POST /orgs/:org/admin/key-management/encrypt-next': { ...account, answer: Whole<EkmState>() },
+  'GET /orgs/:org/admin/developer-logs': {
+    ...account,
+    query: LogFilters,
+    answer: Said<{ meta: DeveloperLogPage }>('meta'),
+  },
 
   /** Admins of a workspace too, for it alone. */
   'GET /orgs/:org/admin/plugins': {
     ...account,
     query: OfKind,
-    answer: Said('approved', 'requests', 'private'),
+    answer: Said<{ approved: PluginApproval[]; requests: PluginRequest[]; private: PrivatePlugin[] }>(
+      'approved',
+      'requests',
+      'private',
+    ),
   },
   'POST /orgs/:org/admin/plugins/approvals': {
     ...account,
@@ -331,7 +414,7 @@ export const adminRoutes = {
       reason: Type.Optional(Text(1000)),
       workspaceIds: Type.Optional(Ids),
     }),
-    answer: Said('request'),
+    answer: Said<{ request: PluginRequest }>('request'),
   },
 } satisfies Record<string, Route>
 
@@ -354,11 +437,11 @@ export const memberRoutes = {
   'POST /orgs/:org/seat-requests': {
     ...account,
     body: Type.Object({ seat: OneOf('full', 'dev', 'collab'), note: Type.Optional(Text(1000)) }),
-    answer: Said('request'),
+    answer: Said<{ request: SeatRequest }>('request'),
   },
-  'GET /orgs/:org/policies/pending': { ...account, answer: Said('policies') },
+  'GET /orgs/:org/policies/pending': { ...account, answer: Said<{ policies: OrgPolicy[] }>('policies') },
   'POST /orgs/:org/policies/:policy/acknowledge': { ...account, answer: Nothing },
-  'GET /orgs/:org/groups': { ...account, answer: Said('groups') },
+  'GET /orgs/:org/groups': { ...account, answer: Said<{ groups: OrgGroup[] }>('groups') },
   /** Members. The three below: admins, and who made the group. */
   'POST /orgs/:org/groups': {
     ...account,
@@ -367,24 +450,28 @@ export const memberRoutes = {
       description: Type.Optional(Text(1000)),
       userIds: Type.Optional(Ids),
     }),
-    answer: Said('group'),
+    answer: Said<{ group: OrgGroup }>('group'),
   },
   'PATCH /groups/:group': {
     ...account,
     body: Type.Partial(Type.Object({ name: Name, description: Text(1000) })),
-    answer: Said('group'),
+    answer: Said<{ group: OrgGroup }>('group'),
   },
   'DELETE /groups/:group': { ...account, answer: Nothing },
   'POST /groups/:group/members': {
     ...account,
     body: Type.Partial(Type.Object({ add: Ids, remove: Ids })),
-    answer: Said('group'),
+    answer: Said<{ group: OrgGroup }>('group'),
   },
   /** Admins of the organisation, and of the team. */
-  'PUT /orgs/:org/icon': { ...account, body: { bytes: 1_048_576 }, answer: Said('org') },
-  'DELETE /orgs/:org/icon': { ...account, answer: Said('org') },
-  'PUT /teams/:team/icon': { ...account, body: { bytes: 1_048_576 }, answer: Said('team') },
-  'DELETE /teams/:team/icon': { ...account, answer: Said('team') },
+  'PUT /orgs/:org/icon': { ...account, body: { bytes: 1_048_576 }, answer: Said<{ org: OrgInfo }>('org') },
+  'DELETE /orgs/:org/icon': { ...account, answer: Said<{ org: OrgInfo }>('org') },
+  'PUT /teams/:team/icon': {
+    ...account,
+    body: { bytes: 1_048_576 },
+    answer: Said<{ team: OrgTeam }>('team'),
+  },
+  'DELETE /teams/:team/icon': { ...account, answer: Said<{ team: OrgTeam }>('team') },
   /** People of the organisation. */
   'GET /icons/:id/:sha1': { ...account, answer: 'bytes' },
 } satisfies Record<string, Route>

@@ -1,6 +1,7 @@
 import { Type } from 'typebox'
 import { MAX_PART_BYTES } from '../plugins/published.ts'
 import { Extension, OfKind } from './admin-routes.ts'
+import type { ExtensionManifest, PluginApproval, PluginRequest } from './orgs/shelf-records.ts'
 import { Count, Nothing, OrNull, Sha1, Text, Time } from './records.ts'
 import type { Route } from './route.ts'
 
@@ -12,7 +13,7 @@ const PublishedPlugin = Type.Object({
   kind: Extension,
   name: Type.String(),
   description: Type.String(),
-  manifest: Manifest,
+  manifest: Type.Unsafe<ExtensionManifest>(Manifest),
   /** From 1. */
   version: Count,
   /** What the current version is made of. */
@@ -22,7 +23,7 @@ const PublishedPlugin = Type.Object({
   updatedAt: Time,
   canManage: Type.Boolean(),
 })
-const Wish = Type.Any({ description: 'PluginRequest' })
+const Wish = Type.Unsafe<PluginRequest>(Type.Any())
 
 const account = { who: 'account' } as const
 
@@ -64,7 +65,7 @@ export const pluginRoutes = {
   'GET /orgs/:org/plugins/approved': {
     ...account,
     query: OfKind,
-    answer: Type.Object({ approved: Type.Array(Type.Any({ description: 'PluginApproval' })) }),
+    answer: Type.Object({ approved: Type.Array(Type.Unsafe<PluginApproval>(Type.Any())) }),
   },
   /** The caller's own. */
   'GET /orgs/:org/plugins/requests': { ...account, answer: Type.Object({ requests: Type.Array(Wish) }) },

@@ -1,26 +1,14 @@
-import type {
-  ActivityPage,
-  AdminDashboard,
-  GuestRequest,
-  OrgBillingGroup,
-  OrgPerson,
-  OrgSettings,
-  OrgTeam,
-  OrgWorkspace,
-  PlanTokenInfo,
-  SeatRequest,
-  UnassignedDrafts,
-} from '../../shared/cloud/orgs/records.ts'
+import type { Answer, Query, RouteName } from '../../shared/cloud/routes.ts'
 import { isObject } from '../../shared/json.ts'
 import type { AdminRepository } from '../../shared/store/index.ts'
+import type { Sent } from '../cloud/client.ts'
 import { invalid } from '../workspace/rules.ts'
 import { notFound, texts } from './arguments.ts'
-import { passOn } from './host.ts'
 import { given } from './reads.ts'
 import type { OrgService } from './service.ts'
 
 /** A listing's filters as a query: fields by their names, lists with commas. */
-export function queryOf(given: unknown): Record<string, string> {
+export function queryOf(given: unknown): Query<'GET /orgs/:org/admin/people'> {
   const query: Record<string, string> = {}
   for (const [name, value] of Object.entries(isObject(given) ? given : {})) {
     if (value == null || value === '' || value === false) continue
@@ -30,22 +18,21 @@ export function queryOf(given: unknown): Record<string, string> {
   return query
 }
 
-const LISTS = { people: 'people', teams: 'teams', activity: 'activity' } as const
-type Things = 'workspaces' | 'billing-groups'
+const LISTS = {
+  people: 'GET /orgs/:org/admin/people',
+  teams: 'GET /orgs/:org/admin/teams',
+  activity: 'GET /orgs/:org/admin/activity',
+} as const
 
 /** The repository "admin": what the service says is passed on; what it keeps of the organisation is read again. */
 export function adminRepository(service: OrgService): AdminRepository {
-  const ask = passOn(service.cloud)
+  const { client } = service.cloud
   /** Whose workspaces and billing groups these are: pages name only the thing itself. */
   const orgOf = new Map<string, string>()
-  const under = (org: unknown, path: string, params: Record<string, string> = {}) => ({
-    route: `/orgs/:org/admin/${path}`,
-    params: { org: String(org), ...params },
-  })
-  const read = <T>(org: unknown, path: string, query?: unknown) => {
-    const { route, params } = under(org, path)
+  const at = (org: unknown, id?: unknown) => ({ params: { org: String(org), id: String(id) } })
+  async function call<R extends RouteName>(route: R, sent: Sent<R>): Promise<Answer<R>> {
     service.requireSession()
-    return ask<T>(`GET ${route}`, { params, query: queryOf(query) })
+    return client.call(route, sent)
   }
 
   /** What a person sees of the organisation may be another by now. */
@@ -56,155 +43,147 @@ export function adminRepository(service: OrgService): AdminRepository {
     service.emit({ type: 'org.updated', orgId })
     service.emit({ type: 'teams.changed', orgId })
   }
-  async function write<T>(
-    method: 'POST' | 'PATCH' | 'DELETE',
-    org: unknown,
-    path: string,
-    body?: object,
-    ids: Record<string, string> = {},
-  ): Promise<T> {
-    service.requireSession()
-    const { route, params } = under(org, path, ids)
-    const answer = await ask<T>(`${method} ${route}`, { params, ...(body && { body }) })
+  async function write<R extends RouteName>(org: unknown, route: R, sent: Sent<R>): Promise<Answer<R>> {
+    const answer = await call(route, sent)
     await changed(org)
     return answer
   }
 
-  async function things<T extends { id: string }>(org: unknown, what: Things): Promise<T[]> {
-    const answer = await read<Record<string, T[]>>(org, what)
-    const list = given(answer[what === 'workspaces' ? what : 'billingGroups'])
-    for (const { id } of list) orgOf.set(id, String(org))
+  /** Each with the organisation that it is of. */
+  function noted<T extends { id: string }>(org: unknown, list: T[]): T[] {
+    for (const { id } of given(list)) orgOf.set(id, String(org))
     return list
   }
-  async function orgOfThing(id: string, what: Things): Promise<string> {
+  const LISTED = {
+    workspace: async (org: unknown) =>
+      noted(org, (await call('GET /orgs/:org/admin/workspaces', at(org))).workspaces),
+    'billing group': async (org: unknown) =>
+      noted(org, (await call('GET /orgs/:org/admin/billing-groups', at(org))).billingGroups),
+  }
+  async function orgOfThing(id: string, what: keyof typeof LISTED): Promise<string> {
     const known = orgOf.get(id)
     if (known) return known
     for (const org of await service.list()) {
       if (org.role === 'guest') continue
-      await things(org.id, what).catch(() => [])
+      await LISTED[what](org.id).catch(() => [])
       if (orgOf.has(id)) return org.id
     }
-    throw notFound(`no such ${what === 'workspaces' ? 'workspace' : 'billing group'}`)
-  }
-  const known = <T extends { id: string }>(org: unknown, thing: T): T => {
-    orgOf.set(given(thing).id, String(org))
-    return thing
+    throw notFound(`no such ${what}`)
   }
 
   return {
-    dashboard: (org) => read<AdminDashboard>(org, 'dashboard'),
-    people: (org, query) => read<{ items: OrgPerson[] }>(org, 'people', query),
+    dashboard: (org) => call('GET /orgs/:org/admin/dashboard', at(org)),
+    people: (org, query) => call('GET /orgs/:org/admin/people', { ...at(org), query: queryOf(query) }),
     async addPeople(org, input) {
-      const { people } = await write<{ people: OrgPerson[] }>('POST', org, 'people', input)
-      return given(people)
+      return given((await write(org, 'POST /orgs/:org/admin/people', { ...at(org), body: input })).people)
     },
     async updatePeople(org, patch) {
-      return given((await write<{ people: OrgPerson[] }>('PATCH', org, 'people', patch)).people)
+      return given((await write(org, 'PATCH /orgs/:org/admin/people', { ...at(org), body: patch })).people)
     },
     async removePeople(org, userIds) {
-      await write('POST', org, 'people/remove', { userIds: texts(userIds) })
+      await write(org, 'POST /orgs/:org/admin/people/remove', {
+        ...at(org),
+        body: { userIds: texts(userIds) },
+      })
     },
 
     async seatRequests(org, state) {
-      return given((await read<{ requests: SeatRequest[] }>(org, 'seat-requests', { state })).requests)
+      return given(
+        (await call('GET /orgs/:org/admin/seat-requests', { ...at(org), query: queryOf({ state }) }))
+          .requests,
+      )
     },
     async answerSeatRequest(org, id, approve) {
       const body = { approve: approve === true }
-      const { request } = await write<{ request: SeatRequest }>('POST', org, 'seat-requests/:id', body, {
-        id: String(id),
-      })
-      return request
+      return (await write(org, 'POST /orgs/:org/admin/seat-requests/:id', { ...at(org, id), body })).request
     },
     async guestRequests(org) {
-      return given((await read<{ requests: GuestRequest[] }>(org, 'guest-requests')).requests)
+      return given((await call('GET /orgs/:org/admin/guest-requests', at(org))).requests)
     },
     async answerGuestRequest(org, id, approve) {
       const body = { approve: approve === true }
-      const { request } = await write<{ request: GuestRequest }>('POST', org, 'guest-requests/:id', body, {
-        id: String(id),
-      })
-      return request
+      return (await write(org, 'POST /orgs/:org/admin/guest-requests/:id', { ...at(org, id), body })).request
     },
 
     async teams(org, query) {
-      return given((await read<{ teams: OrgTeam[] }>(org, 'teams', query)).teams)
+      return given((await call('GET /orgs/:org/admin/teams', { ...at(org), query: queryOf(query) })).teams)
     },
-    activity: (org, query) => read<ActivityPage>(org, 'activity', query),
+    activity: (org, query) => call('GET /orgs/:org/admin/activity', { ...at(org), query: queryOf(query) }),
     async exportCsv(org, kind, query) {
       service.requireSession()
       if (!Object.hasOwn(LISTS, kind)) throw invalid(`can't export ${kind}`)
-      const { route, params } = under(org, LISTS[kind])
-      const answer = await service.cloud.client.ask(`GET ${route}` as 'GET /health', {
-        ...({ params, query: { ...queryOf(query), format: 'csv' } } as object),
+      const answer = await client.ask(LISTS[kind], {
+        ...at(org),
+        query: { ...queryOf(query), format: 'csv' },
       })
       return answer.text()
     },
 
-    workspaces: (org) => things<OrgWorkspace>(org, 'workspaces'),
+    workspaces: LISTED.workspace,
     async createWorkspace(org, input) {
-      const answer = await write<{ workspace: OrgWorkspace }>('POST', org, 'workspaces', input)
-      return known(org, answer.workspace)
+      const { workspace } = await write(org, 'POST /orgs/:org/admin/workspaces', { ...at(org), body: input })
+      noted(org, [given(workspace)])
+      return workspace
     },
     async updateWorkspace(id, patch) {
-      const org = await orgOfThing(String(id), 'workspaces')
-      const answer = await write<{ workspace: OrgWorkspace }>('PATCH', org, 'workspaces/:id', patch ?? {}, {
-        id: String(id),
-      })
-      return answer.workspace
+      const org = await orgOfThing(String(id), 'workspace')
+      const sent = { ...at(org, id), body: patch ?? {} }
+      return (await write(org, 'PATCH /orgs/:org/admin/workspaces/:id', sent)).workspace
     },
     async deleteWorkspace(id) {
-      const org = await orgOfThing(String(id), 'workspaces')
-      await write('DELETE', org, 'workspaces/:id', undefined, { id: String(id) })
+      const org = await orgOfThing(String(id), 'workspace')
+      await write(org, 'DELETE /orgs/:org/admin/workspaces/:id', at(org, id))
       orgOf.delete(String(id))
     },
-    billingGroups: (org) => things<OrgBillingGroup>(org, 'billing-groups'),
+    billingGroups: LISTED['billing group'],
     async createBillingGroup(org, input) {
-      const answer = await write<{ billingGroup: OrgBillingGroup }>('POST', org, 'billing-groups', input)
-      return known(org, answer.billingGroup)
+      const { billingGroup } = await write(org, 'POST /orgs/:org/admin/billing-groups', {
+        ...at(org),
+        body: input,
+      })
+      noted(org, [given(billingGroup)])
+      return billingGroup
     },
     async updateBillingGroup(id, patch) {
-      const org = await orgOfThing(String(id), 'billing-groups')
-      const answer = await write<{ billingGroup: OrgBillingGroup }>(
-        'PATCH',
-        org,
-        'billing-groups/:id',
-        patch ?? {},
-        { id: String(id) },
-      )
-      return answer.billingGroup
+      const org = await orgOfThing(String(id), 'billing group')
+      const sent = { ...at(org, id), body: patch ?? {} }
+      return (await write(org, 'PATCH /orgs/:org/admin/billing-groups/:id', sent)).billingGroup
     },
     async deleteBillingGroup(id) {
-      const org = await orgOfThing(String(id), 'billing-groups')
-      await write('DELETE', org, 'billing-groups/:id', undefined, { id: String(id) })
+      const org = await orgOfThing(String(id), 'billing group')
+      await write(org, 'DELETE /orgs/:org/admin/billing-groups/:id', at(org, id))
       orgOf.delete(String(id))
     },
 
     async settings(org) {
-      return given((await read<{ settings: OrgSettings }>(org, 'settings')).settings)
+      return given((await call('GET /orgs/:org/admin/settings', at(org))).settings)
     },
     async updateSettings(org, patch) {
-      return given((await write<{ settings: OrgSettings }>('PATCH', org, 'settings', patch ?? {})).settings)
+      return given(
+        (await write(org, 'PATCH /orgs/:org/admin/settings', { ...at(org), body: patch ?? {} })).settings,
+      )
     },
 
     async unassignedDrafts(org) {
-      return given((await read<{ unassigned: UnassignedDrafts[] }>(org, 'unassigned')).unassigned)
+      return given((await call('GET /orgs/:org/admin/unassigned', at(org))).unassigned)
     },
     async moveUnassigned(org, input) {
-      await write('POST', org, 'unassigned/move', input)
+      await write(org, 'POST /orgs/:org/admin/unassigned/move', { ...at(org), body: input })
     },
     async deleteUnassigned(org, fileKeys) {
-      await write('POST', org, 'unassigned/delete', { fileKeys: texts(fileKeys) })
+      await write(org, 'POST /orgs/:org/admin/unassigned/delete', {
+        ...at(org),
+        body: { fileKeys: texts(fileKeys) },
+      })
     },
 
     async planTokens(org) {
-      return given((await read<{ tokens: PlanTokenInfo[] }>(org, 'plan-tokens')).tokens)
+      return given((await call('GET /orgs/:org/admin/plan-tokens', at(org))).tokens)
     },
     async createPlanToken(org, input) {
       const { description, expiresInDays, scopes } = input ?? {}
-      service.requireSession()
-      const { route, params } = under(org, 'plan-tokens')
-      return ask(`POST ${route}`, {
-        params,
+      return call('POST /orgs/:org/admin/plan-tokens', {
+        ...at(org),
         body: {
           description: typeof description === 'string' ? description : '',
           expiresInDays: Number(expiresInDays),
@@ -213,9 +192,7 @@ export function adminRepository(service: OrgService): AdminRepository {
       })
     },
     async revokePlanToken(org, id) {
-      const { route, params } = under(org, 'plan-tokens/:id', { id: String(id) })
-      service.requireSession()
-      await ask(`DELETE ${route}`, { params })
+      await call('DELETE /orgs/:org/admin/plan-tokens/:id', at(org, id))
     },
   }
 }

@@ -38,16 +38,3 @@ export interface OrgHost {
   /** Deletes a file of this computer, unless somebody opened or changed it. */
   deleteUntouched(fileKey: string): Promise<void>
 }
-
-interface Given {
-  params?: Record<string, string>
-  query?: Record<string, string | undefined>
-  body?: unknown
-  bytes?: Uint8Array
-}
-
-/** Calls by the names of their routes, for facets that only pass on what the service says. */
-export const passOn =
-  ({ client }: Pick<OrgCloud, 'client'>) =>
-  <T = Record<string, never>>(route: string, given: Given = {}): Promise<T> =>
-    client.call(route as 'GET /health', given as object) as unknown as Promise<T>

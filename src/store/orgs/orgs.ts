@@ -1,11 +1,10 @@
-import type { OrgGroup, OrgInfo, SeatRequest } from '../../shared/cloud/orgs/records.ts'
+import type { OrgGroup, OrgInfo } from '../../shared/cloud/orgs/records.ts'
 import { ASKED_SEATS } from '../../shared/cloud/orgs/records.ts'
 import type { FilesPart, OrgPeople, OrgSearch, OrgsRepository } from '../../shared/store/index.ts'
 import { invalid } from '../workspace/rules.ts'
 import type { AccountOrgs } from './account.ts'
 import { isText, orgName, texts } from './arguments.ts'
 import { DRAFTS } from './cache.ts'
-import { passOn } from './host.ts'
 import { iconBytes, iconData } from './icons.ts'
 import { createOrgFile } from './new-files.ts'
 import { given, type Read, summaryOf } from './reads.ts'
@@ -20,7 +19,6 @@ const isPart = (value: unknown): value is FilesPart => {
 export function orgsRepository(service: OrgService): OrgsRepository {
   const { cloud } = service
   const { client } = cloud
-  const ask = passOn(cloud)
 
   /** The service answered an organisation's new record. */
   async function changed(info: OrgInfo): Promise<OrgInfo> {
@@ -51,7 +49,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
         cache.groups = groups ?? null
       },
       async fetch() {
-        const { groups } = await ask<{ groups: OrgGroup[] }>('GET /orgs/:org/groups', { params: { org } })
+        const { groups } = await client.call('GET /orgs/:org/groups', { params: { org } })
         account.learnGroups(given(groups), org)
         return groups
       },
@@ -83,7 +81,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
     async create(input) {
       const name = orgName(input?.name, 'organization')
       const importSharedFiles = input.importSharedFiles === true
-      const { org } = await ask<{ org: OrgInfo }>('POST /orgs', {
+      const { org } = await client.call('POST /orgs', {
         body: { name, ...(importSharedFiles && { importSharedFiles }) },
       })
       return changed(given(org))
@@ -95,14 +93,14 @@ export function orgsRepository(service: OrgService): OrgsRepository {
     },
     async setIcon(org, image) {
       const bytes = iconBytes(image)
-      const answer = await ask<{ org: OrgInfo }>('PUT /orgs/:org/icon', {
+      const answer = await client.call('PUT /orgs/:org/icon', {
         params: { org: String(org) },
         bytes,
       })
       return changed(given(answer.org))
     },
     async removeIcon(org) {
-      const answer = await ask<{ org: OrgInfo }>('DELETE /orgs/:org/icon', { params: { org: String(org) } })
+      const answer = await client.call('DELETE /orgs/:org/icon', { params: { org: String(org) } })
       return changed(given(answer.org))
     },
     async iconData(path) {
@@ -196,7 +194,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       const org = String(given)
       if (!ASKED_SEATS.includes(seat)) throw invalid(`bad seat ${seat}`)
       const text = isText(note) ? note.trim() : ''
-      const { request } = await ask<{ request: SeatRequest }>('POST /orgs/:org/seat-requests', {
+      const { request } = await client.call('POST /orgs/:org/seat-requests', {
         params: { org },
         body: { seat, ...(text && { note: text }) },
       })
@@ -215,7 +213,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
     async createGroup(given, input) {
       const org = String(given)
       const { description, userIds } = input ?? {}
-      const { group } = await ask<{ group: OrgGroup }>('POST /orgs/:org/groups', {
+      const { group } = await client.call('POST /orgs/:org/groups', {
         params: { org },
         body: {
           name: orgName(input?.name, 'group'),
@@ -230,7 +228,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
     async updateGroup(given, patch) {
       const group = String(given)
       const { name, description } = patch ?? {}
-      const answer = await ask<{ group: OrgGroup }>('PATCH /groups/:group', {
+      const answer = await client.call('PATCH /groups/:group', {
         params: { group },
         body: {
           ...(name !== undefined && { name: orgName(name, 'group') }),
@@ -241,7 +239,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
     },
     async setGroupMembers(given, change) {
       const group = String(given)
-      const answer = await ask<{ group: OrgGroup }>('POST /groups/:group/members', {
+      const answer = await client.call('POST /groups/:group/members', {
         params: { group },
         body: { add: texts(change?.add), remove: texts(change?.remove) },
       })
@@ -249,7 +247,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
     },
     async deleteGroup(given) {
       const group = String(given)
-      await ask('DELETE /groups/:group', { params: { group } })
+      await client.call('DELETE /groups/:group', { params: { group } })
       await groupsChanged(await orgOfGroup(group), undefined)
     },
   }

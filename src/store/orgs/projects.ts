@@ -10,7 +10,6 @@ import { invalid } from '../workspace/rules.ts'
 import { invited, isText, memberRole, notFound, oneOf, orgName, texts } from './arguments.ts'
 import { folderListKey } from './cache.ts'
 import { eachFile, filesChanged } from './files-changed.ts'
-import { passOn } from './host.ts'
 import { createOrgFile, isPendingUpload } from './new-files.ts'
 import { given } from './reads.ts'
 import type { OrgService } from './service.ts'
@@ -21,7 +20,6 @@ const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompar
 export function projectsRepository(service: OrgService): ProjectsRepository {
   const { cloud, host } = service
   const { client } = cloud
-  const ask = passOn(cloud)
   const at = (id: unknown) => ({ params: { project: String(id) } })
 
   /** A folder is new, elsewhere or gone (null). */
@@ -117,7 +115,7 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
       const body = { ...invited(invitation ?? {}), role: memberRole(invitation?.role) }
       return membersChanged(
         String(id),
-        await ask<{ members: OrgMember[] }>('PUT /projects/:project/members', { ...at(id), body }),
+        await client.call('PUT /projects/:project/members', { ...at(id), body }),
       )
     },
     async setMember(id, principal, role) {

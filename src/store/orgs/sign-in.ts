@@ -59,7 +59,7 @@ export function cleanPolicy(value: unknown) {
   const input = isObject(value) ? value : {}
   const [title, text] = [input.title, input.text].map((each) => (typeof each === 'string' ? each.trim() : ''))
   const { audience, cadence } = input
-  const isKey = (labels: object, key: unknown): key is string =>
+  const isKey = <Labels extends object>(labels: Labels, key: unknown): key is keyof Labels & string =>
     typeof key === 'string' && Object.hasOwn(labels, key)
   if (!title || title.length > POLICY_TITLE_MAX) throw refused('title', t('Enter a title'))
   if (!text || text.length > POLICY_TEXT_MAX) throw refused('text', t("Enter the policy's text"))

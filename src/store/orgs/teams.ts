@@ -8,7 +8,6 @@ import {
 } from '../../shared/store/index.ts'
 import { invited, memberRole, oneOf, orgName } from './arguments.ts'
 import type { OrgCache } from './cache.ts'
-import { passOn } from './host.ts'
 import { iconBytes } from './icons.ts'
 import { given } from './reads.ts'
 import type { OrgService } from './service.ts'
@@ -51,7 +50,6 @@ function note({ teams, ...cache }: OrgCache, id: string, news: TeamNews): void {
 export function teamsRepository(service: OrgService): TeamsRepository {
   const { cloud } = service
   const { client } = cloud
-  const ask = passOn(cloud)
 
   async function changed(id: string, news: TeamNews = {}): Promise<void> {
     const { account } = await service.session()
@@ -85,7 +83,7 @@ export function teamsRepository(service: OrgService): TeamsRepository {
       const { workspaceId, orgAccess, visibility } = input ?? {}
       const name = orgName(input?.name, 'team')
       return withRecord(
-        await ask<{ team: OrgTeam }>('POST /orgs/:org/teams', {
+        await client.call('POST /orgs/:org/teams', {
           params: { org: String(org) },
           body: {
             name,
@@ -97,12 +95,12 @@ export function teamsRepository(service: OrgService): TeamsRepository {
       )
     },
     update: async (id, patch) =>
-      withRecord(await ask<{ team: OrgTeam }>('PATCH /teams/:team', { ...at(id), body: patch ?? {} })),
+      withRecord(await client.call('PATCH /teams/:team', { ...at(id), body: patch ?? {} })),
     async setIcon(id, image) {
       const bytes = iconBytes(image)
-      return withRecord(await ask<{ team: OrgTeam }>('PUT /teams/:team/icon', { ...at(id), bytes }))
+      return withRecord(await client.call('PUT /teams/:team/icon', { ...at(id), bytes }))
     },
-    removeIcon: async (id) => withRecord(await ask<{ team: OrgTeam }>('DELETE /teams/:team/icon', at(id))),
+    removeIcon: async (id) => withRecord(await client.call('DELETE /teams/:team/icon', at(id))),
     async remove(id) {
       await client.call('DELETE /teams/:team', at(id))
       await changed(String(id), { isRemoved: true })
@@ -119,10 +117,7 @@ export function teamsRepository(service: OrgService): TeamsRepository {
         role: memberRole(invitation?.role),
         ...(invitation?.admin === true && { admin: true }),
       }
-      return withMembers(
-        String(id),
-        await ask<{ members: OrgMember[] }>('PUT /teams/:team/members', { ...at(id), body }),
-      )
+      return withMembers(String(id), await client.call('PUT /teams/:team/members', { ...at(id), body }))
     },
     async setMember(id, principal, change) {
       const role = oneOf(change?.role, 'editor', 'viewer')

@@ -1,8 +1,10 @@
-import type { ExtensionKind, PluginRequest } from '../../shared/cloud/orgs/shelf-records.ts'
+import type { ExtensionKind } from '../../shared/cloud/orgs/shelf-records.ts'
+import type { Answer, RouteName } from '../../shared/cloud/routes.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import { PLUGIN_ID } from '../../shared/plugins/published.ts'
 import { type OrgPluginsRepository, StoreError } from '../../shared/store/index.ts'
+import type { Sent } from '../cloud/client.ts'
 import { texts } from '../orgs/arguments.ts'
 import { invalid } from '../workspace/rules.ts'
 import type { OrgPlugins } from './organisation.ts'
@@ -20,8 +22,8 @@ function needPluginId(value: unknown): string {
 /** What pages ask of organisations' plugins. Nothing is taken as it comes. */
 export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository {
   /** Other pages of this computer hear of a change at once. */
-  async function write<T>(org: string, route: string, params: object, rest: object): Promise<T> {
-    const answer = await plugins.ask<T>(route, { org, ...params }, rest)
+  async function write<R extends RouteName>(org: string, route: R, sent: Sent<R>): Promise<Answer<R>> {
+    const answer = await plugins.ask(route, sent)
     plugins.orgChanged(org)
     return answer
   }
@@ -42,59 +44,61 @@ export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository 
     },
     allowed: async (fileKey, ref) => plugins.allowed(fileKey, ref),
 
-    async request(org, wish) {
+    async request(given, wish) {
+      const org = String(given)
       const { pluginId, kind, name, manifest, reason, workspaceId } = fields(wish)
       if (!isText(pluginId) || (kind !== 'plugin' && kind !== 'widget'))
         throw invalid('a request is {pluginId, kind, name, manifest, reason}')
       const body = {
-        ...{ pluginId, kind, name: textOr(name, pluginId) },
+        ...{ pluginId, kind: kindOf(kind), name: textOr(name, pluginId) },
         manifest: isObject(manifest) ? manifest : null,
         reason: textOr(reason, ''),
         ...(isText(workspaceId) && { workspaceId }),
       }
-      const route = 'POST /orgs/:org/plugins/requests'
-      return (await write<{ request: PluginRequest }>(String(org), route, {}, { body })).request
+      return (await write(org, 'POST /orgs/:org/plugins/requests', { params: { org }, body })).request
     },
 
     async admin(org, kind) {
-      const query = { kind: kindOf(kind) }
-      const lists = await plugins.ask<Partial<Awaited<ReturnType<OrgPluginsRepository['admin']>>>>(
+      const sent = { params: { org: String(org) }, query: { kind: kindOf(kind) } }
+      const lists: Partial<Answer<'GET /orgs/:org/admin/plugins'>> = await plugins.ask(
         'GET /orgs/:org/admin/plugins',
-        { org: String(org) },
-        { query },
+        sent,
       )
       return { approved: [], requests: [], private: [], ...lists }
     },
-    async approve(org, input) {
+    async approve(given, input) {
+      const org = String(given)
       const { pluginId, kind, name, scope } = fields(input)
       if (!isText(pluginId)) throw invalid('an approval is {pluginId, kind, name, scope}')
       const { type, ids } = fields(scope)
       const body = {
         ...{ pluginId, kind: kindOf(kind), name: textOr(name, pluginId) },
-        scope: type === 'workspace' ? { type, ids: texts(ids) } : { type: 'org' },
+        scope:
+          type === 'workspace' ? { type: 'workspace' as const, ids: texts(ids) } : { type: 'org' as const },
       }
-      await write(String(org), 'POST /orgs/:org/admin/plugins/approvals', {}, { body })
+      await write(org, 'POST /orgs/:org/admin/plugins/approvals', { params: { org }, body })
     },
-    async unapprove(org, pluginId, workspaceId, kind) {
+    async unapprove(given, pluginId, workspaceId, kind) {
+      const org = String(given)
       if (!isText(pluginId) || pluginId.length > 200) throw invalid('bad plugin id')
-      const { approved = {} } = kind ? {} : await plugins.cacheOf(String(org))
+      const { approved = {} } = kind ? {} : await plugins.cacheOf(org)
       const has = (list: readonly { pluginId: string }[] = []) =>
         list.some((one) => one.pluginId === pluginId)
       const known = has(approved.widget) && !has(approved.plugin) ? 'widget' : 'plugin'
       const query = { kind: kindOf(kind ?? known), ...(isText(workspaceId) && { workspace: workspaceId }) }
-      const route = 'DELETE /orgs/:org/admin/plugins/approvals/:id'
-      await write(String(org), route, { id: pluginId }, { query })
+      const params = { org, id: pluginId }
+      await write(org, 'DELETE /orgs/:org/admin/plugins/approvals/:id', { params, query })
     },
-    async answer(org, requestId, answer) {
+    async answer(given, requestId, answer) {
       const { approve, reason, workspaceIds } = fields(answer)
       const body = {
         approve: approve === true,
         ...(typeof reason === 'string' && { reason }),
         ...(Array.isArray(workspaceIds) && { workspaceIds: texts(workspaceIds) }),
       }
-      const route = 'POST /orgs/:org/admin/plugins/requests/:id'
-      const id = String(requestId)
-      return (await write<{ request: PluginRequest }>(String(org), route, { id }, { body })).request
+      const params = { org: String(given), id: String(requestId) }
+      const sent = { params, body }
+      return (await write(params.org, 'POST /orgs/:org/admin/plugins/requests/:id', sent)).request
     },
   }
 }

@@ -1,18 +1,15 @@
 import type { OrgInfo } from '../../shared/cloud/orgs/records.ts'
-import type {
-  ExtensionKind,
-  PluginApproval,
-  PluginRequest,
-  PrivatePlugin,
-} from '../../shared/cloud/orgs/shelf-records.ts'
+import type { ExtensionKind, PluginApproval, PrivatePlugin } from '../../shared/cloud/orgs/shelf-records.ts'
+import type { Answer, RouteName } from '../../shared/cloud/routes.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import type { PluginBundle } from '../../shared/plugins/manifest.ts'
 import { bundleParts, MAX_PART_BYTES, partsOfManifest, uiKeyOf } from '../../shared/plugins/published.ts'
 import { sha1 } from '../../shared/sha1.ts'
 import { type FileMeta, isStoreError, type PluginsEvent, StoreError } from '../../shared/store/index.ts'
+import type { Sent } from '../cloud/client.ts'
 import type { Log } from '../log.ts'
-import { type OrgCloud, passOn } from '../orgs/host.ts'
+import type { OrgCloud } from '../orgs/host.ts'
 import { SerialQueue } from '../queue.ts'
 import { needRef, type PersonalPlugins } from './personal.ts'
 
@@ -83,9 +80,9 @@ export class OrgPlugins {
   }
 
   /** An answer that comes after somebody else signed in is neither given to them nor kept for them. */
-  async ask<T>(route: string, params: Record<string, string>, rest: object = {}): Promise<T> {
+  async ask<R extends RouteName>(route: R, sent: Sent<R>): Promise<Answer<R>> {
     const me = this.#me
-    const answer = await passOn(this.#host.cloud)<T>(route, { params, ...rest })
+    const answer = await this.#host.cloud.client.call(route, sent)
     if (this.#host.cloud.userId !== me) throw new StoreError('stale', 'the account changed meanwhile')
     return answer
   }
@@ -134,9 +131,7 @@ export class OrgPlugins {
 
   async listPrivate(orgId: string): Promise<PrivatePlugin[]> {
     try {
-      const { plugins = [] } = await this.ask<{ plugins?: Published[] }>('GET /orgs/:org/plugins', {
-        org: orgId,
-      })
+      const { plugins = [] } = await this.ask('GET /orgs/:org/plugins', { params: { org: orgId } })
       await this.#keep(orgId, { plugins })
       return plugins
     } catch (error) {
@@ -154,7 +149,7 @@ export class OrgPlugins {
     const kept = orgId && (await texts.read(me, placeOf(orgId, 'manifest.json')).catch(() => null))
     let known = kept ? parsed<Version>(kept) : null
     if (!known) {
-      const { plugin } = await this.ask<{ plugin: Published }>('GET /plugins/:id', { id: pluginId })
+      const { plugin } = await this.ask('GET /plugins/:id', { params: { id: pluginId } })
       if (plugin.version !== version)
         throw new StoreError(
           'conflict',
@@ -225,11 +220,10 @@ export class OrgPlugins {
       ...(typeof description === 'string' && { description: description.slice(0, MOST_DESCRIPTION) }),
     }
     const start = (pluginId?: string) =>
-      this.ask<{ plugin: { id: string }; version: number; missing: string[] }>(
-        'POST /orgs/:org/plugins',
-        { org: orgId },
-        { body: { ...body, ...(pluginId && { pluginId }) } },
-      )
+      this.ask('POST /orgs/:org/plugins', {
+        params: { org: orgId },
+        body: { ...body, ...(pluginId && { pluginId }) },
+      })
     const known = path ? await this.#host.personal.publishedAs(key) : undefined
     const started = await start(known).catch((error) => {
       // somebody removed it: it begins anew
@@ -241,9 +235,12 @@ export class OrgPlugins {
     if (path && id !== known) await this.#host.personal.publish(key, id)
     for (const { name, bytes } of sent)
       if (started.missing.includes(name))
-        await this.ask('PUT /plugins/:id/parts/:version/:part', { id, version, part: name }, { bytes })
-    const { plugin } = await this.ask<{ plugin: Published }>('POST /plugins/:id/versions/:version/commit', {
-      ...{ id, version },
+        await this.ask('PUT /plugins/:id/parts/:version/:part', {
+          params: { id, version, part: name },
+          bytes,
+        })
+    const { plugin } = await this.ask('POST /plugins/:id/versions/:version/commit', {
+      params: { id, version },
     })
 
     const write = (name: string, text: string) =>
@@ -257,8 +254,8 @@ export class OrgPlugins {
   }
 
   async removePrivate(pluginId: string): Promise<void> {
-    const { plugin } = await this.ask<{ plugin: Published }>('GET /plugins/:id', { id: pluginId })
-    await this.ask('DELETE /plugins/:id', { id: pluginId })
+    const { plugin } = await this.ask('GET /plugins/:id', { params: { id: pluginId } })
+    await this.ask('DELETE /plugins/:id', { params: { id: pluginId } })
     await this.#host.personal.forgetPrivate(pluginId)
     this.orgChanged(plugin.orgId)
   }
@@ -272,11 +269,10 @@ export class OrgPlugins {
     const memo = this.#approved.get(key)
     if (memo && memo.at + APPROVED_TTL > this.#host.now()) return memo.list
     try {
-      const { approved: list = [] } = await this.ask<{ approved?: PluginApproval[] }>(
-        'GET /orgs/:org/plugins/approved',
-        { org: orgId },
-        { query: { kind } },
-      )
+      const { approved: list = [] } = await this.ask('GET /orgs/:org/plugins/approved', {
+        params: { org: orgId },
+        query: { kind },
+      })
       this.#approved.set(key, { at: this.#host.now(), list })
       await this.#keep(orgId, { approved: { [kind]: list } })
       return list
@@ -328,10 +324,9 @@ export class OrgPlugins {
     if (isApproved) return { ok: true } as const
     const mayAsk = kind === 'widget' ? settings.widgetRequests : settings.pluginRequests
     const hasAsked = async () => {
-      const { requests = [] } = await this.ask<{ requests?: PluginRequest[] }>(
-        'GET /orgs/:org/plugins/requests',
-        { org: orgId },
-      ).catch(() => ({ requests: [] }))
+      const { requests = [] } = await this.ask('GET /orgs/:org/plugins/requests', {
+        params: { org: orgId },
+      }).catch(() => ({ requests: [] }))
       return requests.some((one) => one.pluginId === id && one.kind === kind && one.state === 'pending')
     }
     const canRequest = mayAsk && info.role !== 'guest' && !(await hasAsked())
