@@ -1,4 +1,6 @@
+import { tellComments } from '../access/notices.ts'
 import { raiseOwned, tellRights } from '../access/revs.ts'
+import type { Db } from '../engines/db.ts'
 import { dropPreviews } from '../files/previews.ts'
 import { leaveOrgs } from '../orgs/rules.ts'
 import type { Service } from '../service.ts'
@@ -7,9 +9,29 @@ import { endSessions, tellEnded } from './sessions.ts'
 
 const BELL = ['notifications', 'notification_prefs', 'comment_reads']
 
-/** Deletes an account with its own files. What it made in organisations and in other people's files stays. */
+/** Deletes what somebody said. A thread that others answered keeps its place, with an empty first comment. */
+async function dropComments(t: Db, userId: string): Promise<Set<string>> {
+  const rows = await t.all<{ file_key: string }>(
+    'SELECT DISTINCT file_key FROM comments WHERE user_id = $1 UNION SELECT file_key FROM comment_reactions WHERE user_id = $1',
+    [userId],
+  )
+  await t.all('DELETE FROM comment_reactions WHERE user_id = $1', [userId])
+  const others = `SELECT 1 FROM comments o WHERE o.file_key = comments.file_key AND o.thread_id = comments.id
+    AND o.user_id <> $1`
+  await t.all(
+    `UPDATE comments SET message = '', meta = NULL, mentions = '[]'
+     WHERE user_id = $1 AND id = thread_id AND EXISTS (${others})`,
+    [userId],
+  )
+  await t.all(`DELETE FROM comments WHERE user_id = $1 AND NOT (id = thread_id AND EXISTS (${others}))`, [
+    userId,
+  ])
+  return new Set(rows.map(({ file_key }) => file_key))
+}
+
+/** Deletes an account with its own files and its words. What it made in organisations and in other people's files stays. */
 export async function deleteUser(service: Service, userId: string): Promise<void> {
-  const { ended, scopes } = await service.db.tx(async (t) => {
+  const { ended, scopes, commented } = await service.db.tx(async (t) => {
     const scopes = await raiseOwned(t, userId)
     // first: what they made in an organisation stays there
     await leaveOrgs(service, t, userId)
@@ -18,15 +40,17 @@ export async function deleteUser(service: Service, userId: string): Promise<void
       service.now(),
     ])
     await dropPreviews(t, 'user_id', userId)
+    const commented = await dropComments(t, userId)
     const own = ['members', 'edit_requests', 'opened', 'api_tokens', 'quotas', 'codes', ...BELL]
     for (const table of own) await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])
     // the computer keeps its number: it may belong to other accounts too
     await t.all(`UPDATE devices SET user_id = '' WHERE user_id = $1`, [userId])
     const ended = await endSessions(t, userId)
     await t.all('DELETE FROM users WHERE id = $1', [userId])
-    return { ended, scopes }
+    return { ended, scopes, commented }
   })
   tellEnded(service, ended)
+  for (const key of commented) tellComments(service, key)
   for (const scope of [...scopes, `user:${userId}` as const]) tellRights(service, scope)
   await replaceOperator(service)
 }

@@ -79,6 +79,7 @@ export const registerLetterLinks: Group = (serve, service) => {
       if (user.confirmed_at === now) await joinByDomain(service, t, user)
       // whoever knew the old password is out, and so are sign-ins and letters under way
       await t.all('DELETE FROM codes WHERE user_id = $1', [userId])
+      await t.all('DELETE FROM api_tokens WHERE user_id = $1', [userId])
       return { user, ended: await endSessions(t, userId) }
     })
     tellEnded(service, ended)

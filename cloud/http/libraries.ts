@@ -11,7 +11,7 @@ import { partOf as settingsIn } from '../orgs/desk.ts'
 import type { By } from '../orgs/orgs.ts'
 import { orgOf, tellOrg } from '../orgs/orgs.ts'
 import { teamOf } from '../orgs/teams.ts'
-import { notFound, Refusal } from '../refusal.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { ringAdmins } from './asks.ts'
 import type { Group } from './serve.ts'
 
@@ -77,6 +77,8 @@ export const registerLibraries: Group = (serve, service) => {
 
   serve('POST /libraries/:key/versions', async ({ access, caller, body }) => {
     await mayPublish(service, access, caller)
+    const known = await libraryRow(db, access.file.key)
+    if (body.scope !== (known?.scope ?? 'team') && !access.rights.canShare) throw forbidden()
     const { version, library } = await commit(service, access.file, caller, body)
     await tellLibrary(service, library, 'version')
     return { version, library: recordOf(library) }
@@ -97,6 +99,8 @@ export const registerLibraries: Group = (serve, service) => {
   serve('PATCH /libraries/:key', async (call) => {
     const { access, caller, params, body } = call
     await mayPublish(service, access, caller)
+    // who sees a library is who may share it to say
+    if (!access.rights.canShare) throw forbidden()
     const library = await libraryRow(db, params.key)
     if (!library) throw notFound()
     await db.all('UPDATE libraries SET scope = $2 WHERE key = $1', [params.key, body.scope])

@@ -1,6 +1,7 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import { utcDay } from '../../src/shared/library-usage/weeks.ts'
 import { dropPreviews } from '../files/previews.ts'
+import { dropOldLog } from '../orgs/log.ts'
 import { dropUnfinished } from '../orgs/plugins.ts'
 import { dropOldWork } from '../orgs/work-log.ts'
 import type { Service } from '../service.ts'
@@ -39,6 +40,8 @@ export async function sweep(service: Service): Promise<void> {
     await db.all(`DELETE FROM ${table} WHERE expires_at <= $1`, [now])
   await db.all('DELETE FROM counters WHERE ends_at <= $1', [now])
   await dropOldWork(service)
+  await db.all('DELETE FROM notifications WHERE read_at <= $1', [now - LIFETIMES.readNotice])
+  await dropOldLog(db, now - LIFETIMES.orgLog)
 
   const uploads = await db.all<{ id: string }>('SELECT id FROM uploads WHERE expires_at <= $1', [now])
   for (const { id } of uploads) {

@@ -43,6 +43,23 @@ export async function storeLog(t: Db, org: Pick<OrgState, 'id' | 'activity'>) {
     )
 }
 
+/** Forgets what happened before a time, some events at once. */
+export async function dropOldLog(db: Db, before: number): Promise<void> {
+  const orgs = await db.all<{ org_id: string }>('SELECT DISTINCT org_id FROM org_log')
+  for (const { org_id: orgId } of orgs)
+    for (;;) {
+      const rows = await db.all<{ id: number; event: string }>(
+        'SELECT id, event FROM org_log WHERE org_id = $1 ORDER BY id LIMIT $2',
+        [orgId, AT_ONCE],
+      )
+      const old = rows.filter(({ event }) => JSON.parse(event).timestamp * 1000 <= before)
+      const last = old.at(-1)
+      if (last) await db.all('DELETE FROM org_log WHERE org_id = $1 AND id <= $2', [orgId, last.id])
+      if (old.length < AT_ONCE) break
+    }
+}
+const AT_ONCE = 500
+
 /** More of it than this is for whoever reads the database. */
 const MOST_EVENTS = 20_000
 

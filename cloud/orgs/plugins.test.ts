@@ -103,7 +103,12 @@ it('runs a published plugin where it may, offline too, and nothing that was chan
     source: { type: 'private', orgId: org.id, version: 2 },
   }
   await plugins.setSaved(ref, true)
+  // Bob is at his computer again, with no file of the organisation open
+  later.net.isDown = false
+  await later.signIn(await bob.login())
+  expect(await later.api.plugins.bundle(id, 2)).toMatchObject({ code: 'run(2)' })
   await plugins.removePrivate(id)
+  await vi.waitFor(() => expect(later.api.plugins.bundle(id, 2)).rejects.toMatchObject({ code: 'not-found' }))
   expect((await plugins.local()).saved).toEqual([])
   expect((await plugins.publish(org.id, BUNDLE, meta)).id).not.toBe(id)
 })
@@ -151,6 +156,15 @@ it('lets a plugin of elsewhere run in the workspace that it is approved for', as
     approved: [{ pluginId: id }],
     private: [],
   })
+  // nothing known, nobody to ask: what another organisation made doesn't run, the rest does
+  const known = store.ws.files.get(brand.fileKey)!
+  const strange = { ...known.space!, orgId: 'elsewhere' }
+  await store.ws.queue.run(() => store.ws.setFileSpace(web.fileKey, strange))
+  net.isDown = true
+  expect(await may(web.fileKey)).toEqual({ ok: false, reason: 'unknown' })
+  const develops = { ...ref, source: { type: 'development' as const, path: '/tidy' } }
+  expect(await plugins.allowed(web.fileKey, develops)).toEqual({ ok: true })
+  net.isDown = false
   await plugins.unapprove(studio.id, id, brand.workspaceId)
   expect((await may(brand.fileKey)).ok).toBe(false)
 })

@@ -1,5 +1,5 @@
 import type { OrgFile, UnassignedDrafts } from '../../src/shared/cloud/orgs/records.ts'
-import { raiseRights } from '../access/revs.ts'
+import { raiseRights, tellRights } from '../access/revs.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { one } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
@@ -52,11 +52,16 @@ export async function moveUnassigned(
       db.all('SELECT email FROM org_people WHERE org_id = $1 AND user_id = $2', [orgId, to.userId]),
     )
     if (!person) throw notFound()
-    for (const { key } of files)
-      await db.all('UPDATE files SET owner_id = $2, left_by = NULL WHERE key = $1 OR main_key = $1', [
-        key,
-        to.userId,
-      ])
+    for (const { key } of files) {
+      await db.tx(async (t) => {
+        await t.all('UPDATE files SET owner_id = $2, left_by = NULL WHERE key = $1 OR main_key = $1', [
+          key,
+          to.userId ?? '',
+        ])
+        await raiseRights(t, `file:${key}`)
+      })
+      tellRights(service, `file:${key}`)
+    }
     return
   }
   let projectId = to.projectId ?? null

@@ -57,6 +57,7 @@ export async function join(
     peers,
     snapshotSeq: snapshot?.seq ?? 0,
     schema: hello.schema,
+    ...(session.judged.policy && { policy: session.judged.policy }),
     // guests read: a relay works for people with an account
     ...(service.settings.ice.length > 0 &&
       !session.sitter.guest && { ice: iceFor(service, session.sitter.userId) }),

@@ -1,5 +1,6 @@
-import type { RoomRole } from '../../src/shared/cloud/room.ts'
+import type { RoomPolicy, RoomRole } from '../../src/shared/cloud/room.ts'
 import { accessOf } from '../access/access.ts'
+import { boundsOf } from '../access/bounds.ts'
 import type { RightsScope } from '../access/revs.ts'
 import { callerOf } from '../accounts/sessions.ts'
 import { type Db, places } from '../engines/db.ts'
@@ -27,6 +28,8 @@ export interface Judgement {
   at: number
   /** When it ends by itself, by the service's time: with the link or the sign-in. */
   until: number
+  /** What the file's organisation lets people do here; null for a file of nobody but its people. */
+  policy: RoomPolicy | null
   /** The counters of rights as they stood before this was judged. */
   revs: ReadonlyMap<RightsScope, number>
 }
@@ -49,7 +52,14 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
   )
   if (locked) throw new Refusal('forbidden', 'This file is password protected')
   const link = rights.via.includes('link') ? file.link_expires_at : null
-  return { role: rights.role, at, until: Math.min(session.expiresAt, link ?? session.expiresAt), revs }
+  const { cursorChat, audio } = (await boundsOf(service.db, file, user.id))?.settings ?? {}
+  return {
+    role: rights.role,
+    at,
+    until: Math.min(session.expiresAt, link ?? session.expiresAt),
+    policy: cursorChat === undefined || audio === undefined ? null : { cursorChat, audio },
+    revs,
+  }
 }
 
 /** Scopes in one question. Its length is a power of two, so that few different statements have to be prepared. */

@@ -230,8 +230,11 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       [...sessions].map(async (session) => {
         try {
           const judged = await judge(service, session.sitter)
-          if (judged.role === session.judged.role) session.judged = judged
-          else session.room.refuse(session, CLOSE.access)
+          if (judged.role !== session.judged.role) return session.room.refuse(session, CLOSE.access)
+          const { policy } = session.judged
+          session.judged = judged
+          if (judged.policy?.cursorChat !== policy?.cursorChat || judged.policy?.audio !== policy?.audio)
+            session.say({ t: 'policy', policy: judged.policy ?? { cursorChat: true, audio: true } })
         } catch (error) {
           session.room.refuse(session, farewell(session.socket, error))
         }

@@ -24,7 +24,7 @@ export interface Area {
   icon: IconName
   page: ComponentType<{ onView: (area: AreaId) => void }>
   /** Shown only where this is there. */
-  needs?: keyof ConsoleStore | 'fonts'
+  needs?: keyof ConsoleStore
 }
 
 interface AreaGroup {
@@ -73,7 +73,7 @@ const GROUPS: readonly AreaGroup[] = [
       { id: 'workspaces', label: 'Workspaces', icon: '24.building', page: WorkspacesTab },
       { id: 'drafts', label: 'Unassigned drafts', icon: '24.file', page: DraftsTab },
       LIBRARIES,
-      { id: 'fonts', label: 'Fonts', icon: '24.text', page: FontsTab, needs: 'fonts' },
+      { id: 'fonts', label: 'Fonts', icon: '24.text', page: FontsTab },
       PLUGINS,
     ],
   },
@@ -102,8 +102,8 @@ const WORKSPACE: readonly AreaGroup[] = [
 /** What somebody sees who manages billing groups alone. */
 const OWN_GROUPS: readonly AreaGroup[] = [{ label: '', areas: [{ ...BILLING, label: 'Billing groups' }] }]
 
-export const areasFor = ({ workspace, groupsOnly, store, fonts }: AdminInputs): readonly AreaGroup[] =>
+export const areasFor = ({ workspace, groupsOnly, store }: AdminInputs): readonly AreaGroup[] =>
   (workspace ? WORKSPACE : groupsOnly ? OWN_GROUPS : GROUPS).map((group) => ({
     ...group,
-    areas: group.areas.filter(({ needs }) => !needs || (needs === 'fonts' ? fonts : store[needs])),
+    areas: group.areas.filter(({ needs }) => !needs || store[needs]),
   }))

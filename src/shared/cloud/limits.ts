@@ -67,6 +67,10 @@ export const LIFETIMES = {
   /** The address of a picture that an outside program asked for. */
   render: HOUR,
   deletedFile: 7 * DAY,
+  /** Of the bell's entries that were read. */
+  readNotice: 180 * DAY,
+  /** Of an organisation's log. */
+  orgLog: 400 * DAY,
   frames: 30 * DAY,
   uploadClaim: 30 * DAY,
   /** In which an application may tell again what was done with libraries. */

@@ -176,6 +176,8 @@ export function parseManifest(raw: unknown, { development = false } = {}): Parse
   const warnings: string[] = []
   for (const field of development ? ['name', 'api', 'main'] : ['id', 'name', 'api', 'main'])
     if (!isText(raw[field])) errors.push(`The manifest needs a "${field}"`)
+  // under such ids the application keeps its own in documents
+  if (isText(raw.id) && /^quorix\b/i.test(raw.id)) errors.push('The id belongs to the application')
   const { networkAccess: network, editorType, documentAccess } = raw
   if (network !== undefined && !isObject(network)) errors.push('networkAccess must be an object')
   const access = isObject(network) ? network : null

@@ -17,7 +17,9 @@ export interface PersonalPluginsRepository {
 
 /** Whether a plugin may run in a file. */
 export type PluginPermission =
-  { ok: true } | { ok: false; reason: 'guest' } | { ok: false; reason: 'approval'; canRequest: boolean }
+  | { ok: true }
+  | { ok: false; reason: 'guest' | 'unknown' }
+  | { ok: false; reason: 'approval'; canRequest: boolean }
 
 /** Plugins that people published to their organisations, and what may run there. */
 export interface OrgPluginsRepository {

@@ -115,7 +115,10 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
     now: () => time.now(),
     log,
   })
-  offs.push(notifications.onPlugins(({ orgId }) => plugins.orgChanged(orgId)))
+  offs.push(
+    notifications.onPlugins(({ orgId }) => plugins.orgChanged(orgId)),
+    notifications.onReconnect(() => void plugins.reconnected()),
+  )
   // an admin may have taken away what stood before somebody's files
   const off = notifications.onOrg(({ what, orgId }) => {
     if (/^orgs?\b/.test(String(what))) hooks.retry(typeof orgId === 'string' ? orgId : null)

@@ -77,6 +77,15 @@ export class OrgPlugins {
   orgChanged(orgId: string): void {
     for (const kind of ['plugin', 'widget']) this.#approved.delete(`${orgId}\n${kind}`)
     this.#host.tell({ what: 'org', orgId })
+    // a plugin that is gone runs nowhere, also where nobody has the organisation's files open
+    if (this.#host.cloud.userId !== null) this.listPrivate(orgId).catch(() => {})
+  }
+
+  /** The connection was away: notices may have been missed. */
+  async reconnected(): Promise<void> {
+    for (const orgId of await this.#host.orgIds().catch(() => []))
+      if ((await this.cacheOf(orgId).catch(() => null))?.plugins)
+        await this.listPrivate(orgId).catch(() => {})
   }
 
   /** An answer that comes after somebody else signed in is neither given to them nor kept for them. */
@@ -296,26 +305,28 @@ export class OrgPlugins {
   async allowed(fileKey: unknown, given: unknown) {
     const { id, kind, source } = needRef(given)
     const { cloud, log, getMeta } = this.#host
+    const space = typeof fileKey === 'string' ? getMeta(fileKey)?.space : null
+    const isForeign = source.type === 'private' && source.orgId !== space?.orgId
+    const unknown = space && isForeign ? ({ ok: false, reason: 'unknown' } as const) : ({ ok: true } as const)
     // files of an organisation stay here when somebody logs out; nobody is left to ask then
-    if (cloud.userId === null) return { ok: true } as const
+    if (cloud.userId === null) return unknown
     const infoOf = (orgId: string) => this.#host.orgInfo(orgId).catch(() => null)
     if (source.type === 'private' && (await infoOf(source.orgId))?.role === 'guest')
       return { ok: false, reason: 'guest' } as const
-    const space = typeof fileKey === 'string' ? getMeta(fileKey)?.space : null
     const info = space && (await infoOf(space.orgId))
-    if (!info) return { ok: true } as const
+    if (!info) return unknown
     const { orgId, teamId } = space
     const { settings } = info
     const rule = kind === 'widget' ? settings.widgetApproval : settings.pluginApproval
-    const isOwn = source.type === 'private' && source.orgId === orgId
-    if (rule !== 'approved' || isOwn || source.type === 'development') return { ok: true } as const
+    if (rule !== 'approved' || !isForeign) return { ok: true } as const
 
     const workspace = teamId ? await this.#workspaceOf(orgId, teamId) : null
     const approvals = await this.approvals(orgId, kind).catch((error) => {
       log('warn', `${orgId}: the approved ${kind}s couldn't be read`, error)
       return null
     })
-    const isApproved = approvals?.some(
+    if (!approvals) return unknown
+    const isApproved = approvals.some(
       (one) =>
         one.pluginId === id &&
         one.kind === kind &&

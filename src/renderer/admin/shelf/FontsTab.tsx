@@ -11,7 +11,8 @@ import { useNames } from './names.ts'
 
 export function FontsTab() {
   const { fonts } = useAdmin()
-  return fonts && <Fonts fonts={fonts} />
+  if (!fonts) return <p className="admin-note">{t('Fonts can be uploaded in the desktop app.')}</p>
+  return <Fonts fonts={fonts} />
 }
 
 const newest = ({ faces }: FontFamily) => Math.max(...faces.map(({ uploadedAt }) => uploadedAt))

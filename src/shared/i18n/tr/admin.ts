@@ -4,6 +4,7 @@ import { adminSettings } from './admin-settings.ts'
 
 /** Turkish for the administration console. */
 export const admin: Catalogue = {
+  'Fonts can be uploaded in the desktop app.': 'Yazı tipleri masaüstü uygulamasında yüklenebilir.',
   ...adminEvents,
   ...adminSettings,
   Organization: 'Kuruluş',

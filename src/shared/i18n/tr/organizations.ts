@@ -19,8 +19,8 @@ export const organizations: Catalogue = {
   'You left {name}': '{name} içinden ayrıldın',
   'You lose access to its teams and files. An admin can invite you again.':
     'Ekiplerine ve dosyalarına erişimini kaybedersin. Bir yönetici seni yeniden davet edebilir.',
-  'Everyone in {name} loses access right away, and its teams, folders, files, libraries, drafts, fonts and activity log are deleted for good. You can’t undo this.':
-    '{name} içindeki herkes erişimini hemen kaybeder; ekipleri, klasörleri, dosyaları, kitaplıkları, taslakları, yazı tipleri ve etkinlik günlüğü kalıcı olarak silinir. Bunu geri alamazsın.',
+  'Everyone in {name} loses access right away, and its teams, folders, libraries, fonts and activity log are deleted for good. Files go back to their owners as drafts, with their links closed. You can’t undo this.':
+    '{name} içindeki herkes erişimini hemen kaybeder; ekipleri, klasörleri, kitaplıkları, yazı tipleri ve etkinlik günlüğü kalıcı olarak silinir. Dosyalar, bağlantıları kapalı taslaklar olarak sahiplerine döner. Bu geri alınamaz.',
   'Type “{name}” to confirm': 'Onaylamak için “{name}” yaz',
 
   // teams

@@ -2,6 +2,9 @@ import type { Catalogue } from '../runtime.ts'
 
 /** Turkish for plugins: running them, and making them. */
 export const plugins: Catalogue = {
+  'Couldn’t check whether {name} may run in this file':
+    '{name} eklentisinin bu dosyada çalışıp çalışamayacağı denetlenemedi',
+  'The id belongs to the application': 'Bu kimlik uygulamaya ait',
   // menus
   'Run last plugin': 'Son eklentiyi çalıştır',
   'None saved': 'Kayıtlı eklenti yok',

@@ -57,15 +57,25 @@ export async function mayRun(
   source: Pick<Source, 'fileKey' | 'fileSpace' | 'plugins'>,
   ref: PluginRef,
   manifest: PluginManifest | null,
+  again: () => void,
 ): Promise<boolean> {
   const { plugins } = source
+  const orgId = source.fileSpace?.()?.orgId
+  const isForeign = orgId !== undefined && ref.source.type === 'private' && ref.source.orgId !== orgId
   const answer = await plugins?.allowed(source.fileKey ?? '', ref).catch(() => null)
-  if (!answer || answer.ok) return true
+  if (answer?.ok || (!answer && !isForeign)) return true
+  if (!answer || answer.reason === 'unknown') {
+    showToast({
+      kind: 'error',
+      message: t('Couldn’t check whether {name} may run in this file', { name: ref.name }),
+      action: { label: t('Try again'), onAction: again },
+    })
+    return false
+  }
   if (answer.reason === 'guest') {
     showToast({ kind: 'error', message: t("Guests can't run this organization's plugins") })
     return false
   }
-  const orgId = source.fileSpace?.()?.orgId
   const ask = async () => {
     const { id: pluginId, kind, name } = ref
     // admins read in it what the plugin reaches
@@ -80,7 +90,8 @@ export async function mayRun(
   showToast({
     kind: 'error',
     message: t('Your organization only allows approved plugins'),
-    ...(answer.canRequest &&
+    ...(answer.reason === 'approval' &&
+      answer.canRequest &&
       orgId && { action: { label: t('Ask for approval'), onAction: () => void ask() } }),
   })
   return false

@@ -164,7 +164,8 @@ export class Plugins implements PluginService {
 
   /** Null when it didn't start; the person was told why. */
   async run(wanted: PluginRef, command = '', options: RunOptions = {}): Promise<PluginRun | null> {
-    if (!(await mayRun(this.#ed.source, wanted, this.manifestOf(wanted.id)))) return null
+    const again = () => void this.run(wanted, command, options)
+    if (!(await mayRun(this.#ed.source, wanted, this.manifestOf(wanted.id), again))) return null
     let loaded: { ref: PluginRef; bundle: PluginBundle }
     try {
       loaded = await this.#load(wanted)
@@ -188,7 +189,8 @@ export class Plugins implements PluginService {
     if (!manifest.documentAccess && pages > 1)
       showToast({ message: t('Loading {n} pages', { n: pages }), duration: LOADING_MS })
     return this.#start(ref, command, {
-      pluginId: manifest.id,
+      // what a published one says of itself opens nothing that another one keeps
+      pluginId: development ? manifest.id : ref.id,
       name: manifest.name,
       manifest,
       code: bundle.code,
@@ -196,7 +198,9 @@ export class Plugins implements PluginService {
       development,
       developerVm: development && this.#state.developerVm,
       command,
-      editorType: this.#ed.ui.get().mode === 'dev' ? 'dev' : 'vuzir',
+      // one that is made for Dev Mode alone gets no more elsewhere
+      editorType:
+        this.#ed.ui.get().mode === 'dev' || !runnableIn(manifest).includes('vuzir') ? 'dev' : 'vuzir',
       ...options,
     })
   }

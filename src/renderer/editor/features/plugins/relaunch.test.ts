@@ -19,8 +19,9 @@ const layer = (...commands: string[]) =>
       isDeleted: false,
     })),
   }) as unknown as NodeRecord
+const made = { ...plugin('by-path', 'Charts'), source: { type: 'development', path: '/charts' } as const }
 const names = (...layers: NodeRecord[]) =>
-  relaunchesOf(layers, [{ ref: plugin('by-path', 'Charts'), disabled: null }], () => manifest).map(
+  relaunchesOf(layers, [{ ref: made, disabled: null }], () => manifest).map(
     ({ name, message }) => `${name}: ${message}`,
   )
 

@@ -22,7 +22,10 @@ export function relaunchesOf(
 ): Relaunch[] {
   const [first, ...others] = nodes.map(leftOn)
   return (first ?? []).flatMap(({ pluginID, command, message = '' }) => {
-    const entry = entries.find(({ ref }) => ref.id === pluginID || manifestOf(ref.id)?.id === pluginID)
+    const entry = entries.find(
+      ({ ref }) =>
+        ref.id === pluginID || (ref.source.type === 'development' && manifestOf(ref.id)?.id === pluginID),
+    )
     const buttons = (entry && manifestOf(entry.ref.id)?.relaunchButtons) ?? []
     const button = buttons.find((each) => each.command === command)
     if (!entry || !command || !button) return []

@@ -137,7 +137,7 @@ export function DeleteOrgDialog({ name, onDelete, onClose }: DeleteOrgProps) {
     >
       <p>
         {t(
-          'Everyone in {name} loses access right away, and its teams, folders, files, libraries, drafts, fonts and activity log are deleted for good. You can’t undo this.',
+          'Everyone in {name} loses access right away, and its teams, folders, libraries, fonts and activity log are deleted for good. Files go back to their owners as drafts, with their links closed. You can’t undo this.',
           { name },
         )}
       </p>
