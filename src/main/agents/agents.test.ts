@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -19,7 +19,9 @@ let page: MemoryView
 const moveFiles = vi.fn()
 const trash = vi.fn(async () => ({ files: [] }))
 
+let stopped: AbortController
 beforeEach(async () => {
+  stopped = new AbortController()
   trash.mockClear()
   folder = await mkdtemp(join(tmpdir(), 'mirelo-agents-'))
   platform = memoryPlatform(folder)
@@ -44,6 +46,7 @@ beforeEach(async () => {
   agents.turns.set('turn', {
     ...{ id: 'turn', chatId: 'chat', fileKey: 'file', view: page, connectors: [] },
     ...{ cwd: join(agents.work, 'chat/tasks/1'), imageDirs: [join(folder, 'made')] },
+    signal: stopped.signal,
   })
   await mkdir(join(agents.work, 'chat/tasks/1'), { recursive: true })
 })
@@ -106,14 +109,16 @@ test('silence, a stopped turn and a page that reloads are a “no”', async () 
   const silent = run('file_action', TRASH)
   await vi.advanceTimersByTimeAsync(5 * 60_000)
   expect((await silent).isError).toBe(true)
-  const stopped = run('run_plugin')
-  await vi.advanceTimersByTimeAsync(0)
-  agents.consent.deny('turn')
-  expect((await stopped).isError).toBe(true)
   const gone = run('delete_comment')
   await vi.advanceTimersByTimeAsync(0)
   page.reload()
   expect((await gone).isError).toBe(true)
+  const [asking, working] = [run('run_plugin'), run('get_selection')]
+  await vi.advanceTimersByTimeAsync(0)
+  stopped.abort()
+  expect((await asking).isError).toBe(true)
+  expect((await working).isError).toBe(true)
+  expect(page.heard('agents:tool-drop')).toHaveLength(1)
 })
 
 test('a “yes” that comes when the agent has given up starts nothing', async () => {
@@ -237,6 +242,10 @@ test('address and token stay from start to start; settings that can’t be read 
   })
   const discovery = join(agents.folder, 'server.json')
   expect(JSON.parse(await readFile(discovery, 'utf8'))).toEqual({ url, token, pid: process.pid })
+  const modeOf = async (name: string) => (await stat(join(agents.folder, name))).mode & 0o777
+  expect(await Promise.all(['', 'server.json', 'settings.json', 'quorix-mcp.mjs'].map(modeOf))).toEqual([
+    ...[0o700, 0o600, 0o600, 0o700],
+  ])
   agents.stop()
   await expect(readFile(discovery)).rejects.toThrow('ENOENT')
   const again = new Agents(agents.needs)

@@ -9,7 +9,6 @@ const MOST_WINDOW_ID = 200
 
 interface Pending {
   view: View
-  turnId: string
   settle(answer: ConsentAnswer): void
 }
 
@@ -26,9 +25,9 @@ export class ConsentQuestions {
   }
 
   /** The signal ends when nobody waits for the answer any more: a late "yes" must start nothing. */
-  ask(turnId: string, question: ConsentQuestion, signal?: AbortSignal): Promise<ConsentAnswer> {
+  ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer> {
     const turn = this.#turns.get(turnId)
-    if (!turn || turn.view.destroyed || turn.view.state === 'gone' || signal?.aborted)
+    if (!turn || turn.view.destroyed || turn.view.state === 'gone' || signal.aborted)
       return Promise.resolve(NO)
     const reqId = ++this.#count
     return new Promise((done) => {
@@ -36,14 +35,14 @@ export class ConsentQuestions {
         if (!this.#pending.delete(reqId)) return
         clearTimeout(timer)
         for (const off of watched) off()
-        signal?.removeEventListener('abort', end)
+        signal.removeEventListener('abort', end)
         done(answer)
       }
       const end = () => settle(NO)
       const timer = setTimeout(end, PATIENCE_MS).unref()
       const watched = (['navigated', 'gone', 'destroyed'] as const).map((event) => turn.view.on(event, end))
-      signal?.addEventListener('abort', end)
-      this.#pending.set(reqId, { view: turn.view, turnId, settle })
+      signal.addEventListener('abort', end)
+      this.#pending.set(reqId, { view: turn.view, settle })
       tell([turn.view], agentCalls, 'onConsent', { reqId, chatId: turn.chatId, turnId, ...question })
     })
   }
@@ -58,10 +57,5 @@ export class ConsentQuestions {
       ...(remember ? { remember } : {}),
       ...(windowId === undefined ? {} : { windowId: windowId.slice(0, MOST_WINDOW_ID) }),
     })
-  }
-
-  /** The turn was stopped. */
-  deny(turnId: string): void {
-    for (const question of [...this.#pending.values()]) if (question.turnId === turnId) question.settle(NO)
   }
 }

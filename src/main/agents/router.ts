@@ -8,6 +8,7 @@ export interface RoutedCall extends AgentToolCall {
   fileKey: string | null
   /** The answer that asks for it; null for somebody's own agent. */
   turn: RunningTurn | null
+  /** Ends when nobody waits for the answer any more: nothing may be done for the call from then on. */
   signal: AbortSignal
 }
 
@@ -36,8 +37,9 @@ export class Router {
     const turn = call.turnId === null ? null : (this.#turns.get(call.turnId) ?? null)
     if (call.turnId !== null && !turn)
       return errorResult("This chat's answer is over: nothing runs between messages.")
+    const routed = { ...call, fileKey, turn, signal: turn ? AbortSignal.any([signal, turn.signal]) : signal }
     for (const name of ORDER) {
-      const answer = await this.#roads.get(name)?.({ ...call, fileKey, turn, signal })
+      const answer = await this.#roads.get(name)?.(routed)
       if (answer) return answer
     }
     return errorResult(`Unknown tool ${call.name}`)

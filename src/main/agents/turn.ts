@@ -13,4 +13,6 @@ export interface RunningTurn {
   imageDirs: string[]
   connectors: string[]
   role?: 'manager' | 'worker'
+  /** Ends with the turn: its calls and questions end too. */
+  signal: AbortSignal
 }
