@@ -50,7 +50,10 @@ export const LEFT_TABS = [
 ] as const satisfies readonly Slot[]
 
 /** At the top of every right panel, before its buttons. */
-export const HEADER = [{ name: 'header.people' }] as const satisfies readonly Slot[]
+export const HEADER = [
+  { name: 'header.agents' },
+  { name: 'header.people' },
+] as const satisfies readonly Slot[]
 
 /** The first filled slot that applies is the right panel. */
 export const RIGHT_PANELS = [
@@ -81,6 +84,7 @@ export const CANVAS_LAYERS = [
 
 /** Drawn inside the visible part of the canvas, between the panels. */
 export const CANVAS_VIEW = [
+  { name: 'view.agents' },
   { name: 'view.multiplayer' },
   { name: 'view.health' },
   { name: 'view.empty-board', when: social },

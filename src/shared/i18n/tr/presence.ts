@@ -5,6 +5,7 @@ export const presence: Catalogue = {
   Anonymous: 'Anonim',
   '{name} is spotlighting': '{name} sunum yapıyor',
   'Following {name}': 'İzleniyor: {name}',
+  'Making an image…': 'Görsel hazırlanıyor…',
   'Switching to {name}': 'Geçiliyor: {name}',
   '{n} follower': '{n} izleyici',
   '{n} followers': '{n} izleyici',

@@ -2,9 +2,16 @@ import { attachAgents } from '../../agents/index.ts'
 import { startAgentPresence } from '../../agents/presence/start.ts'
 import { endAll } from '../../ends.ts'
 import type { Feature } from '../../registry.ts'
+import { AgentFaces, FollowedAgent } from './Faces.tsx'
+import { AgentImagePlaceholders } from './Placeholders.tsx'
 
 /** Agents at work in the open file. */
 export const feature: Feature = {
+  places: {
+    'header.agents': AgentFaces,
+    'view.agents': FollowedAgent,
+    'canvas.agent-placeholders': AgentImagePlaceholders,
+  },
   attach(ed) {
     const offs = [startAgentPresence(ed), attachAgents(ed)].filter((off) => off !== undefined)
     return () => endAll(offs)
