@@ -1,6 +1,6 @@
-import { desktopAs } from '../../files/desktop.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { perFile } from '../per-file.ts'
+import { agentsBackend } from './chats/api.ts'
 import { AgentsService } from './service.ts'
 
 export type { AgentsService } from './service.ts'
@@ -10,5 +10,5 @@ export const agentsOf = perFile((ed: EditorController) => new AgentsService(ed))
 /** Lets agents' calls into the open file. */
 export const attachAgents = (ed: EditorController): (() => void) | undefined => {
   const agents = agentsOf(ed)
-  return desktopAs.editor()?.agents.onToolCall((call, signal) => agents.answer(call, signal))
+  return agentsBackend()?.onToolCall?.((call, signal) => agents.answer(call, signal))
 }

@@ -73,6 +73,8 @@ export async function importImageArg(
 
 /** Completes the size of a new layer that a picture fills. */
 export function sizeFromImage(spec: Spec, { width, height }: { width: number; height: number }): void {
+  // its parent's room decides
+  if (spec.layoutSizingHorizontal === 'FILL' || spec.layoutSizingVertical === 'FILL') return
   const [w, h] = [spec.width, spec.height]
   if (typeof w !== 'number' && typeof h !== 'number') Object.assign(spec, { width, height })
   else if (typeof w !== 'number') spec.width = Math.round(((h as number) * width) / Math.max(1, height))

@@ -1,4 +1,4 @@
-import { isFlow, isText } from '../../../document/kinds.ts'
+import { isFlow, isGroup, isText } from '../../../document/kinds.ts'
 import { sizingOf } from '../../../geometry/sizing.ts'
 import { MADE, type MadeKind } from '../../../look/new-layers.ts'
 import {
@@ -15,6 +15,7 @@ import {
   Reject,
   readProps as read,
 } from '../../../properties/index.ts'
+import { NOT_OF_GROUPS } from '../../../schema/index.ts'
 import { sameValue } from '../values.ts'
 import { OWN_LOOKS, PAINTED, padding, SHAPES } from './own.ts'
 import { RAW } from './raw.ts'
@@ -111,6 +112,10 @@ const SAID: ReadonlySet<string> = new Set([
   ...['paddingTop', 'paddingRight', 'paddingBottom', 'paddingLeft'],
 ])
 
+/** Groups keep paints and the like that would only show once they are frames. */
+const isHeld = (node: Layer, name: string) =>
+  isGroup(node) && NOT_OF_GROUPS.includes(LAYER_PROPERTIES[name]!.fields[0] as never)
+
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /** All of a layer that isn't as usual, so that a new one given the same looks the same. */
@@ -118,7 +123,8 @@ export function describeNode(node: Layer, parent: Layer | null): Record<string, 
   const known = usualOf(node)
   const described: Record<string, unknown> = { id: node.guid, name: node.name ?? '', type: toolType(node) }
   for (const [name, value] of Object.entries(readProps(node, parent, PROP_NAMES)))
-    if (!SAID.has(name) && known.some((each) => !isSame(value, each[name]))) described[name] = value
+    if (!SAID.has(name) && !isHeld(node, name) && known.some((each) => !isSame(value, each[name])))
+      described[name] = value
   // the same as filling across
   if (described.layoutAlign === 'STRETCH') delete described.layoutAlign
   if (node.type === 'CANVAS') for (const name of ['x', 'y', 'width', 'height']) delete described[name]
