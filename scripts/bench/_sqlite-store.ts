@@ -6,7 +6,7 @@ import { Emitter, type FileChange, type OpenedFile } from '../../src/shared/stor
 import { parentChannel } from '../../src/store/channel.ts'
 import { formatHlc } from '../../src/store/clock.ts'
 import { type ServedStore, StoreServer } from '../../src/store/server.ts'
-import { withServices } from '../../src/store/services.ts'
+import { withServices } from '../../src/store/unavailable.ts'
 import { newMeta } from '../../src/store/workspace/rules.ts'
 import { TABLES } from './_sqlite-tables.ts'
 

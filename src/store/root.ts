@@ -2,7 +2,6 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Emitter } from '../shared/store/emitter.ts'
 import {
-  type ChatsRepository,
   isFileKey,
   type ServiceEvent,
   type StoreInfo,
@@ -12,17 +11,11 @@ import { LocalBlobs } from './blobs.ts'
 import { blobsOfBases, branchesOnDisk } from './branches/disk.ts'
 import { branchRepository } from './branches/repository.ts'
 import { BranchService } from './branches/service.ts'
-import { chatsOnDisk } from './chats/disk.ts'
-import { chatsService } from './chats/service.ts'
 import { type Clock, HlcClock, systemClock } from './clock.ts'
-import { commentsApi } from './comments/api.ts'
-import { commentsOnDisk } from './comments/disk.ts'
-import { CommentsService } from './comments/service.ts'
-import { devModeOnDisk } from './dev-mode/disk.ts'
-import type { DevModeService } from './dev-mode/service.ts'
-import { ensureDir, readJsonOrNull, readJsonWithBackup, writeJsonWithBackup } from './disk/atomic.ts'
+import { ensureDir, readJsonOrNull } from './disk/atomic.ts'
 import { readDeviceOrdinal, writeDeviceOrdinal } from './disk/device.ts'
 import { lockWorkspace, type WorkspaceLock } from './disk/lock.ts'
+import { placeOnDisk } from './disk/place.ts'
 import { SchemaRegistry } from './disk/schemas.ts'
 import { currentMessage, readSnapshotFile } from './disk/snapshot-file.ts'
 import { type Compactor, inlineCompactor } from './files/compactor.ts'
@@ -36,9 +29,9 @@ import { localLibraries } from './libraries/router.ts'
 import { DiskShelf } from './libraries/shelf.ts'
 import { consoleLog, type Log } from './log.ts'
 import { FileOperationsOnDisk } from './operations.ts'
-import { PersonalPlugins } from './plugins/personal.ts'
 import type { ChangesAfter, Owner, ServedStore } from './server.ts'
-import { withServices } from './services.ts'
+import { callsOf, closeServices, openServices, type Services } from './services.ts'
+import { withServices } from './unavailable.ts'
 import { loadWorkspace, type WorkspaceDirs, workspaceDirs } from './workspace/local.ts'
 import type { WorkspaceModel } from './workspace/model.ts'
 import { workspaceRepository } from './workspace/repository.ts'
@@ -106,10 +99,7 @@ export class LocalStore implements ServedStore {
   readonly ws: WorkspaceModel
   readonly documents: Documents
   readonly blobs: LocalBlobs
-  readonly devMode: DevModeService
-  readonly plugins: PersonalPlugins
-  readonly comments: CommentsService
-  readonly chats: ChatsRepository
+  readonly services: Services
   readonly branches: BranchService
   readonly operations: FileOperationsOnDisk
   /** What services inside this process work through. */
@@ -132,24 +122,10 @@ export class LocalStore implements ServedStore {
     this.blobs = parts.blobs
     this.log = parts.log
     parts.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
-    this.devMode = devModeOnDisk(parts.dirs, parts.ws)
-    this.devMode.events.on((d) => this.serviceEvents.emit({ topic: 'devmode', d }))
-    const pluginLists = join(parts.dirs.root, 'plugins.json')
-    this.plugins = new PersonalPlugins({
-      load: async () => (await readJsonWithBackup(pluginLists))?.value ?? null,
-      save: (record) => writeJsonWithBackup(parts.dirs.tmp, pluginLists, record),
-    })
-    this.plugins.events.on((d) => this.serviceEvents.emit({ topic: 'plugins', d }))
-    this.comments = new CommentsService(commentsOnDisk(parts.dirs.files, parts.dirs.tmp))
-    this.comments.onChange((fileKey) => this.serviceEvents.emit({ topic: 'comments', d: { fileKey } }))
-    this.chats = chatsService({
-      texts: chatsOnDisk(parts.dirs.files, parts.dirs.tmp),
-      checkFile: (fileKey) => void parts.ws.getMeta(fileKey),
-      log: parts.log,
-    })
+    this.services = openServices(placeOnDisk(parts.dirs, parts), (event) => this.serviceEvents.emit(event))
     this.operations = new FileOperationsOnDisk({
       ...parts,
-      comments: this.comments,
+      comments: this.services.comments,
       refuseWhenClosed: () => this.#refuseWhenClosed(),
     })
     this.hosts = new ServiceHosts({ ...parts, operations: this.operations })
@@ -286,11 +262,8 @@ export class LocalStore implements ServedStore {
       workspace: workspaceRepository(this.ws, this.operations, run),
       blobs: this.blobs,
       libraries: localLibraries(this.libraries),
-      devMode: this.devMode.api(),
-      plugins: this.plugins.api(),
-      chats: this.chats,
+      ...callsOf(this.services),
       branches: branchRepository(this.branches) as unknown as StoreRepositories['branches'],
-      comments: commentsApi(this.comments),
       store: {
         info: async () => this.info(),
         flushAll: () => this.flushAll(),
@@ -353,7 +326,7 @@ export class LocalStore implements ServedStore {
     this.#closed = true
     const { documents, compactor, lock } = this.#parts
     this.operations.close()
-    this.comments.close()
+    closeServices(this.services)
     this.branches.close()
     await this.extension
       ?.close()

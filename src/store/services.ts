@@ -1,49 +1,30 @@
-import { t } from '../shared/i18n/index.ts'
-import {
-  FAMILY_NAMES,
-  methodsOf,
-  type RepositoryName,
-  StoreError,
-  type StoreRepositories,
-} from '../shared/store/index.ts'
+import { type ServiceEvent, type StoreRepositories, topicOf } from '../shared/store/index.ts'
+import { chats } from './chats/index.ts'
+import { comments } from './comments/index.ts'
+import { devMode } from './dev-mode/index.ts'
+import { plugins } from './plugins/index.ts'
+import type { Service, ServicePlace } from './service.ts'
 
-type Repository = Record<string, (...args: unknown[]) => Promise<unknown>>
+/** The services that a store has without any cloud, on disk and in a page alike. A new one is a folder and its name here. */
+const SERVICES = { comments, devMode, plugins, chats }
 
-/** What the personal cloud drafts answer where there is no cloud: everything is on this computer. */
-const OFFLINE = { uid: null, online: false, checked: false, syncedAt: null, migration: null }
-const DEFAULT_CACHE_LIMIT_BYTES = 5 * 1024 ** 3
-const NO_CACHE = { usedBytes: 0, limitBytes: DEFAULT_CACHE_LIMIT_BYTES, files: 0, pinned: 0 }
+type Names = keyof typeof SERVICES
+export type Services = { readonly [N in Names]: ReturnType<(typeof SERVICES)[N]['open']> }
 
-const localOnlyCloud: Repository = {
-  status: async () => ({ ...OFFLINE }),
-  refresh: async () => ({ ...OFFLINE }),
-  cacheInfo: async () => ({ ...NO_CACHE }),
-  setCacheLimit: async () => ({ ...NO_CACHE }),
-  clearCache: async () => ({ ...NO_CACHE }),
+const list = Object.values(SERVICES) as unknown as Service<Names, unknown>[]
+
+export function openServices(place: ServicePlace, tell: (event: ServiceEvent) => void): Services {
+  const opened = list.map(({ name, open }) => {
+    const topic = topicOf(name)
+    return [name, open(place, (d) => tell({ topic, d } as ServiceEvent))]
+  })
+  return Object.fromEntries(opened)
 }
 
-const notHere = () => new StoreError('unavailable', t("This service isn't available here"))
+/** What pages may call of them. */
+export const callsOf = (services: Services): Pick<StoreRepositories, Names> =>
+  Object.fromEntries(list.map(({ name, calls }) => [name, calls(services[name])])) as never
 
-/** A file that somebody wants in an organisation must not land among the local ones instead. */
-export function refuseOrgPlace(org: unknown): void {
-  if (org != null) throw notHere()
-}
-
-/**
- * The repositories of services that this store doesn't run. Each method is there and answers "unavailable",
- * so that callers can tell a service that is missing from a call that went wrong.
- */
-export function unavailable(name: RepositoryName): Repository {
-  const refuse = async () => {
-    throw notHere()
-  }
-  return Object.fromEntries(methodsOf(name).map((method) => [method, refuse]))
-}
-
-/** A whole interface from the repositories that the store serves itself. */
-export function withServices(
-  served: Pick<StoreRepositories, 'files' | 'workspace' | 'blobs'> & Partial<StoreRepositories>,
-): StoreRepositories {
-  const missing = Object.fromEntries(FAMILY_NAMES.map((name) => [name, unavailable(name)]))
-  return { ...missing, cloud: localOnlyCloud, ...served } as StoreRepositories
+export function closeServices(services: Services): void {
+  for (const { name, close } of list) close?.(services[name])
 }

@@ -179,7 +179,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       },
       landed(fileKey) {
         void upkeep.sendThumbnail(fileKey)
-        place.comments
+        place.services.comments
           .carryOver(fileKey)
           .catch((error) => log('warn', "a file's comments didn't follow it: they try again later", error))
       },
@@ -293,7 +293,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       roomKey: (fileKey) => links.record(fileKey)?.key ?? null,
       image: (id) => blobs.get(id),
       async devMode(fileKey) {
-        const api = place.devMode.api()
+        const api = place.services.devMode.api()
         const [devResources, codeConnect] = await Promise.all([
           api.devResources(fileKey),
           api.codeConnect(fileKey),

@@ -9,7 +9,7 @@ import type { Workplace } from './workplace.ts'
 
 /** A workspace folder, as the cloud's services need it. */
 export function workplaceOnDisk(store: LocalStore): Workplace {
-  const { ws, documents, blobs, hosts, operations, log, serviceEvents, comments, devMode, plugins } = store
+  const { ws, documents, blobs, hosts, operations, log, serviceEvents, services } = store
   const { dirs } = documents.store.parts
   const saved = join(dirs.root, 'multiplayer.json')
   const previews = join(dirs.root, 'previews.json')
@@ -20,8 +20,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     ws,
     log,
     serviceEvents,
-    comments,
-    devMode,
+    services,
     personal: hosts.personal(),
     fetch: hosts.fetch,
     streams: true,
@@ -90,7 +89,6 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     orgCaches: orgCaches(dirs),
     localLibraries: store.libraries,
     libraryCache: libraries.of,
-    plugins,
     pluginTexts: pluginTexts(dirs),
     previews: {
       load: () => readJsonOrNull(previews),

@@ -103,7 +103,7 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
   const pluginsChanged = (d: PluginsEvent) => place.serviceEvents.emit({ topic: 'plugins', d })
   const plugins = new OrgPlugins({
     cloud,
-    personal: place.plugins,
+    personal: place.services.plugins,
     texts: place.pluginTexts,
     orgIds: async () => (await service.list()).map(({ id }) => id),
     orgInfo: (orgId) => repositories.orgs.get(orgId),

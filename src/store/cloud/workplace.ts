@@ -3,8 +3,6 @@ import type { Message } from '../../shared/schema/index.ts'
 import type { Emitter } from '../../shared/store/emitter.ts'
 import type { EditorType, FileChange, FileMeta, FileSpace, ServiceEvent } from '../../shared/store/index.ts'
 import type { KeptRecord } from '../analytics/queue.ts'
-import type { CommentsService } from '../comments/service.ts'
-import type { DevModeService } from '../dev-mode/service.ts'
 import type { SessionBlock } from '../files/state.ts'
 import type { PersonalHost } from '../hosts/personal.ts'
 import type { LocalLibraries } from '../libraries/local.ts'
@@ -13,9 +11,9 @@ import type { Log } from '../log.ts'
 import type { NewFiles } from '../operations.ts'
 import type { OrgHost } from '../orgs/host.ts'
 import type { PluginTexts } from '../plugins/organisation.ts'
-import type { PersonalPlugins } from '../plugins/personal.ts'
 import type { PreviewsHost } from '../previews/service.ts'
 import type { ChangesAfter } from '../server.ts'
+import type { Services } from '../services.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import type { Entry, ReadTree } from './merge.ts'
 import type { ImageStore } from './transfers/downloads.ts'
@@ -51,8 +49,8 @@ export interface Workplace {
   ws: WorkspaceModel
   log: Log
   serviceEvents: Emitter<ServiceEvent>
-  comments: CommentsService
-  devMode: DevModeService
+  /** Those of the store itself. */
+  services: Services
   personal: PersonalHost
   fetch: typeof fetch
   /** Whether `fetch` sends bodies piece by piece. */
@@ -88,8 +86,6 @@ export interface Workplace {
   localLibraries: LocalLibraries
   /** What one account read of its organisations' libraries. */
   libraryCache(uid: string): LibraryCache
-  /** The person's own lists of plugins. */
-  plugins: PersonalPlugins
   /** Private plugins of organisations. */
   pluginTexts: PluginTexts
   /** Published previews, and the road to HTML files; only where there is a disk. */

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { CommentsState } from '../../shared/comments/records.ts'
 import { StoreError } from '../../shared/store/index.ts'
+import { textsBeside } from '../disk/beside.ts'
 import { commentsApi } from './api.ts'
-import { COMMENTS_FILE, commentsOnDisk } from './disk.ts'
 import { readComments, writeComments } from './local.ts'
 import { type CommentsCloud, CommentsService } from './service.ts'
 
@@ -67,7 +67,7 @@ function server() {
 }
 
 function service(cloud: CommentsCloud = server().cloud) {
-  const host = { ...commentsOnDisk(folder, folder), now: () => now++ }
+  const host = { ...textsBeside(folder, folder, 'comments'), now: () => now++, random: Math.random }
   return new CommentsService(host, cloud)
 }
 
@@ -133,7 +133,7 @@ test('a key that is none reads and writes nothing', async () => {
 test('a damaged record is kept with its images, and people go on commenting', async () => {
   const comments = service()
   await comments.add(FILE, { attachments: [PICTURE], anchor: ANCHOR })
-  const path = join(folder, FILE, COMMENTS_FILE)
+  const path = join(folder, FILE, 'comments.json')
   await writeFile(path, (await readFile(path, 'utf8')).slice(0, -5))
   expect(await comments.list(FILE)).toMatchObject({ threads: [], error: expect.stringContaining('read') })
   expect(await comments.blobRefs(FILE)).toEqual([SHA1])
@@ -214,7 +214,7 @@ test('a thousand threads go along in a few calls', async () => {
       resolvedAt: null,
     })
   }
-  await writeFile(join(folder, FILE, COMMENTS_FILE), writeComments(record))
+  await writeFile(join(folder, FILE, 'comments.json'), writeComments(record))
   const comments = service(cloud)
   expect((await comments.list(FILE)).threads).toHaveLength(1000)
   Object.assign(cloud, { signedIn: true, key: 'K' })

@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { FileMeta } from '../../shared/store/index.ts'
+import { placeOnDisk } from '../disk/place.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import { devModeOnDisk } from './disk.ts'
+import { devMode } from './index.ts'
 import type { DevModeCloud } from './shared.ts'
 
 const [MAIN, BRANCH, TEAM] = ['M', 'B', 'T'].map((letter) => letter.repeat(22)) as [string, string, string]
@@ -25,9 +26,10 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true }))
 
 function begin() {
-  const service = devModeOnDisk({ files: folder, tmp: folder }, { files } as unknown as WorkspaceModel)
   const told: string[] = []
-  service.events.on(({ fileKey, what }) => told.push(`${fileKey[0]} ${what}`))
+  const dirs = { root: folder, files: folder, tmp: folder }
+  const place = placeOnDisk(dirs, { ws: { files } as unknown as WorkspaceModel, log: () => {} })
+  const service = devMode.open(place, ({ fileKey, what }) => told.push(`${fileKey[0]} ${what}`))
   return { api: service.api(), told, service }
 }
 

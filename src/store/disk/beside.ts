@@ -1,11 +1,13 @@
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import { isFileKey, StoreError } from '../../shared/store/index.ts'
+import { BESIDE, type BesideName, type FileTexts } from '../service.ts'
 import { atomicWrite, isMissing, renameHeld } from './atomic.ts'
 import { readWhole } from './read.ts'
 
-/** Records that lie beside a file's document and that no server has: they stay when the document leaves this computer. */
-export const BESIDE_DOCUMENT = ['comments.json', 'dev-resources.json', 'code-connect.json'] as const
+/** They stay when the document leaves this computer. */
+export const BESIDE_DOCUMENT = BESIDE.map((name) => `${name}.json`)
 
 /** Null for a missing file alone. */
 export const textOf = (path: string): Promise<string | null> =>
@@ -15,18 +17,28 @@ export const textOf = (path: string): Promise<string | null> =>
   })
 
 /** Texts of one name beside each file's document: `files` holds a folder for each. */
-export function textsBeside(files: string, tmpDir: string, name: (typeof BESIDE_DOCUMENT)[number]) {
+export function textsBeside(files: string, tmpDir: string, name: BesideName): FileTexts {
   const folderOf = (fileKey: string) => {
     // keys come from pages: none may lead elsewhere
     if (!isFileKey(fileKey)) throw new StoreError('not-found', t('No such file'))
     return join(files, fileKey)
   }
-  const pathOf = (fileKey: string) => join(folderOf(fileKey), name)
+  const file = `${name}.json`
+  const pathOf = (fileKey: string) => join(folderOf(fileKey), file)
   return {
-    folderOf,
     load: async (fileKey: string) => textOf(pathOf(fileKey)),
     save: async (fileKey: string, text: string) => atomicWrite(tmpDir, pathOf(fileKey), text),
     setAside: async (fileKey: string) =>
       renameHeld(pathOf(fileKey), `${pathOf(fileKey)}.damaged-${Date.now()}`),
+    async aside(fileKey) {
+      const folder = folderOf(fileKey)
+      const names = await readdir(folder).catch((error) => {
+        if (isMissing(error)) return []
+        throw error
+      })
+      const damaged = names.filter((each) => each.startsWith(`${file}.damaged`))
+      const texts = await Promise.all(damaged.map((each) => textOf(join(folder, each))))
+      return texts.filter((text) => text !== null)
+    },
   }
 }

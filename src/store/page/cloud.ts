@@ -75,8 +75,7 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
     ws,
     log,
     serviceEvents: store.serviceEvents,
-    comments: store.comments,
-    devMode: store.devMode,
+    services: store.services,
     personal: hosts.personal(),
     fetch: (address, request) => fetch(address, request),
     streams: false,
@@ -152,7 +151,6 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
         else storage.remove(KEYS.org(uid, orgId))
       },
     },
-    plugins: store.plugins,
     pluginTexts: {
       async read(uid, path) {
         const key = KEYS.pluginText(uid, path)

@@ -15,6 +15,7 @@ import {
   type VersionRecord,
 } from '../../shared/store/index.ts'
 import type { SessionBlock } from '../files/state.ts'
+import type { BesideName } from '../service.ts'
 import { type KeyValueStorage, KV_PREFIX } from './storage.ts'
 
 const seqText = (seq: number) => String(seq).padStart(12, '0')
@@ -37,12 +38,13 @@ export const KEYS = {
   kept: (fileKey: string) => `${KV_PREFIX}kept.${fileKey}`,
   chats: (fileKey: string) => `${KV_PREFIX}chat.${fileKey}.`,
   damagedChats: (fileKey: string) => `${KV_PREFIX}chat-damaged.${fileKey}.`,
-  devMode: (fileKey: string, record: 'resources' | 'mappings' | 'comments') =>
-    `${KV_PREFIX}dev.${fileKey}.${record}`,
+  /** Two of them have the names that they got first. */
+  beside: (fileKey: string, name: BesideName) =>
+    `${KV_PREFIX}dev.${fileKey}.${{ 'dev-resources': 'resources', 'code-connect': 'mappings', comments: 'comments' }[name]}`,
   blob: (sha1: string) => `${KV_PREFIX}blob.${sha1}`,
   cloud: `${KV_PREFIX}cloud`,
-  /** Those that the person saved and ran lately. */
-  plugins: `${KV_PREFIX}plugins`,
+  /** A service's record. */
+  own: (name: string) => `${KV_PREFIX}${name}`,
   /** What a service of the cloud's keeps for itself. */
   service: (name: string) => `${KV_PREFIX}service.${name}`,
   /** What runs offline of their organisations' plugins. */

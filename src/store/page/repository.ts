@@ -1,6 +1,6 @@
 import { type FilesRepository, StoreError } from '../../shared/store/index.ts'
 import type { Owner } from '../server.ts'
-import { refuseOrgPlace } from '../services.ts'
+import { refuseOrgPlace } from '../unavailable.ts'
 import { checkUndoHistory } from '../undo-history.ts'
 import { settled } from './records.ts'
 import type { MemoryStore } from './store.ts'

@@ -3,7 +3,6 @@ import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
-  type ChatsRepository,
   type EditorType,
   type FileMeta,
   type FolderRecord,
@@ -13,23 +12,20 @@ import {
   type WorkspacePrefs,
   type WorkspaceRecord,
 } from '../../shared/store/index.ts'
-import { chatsService } from '../chats/service.ts'
 import { type Clock, HlcClock, systemClock } from '../clock.ts'
-import { commentsApi } from '../comments/api.ts'
-import { CommentsService } from '../comments/service.ts'
 import { highestCounter } from '../counters.ts'
 import { fileDetailsOf } from '../details.ts'
-import { DevModeService } from '../dev-mode/service.ts'
 import { type Interchange, interchange as ownInterchange } from '../interchange.ts'
 import { LocalLibraries } from '../libraries/local.ts'
 import { localLibraries } from '../libraries/router.ts'
 import { consoleLog, type Log } from '../log.ts'
 import type { NewFiles } from '../operations.ts'
-import { PersonalPlugins } from '../plugins/personal.ts'
 import { checkThumbnail, pngSize } from '../png.ts'
 import type { StoreExtension } from '../root.ts'
 import type { ChangesAfter, Owner, ServedStore } from '../server.ts'
-import { withServices } from '../services.ts'
+import { BESIDE } from '../service.ts'
+import { callsOf, openServices, type Services } from '../services.ts'
+import { withServices } from '../unavailable.ts'
 import { versionDateLabel } from '../versions.ts'
 import { WorkspaceModel } from '../workspace/model.ts'
 import { trashContents, workspaceRepository } from '../workspace/repository.ts'
@@ -42,11 +38,11 @@ import {
   newWorkspaceRecord,
 } from '../workspace/rules.ts'
 import { PageBlobs } from './blobs.ts'
-import { chatsInPage } from './chats.ts'
 import { PageDocuments } from './documents.ts'
 import { PageFiles } from './files.ts'
 import { followOtherPage } from './follow.ts'
 import { PageHosts } from './hosts.ts'
+import { placeInPage } from './place.ts'
 import { KEYS, keepSchema, type Picture, readRecord, settled, writeRecord } from './records.ts'
 import { pageFilesRepository } from './repository.ts'
 import { PageShelf } from './shelf.ts'
@@ -89,10 +85,7 @@ const LONGEST_COPY_NAME = 300
 
 /** The whole store inside one page, over a key-value storage: the same protocol, no other process. */
 export class MemoryStore implements ServedStore {
-  readonly devMode: DevModeService
-  readonly plugins: PersonalPlugins
-  readonly comments: CommentsService
-  readonly chats: ChatsRepository
+  readonly services: Services
   readonly serviceEvents = new Emitter<ServiceEvent>()
   /** The key of each file whose thumbnail changed. */
   readonly thumbnails = new Emitter<string>()
@@ -136,46 +129,7 @@ export class MemoryStore implements ServedStore {
       addVersion: (fileKey, version) => this.documents.addVersion(fileKey, version),
     })
     this.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
-    const beside = (record: 'resources' | 'mappings' | 'comments') => ({
-      load: async (fileKey: string) => storage.get(KEYS.devMode(fileKey, record)),
-      async save(fileKey: string, text: string) {
-        storage.set(KEYS.devMode(fileKey, record), text)
-        await settled(storage)
-      },
-      async setAside(fileKey: string) {
-        const key = KEYS.devMode(fileKey, record)
-        storage.set(`${key}.damaged`, storage.get(key) ?? '')
-      },
-    })
-    this.devMode = new DevModeService({
-      resources: beside('resources'),
-      mappings: beside('mappings'),
-      fileOf: (fileKey) => ws.files.get(fileKey) ?? null,
-      userId: () => '',
-      now: Date.now,
-      newId: () => crypto.randomUUID(),
-    })
-    this.comments = new CommentsService({
-      ...beside('comments'),
-      aside: async (fileKey) => [storage.get(`${KEYS.devMode(fileKey, 'comments')}.damaged`) ?? ''],
-      now: Date.now,
-      random: Math.random,
-    })
-    this.comments.onChange((fileKey) => this.serviceEvents.emit({ topic: 'comments', d: { fileKey } }))
-    this.devMode.events.on((d) => this.serviceEvents.emit({ topic: 'devmode', d }))
-    this.plugins = new PersonalPlugins({
-      load: async () => readRecord(storage.get(KEYS.plugins)),
-      async save(record) {
-        writeRecord(storage, KEYS.plugins, record)
-        await settled(storage)
-      },
-    })
-    this.plugins.events.on((d) => this.serviceEvents.emit({ topic: 'plugins', d }))
-    this.chats = chatsService({
-      texts: chatsInPage(storage),
-      checkFile: (fileKey) => void ws.getMeta(fileKey),
-      log,
-    })
+    this.services = openServices(placeInPage(storage, { ws, log }), (event) => this.serviceEvents.emit(event))
     this.#unwatch = storage.watch((key, value) => followOtherPage(this, key, value))
   }
 
@@ -242,10 +196,7 @@ export class MemoryStore implements ServedStore {
       workspace: workspaceRepository(this.ws, this, (task) => this.keep(task)),
       blobs: this.blobs,
       libraries: localLibraries(this.libraries),
-      devMode: this.devMode.api(),
-      plugins: this.plugins.api(),
-      chats: this.chats,
-      comments: commentsApi(this.comments),
+      ...callsOf(this.services),
     })
     return this.extension?.serve(api) ?? api
   }
@@ -431,9 +382,7 @@ export class MemoryStore implements ServedStore {
     for (const fileKey of files) {
       await this.libraries.forget(fileKey)
       await this.files.remove(fileKey)
-      const beside = (['resources', 'mappings', 'comments'] as const).map((record) =>
-        KEYS.devMode(fileKey, record),
-      )
+      const beside = BESIDE.map((name) => KEYS.beside(fileKey, name))
       const chats = [KEYS.chats, KEYS.damagedChats].flatMap((of) => this.storage.keys(of(fileKey)))
       for (const key of [
         ...beside,

@@ -13,13 +13,10 @@ import {
   StoreError,
   type StoreRepositories,
 } from '../../shared/store/index.ts'
-import { unavailable } from '../services.ts'
+import type { ServicePlace } from '../service.ts'
+import { unavailable } from '../unavailable.ts'
 
-interface RecordKeeper {
-  /** Null when there is none. */
-  load(): Promise<unknown>
-  save(record: unknown): Promise<void>
-}
+type RecordKeeper = ReturnType<ServicePlace['record']>
 
 export function needRef(value: unknown): PluginRef {
   const ref = cleanRef(value)

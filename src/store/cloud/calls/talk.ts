@@ -16,7 +16,7 @@ const PATIENCE = 30_000
 
 /** What comments, Dev Mode and the bell need of the cloud. */
 export function talkThroughCloud(
-  store: Pick<Workplace, 'comments' | 'devMode' | 'serviceEvents'>,
+  store: Pick<Workplace, 'services' | 'serviceEvents'>,
   links: CloudLinks,
   calls: FileCalls,
   { time, connect }: Pick<InboxHost, 'time' | 'connect'>,
@@ -59,10 +59,10 @@ export function talkThroughCloud(
         if (isObject(state)) listener({ fileKey, connection: String(state.connection) })
       }),
   }
-  store.comments.connect(comments)
+  store.services.comments.connect(comments)
 
   const NOTICES = { 'dev-resources': 'resources', 'code-connect': 'codeConnect' } as const
-  store.devMode.connect({
+  store.services.devMode.connect({
     roomKey: comments.roomKey,
     copyOf: (roomKey) => links.copyOf(roomKey),
     call,
@@ -91,7 +91,7 @@ export function talkThroughCloud(
   return {
     notifications,
     sessionChanged() {
-      store.comments.sessionChanged()
+      store.services.comments.sessionChanged()
       sessions.emit()
     },
   }

@@ -1,0 +1,14 @@
+import { service } from '../service.ts'
+import { commentsApi } from './api.ts'
+import { CommentsService } from './service.ts'
+
+export const comments = service({
+  name: 'comments',
+  open(place, tell) {
+    const own = new CommentsService({ ...place.beside('comments'), now: Date.now, random: Math.random })
+    own.onChange((fileKey) => tell({ fileKey }))
+    return own
+  },
+  calls: commentsApi,
+  close: (own) => own.close(),
+})

@@ -1,0 +1,12 @@
+import { service } from '../service.ts'
+import { PersonalPlugins } from './personal.ts'
+
+export const plugins = service({
+  name: 'plugins',
+  open(place, tell) {
+    const own = new PersonalPlugins(place.record('plugins'))
+    own.events.on(tell)
+    return own
+  },
+  calls: (own) => own.api(),
+})
