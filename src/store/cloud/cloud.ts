@@ -229,6 +229,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     fill: (fileKey, snapshot, message) => place.fill(fileKey, snapshot, message),
     headSeq: (fileKey) => personal.headSeq(fileKey),
     name,
+    editorType: (fileKey) => ws.files.get(fileKey)?.editorType,
     isOpen: (fileKey) => personal.isOpen(fileKey),
     follow: (fileKey, document) => images.follow(fileKey, document),
     opening: (fileKey, opening) => tellFile({ fileKey, state: links.state(fileKey), opening }),

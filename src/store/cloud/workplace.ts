@@ -23,6 +23,7 @@ import type { Content } from './transfers/uploads.ts'
 export interface Received {
   fileKey: string
   name: string
+  editorType?: EditorType
   snapshot: Uint8Array
   message: Message
   /** The organisation's place that it lies in. */

@@ -126,6 +126,7 @@ export class ServiceHosts {
   /** The local copy of a room's document. Its layers keep their ids: the room's changes name them. */
   async createSharedFile(input: {
     name?: string
+    editorType?: EditorType
     snapshot: Uint8Array
     message?: Message
     space?: FileSpace

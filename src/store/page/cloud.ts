@@ -114,8 +114,8 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
       const picture = store.thumbnail(fileKey)
       return picture?.mime === 'image/png' ? picture.bytes : null
     },
-    create: ({ fileKey, name, snapshot, space }) =>
-      store.addFile({ fileKey, name, snapshot, space, folderId: null, isReceived: true }),
+    create: ({ fileKey, name, editorType, snapshot, space }) =>
+      store.addFile({ fileKey, name, editorType, snapshot, space, folderId: null, isReceived: true }),
     createOrgFile: ({ name = t('Untitled'), space, editorType }) =>
       store.addFile({
         name,

@@ -30,11 +30,12 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       // a new draft brings itself there
       await uploads.settled(fileKey)
       if (links.record(fileKey)) return links.state(fileKey)
+      const editorType = place.ws.files.get(fileKey)?.editorType
       const images = [...messageImageHashes(decodeMessage(snapshot))]
       await uploads.share(
         fileKey,
         async () => ({ bytes: place.pack(snapshot), seq: headSeq as number, images }),
-        (key, name) => links.client.call('POST /files', { body: { key, name } }),
+        (key, name) => links.client.call('POST /files', { body: { key, name, editorType } }),
       )
       return links.state(fileKey)
     },

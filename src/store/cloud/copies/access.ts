@@ -1,7 +1,7 @@
 import type { RoomRole } from '../../../shared/cloud/room.ts'
 import type { Answer } from '../../../shared/cloud/routes.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { isStoreError, StoreError } from '../../../shared/store/index.ts'
+import { type EditorType, isStoreError, StoreError } from '../../../shared/store/index.ts'
 import type { CloudLinks } from '../links.ts'
 import { closesFile, refusalCode } from '../refusals.ts'
 
@@ -22,7 +22,10 @@ export class Access {
   }
 
   /** What opens under a link, unlocked where it has a password. */
-  async enter(key: string, password?: string): Promise<{ name: string; role: RoomRole }> {
+  async enter(
+    key: string,
+    password?: string,
+  ): Promise<{ name: string; role: RoomRole; editorType?: EditorType }> {
     const { passes } = this.links.client
     let info = await this.#info(key).catch((error) => {
       if (isStoreError(error) && error.code === 'not-found')

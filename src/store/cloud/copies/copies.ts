@@ -1,7 +1,7 @@
 import type { RoomRole } from '../../../shared/cloud/room.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { decodeMessage, type Message } from '../../../shared/schema/index.ts'
-import { type Opening, type ReplacedWhy, StoreError } from '../../../shared/store/index.ts'
+import { type EditorType, type Opening, type ReplacedWhy, StoreError } from '../../../shared/store/index.ts'
 import type { Log } from '../../log.ts'
 import type { LinkEnd, Time } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
@@ -17,6 +17,7 @@ export interface CopiesHost {
     /** Its own in the cloud. */
     key: string
     name: string
+    editorType?: EditorType
     snapshot: Uint8Array
     message: Message
   }): Promise<unknown>
@@ -27,6 +28,7 @@ export interface CopiesHost {
   headSeq(fileKey: string): Promise<number>
   /** Null for a file that isn't here any more. */
   name(fileKey: string): string | null
+  editorType(fileKey: string): EditorType | undefined
   isOpen(fileKey: string): boolean
   /** The images of a new copy come behind it. */
   follow(fileKey: string, document: Message): Promise<void>
@@ -79,7 +81,7 @@ export class Copies {
     const fileKey = host.newFileKey()
     // noted before anything is asked: whoever opens it at the same time gets the same copy
     const file = this.access.enter(key, password)
-    const copy = file.then(({ name, role }) => this.#make(fileKey, key, name, role))
+    const copy = file.then(({ role, ...kept }) => this.#make(fileKey, key, kept, role))
     this.#underWay.set(key, { fileKey, copy })
     copy
       .then(
@@ -103,9 +105,15 @@ export class Copies {
     return { ...snapshot, document: decodeMessage(snapshot.message) }
   }
 
-  async #make(fileKey: string, key: string, name: string, role: RoomRole, replaces?: string): Promise<void> {
+  async #make(
+    fileKey: string,
+    key: string,
+    { name, editorType }: { name: string; editorType?: EditorType },
+    role: RoomRole,
+    replaces?: string,
+  ): Promise<void> {
     const { seq, message, document } = await this.#read(key, fileKey)
-    await this.host.create({ fileKey, key, name, snapshot: message, message: document })
+    await this.host.create({ fileKey, key, name, editorType, snapshot: message, message: document })
     await this.#link(fileKey, key, role, seq, document, replaces)
   }
 
@@ -169,7 +177,8 @@ export class Copies {
     if (!record) return
     const fresh = host.newFileKey()
     try {
-      await this.#make(fresh, record.key, host.name(fileKey) ?? t('Untitled'), record.role, fileKey)
+      const kept = { name: host.name(fileKey) ?? t('Untitled'), editorType: host.editorType(fileKey) }
+      await this.#make(fresh, record.key, kept, record.role, fileKey)
     } catch (error) {
       host.log('error', 'no fresh copy of a shared file could be had', error)
       // the room says the same again, and so it comes back here
