@@ -43,7 +43,7 @@ export async function usageOf(db: Db, userId: string) {
          + ${sum('library_versions', `library_key IN (${own})`)} AS libraries,
        (SELECT COUNT(*) FROM previews WHERE user_id = $1) AS previews,
        ${sum('preview_files', 'preview_id IN (SELECT id FROM previews WHERE user_id = $1)')} AS shown,
-       ${sum('uploads', `file_key IN (${own})`)} AS arriving,
+       ${sum('uploads', 'file_key IN (SELECT key FROM files WHERE owner_id = $1)')} AS arriving,
        ${sum('plugin_parts', 'plugin_id IN (SELECT id FROM plugins WHERE user_id = $1)')} AS plugins,
        ${sum('fonts', `uploaded_by = $1 AND org_id IN (${ORGS})`)} AS fonts`,
     [userId],

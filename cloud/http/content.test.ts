@@ -324,6 +324,31 @@ it('keeps an account within its storage, however many blobs come at once', async
   expect(statuses.sort()).toEqual([200, 200, 403, 403, 403])
 })
 
+it('counts what is on its way, so that nobody fills the disk with halves', async () => {
+  const { db } = cloud.service
+  const { id: owner } = cloud.people.stranger
+  const part = SIZES.blobPart
+  await db.all("UPDATE quotas SET most = $2 WHERE user_id = $1 AND kind = 'storage_bytes'", [owner, part * 2])
+  const key = await cloud.addFile({ owner_id: owner })
+  const begin = (n: number, who: 'stranger' | 'editor' = 'stranger') =>
+    cloud.call(who, 'POST /files/:key/blobs/:sha1/uploads', {
+      params: { key, sha1: sha1(bytesOf(String(n))) },
+      body: { size: part + 1 },
+    })
+  const all = await Promise.all([1, 2, 3, 4].map((n) => begin(n)))
+  expect(all.map(({ status }) => status).sort()).toEqual([200, 403, 403, 403])
+  const { usage } = (await cloud.call('stranger', 'GET /me/usage')).json
+  expect(usage.storageBytes).toBeGreaterThan(part)
+  // begun again it is the same one; by way of an editor, or of a deleted file, there is no more room either
+  const [n] = all.flatMap(({ status }, i) => (status === 200 ? [i + 1] : []))
+  expect((await begin(n!)).status).toBe(200)
+  expect((await begin(5, 'editor')).status).toBe(403)
+  await cloud.call('stranger', 'DELETE /files/:key', { params: { key } })
+  const other = await cloud.addFile({ owner_id: owner })
+  const again = { params: { key: other, sha1: sha1(bytesOf('6')) }, body: { size: part + 1 } }
+  expect((await cloud.call('stranger', 'POST /files/:key/blobs/:sha1/uploads', again)).status).toBe(403)
+})
+
 it('marks versions with those who edited, and autosaves seldom', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'first')

@@ -66,6 +66,8 @@ it('says the same to everybody: uninvited, known and invited', async () => {
 })
 
 it('changes a forgotten password once, and logs everybody out who knew the old one', async () => {
+  const token = { description: 'script', scopes: ['files:read' as const], expiresInDays: 90 as const }
+  const made = await cloud.call('viewer', 'POST /me/tokens', { body: token })
   await cloud.call(null, 'POST /auth/forgot', { query, body: { email: 'Viewer@example.com' } })
   const code = await nextCode()
   const reset = (password: string) => cloud.call(null, 'POST /auth/reset', { body: { code, password } })
@@ -74,6 +76,9 @@ it('changes a forgotten password once, and logs everybody out who knew the old o
   expect((await reset('a new password')).status).toBe(200)
   expect((await reset('another one, later')).status).toBe(400)
   expect((await cloud.call('viewer', 'GET /me')).json.code).toBe('session_ended')
+  const headers = { 'x-vuzir-token': made.json.token }
+  const key = await cloud.addFile()
+  expect((await cloud.call(null, 'GET /v1/files/:key', { params: { key }, headers })).status).toBe(401)
   expect(await logIn('viewer@example.com', 'a new password')).toBe(303)
 })
 

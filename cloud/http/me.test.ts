@@ -204,3 +204,30 @@ it('shows a token once, and then what it is for', async () => {
   await cloud.call('editor', 'DELETE /me/tokens/:id', { params: { id: info.id } })
   expect((await cloud.call('editor', 'GET /me/tokens')).json.tokens).toEqual([])
 })
+
+it('takes what somebody said along with their account, and leaves others their answers', async () => {
+  const { id, headers } = await newcomer('six@example.com')
+  const key = await cloud.addFile({ link_access: 'viewer' })
+  const anchor = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
+  const say = (who: 'editor' | null, id: string, threadId: string | null) =>
+    cloud.call(who, 'POST /files/:key/comments', {
+      params: { key },
+      body: { id, threadId, message: `${id} says`, mentions: [], ...(threadId === null && { anchor }) },
+      ...(who === null && { headers }),
+    })
+  await say(null, 'c_alone1', null)
+  await say(null, 'c_asked1', null)
+  await say('editor', 'c_answer', 'c_asked1')
+  await say('editor', 'c_editor', null)
+  await say(null, 'c_reply1', 'c_editor')
+  await deleteUser(cloud.service, id)
+  const rows = await cloud.service.db.all<{ id: string; message: string }>(
+    'SELECT id, message FROM comments WHERE file_key = $1 ORDER BY id',
+    [key],
+  )
+  expect(rows.map(({ id, message }) => [id, message])).toEqual([
+    ['c_answer', 'c_answer says'],
+    ['c_asked1', ''],
+    ['c_editor', 'c_editor says'],
+  ])
+})

@@ -195,3 +195,30 @@ it('holds programs to their token and its person’s rights', async () => {
   const part = { params: { key, id: 'unknown', name: 'json' }, bytes: new Uint8Array(1) }
   expect((await cloud.call('owner', 'PUT /files/:key/rest-jobs/:id/parts/:name', part)).status).toBe(404)
 })
+
+it('holds no more of a packed answer than of a plain one, however much is in it', async () => {
+  const MB = 2 ** 20
+  const key = await cloud.addFile()
+  const headers = await tokenOf('editor', 'files:read')
+  const packed = (megabytes: number): Parts => ({
+    json: ['application/json', gzipSync(Buffer.alloc(megabytes * MB, ' '))],
+  })
+  let next = packed(200)
+  await renderer(key, 'owner', () => next)
+  const address = `${cloud.service.origin}/v1/files/${key}`
+  const held = () => process.memoryUsage().arrayBuffers / MB
+  const before = held()
+  // nobody reads it yet
+  const slow = await Promise.all([1, 2, 3].map(() => fetch(`${address}?depth=1`, { headers })))
+  await new Promise((done) => setTimeout(done, 500))
+  expect(held() - before).toBeLessThan(60)
+  const [first, ...others] = slow
+  for (const { body } of others) await body?.cancel()
+  let size = 0
+  for await (const chunk of first!.body!) size += chunk.length
+  expect(size).toBe(200 * MB)
+  // more than an answer may have breaks off
+  next = packed(257)
+  const large = await fetch(`${address}?depth=2`, { headers })
+  await expect(large.arrayBuffer()).rejects.toThrow()
+})

@@ -142,9 +142,11 @@ async function unpacked(stored: Readable, size: number): Promise<BytesAnswer> {
     })(),
     { objectMode: false },
   )
-  if (first[0] !== 0x1f || first[1] !== 0x8b) return { bytes, size }
+  // whoever hangs up leaves no open file behind
+  const ending = (answer: Readable) => answer.once('close', () => stored.destroy())
+  if (first[0] !== 0x1f || first[1] !== 0x8b) return { bytes: ending(bytes), size }
   const plain = compose(bytes, createGunzip(), atMost(SIZES.restPart))
-  return { bytes: Readable.from(plain, { objectMode: false }), size: null }
+  return { bytes: ending(Readable.from(plain, { objectMode: false })), size: null }
 }
 
 /** Breaks off what grows larger. */

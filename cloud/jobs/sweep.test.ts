@@ -61,3 +61,25 @@ it('clears deleted files away after a week, and nothing that somebody still has'
   expect((await call('owner', 'GET /files/:key', { params: { key: gone } })).json.code).toBe('gone')
   expect((await call('owner', 'GET /files/:key', { params: { key: kept } })).status).toBe(200)
 })
+
+it('forgets read notices after half a year, and what was logged after more than one', async () => {
+  const { service, call } = cloud
+  const { db } = service
+  service.faults.ahead = 0
+  const { json } = await call('owner', 'POST /orgs', { body: { name: 'Studio' } })
+  await db.all(
+    `INSERT INTO notifications (id, user_id, kind, created_at, updated_at, read_at)
+     VALUES ('read', 'ada', 'mention', 0, 0, $1), ('new', 'ada', 'mention', 0, 0, NULL)`,
+    [service.now()],
+  )
+  const left = async () => {
+    await sweep(service)
+    const notices = await db.all("SELECT id FROM notifications WHERE user_id = 'ada'")
+    return [notices.length, (await db.all('SELECT id FROM org_log WHERE org_id = $1', [json.org.id])).length]
+  }
+  expect(await left()).toEqual([2, 1])
+  service.faults.ahead = LIFETIMES.readNotice + DAY
+  expect(await left()).toEqual([1, 1])
+  service.faults.ahead = LIFETIMES.orgLog + DAY
+  expect(await left()).toEqual([1, 0])
+})

@@ -122,9 +122,24 @@ it('lets an identity provider make, change and remove people', async () => {
   await joinBySignIn(service, org, grace, { client: '', ip: '' })
   expect((await people()).map(({ email }) => email)).not.toContain('grace@studio.test')
   expect((await patch({ op: 'replace', value: { active: true } })).json.active).toBe(true)
-  // married
+  // married: her team in another organisation goes by the address too
+  const other = await cloud.call('viewer', 'POST /orgs', { body: { name: 'Elsewhere' } })
+  const team = await cloud.call('viewer', 'POST /orgs/:org/teams', {
+    params: { org: other.json.org.id },
+    body: { name: 'Choir' },
+  })
+  await cloud.call('viewer', 'PUT /teams/:team/members', {
+    params: { team: team.json.team.id },
+    body: { email: 'grace@studio.test', role: 'editor' },
+  })
   expect((await patch({ op: 'replace', path: 'userName', value: 'murray@studio.test' })).status).toBe(200)
   expect((await people()).at(-1)).toMatchObject({ id: grace.id, email: 'murray@studio.test' })
+  const again = await openSession(service, service.db, { userId: grace.id, client: 'test', ip: '127.0.0.1' })
+  const choir = await cloud.call(null, 'GET /teams/:team', {
+    params: { team: team.json.team.id },
+    headers: { authorization: `Bearer ${again.token}` },
+  })
+  expect(choir.json.team.me).toMatchObject({ role: 'editor' })
   expect((await scim('DELETE', `/Users/${id}`)).status).toBe(204)
   expect((await scim('GET', `/Users/${id}`)).status).toBe(404)
 
