@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { FromFrame, ToFrame } from '../../../../shared/plugins/frame.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
@@ -38,7 +38,17 @@ const within = (source: MessageEventSource | null, frame: Window) => {
 /** The page of a plugin's window. It reaches the editor by messages alone. */
 export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: PluginUiStore }) {
   const frame = useRef<HTMLIFrameElement>(null)
-  const { runId, src, title, name } = shown
+  const { runId, src, title, name, visible } = shown
+
+  // keys that its page had would reach nobody once it is gone
+  useLayoutEffect(
+    () => () => {
+      if (!frame.current || document.activeElement !== frame.current) return
+      frame.current.blur()
+      window.focus()
+    },
+    [visible],
+  )
 
   useEffect(() => {
     let strays = 0
