@@ -1,9 +1,8 @@
 /** Writes a workspace of many files into a user-data folder, as the store keeps it on disk. */
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { deflateSync } from 'node:zlib'
-import { crc32 } from '../src/shared/container/crc32.ts'
 import type { FileMeta, FolderRecord, WorkspacePrefs } from '../src/shared/store/index.ts'
+import { pngOf } from './png.ts'
 
 /** A key or id that counts. */
 const counted = (prefix: string, n: number, length: number) =>
@@ -104,21 +103,5 @@ function picture(n: number, width = 400, height = 250): Buffer {
   for (let column = 0; column < 3; column++)
     fill(28 + column * 118, 96, 104, 92, column % 2 === n % 2 ? strong : pale)
   for (let line = 0; line < 3; line++) fill(28 + line * 118, 200, 80 - line * 10, 8, [190, 190, 200])
-  const chunk = (type: string, data: Buffer) => {
-    const body = Buffer.concat([Buffer.from(type, 'latin1'), data])
-    const sizes = Buffer.alloc(8)
-    sizes.writeUInt32BE(data.length, 0)
-    sizes.writeUInt32BE(crc32(body) >>> 0, 4)
-    return Buffer.concat([sizes.subarray(0, 4), body, sizes.subarray(4)])
-  }
-  const header = Buffer.alloc(13)
-  header.writeUInt32BE(width, 0)
-  header.writeUInt32BE(height, 4)
-  header.set([8, 2], 8)
-  return Buffer.concat([
-    Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]),
-    chunk('IHDR', header),
-    chunk('IDAT', deflateSync(rows)),
-    chunk('IEND', Buffer.alloc(0)),
-  ])
+  return pngOf(width, height, rows)
 }
