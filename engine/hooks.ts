@@ -208,8 +208,8 @@ export interface Look {
 
 /** A named command. */
 export interface Command {
-  /** What it takes, besides `refs`: checked before it runs. A text only tells people. */
-  args: TObject | string
+  /** What it takes: checked before it runs. */
+  args: TObject
   /** Names the undo step; absent for commands that write nothing. */
   label?: string
   /** Writes only what Dev Mode may change in files that are merely viewed; some do so now and then. */

@@ -15,6 +15,9 @@ test('commands say what is wrong with their arguments, and do nothing then', () 
     ['CREATE_COMPONENT', { mode: 'BOTH' }, 'mode is none of SINGLE, MULTIPLE'],
     ['SET_VARIANT_PROPERTIES', { values: [] }, "values isn't an object"],
     ['DUPLICATE_PAGE', { page: 1 }, "page isn't a text"],
+    ['MOTION_SET_KEYFRAMES', { edits: [{ timeUs: 5 }] }, 'edits[0] id is missing'],
+    ['MOTION_SET_PATH_HANDLES', { id: '1:1', in: 'none' }, "in isn't a list"],
+    ['SET_STROKE_BRUSH', { brush: 'ink', scatter: { gap: 'wide' } }, "scatter gap isn't a number"],
   ]
   for (const [name, args, reason] of refused)
     expect(engine.runCommand(name, args as Record<string, unknown>), name).toEqual({
@@ -32,6 +35,10 @@ test('what a command takes can be printed for people and as a JSON schema', () =
   expect(ENGINE_COMMAND_DOCS.NUDGE).toBe('{refs?, dx?: px, dy?: px, resize?: grow instead}')
   expect(ENGINE_COMMAND_DOCS.CREATE_COMPONENT).toBe('{refs?, mode?: SINGLE | MULTIPLE}')
   expect(ENGINE_COMMAND_DOCS.SELECT_ALL).toBe('none')
+  expect(ENGINE_COMMAND_DOCS.MOTION_SET_PATH_HANDLES).toBe('{id, in?: [x, y] | null, out?: [x, y] | null}')
+  expect(ENGINE_COMMAND_DOCS.REPLACE_FONTS).toBe(
+    '{refs?, fonts: [{from: {family, style, postscript?}, to: {family, style, postscript?}}]}',
+  )
   expect(JSON.parse(JSON.stringify(hooks.commands.SWAP_INSTANCE!.args))).toEqual({
     type: 'object',
     additionalProperties: false,

@@ -2,9 +2,6 @@ import { argumentsOf, type Given, refs, type Shape } from '../../src/shared/call
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 
-/** Of commands that still say in words what they take: nobody checks them before the handler. */
-export type Args = Record<string, unknown>
-
 type Run<A> = (it: EngineInstance, args: A, refs: readonly string[]) => readonly string[] | void
 type Enabled = (it: EngineInstance, refs: readonly string[]) => boolean
 
@@ -14,19 +11,12 @@ export function command<S extends Shape>(
   args: S,
   run: Run<Given<S>>,
   enabled?: Enabled,
-): Command
-export function command(label: string | undefined, args: string, run: Run<Args>, enabled?: Enabled): Command
-export function command(
-  label: string | undefined,
-  args: Shape | string,
-  run: unknown,
-  enabled?: Enabled,
 ): Command {
   return {
     ...(label !== undefined && { label }),
-    args: typeof args === 'string' ? args : argumentsOf(args),
+    args: argumentsOf(args),
     run: run as Command['run'],
-    ...(enabled && { enabled: enabled as Command['enabled'] }),
+    ...(enabled && { enabled }),
   }
 }
 

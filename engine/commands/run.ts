@@ -29,12 +29,10 @@ export function runCommand(
   const writes = command.label !== undefined
   if (writes && !mayWrite(it, command)) return { status: E_READONLY, created: [] }
   if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
-  if (typeof command.args === 'object') {
-    args = present(command.args, args)
-    const { refs: _layers, ref: _layer, ...own } = args
-    const wrong = misfit(command.args, own)
-    if (wrong) return { status: E_INVALID, created: [], error: { code: 'wrong-arguments', name: wrong } }
-  }
+  args = present(command.args, args)
+  const { refs: _layers, ref: _layer, ...others } = args
+  const wrong = misfit(command.args, others)
+  if (wrong) return { status: E_INVALID, created: [], error: { code: 'wrong-arguments', name: wrong } }
   const layers = writes ? it.layers(refs) : []
   if (writes && !command.dev && !command.copies && refs.length && layers.every(isLibraryCopy))
     return { status: E_READONLY, created: [] }

@@ -1,28 +1,24 @@
+import { list, members, number, optional, refs, text } from '../../src/shared/calls/args.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { FontName, NodeChange } from '../../src/shared/schema/index.ts'
+import { command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import { TextEdit } from './edit/text-edit.ts'
 import { pairKey } from './fonts.ts'
 
-interface Replacement {
-  from: { family: string; style: string }
-  to: { family: string; style: string }
-}
+const font = members({ family: text(), style: text(), postscript: optional(text()) })
 
 export const textCommands: Hooks['commands'] = {
-  REPLACE_FONTS: {
-    args: '{fonts [{from {family, style}, to {family, style}}], refs?}: layers, runs, instances and text styles',
-    label: 'Replace fonts',
-    run(it, args, _refs) {
-      const fonts = new Map(
-        ((args.fonts ?? []) as Replacement[]).map(({ from, to }) => [pairKey(from.family, from.style), to]),
-      )
+  REPLACE_FONTS: command(
+    'Replace fonts',
+    { refs, fonts: list(members({ from: font, to: font })) },
+    (it, { fonts: given, refs: among }) => {
+      const fonts = new Map(given.map(({ from, to }) => [pairKey(from.family, from.style), to]))
       const replaced = (font?: FontName): FontName | null => {
         const to = font && fonts.get(pairKey(font.family, font.style))
         return to ? { family: to.family, style: to.style, postscript: '' } : null
       }
-      const among = args.refs as string[] | undefined
       const nodes: Iterable<DocNode> = among
         ? among.flatMap((ref) => [...below(it.doc.node(ref))])
         : [...it.doc.all()]
@@ -43,15 +39,16 @@ export const textCommands: Hooks['commands'] = {
         }
       })
     },
-  },
-  SET_SPELLING_MARKS: {
-    args: '{ranges [[from, to]]}: of the text being edited; [] clears',
-    run(it, { ranges }) {
+  ),
+  SET_SPELLING_MARKS: command(
+    undefined,
+    { ranges: list(list(number()), '[from, to] in the text being edited; none clears') },
+    (it, { ranges }) => {
       if (!(it.mode instanceof TextEdit)) return
-      it.mode.marks = (ranges ?? []) as [number, number][]
+      it.mode.marks = ranges as [number, number][]
       it.redraw()
     },
-  },
+  ),
 }
 
 /** What changes in a layer, a run or an instance's change; null when it names none of the fonts. */

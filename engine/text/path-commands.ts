@@ -1,6 +1,8 @@
+import { flag, number, optional, refs } from '../../src/shared/calls/args.ts'
 import { isShape } from '../../src/shared/document/kinds.ts'
 import { apply, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -50,38 +52,41 @@ const pathOf = (it: EngineInstance, ref: unknown): DocNode | null => {
 }
 
 export const textPathCommands: Hooks['commands'] = {
-  CREATE_TEXT_PATH: {
-    args: '{ref, segment?, position? 0 to 1 in it, replace?}: vector, rectangle, ellipse, polygon, star or line',
-    label: 'Text on path',
-    enabled: (it, refs) => refs.length === 1 && isShape(it.doc.node(refs[0])?.type),
-    run(it, args, refs) {
-      const source = it.doc.node((args.ref as string) ?? refs[0])
+  CREATE_TEXT_PATH: command(
+    'Text on path',
+    {
+      refs,
+      segment: optional(number()),
+      position: optional(number('0 to 1 in the segment')),
+      replace: optional(flag('the text takes the place of its shape')),
+    },
+    (it, { segment = 0, position = 0, replace = false }, refs) => {
+      const source = it.doc.node(refs[0])
       if (!source || !isShape(source.type) || !source.parent) it.refuse({ code: 'needs-path' })
-      const tValue =
-        Math.max(0, Number(args.segment ?? 0)) + Math.min(1, Math.max(0, Number(args.position ?? 0)))
-      const node = createTextPath(it, source!, tValue, args.replace === true)
+      const tValue = Math.max(0, segment) + Math.min(1, Math.max(0, position))
+      const node = createTextPath(it, source!, tValue, replace)
       it.select([node.key])
       // a person goes on by typing over the first words
       const { input, aside } = it
       if (!aside) input?.edit(node, null)
       return [node.key]
     },
-  },
-  SET_TEXT_PATH_START: {
-    args: '{ref, position}: segment index plus the place in it',
-    label: 'Text start',
-    run(it, { ref, position }, refs) {
-      const node = pathOf(it, ref ?? refs[0])
+    (it, refs) => refs.length === 1 && isShape(it.doc.node(refs[0])?.type),
+  ),
+  SET_TEXT_PATH_START: command(
+    'Text start',
+    { refs, position: number('the index of a segment plus the place in it, 0 to 1') },
+    (it, { position }, refs) => {
+      const node = pathOf(it, refs[0])
       if (!node) it.refuse({ code: 'nothing-to-apply' })
-      const start = { ...node?.get('textPathStart'), tValue: Math.max(0, Number(position) || 0) }
+      const start = { ...node?.get('textPathStart'), tValue: Math.max(0, position) }
       it.write('Text start', (write) => write.set(node!, { textPathStart: start }))
     },
-  },
-  FLIP_TEXT_PATH: {
-    args: 'refs?',
-    label: 'Flip text',
-    enabled: (it, refs) => refs.some((ref) => pathOf(it, ref)),
-    run(it, _args, refs) {
+  ),
+  FLIP_TEXT_PATH: command(
+    'Flip text',
+    { refs },
+    (it, _args, refs) => {
       const nodes = refs.map((ref) => pathOf(it, ref)).filter((node) => node !== null)
       if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
       it.write('Flip text', (write) => {
@@ -93,7 +98,8 @@ export const textPathCommands: Hooks['commands'] = {
         }
       })
     },
-  },
+    (it, refs) => refs.some((ref) => pathOf(it, ref)),
+  ),
 }
 
 export const takesText = (node: DocNode) => isShape(node.type)

@@ -1,5 +1,7 @@
+import { flag, optional, refs } from '../../src/shared/calls/args.ts'
 import { IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { BooleanOperation } from '../../src/shared/schema/index.ts'
+import { command, layerCommand } from '../commands/command.ts'
 import { removeEmptied } from '../commands/structure.ts'
 import { outermost } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -59,11 +61,10 @@ export function wrapped(
 
 function booleanCommand(operation: BooleanOperation): Command {
   const label = NAMES[operation]
-  return {
-    args: '{refs?, wrap?}: wrap makes a new group of boolean groups too',
+  return layerCommand(
     label,
-    enabled: (_it, refs) => refs.length > 0,
-    run: (it, { wrap }, refs) => {
+    { wrap: optional(flag('makes a new group of boolean groups too')) },
+    (it, { wrap }, refs) => {
       const nodes = targetsOf(it, refs)
       if (wrap !== true && nodes.every((n) => n.type === 'BOOLEAN_OPERATION')) {
         return it.write(label, (write) => {
@@ -87,15 +88,12 @@ function booleanCommand(operation: BooleanOperation): Command {
         return [holder.key]
       })
     },
-  }
+  )
 }
 
 const maskCommand: Command = {
-  args: '{refs?}',
-  label: 'Use as mask',
-  enabled: (_it, refs) => refs.length > 0,
   checked: (it, refs) => refs.length > 0 && refs.every((ref) => it.doc.node(ref)?.get('mask') === true),
-  run: (it, _args, refs) => {
+  ...layerCommand('Use as mask', {}, (it, _args, refs) => {
     const nodes = targetsOf(it, refs)
     if (nodes.every((n) => n.get('mask'))) {
       return it.write('Remove mask', (write) => {
@@ -115,7 +113,7 @@ const maskCommand: Command = {
       it.select([group.key])
       return [group.key]
     })
-  },
+  }),
 }
 
 export function installBooleans(hooks: Hooks): void {
@@ -125,18 +123,17 @@ export function installBooleans(hooks: Hooks): void {
     BOOLEAN_INTERSECT: booleanCommand('INTERSECT'),
     BOOLEAN_EXCLUDE: booleanCommand('XOR'),
     USE_AS_MASK: maskCommand,
-    UPGRADE_VECTOR_OPERATION: {
-      args: '{refs?}',
-      label: 'Update boolean',
-      enabled: (it, refs) =>
-        refs.some((ref) => it.doc.node(ref)?.get('booleanOperationVersion') !== undefined),
-      run: (it, _args, refs) => {
+    UPGRADE_VECTOR_OPERATION: command(
+      'Update boolean',
+      { refs },
+      (it, _args, refs) => {
         const old = targetsOf(it, refs).filter((n) => n.get('booleanOperationVersion') !== undefined)
         if (old.length === 0) it.refuse({ code: 'nothing-to-apply' })
         it.write('Update boolean', (write) => {
           for (const node of old) write.set(node, { booleanOperationVersion: undefined })
         })
       },
-    },
+      (it, refs) => refs.some((ref) => it.doc.node(ref)?.get('booleanOperationVersion') !== undefined),
+    ),
   } satisfies Hooks['commands'])
 }

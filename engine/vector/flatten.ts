@@ -1,3 +1,4 @@
+import { refs } from '../../src/shared/calls/args.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { apply, IDENTITY, invert, multiply, union } from '../../src/shared/geometry/matrix.ts'
 import type { VectorNetwork } from '../../src/shared/look/network.ts'
@@ -8,6 +9,7 @@ import {
   type Paint,
   STROKE_LINE_FIELDS,
 } from '../../src/shared/schema/index.ts'
+import { command, layerCommand } from '../commands/command.ts'
 import { clipsChildren, outermost, paintsItself } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { combined, simplified, united } from '../geom/ops.ts'
@@ -280,25 +282,19 @@ const MOST_ASKED = 2000
 const isStroked = (node: DocNode | null) => node !== null && hasStroke(node)
 
 export function installFlatten(hooks: Hooks): void {
-  const some = (_it: EngineInstance, refs: readonly string[]) => refs.length > 0
   Object.assign(hooks.commands, {
-    FLATTEN: {
-      args: '{refs?}',
-      label: 'Flatten',
-      enabled: some,
-      run: (it, _args, refs) => {
-        setKit(it.kit)
-        return flatten(it, outermost(targetsOf(it, refs)))
-      },
-    },
-    OUTLINE_STROKE: {
-      args: '{refs?}',
-      label: 'Outline stroke',
-      enabled: (it, refs) => refs.slice(0, MOST_ASKED).some((ref) => isStroked(it.doc.node(ref))),
-      run: (it, _args, refs) => {
+    FLATTEN: layerCommand('Flatten', {}, (it, _args, refs) => {
+      setKit(it.kit)
+      return flatten(it, outermost(targetsOf(it, refs)))
+    }),
+    OUTLINE_STROKE: command(
+      'Outline stroke',
+      { refs },
+      (it, _args, refs) => {
         setKit(it.kit)
         return outlineStroke(it, targetsOf(it, refs))
       },
-    },
+      (it, refs) => refs.slice(0, MOST_ASKED).some((ref) => isStroked(it.doc.node(ref))),
+    ),
   } satisfies Hooks['commands'])
 }

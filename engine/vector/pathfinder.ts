@@ -1,3 +1,4 @@
+import { flag, number, optional } from '../../src/shared/calls/args.ts'
 import { isGroup } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import {
@@ -13,6 +14,7 @@ import {
   transformPath,
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { layerCommand } from '../commands/command.ts'
 import { outermost } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Contour, contourPath, contoursOf, signedArea, straightCurve } from '../geom/contour.ts'
@@ -178,81 +180,75 @@ function areasFor(it: EngineInstance, kind: Kind, shapes: readonly Area[]): Area
   }
 }
 
+const OPTIONS = {
+  precision: optional(number('px')),
+  removeRedundantPoints: optional(flag()),
+  removeUnpainted: optional(flag()),
+}
+
 function pathfinder(kind: Kind, label: string): Command {
-  return {
-    args: '{refs?, precision?, removeRedundantPoints?, removeUnpainted?}',
-    label,
-    enabled: (_it, refs) => refs.length > 0,
-    run(it, args, refs) {
-      const { min, max } = PATHFINDER_PRECISION
-      const given = Number(args.precision ?? DEFAULT_PATHFINDER.precision)
-      const options: PathfinderOptions = {
-        precision: Math.min(
-          max,
-          Math.max(min, Number.isFinite(given) ? given : DEFAULT_PATHFINDER.precision),
-        ),
-        removeRedundantPoints: args.removeRedundantPoints !== false,
-        removeUnpainted: args.removeUnpainted !== false,
-      }
-      const nodes = outermost(targetsOf(it, refs))
-      const front = nodes[nodes.length - 1]
-      const shapes = shapesOf(it, nodes, front)
-      if (shapes.length < 2) it.refuse({ code: 'needs-two-shapes' })
-      const areas = areasFor(it, kind, shapes).filter(
-        (a) => !options.removeUnpainted || a.node.get('fillPaints').some(isShown),
+  return layerCommand(label, OPTIONS, (it, args, refs) => {
+    const { min, max } = PATHFINDER_PRECISION
+    const given = { ...DEFAULT_PATHFINDER, ...args }
+    const options: PathfinderOptions = { ...given, precision: Math.min(max, Math.max(min, given.precision)) }
+    const nodes = outermost(targetsOf(it, refs))
+    const front = nodes[nodes.length - 1]
+    const shapes = shapesOf(it, nodes, front)
+    if (shapes.length < 2) it.refuse({ code: 'needs-two-shapes' })
+    const areas = areasFor(it, kind, shapes).filter(
+      (a) => !options.removeUnpainted || a.node.get('fillPaints').some(isShown),
+    )
+    if (areas.length === 0) it.refuse({ code: 'no-overlap' })
+    return it.write(label, (write) => {
+      const group = write.create(
+        front.parent!,
+        {
+          type: 'FRAME',
+          name: label,
+          resizeToFit: true,
+          frameMaskDisabled: true,
+          size: { x: 1, y: 1 },
+          transform: IDENTITY,
+        },
+        placeOf(front) + 1,
       )
-      if (areas.length === 0) it.refuse({ code: 'no-overlap' })
-      return it.write(label, (write) => {
-        const group = write.create(
-          front.parent!,
-          {
-            type: 'FRAME',
-            name: label,
-            resizeToFit: true,
-            frameMaskDisabled: true,
-            size: { x: 1, y: 1 },
-            transform: IDENTITY,
-          },
-          placeOf(front) + 1,
-        )
-        for (const area of areas) {
-          const path = cleaned(area.path, options)
-          if (path.verbs.length === 0) continue
-          const look: Partial<NodeChange> =
-            kind === 'OUTLINE'
-              ? {
-                  fillPaints: [],
-                  strokePaints: [...area.node.get('fillPaints')],
-                  strokeWeight: 1,
-                  strokeAlign: 'CENTER',
-                }
-              : {
-                  ...lookOf(area.node),
-                  effects: [],
-                  ...(!KEEPS_STROKES.has(kind) && { strokePaints: [], styleIdForStrokeFill: undefined }),
-                }
-          const net = networkOfPath(path, kind !== 'OUTLINE')
-          const fields = fittedFields(it.doc, kind === 'OUTLINE' ? splitCrossings(net) : net, IDENTITY)
-          const { x: width, y: height } = fields.size!
-          const box = multiply(fields.transform!, fromUnit({ x: 0, y: 0, width, height }))
-          const into = multiply(invert(it.doc.pageMatrix(area.node)), parentMatrix(it, front))
-          for (const name of ['fillPaints', 'strokePaints'] as const)
-            look[name] = [...inOtherBox(look[name] ?? [], area.node.laid.size, multiply(into, box))]
-          write.create(group, {
-            ...look,
-            type: 'VECTOR',
-            name: area.node.get('name') || 'Vector',
-            ...fields,
-          })
-        }
-        const left = parentsOf(nodes)
-        for (const node of nodes) write.remove(node)
-        dropEmptied(write, left)
-        it.select([group.key])
-        return [group.key]
-      })
-    },
-  }
+      for (const area of areas) {
+        const path = cleaned(area.path, options)
+        if (path.verbs.length === 0) continue
+        const look: Partial<NodeChange> =
+          kind === 'OUTLINE'
+            ? {
+                fillPaints: [],
+                strokePaints: [...area.node.get('fillPaints')],
+                strokeWeight: 1,
+                strokeAlign: 'CENTER',
+              }
+            : {
+                ...lookOf(area.node),
+                effects: [],
+                ...(!KEEPS_STROKES.has(kind) && { strokePaints: [], styleIdForStrokeFill: undefined }),
+              }
+        const net = networkOfPath(path, kind !== 'OUTLINE')
+        const fields = fittedFields(it.doc, kind === 'OUTLINE' ? splitCrossings(net) : net, IDENTITY)
+        const { x: width, y: height } = fields.size!
+        const box = multiply(fields.transform!, fromUnit({ x: 0, y: 0, width, height }))
+        const into = multiply(invert(it.doc.pageMatrix(area.node)), parentMatrix(it, front))
+        for (const name of ['fillPaints', 'strokePaints'] as const)
+          look[name] = [...inOtherBox(look[name] ?? [], area.node.laid.size, multiply(into, box))]
+        write.create(group, {
+          ...look,
+          type: 'VECTOR',
+          name: area.node.get('name') || 'Vector',
+          ...fields,
+        })
+      }
+      const left = parentsOf(nodes)
+      for (const node of nodes) write.remove(node)
+      dropEmptied(write, left)
+      it.select([group.key])
+      return [group.key]
+    })
+  })
 }
 
 export function installPathfinder(hooks: Hooks): void {

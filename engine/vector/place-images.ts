@@ -1,45 +1,43 @@
+import { type Given, list, members, number, optional, text } from '../../src/shared/calls/args.ts'
+import { command } from '../commands/command.ts'
 import { placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import { placeAt } from '../input/pick.ts'
 
-interface PlacedImage {
-  hash: string
-  width: number
-  height: number
-  name?: string
-  thumbHash?: number[]
+const IMAGE = {
+  hash: text('of a picture that the file has'),
+  width: number('px'),
+  height: number('px'),
+  name: optional(text()),
+  thumbHash: optional(list(number())),
 }
 
 const bytesOf = (hash: string): Uint8Array =>
   Uint8Array.from(hash.match(/../g) ?? [], (pair) => Number.parseInt(pair, 16))
 
-const isImage = (image: unknown): image is PlacedImage => {
-  const { hash, width, height } = (image ?? {}) as Partial<PlacedImage>
-  return typeof hash === 'string' && /^[0-9a-f]{40}$/i.test(hash) && Number(width) > 0 && Number(height) > 0
-}
+const isImage = ({ hash, width, height }: Given<typeof IMAGE>) =>
+  /^[0-9a-f]{40}$/i.test(hash) && width > 0 && height > 0
 
 /** Pixels between pictures that are placed together. */
 const GAP = 20
 
 export function installPlaceImages(hooks: Hooks): void {
-  hooks.commands.PLACE_IMAGES = {
-    args: '{images: [{hash, width, height, name?, thumbHash?}], x?, y?}',
-    label: 'Place images',
-    run(it, args) {
-      const images = (Array.isArray(args.images) ? args.images : []).filter(isImage)
+  hooks.commands.PLACE_IMAGES = command(
+    'Place images',
+    { images: list(members(IMAGE)), x: optional(number()), y: optional(number()) },
+    (it, { images: given, x: left, y: top }) => {
+      const images = given.filter(isImage)
       if (images.length === 0) it.refuse({ code: 'nothing-to-apply' })
       const whole = images.reduce((sum, i) => sum + i.width + GAP, -GAP)
       const tallest = Math.max(...images.map((i) => i.height))
-      const given = typeof args.x === 'number' && typeof args.y === 'number'
-      const centre = given
-        ? { x: args.x as number, y: args.y as number }
-        : (hooks.calls.viewCenter?.(it) ?? it.toPage(0, 0))
+      const at = left !== undefined && top !== undefined ? { x: left, y: top } : null
+      const centre = at ?? hooks.calls.viewCenter?.(it) ?? it.toPage(0, 0)
       if (!it.page) return it.refuse({ code: 'cannot-hold-layers' })
       return it.write('Place images', (write) => {
         const parent: DocNode = placeAt(it, centre)
-        let x = Math.round(given ? centre.x : centre.x - whole / 2)
-        const y = Math.round(given ? centre.y : centre.y - tallest / 2)
+        let x = Math.round(at ? centre.x : centre.x - whole / 2)
+        const y = Math.round(at ? centre.y : centre.y - tallest / 2)
         const made = images.map((image) => {
           const node = write.create(parent, {
             type: 'ROUNDED_RECTANGLE',
@@ -66,5 +64,5 @@ export function installPlaceImages(hooks: Hooks): void {
         return made
       })
     },
-  }
+  )
 }

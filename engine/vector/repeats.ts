@@ -1,14 +1,14 @@
+import { anything, number, optional, refs as REFS, valuesByName } from '../../src/shared/calls/args.ts'
 import { multiply } from '../../src/shared/geometry/matrix.ts'
 import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
 import type { TransformModifier } from '../../src/shared/schema/index.ts'
+import { command, layerCommand } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
 import { wrapped } from './booleans.ts'
 import { placeOf, targetsOf } from './targets.ts'
-
-type Args = Record<string, unknown>
 
 const FRESH: TransformModifier = {
   type: 'REPEAT',
@@ -22,8 +22,8 @@ const FRESH: TransformModifier = {
 }
 
 /** A modifier with the given members laid over it; anything out of range is brought back in. */
-function modified(before: TransformModifier, given: unknown): TransformModifier {
-  const next = { ...before, ...(typeof given === 'object' ? (given as TransformModifier) : {}) }
+function modified(before: TransformModifier, given: object = {}): TransformModifier {
+  const next: TransformModifier = { ...before, ...given }
   const [least, most] = REPEAT_COUNT_RANGE
   if (next.count !== undefined) next.count = Math.round(Math.min(most, Math.max(least, next.count)))
   // Only rows and columns have an axis.
@@ -33,13 +33,12 @@ function modified(before: TransformModifier, given: unknown): TransformModifier 
 
 function repeated(
   it: EngineInstance,
-  args: Args,
+  { index: at }: { index: number },
   refs: readonly string[],
 ): { node: DocNode; list: TransformModifier[]; at: number } {
   const node = targetsOf(it, refs).find((n) => n.type === 'TRANSFORM')
   if (!node) return it.refuse({ code: 'nothing-to-apply' })
   const list = [...(node.get('transformModifiers') ?? [])]
-  const at = Number(args.index ?? 0)
   if (!Number.isInteger(at) || at < 0 || at >= list.length) return it.refuse({ code: 'not-found' })
   return { node, list, at }
 }
@@ -47,67 +46,67 @@ function repeated(
 const isRepeat = (it: EngineInstance, refs: readonly string[]) =>
   refs.some((ref) => it.doc.node(ref)?.type === 'TRANSFORM')
 
+const index = number('among the layer’s repeats, from 0')
+const modifier = valuesByName(
+  anything(),
+  'repeatType LINEAR | RADIAL, axis X | Y, count, offset {x, y}, unitType PIXELS | PERCENT, order, visible',
+)
+
 export function installRepeats(hooks: Hooks): void {
   Object.assign(hooks.commands, {
-    ADD_TRANSFORM_MODIFIER: {
-      args: '{refs?, modifier?}',
-      label: 'Add repeat',
-      enabled: (_it, refs) => refs.length > 0,
-      run(it, args, refs) {
-        const nodes = targetsOf(it, refs)
-        const modifier = modified(FRESH, args.modifier)
-        return it.write('Add repeat', (write) => {
-          if (nodes.length === 1 && nodes[0].type === 'TRANSFORM') {
-            const list = nodes[0].get('transformModifiers') ?? []
-            write.set(nodes[0], { transformModifiers: [...list, modifier] })
-            return [nodes[0].key]
-          }
-          const holder = wrapped(it, write, nodes, {
-            type: 'TRANSFORM',
-            name: 'Repeat',
-            transformModifiers: [modifier],
-          })
-          it.select([holder.key])
-          return [holder.key]
+    ADD_TRANSFORM_MODIFIER: layerCommand('Add repeat', { modifier: optional(modifier) }, (it, args, refs) => {
+      const nodes = targetsOf(it, refs)
+      const modifier = modified(FRESH, args.modifier)
+      return it.write('Add repeat', (write) => {
+        if (nodes.length === 1 && nodes[0].type === 'TRANSFORM') {
+          const list = nodes[0].get('transformModifiers') ?? []
+          write.set(nodes[0], { transformModifiers: [...list, modifier] })
+          return [nodes[0].key]
+        }
+        const holder = wrapped(it, write, nodes, {
+          type: 'TRANSFORM',
+          name: 'Repeat',
+          transformModifiers: [modifier],
         })
-      },
-    },
-    SET_TRANSFORM_MODIFIER: {
-      args: '{ref?, index, modifier}',
-      label: 'Change repeat',
-      enabled: isRepeat,
-      run(it, args, refs) {
+        it.select([holder.key])
+        return [holder.key]
+      })
+    }),
+    SET_TRANSFORM_MODIFIER: command(
+      'Change repeat',
+      { refs: REFS, index, modifier },
+      (it, args, refs) => {
         const { node, list, at } = repeated(it, args, refs)
         list[at] = modified(list[at], args.modifier)
         it.write('Change repeat', (write) => write.set(node, { transformModifiers: list }))
       },
-    },
-    REMOVE_TRANSFORM_MODIFIER: {
-      args: '{ref?, index}',
-      label: 'Remove repeat',
-      enabled: isRepeat,
-      run(it, args, refs) {
+      isRepeat,
+    ),
+    REMOVE_TRANSFORM_MODIFIER: command(
+      'Remove repeat',
+      { refs: REFS, index },
+      (it, args, refs) => {
         const { node, list, at } = repeated(it, args, refs)
         list.splice(at, 1)
         it.write('Remove repeat', (write) => write.set(node, { transformModifiers: list }))
       },
-    },
-    MOVE_TRANSFORM_MODIFIER: {
-      args: '{ref?, index, to}',
-      label: 'Reorder',
-      enabled: isRepeat,
-      run(it, args, refs) {
+      isRepeat,
+    ),
+    MOVE_TRANSFORM_MODIFIER: command(
+      'Reorder',
+      { refs: REFS, index, to: number('its new index') },
+      (it, args, refs) => {
         const { node, list, at } = repeated(it, args, refs)
         const [moving] = list.splice(at, 1)
-        list.splice(Math.max(0, Math.min(list.length, Math.round(Number(args.to ?? 0)))), 0, moving)
+        list.splice(Math.max(0, Math.min(list.length, Math.round(args.to))), 0, moving)
         it.write('Reorder', (write) => write.set(node, { transformModifiers: list }))
       },
-    },
-    APPLY_TRANSFORMS: {
-      args: '{refs?}',
-      label: 'Apply transforms',
-      enabled: isRepeat,
-      run(it, _args, refs) {
+      isRepeat,
+    ),
+    APPLY_TRANSFORMS: command(
+      'Apply transforms',
+      { refs: REFS },
+      (it, _args, refs) => {
         const nodes = targetsOf(it, refs).filter((n) => n.type === 'TRANSFORM')
         if (nodes.length === 0) it.refuse({ code: 'nothing-to-apply' })
         return it.write('Apply transforms', (write) => {
@@ -141,6 +140,7 @@ export function installRepeats(hooks: Hooks): void {
           return groups
         })
       },
-    },
+      isRepeat,
+    ),
   } satisfies Hooks['commands'])
 }

@@ -1,3 +1,14 @@
+import {
+  type Given,
+  list,
+  members,
+  number,
+  oneOf,
+  optional,
+  refs as REFS,
+  text,
+  valuesByName,
+} from '../../src/shared/calls/args.ts'
 import { isPath } from '../../src/shared/document/kinds.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { BUILTIN_BRUSHES, builtinBrush } from '../../src/shared/look/brushes.ts'
@@ -11,11 +22,12 @@ import {
 import { joinPaths, type PathData, Pen, parsePathText } from '../../src/shared/look/path.ts'
 import { flippedPoints, presetPoints, readWidthPoints } from '../../src/shared/look/width-profile.ts'
 import type { BrushType, NodeChange, StrokeCap } from '../../src/shared/schema/index.ts'
+import { command, layerCommand } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EnginePixels } from '../engine.ts'
 import { strokeChains } from '../geom/chains.ts'
 import { united } from '../geom/ops.ts'
-import type { Command, Hooks } from '../hooks.ts'
+import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { scatterAlong, stretchAlong } from '../look/brush.ts'
@@ -44,12 +56,13 @@ function ranged<K extends string>(given: unknown, ranges: Readonly<Record<K, rea
   return out
 }
 
-function setEndCaps(it: EngineInstance, args: Args, refs: readonly string[]): void {
-  const known = new Set<unknown>(END_POINTS.map((p) => p.value))
-  const cap = (value: unknown) =>
-    value === undefined ? undefined : known.has(value) ? (value as StrokeCap) : null
-  const [start, end] = [cap(args.start), cap(args.end)]
-  if (start === null || end === null) it.refuse({ code: 'wrong-arguments', name: 'start, end' })
+const cap = optional(oneOf(...END_POINTS.map(({ value }) => value)))
+
+function setEndCaps(
+  it: EngineInstance,
+  { start, end }: { start?: StrokeCap; end?: StrokeCap },
+  refs: readonly string[],
+): void {
   const nodes = targetsOf(it, refs).filter((n) => capsOf(n) !== null)
   if (nodes.length === 0) it.refuse({ code: 'needs-path' })
   it.write('End points', (write) => {
@@ -117,11 +130,22 @@ const OTHER_KINDS = {
   stretchStrokeSettings: undefined,
 }
 
+const numbersOf = (ranges: object) => optional(valuesByName(number(), Object.keys(ranges).join(', ')))
+const OF_BRUSH = {
+  stretch: optional(
+    members({
+      direction: optional(oneOf('FORWARD', 'BACKWARD')),
+      orientation: optional(oneOf('FORWARD', 'REVERSE')),
+    }),
+  ),
+  scatter: numbersOf(SCATTER_RANGE),
+}
+
 /** What is given, over what the layer says for itself. The rest is as its brush has it, also when that changes. */
-function brushFields(layer: Layer, args: Args): Partial<NodeChange> {
-  const { direction, orientation = direction } = (args.stretch ?? {}) as Args
+function brushFields(layer: Layer, given: Given<typeof OF_BRUSH>): Partial<NodeChange> {
+  const { direction, orientation = direction } = given.stretch ?? {}
   const back = orientation === 'BACKWARD' || orientation === 'REVERSE'
-  const scatter = { ...layer.get('scatterStrokeSettings'), ...ranged(args.scatter, SCATTER_RANGE) }
+  const scatter = { ...layer.get('scatterStrokeSettings'), ...ranged(given.scatter, SCATTER_RANGE) }
   return {
     stretchStrokeSettings: orientation
       ? { orientation: back ? 'REVERSE' : 'FORWARD' }
@@ -130,47 +154,42 @@ function brushFields(layer: Layer, args: Args): Partial<NodeChange> {
   }
 }
 
-const some = (_it: EngineInstance, refs: readonly string[]) => refs.length > 0
-
 const commands: Hooks['commands'] = {
-  SET_END_CAPS: {
-    args: '{refs?, start?, end?}',
-    label: 'End points',
-    enabled: (it, refs) => refs.some((ref) => isPath(it.doc.node(ref)?.type)),
-    run: setEndCaps,
-  },
-  SET_WIDTH_PROFILE: {
-    args: '{refs?, profile, points?}',
-    label: 'Width profile',
-    enabled: (it, refs) => refs.length > 0 && it.layers(refs).every(takesProfile),
-    run(it, args, refs) {
-      const points = args.points
-        ? readWidthPoints(args.points)
-        : presetPoints(String(args.profile ?? 'UNIFORM'))
+  SET_END_CAPS: command('End points', { refs: REFS, start: cap, end: cap }, setEndCaps, (it, refs) =>
+    refs.some((ref) => isPath(it.doc.node(ref)?.type)),
+  ),
+  SET_WIDTH_PROFILE: command(
+    'Width profile',
+    {
+      refs: REFS,
+      profile: optional(text('a name, unless there are points')),
+      points: optional(
+        list(
+          members({ position: number('0 to 1'), ascent: optional(number()), descent: optional(number()) }),
+        ),
+      ),
+    },
+    (it, { profile = 'UNIFORM', points: given }, refs) => {
+      const points = given ? readWidthPoints(given) : presetPoints(profile)
       it.write(
         'Width profile',
         setProfile(it, strokedOf(it, refs), () => (points.length ? points : undefined)),
       )
     },
-  },
-  FLIP_WIDTH_POINTS: {
-    args: '{refs?}',
-    label: 'Flip width',
-    enabled: some,
-    run(it, _args, refs) {
-      const layers = strokedOf(it, refs).filter((l) => l.get('variableWidthPoints')?.length)
-      if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
-      it.write(
-        'Flip width',
-        setProfile(it, layers, (l) => flippedPoints(readWidthPoints(l.get('variableWidthPoints')))),
-      )
-    },
-  },
-  SET_STROKE_KIND: {
-    args: '{refs?, kind: BASIC | DYNAMIC, dynamic?}',
-    label: 'Stroke style',
-    enabled: some,
-    run(it, args, refs) {
+    (it, refs) => refs.length > 0 && it.layers(refs).every(takesProfile),
+  ),
+  FLIP_WIDTH_POINTS: layerCommand('Flip width', {}, (it, _args, refs) => {
+    const layers = strokedOf(it, refs).filter((l) => l.get('variableWidthPoints')?.length)
+    if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
+    it.write(
+      'Flip width',
+      setProfile(it, layers, (l) => flippedPoints(readWidthPoints(l.get('variableWidthPoints')))),
+    )
+  }),
+  SET_STROKE_KIND: layerCommand(
+    'Stroke style',
+    { kind: optional(oneOf('BASIC', 'DYNAMIC')), dynamic: numbersOf(DYNAMIC_RANGE) },
+    (it, args, refs) => {
       const dynamic = args.kind === 'DYNAMIC' || (args.kind === undefined && args.dynamic !== undefined)
       it.write('Stroke style', (write) => {
         for (const layer of strokedOf(it, refs)) {
@@ -183,15 +202,14 @@ const commands: Hooks['commands'] = {
         }
       })
     },
-  },
-  SET_STROKE_BRUSH: {
-    args: '{refs?, brush, stretch?: {direction: FORWARD | BACKWARD}, scatter?}',
-    label: 'Brush',
-    enabled: some,
-    run(it, args, refs) {
+  ),
+  SET_STROKE_BRUSH: layerCommand(
+    'Brush',
+    { brush: text('a brush of the file, or the name of a built-in one'), ...OF_BRUSH },
+    (it, args, refs) => {
       const layers = strokedOf(it, refs)
       it.write('Brush', (write) => {
-        const brush = brushNode(it, write, String(args.brush ?? ''))
+        const brush = brushNode(it, write, args.brush)
         if (!brush) return it.refuse({ code: 'not-found' })
         const other = brush.get('brushType') === 'SCATTER' ? 'stretchStrokeSettings' : 'scatterStrokeSettings'
         for (const layer of layers) {
@@ -200,36 +218,29 @@ const commands: Hooks['commands'] = {
         }
       })
     },
-  },
-  SET_BRUSH_SETTINGS: {
-    args: '{refs?, stretch?: {direction: FORWARD | BACKWARD}, scatter?}',
-    label: 'Brush',
-    enabled: some,
-    run(it, args, refs) {
-      const layers = strokedOf(it, refs).filter((l) => l.get('strokeBrush'))
-      if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
-      it.write('Brush', (write) => {
-        for (const layer of layers) write.setShown(layer, brushFields(layer, args))
-      })
-    },
-  },
-  CREATE_BRUSH: {
-    args: '{refs?, type: STRETCH | SCATTER}',
-    label: 'Create brush',
-    enabled: some,
-    run(it, args, refs) {
+  ),
+  SET_BRUSH_SETTINGS: layerCommand('Brush', OF_BRUSH, (it, args, refs) => {
+    const layers = strokedOf(it, refs).filter((l) => l.get('strokeBrush'))
+    if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
+    it.write('Brush', (write) => {
+      for (const layer of layers) write.setShown(layer, brushFields(layer, args))
+    })
+  }),
+  CREATE_BRUSH: layerCommand(
+    'Create brush',
+    { type: optional(oneOf('STRETCH', 'SCATTER')) },
+    (it, { type = 'STRETCH' }, refs) => {
       const nodes = targetsOf(it, refs)
       const paths = nodes.flatMap((n) => flatParts(n, it.doc.pageMatrix(n)).map((p) => p.path))
       const artwork = united(kit(), paths) ?? joinPaths(paths)
       if (artwork.verbs.length === 0) it.refuse({ code: 'needs-path' })
       return it.write('Create brush', (write) => {
-        const type = args.type === 'SCATTER' ? 'SCATTER' : 'STRETCH'
         const brush = addBrush(it, write, freeBrushName(it, nodes[0].get('name') || 'Brush'), type, artwork)
         if (!brush) return it.refuse({ code: 'not-found' })
         return [brush.key]
       })
     },
-  } satisfies Command,
+  ),
 }
 
 /** The brush behind an id or the key of one that ships with the program, which is then installed. */

@@ -1,7 +1,7 @@
 import { refs } from '../../../src/shared/calls/args.ts'
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { translation } from '../../../src/shared/geometry/matrix.ts'
-import { type Args, command } from '../../commands/command.ts'
+import { command } from '../../commands/command.ts'
 import { isLibraryCopy, layerBox } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Camera } from '../../engine.ts'
@@ -20,17 +20,16 @@ interface Origin {
 }
 const origins = new WeakMap<EngineInstance, Origin>()
 
-function goToMain(it: EngineInstance, args: Args, refs: readonly string[]) {
-  const from = Array.isArray(args.ref) ? (args.ref as string[]) : refs
-  const layer = needInstance(it, from)
+function goToMain(it: EngineInstance, _args: unknown, refs: readonly string[]) {
+  const layer = needInstance(it, refs)
   const main = contentOf(layer)?.main.node
   if (!main?.page || main.page.rec.internalOnly || main.rec.sourceLibraryKey)
     it.refuse({ code: 'main-elsewhere' })
-  origins.set(it, { refs: [...from], page: it.pageKey, camera: { ...it.camera } })
+  origins.set(it, { refs: [...refs], page: it.pageKey, camera: { ...it.camera } })
   it.showPage(main.page)
   it.select([main.key])
   if (it.viewport.width) it.setCamera(cameraFor(it, layerBox(main), 1))
-  it.raise({ type: 'INSTANCE_NAVIGATION', returnTo: from[0]! })
+  it.raise({ type: 'INSTANCE_NAVIGATION', returnTo: refs[0]! })
 }
 
 function goBack(it: EngineInstance) {
@@ -99,7 +98,7 @@ function restore(it: EngineInstance, _args: unknown, refs: readonly string[]): s
 }
 
 export const navigateCommands: Record<string, Command> = {
-  GO_TO_MAIN_COMPONENT: command(undefined, '{ref?: ids to return to}', goToMain, someInstance),
+  GO_TO_MAIN_COMPONENT: command(undefined, { refs }, goToMain, someInstance),
   RETURN_TO_INSTANCE: command(undefined, {}, goBack, (it) => origins.has(it)),
   RESTORE_COMPONENT: {
     ...command('Restore component', { refs }, restore),

@@ -1,3 +1,15 @@
+import {
+  anything,
+  flag,
+  type Given,
+  list,
+  members,
+  number,
+  oneOf,
+  optional,
+  orNull,
+  text,
+} from '../../../src/shared/calls/args.ts'
 import { isObject } from '../../../src/shared/json.ts'
 import { clipTrackFields } from '../../../src/shared/motion/clip-records.ts'
 import { type Easing, easingFromData, easingToData } from '../../../src/shared/motion/easing.ts'
@@ -18,46 +30,79 @@ import type { Write } from '../../steps/write.ts'
 import { easingFields, setMotion } from '../keys.ts'
 import {
   animatedLayers,
+  EASING,
   easingOf,
+  FIELD,
   fieldOf,
-  type Given,
-  idsIn,
-  listOf,
+  ids,
+  layers,
   motionCommand,
   motionNodes,
-  timeOf,
+  timeFrom,
+  timeUs,
+  VALUE,
   valueOf,
   wrong,
 } from './given.ts'
 
 type Fields = Record<string, unknown>
 
+const TRACKS = list(
+  members({
+    field: FIELD,
+    operation: oneOf('SET', 'OFFSET', 'SCALE'),
+    enabled: optional(flag()),
+    keyframes: list(members({ timeUs, value: VALUE, easing: optional(EASING) })),
+  }),
+)
+const grouping = oneOf('CHARACTER', 'WORD', 'LINE')
+const order = oneOf('LEFT_RIGHT', 'RIGHT_LEFT', 'CENTER_OUT', 'EDGES_IN', 'RANDOM')
+const OUTPUT = {
+  tracks: TRACKS,
+  textStagger: optional(members({ grouping, order, overlap: number('percent'), clipContent: flag() })),
+}
+type Output = Given<typeof OUTPUT>
+
+/** A preset as it runs on a layer, with all that it makes of it. */
+const RUN = {
+  preset: text(),
+  name: optional(text()),
+  props: optional(list(anything())),
+  durationUs: timeUs,
+  easing: optional(EASING),
+  output: optional(members(OUTPUT)),
+}
+
 /** Groups and vectors are as large as what they hold: nothing gives them another size. */
-function outputFor(layer: DocNode, given: unknown): { tracks: MotionTrack[]; stagger: TextStagger | null } {
-  const { tracks, textStagger } = isObject(given) ? given : {}
+function outputFor(
+  layer: DocNode,
+  { tracks, textStagger }: Output = { tracks: [] },
+): { tracks: MotionTrack[]; stagger: TextStagger | null } {
   const sized = sizedAs(layer)
-  const kept = listOf(tracks)
-    .filter(isObject)
-    .flatMap((track): MotionTrack[] => {
-      const field = fieldOf(track.field)
-      const isSize = field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')
-      if (track.enabled === false || (sized && isSize)) return []
-      const keyframes = listOf(track.keyframes)
-        .filter(isObject)
-        .flatMap((key) => {
-          // one number may stand for both directions
-          const value = isFloat(key.value) ? key.value : valueOf(field, key.value)
-          return value ? { timeUs: Number(key.timeUs), value, easing: key.easing as Easing | undefined } : []
-        })
-      return [{ field, operation: track.operation as MotionTrack['operation'], keyframes }]
+  const kept = tracks.flatMap((track): MotionTrack[] => {
+    const field = fieldOf(track.field)
+    const isSize = field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')
+    if (track.enabled === false || (sized && isSize)) return []
+    const keyframes = track.keyframes.flatMap(({ timeUs, value: own, easing }) => {
+      // one number may stand for both directions
+      const value = isFloat(own) ? own : valueOf(field, own)
+      return value ? { timeUs, value, easing: easing as Easing | undefined } : []
     })
-  return { tracks: kept, stagger: isObject(textStagger) ? (textStagger as unknown as TextStagger) : null }
+    return [{ field, operation: track.operation, keyframes }]
+  })
+  return { tracks: kept, stagger: textStagger ?? null }
 }
 const isFloat = (value: unknown): value is { type: 'FLOAT'; value: number } =>
   isObject(value) && value.type === 'FLOAT' && Number.isFinite(value.value)
 
 /** The preset's output, in place of what a clip had. */
-function writeOutput(write: Write, clip: DocNode, output: unknown, durationUs: number, easing: Easing) {
+function writeOutput(
+  write: Write,
+  clip: DocNode,
+  output: Output | undefined,
+  durationUs: number,
+  easing: Easing,
+) {
   const { tracks, stagger } = outputFor(clip.parent!, output)
   writeTracks(write, clip, tracks, durationUs, easing)
   const delay = stagger && (1 - Math.min(100, Math.max(0, stagger.overlap)) / 100) * (durationUs / 1000)
@@ -87,9 +132,9 @@ function writeTracks(
   }
 }
 
-const presetFields = (preset: unknown, name: unknown): Fields => ({
-  backingAnimationPresetId: { assetRef: { key: String(preset) } },
-  name: typeof name === 'string' ? name : (presetDef(String(preset))?.name ?? String(preset)),
+const presetFields = (preset: string, name = presetDef(preset)?.name ?? preset): Fields => ({
+  backingAnimationPresetId: { assetRef: { key: preset } },
+  name,
 })
 
 /** Makes the clip that a preset's run describes. */
@@ -97,16 +142,16 @@ function addClip(
   it: EngineInstance,
   write: Write,
   layer: DocNode,
-  run: Given,
+  run: Given<typeof RUN>,
   startUs: number,
   binding: GUID | null = null,
 ): DocNode {
-  const durationUs = timeOf(it, run.durationUs, 'durationUs', 1)
+  const durationUs = timeFrom(run.durationUs, 1)
   const easing: EasingRef = easingOf(it, run.easing) ?? PRESET_EASING
   const clip = write.create(layer, {
     ...presetFields(run.preset, run.name),
     type: 'ANIMATION_PRESET_INSTANCE',
-    componentPropAssignments: listOf(run.props) as NodeChange['componentPropAssignments'],
+    componentPropAssignments: (run.props ?? []) as NodeChange['componentPropAssignments'],
     timelineOffset: BigInt(startUs),
     timelineDuration: BigInt(durationUs),
     ...easingFields({}, easing),
@@ -132,37 +177,44 @@ function dropEmptyBindings(write: Write, layers: Iterable<DocNode>) {
   }
 }
 
-const timing = (id: unknown) => (typeof id === 'string' ? aliasData('TIMING', id) : undefined)
+const VARIABLE = optional(orNull(text('a variable')))
+const BINDINGS = { delay: VARIABLE, duration: VARIABLE, easing: VARIABLE }
+const timing = (id: string | null) => (id === null ? undefined : aliasData('TIMING', id))
 
 export const clipCommands = {
   MOTION_ADD_ANIMATION: motionCommand(
     'Add animation',
-    '{nodes, preset, name, props, startUs, durationUs, easing, output}',
-    (it, args, write) => {
-      const startUs = timeOf(it, args.startUs, 'startUs')
-      return animatedLayers(it, idsIn(args.nodes)).map(
-        (layer) => addClip(it, write, layer, args, startUs).key,
-      )
-    },
+    { nodes: layers, startUs: timeUs, ...RUN },
+    (it, { nodes, startUs, ...run }, write) =>
+      animatedLayers(it, nodes).map((layer) => addClip(it, write, layer, run, timeFrom(startUs)).key),
   ),
   MOTION_SET_ANIMATION: motionCommand(
     'Edit animation',
-    '{id, preset?, name?, props?, output?, startUs?, durationUs?, easing?, disabled?, variables?, style?: null}',
+    {
+      id: text(),
+      ...RUN,
+      preset: optional(text()),
+      durationUs: optional(timeUs),
+      startUs: optional(timeUs),
+      disabled: optional(flag()),
+      variables: optional(members(BINDINGS)),
+      style: optional(orNull(text('null parts it from its style'))),
+    },
     (it, args, write) => {
-      const [clip] = motionNodes(it, [String(args.id)], 'ANIMATION_PRESET_INSTANCE')
+      const [clip] = motionNodes(it, [args.id], 'ANIMATION_PRESET_INSTANCE')
       const { preset, name, props, output, startUs, durationUs, easing, disabled, variables } = args
       const given = easingOf(it, easing)
       const fields: Fields = {
         ...(preset !== undefined && presetFields(preset, name)),
-        ...(preset === undefined && typeof name === 'string' && { name }),
-        ...(props !== undefined && { componentPropAssignments: listOf(props) }),
+        ...(preset === undefined && name !== undefined && { name }),
+        ...(props && { componentPropAssignments: props }),
         // what is typed counts from now on, not the variable
         ...(startUs !== undefined && {
-          timelineOffset: BigInt(timeOf(it, startUs, 'startUs')),
+          timelineOffset: BigInt(timeFrom(startUs)),
           timelineOffsetVar: undefined,
         }),
         ...(durationUs !== undefined && {
-          timelineDuration: BigInt(timeOf(it, durationUs, 'durationUs', 1)),
+          timelineDuration: BigInt(timeFrom(durationUs, 1)),
           timelineDurationVar: undefined,
         }),
         ...(given && easingFields(clip!.rec, given)),
@@ -170,7 +222,7 @@ export const clipCommands = {
         ...(args.style === null && { animationStyleBindingId: undefined }),
       }
       setMotion(write, clip!, fields)
-      if (isObject(variables)) bind(it, write, clip!, variables)
+      if (variables) bind(it, write, clip!, variables)
       if (output !== undefined) {
         const { rec } = clip!
         const own = rec.easingData ? easingFromData(rec.easingData) : PRESET_EASING
@@ -179,29 +231,38 @@ export const clipCommands = {
       if (args.style === null) dropEmptyBindings(write, [clip!.parent!])
     },
   ),
-  MOTION_SET_PRESET_TRACKS: motionCommand('Edit animation', '{id, tracks}', (it, { id, tracks }, write) => {
-    const [clip] = motionNodes(it, [String(id)], 'ANIMATION_PRESET_INSTANCE')
-    const { rec } = clip!
-    const easing = rec.easingData ? easingFromData(rec.easingData) : PRESET_EASING
-    const output = outputFor(clip!.parent!, { tracks })
-    writeTracks(write, clip!, output.tracks, Number(rec.timelineDuration ?? 500_000n), easing)
-  }),
-  MOTION_REMOVE_ANIMATIONS: motionCommand('Remove animation', '{ids}', (it, { ids }, write) => {
-    const clips = motionNodes(it, idsIn(ids), 'ANIMATION_PRESET_INSTANCE')
+  MOTION_SET_PRESET_TRACKS: motionCommand(
+    'Edit animation',
+    { id: text(), tracks: TRACKS },
+    (it, { id, tracks }, write) => {
+      const [clip] = motionNodes(it, [id], 'ANIMATION_PRESET_INSTANCE')
+      const { rec } = clip!
+      const easing = rec.easingData ? easingFromData(rec.easingData) : PRESET_EASING
+      const output = outputFor(clip!.parent!, { tracks })
+      writeTracks(write, clip!, output.tracks, Number(rec.timelineDuration ?? 500_000n), easing)
+    },
+  ),
+  MOTION_REMOVE_ANIMATIONS: motionCommand('Remove animation', { ids }, (it, { ids }, write) => {
+    const clips = motionNodes(it, ids, 'ANIMATION_PRESET_INSTANCE')
     const layers = clips.flatMap(({ parent }) => parent ?? [])
     for (const clip of clips) write.remove(clip)
     dropEmptyBindings(write, layers)
   }),
   MOTION_APPLY_STYLE: motionCommand(
     'Apply animation style',
-    '{nodes, style, startUs, presets: [{preset, name, props, offsetUs, durationUs, easing, output}], binding?}',
-    (it, { nodes, style, startUs, presets, binding }, write) => {
-      const runs = listOf(presets).filter(isObject)
-      if (!runs.length || typeof style !== 'string') wrong(it, 'style and its presets')
-      const start = timeOf(it, startUs, 'startUs')
-      return animatedLayers(it, idsIn(nodes)).flatMap((layer) => {
+    {
+      nodes: layers,
+      style: text('of the file, or the name of a built-in one'),
+      startUs: timeUs,
+      presets: list(members({ ...RUN, offsetUs: optional(timeUs) })),
+      binding: optional(text('an earlier use of a style on the layer, which this replaces')),
+    },
+    (it, { nodes, style, startUs, presets: runs, binding }, write) => {
+      if (!runs.length) wrong(it, 'presets are missing')
+      const start = timeFrom(startUs)
+      return animatedLayers(it, nodes).flatMap((layer) => {
         const bindings = layer.rec.styleIdsForAnimation ?? []
-        const old = typeof binding === 'string' && bindings.find(({ id }) => id && guidKey(id) === binding)
+        const old = bindings.find(({ id }) => id && guidKey(id) === binding)
         const id = (old && old.id) || it.doc.newGuid()
         if (old) for (const clip of clipsOf(layer)) if (bindingOf(clip) === binding) write.remove(clip)
         const fresh: StyleIdForAnimation = {
@@ -212,7 +273,7 @@ export const clipCommands = {
         const list = old ? bindings.map((one) => (one === old ? fresh : one)) : [...bindings, fresh]
         setMotion(write, layer, { styleIdsForAnimation: list })
         return runs.map((run) => {
-          const at = start + timeOf(it, run.offsetUs ?? 0, 'offsetUs')
+          const at = start + timeFrom(run.offsetUs ?? 0)
           return addClip(it, write, layer, run, at, id).key
         })
       })
@@ -220,17 +281,23 @@ export const clipCommands = {
   ),
   MOTION_SET_TEXT_STAGGER: motionCommand(
     'Text stagger',
-    '{node, enabled, grouping?, order?, delayMs?}: fields that are left out stay',
-    (it, { node, enabled, grouping, order, delayMs }, write) => {
-      const [layer] = animatedLayers(it, [String(node)])
+    {
+      node: text(),
+      enabled: optional(flag()),
+      grouping: optional(grouping),
+      order: optional(order),
+      delayMs: optional(number()),
+    },
+    (it, { node, enabled = true, grouping, order, delayMs }, write) => {
+      const [layer] = animatedLayers(it, [node])
       if (layer!.type !== 'TEXT') it.refuse({ code: 'not-animatable' })
       setMotion(write, layer!, {
         textElementDelayBehaviour: {
           ...layer!.rec.textElementDelayBehaviour,
-          enabled: enabled !== false,
-          ...(grouping != null && { grouping }),
-          ...(order != null && { order }),
-          ...(typeof delayMs === 'number' && { delayMs: Math.max(0, delayMs) }),
+          enabled,
+          ...(grouping && { grouping }),
+          ...(order && { order }),
+          ...(delayMs !== undefined && { delayMs: Math.max(0, delayMs) }),
         },
       })
     },
@@ -243,14 +310,14 @@ function styleId(it: EngineInstance, style: string): StyleIdForAnimation['animat
   return node ? { guid: node.guid } : { assetRef: { key: style } }
 }
 
-function bind(it: EngineInstance, write: Write, clip: DocNode, variables: Given) {
+function bind(it: EngineInstance, write: Write, clip: DocNode, variables: Given<typeof BINDINGS>) {
   const { delay, duration, easing } = variables
   const fields: Fields = {
     ...(delay !== undefined && { timelineOffsetVar: timing(delay) }),
     ...(duration !== undefined && { timelineDurationVar: timing(duration) }),
   }
   if (easing !== undefined) {
-    const bound = easing === null ? null : easingOf(it, { variable: String(easing) })
+    const bound = easing === null ? null : easingOf(it, { variable: easing })
     const own = easingFromData((clip.rec as NodeChange).easingData ?? easingToData(PRESET_EASING))
     Object.assign(fields, easingFields(clip.rec, bound ?? own))
   }

@@ -1,3 +1,12 @@
+import {
+  anything,
+  argumentsOf,
+  type Given,
+  list,
+  number,
+  type Shape,
+  text,
+} from '../../../src/shared/calls/args.ts'
 import type { KeyframeField, KeyframeValue } from '../../../src/shared/motion/fields.ts'
 import {
   type EasingRef,
@@ -18,19 +27,28 @@ import { isInside, type Moving } from '../moving.ts'
 
 /** What callers give motion's commands, as these take it. */
 
-export type Given = Readonly<Record<string, unknown>>
-type Run = (it: EngineInstance, args: Given, write: Write) => readonly string[] | void
+type Run<A> = (it: EngineInstance, args: A, write: Write) => readonly string[] | void
+
+// Fields, values and easings have several forms each: `input.ts` reads them, and says what is wrong
+export const FIELD = anything(
+  'the name of a property as "OPACITY", or {type "INDEXED_ITEM", collection "fills" | "strokes" | "effects", index, field?}',
+)
+export const VALUE = anything('a number, {x, y} or {r, g, b, a}, also as {type, value}')
+export const EASING = anything('a name as "EASE_OUT", {type, …} or {variable}')
+export const ids = list(text())
+export const layers = list(text(), 'layers')
+export const timeUs = number('microseconds')
 
 /** Motion's commands are about what they name, and leave where layers lie alone. */
-export function motionCommand(label: string, args: string, run: Run): Command {
+export function motionCommand<S extends Shape>(label: string, takes: S, run: Run<Given<S>>): Command {
   return {
     label,
-    args,
+    args: argumentsOf(takes),
     copies: true,
     shown: true,
     run(it, given) {
       try {
-        return run(it, given, it.steps.write!)
+        return run(it, given as Given<S>, it.steps.write!)
       } catch (error) {
         if (!(error instanceof MotionInputError)) throw error
         it.refuse({ code: 'wrong-arguments', name: error.message })
@@ -39,18 +57,12 @@ export function motionCommand(label: string, args: string, run: Run): Command {
   }
 }
 
-export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
-export const idsIn = (value: unknown) => listOf(value).filter((one): one is string => typeof one === 'string')
-
 export function wrong(it: EngineInstance, name: string): never {
   it.refuse({ code: 'wrong-arguments', name })
 }
 
 /** Whole microseconds, held within a range. */
-export function timeOf(it: EngineInstance, value: unknown, name: string, least = 0): number {
-  if (typeof value !== 'number' || !Number.isFinite(value)) wrong(it, `${name} isn't a time in microseconds`)
-  return Math.max(least, Math.round(value))
-}
+export const timeFrom = (value: number, least = 0): number => Math.max(least, Math.round(value))
 
 const find =
   (it: EngineInstance): FindVariable =>
@@ -97,8 +109,8 @@ export function motionNodes(it: EngineInstance, ids: readonly string[], type: st
 }
 
 /** The design that a timeline's command names, by itself or by a layer in it. */
-export function designOf(it: EngineInstance, value: unknown): DocNode {
-  const layer = typeof value === 'string' ? it.doc.node(value) : null
+export function designOf(it: EngineInstance, id: string): DocNode {
+  const layer = it.doc.node(id)
   const design = layer && timelineRoot(layer)
   if (!design) it.refuse({ code: 'no-timeline' })
   if (isLibraryCopy(design)) it.refuse({ code: 'read-only' })

@@ -1,4 +1,4 @@
-import { isObject } from '../../../src/shared/json.ts'
+import { list, members, number, oneOf, optional, orNull, text } from '../../../src/shared/calls/args.ts'
 import { fieldKey, KEYFRAME_FIELDS, type KeyframeField } from '../../../src/shared/motion/fields.ts'
 import { checkTrack } from '../../../src/shared/motion/manual.ts'
 import { combinedKeys, type Retiming, retimed, separatedKeys } from '../../../src/shared/motion/play.ts'
@@ -11,15 +11,18 @@ import { easingFields, handleFields, putKey, setMotion, trackNode, trackOfField 
 import { isInside, type Moving, trackNodes } from '../moving.ts'
 import {
   animatedLayers,
+  EASING,
   easingOf,
+  FIELD,
   fieldOf,
-  type Given,
-  idsIn,
-  listOf,
+  ids,
+  layers,
   motionCommand,
   motionNodes,
   movingLayers,
-  timeOf,
+  timeFrom,
+  timeUs,
+  VALUE,
   valueOf,
   wrong,
 } from './given.ts'
@@ -47,11 +50,10 @@ function addKeys(
   write: Write,
   layers: readonly Moving[],
   field: KeyframeField,
-  keys: readonly Given[],
-  at = 0,
+  keys: readonly { timeUs: number; value?: unknown; easing?: unknown }[],
 ): string[] {
-  const given = keys.map(({ timeUs, dtUs, value, easing }) => ({
-    timeUs: timeOf(it, Number(timeUs ?? dtUs) + at, 'timeUs'),
+  const given = keys.map(({ timeUs, value, easing }) => ({
+    timeUs: timeFrom(timeUs),
     value: valueOf(field, value),
     easing: easingOf(it, easing),
   }))
@@ -66,10 +68,11 @@ function dropKeys(write: Write, keys: readonly DocNode[]) {
   for (const track of tracks) if (track && !track.motion.length) write.remove(track)
 }
 
-const pair = (it: EngineInstance, value: unknown): Pair | null => {
+const HANDLE = optional(orNull(list(number(), '[x, y]')))
+const pair = (it: EngineInstance, value: readonly number[] | null): Pair | null => {
   if (value === null) return null
-  const [x, y] = listOf(value)
-  return typeof x === 'number' && typeof y === 'number' ? [x, y] : wrong(it, 'a handle is [x, y] or null')
+  const [x, y] = value
+  return x !== undefined && y !== undefined ? [x, y] : wrong(it, 'a handle is [x, y] or null')
 }
 
 /** Keys may pass others while a step is open. Changes reckon from where they were when it began. */
@@ -82,88 +85,125 @@ const atPress = (
   return Number((before && field in before ? before[field] : node.rec[field]) ?? 0n)
 }
 
+const COPIED = {
+  field: FIELD,
+  keyframes: list(
+    members({
+      dtUs: number('microseconds after the first'),
+      value: optional(VALUE),
+      easing: optional(EASING),
+    }),
+  ),
+}
+const PARTED = { node: text(), kind: oneOf('POSITION', 'SCALE') }
+
 export const keyCommands = {
   MOTION_ADD_KEYFRAME: motionCommand(
     'Add keyframe',
-    '{nodes?, field, timeUs, value?, easing?}: makes the track; without a value nothing moves',
+    { nodes: optional(layers), field: FIELD, timeUs, value: optional(VALUE), easing: optional(EASING) },
+    // it makes the track, and without a value nothing moves
     (it, args, write) => {
-      const layers = movingLayers(it, args.nodes === undefined ? it.selection : idsIn(args.nodes))
       const field = fieldOf(args.field)
-      const made = addKeys(it, write, layers, field, [args])
+      const made = addKeys(it, write, movingLayers(it, args.nodes ?? it.selection), field, [args])
       if (!made.length) it.refuse({ code: 'not-animatable', name: fieldKey(field) })
       return made
     },
   ),
   MOTION_SET_KEYFRAMES: motionCommand(
     'Edit keyframe',
-    '{edits: [{id, timeUs?, value?, easing?}]}',
+    {
+      edits: list(
+        members({
+          id: text(),
+          timeUs: optional(timeUs),
+          value: optional(VALUE),
+          easing: optional(EASING),
+        }),
+      ),
+    },
     (it, { edits }, write) => {
-      const given = new Map(
-        listOf(edits).flatMap((edit) => (isObject(edit) ? [[String(edit.id), edit]] : [])),
-      )
+      const given = new Map(edits.map((edit) => [edit.id, edit]))
       for (const key of motionNodes(it, [...given.keys()], 'KEYFRAME')) {
         const { timeUs, value, easing } = given.get(key.key)!
         const field = storedField(key.parent?.rec.keyframeBindingLocation)
         const easingRef = easingOf(it, easing)
         setMotion(write, key, {
-          ...(timeUs !== undefined && { keyframeTimeUs: BigInt(timeOf(it, timeUs, 'timeUs')) }),
+          ...(timeUs !== undefined && { keyframeTimeUs: BigInt(timeFrom(timeUs)) }),
           ...(value != null && field && { keyframeValue: dataOf(field, valueOf(field, value)!) }),
           ...(easingRef && easingFields(key.rec, easingRef)),
         })
       }
     },
   ),
-  MOTION_DELETE_KEYFRAMES: motionCommand('Delete keyframes', '{ids}', (it, { ids }, write) =>
-    dropKeys(write, motionNodes(it, idsIn(ids), 'KEYFRAME')),
+  MOTION_DELETE_KEYFRAMES: motionCommand('Delete keyframes', { ids }, (it, { ids }, write) =>
+    dropKeys(write, motionNodes(it, ids, 'KEYFRAME')),
   ),
-  MOTION_DELETE_TRACKS: motionCommand('Delete animation', '{node, fields}', (it, { node, fields }, write) => {
-    const [layer] = movingLayers(it, [String(node)])
-    for (const field of listOf(fields)) {
-      const track = trackNode(layer!, fieldOf(field))
-      if (track) write.remove(track)
-    }
-  }),
+  MOTION_DELETE_TRACKS: motionCommand(
+    'Delete animation',
+    { node: text(), fields: list(FIELD) },
+    (it, { node, fields }, write) => {
+      const [layer] = movingLayers(it, [node])
+      for (const field of fields) {
+        const track = trackNode(layer!, fieldOf(field))
+        if (track) write.remove(track)
+      }
+    },
+  ),
   MOTION_PASTE_KEYFRAMES: motionCommand(
     'Paste keyframes',
-    '{nodes, atUs, clipboard: {tracks: [{field, keyframes: [{dtUs, value, easing}]}]}}',
+    { nodes: layers, atUs: timeUs, clipboard: members({ tracks: list(members(COPIED)) }) },
     (it, { nodes, atUs, clipboard }, write) => {
-      const layers = movingLayers(it, idsIn(nodes))
-      const at = timeOf(it, atUs, 'atUs')
-      const tracks = listOf(isObject(clipboard) ? clipboard.tracks : null).filter(isObject)
-      const made = tracks.flatMap(({ field, keyframes }) =>
-        addKeys(it, write, layers, fieldOf(field), listOf(keyframes).filter(isObject), at),
-      )
+      const layers = movingLayers(it, nodes)
+      const at = timeFrom(atUs)
+      const made = clipboard.tracks.flatMap(({ field, keyframes }) => {
+        const keys = keyframes.map(({ dtUs, ...key }) => ({ ...key, timeUs: at + dtUs }))
+        return addKeys(it, write, layers, fieldOf(field), keys)
+      })
       if (!made.length) it.refuse({ code: 'not-animatable' })
       return made
     },
   ),
-  MOTION_SET_EASING: motionCommand('Change easing', '{ids, easing}', (it, { ids, easing }, write) => {
+  MOTION_SET_EASING: motionCommand('Change easing', { ids, easing: EASING }, (it, { ids, easing }, write) => {
     const wanted = easingOf(it, easing) ?? wrong(it, 'easing is missing')
-    for (const key of motionNodes(it, idsIn(ids), 'KEYFRAME'))
-      setMotion(write, key, easingFields(key.rec, wanted))
+    for (const key of motionNodes(it, ids, 'KEYFRAME')) setMotion(write, key, easingFields(key.rec, wanted))
   }),
-  MOTION_SET_PATH_HANDLES: motionCommand('Motion path', '{id, in?, out?}', (it, args, write) => {
-    const [key] = motionNodes(it, [String(args.id)], 'KEYFRAME')
-    const { p1x = 0, p1y = 0, p2x = 0, p2y = 0 } = key!.rec.motionPathBezierHandles ?? {}
-    const handles = {
-      in: args.in === undefined ? ([p1x, p1y] as const) : pair(it, args.in),
-      out: args.out === undefined ? ([p2x, p2y] as const) : pair(it, args.out),
-    }
-    setMotion(write, key!, { motionPathBezierHandles: handleFields(handles) })
-  }),
-  MOTION_SET_ANCHOR: motionCommand('Transform origin', '{nodes, x, y}: percent', (it, args, write) => {
-    const { x, y } = args
-    if (typeof x !== 'number' || typeof y !== 'number') wrong(it, 'x and y are percents')
-    const origin = { x: { value: x, units: 'PERCENT' }, y: { value: y, units: 'PERCENT' } }
-    for (const layer of animatedLayers(it, idsIn(args.nodes)))
-      setMotion(write, layer, { motionTransformOrigin: origin })
-  }),
+  MOTION_SET_PATH_HANDLES: motionCommand(
+    'Motion path',
+    { id: text(), in: HANDLE, out: HANDLE },
+    (it, args, write) => {
+      const [key] = motionNodes(it, [args.id], 'KEYFRAME')
+      const { p1x = 0, p1y = 0, p2x = 0, p2y = 0 } = key!.rec.motionPathBezierHandles ?? {}
+      const handles = {
+        in: args.in === undefined ? ([p1x, p1y] as const) : pair(it, args.in),
+        out: args.out === undefined ? ([p2x, p2y] as const) : pair(it, args.out),
+      }
+      setMotion(write, key!, { motionPathBezierHandles: handleFields(handles) })
+    },
+  ),
+  MOTION_SET_ANCHOR: motionCommand(
+    'Transform origin',
+    { nodes: layers, x: number('percent'), y: number('percent') },
+    (it, { nodes, x, y }, write) => {
+      const origin = { x: { value: x, units: 'PERCENT' }, y: { value: y, units: 'PERCENT' } }
+      for (const layer of animatedLayers(it, nodes))
+        setMotion(write, layer, { motionTransformOrigin: origin })
+    },
+  ),
   MOTION_RETIME_LAYER: motionCommand(
     'Retime layer',
-    '{node, deltaUs?, scale?: {factor, pivotUs}}: all from where it was when the step began',
+    {
+      node: text(),
+      deltaUs: optional(number('microseconds from where all was when the step began')),
+      scale: optional(members({ factor: number(), pivotUs: timeUs })),
+    },
     (it, { node, deltaUs, scale }, write) => {
-      const [layer] = movingLayers(it, [String(node)])
-      const change = retiming(it, deltaUs, scale)
+      const [layer] = movingLayers(it, [node])
+      const change: Retiming =
+        deltaUs !== undefined
+          ? { deltaUs }
+          : scale && scale.factor >= 0
+            ? { scale }
+            : wrong(it, 'deltaUs, or scale {factor, pivotUs}')
       for (const track of trackNodes(layer!))
         for (const key of track.motion)
           setMotion(write, key, {
@@ -181,49 +221,32 @@ export const keyCommands = {
       }
     },
   ),
-  MOTION_COMBINE_TRACKS: motionCommand(
-    'Combine tracks',
-    "{node, kind: 'POSITION' | 'SCALE'}",
-    (it, { node, kind }, write) => {
-      const [layer] = movingLayers(it, [String(node)])
-      const { x, y, both, absent } = fieldsOf(it, kind)
-      const [across, down] = [trackOfField(layer!, x), trackOfField(layer!, y)]
-      if (!across && !down) it.refuse({ code: 'nothing-to-apply' })
-      const keys = combinedKeys(across?.keyframes ?? [], down?.keyframes ?? [], absent)
-      replaceTracks(write, layer!, [x, y], [[both, keys]])
-    },
-  ),
-  MOTION_SPLIT_TRACKS: motionCommand(
-    'Separate tracks',
-    "{node, kind: 'POSITION' | 'SCALE'}",
-    (it, { node, kind }, write) => {
-      const [layer] = movingLayers(it, [String(node)])
-      const { x, y, both } = fieldsOf(it, kind)
-      const track = trackOfField(layer!, both) ?? it.refuse({ code: 'nothing-to-apply' })
-      const apart = separatedKeys(track.keyframes)
-      replaceTracks(
-        write,
-        layer!,
-        [both],
-        [
-          [x, apart.x],
-          [y, apart.y],
-        ],
-      )
-    },
-  ),
+  MOTION_COMBINE_TRACKS: motionCommand('Combine tracks', PARTED, (it, { node, kind }, write) => {
+    const [layer] = movingLayers(it, [node])
+    const { x, y, both, absent } = fieldsOf(kind)
+    const [across, down] = [trackOfField(layer!, x), trackOfField(layer!, y)]
+    if (!across && !down) it.refuse({ code: 'nothing-to-apply' })
+    const keys = combinedKeys(across?.keyframes ?? [], down?.keyframes ?? [], absent)
+    replaceTracks(write, layer!, [x, y], [[both, keys]])
+  }),
+  MOTION_SPLIT_TRACKS: motionCommand('Separate tracks', PARTED, (it, { node, kind }, write) => {
+    const [layer] = movingLayers(it, [node])
+    const { x, y, both } = fieldsOf(kind)
+    const track = trackOfField(layer!, both) ?? it.refuse({ code: 'nothing-to-apply' })
+    const apart = separatedKeys(track.keyframes)
+    replaceTracks(
+      write,
+      layer!,
+      [both],
+      [
+        [x, apart.x],
+        [y, apart.y],
+      ],
+    )
+  }),
 }
 
-function retiming(it: EngineInstance, deltaUs: unknown, scale: unknown): Retiming {
-  if (typeof deltaUs === 'number' && Number.isFinite(deltaUs)) return { deltaUs }
-  const { factor, pivotUs } = isObject(scale) ? scale : {}
-  if (typeof factor !== 'number' || typeof pivotUs !== 'number' || !(factor >= 0) || !Number.isFinite(factor))
-    wrong(it, 'deltaUs, or scale {factor, pivotUs}')
-  return { scale: { factor, pivotUs } }
-}
-
-function fieldsOf(it: EngineInstance, kind: unknown) {
-  if (kind !== 'POSITION' && kind !== 'SCALE') wrong(it, "kind is 'POSITION' or 'SCALE'")
+function fieldsOf(kind: 'POSITION' | 'SCALE') {
   const name = kind === 'POSITION' ? 'TRANSLATION' : 'SCALE'
   const [x, y, both] = ['X', 'Y', 'XY'].map((axis) => property(`${name}_${axis}`)) as [
     KeyframeField,

@@ -1,6 +1,8 @@
+import { type Given, number, oneOf, optional, type Shape } from '../../../src/shared/calls/args.ts'
 import { apply, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { MIRRORING } from '../../../src/shared/look/constants.ts'
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
+import { command, layerCommand } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { strokeChains } from '../../geom/chains.ts'
 import { fillClosedLoops, mergeVertices, openEnds, removeSegments } from '../../geom/edits.ts'
@@ -22,16 +24,17 @@ function editing(it: EngineInstance): VectorEdit | null {
 
 const needsPoints = (it: EngineInstance): VectorEdit => editing(it) ?? it.refuse({ code: 'nothing-selected' })
 
-const onPoints = (
+const onPoints = <S extends Shape>(
   label: string,
-  args: string,
-  run: (edit: VectorEdit, args: Record<string, unknown>, it: EngineInstance) => void,
-): Command => ({
-  args,
-  label,
-  enabled: (it) => editing(it) !== null,
-  run: (it, given) => run(needsPoints(it), given, it),
-})
+  takes: S,
+  run: (edit: VectorEdit, args: Given<S>) => void,
+): Command =>
+  command(
+    label,
+    takes,
+    (it, args) => run(needsPoints(it), args),
+    (it) => editing(it) !== null,
+  )
 
 /** Moves points given in the space of their layer's parent. */
 function movePoints(
@@ -50,17 +53,23 @@ function movePoints(
   return net
 }
 
+const POINT = {
+  x: optional(number('where the leftmost comes to lie, in the space around the layer')),
+  y: optional(number('the same for the topmost')),
+  cornerRadius: optional(number('px')),
+}
+
 const commands: Hooks['commands'] = {
-  VECTOR_SET_POINTS: onPoints('Move points', '{x?, y?, cornerRadius?}', (edit, { x, y, cornerRadius }) => {
-    const radius = typeof cornerRadius === 'number' ? Math.max(0, cornerRadius) : null
+  VECTOR_SET_POINTS: onPoints('Move points', POINT, (edit, { x, y, cornerRadius }) => {
+    const radius = cornerRadius === undefined ? null : Math.max(0, cornerRadius)
     edit.edit(radius === null ? 'Move points' : 'Corner radius', (path) => {
       if (path.vertices.size === 0) return null
       const net = movePoints(path, (points) => {
         const left = Math.min(...points.map((p) => p.x))
         const top = Math.min(...points.map((p) => p.y))
         for (const p of points) {
-          if (typeof x === 'number') p.x += x - left
-          if (typeof y === 'number') p.y += y - top
+          if (x !== undefined) p.x += x - left
+          if (y !== undefined) p.y += y - top
         }
       })
       if (radius !== null) {
@@ -71,35 +80,36 @@ const commands: Hooks['commands'] = {
       return net
     })
   }),
-  VECTOR_SET_MIRRORING: onPoints('Mirroring', '{mirroring}', (edit, { mirroring }, it) => {
-    const kind =
-      MIRRORING.find((m) => m === mirroring) ?? it.refuse({ code: 'wrong-arguments', name: 'mirroring' })
-    edit.edit('Mirroring', (path) => {
-      if (path.vertices.size === 0) return null
-      for (const vertex of path.vertices) {
-        path.setMirroring(vertex, kind)
-        const segment = path.net.segments.findIndex((s) => s.a === vertex || s.b === vertex)
-        if (segment < 0) continue
-        const atEnd = path.net.segments[segment].b === vertex
-        const t = path.tangent(segment, atEnd)
-        if (t.x || t.y) path.moveHandle(segment, atEnd, t.x, t.y, false)
-      }
-      return path.net
-    })
-  }),
+  VECTOR_SET_MIRRORING: onPoints(
+    'Mirroring',
+    { mirroring: oneOf(...MIRRORING) },
+    (edit, { mirroring: kind }) => {
+      edit.edit('Mirroring', (path) => {
+        if (path.vertices.size === 0) return null
+        for (const vertex of path.vertices) {
+          path.setMirroring(vertex, kind)
+          const segment = path.net.segments.findIndex((s) => s.a === vertex || s.b === vertex)
+          if (segment < 0) continue
+          const atEnd = path.net.segments[segment].b === vertex
+          const t = path.tangent(segment, atEnd)
+          if (t.x || t.y) path.moveHandle(segment, atEnd, t.x, t.y, false)
+        }
+        return path.net
+      })
+    },
+  ),
   VECTOR_ALIGN_POINTS: onPoints(
     'Align points',
-    '{align: LEFT | HORIZONTAL_CENTER | RIGHT | TOP | VERTICAL_CENTER | BOTTOM}',
-    (edit, args) => {
-      const align = String(args.align ?? '')
+    { align: oneOf('LEFT', 'HORIZONTAL_CENTER', 'RIGHT', 'TOP', 'VERTICAL_CENTER', 'BOTTOM') },
+    (edit, { align }) => {
       edit.edit('Align points', (path) => {
         if (path.vertices.size < 2) return null
         return movePoints(path, (points) => {
           const [xs, ys] = [points.map((p) => p.x), points.map((p) => p.y)]
           const [x0, x1] = [Math.min(...xs), Math.max(...xs)]
           const [y0, y1] = [Math.min(...ys), Math.max(...ys)]
-          const x = { LEFT: x0, HORIZONTAL_CENTER: (x0 + x1) / 2, RIGHT: x1 }[align]
-          const y = { TOP: y0, VERTICAL_CENTER: (y0 + y1) / 2, BOTTOM: y1 }[align]
+          const x = { LEFT: x0, HORIZONTAL_CENTER: (x0 + x1) / 2, RIGHT: x1 }[align as string]
+          const y = { TOP: y0, VERTICAL_CENTER: (y0 + y1) / 2, BOTTOM: y1 }[align as string]
           for (const p of points) {
             p.x = x ?? p.x
             p.y = y ?? p.y
@@ -108,30 +118,20 @@ const commands: Hooks['commands'] = {
       })
     },
   ),
-  VECTOR_DELETE_AND_HEAL: onPoints('Delete and heal', '{}', (edit) => edit.remove(true)),
-  VECTOR_JOIN: {
-    args: '{refs?}',
-    label: 'Join',
-    enabled: (_it, refs) => refs.length > 0,
-    run(it, _args, refs) {
-      const edit = it.mode instanceof VectorEdit ? it.mode : null
-      const path = edit?.paths.find(
-        (p) => [...p.vertices].filter((v) => openEnds(p.net).includes(v)).length === 2,
-      )
-      if (edit && path) {
-        const [a, b] = [...path.vertices].filter((v) => openEnds(path.net).includes(v))
-        edit.edit('Join', (p) => (p === path ? joinedEnds(p.net, a, b) : null))
-        return
-      }
-      return joinLayers(it, targetsOf(it, refs))
-    },
-  },
-  VECTOR_SPLIT: {
-    args: '{refs?}',
-    label: 'Split',
-    enabled: (_it, refs) => refs.length > 0,
-    run: (it, _args, refs) => splitLayers(it, targetsOf(it, refs)),
-  },
+  VECTOR_DELETE_AND_HEAL: onPoints('Delete and heal', {}, (edit) => edit.remove(true)),
+  VECTOR_JOIN: layerCommand('Join', {}, (it, _args, refs) => {
+    const edit = it.mode instanceof VectorEdit ? it.mode : null
+    const path = edit?.paths.find(
+      (p) => [...p.vertices].filter((v) => openEnds(p.net).includes(v)).length === 2,
+    )
+    if (edit && path) {
+      const [a, b] = [...path.vertices].filter((v) => openEnds(path.net).includes(v))
+      edit.edit('Join', (p) => (p === path ? joinedEnds(p.net, a, b) : null))
+      return
+    }
+    return joinLayers(it, targetsOf(it, refs))
+  }),
+  VECTOR_SPLIT: layerCommand('Split', {}, (it, _args, refs) => splitLayers(it, targetsOf(it, refs))),
 }
 
 /** Two ends meet: nearly at one place they become one point, else a straight line joins them. */

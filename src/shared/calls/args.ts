@@ -29,6 +29,12 @@ export const list = <S extends TSchema>(of: S, about?: string) => ArrayOf(of, { 
 /** Values by names that people gave. The package's own Record is four times as large as all the rest. */
 export const valuesByName = <S extends TSchema>(of: S, about?: string) =>
   Unsafe<Record<string, Static<S>>>({ type: 'object', description: about, additionalProperties: of })
+/** One value of several members. */
+export const members = <S extends Shape>(shape: S, about?: string) =>
+  ObjectOf(shape, { description: about, additionalProperties: false })
+/** A null says something here, as "none any more". */
+export const orNull = <S extends TSchema>(of: S) =>
+  Unsafe<Static<S> | null>({ anyOf: [of, { type: 'null' }] })
 export const anything = (about?: string) => Unknown({ description: about })
 export const optional = Optional
 
@@ -42,17 +48,19 @@ interface Rules {
   type?: string
   description?: string
   enum?: readonly unknown[]
+  anyOf?: readonly Rules[]
   items?: Rules
   required?: readonly string[]
   properties?: Readonly<Record<string, Rules>>
   additionalProperties?: false | Rules
 }
 
-/** Without what is null: that is how some say that they give nothing. */
+/** Without what is undefined or null: that is how some say that they give nothing. */
 export function present(taken: TObject, args: Readonly<Record<string, unknown>>): Record<string, unknown> {
-  const { required = [] } = taken as Rules
+  const { required = [], properties = {} } = taken as Rules
+  const isSaid = (name: string) => required.includes(name) || properties[name]?.anyOf !== undefined
   return Object.fromEntries(
-    Object.entries(args).filter(([name, value]) => value !== null || required.includes(name)),
+    Object.entries(args).filter(([name, value]) => value !== undefined && (value !== null || isSaid(name))),
   )
 }
 
@@ -63,6 +71,7 @@ export function misfit(taken: TObject, args: Readonly<Record<string, unknown>>):
 
 /** What follows the value's name in a sentence. */
 function wrong(rules: Rules, value: unknown): string | null {
+  if (rules.anyOf) return value === null ? null : wrong(rules.anyOf[0]!, value)
   if (rules.enum) return rules.enum.includes(value) ? null : ` is none of ${rules.enum.join(', ')}`
   switch (rules.type) {
     case 'number':
@@ -103,9 +112,17 @@ function wrongMember(rules: Rules, values: Readonly<Record<string, unknown>>): s
 /** One line on what a command takes, for lists of commands. */
 export function described(taken: TObject): string {
   const { required = [], properties = {} } = taken as Rules
-  const parts = Object.entries(properties).map(([name, { description, enum: names }]) => {
-    const more = names?.join(' | ') ?? description
+  const parts = Object.entries(properties).map(([name, rules]) => {
+    const more = wordsOf(rules)
     return `${name}${required.includes(name) ? '' : '?'}${more ? `: ${more}` : ''}`
   })
   return parts.length ? `{${parts.join(', ')}}` : 'none'
+}
+
+function wordsOf({ description, enum: names, anyOf, items, properties }: Rules): string | undefined {
+  if (anyOf) return `${wordsOf(anyOf[0]!) ?? 'a value'} | null`
+  if (names) return names.join(' | ')
+  if (description) return description
+  if (properties) return described({ properties, required: [] } as never)
+  return items?.properties && `[${wordsOf(items)}]`
 }
