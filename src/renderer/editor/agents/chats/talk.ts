@@ -167,19 +167,16 @@ export class Talk {
     }
     // a chat has one answer at a time, also while nobody knows its number
     state.set({ running: { ...state.get().running, [chat.id]: '' } })
-    const asked = api.turn ? api.turn(request) : Promise.reject(new Error('Agents answer in the app.'))
-    const started = asked.then(({ turnId }) => {
-      placeholders.rekey(answer.id, turnId)
-      this.#targets.set(turnId, target)
-      // deleted before anybody knew what to stop
-      if (!this.chat(chat.id)) void this.stop(turnId)
-      state.set({ running: { ...state.get().running, [chat.id]: turnId } })
-      this.#patchAnswer(target, () => ({ turnId }))
-      const early = this.#early.get(turnId) ?? []
-      this.#early.delete(turnId)
-      for (const event of early) this.onEvent({ turnId, event })
+    let begun = () => {}
+    const starting = new Promise<void>((resolve) => {
+      begun = resolve
     })
-    const done = started.catch((error: unknown) => {
+    this.#starting.add(starting)
+    try {
+      if (!api.turn) throw new Error('Agents answer in the app.')
+      const { turnId } = await api.turn(request)
+      this.#begin(turnId, target)
+    } catch (error) {
       placeholders.end(answer.id)
       this.#endRunning(chat.id)
       this.#patchAnswer(target, ({ parts }) => ({
@@ -187,11 +184,23 @@ export class Talk {
         error: error instanceof Error ? error.message : String(error),
         parts: withoutCancelled(turnOver(parts, true)),
       }))
-    })
-    this.#starting.add(done)
-    await done
-    this.#starting.delete(done)
+    }
+    this.#starting.delete(starting)
+    begun()
     if (this.#starting.size === 0) this.#early.clear()
+  }
+
+  #begin(turnId: string, target: TurnTarget) {
+    const { state, placeholders } = this.parts
+    placeholders.rekey(target.message, turnId)
+    this.#targets.set(turnId, target)
+    // deleted before anybody knew what to stop
+    if (!this.chat(target.chat)) void this.stop(turnId)
+    state.set({ running: { ...state.get().running, [target.chat]: turnId } })
+    this.#patchAnswer(target, () => ({ turnId }))
+    const early = this.#early.get(turnId) ?? []
+    this.#early.delete(turnId)
+    for (const event of early) this.onEvent({ turnId, event })
   }
 
   /** The picture's place shows before the agent has begun. */

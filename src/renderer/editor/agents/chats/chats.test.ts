@@ -1,0 +1,247 @@
+import { expect, test } from 'vitest'
+import type { AgentChat, AnswerMessage } from '../../../../shared/agents/chats.ts'
+import type { AgentEvent, AgentTurnRequest, TurnEvent } from '../../../../shared/agents/turns.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { testEditor } from '../../controller/fixture.ts'
+import { AgentsService } from '../service.ts'
+import { applyEvent, withPlacedImage } from './answers.ts'
+import type { AgentsApi } from './api.ts'
+import { reopened } from './book.ts'
+import { asksForImage, requestedAspect, shortTitle } from './prompts.ts'
+import { settingsParentOf, settingsSectionOf } from './state.ts'
+
+test.each([
+  ['draw a red arrow', false],
+  ['add a photo of a cat', true],
+  ['delete the photo', false],
+  ['bir kedi resmi', true],
+  ['sketch the logo', true],
+  ['İki görsel üret', true],
+  ['make the imagery calm', false],
+])('“%s” asks for a picture: %s', (prompt, asks) => expect(asksForImage(prompt)).toBe(asks))
+
+test.each<[unknown, number]>([
+  [{ aspect_ratio: '16:9' }, 16 / 9],
+  [{ aspectRatio: '1:10' }, 0.25],
+  [{ AspectRatio: 'wide', width: 300, height: 100 }, 1],
+  [{ width: 300, height: 100 }, 3],
+  [undefined, 1],
+])('a call with %j makes a picture %d as wide as high', (args, aspect) =>
+  expect(requestedAspect(args)).toBe(aspect),
+)
+
+test('a chat is named after its first sentence', () => {
+  expect(shortTitle('  Please make a poster. Use red.')).toBe('Make a poster')
+  expect(shortTitle(' \n ')).toBe('')
+  expect(shortTitle('a'.repeat(90))).toHaveLength(40)
+})
+
+test('each item of the settings stands in a section', () => {
+  expect(settingsSectionOf('provider:codex')).toBe('agents')
+  expect(settingsSectionOf('section:nothing')).toBeNull()
+  expect(settingsParentOf('skill:x')).toBe('section:skills')
+  expect(settingsParentOf('manager')).toBeNull()
+})
+
+const EMPTY: AnswerMessage = {
+  ...{ id: 'a', role: 'assistant', parts: [], state: 'running', provider: 'Claude', startedAt: 0 },
+}
+const grown = (...events: AgentEvent[]) =>
+  events.reduce((answer, event) => ({ ...answer, ...applyEvent(answer, event) }), EMPTY)
+const tool = (name: string, state: 'running' | 'done' | 'error', id = 't') =>
+  ({ type: 'tool', id, name, state }) as const
+
+test('an answer grows out of words, steps and pictures', () => {
+  const status = (text: string) => ({ type: 'status', text }) as const
+  const words = (delta: string) => ({ type: 'text', delta }) as const
+  expect(grown(status('Starting'), status('Asking')).parts).toEqual([{ kind: 'status', text: 'Asking' }])
+  expect(grown(status('Asking'), words('Hel'), words('lo'), status('Late')).parts).toEqual([
+    { kind: 'text', text: 'Hello' },
+  ])
+  const ready = grown(tool('generate_image', 'running'), tool('generate_image', 'done'))
+  expect(ready.parts).toMatchObject([
+    { kind: 'tool', state: 'done' },
+    { kind: 'image', state: 'ready' },
+  ])
+  expect(grown(tool('generate_image', 'running'), tool('generate_image', 'error')).parts).toHaveLength(1)
+  const placed = withPlacedImage(ready.parts, { hash: 'h', width: 200, height: 100 })
+  expect(placed[1]).toMatchObject({ state: 'placed', aspect: 2, hash: 'h' })
+  const failed = { ...ready, parts: placed }
+  expect({ ...failed, ...applyEvent(failed, tool('generate_image', 'error')) }.parts).toHaveLength(2)
+})
+
+test('what was under way when the file was closed has stopped, and can’t be taken back', () => {
+  const parts = [
+    { kind: 'text', text: 'Half' },
+    { kind: 'tool', id: 't', name: 'x', state: 'running' },
+  ] as const
+  const changes = { count: 3, state: 'applied' } as const
+  const chat: AgentChat = {
+    ...{ id: 'c', title: '', updatedAt: 1, providerId: 'p' },
+    messages: [
+      { ...EMPTY, parts: [...parts] },
+      { ...EMPTY, state: 'done', changes },
+    ],
+  }
+  const { messages } = reopened(chat)
+  expect(messages[0]).toMatchObject({ state: 'stopped', parts: [{ text: 'Half' }, { state: 'error' }] })
+  expect(messages[1]).not.toHaveProperty('changes')
+})
+
+// ---------------------------------------------------------------- whole turns, by script
+
+const DOCUMENT = {
+  nodeChanges: [
+    { guid: '0:0', type: 'DOCUMENT' },
+    { guid: '0:1', type: 'CANVAS', name: 'Page 1', parentIndex: { guid: '0:0', position: 'a' } },
+  ],
+}
+type Step = (
+  call: (name: string, args: object) => Promise<unknown>,
+  say: (event: AgentEvent) => void,
+) => Promise<void>
+
+/** An application whose agent does as it is told. */
+async function scripted() {
+  const ed = await testEditor(DOCUMENT as never)
+  const asked: AgentTurnRequest[] = []
+  let listener: (event: TurnEvent) => void = () => {}
+  let script: Step = async () => {}
+  let refusal: string | null = null
+  const stopped = new Set<string>()
+  const api = {
+    async turn(request: AgentTurnRequest) {
+      asked.push(request)
+      if (refusal) throw new Error(refusal)
+      const turnId = `t${asked.length}`
+      const say = (event: AgentEvent) => listener({ turnId, event })
+      const call = (name: string, args: object) =>
+        agents.answer({ reqId: 1, turnId, client: 'Claude', name, args: args as Record<string, unknown> })
+      // words may come before the page knows whose they are
+      say({ type: 'status', text: 'Starting' })
+      over = script(call, say).then(() => say({ type: 'done', stopped: stopped.has(turnId) }))
+      return { turnId }
+    },
+    stop: async ({ turnId }: { turnId: string }) => void stopped.add(turnId),
+    onEvent(listen: typeof listener) {
+      listener = listen
+      return () => {}
+    },
+    providers: async () => [
+      { id: 'claude-code', kind: 'claude-code', label: 'Claude', available: true, models: ['sonnet'] },
+    ],
+  }
+  let over = Promise.resolve()
+  const agents = new AgentsService(ed as EditorController, api as unknown as AgentsApi)
+  await agents.refreshProviders()
+  return {
+    ...{ ed, agents, asked },
+    refuse: (reason: string) => {
+      refusal = reason
+    },
+    async ask(text: string, step: Step) {
+      script = step
+      await agents.send(text)
+      await over
+      return agents.currentChat()!.messages.at(-1) as AnswerMessage
+    },
+  }
+}
+const made = async (call: Parameters<Step>[0], name: string): Promise<string> => {
+  const { content } = (await call('create_nodes', { nodes: [{ type: 'FRAME', name }] })) as {
+    content: { text: string }[]
+  }
+  return JSON.parse(content[0]!.text).created[0].id
+}
+
+test('an answer’s changes are taken back and brought again alone, whatever the person did meanwhile', async () => {
+  const { ed, agents, ask } = await scripted()
+  const ids: string[] = []
+  const answer = await ask('Please make three screens.', async (call, say) => {
+    for (const name of ['One', 'Two', 'Three']) {
+      ids.push(await made(call, name))
+      if (name !== 'Three') ed.setProps([ids[0]!], { opacity: name === 'One' ? 0.5 : 0.7 }, `By hand ${name}`)
+    }
+    say({ type: 'text', delta: 'Done.' })
+  })
+  expect(answer).toMatchObject({ state: 'done', changes: { count: 3, state: 'applied', overwritten: 1 } })
+  expect(ed.engine.undoState().undoLabel).toBe('By hand Two')
+  const there = () => ed.engine.readNodes(ids, { fields: ['name'] }).map(({ name }) => name)
+  agents.undoTurn(answer.turnId!)
+  expect(there()).toEqual([])
+  expect((agents.currentChat()!.messages.at(-1) as AnswerMessage).changes?.state).toBe('undone')
+  agents.applyTurn(answer.turnId!)
+  expect(there()).toEqual(['One', 'Two', 'Three'])
+  ed.engine.undo()
+  expect(there()).toEqual(['One', 'Two', 'Three'])
+  expect(agents.currentChat()).toMatchObject({ title: 'Make three screens', status: 'Done.' })
+})
+
+test('nothing is written for an answer that is over, or a call that was given up', async () => {
+  const { ed, agents, ask } = await scripted()
+  const { turnId } = await ask('Hi', async () => {})
+  const call = { reqId: 9, client: 'Claude', name: 'create_nodes', args: { nodes: [{ type: 'FRAME' }] } }
+  expect(await agents.answer({ ...call, turnId: turnId! })).toMatchObject({ isError: true })
+  expect(await agents.answer({ ...call, turnId: null }, AbortSignal.abort())).toMatchObject({ isError: true })
+  expect(ed.engine.readNode('0:1', { childIds: true })?.childIds).toEqual([])
+  expect(agents.get().running).toEqual({})
+})
+
+test('a refused turn ends its answer with the reason; the next one hears what was said', async () => {
+  const { agents, asked, ask, refuse } = await scripted()
+  await ask('First', async (_, say) => {
+    say({ type: 'session', resume: 's1', model: 'claude-sonnet-9' })
+    say({ type: 'text', delta: 'Yes' })
+  })
+  expect(agents.get().resolved).toMatchObject({ 'claude-code': { sonnet: 'claude-sonnet-9' } })
+  await ask('Second', async () => {})
+  expect(asked[1]).toMatchObject({
+    resume: 's1',
+    model: 'sonnet',
+    history: [
+      { role: 'user', text: 'First' },
+      { role: 'assistant', text: 'Yes' },
+    ],
+  })
+  refuse('The agents’ server isn’t running')
+  await agents.send('Third')
+  expect(agents.currentChat()!.messages.at(-1)).toMatchObject({
+    state: 'error',
+    error: 'The agents’ server isn’t running',
+  })
+})
+
+test('a deleted chat takes its agent along', async () => {
+  const { ed, agents, ask } = await scripted()
+  let release = () => {}
+  const answer = ask('Work on', async (call) => {
+    await new Promise<void>((go) => {
+      release = go
+    })
+    await made(call, 'Late')
+  }).catch(() => {})
+  await new Promise((done) => setTimeout(done, 20))
+  const deleted = agents.deleteChat(agents.currentChat()!.id)
+  release()
+  await Promise.all([deleted, answer])
+  expect(agents.get()).toMatchObject({ chats: [], running: {} })
+  expect(ed.atWork.size).toBe(1)
+  expect([...ed.atWork][0]!()).toBe(false)
+})
+
+test('the selection that an agent wants waits for its end, and for a person who has not moved on', async () => {
+  const { ed, ask } = await scripted()
+  let id = ''
+  const select: Step = async (call) => {
+    id = await made(call, 'Chosen')
+    await call('set_selection', { nodeIds: [id] })
+    expect(ed.selection).not.toContain(id)
+  }
+  await ask('Select it', select)
+  expect(ed.selection).toEqual([id])
+  await ask('Select another', async (call, say) => {
+    await select(call, say)
+    ed.engine.setSelection([])
+  })
+  expect(ed.selection).toEqual([])
+})
