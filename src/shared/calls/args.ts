@@ -119,10 +119,11 @@ export function described(taken: TObject): string {
   return parts.length ? `{${parts.join(', ')}}` : 'none'
 }
 
-function wordsOf({ description, enum: names, anyOf, items, properties }: Rules): string | undefined {
+function wordsOf(rules: Rules): string | undefined {
+  const { description, enum: names, anyOf, items, properties } = rules
   if (anyOf) return `${wordsOf(anyOf[0]!) ?? 'a value'} | null`
   if (names) return names.join(' | ')
   if (description) return description
-  if (properties) return described({ properties, required: [] } as never)
+  if (properties) return described(rules as TObject)
   return items?.properties && `[${wordsOf(items)}]`
 }
