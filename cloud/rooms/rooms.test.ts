@@ -94,6 +94,20 @@ function slowCommits(ms: number): () => void {
   }
 }
 
+it('tells what the file’s organisation lets people do in it, also when that changes', async () => {
+  const { json } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
+  const params = { org: json.org.id }
+  const settle = (body: object) => cloud.call('owner', 'PATCH /orgs/:org/admin/settings', { params, body })
+  await settle({ audio: false })
+  const key = await addRoom({ org_id: params.org })
+  const { link } = open(key, 'owner')
+  const policies = () => link.said.flatMap((message) => ('policy' in message ? [message.policy] : []))
+  await expect.poll(policies).toEqual([{ cursorChat: true, audio: false }])
+  await settle({ cursorChat: false })
+  await expect.poll(policies).toHaveLength(2)
+  expect(policies()[1]).toEqual({ cursorChat: false, audio: false })
+})
+
 it('gives everybody one order, and a copy that comes back what it missed', async () => {
   const key = await addRoom()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]

@@ -145,9 +145,13 @@ export function initRestHelper({
     log: (text) => console.log(text),
   })
   views.onShow.push((fileKey) => helper.close(fileKey))
+  const offPrefs = account.prefsSaved.on(({ restHelper }) => {
+    if (typeof restHelper === 'boolean') helper.settingChanged(restHelper)
+  })
   const end = store.client.multiplayer.watch((event) => void helper.onEvent(event))
   return () => {
     end()
+    offPrefs()
     helper.dispose()
   }
 }

@@ -36,6 +36,8 @@ export class Account {
   /** What pages see of it has changed. */
   readonly changes = new Emitter<AccountState>()
   readonly idleNotices = new Emitter<IdleNotice>()
+  /** Preferences that a page just saved for the account. */
+  readonly prefsSaved = new Emitter<Record<string, unknown>>()
   /** Whoever opens windows says here how they are left. */
   windows = NO_WINDOWS
   #needs: AccountNeeds
@@ -236,7 +238,11 @@ export class Account {
   staySignedIn = () => this.#after(this.#idle.stay())
 
   async request(given: { method: unknown; path: unknown; body?: unknown }): Promise<AccountAnswer> {
-    return (await this.#accounts?.request(given)) ?? { status: 401, body: { error: t('Log in first') } }
+    const answer = await this.#accounts?.request(given)
+    const { prefs } = (given.body ?? {}) as { prefs?: Record<string, unknown> }
+    if (given.method === 'PATCH' && given.path === '/me/profile' && answer?.status === 200 && prefs)
+      this.prefsSaved.emit(prefs)
+    return answer ?? { status: 401, body: { error: t('Log in first') } }
   }
 
   /** Somebody uses the application. */

@@ -9,6 +9,7 @@ import {
   Checkbox,
   Dialog,
   Select,
+  Switch,
   showToast,
   TextInput,
   timeAgo,
@@ -18,6 +19,7 @@ import {
 } from '../design/index.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 import { span } from './span.ts'
+import { useProfile } from './use-profile.ts'
 import { useRead } from './use-read.ts'
 import { Waiting } from './Waiting.tsx'
 
@@ -34,6 +36,9 @@ function expiryText(expiresAt: number | null, now: number): string {
   return expiresAt <= now ? text('Expired') : text('Expires in {time}', { time: span(expiresAt - now) })
 }
 
+/** A browser opens nothing behind its page. */
+const OPENS_UNSEEN = Boolean(window.quorix)
+
 /** Keys to the person's own files, for programs that they write or trust. */
 export function Tokens() {
   const t = useT()
@@ -41,6 +46,7 @@ export function Tokens() {
     accountCall<Answer<'GET /me/tokens'>>('GET', '/me/tokens'),
   )
   const [making, setMaking] = useState(false)
+  const { profile, save } = useProfile()
   const now = useNow()
   const revoke = async (id: string) => {
     try {
@@ -78,6 +84,14 @@ export function Tokens() {
             </li>
           ))}
         </ul>
+      )}
+      {OPENS_UNSEEN && profile && (
+        <Switch
+          showLabel
+          label={t('Open my files unseen on this computer when a program asks for them')}
+          checked={profile.prefs.restHelper !== false}
+          onChange={(restHelper) => void save({ prefs: { restHelper } })}
+        />
       )}
       <div className="settings-actions">
         <Button data-new-token-link="" disabled={!data} onClick={() => setMaking(true)}>

@@ -4,7 +4,7 @@ import { accountCall } from '../account/call.ts'
 import { useAccount } from '../account/use-account.ts'
 import { dismissToast, showToast } from '../design/index.ts'
 
-export type ProfilePatch = Partial<Pick<Profile, 'name' | 'picture' | 'role' | 'viewHistory'>>
+export type ProfilePatch = Partial<Pick<Profile, 'name' | 'picture' | 'role' | 'viewHistory' | 'prefs'>>
 
 /** Who is signed in, as the service keeps them. Never somebody who was signed in before. */
 export function useProfile() {

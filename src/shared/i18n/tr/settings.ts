@@ -75,6 +75,8 @@ export const settings: Catalogue = {
   Sessions: 'Oturumlar',
   'Log in to see where your account is logged in.':
     'Hesabının nerelerde açık olduğunu görmek için giriş yap.',
+  'Open my files unseen on this computer when a program asks for them':
+    'Bir program istediğinde dosyalarımı bu bilgisayarda görünmeden aç',
   'Personal access tokens': 'Kişisel erişim belirteçleri',
   'Log in to generate personal access tokens.': 'Kişisel erişim belirteci oluşturmak için giriş yap.',
   'Unknown device': 'Bilinmeyen cihaz',
