@@ -38,17 +38,23 @@ function traceAt(image: EnginePixels, options: TraceOptions, anyway = false): Tr
   order.forEach((label, i) => {
     rank[label] = i
   })
-  let [loops, points] = [0, 0]
-  const layers: Traced['layers'] = []
+  const found: { label: number; loops: Point[][] }[] = []
+  let [count, points] = [0, 0]
   for (const label of order) {
+    const loops = borders(labels, width, height, label, rank)
+    count += loops.length
+    for (const loop of loops) points += loop.length
+    // known before any curve is fitted, which takes most of the time
+    if (!anyway && (count > MOST_LOOPS || points > MOST_POINTS * 40)) return null
+    found.push({ label, loops })
+  }
+  const layers: Traced['layers'] = []
+  for (const { label, loops } of found) {
     const contours: Contour[] = []
-    for (const loop of borders(labels, width, height, label, rank)) {
-      loops++
-      points += loop.length
+    for (const loop of loops) {
       const curves = fitCurves([...loop, loop[0]], ERROR)
       if (curves.length > 1) contours.push({ curves, closed: true, x: curves[0].x0, y: curves[0].y0 })
     }
-    if (!anyway && (loops > MOST_LOOPS || points > MOST_POINTS * 40)) return null
     if (contours.length > 0) layers.push({ color: palette[label], path: contourPath(contours, true) })
   }
   const anchors = layers.reduce((sum, l) => sum + l.path.verbs.length, 0)
@@ -92,7 +98,9 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
   const keys = new Int32Array(labels.length).fill(-1)
   for (let i = 0; i < labels.length; i++) {
     if (pixels[i * 4 + 3] < 128) continue
-    let [r, g, b] = pixels.subarray(i * 4, i * 4 + 3)
+    let r = pixels[i * 4]
+    let g = pixels[i * 4 + 1]
+    let b = pixels[i * 4 + 2]
     if (grey) r = g = b = Math.round(0.2126 * r + 0.7152 * g + 0.0722 * b)
     const key = ((r >> 3) << 10) | ((g >> 3) << 5) | (b >> 3)
     keys[i] = key

@@ -112,6 +112,7 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
         maxRows={6}
         value={prompt}
         onChange={setPrompt}
+        onExit={(reason) => reason === 'escape' && tools.close()}
         onKeyDownCapture={(event) => {
           if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
           event.preventDefault()
