@@ -17,10 +17,9 @@ export const editorImageIO = ({ images }: Pick<EditorController, 'images'>): Ima
     // the worker gets what it reads: the store's own bytes stay
     return bytes.slice()
   },
-  async put({ bytes }, name) {
-    const result = await images.import([new File([bytes], `${name}.png`, { type: 'image/png' })])
-    const [image] = result.images
+  async put(picture, name) {
+    const image = await images.add(picture, name).catch(() => null)
     if (!image) throw new AiRunError('bad-output', t("The new picture couldn't be added to the file."))
-    return { ...image, name }
+    return image
   },
 })

@@ -31,6 +31,14 @@ export interface Thumbnail {
   height: number
 }
 
+/** A picture as a file. */
+export interface EncodedImage {
+  bytes: Uint8Array<ArrayBuffer>
+  mime: string
+  width: number
+  height: number
+}
+
 // what the browser decodes: anything else would be offered and then fail
 const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp', 'image/avif', 'image/bmp']
 const VIDEO_TYPES = ['video/mp4', 'video/quicktime', 'video/webm']
@@ -42,7 +50,7 @@ const MAX_IMAGE_SIZE = 4096
 const DEFAULT_MAX_TEXTURE_SIZE = 4096
 /** Serves paints of up to this many device pixels. */
 export const TIER_SIZE = 512
-const TIER_JPEG_QUALITY = 0.8
+export const TIER_QUALITY = 0.8
 const STORED_TYPES = new Set(['image/png', 'image/jpeg', 'image/webp'])
 
 const typeOf = async (file: Blob) =>
@@ -135,7 +143,7 @@ export async function deriveProgressive(
     const canvas = await drawScaled(bitmap, size.width, size.height)
     // only JPEG pictures are sure to have no transparency
     const type = mime === 'image/jpeg' ? mime : 'image/webp'
-    const encoded = await encodeCanvas(canvas, { type, quality: TIER_JPEG_QUALITY })
+    const encoded = await encodeCanvas(canvas, { type, quality: TIER_QUALITY })
     const tier = await store.put(await bytesOf(encoded), encoded.type)
     return { thumbHash, thumbnail: { hash: tier, ...size } }
   } catch {

@@ -3,6 +3,7 @@ import { sniffImage } from '../../../shared/media/sniff.ts'
 import type { ImageStore } from '../source/contract.ts'
 import { decodeImage } from './decode.ts'
 import {
+  type EncodedImage,
   type ImportedImage,
   importImage,
   importVideo,
@@ -40,6 +41,13 @@ interface Upload {
   cost: number
   done: () => void
 }
+
+export interface MadeImage extends EncodedImage {
+  /** None for a picture that is small itself. */
+  small: EncodedImage | null
+  thumbHash: Uint8Array
+}
+const sizeOf = ({ width, height }: EncodedImage) => ({ width, height })
 
 export interface ImportResult {
   images: ImportedImage[]
@@ -304,6 +312,17 @@ export class ImageService {
   }
 
   // ---------------------------------------------------------------- import
+
+  /** Takes in a picture that a worker has made, with all that shows before it: nothing is drawn here. */
+  async add(picture: MadeImage, name: string): Promise<ImportedImage | null> {
+    const { store } = this
+    if (!store) return null
+    const { bytes, mime, width, height, small, thumbHash } = picture
+    const hash = await store.put(bytes, mime)
+    const tier = small ? { hash: await store.put(small.bytes, small.mime), ...sizeOf(small) } : null
+    if (tier) this.#tiers.set(hash, tier.hash)
+    return { hash, width, height, name, mime, thumbHash, thumbnail: tier ?? { hash, width, height } }
+  }
 
   /** Takes files into the document's store, in their order; says why one failed. */
   import(files: readonly File[]): Promise<ImportResult> {

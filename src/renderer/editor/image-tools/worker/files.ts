@@ -2,15 +2,18 @@
 import { convertPixels, encodePixels, type Profile } from '../../../../shared/export/images.ts'
 import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
 import { decodeUntouched } from '../../images/decode.ts'
+import { type EncodedImage, importSize, TIER_QUALITY, TIER_SIZE } from '../../images/import.ts'
+import { fitted } from '../../images/scale.ts'
+import { rgbaToThumbHash, THUMBHASH_MAX_INPUT } from '../../images/thumb-hash.ts'
 import type { PixelImage } from '../pixels/picture.ts'
+import { resize } from '../pixels/resize.ts'
 
 export type FileBytes = Uint8Array<ArrayBuffer>
 
-export interface PictureFile {
-  /** A PNG. */
-  bytes: FileBytes
-  width: number
-  height: number
+export interface PictureFile extends EncodedImage {
+  /** What shows before it is there: made here, since drawing a large picture holds up the page. */
+  small: EncodedImage | null
+  thumbHash: Uint8Array
 }
 
 /** A PNG as base64: providers get it so, and turning megabytes into text would hold up the page. */
@@ -35,14 +38,33 @@ export async function readPicture(bytes: Uint8Array): Promise<{ image: PixelImag
   }
 }
 
-export async function writePicture(image: PixelImage, profile: Profile = 'SRGB'): Promise<PictureFile> {
-  const { width, height, data } = image
-  const bytes = await encodePixels({ pixels: data, width, height }, 'image/png', undefined, profile)
-  return { bytes: bytes as FileBytes, width, height }
+export async function writePicture(drawn: PixelImage, profile: Profile = 'SRGB'): Promise<PictureFile> {
+  // as large as the pictures that people bring
+  const { width, height } = importSize(drawn.width, drawn.height)
+  const image = width < drawn.width ? resize(drawn, width, height) : drawn
+  const tier = fitted(width, height, TIER_SIZE)
+  const reduced = resize(image, tier.width, tier.height)
+  const hashed = fitted(tier.width, tier.height, THUMBHASH_MAX_INPUT)
+  const tiny = resize(reduced, hashed.width, hashed.height)
+  return {
+    ...(await encoded(image, 'image/png', profile)),
+    small: tier.width < width ? await encoded(reduced, 'image/webp', profile, TIER_QUALITY) : null,
+    thumbHash: rgbaToThumbHash(tiny.width, tiny.height, tiny.data),
+  }
+}
+
+async function encoded(
+  { width, height, data }: PixelImage,
+  mime: string,
+  profile: Profile,
+  quality?: number,
+): Promise<EncodedImage> {
+  const bytes = await encodePixels({ pixels: data, width, height }, mime, quality, profile)
+  return { bytes: bytes as FileBytes, mime, width, height }
 }
 
 export async function writeText(image: PixelImage): Promise<PictureText> {
-  const { bytes, width, height } = await writePicture(image)
+  const { bytes, width, height } = await encoded(image, 'image/png', 'SRGB')
   return { data: bytesToBase64(bytes), width, height }
 }
 
