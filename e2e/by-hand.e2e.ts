@@ -25,7 +25,10 @@ const [RED, GREEN, VIOLET] = ['#ff0000', '#00aa44', '#8800ff']
 
 const PICTURE = { width: 120, height: 80 }
 
-/** Its window is a violet button, which paints the selected shape green and has it lead to a violet frame. */
+/**
+ * Its window is a violet button, which paints the selected shape green and has it lead to a violet frame. It is black
+ * while it, or a frame in it, could connect to other browsers: that would lead any document out to anybody.
+ */
 const PLUGIN = {
   'manifest.json': JSON.stringify({
     name: 'Painter',
@@ -48,10 +51,14 @@ const PLUGIN = {
       shape.fills = [{ type: 'SOLID', color: shown }]
       vuzir.closePlugin()
     }`,
-  'window.html': `<body style="background: ${VIOLET}"><script>
+  'window.html': `<body style="background: black"><script>
+    onmessage = ({ data }) => {
+      if (data.within === 'undefined' && !self.RTCPeerConnection) document.body.style.background = '${VIOLET}'
+    }
     const colors = [{ r: 0, g: 2 / 3, b: 4 / 15 }, { r: 8 / 15, g: 0, b: 1 }]
     onclick = () => parent.postMessage({ pluginMessage: colors }, '*')
-    </script>`,
+    </script>
+    <iframe hidden srcdoc="<script>parent.postMessage({ within: typeof RTCPeerConnection }, '*')</script>"></iframe>`,
 }
 
 const running = new Set<ChildProcess>()
