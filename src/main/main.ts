@@ -103,7 +103,9 @@ const agents = startAgents(
     workspace: store.client.workspace,
     dialogs: shell.files,
     questions: shell.questions,
+    fileOf: (view) => shell.views.of(view)?.fileKey ?? null,
     report: reportMcpCall,
+    reportPrompt: (fileKey, prompt) => reportAiPrompt(fileKey, prompt, 'agents_chat'),
   },
   opened,
 )

@@ -41,7 +41,9 @@ beforeEach(async () => {
     workspace: { moveFiles, trash } as Partial<WorkspaceRepository> as WorkspaceRepository,
     dialogs: { open: async () => [] },
     questions: { ask: async () => 'Cancel' },
+    fileOf: () => 'file',
     report() {},
+    reportPrompt() {},
   })
   agents.turns.set('turn', {
     ...{ id: 'turn', chatId: 'chat', fileKey: 'file', view: page, connectors: [] },

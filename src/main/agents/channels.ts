@@ -46,6 +46,8 @@ export function answerPages(agents: Agents): void {
     settings: async () => settingsOf(await agents.settings.read()),
     setSettings: (patch) => changeSettings(agents.settings, patch),
 
+    turn: (request, view) => agents.chats.start(view, request),
+    stop: ({ turnId }, view) => agents.chats.stop(view, turnId),
     answerConsent: (answer, view) => agents.consent.answer(view, answer),
     attach: ({ chatId, files }) => save(chatId, files.slice(0, MAX_ATTACHMENTS + 1).filter(isFile)),
     async pickAttachments({ chatId }, view) {

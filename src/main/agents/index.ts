@@ -10,7 +10,7 @@ import type { Questions } from '../ask.ts'
 import { tell } from '../calls.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
 import { Pictures } from '../pictures/index.ts'
-import type { Platform } from '../platform/types.ts'
+import type { Platform, View } from '../platform/types.ts'
 import { sealAsync, unsealAsync } from '../secrets.ts'
 import type { Windows } from '../windows/windows.ts'
 import { answerPages } from './channels.ts'
@@ -27,6 +27,7 @@ import { McpServer } from './server/server.ts'
 import type { Session } from './server/sessions.ts'
 import { newToken } from './server/tokens.ts'
 import type { RunningTurn } from './turn.ts'
+import { ChatTurns } from './turns/turns.ts'
 
 export interface AgentsNeeds {
   platform: Platform
@@ -34,8 +35,11 @@ export interface AgentsNeeds {
   workspace: WorkspaceRepository
   dialogs: Pick<FileDialogs, 'open'>
   questions: Pick<Questions, 'ask'>
-  /** Tells the file's organisation. */
+  /** Which file a page shows. */
+  fileOf(view: View): string | null
+  /** These tell the file's organisation. */
   report(fileKey: string, tool: string): void
+  reportPrompt(fileKey: string, prompt: string): void
 }
 
 /** The first port is one of these, and stays: other programs have it in their settings. */
@@ -51,6 +55,7 @@ export class Agents {
   readonly pictures: Pictures
   /** The answers that are being given, by their ids. Whoever runs turns keeps them here. */
   readonly turns = new Map<string, RunningTurn>()
+  readonly chats = new ChatTurns(this)
   readonly consent = new ConsentQuestions(this.turns)
   readonly router = new Router(this.turns)
   readonly calls: PageCalls
@@ -113,7 +118,9 @@ export class Agents {
 
   /** The chat was deleted, and nothing of it is needed any more. */
   async forgetChat(chatId: string): Promise<void> {
-    await rm(this.chatFolder(chatId), { recursive: true, force: true })
+    const folder = this.chatFolder(chatId)
+    this.chats.forgetChat(chatId)
+    await rm(folder, { recursive: true, force: true })
   }
 
   state(): McpState {
@@ -165,6 +172,7 @@ export class Agents {
 
   stop(): void {
     this.#stopped = true
+    this.chats.stopAll()
     this.#leave()
     this.pictures.stop()
     void this.server?.stop()

@@ -3,6 +3,7 @@ import { type CallsOf, group, type } from '../calls/group.ts'
 import type { AttachAnswer } from './files.ts'
 import type { ConsentRequest } from './questions.ts'
 import type { PageToolCall, ToolResult } from './tool-call.ts'
+import type { TurnEvent } from './turns.ts'
 
 /** A client of the agents' server. */
 export interface McpConnection {
@@ -43,6 +44,7 @@ export interface AgentSettings {
   team?: object
 }
 
+const given = (about: string) => optional(anything(about))
 const client = { client: text() }
 const chat = { chatId: text('1 to 80 letters, digits, "-" and "_"') }
 
@@ -63,6 +65,20 @@ export const agentCalls = group('agents', ['editor', 'home'], {
     answers: type<AgentSettings>(),
   },
 
+  /** An `AgentTurnRequest`. Its answer comes before any event, call or question of the turn. */
+  turn: {
+    takes: {
+      ...{ ...chat, providerId: text(), prompt: text() },
+      ...{ model: optional(text()), effort: optional(text()), resume: optional(text()) },
+      ...{ history: given('messages'), context: given('where the person is'), attachments: given('files') },
+      ...{ skills: given('offered'), skill: given('that the person ran'), connectors: given('ids') },
+      ...{ role: given('manager or worker'), managerTools: given('its own'), member: given('of the team') },
+    },
+    answers: type<{ turnId: string }>(),
+    from: ['editor'],
+  },
+  stop: { takes: { turnId: text() }, from: ['editor'] },
+  onEvent: { tells: type<TurnEvent>(), from: ['editor'] },
   onConsent: { tells: type<ConsentRequest>(), from: ['editor'] },
   answerConsent: {
     takes: { reqId: number(), allow: flag(), remember: optional(flag()), windowId: optional(text()) },

@@ -30,7 +30,9 @@ export function searchPath(home = homedir(), path = process.env.PATH ?? ''): str
         '/usr/bin',
         '/bin',
       ]
-  return [...new Set([...path.split(delimiter), ...extra])].filter(Boolean)
+  // no test starts an agent that the tester has
+  const own = process.env.QUORIX_TEST === '1' ? extra.filter((folder) => folder.startsWith(home)) : extra
+  return [...new Set([...path.split(delimiter), ...own])].filter(Boolean)
 }
 
 function extensions(name: string): string[] {
@@ -52,6 +54,18 @@ export async function which(name: string, folders = searchPath()): Promise<strin
       const path = join(folder, name + extension)
       if (await isProgram(path)) return path
     }
+  }
+  return null
+}
+
+/** The first of an agent's programs that is there. */
+export async function cliPath(
+  { bins }: { bins: readonly string[] },
+  find: (name: string) => Promise<string | null> = which,
+): Promise<string | null> {
+  for (const name of bins) {
+    const path = await find(name)
+    if (path) return path
   }
   return null
 }

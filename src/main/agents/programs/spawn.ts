@@ -1,4 +1,5 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { delimiter } from 'node:path'
 import { searchPath } from './search.ts'
 
@@ -6,12 +7,17 @@ import { searchPath } from './search.ts'
 const FOREIGN =
   /^(?:CLAUDECODE|CLAUDE_PID|CLAUDE_EFFORT|CLAUDE_CODE_.*|CLAUDE_AGENT_SDK_.*|CLAUDE_PREVIEW_.*)$/
 
+const HERE = '127.0.0.1,localhost,::1'
+
 /** What a program is started with. Options of our own Node.js aren't meant for another one. */
 export function cliEnv(
   extra: NodeJS.ProcessEnv = {},
   from: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = { ...from, PATH: searchPath(from.HOME, from.PATH).join(delimiter), ...extra }
+  // the way to our own server must not lead through a company's proxy
+  if (Object.keys(env).some((name) => /^(?:https?|all)_proxy$/i.test(name)))
+    env.NO_PROXY = env.no_proxy = [env.NO_PROXY ?? env.no_proxy, HERE].filter(Boolean).join(',')
   const isInside = env.CLAUDECODE !== undefined || env.CLAUDE_CODE_ENTRYPOINT !== undefined
   return Object.fromEntries(
     Object.entries(env).filter(
@@ -20,6 +26,20 @@ export function cliEnv(
     ),
   )
 }
+
+/** Runs a line of a shell. */
+export function spawnShell(line: string, options: SpawnOptions = {}): ChildProcess {
+  const hidden = { ...options, windowsHide: true }
+  if (process.platform === 'win32')
+    return spawn(process.env.ComSpec ?? 'cmd.exe', ['/d', '/s', '/c', line], {
+      ...hidden,
+      windowsVerbatimArguments: true,
+    })
+  return spawn(SHELL, ['-c', line], hidden)
+}
+
+/** Zsh where there is one. */
+export const SHELL = existsSync('/bin/zsh') ? '/bin/zsh' : '/bin/sh'
 
 export function spawnCli(program: string, args: readonly string[], options: SpawnOptions = {}): ChildProcess {
   const hidden = { ...options, windowsHide: true }

@@ -1,3 +1,4 @@
+import { MCP_SERVER_NAME } from '../../../shared/agents/prompts.ts'
 import { isObject } from '../../../shared/json.ts'
 import { prettyClient } from '../programs/client-names.ts'
 import type { McpHost } from './host.ts'
@@ -7,7 +8,6 @@ import { callTool, listTools, refusalOf } from './tools.ts'
 
 /** The newest first. */
 const PROTOCOL_VERSIONS = ['2025-06-18', '2025-03-26', '2024-11-05']
-export const MCP_SERVER_NAME = 'quorix'
 
 class RpcError extends Error {
   constructor(

@@ -1,0 +1,69 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+/** What an agent does in an answer, one after the other. */
+export type Step =
+  | { wait: number }
+  | { say: string }
+  /** Onto its output as it is. */
+  | { raw: string }
+  /** Keeps the names of the tools that it is offered. */
+  | { tools: true }
+  | { call: string; args?: object }
+  /** From here on it takes no notice of interrupts, and has a program of its own that doesn't either. */
+  | { stubborn: true }
+  | { exit: number; error?: string }
+
+export interface Scenario {
+  /** By words of the message. */
+  turns?: Record<string, Step[]>
+  signInMs?: number
+}
+
+/** A line of what the programs kept: a turn's start has `args`, `input`, `cwd`, `files`, `server` and `env`. */
+export type Kept = Record<string, any> & { pid: number; name: string }
+
+/** Programs with agents' names, in a folder for the PATH of the application. */
+export class AgentPrograms {
+  readonly bin: string
+  readonly env: Record<string, string>
+  readonly #folder: string
+
+  constructor(folder: string) {
+    this.#folder = folder
+    this.bin = join(folder, 'bin')
+    mkdirSync(this.bin, { recursive: true })
+    this.env = { MIRELO_TEST_AGENTS: folder }
+    this.play({})
+  }
+
+  install(name: string, where = this.bin): void {
+    const program = join(import.meta.dirname, 'agent-program.mjs')
+    mkdirSync(where, { recursive: true })
+    writeFileSync(join(where, name), `#!/bin/sh\nexec '${process.execPath}' '${program}' ${name} "$@"\n`)
+    chmodSync(join(where, name), 0o755)
+  }
+
+  remove(name: string, where = this.bin): void {
+    rmSync(join(where, name))
+  }
+
+  signIn(name: string, isIn = true): void {
+    const account = join(this.#folder, `${name}.account`)
+    if (isIn) writeFileSync(account, '')
+    else rmSync(account, { force: true })
+  }
+
+  play(scenario: Scenario): void {
+    writeFileSync(join(this.#folder, 'scenario.json'), JSON.stringify({ turns: {}, ...scenario }))
+  }
+
+  kept(): Kept[] {
+    const log = join(this.#folder, 'log')
+    if (!existsSync(log)) return []
+    return readFileSync(log, 'utf8')
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => JSON.parse(line))
+  }
+}

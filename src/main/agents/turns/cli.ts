@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto'
+import { appendFile, mkdir, realpath } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { t } from '../../../shared/i18n/index.ts'
+import { runCliProcess } from '../../ai/cli/process.ts'
+import type { CliSpec } from '../../ai/cli/spec.ts'
+import { writeWhole } from '../../fonts/disk.ts'
+import { ATTACHMENTS_DIR, turnAttachments } from '../files/attachments.ts'
+import { endGroup, spawnGroup } from '../programs/groups.ts'
+import { cliPath } from '../programs/search.ts'
+import { cliEnv } from '../programs/spawn.ts'
+import type { CleanRequest } from './request.ts'
+import type { Turn, TurnsHost } from './turn.ts'
+
+/** Lets an agent's program answer. It ends the turn when it ends itself. */
+export async function runCli(
+  host: TurnsHost,
+  turn: Turn,
+  spec: CliSpec,
+  request: CleanRequest,
+  grant: (client: string) => string,
+): Promise<void> {
+  const { signal, cwd, emit, finish } = turn
+  const { label, id } = spec
+  const path = await cliPath(spec)
+  if (!path) return finish(t("{agent} isn't installed on this computer.", { agent: label }))
+  const home = homedir()
+  const folder = host.chatFolder(turn.chatId)
+  await mkdir(cwd, { recursive: true })
+  const [attachments, attachmentsDir] = await Promise.all([
+    turnAttachments(folder, request.attachments),
+    realpath(join(folder, ATTACHMENTS_DIR)).catch(() => undefined),
+  ])
+  // stopped meanwhile: nothing may start, nor get a token
+  if (signal.aborted) return
+  const plan = spec.plan({
+    request: { ...request, member: undefined, attachments },
+    mcp: { url: host.server!.url!, token: grant(label) },
+    ...{ cwd, home, sessionId: randomUUID(), mcpConfigPath: join(cwd, 'mcp.json') },
+    ...(attachmentsDir && { attachmentsDir }),
+  })
+  const sawSession = (session: string) => {
+    for (const dir of spec.imageDirs?.(session, home) ?? [])
+      if (!turn.imageDirs.includes(dir)) turn.imageDirs.push(dir)
+  }
+  if (request.resume) sawSession(request.resume)
+  // the token stands in them
+  for (const [name, text] of Object.entries(plan.files ?? {})) await writeWhole(resolve(cwd, name), text)
+  if (signal.aborted) return
+  emit({ type: 'status', text: t('Starting {label}…', { label }) })
+  const child = runCliProcess({
+    ...{ spec, path, plan, cwd, env: cliEnv(plan.env), spawn: spawnGroup },
+    emit(event) {
+      if (event.type === 'session') sawSession(event.resume)
+      // what comes after a stop was said to nobody
+      if (!signal.aborted || event.type === 'usage' || event.type === 'session') emit(event)
+    },
+    done: finish,
+    stopped: () => signal.aborted,
+    ...recorded(`${id}-${turn.id}.ndjson`),
+  })
+  if (child) turn.interrupt = () => endGroup(child)
+}
+
+/** For whoever wants to see what agents really say. */
+function recorded(name: string): { raw?(chunk: Buffer): void } {
+  const folder = process.env.QUORIX_AGENTS_RECORD
+  if (!folder) return {}
+  let written: Promise<unknown> = mkdir(folder, { recursive: true })
+  return {
+    raw(chunk) {
+      written = written
+        .then(() => appendFile(join(folder, name), chunk, { mode: 0o600 }))
+        .catch((error) => console.warn('[agents]', error.message))
+    },
+  }
+}

@@ -1,0 +1,146 @@
+import { randomUUID } from 'node:crypto'
+import { agentCalls } from '../../../shared/agents/calls.ts'
+import { deniedTools, memberBrief, type TeamMember } from '../../../shared/agents/team.ts'
+import type { AgentEvent } from '../../../shared/agents/turns.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { cliSpec } from '../../ai/cli/specs.ts'
+import { tell } from '../../calls.ts'
+import type { View } from '../../platform/types.ts'
+import { settingsOf } from '../settings.ts'
+import type { RunningTurn } from '../turn.ts'
+import { runCli } from './cli.ts'
+import { type CleanRequest, cleanRequest } from './request.ts'
+import { ChatTokens } from './tokens.ts'
+import type { Turn, TurnsHost } from './turn.ts'
+
+/** A turn that must not start is told why. */
+export type TurnCheck = (turn: RunningTurn) => Promise<string | null> | string | null
+
+type Skill = { name: string; description: string; instructions: string }
+
+/** Answers that are being given in chats, from the page's request to its "done". */
+export class ChatTurns {
+  /** Asked one after another before an agent starts. */
+  readonly checks: TurnCheck[] = []
+  /** What all messages open with, for whoever lets agents look beyond the file. */
+  note: () => Promise<string> = async () => ''
+  /** Those that are offered with each message, and from which members know theirs. */
+  skills: () => Promise<Skill[]> = async () => []
+  readonly #host: TurnsHost
+  readonly #tokens: ChatTokens
+  readonly #running = new Map<string, { turn: Turn; stop(): void }>()
+
+  constructor(host: TurnsHost) {
+    this.#host = host
+    this.#tokens = new ChatTokens(() => host.server)
+  }
+
+  /** Its answer goes out before anything else of the turn does. */
+  start(view: View, given: Record<string, unknown>): { turnId: string } {
+    const { server, needs } = this.#host
+    const fileKey = needs.fileOf(view)
+    if (!server?.url) throw new Error(t("The agents' server isn't running"))
+    if (fileKey === null) throw new Error('agents:turn: the page shows no file')
+    const request = cleanRequest(given)
+    const turn = this.#register(view, fileKey, request)
+    needs.reportPrompt(fileKey, request.prompt)
+    setImmediate(() => void this.#run(turn, request).catch((error: Error) => turn.finish(error.message)))
+    return { turnId: turn.id }
+  }
+
+  #register(view: View, fileKey: string, request: CleanRequest): Turn {
+    const { turns, managerNames } = this.#host
+    const { chatId, role, managerTools = [], member } = request
+    const id = randomUUID()
+    const folder = this.#host.chatFolder(chatId)
+    for (const { name } of managerTools) managerNames.add(name)
+    const ended = new AbortController()
+    let [left, stopped] = [false, false]
+    const emit = (event: AgentEvent) => {
+      if (!left) tell([view], agentCalls, 'onEvent', { turnId: id, event })
+    }
+    const turn: Turn = {
+      ...{ id, chatId, fileKey, view, imageDirs: [], connectors: [], managerTools },
+      cwd: role === 'worker' ? `${folder}/tasks/${id}` : folder,
+      ...(role && { role }),
+      ...(member?.tools && { denied: deniedTools(member) }),
+      signal: ended.signal,
+      emit,
+      finish: (error) => {
+        if (!this.#running.delete(id)) return
+        for (const off of watched) off()
+        turns.delete(id)
+        // calls and questions end first: "done" is the last that the page hears
+        ended.abort()
+        this.#tokens.end(id)
+        if (error && !stopped) emit({ type: 'error', message: error })
+        emit({ type: 'done', ...(stopped && { stopped }) })
+      },
+    }
+    const stop = () => {
+      if (stopped) return
+      stopped = true
+      ended.abort()
+      if (turn.interrupt) turn.interrupt()
+      else turn.finish()
+    }
+    // a page that was reloaded is another one
+    const watched = (['navigated', 'gone', 'destroyed'] as const).map((end) =>
+      view.on(end, () => {
+        left = true
+        stop()
+      }),
+    )
+    turns.set(id, turn)
+    this.#running.set(id, { turn, stop })
+    return turn
+  }
+
+  async #run(turn: Turn, request: CleanRequest): Promise<void> {
+    for (const check of this.checks) {
+      const refusal = await check(turn)
+      if (refusal) return turn.finish(refusal)
+      if (turn.signal.aborted) return
+    }
+    const [stored, note, known] = await Promise.all([
+      this.#host.settings.read().then(settingsOf),
+      this.note().catch(() => ''),
+      this.skills().catch(() => []),
+    ])
+    const { providerId, member } = request
+    const opening = member ? memberBrief(member, skillsOf(member, known)) : ''
+    const offered = known.filter(
+      ({ name }) => name !== request.skill?.name && !request.skills.some((one) => one.name === name),
+    )
+    const model =
+      request.model ?? (Object.hasOwn(stored.models, providerId) ? stored.models[providerId] : undefined)
+    const full: CleanRequest = {
+      ...request,
+      ...(model && { model }),
+      prompt: [note, opening, request.prompt].filter(Boolean).join('\n\n'),
+      skills: [...request.skills, ...offered.map(({ name, description }) => ({ name, description }))],
+    }
+    if (turn.signal.aborted) return
+    const spec = cliSpec(providerId)
+    if (!spec) return turn.finish(t('Pick an agent first (the model menu under the message box).'))
+    await runCli(this.#host, turn, spec, full, (client) => this.#tokens.grantFor(turn, client))
+  }
+
+  /** Only the page that asked can stop it. */
+  stop(view: View, turnId: string): void {
+    const running = this.#running.get(turnId)
+    if (running?.turn.view === view) running.stop()
+  }
+
+  stopAll(): void {
+    for (const { stop } of [...this.#running.values()]) stop()
+  }
+
+  forgetChat(chatId: string): void {
+    for (const { turn, stop } of [...this.#running.values()]) if (turn.chatId === chatId) stop()
+    this.#tokens.forget(chatId)
+  }
+}
+
+const skillsOf = ({ skills }: TeamMember, known: readonly Skill[]) =>
+  skills.flatMap((name) => known.find((skill) => skill.name === name) ?? [])

@@ -1,0 +1,188 @@
+import { MCP_SERVER_NAME, SYSTEM_PROMPT } from '../../../shared/agents/prompts.ts'
+import type { AuthState } from '../../../shared/agents/providers.ts'
+import type { AgentEvent } from '../../../shared/agents/turns.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { isObject } from '../../../shared/json.ts'
+import { promptWithContext, promptWithHistory } from '../prompts.ts'
+import { claudeRateLimits, parseClaudeUsage } from './claude-usage.ts'
+import type { CliPlan, CliSpec, CliTurn, Line, ParseState, RunResult } from './spec.ts'
+import {
+  asArgument,
+  effortArg,
+  mcpServerEntry,
+  modelArg,
+  objects,
+  shortToolName,
+  summarize,
+  text,
+  tokenUsage,
+} from './words.ts'
+
+const ATTACH_HOW = 'Look at each with your Read tool (it shows images and PDFs).'
+
+export const claudeCode: CliSpec = {
+  id: 'claude-code',
+  label: 'Claude Code',
+  bins: ['claude'],
+  models: ['default', 'opus', 'sonnet', 'haiku'],
+  efforts: ['high', 'low', 'medium', 'xhigh', 'max'],
+  plan,
+  parse,
+  usage: {
+    // answered by the program itself: no model, no conversation, no server
+    args: [
+      '-p',
+      '/usage',
+      '--output-format',
+      'json',
+      '--no-session-persistence',
+      '--strict-mcp-config',
+      '--tools',
+      '',
+    ],
+    parse: parseClaudeUsage,
+  },
+  auth: {
+    status: { args: ['auth', 'status', '--json'], parse: parseClaudeStatus },
+    login: { kind: 'background', args: ['auth', 'login', '--claudeai'] },
+    logout: { kind: 'command', args: ['auth', 'logout'] },
+  },
+  install: {
+    command: 'curl -fsSL https://claude.ai/install.sh | bash',
+    page: 'https://code.claude.com/docs/en/setup',
+  },
+}
+
+/** It has our tools and, for the files of the message, its own reading: no shell, no other files, no web. */
+function plan({ request, mcp, mcpConfigPath, sessionId, attachmentsDir }: CliTurn): CliPlan {
+  const model = modelArg(claudeCode, request.model)
+  const effort = effortArg(claudeCode, request.effort)
+  const resume = asArgument(request.resume)
+  // its form of an absolute path has two slashes
+  const reads = attachmentsDir && `Read(/${attachmentsDir.replace(/\/+$/, '')}/**)`
+  return {
+    args: [
+      ...['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'],
+      ...['--mcp-config', mcpConfigPath, '--strict-mcp-config'],
+      ...['--tools', reads ? 'Read' : ''],
+      ...['--allowedTools', `mcp__${MCP_SERVER_NAME}`, ...(reads ? [reads] : [])],
+      ...['--permission-mode', 'dontAsk', '--append-system-prompt', SYSTEM_PROMPT],
+      ...(model ? ['--model', model] : []),
+      ...(effort ? ['--effort', effort] : []),
+      ...(resume ? ['--resume', resume] : ['--session-id', sessionId]),
+    ],
+    stdin: resume ? promptWithContext(request, ATTACH_HOW) : promptWithHistory(request, ATTACH_HOW),
+    files: { [mcpConfigPath]: JSON.stringify({ mcpServers: mcpServerEntry(mcp) }) },
+  }
+}
+
+function parse(line: Line, state: ParseState): AgentEvent[] {
+  switch (line.type) {
+    case 'system':
+      return line.subtype === 'init' ? begun(line) : []
+    case 'stream_event':
+      return piece(isObject(line.event) ? line.event : {}, state)
+    case 'assistant':
+      return said(blocksOf(line), state)
+    case 'user':
+      return blocksOf(line).flatMap((block): AgentEvent[] => {
+        const id = text(block.tool_use_id)
+        if (block.type !== 'tool_result' || !id) return []
+        const summary = summarize(block.content)
+        return [
+          {
+            ...{ type: 'tool', id, name: state.tools.get(id) ?? 'tool' },
+            state: block.is_error ? 'error' : 'done',
+            ...(summary && { summary }),
+          },
+        ]
+      })
+    case 'rate_limit_event': {
+      const windows = claudeRateLimits(line.rate_limit_info)
+      return windows.length > 0 ? [{ type: 'limits', windows }] : []
+    }
+    case 'result':
+      return ended(line)
+    default:
+      return []
+  }
+}
+
+const blocksOf = ({ message }: Line) => objects(isObject(message) ? message.content : null)
+
+function begun({ session_id, model, mcp_servers }: Line): AgentEvent[] {
+  const events: AgentEvent[] = []
+  if (typeof session_id === 'string')
+    events.push({ type: 'session', resume: session_id, ...(text(model) && { model: text(model) }) })
+  const own = objects(mcp_servers).find(({ name }) => name === MCP_SERVER_NAME)
+  if (own && own.status !== 'connected')
+    events.push({
+      type: 'error',
+      message: t("Claude Code couldn't connect to the design tools ({status}).", {
+        status: text(own.status),
+      }),
+    })
+  return events
+}
+
+function piece({ type, delta }: Record<string, unknown>, state: ParseState): AgentEvent[] {
+  if (type === 'message_start') state.streamed = false
+  if (type !== 'content_block_delta' || !isObject(delta) || delta.type !== 'text_delta' || !text(delta.text))
+    return []
+  state.streamed = true
+  return [{ type: 'text', delta: text(delta.text) }]
+}
+
+/** A message whose text has come in pieces isn't shown twice. */
+function said(blocks: Record<string, unknown>[], state: ParseState): AgentEvent[] {
+  const events = blocks.flatMap((block): AgentEvent[] => {
+    const words = text(block.text)
+    if (block.type === 'text' && words && !state.streamed && !/^not logged in/i.test(words))
+      return [{ type: 'text', delta: words }]
+    const id = text(block.id)
+    if (block.type !== 'tool_use' || !id) return []
+    const name = shortToolName(text(block.name))
+    state.tools.set(id, name)
+    return [{ type: 'tool', id, name, args: block.input, state: 'running' }]
+  })
+  state.streamed = false
+  return events
+}
+
+function ended(line: Line): AgentEvent[] {
+  const usage = tokenUsage(line.usage)
+  const events: AgentEvent[] = usage ? [{ type: 'usage', usage }] : []
+  const failure = failureOf(line)
+  if (!failure) return events
+  const message =
+    'signedOut' in failure
+      ? t('Claude Code isn’t signed in on this computer. Sign in from Agent settings, then try again.')
+      : (failure.text ?? t('Claude Code stopped ({reason}).', { reason: failure.reason }))
+  return [...events, { type: 'error', message }]
+}
+
+/** Why an answer failed; null when it didn't. */
+export function failureOf(line: Line): { signedOut: true } | { text?: string; reason: string } | null {
+  const subtype = text(line.subtype)
+  if (!line.is_error && !subtype.startsWith('error')) return null
+  const words = text(line.result)
+  if (/not logged in|\/login/i.test(words)) return { signedOut: true }
+  return { ...(words && { text: words }), reason: subtype || text(line.terminal_reason) }
+}
+
+export function parseClaudeStatus({ stdout }: RunResult): AuthState {
+  let status: unknown
+  try {
+    status = JSON.parse(stdout)
+  } catch {
+    status = null
+  }
+  if (!isObject(status))
+    return { state: 'signed-out', detail: t("Couldn't read “{command}”", { command: 'claude auth status' }) }
+  if (!status.loggedIn) return { state: 'signed-out' }
+  const kind = text(status.subscriptionType)
+  const subscription = kind ? `Claude ${kind[0]!.toUpperCase()}${kind.slice(1)}` : text(status.authMethod)
+  const plan = [subscription, text(status.orgName)].filter(Boolean).join(' · ')
+  const account = text(status.email)
+  return { state: 'connected', ...(account && { account }), ...(plan && { plan }) }
+}

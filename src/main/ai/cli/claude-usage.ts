@@ -1,0 +1,54 @@
+import type { UsageWindow } from '../../../shared/agents/turns.ts'
+import { isObject } from '../../../shared/json.ts'
+import type { RunResult } from './spec.ts'
+import { text } from './words.ts'
+
+const WINDOW_LABEL: Readonly<Record<string, string>> = {
+  five_hour: 'Current session',
+  seven_day: 'Current week',
+}
+
+const labelOf = (name: string) =>
+  Object.hasOwn(WINDOW_LABEL, name)
+    ? WINDOW_LABEL[name]!
+    : `Current ${name
+        .replace(/^seven_day_?/, 'week ')
+        .replaceAll('_', ' ')
+        .trim()}`
+
+/** As they come in the middle of an answer. */
+export function claudeRateLimits(info: unknown): UsageWindow[] {
+  const windows = isObject(info) && isObject(info.unifiedWindows) ? info.unifiedWindows : {}
+  return Object.entries(windows).flatMap(([name, window]) => {
+    if (!isObject(window) || typeof window.utilization !== 'number') return []
+    const { utilization, resetsAt } = window
+    return [
+      {
+        ...{ label: labelOf(name), usedPct: Math.round(utilization * 1000) / 10 },
+        ...(typeof resetsAt === 'number' && { resetsAt: resetsAt * 1000 }),
+      },
+    ]
+  })
+}
+
+const USED = /^\s*([^:]{2,60}):\s*(\d{1,3}(?:\.\d+)?)\s*%\s*used(?:\s*·\s*resets\s+(.+?))?\s*$/i
+
+/** As the program says them when it is asked. */
+export function parseClaudeUsage({ stdout }: RunResult): UsageWindow[] | null {
+  let answer: unknown
+  try {
+    answer = JSON.parse(stdout)
+  } catch {
+    return null
+  }
+  if (!isObject(answer) || answer.local_command !== 'usage' || answer.is_error) return null
+  const windows = text(answer.result)
+    .split('\n')
+    .flatMap((line): UsageWindow[] => {
+      const [, label, used, reset] = USED.exec(line) ?? []
+      if (label === undefined) return []
+      const resetText = reset?.replace(/\s*\([^)]*\)$/, '')
+      return [{ label: label.trim(), usedPct: Math.min(100, Number(used)), ...(resetText && { resetText }) }]
+    })
+  return windows.length > 0 ? windows : null
+}

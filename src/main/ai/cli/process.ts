@@ -1,0 +1,78 @@
+import type { ChildProcess, SpawnOptions } from 'node:child_process'
+import { StringDecoder } from 'node:string_decoder'
+import type { AgentEvent } from '../../../shared/agents/turns.ts'
+import { LineSplitter } from './lines.ts'
+import type { CliPlan, CliSpec, Line, ParseState } from './spec.ts'
+
+const STDERR_KEPT = 4000
+const MOST_REASON = 600
+/** What a program has started may keep its output open after its end. */
+const LEFT_OPEN_MS = 1000
+
+export type Spawn = (program: string, args: readonly string[], options: SpawnOptions) => ChildProcess
+
+export interface CliProcess {
+  spec: CliSpec
+  path: string
+  plan: CliPlan
+  cwd: string
+  env: NodeJS.ProcessEnv
+  spawn: Spawn
+  emit(event: AgentEvent): void
+  /** Once: with what went wrong, or nothing. */
+  done(error?: string): void
+  /** Whether the person stopped it. */
+  stopped(): boolean
+  /** Its output as it comes. */
+  raw?(chunk: Buffer): void
+}
+
+/** Runs an agent's program for one answer. Null when it couldn't be started; `done` has been told then. */
+export function runCliProcess(options: CliProcess): ChildProcess | null {
+  const { spec, path, plan, cwd, env, spawn, emit, stopped, raw } = options
+  let over = false
+  const done = (error?: string) => {
+    if (over) return
+    over = true
+    options.done(error)
+  }
+  let child: ChildProcess
+  try {
+    child = spawn(path, plan.args, { cwd, env, stdio: ['pipe', 'pipe', 'pipe'] })
+  } catch (error) {
+    done(`${spec.label} couldn't start: ${(error as Error).message}`)
+    return null
+  }
+  const state: ParseState = { tools: new Map(), streamed: false }
+  const lines = new LineSplitter()
+  const [output, errors] = [new StringDecoder('utf8'), new StringDecoder('utf8')]
+  let [stderr, spoke, told] = ['', false, false]
+  const read = (line: Line) => {
+    spoke = true
+    for (const event of spec.parse(line, state)) {
+      if (event.type === 'error') told = true
+      emit(event)
+    }
+  }
+  child.stdout?.on('data', (chunk: Buffer) => {
+    raw?.(chunk)
+    if (!over) lines.push(output.write(chunk)).forEach(read)
+  })
+  child.stderr?.on('data', (chunk: Buffer) => {
+    stderr = (stderr + errors.write(chunk)).slice(-STDERR_KEPT)
+  })
+  child.on('error', (error) => done(`${spec.label}: ${error.message}`))
+  const end = (code: number | null) => {
+    if (over) return
+    lines.push(`${output.end()}\n`).forEach(read)
+    if (stopped() || code === 0 || told) return done()
+    const reason = stderr.trim().split('\n').slice(-3).join(' ').slice(0, MOST_REASON)
+    const silent = spoke ? '' : ' without output — is it signed in? Use Sign in in Agent settings.'
+    done(`${spec.label} exited (${code})${reason ? `: ${reason}` : silent}`)
+  }
+  child.on('exit', (code) => setTimeout(() => end(code), LEFT_OPEN_MS).unref())
+  child.on('close', end)
+  child.stdin?.on('error', () => {})
+  child.stdin?.end(plan.stdin ?? '')
+  return child
+}

@@ -1,0 +1,65 @@
+import { MCP_SERVER_NAME } from '../../../shared/agents/prompts.ts'
+import type { TokenUsage } from '../../../shared/agents/turns.ts'
+import { isObject } from '../../../shared/json.ts'
+import type { CliSpec } from './spec.ts'
+
+const MOST_SUMMARY = 140
+const MOST_MODEL = 300
+
+export const text = (value: unknown): string => (typeof value === 'string' ? value : '')
+export const objects = (value: unknown): Record<string, unknown>[] =>
+  Array.isArray(value) ? value.filter(isObject) : []
+
+export const firstLine = (value: string): string | undefined =>
+  value.trim().split('\n')[0]?.trim() || undefined
+
+/** One line on what a tool answered: a text, or a list of items. */
+export function summarize(content: unknown): string | undefined {
+  const whole =
+    text(content) ||
+    objects(content)
+      .map((item) => text(item.text))
+      .join('\n')
+  return firstLine(whole)?.slice(0, MOST_SUMMARY)
+}
+
+/** People know our tools by their own names. */
+export const shortToolName = (name: string): string =>
+  name.replace(new RegExp(`^mcp__${MCP_SERVER_NAME}__`), '')
+
+/** Pages and agents name models and conversations: one that reads like an option would be one. */
+export const asArgument = (value: unknown): string | undefined =>
+  typeof value === 'string' &&
+  value.length <= MOST_MODEL &&
+  /^[^-\s\x00-\x1f\x7f][^\x00-\x1f\x7f]*$/.test(value)
+    ? value
+    : undefined
+
+/** Nothing when the agent chooses by itself. */
+export const modelArg = (_spec: CliSpec, model: unknown): string | undefined =>
+  model === 'default' ? undefined : asArgument(model)
+export const effortArg = ({ efforts }: CliSpec, effort: unknown): string | undefined =>
+  efforts?.find((one) => one === effort)
+
+export const mcpHeaders = ({ token }: { token: string }) => ({ Authorization: `Bearer ${token}` })
+export const mcpServerEntry = (mcp: { url: string; token: string }) => ({
+  // without the type the address counts as a command
+  [MCP_SERVER_NAME]: { type: 'http', url: mcp.url, headers: mcpHeaders(mcp) },
+})
+
+const INPUT = [
+  'input_tokens',
+  'cache_creation_input_tokens',
+  'cache_read_input_tokens',
+  'cached_input_tokens',
+  'cache_read_tokens',
+]
+const OUTPUT = ['output_tokens', 'reasoning_output_tokens']
+
+export function tokenUsage(usage: unknown): TokenUsage | null {
+  if (!isObject(usage)) return null
+  const sum = (names: readonly string[]) =>
+    names.reduce((total, name) => total + (Number.isFinite(usage[name]) ? (usage[name] as number) : 0), 0)
+  const [input, output] = [sum(INPUT), sum(OUTPUT)]
+  return input + output > 0 ? { input, output } : null
+}

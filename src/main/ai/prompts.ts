@@ -1,0 +1,78 @@
+import type { TurnAttachment } from '../../shared/agents/files.ts'
+import type { AgentTurnRequest } from '../../shared/agents/turns.ts'
+import type { CliRequest } from './cli/spec.ts'
+
+const MOST_NAME = 200
+const MOST_SKILLS = 100
+const MOST_DESCRIPTION = 300
+const OPEN_THEM = 'Open them to see them.'
+
+const oneLine = (text: string, most: number) =>
+  text
+    .replace(/[\s\x00-\x1f\x7f]+/g, ' ')
+    .trim()
+    .slice(0, most)
+/** Names are other people's words: none may end its bracket and give orders. */
+const named = (name: string) => JSON.stringify(oneLine(name, MOST_NAME))
+
+const KIND: Readonly<Record<string, string>> = {
+  'application/pdf': 'PDF',
+  'image/png': 'PNG picture',
+  'image/jpeg': 'JPEG picture',
+  'image/webp': 'WebP picture',
+  'image/gif': 'GIF picture',
+}
+
+/** A turn's message: where the person is, what they gave along, and their words. */
+export function promptWithContext(request: CliRequest, attachHow = OPEN_THEM): string {
+  const { context, attachments, prompt } = request
+  const selected = context.selection.map(({ type, name, id, width, height, format }) => {
+    const size = `${Math.round(width)} × ${Math.round(height)}`
+    const post = format ? `, a post: ${oneLine(format, MOST_NAME)}` : ''
+    return `${oneLine(type, 40).toLowerCase()} ${named(name)} (id ${oneLine(id, 80)}, ${size}${post})`
+  })
+  const place = `[Design file ${named(context.fileName)}, page ${named(context.pageName)}. Selected: ${selected.join(', ') || 'nothing'}.]`
+  const files = attachmentsNote(attachments, attachHow)
+  return `${place}\n${files && `${files}\n`}${skillsNote(request)}\n${prompt}`
+}
+
+export function attachmentsNote(list: readonly TurnAttachment[], how: string): string {
+  if (list.length === 0) return ''
+  const head =
+    list.length === 1
+      ? 'The user attached a file to this message:'
+      : `The user attached ${list.length} files to this message:`
+  const lines = list.map(
+    ({ path, mime, name }) => `- ${path} (${KIND[mime] ?? mime}, “${oneLine(name, MOST_NAME)}”)`,
+  )
+  const hint = `${how} An attached picture can go on the canvas as it is with place_image {path}.`
+  return `[${head}\n${lines.join('\n')}\n${hint}]`
+}
+
+export function skillsNote({ skills, skill }: Pick<AgentTurnRequest, 'skills' | 'skill'>): string {
+  const offered = skills
+    .filter(({ name }) => name !== skill?.name)
+    .slice(0, MOST_SKILLS)
+    .map(({ name, description }) => `- ${name}: ${oneLine(description, MOST_DESCRIPTION)}`)
+  const parts = [
+    ...(offered.length > 0
+      ? [
+          `[Skills you can use — fetch one's instructions with get_skill {name} when it fits the task:\n${offered.join('\n')}]`,
+        ]
+      : []),
+    ...(skill
+      ? [
+          `[The user ran the Skill /${skill.name}. Follow its instructions for this message:\n<skill name="${skill.name}">\n${skill.instructions}\n</skill>]`,
+        ]
+      : []),
+  ]
+  return parts.length > 0 ? `${parts.join('\n')}\n` : ''
+}
+
+/** For an agent that doesn't know the chat yet: what was said before, also by others. */
+export function promptWithHistory(request: CliRequest, attachHow?: string): string {
+  const message = promptWithContext(request, attachHow)
+  if (request.history.length === 0) return message
+  const said = request.history.map(({ role, text }) => `${role === 'user' ? 'User' : 'Assistant'}: ${text}`)
+  return `[The conversation so far]\n${said.join('\n\n')}\n\n[The user's new message]\n${message}`
+}
