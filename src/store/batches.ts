@@ -1,9 +1,10 @@
 import { messageImageHashes } from '../shared/document/index.ts'
 import { t } from '../shared/i18n/index.ts'
-import { decodeMessage } from '../shared/schema/index.ts'
+import { decodeMessage, type Message } from '../shared/schema/index.ts'
 import {
   type Acknowledgement,
   type ChangeBatch,
+  type FileChange,
   isBlobId,
   MAX_BATCH_BYTES,
   type SnapshotSave,
@@ -31,12 +32,20 @@ export function checkBatchSize(message: Uint8Array): void {
 }
 
 /**
+ * A change that entered a journal. What was read of its bytes where it came in goes along with them through the store,
+ * so that nobody there reads them again.
+ */
+export interface Journaled extends FileChange {
+  decoded?: Message
+}
+
+/**
  * A change's message and the blobs it refers to. One that doesn't decode fails here, before it can reach the journal
  * and block every later opening of the file.
  */
-export function readChange(bytes: Uint8Array, named: readonly unknown[] = []) {
+export function readChange(bytes: Uint8Array, named: readonly unknown[] = [], decoded?: Message) {
   try {
-    const message = decodeMessage(bytes)
+    const message = decoded ?? decodeMessage(bytes)
     const refs = messageImageHashes(message)
     for (const id of named) if (isBlobId(id)) refs.add(id)
     return { message, refs }

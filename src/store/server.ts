@@ -16,6 +16,7 @@ import {
   type WorkspaceEvent,
 } from '../shared/store/index.ts'
 import { packJournal } from '../shared/store/journal.ts'
+import type { Journaled } from './batches.ts'
 import { Connection } from './connection.ts'
 import type { Log } from './log.ts'
 
@@ -26,7 +27,7 @@ export type Owner = object
 export interface ServedStore {
   api(owner: Owner): StoreRepositories
   readonly workspaceEvents: Pick<Emitter<WorkspaceEvent>, 'on'>
-  readonly fileChanges: Pick<Emitter<FileChange>, 'on'>
+  readonly fileChanges: Pick<Emitter<Journaled>, 'on'>
   /** What services tell on topics of their own. */
   readonly serviceEvents: Pick<Emitter<ServiceEvent>, 'on'>
   changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter>
@@ -70,7 +71,8 @@ export class StoreServer {
     this.#off = [
       store.workspaceEvents.on((d) => this.broadcast({ t: 'evt', topic: 'workspace', d })),
       store.serviceEvents.on(({ topic, d }) => this.broadcast({ t: 'evt', topic, d })),
-      store.fileChanges.on((change) => {
+      // pages have their own engine read it
+      store.fileChanges.on(({ decoded: _, ...change }) => {
         for (const connection of this.connections) connection.fileChange(change)
       }),
     ]

@@ -17,6 +17,8 @@ export interface Entry {
   label: string
   wallClock: number
   message: Uint8Array
+  /** The same, where somebody has read it. */
+  decoded?: Message
 }
 
 export const BY_STORE = { sessionID: 0, batchSeq: 0, label: '' }
@@ -70,7 +72,10 @@ export class TreeKeeper {
       return pastOf(start, [...changes, message])
     })
     if (!mending) return [entry]
-    return [entry, { ...BY_STORE, kind: 'merge', wallClock, message: encodeMessage(mending) }]
+    return [
+      entry,
+      { ...BY_STORE, kind: 'merge', wallClock, message: encodeMessage(mending), decoded: mending },
+    ]
   }
 
   /** A change that was looked at didn't get into the journal, or one got there that wasn't. */

@@ -1,7 +1,6 @@
 import { randomText } from '../../shared/cloud/keys.ts'
-import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
+import { encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
 import { type MultiplayerEvent, StoreError } from '../../shared/store/index.ts'
 import { analyticsFor } from '../analytics/service.ts'
@@ -52,7 +51,6 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
   const tellFile = (d: MultiplayerEvent) => place.serviceEvents.emit({ topic: 'multiplayer', d })
   const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
-  const imagesOf = (message: Uint8Array) => [...messageImageHashes(decodeMessage(message))]
 
   const ownOf = async (fileKey: string, after: number): ReturnType<LinkHost['own']> => {
     const { changes, complete } = await journals.changesAfter(fileKey, after)
@@ -103,8 +101,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
         hasOwn: (after) => journals.hasOwnAfter(fileKey, after),
         journal: (make) => journals.merge(fileKey, make),
         finishUpload: () => alone(fileKey, () => uploads.finish(fileKey)),
-        sendImages: (message) => upkeep.sendImages(fileKey, imagesOf(message)),
-        fetchImages: (message) => images.fetchNow(fileKey, imagesOf(message)),
+        sendImages: (ids) => upkeep.sendImages(fileKey, ids),
+        fetchImages: (ids) => images.fetchNow(fileKey, ids),
         sendSnapshot: (seq, isAsInRoom) => upkeep.renew(fileKey, seq, isAsInRoom),
         async savepoint() {
           const key = links.record(fileKey)?.key
@@ -313,8 +311,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
     return Math.min(linked, kept ?? 0)
   }
   // in the file's own line, so that no frame comes between a change and its link
-  journals.changes.on(({ fileKey, seq, kind, message }) => {
-    if (kind !== 'remote') links.live(fileKey)?.local(seq, message)
+  journals.changes.on(({ fileKey, seq, kind, message, decoded }) => {
+    if (kind !== 'remote') links.live(fileKey)?.local(seq, message, decoded)
   })
   blobs.whenMissing = async (id) => (await images.downloads.want(id)) === true
   place.newFiles(drafts)

@@ -59,9 +59,9 @@ export interface LinkHost {
    */
   finishUpload?(): Promise<'done' | 'later' | 'refused' | 'elsewhere'>
   /** Sends the pictures of a change ahead of it. */
-  sendImages?(message: Uint8Array): Promise<void>
+  sendImages?(ids: string[]): Promise<void>
   /** Gets those of a colleague's. */
-  fetchImages?(message: Uint8Array): Promise<void>
+  fetchImages?(ids: string[]): Promise<void>
   /** Marks the room's state before what was made during a long time offline. */
   savepoint?(): Promise<void>
   /**

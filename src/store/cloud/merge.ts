@@ -28,6 +28,8 @@ import { treeOf, type Waiting } from './waiting.ts'
 export interface Entry {
   kind: 'merge' | 'remote'
   message: Uint8Array
+  /** The same, where somebody has read it. */
+  decoded?: Message
 }
 
 /** The file's tree without these entries of its journal; null when one of them is in the snapshot already. */
@@ -66,14 +68,19 @@ export class Merge {
    * What has to go into the journal, in one go, for another copy's frame. Nothing may be journaled between this call
    * and its entries. Who can't write to the room mends nothing.
    */
-  async take(frame: Uint8Array, readTree: ReadTree, canMend = true): Promise<Entry[]> {
-    if (this.waiting.size === 0) return [{ kind: 'remote', message: frame }]
-    const tree = treeOf(decodeMessage(frame))
+  async take(
+    frame: Uint8Array,
+    readTree: ReadTree,
+    canMend = true,
+    decoded = decodeMessage(frame),
+  ): Promise<Entry[]> {
+    if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
+    const tree = treeOf(decoded)
     const mending = tree && canMend ? await this.#mend(readTree, tree, frame) : null
     const kept = this.#kept(frame, mending?.correction)
     const entries: Entry[] = mending?.correction ? [{ kind: 'merge', message: mending.correction }] : []
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
-    if (remote) entries.push({ kind: 'remote', message: remote })
+    if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
     return entries
   }
 

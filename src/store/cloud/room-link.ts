@@ -11,8 +11,8 @@ import {
   type RoomPeer,
   type ToRoom,
 } from '../../shared/cloud/room.ts'
-import { bytesEqual } from '../../shared/document/index.ts'
-import { decodeMessage } from '../../shared/schema/index.ts'
+import { bytesEqual, messageImageHashes } from '../../shared/document/index.ts'
+import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import { isStoreError } from '../../shared/store/index.ts'
 import { SerialQueue } from '../queue.ts'
 import { Compaction } from './compaction.ts'
@@ -119,12 +119,12 @@ export class RoomLink {
   }
 
   /** A change of this copy that entered the journal just now, in the file's line. */
-  local(seq: number, message: Uint8Array): void {
+  local(seq: number, message: Uint8Array, decoded?: Message): void {
     const { acked, pendingUpload } = this.host.record
     // the content that is still to arrive has it, or the journal is read once it did
-    if (this.#stopped || pendingUpload || seq <= acked || !this.#adopt(seq, message)) return
+    if (this.#stopped || pendingUpload || seq <= acked || !this.#adopt(seq, message, decoded)) return
     const isRecent = this.host.time.now() - this.#structureAt < STRUCTURE_RECENT
-    if (isRecent && this.#canWrite && treeOf(decodeMessage(message)))
+    if (isRecent && this.#canWrite && this.#waiting.partsOf(seq).some(({ tree }) => tree))
       void this.#inbox
         .run(() => this.host.journal((readTree) => this.#merge.check(readTree)))
         .catch((error) => this.host.log('error', "the tree wasn't checked", error))
@@ -145,7 +145,7 @@ export class RoomLink {
   }
 
   /** Takes a change among the waiting ones. False when no frame can take it. */
-  #adopt(seq: number, message: Uint8Array): boolean {
+  #adopt(seq: number, message: Uint8Array, decoded?: Message): boolean {
     const parts = splitChange(message, SIZES.change)
     if (!parts) {
       this.#end({ why: 'too-large' })
@@ -153,7 +153,7 @@ export class RoomLink {
     }
     const { partial } = this.host.record
     const isPartial = partial?.batch === seq && partial.parts === parts.length
-    this.#waiting.add(seq, parts, isPartial ? partial.echoed : 0)
+    this.#waiting.add(seq, parts, isPartial ? partial.echoed : 0, decoded)
     this.#head = Math.max(this.#head, seq)
     this.#notePending()
     return true
@@ -329,13 +329,16 @@ export class RoomLink {
     if (seq <= record.since) return
     if (this.#knows(sessionID, batch, message)) this.#echoed(batch)
     else {
-      const frame = this.#readable(message)
-      if (frame) {
-        await host.fetchImages?.(frame)
-        const head = await host.journal((readTree) => this.#merge.take(frame, readTree, this.#canWrite))
+      const read = this.#readable(message)
+      if (read) {
+        const { frame, decoded } = read
+        await host.fetchImages?.([...messageImageHashes(decoded)])
+        const head = await host.journal((readTree) =>
+          this.#merge.take(frame, readTree, this.#canWrite, decoded),
+        )
         this.#head = Math.max(this.#head, head)
         this.#advance()
-        if (treeOf(decodeMessage(frame))) this.#structureAt = host.time.now()
+        if (treeOf(decoded)) this.#structureAt = host.time.now()
       }
     }
     record.since = seq
@@ -368,11 +371,10 @@ export class RoomLink {
   }
 
   /** Nobody can read what isn't a message: it is nothing in every copy. */
-  #readable(message: Uint8Array): Uint8Array | null {
+  #readable(message: Uint8Array): { frame: Uint8Array; decoded: Message } | null {
     try {
       const frame = this.#read(message.slice())
-      decodeMessage(frame)
-      return frame
+      return { frame, decoded: decodeMessage(frame) }
     } catch (error) {
       this.host.log('error', "a colleague's change can't be read", error)
       return null
@@ -425,7 +427,7 @@ export class RoomLink {
         return
       }
       for (const part of parts) {
-        await this.host.sendImages?.(part.message)
+        await this.host.sendImages?.(part.images)
         if (this.#socket !== socket) {
           this.#sending = false
           // another connection may be live by now

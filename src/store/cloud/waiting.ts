@@ -1,4 +1,4 @@
-import { type Touched, touchedBy } from '../../shared/document/index.ts'
+import { messageImageHashes, type Touched, touchedBy } from '../../shared/document/index.ts'
 import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 
 /** As much of a change as one frame takes. */
@@ -8,6 +8,8 @@ export interface Part {
   message: Uint8Array
   /** What it does to the tree; null for nothing. */
   tree: Message | null
+  /** The pictures that it shows. */
+  images: string[]
 }
 
 /** What a message does to the tree, without anything else in it; null for nothing. */
@@ -37,15 +39,15 @@ export class Waiting {
     return this.#changes.length
   }
 
-  /** Changes may come twice, and out of order while the journal is read. */
-  add(seq: number, messages: readonly Uint8Array[], echoed = 0): void {
+  /** Changes may come twice, and out of order while the journal is read. `whole`: the change, where it was read. */
+  add(seq: number, messages: readonly Uint8Array[], echoed = 0, whole?: Message): void {
     let at = this.#changes.length
     while (at > 0 && this.#changes[at - 1]!.seq > seq) at--
     if (this.#changes[at - 1]?.seq === seq) return
     const parts = messages.map((message, i): Part => {
-      const decoded = decodeMessage(message)
+      const decoded = (messages.length === 1 && whole) || decodeMessage(message)
       if (this.#touched && i >= echoed) touchedBy(decoded, this.#touched)
-      return { seq, message, tree: treeOf(decoded) }
+      return { seq, message, tree: treeOf(decoded), images: [...messageImageHashes(decoded)] }
     })
     this.#changes.splice(at, 0, { seq, parts, echoed })
   }

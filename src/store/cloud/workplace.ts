@@ -1,8 +1,9 @@
 import type { NodeTable } from '../../shared/document/index.ts'
 import type { Message } from '../../shared/schema/index.ts'
 import type { Emitter } from '../../shared/store/emitter.ts'
-import type { EditorType, FileChange, FileMeta, FileSpace, ServiceEvent } from '../../shared/store/index.ts'
+import type { EditorType, FileMeta, FileSpace, ServiceEvent } from '../../shared/store/index.ts'
 import type { KeptRecord } from '../analytics/queue.ts'
+import type { Journaled } from '../batches.ts'
 import type { SessionBlock } from '../files/state.ts'
 import type { PersonalHost } from '../hosts/personal.ts'
 import type { LocalLibraries } from '../libraries/local.ts'
@@ -32,7 +33,7 @@ export interface Received {
 
 /** Files' documents, as rooms need them. */
 export interface Journals {
-  readonly changes: Emitter<FileChange>
+  readonly changes: Emitter<Journaled>
   /** Set by the cloud: up to which entry a shared file's room has everything, by what is on disk. */
   sentUpTo: (fileKey: string) => number | null
   changesAfter(fileKey: string, after: number): Promise<ChangesAfter>

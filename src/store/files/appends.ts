@@ -44,7 +44,9 @@ export class Appender {
       if (known) return known
       const { sessionID, batchSeq, kind, label = '', wallClock = clock.now(), message } = batch
       // a name that a frame has no room for must not keep the change out
-      const entry = { sessionID, batchSeq, kind, label: label.slice(0, LONGEST_LABEL), wallClock, message }
+      const decoded = change.message
+      const named = label.slice(0, LONGEST_LABEL)
+      const entry = { sessionID, batchSeq, kind, label: named, wallClock, message, decoded }
       const ack = await this.#journal(actor, head, entry, change)
       head.ledger.note(sessionID, batchSeq, ack)
       this.#noteEdit(actor, head)
@@ -68,7 +70,7 @@ export class Appender {
       }
       const { kind, label = '' } = options
       const wallClock = this.store.parts.clock.now()
-      const entry = { ...BY_STORE, kind, label, wallClock, message }
+      const entry = { ...BY_STORE, kind, label, wallClock, message, decoded: change.message }
       const ack = await this.#journal(actor, head, entry, change)
       if (kind !== 'remote') this.#noteEdit(actor, head)
       return ack
@@ -81,7 +83,7 @@ export class Appender {
    */
   async appendMerged(
     fileKey: string,
-    make: (head: Head, actor: FileActor) => Promise<Pick<Entry, 'kind' | 'message'>[]>,
+    make: (head: Head, actor: FileActor) => Promise<Pick<Entry, 'kind' | 'message' | 'decoded'>[]>,
   ): Promise<number> {
     if (this.store.closing) throw shuttingDown()
     return this.store.on(fileKey, async (head, actor) => {
@@ -89,13 +91,13 @@ export class Appender {
       if (made.length === 0) return head.lastSeq
       const wallClock = this.store.parts.clock.now()
       head.tree.forget()
-      const refs = new Set(made.flatMap(({ message }) => [...readChange(message).refs]))
-      await this.#write(
-        actor,
-        head,
-        made.map((each) => ({ ...BY_STORE, ...each, wallClock })),
-        refs,
-      )
+      const refs = new Set<string>()
+      const entries = made.map((each): Entry => {
+        const change = readChange(each.message, [], each.decoded)
+        for (const id of change.refs) refs.add(id)
+        return { ...BY_STORE, ...each, wallClock, decoded: change.message }
+      })
+      await this.#write(actor, head, entries, refs)
       this.afterEdit(actor, head)
       return head.lastSeq
     })
@@ -118,7 +120,8 @@ export class Appender {
       () => this.store.kept(actor, head),
       (error) => this.store.parts.log('error', `${actor.key}: the tree couldn't be checked`, error),
     )
-    for (const { message } of entries.slice(1)) for (const id of readChange(message).refs) refs.add(id)
+    for (const { message, decoded } of entries.slice(1))
+      for (const id of readChange(message, [], decoded).refs) refs.add(id)
     try {
       return await this.#write(actor, head, entries, refs)
     } catch (error) {
@@ -137,7 +140,9 @@ export class Appender {
     const { hlc } = this.store.parts
     const first = head.lastSeq + 1
     const acks = entries.map((_, i) => ({ seq: first + i, hlc: hlc.now() }))
-    const frames = entries.map(({ message, ...meta }, i) => encodeFrame({ ...meta, ...acks[i]! }, message))
+    const frames = entries.map(({ message, decoded: _, ...meta }, i) =>
+      encodeFrame({ ...meta, ...acks[i]! }, message),
+    )
     const size = frames.reduce((sum, { length }) => sum + length, 0)
     const writer = head.writer ?? (await this.#openSegment(actor, head, first))
     await this.#keepRefs(actor, head, refs)
@@ -151,8 +156,8 @@ export class Appender {
     head.journalBytes += size
     if (actor.sizeBytes !== null) actor.sizeBytes += size
     this.#scheduleSync(actor)
-    for (const [i, { sessionID, batchSeq, kind, message }] of entries.entries())
-      this.store.changes.emit({ fileKey: actor.key, seq: acks[i]!.seq, sessionID, batchSeq, kind, message })
+    for (const [i, { label: _, wallClock: _at, ...change }] of entries.entries())
+      this.store.changes.emit({ fileKey: actor.key, seq: acks[i]!.seq, ...change })
     return acks[0]!
   }
 

@@ -17,6 +17,7 @@ import {
   type OpenOptions,
   StoreError,
 } from '../../shared/store/index.ts'
+import type { Journaled } from '../batches.ts'
 import type { Clock, HlcClock } from '../clock.ts'
 import { highestCounter } from '../counters.ts'
 import { isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
@@ -65,7 +66,7 @@ export const shuttingDown = () => new StoreError('shutting-down', t('The store i
 
 /** Each file's document on disk: a snapshot, a journal after it, and who edits it. */
 export class FileStore {
-  readonly changes = new Emitter<FileChange>()
+  readonly changes = new Emitter<Journaled>()
   closing = false
   /** Set by what folds journals: a file that opens with a long one is folded first. */
   foldOnOpen: { isLong(head: Head): boolean; fold(actor: FileActor): Promise<void> } | null = null

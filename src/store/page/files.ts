@@ -9,7 +9,6 @@ import { Emitter } from '../../shared/store/emitter.ts'
 import {
   type Acknowledgement,
   type ChangeBatch,
-  type FileChange,
   type FileUi,
   type OpenedFile,
   type OpenOptions,
@@ -21,6 +20,7 @@ import {
   checkBatch,
   checkBatchSize,
   EditSessions,
+  type Journaled,
   readChange,
   UPDATED_AT_DEBOUNCE_MS,
 } from '../batches.ts'
@@ -89,7 +89,7 @@ export const headOf = ({ record, frames }: FileData) => frames.at(-1)?.seq ?? re
 
 /** Documents and journals in a page's storage: one edit session a file, over all pages of the browser. */
 export class PageFiles {
-  readonly changes = new Emitter<FileChange>()
+  readonly changes = new Emitter<Journaled>()
   /**
    * The last entry of a shared file's journal before anything that its room lacks; null for a file without a room. What
    * comes later is never folded away.
@@ -304,7 +304,8 @@ export class PageFiles {
       if (known) return known
       const { sessionID, batchSeq, kind, message, label = '', wallClock = workspace.clock.now() } = batch
       const change = readChange(message, batch.blobRefsAdded)
-      const entry = { sessionID, batchSeq, kind, label, wallClock, message }
+      const decoded = change.message
+      const entry = { sessionID, batchSeq, kind, label, wallClock, message, decoded }
       const given = await this.#journal(file, data, entry, change)
       data.ledger.note(sessionID, batchSeq, given)
       this.#bumpUpdatedAt(file)
@@ -329,7 +330,8 @@ export class PageFiles {
       const change = readChange(message, options.blobRefsAdded)
       const wallClock = this.parts.workspace.clock.now()
       const { kind, label = '' } = options
-      return this.#journal(file, data, { ...BY_STORE, kind, label, wallClock, message }, change)
+      const entry = { ...BY_STORE, kind, label, wallClock, message, decoded: change.message }
+      return this.#journal(file, data, entry, change)
     })
     await settled(this.parts.storage)
     return ack
@@ -341,14 +343,16 @@ export class PageFiles {
    */
   async merge(
     fileKey: string,
-    make: (file: PageFile, data: FileData) => Promise<Pick<Entry, 'kind' | 'message'>[]>,
+    make: (file: PageFile, data: FileData) => Promise<Pick<Entry, 'kind' | 'message' | 'decoded'>[]>,
   ): Promise<number> {
     const head = await this.run(fileKey, async (file, data) => {
       const made = await make(file, data)
       data.tree.forget()
       const wallClock = this.parts.workspace.clock.now()
-      for (const each of made)
-        this.#write(file, data, { ...BY_STORE, ...each, wallClock }, readChange(each.message).refs)
+      for (const each of made) {
+        const { message: decoded, refs } = readChange(each.message, [], each.decoded)
+        this.#write(file, data, { ...BY_STORE, ...each, wallClock, decoded }, refs)
+      }
       return headOf(data)
     })
     await settled(this.parts.storage)
@@ -378,7 +382,7 @@ export class PageFiles {
     try {
       const ack = this.#write(file, data, entry, change.refs)
       for (const mending of entries.slice(1))
-        this.#write(file, data, mending, readChange(mending.message).refs)
+        this.#write(file, data, mending, readChange(mending.message, [], mending.decoded).refs)
       return ack
     } catch (error) {
       data.tree.forget()
@@ -386,7 +390,7 @@ export class PageFiles {
     }
   }
 
-  #write(file: PageFile, data: FileData, batch: Entry, refs: Set<string>): Acknowledgement {
+  #write(file: PageFile, data: FileData, { decoded, ...batch }: Entry, refs: Set<string>): Acknowledgement {
     const { storage, hlc } = this.parts
     const frame: Frame = { ...batch, seq: headOf(data) + 1, hlc: hlc.now(), schema: SCHEMA_SHA1 }
     const { seq, sessionID, batchSeq, kind, message } = frame
@@ -399,7 +403,7 @@ export class PageFiles {
     }
     writeRecord(storage, KEYS.frame(file.key, seq), frame)
     data.frames.push(frame)
-    this.changes.emit({ fileKey: file.key, seq, sessionID, batchSeq, kind, message })
+    this.changes.emit({ fileKey: file.key, seq, sessionID, batchSeq, kind, message, decoded })
     return { seq, hlc: frame.hlc }
   }
 
