@@ -125,4 +125,16 @@ test('people of an organisation share its folders and files, also while the serv
   await bens.getByText('Agree to Studio’s policies to go on.').waitFor()
   await bens.getByRole('button', { name: 'Agree' }).click()
   await shown(ben, 'Untitled')
+
+  // invited to a team he is a guest; to be a member he is asked, and says yes
+  await home.getByRole('tab', { name: 'People', exact: true }).click()
+  const row = home.locator('[data-row]', { hasText: 'ben@example.com' })
+  await row.hover()
+  await row.locator('.admin-row-menu').click()
+  await home.getByRole('menuitem', { name: 'Make member' }).click()
+  await row.getByText('Invited').waitFor()
+  await bens.getByRole('button', { name: /^Notifications/ }).click()
+  const invitation = bens.locator('.home-news-item', { hasText: 'Invited you to join the organization' })
+  await invitation.getByRole('button', { name: 'Join', exact: true }).click()
+  await row.getByText('Invited').waitFor({ state: 'detached' })
 })
