@@ -127,6 +127,7 @@ test('people of an organisation share its folders and files, also while the serv
   await shown(ben, 'Untitled')
 
   // invited to a team he is a guest; to be a member he is asked, and says yes
+  await home.locator('.ds-scrim').press('Escape')
   await home.getByRole('tab', { name: 'People', exact: true }).click()
   const row = home.locator('[data-row]', { hasText: 'ben@example.com' })
   await row.hover()
