@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { EmptyState, useT } from '../design/index.ts'
-import { type GatePolicy, PolicyModal } from './gates.tsx'
+import { PolicyModal } from './gates.tsx'
+import type { GatePolicy } from './read-gate.ts'
 
 interface PolicyGateProps {
   title: string

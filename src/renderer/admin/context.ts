@@ -6,6 +6,7 @@ import type { ActivityQuery, PeopleQuery, TeamQuery } from '../../shared/cloud/o
 import type { PrivatePlugin } from '../../shared/cloud/orgs/shelf-records.ts'
 import { downloadBytes } from '../boot/download.ts'
 import { dismissToast, showToast } from '../design/index.ts'
+import { attempt, messageOf, type Read, useRead } from '../reads.ts'
 import type { SharedFonts } from './fonts.ts'
 
 type Groups = 'groups' | 'createGroup' | 'updateGroup' | 'setGroupMembers' | 'deleteGroup'
@@ -73,8 +74,6 @@ export interface AdminState extends AdminInputs {
 
 const FILE_NAMES: Record<ExportKind, string> = { people: 'people', teams: 'teams', activity: 'activity' }
 
-export const messageOf = (reason: unknown): string =>
-  reason instanceof Error ? reason.message : String(reason)
 export const showError = (reason: unknown) => showToast({ kind: 'error', message: messageOf(reason) })
 
 export function useAdminState(inputs: AdminInputs): AdminState {
@@ -94,15 +93,11 @@ export function useAdminState(inputs: AdminInputs): AdminState {
     const run: AdminState['run'] = async (write, doneText) => {
       // errors stay until they are closed: the next try makes the last one's out of date
       forget()
-      try {
-        const value = await write()
-        changed()
-        if (doneText) showToast({ message: doneText })
-        return { value }
-      } catch (reason) {
-        failed = showError(reason)
-        return null
-      }
+      const done = await attempt(write, { tell: (_, reason) => (failed = showError(reason)) })
+      if (!done) return null
+      changed()
+      if (doneText) showToast({ message: doneText })
+      return done
     }
     const exportCsv: AdminState['exportCsv'] = async (kind, query) => {
       const done = await run(() => latest.current.store.admin.exportCsv(latest.current.orgId, kind, query))
@@ -149,32 +144,17 @@ export function useFacet<Name extends keyof Facets>(name: Name): Facets[Name] {
   return facet as Facets[Name]
 }
 
-export interface Loaded<Value> {
-  data: Value | undefined
-  error: string | null
-}
-
-/** Reads when shown, when `deps` change and after every change of the console. What was read stays until then. */
-export function useLoad<Value>(load: () => Promise<Value>, deps: readonly unknown[] = []): Loaded<Value> {
+/** What a screen of the console shows: read again after every change of it. A failure stands above the screen. */
+export function useLoad<Value>(load: () => Promise<Value>, about: readonly unknown[] = []): Read<Value> {
   const { version, setFailure } = useAdmin()
-  const [state, setState] = useState<Loaded<Value>>({ data: undefined, error: null })
-  useEffect(() => {
-    let newest = true
-    load().then(
-      (data) => newest && setState({ data, error: null }),
-      (reason) => newest && setState(({ data }) => ({ data, error: messageOf(reason) })),
-    )
-    return () => {
-      newest = false
-    }
-  }, [version, ...deps])
-  const { error } = state
+  const read = useRead(load, about, version)
+  const { error } = read
   useEffect(() => {
     if (error === null) return
     setFailure(error)
     return () => setFailure(null)
   }, [error, setFailure])
-  return state
+  return read
 }
 
 /** Governance as the screens need it: whether it answers here, and whether the larger plan is on. */

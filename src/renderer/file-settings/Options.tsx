@@ -2,8 +2,9 @@ import { useEffect, useState } from 'react'
 import type { FileInfo } from '../../shared/cloud/records.ts'
 import { tx } from '../../shared/i18n/index.ts'
 import type { ListedFile } from '../../shared/store/index.ts'
-import { Spinner, showToast, useT } from '../design/index.ts'
+import { Spinner, useT } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
+import { attempt } from '../reads.ts'
 import { Row, Section, Toggle } from './parts.tsx'
 import type { Known } from './use-details.ts'
 
@@ -57,13 +58,8 @@ export function Options({ known, backend, onChanged }: OptionsProps) {
   }, [fileSettings, workspace, fileKey])
 
   const change = async (run: () => Promise<unknown>) => {
-    try {
-      await run()
-      onChanged()
-    } catch (reason) {
-      const error = (reason as Error).message
-      showToast({ kind: 'error', message: t('Couldn’t change the setting: {error}', { error }) })
-    }
+    const as = (error: string) => t('Couldn’t change the setting: {error}', { error })
+    if (await attempt(run, { as })) onChanged()
   }
   const offline =
     !file.cloud && !file.space && !isThere

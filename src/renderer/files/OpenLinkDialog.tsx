@@ -8,6 +8,7 @@ import {
   serverOfLink,
 } from '../../shared/shared-link.ts'
 import { Button, Dialog, TextInput, useT } from '../design/index.ts'
+import { messageOf } from '../reads.ts'
 import { openSharedFile } from './shared.ts'
 
 interface OpenLinkDialogProps {
@@ -40,7 +41,7 @@ export function OpenLinkDialog({ onClose, onOpen, onFolder, onError }: OpenLinkD
       onOpen(opened.fileKey, intent)
       onClose()
     } catch (error) {
-      onError(t('Couldn’t open the link: {error}', { error: error instanceof Error ? error.message : error }))
+      onError(t('Couldn’t open the link: {error}', { error: messageOf(error) }))
     } finally {
       setBusy(false)
     }

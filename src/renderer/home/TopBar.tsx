@@ -2,9 +2,10 @@ import { t } from '../../shared/i18n/index.ts'
 import type { NotificationItem } from '../../shared/notifications/records.ts'
 import { AccountButton } from '../account/AccountButton.tsx'
 import { useAccount } from '../account/use-account.ts'
-import { IconButton, SearchField, showToast, useT } from '../design/index.ts'
+import { IconButton, SearchField, useT } from '../design/index.ts'
 import { openFile } from '../files/open.ts'
 import { openSharedFile } from '../files/shared.ts'
+import { attempt } from '../reads.ts'
 import { DeveloperButton } from './account/DeveloperButton.tsx'
 import { NotificationsBell } from './account/NotificationsBell.tsx'
 import { useBrowser, useBrowserState } from './browser.ts'
@@ -14,14 +15,14 @@ import { slots } from './slots.ts'
 /** The bell names files as their server does. */
 async function openNews({ fileKey, threadId }: NotificationItem) {
   if (!fileKey) return
-  try {
-    const intent = threadId ? { commentId: threadId } : {}
-    const opened = await openSharedFile(fileKey, intent)
-    if (opened) await openFile(opened.fileKey, { intent })
-  } catch (error) {
-    const message = t('Couldn’t open the link: {error}', { error: (error as Error).message })
-    showToast({ kind: 'error', message })
-  }
+  const intent = threadId ? { commentId: threadId } : {}
+  await attempt(
+    async () => {
+      const opened = await openSharedFile(fileKey, intent)
+      if (opened) await openFile(opened.fileKey, { intent })
+    },
+    { as: (error) => t('Couldn’t open the link: {error}', { error }) },
+  )
 }
 
 /** Back, forward and the search. */

@@ -1,6 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
 import { failureText } from '../../shared/store/index.ts'
 import { currentToast, dismissToast, showToast, type ToastOptions, updateToast } from '../design/index.ts'
+import { attempt } from '../reads.ts'
 
 /** Messages that come closer together, in ms, belong to one action. */
 const ONE_ACTION_MS = 700
@@ -30,11 +31,5 @@ export const showError = (error: unknown): void => {
 }
 
 /** Runs a step that the store may refuse; a refusal is told and gives undefined. */
-export async function guarded<T>(step: () => Promise<T>): Promise<T | undefined> {
-  try {
-    return await step()
-  } catch (error) {
-    showError(error)
-    return undefined
-  }
-}
+export const guarded = async <T>(step: () => Promise<T>): Promise<T | undefined> =>
+  (await attempt(step, { tell: (_, reason) => showError(reason) }))?.value

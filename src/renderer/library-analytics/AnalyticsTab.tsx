@@ -2,7 +2,8 @@ import { useState } from 'react'
 import type { LibraryAssetFigures, LibraryTeam } from '../../shared/cloud/analytics-routes.ts'
 import { ASSET_TYPES, type AssetType, RANGES, type Range } from '../../shared/library-usage/usage.ts'
 import { downloadBytes, safeFileName } from '../boot/download.ts'
-import { Button, Select, showToast, Tabs, useT } from '../design/index.ts'
+import { Button, Select, Tabs, useT } from '../design/index.ts'
+import { attempt, useRead } from '../reads.ts'
 import type { FiguresStore } from './context.ts'
 import {
   formatShare,
@@ -14,7 +15,7 @@ import {
   topTeamsOf,
 } from './figures.ts'
 import { InsertionsGraph } from './InsertionsGraph.tsx'
-import { Freshness, Loading, Share, useRead } from './parts.tsx'
+import { Freshness, Loading, Share } from './parts.tsx'
 import { ModesTable, StatsTable } from './StatsTable.tsx'
 
 /** The others of the organisation; none where they can't be read. */
@@ -54,13 +55,11 @@ export function AnalyticsTab({ store, library, name, orgId, today, onOpen }: Ana
 
   const download = async () => {
     setSaving(true)
-    try {
+    await attempt(async () => {
       const text = await analytics.csv(library, { type, range })
       const file = `${safeFileName(`${name} ${t(TYPE_LABEL[type])}`)}.csv`
       downloadBytes(new TextEncoder().encode(text), file, 'text/csv')
-    } catch (reason) {
-      showToast({ kind: 'error', message: reason instanceof Error ? reason.message : String(reason) })
-    }
+    })
     setSaving(false)
   }
 

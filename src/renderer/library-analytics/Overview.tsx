@@ -1,5 +1,6 @@
 import type { LibraryAssetFigures } from '../../shared/cloud/analytics-routes.ts'
 import { EmptyState, Icon, useT } from '../design/index.ts'
+import { useRead } from '../reads.ts'
 import type { FiguresStore } from './context.ts'
 import {
   detachmentsText,
@@ -9,7 +10,7 @@ import {
   isListed,
   variablesText,
 } from './figures.ts'
-import { Freshness, Loading, Stat, useRead } from './parts.tsx'
+import { Freshness, Loading, Stat } from './parts.tsx'
 
 interface OverviewProps {
   analytics: FiguresStore['analytics']

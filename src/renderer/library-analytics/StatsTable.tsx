@@ -2,9 +2,10 @@ import { useState } from 'react'
 import type { LibraryAssetFigures, LibraryMode } from '../../shared/cloud/analytics-routes.ts'
 import type { AssetType } from '../../shared/library-usage/usage.ts'
 import { Button, useT } from '../design/index.ts'
+import { useRead } from '../reads.ts'
 import type { FiguresStore } from './context.ts'
 import { COLUMNS, type Column, type Direction, formatCount, MODE_COLUMNS, sortRows } from './figures.ts'
-import { Loading, useRead } from './parts.tsx'
+import { Loading } from './parts.tsx'
 
 /** Rows that are drawn at once; the others when somebody asks. */
 const ROWS = 100

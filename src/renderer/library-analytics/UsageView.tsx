@@ -1,9 +1,10 @@
 import type { LibraryAssetFigures } from '../../shared/cloud/analytics-routes.ts'
 import { IconButton, useT } from '../design/index.ts'
+import { useRead } from '../reads.ts'
 import type { FiguresStore } from './context.ts'
 import { filesText, formatCount, instancesText, TYPE_LABEL, teamText, variantsFromCsv } from './figures.ts'
 import { InsertionsGraph } from './InsertionsGraph.tsx'
-import { Freshness, Loading, Share, Stat, useRead } from './parts.tsx'
+import { Freshness, Loading, Share, Stat } from './parts.tsx'
 import { StatsTable } from './StatsTable.tsx'
 
 interface UsageViewProps {

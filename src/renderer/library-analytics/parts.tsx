@@ -1,30 +1,6 @@
-import { type CSSProperties, type ReactNode, useEffect, useState } from 'react'
+import type { CSSProperties, ReactNode } from 'react'
 import { EmptyState, Icon, Spinner, useT } from '../design/index.ts'
 import { dayText } from './figures.ts'
-
-interface Read<T> {
-  /** The last answer, also while the next one is on its way. */
-  data: T | null
-  error: string | null
-}
-
-/** Reads when it appears, and again whenever `depends` changes. */
-export function useRead<T>(read: () => Promise<T>, depends: readonly unknown[]): Read<T> {
-  const [found, setFound] = useState<Read<T>>({ data: null, error: null })
-  useEffect(() => {
-    let isWanted = true
-    read().then(
-      (data) => isWanted && setFound({ data, error: null }),
-      (error: unknown) =>
-        isWanted && setFound({ data: null, error: error instanceof Error ? error.message : String(error) }),
-    )
-    return () => {
-      isWanted = false
-    }
-    // `read` is written where it is used, and so another one with every render
-  }, depends)
-  return found
-}
 
 export function Loading({ error }: { error: string | null }) {
   const t = useT()

@@ -5,6 +5,7 @@ import { linkWith } from '../../shared/shared-link.ts'
 import type { PrototypeMember } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Dialog, Select, Spinner, showToast, TextInput, useT } from '../design/index.ts'
+import { messageOf } from '../reads.ts'
 import { type Audience, audiencePatch, prototypeAudience } from './sharing.ts'
 
 interface Props {
@@ -15,7 +16,6 @@ interface Props {
 }
 
 const COPIED_MS = 1500
-const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /** Invites people to a prototype, says who else may see it, and copies its link. */
 export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
@@ -65,7 +65,7 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
             : t('Invited {n} people', { n: emails.length }),
       })
     } catch (error) {
-      showToast({ kind: 'error', message: t('Couldn’t invite: {error}', { error: textOf(error) }) })
+      showToast({ kind: 'error', message: t('Couldn’t invite: {error}', { error: messageOf(error) }) })
     }
     // whom it didn't reach stays in the field
     setTyped([...left, ...written.filter((part) => !isEmail(part))].join(', '))
@@ -77,7 +77,7 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
       await multiplayer.updateLink(fileKey, audiencePatch(audience, inOrg(shared)))
       setInfo({ ...shared, ...audiencePatch(audience, inOrg(shared)) })
     } catch (error) {
-      showToast({ kind: 'error', message: textOf(error) })
+      showToast({ kind: 'error', message: messageOf(error) })
     }
   }
   const copy = async (shared: FileInfo) => {
@@ -88,7 +88,7 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
     } catch (error) {
       showToast({
         kind: 'error',
-        message: t('Couldn’t copy the link: {error}', { error: textOf(error) }),
+        message: t('Couldn’t copy the link: {error}', { error: messageOf(error) }),
       })
     }
   }

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { Button, Icon, showToast, useT } from '../design/index.ts'
 import { bridge } from '../files/desktop.ts'
+import { useRead } from '../reads.ts'
 import { SettingsSection } from './SettingsSection.tsx'
-import { useRead } from './use-read.ts'
 import { Waiting } from './Waiting.tsx'
 
 function agentsCalls() {

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { getStoreClient } from '../../store/page/index.ts'
-import { Button, Dialog, Switch, showToast, useT } from '../design/index.ts'
+import { Button, Dialog, Switch, useT } from '../design/index.ts'
+import { attempt, useRead } from '../reads.ts'
 import { SettingsSection } from './SettingsSection.tsx'
-import { useRead } from './use-read.ts'
 import { Waiting } from './Waiting.tsx'
 
 /** The libraries that drafts begin with. */
@@ -47,17 +47,15 @@ function DraftLibrariesDialog({ onClose }: { onClose: () => void }) {
 
   const apply = async (key: string, isOn: boolean) => {
     const { workspace, libraries } = getStoreClient()
-    try {
+    const done = await attempt(async () => {
       const { defaultLibraries } = await workspace.getWorkspace()
       await workspace.updateWorkspace({ defaultLibraries: withKey(defaultLibraries, key, isOn) })
       const drafts = await workspace.listFiles({ in: 'drafts' })
       // a draft that can't be changed keeps the others from nothing
       for (const { fileKey } of drafts)
         if (fileKey !== key) await libraries.setEnabled(fileKey, key, isOn).catch(() => {})
-    } catch (reason) {
-      show(key, !isOn)
-      showToast({ kind: 'error', message: (reason as Error).message })
-    }
+    })
+    if (!done) show(key, !isOn)
   }
   const change = (key: string, isOn: boolean) => {
     show(key, isOn)

@@ -2,11 +2,11 @@ import { useRef, useState } from 'react'
 import type { NotificationPrefs } from '../../shared/notifications/records.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { useAccount } from '../account/use-account.ts'
-import { Select, Switch, showToast, useT } from '../design/index.ts'
+import { Select, Switch, useT } from '../design/index.ts'
+import { attempt, useRead } from '../reads.ts'
 import { LogInFirst } from './LogInFirst.tsx'
 import { SettingsRow } from './SettingsRow.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { useRead } from './use-read.ts'
 import { Waiting } from './Waiting.tsx'
 
 export function NotificationsTab() {
@@ -24,7 +24,7 @@ export function NotificationsTab() {
 function Preferences({ email }: { email: string }) {
   const t = useT()
   const [{ notifications }] = useState(getStoreClient)
-  const saved = useRef<NotificationPrefs | null>(null)
+  const saved = useRef<NotificationPrefs>(undefined)
   const saving = useRef(Promise.resolve())
   const { data, error, setData, load } = useRead(async () => {
     saved.current = await notifications.prefs()
@@ -40,12 +40,9 @@ function Preferences({ email }: { email: string }) {
   const save = (next: NotificationPrefs) => {
     setData(next)
     const send = async () => {
-      try {
-        saved.current = await notifications.setPrefs(next)
-      } catch (reason) {
-        setData(saved.current)
-        showToast({ kind: 'error', message: (reason as Error).message })
-      }
+      const done = await attempt(() => notifications.setPrefs(next))
+      if (done) saved.current = done.value
+      else setData(saved.current)
     }
     // whole records: the last one made must also arrive last
     saving.current = saving.current.then(send)

@@ -3,11 +3,11 @@ import { tp } from '../../shared/i18n/index.ts'
 import type { CacheInfo, DraftsStatus } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Select, showToast, timeAgo, useNow, useT } from '../design/index.ts'
+import { attempt, useRead } from '../reads.ts'
 import { formatBytes } from '../transfers/texts.ts'
 import { SettingsRow } from './SettingsRow.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
 import { useCloud } from './use-cloud.ts'
-import { useRead } from './use-read.ts'
 import { Waiting } from './Waiting.tsx'
 
 const GB = 1024 ** 3
@@ -47,19 +47,14 @@ export function OfflineCache() {
     [cloud, setInfo],
   )
 
-  const change = async (asked: Promise<unknown>, failure: string) => {
-    try {
-      const next = (await asked) as CacheInfo
-      setInfo(next)
-      return next
-    } catch (reason) {
-      showToast({ kind: 'error', message: (reason as Error).message || failure })
-      return null
-    }
+  const change = async (asked: Promise<CacheInfo>) => {
+    const done = await attempt(() => asked)
+    if (done) setInfo(done.value)
+    return done?.value
   }
   const clear = async () => {
     setBusy(true)
-    const left = await change(cloud.clearCache(), t('Couldn’t clear the cache'))
+    const left = await change(cloud.clearCache())
     setBusy(false)
     if (left)
       showToast({
@@ -84,13 +79,11 @@ export function OfflineCache() {
           label={t('Cache size')}
           width={160}
           disabled={!info}
-          value={info && String(info.limitBytes)}
+          value={info ? String(info.limitBytes) : null}
           options={sizes
             .sort((a, b) => a - b)
             .map((size) => ({ value: String(size), label: t('Up to {size}', { size: limitText(size) }) }))}
-          onChange={(size) =>
-            void change(cloud.setCacheLimit(Number(size)), t('Couldn’t change the cache size'))
-          }
+          onChange={(size) => void change(cloud.setCacheLimit(Number(size)))}
         />
         <Button disabled={!info || info.files <= info.pinned} loading={busy} onClick={() => void clear()}>
           {t('Clear cache')}

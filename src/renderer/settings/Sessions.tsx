@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import type { Answer } from '../../shared/cloud/routes.ts'
 import { accountCall } from '../account/call.ts'
-import { Badge, Button, showToast, timeAgo, useNow, useT } from '../design/index.ts'
+import { Badge, Button, timeAgo, useNow, useT } from '../design/index.ts'
+import { attempt, useRead } from '../reads.ts'
 import { deviceName } from './device-name.ts'
 import { SettingsSection } from './SettingsSection.tsx'
-import { useRead } from './use-read.ts'
 import { Waiting } from './Waiting.tsx'
 
 type Rows = Answer<'GET /me/sessions'>
@@ -17,12 +17,8 @@ export function Sessions() {
   const now = useNow(data?.sessions[0]?.activeAt)
   const end = async (id: string) => {
     setEnding(id)
-    try {
-      await accountCall('DELETE', `/me/sessions/${id}`)
+    if (await attempt(() => accountCall('DELETE', `/me/sessions/${id}`)))
       setData((last) => last && { sessions: last.sessions.filter((each) => each.id !== id) })
-    } catch (reason) {
-      showToast({ kind: 'error', message: (reason as Error).message })
-    }
     setEnding(null)
   }
   return (

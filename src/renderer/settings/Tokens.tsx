@@ -17,10 +17,10 @@ import {
   useNow,
   useT,
 } from '../design/index.ts'
+import { attempt, useRead } from '../reads.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 import { span } from './span.ts'
 import { useProfile } from './use-profile.ts'
-import { useRead } from './use-read.ts'
 import { Waiting } from './Waiting.tsx'
 
 type Scope = (typeof TOKEN_SCOPES)[number]
@@ -49,12 +49,8 @@ export function Tokens() {
   const { profile, save } = useProfile()
   const now = useNow()
   const revoke = async (id: string) => {
-    try {
-      await accountCall('DELETE', `/me/tokens/${id}`)
+    if (await attempt(() => accountCall('DELETE', `/me/tokens/${id}`)))
       setData((last) => last && { tokens: last.tokens.filter((each) => each.id !== id) })
-    } catch (reason) {
-      showToast({ kind: 'error', message: (reason as Error).message })
-    }
   }
   return (
     <SettingsSection title={t('Personal access tokens')} name="tokens">

@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import { tp } from '../../shared/i18n/index.ts'
 import { Banner, Button, Dialog, Spinner, showToast, TextInput, useT } from '../design/index.ts'
+import { useRead } from '../reads.ts'
 import { QrCode } from './QrCode.tsx'
 import { RecoveryCodesDialog } from './RecoveryCodesDialog.tsx'
 import { failureText, type SecondFactor, secondFactor, twoFactorErrorText } from './two-factor.ts'
-import { useRead } from './use-read.ts'
 import { Waiting } from './Waiting.tsx'
 
 type Asking = 'enable' | 'regenerate' | 'disable'

@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react'
 import type { FontCalls, UploadedFace } from '../../shared/fonts/calls.ts'
 import { Button, Dialog, IconButton, showToast, useT } from '../design/index.ts'
 import { desktopAs } from '../files/desktop.ts'
+import { attempt, useRead } from '../reads.ts'
 import { SettingsSection } from './SettingsSection.tsx'
-import { useRead } from './use-read.ts'
 import { Waiting } from './Waiting.tsx'
 
 const fontCalls = (): FontCalls | undefined => desktopAs.home()?.fonts ?? desktopAs.editor()?.fonts
@@ -58,15 +58,8 @@ export function UploadedFonts() {
   const run = async (change: (calls: FontCalls) => Promise<UploadedFace[] | null>) => {
     if (!calls) return
     setBusy(true)
-    try {
-      const next = await change(calls)
-      if (next) setFonts(next)
-    } catch (reason) {
-      showToast({
-        kind: 'error',
-        message: (reason as Error).message || t('Something went wrong. Try again.'),
-      })
-    }
+    const done = await attempt(() => change(calls))
+    if (done?.value) setFonts(done.value)
     setBusy(false)
   }
   const upload = () =>

@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from 'react'
 import { tx } from '../../shared/i18n/index.ts'
 import { accountCall } from '../account/call.ts'
-import { Button, Dialog, RadioGroup, showToast, TextInput, useT } from '../design/index.ts'
+import { Button, Dialog, RadioGroup, TextInput, useT } from '../design/index.ts'
+import { attempt } from '../reads.ts'
 
 interface SaveDialogProps {
   title: string
@@ -164,13 +165,8 @@ export function DeleteAccountDialog({ email, onClose, onDeleted }: DeleteAccount
   const confirm = typed.trim()
   const remove = async () => {
     setBusy(true)
-    try {
-      await accountCall('DELETE', '/me', { confirm })
-      onDeleted()
-    } catch (reason) {
-      showToast({ kind: 'error', message: (reason as Error).message })
-      setBusy(false)
-    }
+    if (await attempt(() => accountCall('DELETE', '/me', { confirm }))) onDeleted()
+    else setBusy(false)
   }
   return (
     <Dialog

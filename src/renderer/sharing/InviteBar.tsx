@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { addressesIn, isEmail } from '../../shared/cloud/emails.ts'
 import { intlLocale, t } from '../../shared/i18n/index.ts'
 import { Button, IconButton, Select, showToast, TextInput, useT } from '../design/index.ts'
+import { attempt } from '../reads.ts'
 import type { SharedPeople } from './people.ts'
 
 function invitedText(invited: readonly string[], asked: readonly string[]): string {
@@ -35,20 +36,17 @@ export function InviteBar({ people }: { people: SharedPeople }) {
   }
   const send = async () => {
     setBusy(true)
-    try {
-      const asked = await people.invite(all, role)
-      const invited = all.filter((email) => !asked.includes(email))
-      showToast({ message: invitedText(invited, asked) })
-      setEmails([])
-      setText('')
-    } catch (error) {
-      showToast({
-        kind: 'error',
-        message: t('Couldn’t invite: {error}', { error: (error as Error).message }),
-      })
-    } finally {
-      setBusy(false)
-    }
+    await attempt(
+      async () => {
+        const asked = await people.invite(all, role)
+        const invited = all.filter((email) => !asked.includes(email))
+        showToast({ message: invitedText(invited, asked) })
+        setEmails([])
+        setText('')
+      },
+      { as: (error) => t('Couldn’t invite: {error}', { error }) },
+    )
+    setBusy(false)
   }
   return (
     <div className="sharing-invite">

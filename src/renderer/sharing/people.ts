@@ -5,6 +5,7 @@ import { linkWith, type OpenIntent } from '../../shared/shared-link.ts'
 import type { LinkPatch, Together } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { showToast } from '../design/index.ts'
+import { messageOf } from '../reads.ts'
 
 export interface People {
   state: Together | null
@@ -20,7 +21,6 @@ const NOBODY: People = { state: null, info: null, members: [], requests: [], tea
 /** The store's calls about who shares a file. */
 const people = () => getStoreClient().multiplayer
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 const fail = (message: string) => void showToast({ kind: 'error', message })
 
 /** The file that people share, as the page that shows it knows it. */

@@ -1,11 +1,12 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../shared/i18n/index.ts'
-import { isStoreError, plainReason, type Recovery } from '../../../shared/store/index.ts'
+import { isStoreError, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { isWebApp } from '../../boot/web.ts'
 import { EmptyState, showToast, useT } from '../../design/index.ts'
 import { localKey } from '../../present/local-key.ts'
+import { messageOf } from '../../reads.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { EditorApp } from '../shell/EditorApp.tsx'
 import type { DocumentSource } from '../source/contract.ts'
@@ -17,7 +18,7 @@ import { OpenElsewhere } from './OpenElsewhere.tsx'
 import { acquire, openAhead, release } from './open-documents.ts'
 import { PrototypeOnly, usePrototypeOnly } from './PrototypeOnly.tsx'
 import { downloadProgress, setOpenProgress } from './progress.ts'
-import { messageOf, Rescue } from './Rescue.tsx'
+import { Rescue } from './Rescue.tsx'
 
 /** The file the desktop application gives this page, which was kept ready without one. */
 function useAdoption(spare: boolean): Adoption | null {
@@ -88,7 +89,7 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
         stopFollowing()
         const lost = isStoreError(reason) && reason.code === 'corrupt'
         if (lost) console.warn(reason)
-        const error = lost ? t('The document is damaged') : t(plainReason(messageOf(reason)))
+        const error = lost ? t('The document is damaged') : messageOf(reason)
         const elsewhere = isWebApp() && isStoreError(reason) && reason.code === 'already-open'
         if (wanted) setResult({ fileKey, source: null, error, lost, elsewhere })
       },
@@ -113,7 +114,7 @@ function useLocalFile(linked: string | null): { key: string | null; error: strin
     let wanted = true
     localKey(linked).then(
       (key) => wanted && setFound({ key, error: null }),
-      (reason) => wanted && setFound({ key: null, error: t(plainReason(messageOf(reason))) }),
+      (reason) => wanted && setFound({ key: null, error: messageOf(reason) }),
     )
     return () => {
       wanted = false

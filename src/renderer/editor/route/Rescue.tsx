@@ -1,10 +1,9 @@
 import { useState } from 'react'
-import { failureText, isStoreError } from '../../../shared/store/index.ts'
+import { isStoreError } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Button, useT } from '../../design/index.ts'
+import { messageOf } from '../../reads.ts'
 import { openFile } from '../links/open-file.ts'
-
-export const messageOf = (reason: unknown) => (reason instanceof Error ? reason.message : String(reason))
 
 /** Offers what is left of a file as a copy. */
 export function Rescue({ fileKey }: { fileKey: string }) {
@@ -18,7 +17,7 @@ export function Rescue({ fileKey }: { fileKey: string }) {
       setState('done')
     } catch (reason) {
       const nothing = isStoreError(reason) && reason.code === 'corrupt'
-      const error = failureText(reason) ?? ''
+      const error = messageOf(reason)
       setState({
         failure: nothing
           ? t('Nothing of it could be recovered')

@@ -4,7 +4,8 @@ import { notificationAction, notificationDate } from '../../../shared/notificati
 import type { NotificationItem } from '../../../shared/notifications/records.ts'
 import type { NotificationQuery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
-import { Avatar, Button, IconButton, ScrollArea, showToast, Tabs, useT } from '../../design/index.ts'
+import { Avatar, Button, IconButton, ScrollArea, Tabs, useT } from '../../design/index.ts'
+import { attempt } from '../../reads.ts'
 import { NotificationList, type NotificationsService } from './bell.ts'
 
 interface NotificationsListProps {
@@ -60,11 +61,7 @@ export function NotificationsList({ service, onOpen, onClose }: NotificationsLis
       .then(() => list.loadFirst())
       .then(draw, () => {})
   const answer = async (item: NotificationItem, approve: boolean) => {
-    try {
-      await notifications.answer(item.id, approve)
-    } catch (error) {
-      showToast({ kind: 'error', message: (error as Error).message })
-    }
+    await attempt(() => notifications.answer(item.id, approve))
     await list.loadFirst()
     draw()
   }

@@ -1,5 +1,6 @@
-import { type AccessGate, GuestEnded, IpBlocked, TwoFactorRequired } from '../../account/gates.tsx'
+import { GuestEnded, IpBlocked, TwoFactorRequired } from '../../account/gates.tsx'
 import { PolicyGate } from '../../account/PolicyGate.tsx'
+import type { AccessGate } from '../../account/read-gate.ts'
 import { useT } from '../../design/index.ts'
 import { openSettings } from '../../settings/state.ts'
 import { useOrg } from './context.ts'

@@ -1,6 +1,6 @@
 import { lazy, Suspense, useEffect, useMemo, useState } from 'react'
 import type { OrgInfo } from '../../../shared/cloud/orgs/records.ts'
-import { readGate } from '../../account/gates.tsx'
+import { readGate } from '../../account/read-gate.ts'
 import { useAccount } from '../../account/use-account.ts'
 import {
   IconButton,

@@ -1,5 +1,5 @@
 import { accountCall } from '../../account/call.ts'
-import { showToast } from '../../design/index.ts'
+import { attempt } from '../../reads.ts'
 
 /** A change by an operator; undefined when it failed, which they have read by then. */
 export async function change<Answer>(
@@ -7,10 +7,5 @@ export async function change<Answer>(
   path: string,
   body?: unknown,
 ): Promise<Answer | undefined> {
-  try {
-    return await accountCall<Answer>(method, path, body)
-  } catch (reason) {
-    showToast({ kind: 'error', message: (reason as Error).message })
-    return undefined
-  }
+  return (await attempt(() => accountCall<Answer>(method, path, body)))?.value
 }

@@ -11,6 +11,7 @@ import {
 import type { PluginRef } from '../../../../shared/plugins/ref.ts'
 import { isStoreError } from '../../../../shared/store/index.ts'
 import { showToast } from '../../../design/index.ts'
+import { attempt } from '../../../reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { PluginEntry } from '../../plugins/service.ts'
 
@@ -80,12 +81,9 @@ export async function mayRun(
     const { id: pluginId, kind, name } = ref
     // admins read in it what the plugin reaches
     const known = manifest ?? (await loadPublished(plugins, ref).catch(() => null))?.bundle.manifest ?? null
-    try {
-      await plugins?.request(orgId ?? '', { pluginId, kind, name, manifest: known as never, reason: '' })
+    const wish = { pluginId, kind, name, manifest: known as never, reason: '' }
+    if (await attempt(async () => plugins?.request(orgId ?? '', wish)))
       showToast({ message: t('Asked your admins to approve {name}', { name }) })
-    } catch (error) {
-      showToast({ kind: 'error', message: error instanceof Error ? error.message : String(error) })
-    }
   }
   showToast({
     kind: 'error',

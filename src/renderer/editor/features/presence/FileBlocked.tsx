@@ -1,14 +1,9 @@
 import { useEffect, useState } from 'react'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { accountBridge } from '../../../account/api.ts'
-import {
-  GuestEnded,
-  IpBlocked,
-  NetworkRestricted,
-  readGate,
-  TwoFactorRequired,
-} from '../../../account/gates.tsx'
+import { GuestEnded, IpBlocked, NetworkRestricted, TwoFactorRequired } from '../../../account/gates.tsx'
 import { PolicyGate } from '../../../account/PolicyGate.tsx'
+import { readGate } from '../../../account/read-gate.ts'
 import { EmptyState, useT } from '../../../design/index.ts'
 import { openSettings } from '../../../settings/state.ts'
 import { useEditor } from '../../controller/hooks.ts'

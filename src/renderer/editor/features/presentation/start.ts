@@ -1,5 +1,6 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
+import { messageOf } from '../../../reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { handOverPresentation } from './source.ts'
 
@@ -42,8 +43,7 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
       if (inShell) await bridge.nav.openPrototype(fileKey, page, node, ed.ui.get().fileName || fileName)
     } catch (error) {
       opened?.close()
-      const reason = error instanceof Error ? error.message : String(error)
-      showToast({ kind: 'error', message: t('Couldn’t present: {error}', { error: reason }) })
+      showToast({ kind: 'error', message: t('Couldn’t present: {error}', { error: messageOf(error) }) })
       return
     }
     if (opened) {
