@@ -36,10 +36,13 @@ export async function everybodyIn(db: Db, file: FileRow): Promise<(FileMember & 
   ]
 }
 
-/** People as one person reads them: addresses are for who edits or has the file, not for who only found its link. */
-export function asSeenBy<P extends FileMember>({ rights }: Access, people: P[]): P[] {
-  const hasFile = rights.canEdit || (!rights.via.includes('link') && !rights.prototypeOnly)
-  return hasFile
+/** Addresses are for who edits or has the file, not for who only found its link. */
+export const seesAddresses = ({ rights }: Pick<Access, 'rights'>): boolean =>
+  rights.canEdit || (!rights.via.includes('link') && !rights.prototypeOnly)
+
+/** People as one person reads them. */
+export function asSeenBy<P extends FileMember>(access: Access, people: P[]): P[] {
+  return seesAddresses(access)
     ? people
     : people.filter(({ pending }) => !pending).map((person) => ({ ...person, email: '' }))
 }

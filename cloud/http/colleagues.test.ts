@@ -61,6 +61,17 @@ it('tells who only came by a link no addresses, and who plays a prototype nothin
     const { members } = (await cloud.call('stranger', route, { params: { key: open } })).json
     expect(members.map(({ name, email }) => name + email)).toEqual(['owner', 'editor', 'viewer'])
   }
+  await cloud.call('owner', 'POST /files/:key/members', {
+    params: { key: open },
+    body: { email: 'secret@example.com', role: 'viewer' },
+  })
+  for (const route of ['GET /files/:key/report', 'GET /files/:key/activity', 'GET /me/shared'] as const) {
+    const read = async (who: Person) => (await cloud.call(who, route, { params: { key: open } })).text
+    expect([route, /@example/.test(await read('stranger'))]).toEqual([route, false])
+  }
+  expect((await cloud.call('viewer', 'GET /files/:key/activity', { params: { key: open } })).text).toContain(
+    'secret@example.com',
+  )
 
   const played = await cloud.addFile()
   await cloud.call('owner', 'PUT /files/:key/prototype-members', {

@@ -1,6 +1,7 @@
 import { type FileRow, type JudgedRow, judge } from '../access/access.ts'
 import { boundsOf, keepersOf, linkWithin, outside } from '../access/bounds.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
+import { seesAddresses } from '../access/team-people.ts'
 import { addEvent, noteVisit } from '../files/activity.ts'
 import { draftOf, fileInfo } from '../files/records.ts'
 import { registerFile } from '../files/register.ts'
@@ -61,7 +62,7 @@ export const registerFiles: Group = (serve, service) => {
           key,
           name: fileName,
           role: rights.role,
-          owner: { id, email, name, picture },
+          owner: { id, email: seesAddresses({ rights }) ? email : '', name, picture },
           editorType,
           updatedAt,
         })

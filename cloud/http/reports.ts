@@ -1,7 +1,8 @@
-import { ACTIVITY_KINDS } from '../../src/shared/cloud/activity.ts'
+import { ACTIVITY_KINDS, type FileAction } from '../../src/shared/cloud/activity.ts'
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import type { FileReport } from '../../src/shared/cloud/records.ts'
 import type { FileRow } from '../access/access.ts'
+import { seesAddresses } from '../access/team-people.ts'
 import { limitOf, usageOf } from '../accounts/quotas.ts'
 import { userById } from '../accounts/users.ts'
 import { type Db, places } from '../engines/db.ts'
@@ -22,7 +23,8 @@ interface EventRow {
 export const registerReports: Group = (serve, service) => {
   const { db } = service
 
-  serve('GET /files/:key/report', async ({ access: { file, rights }, caller }) => {
+  serve('GET /files/:key/report', async ({ access, caller }) => {
+    const { file, rights } = access
     const [owner, editor, sizes, comments, place] = await Promise.all([
       userById(db, file.owner_id),
       file.updated_by === null ? undefined : userById(db, file.updated_by),
@@ -33,7 +35,9 @@ export const registerReports: Group = (serve, service) => {
     return {
       key: file.key,
       role: rights.role,
-      owner: owner ? { name: owner.name, email: owner.email, picture: owner.picture } : null,
+      owner: owner
+        ? { name: owner.name, email: seesAddresses(access) ? owner.email : '', picture: owner.picture }
+        : null,
       ...(place && { place }),
       createdAt: file.created_at,
       updatedAt: file.updated_at,
@@ -44,7 +48,7 @@ export const registerReports: Group = (serve, service) => {
     }
   })
 
-  serve('GET /files/:key/activity', async ({ params: { key }, query, caller }) => {
+  serve('GET /files/:key/activity', async ({ params: { key }, query, caller, access }) => {
     const limit = Math.min(Math.max(Number(query.limit ?? COUNTS.page), 1), COUNTS.page)
     const asked = query.kinds?.split(',')
     const reader = await userById(db, caller.user.id)
@@ -61,10 +65,18 @@ export const registerReports: Group = (serve, service) => {
        ORDER BY e.id DESC LIMIT $3`,
       [key, Number(query.cursor ?? 0) || Number.MAX_SAFE_INTEGER, limit + 1, ...kinds],
     )
-    const events = rows.slice(0, limit).map((row) => ({ ...row, id: String(row.id) }))
+    const isHidden = ({ action }: EventRow) => !seesAddresses(access) && NAMING.has(action)
+    const events = rows.slice(0, limit).map((row) => ({
+      ...row,
+      id: String(row.id),
+      detail: isHidden(row) ? null : row.detail,
+    }))
     return { events, next: rows.length > limit ? rows[limit - 1].id : null }
   })
 }
+
+/** What tells people's addresses. */
+const NAMING: ReadonlySet<string> = new Set<FileAction>(['invited', 'removed', 'transferred'])
 
 async function threadsOf(db: Db, key: string): Promise<FileReport['comments']> {
   const [counts] = await db.all<FileReport['comments']>(
