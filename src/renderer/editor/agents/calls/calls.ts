@@ -38,12 +38,13 @@ export class ToolCalls {
   ) {}
 
   async answer(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
-    const { runWhenIdle, touchedNodes } = await import('./run-tool.ts')
     const { turnId, name } = call
     const env = this.env(call, signal)
+    // in the order of the calls, whichever of them has to load the tools
     const place = turnId && name === 'place_image' ? this.host.reserve(turnId, call.args) : null
     const { args = call.args, box } = place ?? {}
     let result: ToolResult = errorResult('The call was given up.')
+    const { runWhenIdle, touchedNodes } = await import('./run-tool.ts')
     try {
       result = await runWhenIdle(env, () => this.turns.idle(), name, args, { box, signal })
     } finally {

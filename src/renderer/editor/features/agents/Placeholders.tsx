@@ -25,6 +25,8 @@ function place(ed: EditorController, element: HTMLElement, { target }: ImagePlac
   style.transform = `matrix(${m.m00}, ${m.m10}, ${m.m01}, ${m.m11}, ${m.m02 * zoom + x}, ${m.m12 * zoom + y})`
   style.borderRadius = ellipse ? '50%' : (radius?.map((corner) => `${corner * zoom}px`).join(' ') ?? '')
   element.toggleAttribute('data-small', Math.min(w, h) < CAPTION_MIN)
+  // in the middle of a round shape it is never cut off
+  if (ellipse) return
   const view = visibleView()
   const around = ed.canvas?.getBoundingClientRect()
   const seen = view &&
@@ -73,6 +75,7 @@ export function AgentImagePlaceholders() {
           data-id={id}
           data-state={state === 'placing' ? 'active' : state}
           data-fills={target.nodeId ? '' : undefined}
+          data-round={target.shape.ellipse ? '' : undefined}
         >
           <span>{t('Making an image…')}</span>
         </div>
