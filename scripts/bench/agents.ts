@@ -1,14 +1,35 @@
-// What an agent waits for: a read through server, router and page and back. The list of tools is read in every conversation.
+// What an agent waits for: a read through server, router and page and back, a page of 50,000 layers looked at, 1,000
+// layers made. The list of tools is read in every conversation.
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { startApplication, until } from '../../e2e/application.ts'
+import { generatedFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
 import { median } from './_hands.ts'
 
 const TIMES = 200
 
+/** Cards of ten layers in rows, each in a frame that lays it out. */
+const screen = (cards: number) => {
+  const words = { type: 'TEXT', characters: 'Words', layoutSizingHorizontal: 'FILL' }
+  const row = { type: 'FRAME', layoutMode: 'HORIZONTAL', layoutSizingHorizontal: 'FILL' }
+  const card = {
+    ...row,
+    padding: 8,
+    children: [{ type: 'ELLIPSE' }, { ...row, children: [words, words, words] }],
+  }
+  const both = { ...row, layoutMode: 'VERTICAL', children: [card, words, { type: 'RECTANGLE' }] }
+  return {
+    type: 'FRAME',
+    layoutMode: 'VERTICAL',
+    width: 400,
+    children: Array.from({ length: cards }, () => both),
+  }
+}
+
 await buildAll()
-const app = await startApplication()
+const { userData, files } = await generatedFiles(1, 50_000)
+const app = await startApplication({ userData })
 try {
   const discovery = join(app.userData, 'agents/server.json')
   await until('the agents’ server', () => existsSync(discovery))
@@ -24,14 +45,22 @@ try {
   const call = (name: string, args = {}) => ask('tools/call', { name, arguments: args })
   const tools = await ask('tools/list', {})
   await call('create_file', { name: 'Read', open: true })
-  const times: number[] = []
-  for (let time = 0; time < TIMES; time++) {
-    const start = performance.now()
-    const answer = await call('get_selection')
-    times.push(performance.now() - start)
-    if (!answer.includes('Page 1')) throw new Error(answer)
+  const print = async (figure: string, times: number, run: () => Promise<string>, wanted: string) => {
+    const took: number[] = []
+    for (let time = 0; time < times; time++) {
+      const start = performance.now()
+      const answer = await run()
+      took.push(performance.now() - start)
+      if (!answer.includes(wanted)) throw new Error(answer.slice(0, 2000))
+    }
+    console.log(`${figure} ${median(took).toFixed(1)} ms`)
   }
-  console.log(`agents.call ${median(times).toFixed(1)} ms`)
+  await print('agents.call', TIMES, () => call('get_selection'), 'Page 1')
+  await print('agents.build', 5, () => call('create_nodes', { nodes: [screen(111)] }), 'everything applied')
+  await call('file_action', { action: 'open', fileKey: files[0] })
+  // its first seconds belong to the file's opening
+  await new Promise((done) => setTimeout(done, 5000))
+  await print('agents.outline', 9, () => call('get_metadata'), 'deeper layers left out')
   console.log(`agents.tools ${(tools.length / 1000).toFixed(1)} KB`)
 } finally {
   await app.stop()
