@@ -1,3 +1,5 @@
+import type { EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
 
 /** Bands over posts; they follow the post they were given for. */
@@ -8,16 +10,39 @@ export function drawSafeAreas(pen: CanvasPen) {
     if (!layer || layer.node.page !== it.shownPage) continue
     const { x: width, y: height } = layer.laid.size
     const { top, right, bottom, left } = insets
+    const bands = (to: Place) => {
+      const paint = pen.fill(color)
+      const { canvas } = pen
+      const [x0, y0, x1, y1] = [to.x(0), to.y(0), to.x(width), to.y(height)]
+      const [a, b, c, d] = [to.x(left), to.y(top), to.x(width - right), to.y(height - bottom)]
+      if (b > y0) canvas.drawRect4f(x0, y0, x1, b, paint)
+      if (y1 > d) canvas.drawRect4f(x0, d, x1, y1, paint)
+      if (a > x0) canvas.drawRect4f(x0, b, a, d, paint)
+      if (x1 > c) canvas.drawRect4f(c, b, x1, d, paint)
+    }
     const m = it.doc.pageMatrix(layer)
-    const { zoom } = it.camera
     const corner = it.toScreen(m.m02, m.m12)
-    const paint = pen.fill(color)
+    const { zoom } = it.camera
+    if (m.m00 === 1 && m.m11 === 1 && !m.m01 && !m.m10) {
+      if (!isSeen(it, layer, corner)) continue
+      // a board shows hundreds: on whole device pixels their edges need no soft ones
+      const whole = (at: number) => Math.round(at * pen.ratio) / pen.ratio
+      bands({ x: (at) => whole(corner.x + at * zoom), y: (at) => whole(corner.y + at * zoom) })
+      continue
+    }
     pen.canvas.save()
     pen.canvas.concat([m.m00 * zoom, m.m01 * zoom, corner.x, m.m10 * zoom, m.m11 * zoom, corner.y, 0, 0, 1])
-    pen.canvas.drawRect4f(0, 0, width, top, paint)
-    pen.canvas.drawRect4f(0, height - bottom, width, height, paint)
-    pen.canvas.drawRect4f(0, top, left, height - bottom, paint)
-    pen.canvas.drawRect4f(width - right, top, width, height - bottom, paint)
+    bands({ x: (at) => at, y: (at) => at })
     pen.canvas.restore()
   }
+}
+
+interface Place {
+  x(at: number): number
+  y(at: number): number
+}
+
+function isSeen({ viewport, camera }: EngineInstance, { laid }: Layer, { x, y }: { x: number; y: number }) {
+  const [right, bottom] = [x + laid.size.x * camera.zoom, y + laid.size.y * camera.zoom]
+  return right > 0 && bottom > 0 && x < viewport.width && y < viewport.height
 }

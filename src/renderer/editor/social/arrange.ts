@@ -2,7 +2,7 @@ import { type EngineCalls, OK, type Status } from '../../../../engine/index.ts'
 import { IDENTITY } from '../../../shared/geometry/matrix.ts'
 import { withPost } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { canWritePosts, layoutOfBoard, onBoard, readBoard, type SocialBoard } from './board.ts'
+import { canWritePosts, layoutOfBoard, onBoard, type SocialBoard, socialOf } from './board.ts'
 import { pluginDataOf } from './records.ts'
 
 /** Closer posts stand where they belong, in page units. */
@@ -55,14 +55,14 @@ function misnumbered(ed: EditorController, board: SocialBoard): EachWrite[] {
 /** Within whatever step is open. True when something moved. */
 export function arrangeNow(ed: EditorController): boolean {
   if (!onBoard(ed) || !canWritePosts(ed)) return false
-  const writes = misplaced(ed, readBoard(ed, ed.store.page))
+  const writes = misplaced(ed, socialOf(ed).now())
   return writes.length > 0 && ed.engine.setEach(writes) === OK
 }
 
 /** As no step of anybody's: what a board needs that was found untidy. Busy while somebody writes. */
 export function tidyNow(ed: EditorController): Status {
   if (!onBoard(ed) || ed.engine.destroyed) return OK
-  const writes = misplaced(ed, readBoard(ed, ed.store.page))
+  const writes = misplaced(ed, socialOf(ed).now())
   if (!writes.length) return OK
   const nodeChanges = writes.map(({ refs, fields }) => ({ guid: refs[0]!, ...fields }))
   return ed.engine.applyChanges(

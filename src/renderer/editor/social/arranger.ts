@@ -67,11 +67,12 @@ export function attachArranger(ed: EditorController): () => void {
   const amend = deferredListener(() => {
     if (engine.destroyed || !onBoard(ed) || !canWritePosts(ed)) return
     const drop = engine.takeBoardDrop()
-    if (!drop && !misplaced(ed, index.get()).length) return
+    const writes = misplaced(ed, index.get())
+    if (!drop && !writes.length) return
     if (engine.txnBeginAmend(LABEL) !== OK) return
     try {
-      if (drop) adoptDrop(ed, drop)
-      arrangeNow(ed)
+      if (drop && adoptDrop(ed, drop)) arrangeNow(ed)
+      else if (writes.length) engine.setEach(writes)
     } finally {
       engine.txnCommit()
     }

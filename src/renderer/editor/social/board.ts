@@ -7,6 +7,7 @@ import {
   boardLayout,
   type Campaign,
   campaignsIn,
+  isFinding,
   type PostData,
   pageBrandIn,
   postIn,
@@ -104,7 +105,7 @@ export function readBoard(ed: Reading, page: string, known: Map<string, Known> =
   const before = new Map(known)
   known.clear()
   let others: Box | null = null
-  for (const child of engine.readNodes(node.childIds ?? [], { fields: FIELDS })) {
+  for (const child of engine.readNodes(node.childIds ?? [], { fields: FIELDS, glance: true })) {
     const { guid: id, name = '', type, pluginData, isStateGroup } = child
     const box = boxOfNode(child)
     const text = socialText(pluginData, 'post')
@@ -148,9 +149,17 @@ const withAnimated = (ed: Reading, post: Omit<BoardPost, 'animated'>): BoardPost
     configurable: true,
   }) as BoardPost
 
-const isBlank = ({ problems, ...data }: PostData): boolean => {
-  const { problems: _, ...blank } = postRecord(data.formatId, data)
-  return problems.every(({ source }) => source === 'check') && JSON.stringify(data) === JSON.stringify(blank)
+const blanks = new WeakMap<PostData, boolean>()
+
+function isBlank(post: PostData): boolean {
+  let blank = blanks.get(post)
+  if (blank === undefined) {
+    const { problems, ...data } = post
+    const { problems: _, ...fresh } = postRecord(post.formatId, post)
+    blank = problems.every(isFinding) && JSON.stringify(data) === JSON.stringify(fresh)
+    blanks.set(post, blank)
+  }
+  return blank
 }
 
 function groupsOf(posts: readonly BoardPost[], campaigns: readonly Campaign[]): SocialBoard['groups'] {
@@ -162,6 +171,15 @@ function groupsOf(posts: readonly BoardPost[], campaigns: readonly Campaign[]): 
   }))
   const rest = posts.filter(({ campaignId }) => !campaignId || !ids.has(campaignId))
   return rest.length ? [...groups, { campaign: null, posts: inOrder(rest) }] : groups
+}
+
+const byIds = new WeakMap<SocialBoard, ReadonlyMap<string, BoardPost>>()
+
+/** Asked with every change of the selection. */
+function postsById(board: SocialBoard): ReadonlyMap<string, BoardPost> {
+  let byId = byIds.get(board)
+  if (!byId) byIds.set(board, (byId = new Map(board.posts.map((post) => [post.id, post]))))
+  return byId
 }
 
 const layouts = new WeakMap<SocialBoard, BoardLayout>()
@@ -214,8 +232,15 @@ export class SocialIndex {
     return this.#board
   }
 
+  /** As the document is within an open step, of which nobody was told yet. */
+  now(): SocialBoard {
+    this.#listen()
+    this.#board = readBoard(this.ed, this.ed.store.page, this.#known)
+    return this.#board
+  }
+
   post(id: string): BoardPost | null {
-    return this.get().posts.find((post) => post.id === id) ?? null
+    return postsById(this.get()).get(id) ?? null
   }
 
   subscribe = (listener: () => void): (() => void) => {
@@ -246,9 +271,8 @@ export const onBoard = (ed: EditorController): boolean => isSocialFile(ed) && mo
 
 /** The post that a layer is, or lies in. */
 export function postOf(ed: EditorController, id: string): BoardPost | null {
-  const { posts } = socialOf(ed).get()
-  if (!posts.length) return null
-  const byId = new Map(posts.map((post) => [post.id, post]))
+  const byId = postsById(socialOf(ed).get())
+  if (!byId.size) return null
   for (const { guid } of upFrom(ed, id)) {
     const post = byId.get(guid)
     if (post) return post
@@ -257,11 +281,7 @@ export function postOf(ed: EditorController, id: string): BoardPost | null {
 }
 
 export function selectedPosts(ed: EditorController): string[] {
-  const posts = new Set(
-    socialOf(ed)
-      .get()
-      .posts.map(({ id }) => id),
-  )
+  const posts = postsById(socialOf(ed).get())
   return ed.selection.filter((id) => posts.has(id))
 }
 

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useMemo, useRef, useState } from 'react'
+import { memo, type RefObject, useEffect, useMemo, useRef, useState } from 'react'
 import type { Camera } from '../../../../../../engine/index.ts'
 import { Button, Icon, Popover, showToast, tooltipProps, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
@@ -47,21 +47,31 @@ function Badges({ rows }: { rows: readonly BoardPost[] }) {
   const label = t('Open in the asset view')
   return (
     <div ref={layer} className="social-badges">
-      {rows.map(({ id, x, y, width, height }) => (
-        <div
-          key={id}
-          data-post={id}
-          data-selected={selected.has(id) ? '' : undefined}
-          {...box({ x, y, w: width, h: height })}
-        >
-          <button type="button" aria-label={label} onClick={() => openPost(ed, id)}>
-            <Icon name="24.mode.design" />
-          </button>
-        </div>
+      {rows.map((post) => (
+        <PostBadge key={post.id} ed={ed} post={post} label={label} selected={selected.has(post.id)} />
       ))}
     </div>
   )
 }
+
+interface PostBadgeProps {
+  ed: EditorController
+  post: BoardPost
+  label: string
+  selected: boolean
+}
+
+/** Only those of posts that changed are drawn again. */
+const PostBadge = memo(function PostBadge({ ed, post, label, selected }: PostBadgeProps) {
+  const { id, x, y, width, height } = post
+  return (
+    <div data-post={id} data-selected={selected ? '' : undefined} {...box({ x, y, w: width, h: height })}>
+      <button type="button" aria-label={label} onClick={() => openPost(ed, id)}>
+        <Icon name="24.mode.design" />
+      </button>
+    </div>
+  )
+})
 
 const holds = (post: BoardPost, x: number, y: number) =>
   x >= post.x && x <= post.x + post.width && y >= post.y && y <= post.y + post.height

@@ -1,0 +1,52 @@
+// Runs in the browser: looks a post with ten texts through, drawn by the processor.
+import { createEngine } from '../../engine/index.ts'
+import { checkPost } from '../../src/renderer/editor/social/checks/check.ts'
+import { solid } from '../../src/shared/look/new-layers.ts'
+import { postRecord, withPost } from '../../src/shared/social/index.ts'
+
+const TEXTS = 10
+const LOOKS = 20
+
+async function check(): Promise<number[]> {
+  const canvas = document.createElement('canvas')
+  canvas.style.cssText = 'width:1200px;height:800px'
+  document.body.append(canvas)
+  const engine = await createEngine(canvas, { gfx: 'software' })
+  engine.setViewport(1200, 800, 1, 1200, 800)
+  const layer = (guid: string, parent: string, position: string, more: object) => ({
+    ...{ guid, phase: 'CREATED', name: guid, parentIndex: { guid: parent, position } },
+    ...more,
+  })
+  const at = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 })
+  const post = {
+    ...{ type: 'FRAME', size: { x: 1080, y: 1350 }, transform: at(0, 0), fillPaints: [solid(0.9)] },
+    pluginData: withPost([], postRecord('instagram.post')),
+  }
+  const text = (i: number) => ({
+    ...{ type: 'TEXT', size: { x: 800, y: 60 }, transform: at(100, 80 + i * 120), fillPaints: [solid(1)] },
+    ...{ fontSize: 48, fontName: { family: 'Inter', style: 'Regular', postscript: '' } },
+    textData: { characters: `Line ${i} of a post` },
+  })
+  const nodeChanges = [
+    { guid: '0:0', phase: 'CREATED', type: 'DOCUMENT', name: 'Document' },
+    layer('0:1', '0:0', '!', { type: 'CANVAS' }),
+    layer('1:1', '0:1', '!', post),
+    ...Array.from({ length: TEXTS }, (_, i) =>
+      layer(`1:${i + 10}`, '1:1', String.fromCharCode(40 + i), text(i)),
+    ),
+  ]
+  engine.load({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges } as never)
+  // its fonts come
+  await new Promise((done) => setTimeout(done, 1000))
+  return Array.from({ length: LOOKS }, (_, i) => {
+    // nothing is kept from the look before
+    engine.setProps(['1:1'], { fillPaints: [solid(0.9 - i / 100)] })
+    const start = performance.now()
+    const found = checkPost({ engine }, '1:1')
+    const ms = performance.now() - start
+    if (found.length !== TEXTS) throw new Error(`${found.length} of ${TEXTS} texts were found`)
+    return ms
+  })
+}
+
+Object.assign(window, { check })

@@ -1,0 +1,90 @@
+// What a board of posts costs: moving one of 200 against the same move in a design file, where nothing is arranged, and
+// looking one post with ten texts through without a graphics card. Aims: 8 ms more, and 100 ms.
+
+import { chromium } from 'playwright-core'
+import { startApplication } from '../../e2e/application.ts'
+import { editorOf } from '../../e2e/editor.ts'
+import type { HomeBridge } from '../../src/shared/bridge.ts'
+import { solid } from '../../src/shared/look/new-layers.ts'
+import { postRecord, withPost } from '../../src/shared/social/index.ts'
+import { median } from './_hands.ts'
+import { servePage } from './_served-page.ts'
+
+const POSTS = 200
+const MOVES = 40
+const print = (name: string, value: number) => console.log(`social.${name} ${value.toFixed(1)} ms`)
+
+const place = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 })
+const pluginData = withPost([], postRecord('instagram.post'))
+
+// ---------------------------------------------------------------- a look through one post
+
+const server = await servePage('_social-page.ts', {})
+const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
+try {
+  const page = await browser.newPage()
+  page.on('pageerror', (error) => console.error(error))
+  await page.goto(server.address)
+  await page.waitForFunction('window.check')
+  const looks: number[] = await page.evaluate('window.check()')
+  print('check.first', looks[0]!)
+  print('check', median(looks))
+} finally {
+  await browser.close()
+  await server.stop()
+}
+
+// ---------------------------------------------------------------- a move on a board
+
+const app = await startApplication()
+try {
+  const home = await app.frame('files')
+  const steps: Record<string, number> = {}
+  for (const kind of ['design', 'buzz'] as const) {
+    const fileKey = await home.evaluate(
+      async (type) =>
+        (await (window.quorix as HomeBridge).nav.newFile(null, type, type === 'buzz' ? type : undefined))
+          .fileKey,
+      kind,
+    )
+    const { page } = await editorOf(app, fileKey)
+    await page.waitForSelector('.design-panel')
+    const nodeChanges = Array.from({ length: POSTS }, (_, i) => ({
+      ...{ guid: `7:${i + 1}`, phase: 'CREATED', type: 'FRAME', name: 'Post', size: { x: 1080, y: 1350 } },
+      transform: place(64 + (i % 3) * 1160, 224 + Math.floor(i / 3) * 1430),
+      ...{ fillPaints: [solid(1)], pluginData },
+    }))
+    const times = await page.evaluate(
+      async ([changes, moves]) => {
+        const { engine: canvas, store } = window.__quorixEditor!
+        const made = changes.map((change, i) => {
+          const position = String.fromCharCode(40 + Math.floor(i / 80), 40 + (i % 80))
+          return { ...change, parentIndex: { guid: store.page, position } }
+        })
+        const message = { type: 'NODE_CHANGES', sessionID: 7, nodeChanges: made }
+        canvas.applyChanges(message as never, 'user')
+        canvas.command('ZOOM_TO_FIT')
+        await new Promise((done) => setTimeout(done, 3000))
+        const all: number[] = []
+        for (let i = 0; i < moves; i++) {
+          const start = performance.now()
+          // past its neighbour, and back
+          const transform = { m00: 1, m01: 0, m02: i % 2 ? 64 : 1300, m10: 0, m11: 1, m12: 224 + 1430 * 30 }
+          canvas.setProps([changes[90]!.guid], { transform })
+          // until all that hears of it is done
+          await new Promise((done) => setTimeout(done, 0))
+          all.push(performance.now() - start)
+          await new Promise((done) => setTimeout(done, 60))
+        }
+        return all
+      },
+      [nodeChanges, MOVES] as const,
+    )
+    steps[kind] = median(times)
+  }
+  print('step.design', steps.design!)
+  print('step.board', steps.buzz!)
+  print('step', steps.buzz! - steps.design!)
+} finally {
+  await app.stop()
+}
