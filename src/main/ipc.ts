@@ -6,6 +6,7 @@ import { MOST_FILES } from '../shared/export/paths.ts'
 import { t } from '../shared/i18n/index.ts'
 import { sanitizeShortcutSettings } from '../shared/shortcuts/settings.ts'
 import { isFileKey } from '../shared/store/index.ts'
+import { serveAccount } from './account/calls.ts'
 import { convertPdf } from './clipboard/convert.ts'
 import { readVectorClipboard } from './clipboard/vector.ts'
 import { linkTitle } from './link-title/link-title.ts'
@@ -148,7 +149,7 @@ export function registerIpc(shell: Shell) {
   registerFileChannels()
   registerTabChannels()
   registerVuzirChannels()
-  registerAccountChannels()
+  serveAccount(channels, shell.account)
 
   channels.handle('shortcuts:get', ['editor'], () => shortcuts())
   channels.handle('shortcuts:set', ['editor'], (_view, patch) => {
@@ -228,29 +229,6 @@ export function registerIpc(shell: Shell) {
         if (!view.destroyed) view.push('vuzir:progress', { job, done, total })
       })
     })
-  }
-
-  function registerAccountChannels() {
-    const { account } = shell
-    const roles: Role[] = [...CONTENT, 'welcome']
-    const handle = (name: string, run: (arg: Arguments) => unknown) =>
-      channels.handle(`account:${name}`, roles, (_view, arg) => run(record(arg)))
-    handle('get', async () => {
-      await account.load()
-      return account.state
-    })
-    handle('signIn', ({ tenant, method }) =>
-      account.signIn({ tenant: str(tenant, 100) ?? undefined, method }),
-    )
-    handle('cancelSignIn', () => account.cancelSignIn())
-    handle('switchTo', ({ userId }) => account.switchTo(str(userId, 100) ?? ''))
-    handle('signOut', () => account.signOut())
-    handle('signOutAll', () => account.signOutAll())
-    handle('staySignedIn', () => account.staySignedIn())
-    handle('connect', ({ server }) => account.connect(str(server, 300) ?? ''))
-    handle('disconnect', () => account.disconnect())
-    handle('request', ({ method, path, body }) => account.request({ method, path, body }))
-    channels.listen('account:input', [...roles, 'tabbar'], () => account.input())
   }
 
   function registerTabChannels() {

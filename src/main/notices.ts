@@ -1,15 +1,15 @@
+import { accountCalls } from '../shared/account/calls.ts'
 import type { IdleNotice } from '../shared/account/state.ts'
 import { t } from '../shared/i18n/index.ts'
 import { desktopText, notificationLink } from '../shared/notifications/actions.ts'
+import { tell } from './calls.ts'
 import { type LinkNeeds, openLink } from './links.ts'
 import type { Platform } from './platform/types.ts'
 import type { StoreHost } from './store-host.ts'
-import type { Views } from './views.ts'
 
 interface NoticeNeeds extends LinkNeeds {
   platform: Platform
   store: StoreHost
-  views: Views
 }
 
 /** Tells by the system what is new for the account, while nobody looks at a window. */
@@ -28,14 +28,12 @@ export function startNotices(needs: NoticeNeeds): void {
 }
 
 /** One page warns; all of them hear that it is over. */
-function tellIdle({ platform, views, windows }: NoticeNeeds, notice: IdleNotice): void {
-  if (notice.state !== 'warning') {
-    for (const role of ['home', 'editor'] as const) views.push('account:idle', notice, role)
-    return
-  }
+function tellIdle({ platform, windows }: NoticeNeeds, notice: IdleNotice): void {
+  if (notice.state !== 'warning') return tell(platform.views(), accountCalls, 'onIdle', notice)
   const tabs = windows.front?.tabs
   const front = tabs?.front && tabs.runtime.get(tabs.front.id)?.view
-  ;(front ?? tabs?.home)?.push('account:idle', notice)
+  const shown = front ?? tabs?.home
+  if (shown) tell([shown], accountCalls, 'onIdle', notice)
   if (windows.hasFocus) return
   const text = {
     title: t("You'll be logged out soon"),

@@ -1,6 +1,8 @@
+import { accountCalls } from '../shared/account/calls.ts'
 import { callNames } from '../shared/calls/to-main.ts'
 import { surfaceBackground, type Theme } from '../shared/design/tokens.ts'
 import type { Account } from './account/account.ts'
+import { tell } from './calls.ts'
 import type { Look } from './look.ts'
 import type { AppWindow, Platform, Role, View } from './platform/types.ts'
 import type { StoreHost } from './store-host.ts'
@@ -34,12 +36,12 @@ export class Views {
 
   constructor(needs: ViewNeeds) {
     this.#needs = needs
-    const { look, account } = needs
+    const { platform, look, account } = needs
     look.changes.on((what) => {
       if (what === 'theme') this.push('theme:changed', look.theme())
       if (what === 'locale') this.push('locale:changed', look.locale())
     })
-    account.changes.on((state) => this.push('account:changed', state))
+    account.changes.on((state) => tell(platform.views(), accountCalls, 'onChanged', state))
   }
 
   /** A hidden view; its window places it. */

@@ -2,10 +2,8 @@
  * `window.quorix`: the one way from a page to the main process. Each view's bridge script builds it
  * before the page runs; a page without it runs in a plain browser.
  */
-import type { DesktopAccountCalls } from './account/state.ts'
 import type { AgentCalls } from './agents/calls.ts'
 import type { CallsFrom } from './calls/to-main.ts'
-import type { EditorFontCalls, FontCalls } from './fonts/calls.ts'
 import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
 import type { EditorVuzirCalls, VuzirCalls } from './vuzir/calls.ts'
 
@@ -154,7 +152,6 @@ export interface CommonBridge {
   onWindowState: Listen<{ fullScreen: boolean; focused: boolean }>
   onFullScreen: Listen<boolean>
   haptics: { tick(): void }
-  account: DesktopAccountCalls
   menu: {
     /** Answers the picked entry's id, or null. The point is in the page's own units. */
     popup(template: NativeMenuItem[], at: { x: number; y: number }): Promise<string | null>
@@ -216,7 +213,6 @@ export interface EditorBridge extends ContentBridge, CallsFrom<'editor'> {
   clipboard: { readVector(): Promise<VectorClipboardResult | null> }
   /** What a page of the web calls itself; null where it can't be told. */
   linkTitle(url: string): Promise<{ title: string | null }>
-  fonts: EditorFontCalls
   vuzir: EditorVuzirCalls
   agents: AgentCalls
   tab: {
@@ -250,7 +246,6 @@ export interface EditorBridge extends ContentBridge, CallsFrom<'editor'> {
 
 export interface HomeBridge extends ContentBridge, CallsFrom<'home'> {
   readonly role: 'home'
-  fonts: FontCalls
   tabs: {
     get(): Promise<TabsSnapshot>
     onState: Listen<TabsSnapshot>
@@ -265,7 +260,7 @@ export interface HomeBridge extends ContentBridge, CallsFrom<'home'> {
   }
 }
 
-export interface TabbarBridge extends CommonBridge {
+export interface TabbarBridge extends CommonBridge, CallsFrom<'tabbar'> {
   readonly role: 'tabbar'
   tabs: {
     get(): Promise<TabsSnapshot>
@@ -292,7 +287,7 @@ export interface TabbarBridge extends CommonBridge {
   }
 }
 
-export interface WelcomeBridge extends CommonBridge {
+export interface WelcomeBridge extends CommonBridge, CallsFrom<'welcome'> {
   readonly role: 'welcome'
 }
 

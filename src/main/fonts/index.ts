@@ -3,7 +3,7 @@ import type { Account } from '../account/account.ts'
 import type { Dialogs, Platform } from '../platform/types.ts'
 import type { StoreHost } from '../store-host.ts'
 import type { Windows } from '../windows/windows.ts'
-import { registerFontChannels } from './channels.ts'
+import { serveFonts } from './channels.ts'
 import { FontService } from './service.ts'
 import type { SharedFonts } from './shared.ts'
 
@@ -33,7 +33,7 @@ export function startFonts(needs: FontNeeds, mirror?: string): { service: FontSe
       return session && { server: session.server, token: session.token, userId: session.user.id }
     },
   })
-  registerFontChannels(service, {
+  serveFonts(service, {
     channels: platform.channels,
     dialogs: needs.files,
     views: () => platform.views(),

@@ -27,7 +27,7 @@ export function ServerDialog({ server, onClose }: ServerDialogProps) {
     if (!isDesktopAccount(account)) return
     setWaiting(true)
     setError(null)
-    const result = await account.connect(address).catch((reason: Error) => reason)
+    const result = await account.connect({ server: address }).catch((reason: Error) => reason)
     setWaiting(false)
     if (result instanceof Error) setError(result.message)
     else if (result.ok) onClose(true)

@@ -1,4 +1,5 @@
-import type { AccountCalls, AccountState, DesktopAccountCalls } from '../../shared/account/state.ts'
+import type { AccountCalls, DesktopAccountCalls } from '../../shared/account/calls.ts'
+import type { AccountState } from '../../shared/account/state.ts'
 import { bridge } from '../files/desktop.ts'
 import { webAccount } from './web-account.ts'
 import { webServer } from './web-session.ts'
@@ -7,7 +8,8 @@ import { webServer } from './web-session.ts'
 export function accountBridge(): AccountCalls | DesktopAccountCalls | undefined {
   if (typeof window === 'undefined') return undefined
   const hasServer = webServer() !== '' && globalThis.crypto?.subtle !== undefined
-  return bridge()?.account ?? (hasServer ? webAccount : undefined)
+  const desktop = bridge()
+  return desktop && 'account' in desktop ? desktop.account : hasServer ? webAccount : undefined
 }
 
 /** Whether the account is the desktop's, which keeps several and lets people choose their server. */

@@ -1,4 +1,4 @@
-import type { AccountRequest } from '../../shared/account/state.ts'
+import type { AccountCalls } from '../../shared/account/calls.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { accountBridge } from './api.ts'
 
@@ -16,7 +16,7 @@ export class AccountRequestError extends Error {
 
 /** Asks the service in the name of whoever is signed in. */
 export async function accountCall<Answer = unknown>(
-  method: AccountRequest['method'],
+  method: Parameters<AccountCalls['request']>[0]['method'],
   path: string,
   body?: unknown,
 ): Promise<Answer> {

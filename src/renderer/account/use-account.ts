@@ -45,7 +45,7 @@ export async function runAccountChoice(id: string): Promise<string | null> {
       await desktop?.signOutAll()
       break
     case 'account':
-      await desktop?.switchTo(value)
+      await desktop?.switchTo({ userId: value })
       break
     case 'theme':
       if (value === 'light' || value === 'dark' || value === 'system') void setThemePreference(value)

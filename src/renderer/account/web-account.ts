@@ -1,3 +1,4 @@
+import type { AccountCalls } from '../../shared/account/calls.ts'
 import { type IdleSession, IdleTimer, idleSession } from '../../shared/account/idle.ts'
 import { isAccountRequest } from '../../shared/account/paths.ts'
 import { type AccountSession, accountUser } from '../../shared/account/session.ts'
@@ -10,7 +11,7 @@ import {
   type SignInOptions,
   wayBackError,
 } from '../../shared/account/sign-in.ts'
-import type { AccountCalls, AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
+import type { AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
 import { t } from '../../shared/i18n/index.ts'
 import {
   currentWebSession,

@@ -16,7 +16,6 @@ import type { BridgeStart } from '../../shared/wire.ts'
 import { agentMembers } from './agents.ts'
 import { callMembers } from './calls.ts'
 import { type Asset, exportAssets, fileNumber } from './files.ts'
-import { editorFontMembers, fontMembers } from './fonts.ts'
 import type { Line } from './line.ts'
 import { bootTheme, orNothing, plain, plainAttach, plainMenu, plainState, text } from './plain.ts'
 import type { Previews } from './preview.ts'
@@ -25,6 +24,7 @@ import { spellingMembers } from './spelling.ts'
 export function buildBridge(start: BridgeStart, line: Line, previews: Previews | null): Bridge {
   // members are put into it, as a copy would freeze what its getters answer now
   const common = commonMembers(start, line)
+  tellOfInput(line)
   const calls = callMembers(start.calls, line)
   switch (start.role) {
     case 'editor':
@@ -82,7 +82,6 @@ function commonMembers(start: BridgeStart, line: Line): CommonBridge {
     onFullScreen: (run) =>
       line.onPush('window:state', (state: { fullScreen: boolean }) => run(state.fullScreen)),
     haptics: { tick: () => line.notify('haptics:tick') },
-    account: accountMembers(line),
     menu: {
       popup: (template, at) =>
         line.request('menu:popup', {
@@ -97,7 +96,8 @@ function commonMembers(start: BridgeStart, line: Line): CommonBridge {
 /** ms between two words that somebody is there. */
 const INPUT_EVERY = 10_000
 
-function accountMembers(line: Line): CommonBridge['account'] {
+/** Whoever is away for too long is logged out. */
+function tellOfInput(line: Line): void {
   let toldAt = Number.NEGATIVE_INFINITY
   const tellInput = () => {
     if (performance.now() - toldAt < INPUT_EVERY) return
@@ -106,21 +106,6 @@ function accountMembers(line: Line): CommonBridge['account'] {
   }
   for (const name of ['pointerdown', 'keydown', 'wheel'])
     addEventListener(name, tellInput, { capture: true, passive: true })
-  return {
-    get: () => line.request('account:get'),
-    signIn: (options) => line.request('account:signIn', { tenant: options?.tenant, method: options?.method }),
-    cancelSignIn: () => line.request('account:cancelSignIn'),
-    switchTo: (userId) => line.request('account:switchTo', { userId: text(userId) }),
-    signOut: () => line.request('account:signOut'),
-    signOutAll: () => line.request('account:signOutAll'),
-    staySignedIn: () => line.request('account:staySignedIn'),
-    connect: (server) => line.request('account:connect', { server: text(server) }),
-    disconnect: () => line.request('account:disconnect'),
-    request: ({ method, path, body }) =>
-      line.request('account:request', { method: text(method), path: text(path), body }),
-    onChanged: (run) => line.onPush('account:changed', run),
-    onIdle: (run) => line.onPush('account:idle', run),
-  }
 }
 
 /** What the editor's and Home's pages share. */
@@ -214,7 +199,6 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
     ...shared,
     clipboard: { readVector: () => line.request('clipboard:read-vector') },
     linkTitle: (url: string) => line.request('link:title', { url: text(url) }),
-    fonts: editorFontMembers(line),
     agents: agentMembers(line),
     vuzir: {
       ...shared.vuzir,
@@ -308,7 +292,6 @@ function homeMembers(common: CommonBridge, line: Line) {
   const shared = contentMembers(common, line)
   return {
     ...shared,
-    fonts: fontMembers(line),
     tabs: {
       get: () => line.request('tabs:get'),
       onState: (run: (value: never) => void) => line.onPush('tabs:state', run),

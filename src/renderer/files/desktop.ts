@@ -1,4 +1,4 @@
-import type { Bridge, EditorBridge, HomeBridge, TabbarBridge } from '../../shared/bridge.ts'
+import type { Bridge, EditorBridge, HomeBridge, TabbarBridge, WelcomeBridge } from '../../shared/bridge.ts'
 
 /** The page's bridge of any role; none in a plain browser. */
 export const bridge = (): Bridge | undefined => window.quorix
@@ -20,4 +20,5 @@ export const desktopAs = {
   tabbar: as<TabbarBridge>('tabbar'),
   home: as<HomeBridge>('home'),
   editor: as<EditorBridge>('editor'),
+  welcome: as<WelcomeBridge>('welcome'),
 }

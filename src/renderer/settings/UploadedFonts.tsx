@@ -24,7 +24,7 @@ function useFaces(fonts: readonly UploadedFace[], calls: FontCalls | undefined):
       if (!calls || faces.has(name)) continue
       faces.set(name, false)
       const load = async () => {
-        const bytes = (await calls.read(font.id)) as Uint8Array<ArrayBuffer>
+        const bytes = (await calls.read({ id: font.id })) as Uint8Array<ArrayBuffer>
         const face = new FontFace(name, bytes, {
           weight: '1 1000',
           style: font.italic ? 'italic' : 'normal',
@@ -78,7 +78,7 @@ export function UploadedFonts() {
   const mates = (font: UploadedFace) => fonts.filter(({ fileName }) => fileName === font.fileName).length
   const remove = (font: UploadedFace) => {
     setRemoving(null)
-    void run((calls) => calls.removeUploaded(font.id))
+    void run((calls) => calls.removeUploaded({ id: font.id }))
   }
   return (
     <SettingsSection title={t('Your uploaded fonts')}>

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
-import type { AccountCalls, AccountState } from '../../shared/account/state.ts'
+import type { AccountCalls } from '../../shared/account/calls.ts'
+import type { AccountState } from '../../shared/account/state.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isDesktopAccount } from '../account/api.ts'
 import { signInFailure } from '../account/menu.ts'

@@ -1,12 +1,12 @@
 import { useEffect } from 'react'
 import { TooltipManager, useThemeRoot } from '../design/index.ts'
-import { bridge } from '../files/desktop.ts'
+import { desktopAs } from '../files/desktop.ts'
 import { WelcomeScreen } from './WelcomeScreen.tsx'
 
 /** What stands in the place of the windows with files while nobody is signed in. */
 export default function WelcomeApp() {
   useThemeRoot()
-  const desktop = bridge()
+  const desktop = desktopAs.welcome()
   useEffect(() => {
     const frame = requestAnimationFrame(() => desktop?.ready())
     return () => cancelAnimationFrame(frame)

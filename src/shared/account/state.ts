@@ -1,5 +1,5 @@
 import type { AccountUser } from './session.ts'
-import type { SignInError, SignInOptions } from './sign-in.ts'
+import type { SignInError } from './sign-in.ts'
 
 /** What pages see of who is signed in. Tokens aren't part of it. */
 export interface AccountState {
@@ -22,36 +22,8 @@ export type SignInResult =
 export type IdleNotice =
   { state: 'warning'; logoutAt: number } | { state: 'cleared' } | { state: 'logged-out' }
 
-export interface AccountRequest {
-  method: 'GET' | 'POST' | 'PATCH' | 'DELETE'
-  path: string
-  body?: unknown
-}
-
 export interface AccountAnswer {
   /** 0 where the server couldn't be reached. */
   status: number
   body: unknown
-}
-
-/** The account as pages reach it: the desktop's, or that of a page in a browser. */
-export interface AccountCalls {
-  get(): Promise<AccountState>
-  signIn(options?: SignInOptions): Promise<SignInResult>
-  cancelSignIn(): Promise<AccountState>
-  signOut(): Promise<AccountState>
-  onChanged(listener: (state: AccountState) => void): () => void
-  staySignedIn(): Promise<AccountState>
-  onIdle(listener: (notice: IdleNotice) => void): () => void
-  request(request: AccountRequest): Promise<AccountAnswer>
-}
-
-/** Several accounts, and a server that people choose: only the desktop has them. */
-export interface DesktopAccountCalls extends AccountCalls {
-  switchTo(userId: string): Promise<AccountState>
-  signOutAll(): Promise<AccountState>
-  /** Signs in to another server, which counts from then on. */
-  connect(server: string): Promise<SignInResult>
-  /** Files open without an account again. */
-  disconnect(): Promise<AccountState>
 }

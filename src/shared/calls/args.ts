@@ -37,6 +37,8 @@ export const orNull = <S extends TSchema>(of: S) =>
   Unsafe<Static<S> | null>({ anyOf: [of, { type: 'null' }] })
 export const anything = (about?: string) => Unknown({ description: about })
 export const optional = Optional
+/** The same check for a type that says more; whoever gets the value looks closer. */
+export const as = <T>(schema: TSchema) => Unsafe<T>(schema)
 
 /** The layers a command works on, when not on the selection. Whoever runs commands reads them, and takes `ref` for one. */
 export const refs = optional(list(text()))

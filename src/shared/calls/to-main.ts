@@ -1,11 +1,13 @@
+import { accountCalls } from '../account/calls.ts'
 import { agentCalls } from '../agents/calls.ts'
 import { aiCalls } from '../ai/calls.ts'
+import { fontCalls } from '../fonts/calls.ts'
 import { pluginCalls } from '../plugins/calls.ts'
 import type { Role } from '../wire.ts'
 import { type CallsOf, namesFor } from './group.ts'
 
 /** Every group of calls from pages to the main process. A new one is its table, a line here, and `serve` in main. */
-const GROUPS = [agentCalls, aiCalls, pluginCalls]
+const GROUPS = [accountCalls, agentCalls, aiCalls, fontCalls, pluginCalls]
 
 type Groups = (typeof GROUPS)[number]
 

@@ -1,3 +1,5 @@
+import { as, flag, list, oneOf, optional, text, valuesByName } from '../calls/args.ts'
+import { type CallsOf, group, type } from '../calls/group.ts'
 import type { FontFaceEntry, FontIndex, FontScope, SharedFontFace } from './face.ts'
 
 /** A face of the user's own fonts, as the settings list it. */
@@ -8,44 +10,53 @@ export interface UploadedFace extends FontFaceEntry {
 type Cancelled = { cancelled: true }
 type Failure = { fileName: string; reason: string }
 
-/** What pages can ask about fonts: `window.quorix.fonts`. */
-export interface FontCalls {
-  /** The bytes of a face by its id. */
-  read(id: string): Promise<Uint8Array>
-  uploaded(): Promise<UploadedFace[]>
-  upload(): Promise<{ fonts: UploadedFace[]; failed: string[] } | Cancelled>
-  removeUploaded(id: string): Promise<UploadedFace[]>
-  sharedList(scope: FontScope): Promise<{ faces: SharedFontFace[] }>
-  sharedPick(scope: FontScope): Promise<
-    | {
-        candidates: {
-          token: string
-          fileName: string
-          size: number
-          faces: { family: string; style: string }[]
-        }[]
-        conflicts: { family: string; existing: number }[]
-        failed: Failure[]
-      }
-    | Cancelled
-  >
-  sharedUpload(request: {
-    scope: FontScope
-    tokens: string[]
-    licenceConfirmed: boolean
-    choices: Record<string, 'skip' | 'replace'>
-  }): Promise<{ uploaded: unknown[]; skipped: string[]; replaced: unknown[]; failed: Failure[] }>
-  sharedRemove(request: {
-    scope: FontScope
-    ids?: string[]
-    family?: string
-  }): Promise<{ faces: SharedFontFace[] }>
+/** Fonts that somebody picked for an organisation or a team, before they are sent there. */
+export interface PickedFonts {
+  candidates: {
+    token: string
+    fileName: string
+    size: number
+    faces: { family: string; style: string }[]
+  }[]
+  conflicts: { family: string; existing: number }[]
+  failed: Failure[]
+}
+export interface SharedUpload {
+  uploaded: unknown[]
+  skipped: string[]
+  replaced: unknown[]
+  failed: Failure[]
 }
 
-/** Editors draw with fonts, too. */
-export interface EditorFontCalls extends FontCalls {
-  list(): Promise<FontIndex>
+const id = { id: text() }
+const scope = { scope: as<FontScope>(valuesByName(text())) }
+const editor = ['editor'] as const
+
+/** What pages ask about fonts. Editors draw with them, too. */
+export const fontCalls = group('fonts', ['editor', 'home'], {
+  list: { from: editor, answers: type<FontIndex>() },
+  /** The bytes of a face. */
+  read: { takes: id, answers: type<Uint8Array>() },
   /** A small font with the letters of `text` alone. */
-  preview(family: string, text: string): Promise<Uint8Array>
-  onChanged(listener: (change: { version: number }) => void): () => void
-}
+  preview: { from: editor, takes: { family: text(), text: text() }, answers: type<Uint8Array>() },
+  uploaded: { answers: type<UploadedFace[]>() },
+  upload: { answers: type<{ fonts: UploadedFace[]; failed: string[] } | Cancelled>() },
+  removeUploaded: { takes: id, answers: type<UploadedFace[]>() },
+  sharedList: { takes: scope, answers: type<{ faces: SharedFontFace[] }>() },
+  sharedPick: { takes: scope, answers: type<PickedFonts | Cancelled>() },
+  sharedUpload: {
+    takes: {
+      ...scope,
+      tokens: list(text()),
+      licenceConfirmed: flag(),
+      choices: valuesByName(oneOf('skip', 'replace'), 'by families'),
+    },
+    answers: type<SharedUpload>(),
+  },
+  sharedRemove: {
+    takes: { ...scope, ids: optional(list(text())), family: optional(text()) },
+    answers: type<{ faces: SharedFontFace[] }>(),
+  },
+  onChanged: { from: editor, tells: type<{ version: number }>() },
+})
+export type FontCalls = CallsOf<typeof fontCalls, 'home'>

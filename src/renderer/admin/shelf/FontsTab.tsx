@@ -23,11 +23,11 @@ function Fonts({ fonts }: { fonts: SharedFonts }) {
   const [picked, setPicked] = useState<PickedFonts>()
   const [removing, setRemoving] = useState<FontFamily>()
   const scope: FontScope = { type: 'org', orgId }
-  const { data } = useLoad(() => fonts.sharedList(scope), [orgId, fonts])
+  const { data } = useLoad(() => fonts.sharedList({ scope }), [orgId, fonts])
   const families = familiesOf(data?.faces ?? [])
   const pick = async () => {
     try {
-      const answer = await fonts.sharedPick(scope)
+      const answer = await fonts.sharedPick({ scope })
       if (!('cancelled' in answer)) setPicked(answer)
     } catch (reason) {
       showError(reason)

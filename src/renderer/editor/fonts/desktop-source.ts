@@ -19,7 +19,7 @@ export const desktopFontSource = (fonts: EditorBridge['fonts']): FontSource => (
     const { faces, google, shared } = await fonts.list()
     return mergeFaces(faces, BUNDLED_FACES, google, sharedForScope(shared, scope))
   },
-  read: (face) => (face.source === 'bundled' ? readBundled(face) : fonts.read(face.id)),
+  read: (face) => (face.source === 'bundled' ? readBundled(face) : fonts.read({ id: face.id })),
   onChanged(listener) {
     const off = fonts.onChanged(() => listener())
     // fonts that couldn't be fetched are missing until somebody asks anew

@@ -86,9 +86,9 @@ async function sourceOf(family: FontFamilyEntry): Promise<string | ArrayBuffer |
   const bridge = window.quorix?.role === 'editor' ? window.quorix.fonts : undefined
   if (!bridge) return null
   if (family.source === 'google')
-    return new Uint8Array(await bridge.preview(family.family, family.family)).buffer
+    return new Uint8Array(await bridge.preview({ family: family.family, text: family.family })).buffer
   const face = plainFace(family)
-  return face ? new Uint8Array(await bridge.read(face.id)).buffer : null
+  return face ? new Uint8Array(await bridge.read({ id: face.id })).buffer : null
 }
 
 function next() {

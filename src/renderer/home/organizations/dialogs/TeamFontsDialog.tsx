@@ -44,7 +44,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
   const [busy, setBusy] = useState<string | null>(null)
   useEffect(() => {
     let isShown = true
-    fonts.sharedList({ type: 'team', orgId, teamId: team.id }).then(
+    fonts.sharedList({ scope: { type: 'team', orgId, teamId: team.id } }).then(
       (answer) => isShown && setFaces(answer.faces),
       (reason) => isShown && setError(orgErrorText(reason)),
     )
@@ -66,7 +66,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
   }
   const pick = () =>
     step('pick', async () => {
-      const answer = await fonts.sharedPick(scope)
+      const answer = await fonts.sharedPick({ scope })
       if ('cancelled' in answer) return
       if (answer.candidates.length > 0) return setPicked(answer)
       const message = answer.failed.length > 0 ? notUploaded(answer.failed) : t('No fonts to upload')
@@ -76,7 +76,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
     step('upload', async () => {
       const tokens = picked?.candidates.map(({ token }) => token) ?? []
       const answer = await fonts.sharedUpload({ scope, tokens, choices, licenceConfirmed: true })
-      setFaces((await fonts.sharedList(scope)).faces)
+      setFaces((await fonts.sharedList({ scope })).faces)
       setPicked(null)
       toast(uploadOutcome(answer))
     })

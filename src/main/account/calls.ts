@@ -1,0 +1,24 @@
+import { accountCalls } from '../../shared/account/calls.ts'
+import { serve } from '../calls.ts'
+import type { Channels } from '../platform/types.ts'
+import type { Account } from './account.ts'
+
+export function serveAccount(channels: Channels, account: Account): void {
+  serve(channels, accountCalls, {
+    async get() {
+      await account.load()
+      return account.state
+    },
+    signIn: (options) => account.signIn(options),
+    cancelSignIn: () => account.cancelSignIn(),
+    switchTo: ({ userId }) => account.switchTo(userId),
+    signOut: () => account.signOut(),
+    signOutAll: () => account.signOutAll(),
+    staySignedIn: () => account.staySignedIn(),
+    connect: ({ server }) => account.connect(server),
+    disconnect: () => account.disconnect(),
+    request: (asked) => account.request(asked),
+  })
+  // pages have no part in it: their bridge script tells that somebody is there
+  channels.listen('account:input', ['editor', 'home', 'welcome', 'tabbar'], () => account.input())
+}
