@@ -59,10 +59,6 @@ const instances = new Map<number, EngineInstance>()
 const canvases = new Map<number, CanvasPainter>()
 let nextHandle = 1
 
-export function liveInstances(): Iterable<EngineInstance> {
-  return instances.values()
-}
-
 export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Promise<EngineModule> {
   setKit(kit)
   await startText(harfbuzz, faces)

@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { setLocale } from '../../shared/i18n/index.ts'
-import { formatAgo, formatHours, readNumber } from './words.ts'
+import { daysAgo } from '../../shared/i18n/times.ts'
+import { formatHours, readNumber } from './words.ts'
 
 afterEach(() => setLocale('en'))
 
@@ -17,7 +18,7 @@ test('ages turn from days to months to years', () => {
     [360, '1 year ago'],
     [730, '2 years ago'],
   ] as const)
-    expect(formatAgo(now - days * day, now)).toBe(text)
+    expect(daysAgo(now - days * day, now)).toBe(text)
   expect([0.5, 1.25, 1, 36, 48].map(formatHours)).toEqual([
     '30 minutes',
     '75 minutes',

@@ -4,8 +4,6 @@ import type { OrgPerson, OrgRole, OrgSettings, Seat, SeatRule } from '../../shar
 import { SEAT_LABEL } from '../../shared/cloud/orgs/words.ts'
 import { intlLocale, t, tp, tx } from '../../shared/i18n/index.ts'
 
-const DAY = 86_400_000
-
 export const AUTH_METHOD_LABEL: Record<OrgSettings['authMethod'], string> = {
   any: 'Members may log in with any method, including email and password',
   google: 'Members must log in with a Google account',
@@ -53,23 +51,6 @@ export const optionsOf = <Key extends string>(labels: Record<Key, string>) =>
   (Object.keys(labels) as Key[]).map((value) => ({ value, label: t(labels[value]) }))
 
 export const formatCount = (count: number): string => count.toLocaleString(intlLocale())
-
-export const formatDate = (ms: number): string =>
-  new Date(ms).toLocaleDateString(intlLocale(), { month: 'short', day: 'numeric', year: 'numeric' })
-
-export const formatDateTime = (ms: number): string =>
-  new Date(ms).toLocaleString(intlLocale(), { dateStyle: 'medium', timeStyle: 'short' })
-
-export function formatAgo(ms: number | null, now = Date.now()): string {
-  if (ms === null) return tx('ago', 'Never')
-  const days = Math.floor((now - ms) / DAY)
-  if (days <= 0) return t('Today')
-  if (days === 1) return t('Yesterday')
-  if (days < 30) return tp(days, '{n} day ago', '{n} days ago')
-  const months = Math.floor(days / 30)
-  if (months < 12) return tp(months, '{n} month ago', '{n} months ago')
-  return tp(Math.max(1, Math.floor(days / 365)), '{n} year ago', '{n} years ago')
-}
 
 export function formatHours(hours: number): string {
   if (!Number.isInteger(hours)) return tp(Math.round(hours * 60), '{n} minute', '{n} minutes')

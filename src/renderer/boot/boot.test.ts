@@ -1,29 +1,7 @@
 import { expect, it } from 'vitest'
-import { timeAgo as rounded } from '../design/time.ts'
 import { brandTokens } from './dev/tokens.ts'
 import { figFileName } from './download.ts'
-import { timeAgo } from './time.ts'
 import { sameServer, webRoute } from './web.ts'
-
-const MINUTE = 60_000
-const HOUR = 60 * MINUTE
-const DAY = 24 * HOUR
-
-it.each([
-  [-1, 'just now', 'Just now'],
-  [44_999, 'just now', 'Just now'],
-  [59_500, '1 minute ago', '1 minute ago'],
-  [90_000, '2 minutes ago', '1 minute ago'],
-  [22 * HOUR, 'yesterday', '22 hours ago'],
-  [36 * HOUR, '2 days ago', '1 day ago'],
-  [26 * DAY, 'last month', '26 days ago'],
-  [319 * DAY, '11 months ago', '10 months ago'],
-  [360 * DAY, 'last year', '1 year ago'],
-  [730 * DAY, '2 years ago', '2 years ago'],
-])('%i ms ago: %s, in whole units %s', (age, nearest, whole) => {
-  expect(rounded(0, age)).toBe(nearest)
-  expect(timeAgo(0, age)).toBe(whole)
-})
 
 it('makes file names that every system takes', () => {
   expect(figFileName('a/b: c\n"d"')).toBe('a b  c  d.fig')

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { tp } from '../../shared/i18n/index.ts'
+import { momentText, timeAgo } from '../../shared/i18n/times.ts'
 import {
   Badge,
   Button,
@@ -7,7 +8,6 @@ import {
   SearchField,
   Select,
   Spinner,
-  timeAgo,
   tooltipProps,
   useNow,
   useT,
@@ -137,10 +137,7 @@ export function Activity({ known, source }: { known: Known; source: FilesBackend
               </span>
             </div>
             {event.source === 'local' && <Badge>{t('This computer')}</Badge>}
-            <time
-              dateTime={new Date(event.at).toISOString()}
-              {...tooltipProps(new Date(event.at).toLocaleString())}
-            >
+            <time dateTime={new Date(event.at).toISOString()} {...tooltipProps(momentText(event.at))}>
               {timeAgo(event.at, now)}
             </time>
           </li>

@@ -1,6 +1,7 @@
 import { tp } from '../../shared/i18n/index.ts'
+import { timeAgo } from '../../shared/i18n/times.ts'
 import type { ListedFile } from '../../shared/store/index.ts'
-import { Avatar, Badge, Button, Spinner, showToast, timeAgo, useT } from '../design/index.ts'
+import { Avatar, Badge, Button, Spinner, showToast, useT } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { formatBytes } from '../transfers/texts.ts'
 import { locationOf } from './location.ts'

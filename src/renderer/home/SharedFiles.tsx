@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import type { SharedFile } from '../../shared/cloud/records.ts'
+import { timeAgo } from '../../shared/i18n/times.ts'
 import { useLocale } from '../boot/locale.ts'
 import {
   CollectionView,
@@ -10,7 +11,6 @@ import {
   ListRow,
   ScrollArea,
   Spinner,
-  timeAgo,
   useNow,
   useT,
 } from '../design/index.ts'

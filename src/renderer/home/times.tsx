@@ -1,6 +1,7 @@
 import { intlLocale } from '../../shared/i18n/index.ts'
+import { timeAgo } from '../../shared/i18n/times.ts'
 import type { BrowseSort } from '../../shared/store/index.ts'
-import { timeAgo, useNow, useT } from '../design/index.ts'
+import { useNow, useT } from '../design/index.ts'
 import { dateColumn, type HomeItem } from './items.ts'
 
 /** The time that the list is sorted by; folders keep no time of being viewed. */

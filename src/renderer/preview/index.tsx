@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { createEngine, type Engine } from '../../../engine/index.ts'
 import { codeSections, sectionsText } from '../../shared/dev/code.ts'
 import { renderEngineExport } from '../../shared/export/pipeline.ts'
+import { dateText } from '../../shared/i18n/times.ts'
 import { applyLocale, LOCALE_STORAGE_KEY } from '../boot/locale.ts'
 import {
   Button,
@@ -120,9 +121,7 @@ function Viewer({ preview }: { preview: LoadedPreview }) {
       <header className="preview-bar">
         <b>{fileName}</b>
         {expiresAt !== null && (
-          <span className="preview-note">
-            {t('Until {date}', { date: new Date(expiresAt).toLocaleDateString() })}
-          </span>
+          <span className="preview-note">{t('Until {date}', { date: dateText(expiresAt) })}</span>
         )}
         <span className="preview-gap" />
         <IconButton icon="24.minus" label={t('Zoom out')} onClick={() => engine?.command('ZOOM_OUT')} />

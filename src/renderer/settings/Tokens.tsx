@@ -3,6 +3,7 @@ import { TOKEN_DAYS, TOKEN_SCOPES } from '../../shared/cloud/limits.ts'
 import type { TokenInfo } from '../../shared/cloud/records.ts'
 import type { Answer } from '../../shared/cloud/routes.ts'
 import { t as text, tp } from '../../shared/i18n/index.ts'
+import { timeAgo } from '../../shared/i18n/times.ts'
 import { accountCall } from '../account/call.ts'
 import {
   Button,
@@ -12,7 +13,6 @@ import {
   Switch,
   showToast,
   TextInput,
-  timeAgo,
   tooltipProps,
   useNow,
   useT,

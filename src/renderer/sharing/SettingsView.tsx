@@ -1,7 +1,8 @@
 import { useState } from 'react'
 import { randomText } from '../../shared/cloud/keys.ts'
 import { newLinkPassword } from '../../shared/cloud/link-rules.ts'
-import { getLocale, intlLocale } from '../../shared/i18n/index.ts'
+import { getLocale } from '../../shared/i18n/index.ts'
+import { dateText } from '../../shared/i18n/times.ts'
 import type { LinkPatch } from '../../shared/store/index.ts'
 import { Button, Dialog, Select, Switch, TextInput, useT } from '../design/index.ts'
 import { audienceOf, type SharedPeople, usePeople } from './people.ts'
@@ -51,7 +52,6 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
     if (isDone) onBack()
   }
   const days = (n: number) => Date.now() + n * DAY
-  const date = (time: number) => new Intl.DateTimeFormat(intlLocale(), { dateStyle: 'medium' }).format(time)
   return (
     <Dialog
       open
@@ -108,11 +108,11 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
                 value={expiresAt === null ? 'never' : 'set'}
                 options={[
                   ...(Number.isFinite(longest) ? [] : [{ value: 'never', label: t('Never') }]),
-                  ...(expiresAt === null ? [] : [{ value: 'set', label: date(expiresAt) }]),
+                  ...(expiresAt === null ? [] : [{ value: 'set', label: dateText(expiresAt) }]),
                   '-',
                   ...[1, 7, 30]
                     .filter((n) => n * DAY <= longest)
-                    .map((n) => ({ value: String(n), label: date(days(n)) })),
+                    .map((n) => ({ value: String(n), label: dateText(days(n)) })),
                 ]}
                 onChange={(to) =>
                   to !== 'set' && change({ linkExpiresAt: to === 'never' ? null : days(Number(to)) })

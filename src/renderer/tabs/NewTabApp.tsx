@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { intlLocale } from '../../shared/i18n/index.ts'
+import { timeAgo } from '../../shared/i18n/times.ts'
 import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import {
   Button,
@@ -9,7 +10,6 @@ import {
   type SelectOption,
   Spinner,
   TooltipManager,
-  timeAgo,
   tooltipProps,
   useT,
   useThemeRoot,

@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { TabPreviewCard } from '../../shared/bridge.ts'
+import { wholeTimeAgo } from '../../shared/i18n/times.ts'
 import { Icon, useT, useThemeRoot } from '../design/index.ts'
 import { desktopAs } from '../files/desktop.ts'
-import { memoryLine, shellTimeAgo } from './card-texts.ts'
+import { memoryLine } from './card-texts.ts'
 import './TabPreview.css'
 
 export function TabPreviewApp() {
@@ -27,7 +28,7 @@ export function TabPreviewApp() {
 function Card({ card, now }: { card: TabPreviewCard; now: number }) {
   const t = useT()
   const { title, kind, image, time, memory, immediate } = card
-  const ago = time && shellTimeAgo(time.at, now)
+  const ago = time && wholeTimeAgo(time.at, now)
   return (
     <div data-ds="TabPreview" className="tab-preview" data-immediate={immediate ? '' : undefined}>
       <div className="tab-preview-picture">

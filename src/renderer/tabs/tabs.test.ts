@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { TabsSnapshot, UpdaterState } from '../../shared/bridge.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { memoryLine, shellTimeAgo } from './card-texts.ts'
+import { wholeTimeAgo } from '../../shared/i18n/times.ts'
+import { memoryLine } from './card-texts.ts'
 import { stripGroups, stripTabs, updateNotice } from './strip.ts'
 
 const DAY = 86_400_000
@@ -16,7 +17,7 @@ test.each([
   [729 * DAY, 'last year'],
   [730 * DAY, '2 years ago'],
 ])('%i ms ago reads %s', (age, text) => {
-  expect(shellTimeAgo(0, age)).toBe(text)
+  expect(wholeTimeAgo(0, age)).toBe(text)
 })
 
 test('memory changes its unit at a gigabyte', () => {

@@ -75,9 +75,6 @@ export function stepHex(hex: string, channels: ReadonlySet<Channel>, delta: numb
   return rgbToHex(stepped)
 }
 
-export const sameRgba = (a: Rgba, b: Rgba): boolean =>
-  a.r === b.r && a.g === b.g && a.b === b.b && a.a === b.a
-
 function hueOf({ r, g, b }: Rgb, max: number, range: number): number {
   if (range === 0) return 0
   const sixth = max === r ? (g - b) / range : max === g ? (b - r) / range + 2 : (r - g) / range + 4

@@ -1,5 +1,3 @@
-/** How tool bars group the tools, for each mode of the editor. */
-import type { KeyPress } from './interaction.ts'
 import { keys } from './keys.ts'
 import type { ToolId } from './tools.ts'
 
@@ -85,35 +83,3 @@ export const toolGroups = (mode: EditorModeId): readonly ToolGroup[] =>
 /** The group that holds a tool in a mode; undefined where the mode doesn't offer the tool. */
 export const groupOf = (tool: ToolId, mode: EditorModeId): string | undefined =>
   toolGroups(mode).find(({ tools }) => tools.includes(tool))?.id
-
-const PLAIN: Readonly<Record<string, ToolId>> = {
-  v: 'move',
-  h: 'hand',
-  k: 'scale',
-  f: 'frame',
-  s: 'slice',
-  r: 'rectangle',
-  l: 'line',
-  o: 'ellipse',
-  p: 'pen',
-  b: 'brush',
-  t: 'text',
-  c: 'comment',
-  y: 'annotation',
-}
-const WITH_SHIFT: Readonly<Record<string, ToolId>> = {
-  s: 'section',
-  l: 'arrow',
-  p: 'pencil',
-  t: 'annotation',
-  m: 'measurement',
-}
-
-/** The tool that a key selects. */
-export function toolForKey(event: KeyPress): ToolId | null {
-  const key = event.key.toLowerCase()
-  if (event.altKey) return null
-  if (event.metaKey || event.ctrlKey) return event.shiftKey && key === 'k' ? 'image' : null
-  const tools = event.shiftKey ? WITH_SHIFT : PLAIN
-  return Object.hasOwn(tools, key) ? (tools[key] ?? null) : null
-}

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { editedAgo } from '../i18n/times.ts'
 import type { SectionStatusInfo } from '../schema/index.ts'
-import { editedAgo, statusIn, statusOf, statusSince, withStatus } from './statuses.ts'
+import { statusIn, statusOf, statusSince, withStatus } from './statuses.ts'
 
 const info = (status: unknown, at?: number) => ({ status, lastUpdateUnixTimestamp: at }) as SectionStatusInfo
 

@@ -1,4 +1,3 @@
-import { t, tp } from '../i18n/index.ts'
 import type { EditInfo, PluginData, SectionStatusInfo } from '../schema/index.ts'
 
 /**
@@ -88,21 +87,4 @@ export function withStatus(entries: Entries, status: string | null, since?: numb
   own(WORKFLOW_KEY, status)
   if (since != null && CHANGE_TRACKED.has(status)) own(WORKFLOW_SINCE_KEY, String(since))
   return kept
-}
-
-const AGO = [
-  [31_557_600, 'Edited {n} year ago', 'Edited {n} years ago'],
-  [2_629_800, 'Edited {n} month ago', 'Edited {n} months ago'],
-  [604_800, 'Edited {n} week ago', 'Edited {n} weeks ago'],
-  [86_400, 'Edited {n} day ago', 'Edited {n} days ago'],
-  [3600, 'Edited {n} hour ago', 'Edited {n} hours ago'],
-  [60, 'Edited {n} minute ago', 'Edited {n} minutes ago'],
-] as const
-
-/** How long ago a layer was edited; `now` in milliseconds. */
-export function editedAgo(unixSeconds: number | undefined, now = Date.now()): string | null {
-  if (!unixSeconds) return null
-  const elapsed = Math.max(0, Math.round(now / 1000 - unixSeconds))
-  const unit = AGO.find(([seconds]) => seconds <= elapsed)
-  return unit ? tp(Math.floor(elapsed / unit[0]), unit[1], unit[2]) : t('Edited just now')
 }

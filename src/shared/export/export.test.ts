@@ -1,16 +1,9 @@
 import { describe, expect, it } from 'vitest'
-import {
-  convertPixels,
-  isPlainJpeg,
-  nextExportSetting,
-  parseScale,
-  pngWithDpi,
-  readingOrder,
-  sniffMime,
-  withFormat,
-  zipStored,
-} from './index.ts'
+import { convertPixels, isPlainJpeg, pngWithDpi, sniffMime } from './images.ts'
 import { type ExportingEngine, renderEngineExport } from './pipeline.ts'
+import { readingOrder } from './reading-order.ts'
+import { nextExportSetting, parseScale, withFormat } from './settings.ts'
+import { zipStored } from './zip.ts'
 
 describe('export settings', () => {
   it.each([

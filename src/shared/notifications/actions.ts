@@ -1,4 +1,4 @@
-import { getLocale, intlLocale, t, tx } from '../i18n/index.ts'
+import { t, tx } from '../i18n/index.ts'
 import type { NotificationItem } from './records.ts'
 
 type Line = (item: NotificationItem) => string
@@ -94,21 +94,4 @@ export function notificationLink({ kind, fileKey, threadId }: NotificationItem):
 export function desktopText(item: NotificationItem): { title: string; body: string } {
   const action = notificationAction(item) || t('New notification')
   return { title: item.actor?.name || 'Mirelo', body: [action, item.fileName].filter(Boolean).join(' · ') }
-}
-
-/** The time for today's entries, else the day. */
-export function notificationDate(at: number, now: number): string {
-  const date = new Date(at)
-  const today = new Date(now)
-  const format = (options: Intl.DateTimeFormatOptions) =>
-    new Intl.DateTimeFormat(intlLocale(), options).format(date)
-  const sameYear = date.getFullYear() === today.getFullYear()
-  if (date.toDateString() === today.toDateString()) {
-    if (getLocale() !== 'en') return format({ hour: '2-digit', minute: '2-digit' })
-    const hours = date.getHours()
-    const minutes = String(date.getMinutes()).padStart(2, '0')
-    return `${hours % 12 || 12}:${minutes} ${hours < 12 ? 'AM' : 'PM'}`
-  }
-  const month = getLocale() === 'en' ? 'long' : 'short'
-  return format({ month, day: 'numeric', ...(!sameYear && { year: 'numeric' }) })
 }

@@ -1,7 +1,8 @@
 import { afterEach, expect, test } from 'vitest'
 import { setLocale } from '../i18n/index.ts'
+import { notificationDate } from '../i18n/times.ts'
 import { intentFromLink } from '../shared-link.ts'
-import { notificationAction, notificationDate, notificationLink } from './actions.ts'
+import { notificationAction, notificationLink } from './actions.ts'
 import { cleanPrefs, DEFAULT_NOTIFICATION_PREFS, type NotificationItem } from './records.ts'
 
 afterEach(() => setLocale('en'))

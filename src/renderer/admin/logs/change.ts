@@ -6,10 +6,10 @@ import {
 import type { ActivityEvent, OrgRole, Seat } from '../../../shared/cloud/orgs/records.ts'
 import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
+import { dateText } from '../../../shared/i18n/times.ts'
 import {
   AUTH_METHOD_SHORT,
   formatCount,
-  formatDate,
   formatHours,
   NETWORK_STATE_LABEL,
   ROLE_LABEL,
@@ -33,7 +33,7 @@ const NUMBERS: Partial<Record<string, (value: number) => string>> = {
   linkExpiryMaxHours: formatHours,
   idleSessionTimeoutHours: formatHours,
   guestExpiryDays: (days) => tp(days, '{n} day', '{n} days'),
-  org_user_guest_expiration_change: formatDate,
+  org_user_guest_expiration_change: dateText,
 }
 
 function wordsFor(value: unknown, what: string): string {

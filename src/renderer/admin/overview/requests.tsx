@@ -1,11 +1,12 @@
 import { useState } from 'react'
 import { ASKED_SEATS, type GuestRequest, type SeatRequest } from '../../../shared/cloud/orgs/records.ts'
 import { t, tx } from '../../../shared/i18n/index.ts'
+import { dateText, daysAgo } from '../../../shared/i18n/times.ts'
 import { Button, SegmentedControl, Select } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { AskDialog, Field } from '../dialogs.tsx'
 import { byNumber, byText, Table, type TableColumn, Who } from '../Table.tsx'
-import { formatAgo, formatDate, nameOf, optionsOf, SEAT_APPROVAL_LABEL, seatLabel } from '../words.ts'
+import { nameOf, optionsOf, SEAT_APPROVAL_LABEL, seatLabel } from '../words.ts'
 
 interface RequestButtonsProps {
   onAnswer: (approve: boolean) => Promise<unknown>
@@ -34,7 +35,7 @@ export function RequestButtons({ onAnswer, approve, deny }: RequestButtonsProps)
 }
 
 const stateText = ({ state, answeredAt }: SeatRequest) =>
-  `${state === 'approved' ? t('Approved') : t('Denied')}${answeredAt ? ` ${formatDate(answeredAt)}` : ''}`
+  `${state === 'approved' ? t('Approved') : t('Denied')}${answeredAt ? ` ${dateText(answeredAt)}` : ''}`
 
 export function SeatRequestsTable({
   rows,
@@ -91,7 +92,7 @@ export function SeatRequestsTable({
       label: t('Requested'),
       width: 110,
       compare: byNumber(({ createdAt }) => createdAt),
-      render: ({ createdAt }) => formatAgo(createdAt, now()),
+      render: ({ createdAt }) => daysAgo(createdAt, now()),
     },
     showState
       ? {
@@ -158,7 +159,7 @@ export function GuestRequestsTable({ rows }: { rows: readonly GuestRequest[] }) 
       label: t('Requested'),
       width: 110,
       compare: byNumber(({ createdAt }) => createdAt),
-      render: ({ createdAt }) => formatAgo(createdAt, now()),
+      render: ({ createdAt }) => daysAgo(createdAt, now()),
     },
     {
       id: 'answer',

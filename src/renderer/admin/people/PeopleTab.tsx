@@ -1,11 +1,12 @@
 import { useState } from 'react'
 import type { OrgPerson, OrgRole } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp, tx } from '../../../shared/i18n/index.ts'
+import { dateText, daysAgo } from '../../../shared/i18n/times.ts'
 import { Badge, Button, MenuButton, type MenuEntry, SearchField } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { copyText } from '../dialogs.tsx'
 import { byNumber, byText, RowMenu, Table, type TableColumn, Who } from '../Table.tsx'
-import { formatAgo, formatCount, formatDate, nameOf, roleLabel, seatLabel } from '../words.ts'
+import { formatCount, nameOf, roleLabel, seatLabel } from '../words.ts'
 import { AddPeopleDialog } from './AddPeopleDialog.tsx'
 import { filterCount, filterMenu, type PeopleFilters, pickFilter, queryOf } from './filters.ts'
 import { PeopleDialog, type PeopleDialogKind } from './PeopleDialog.tsx'
@@ -127,8 +128,8 @@ export function PeopleTab() {
       compare: byNumber(({ lastActiveAt }) => lastActiveAt),
       render: ({ lastActiveAt, guestExpiresAt }) => (
         <span className="admin-quiet">
-          {formatAgo(lastActiveAt, now())}
-          {guestExpiresAt && <small>{t('Until {date}', { date: formatDate(guestExpiresAt) })}</small>}
+          {daysAgo(lastActiveAt, now())}
+          {guestExpiresAt && <small>{t('Until {date}', { date: dateText(guestExpiresAt) })}</small>}
         </span>
       ),
     },

@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
+import { daysAgo } from '../../../shared/i18n/times.ts'
 import { Button } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { ChoiceDialog, ConfirmDialog } from '../dialogs.tsx'
 import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
-import { formatAgo } from '../words.ts'
 
 type Draft = OrgFile & { owner: string; removedAt: number }
 
@@ -40,14 +40,14 @@ export function DraftsTab() {
       label: t('Last edited'),
       width: 120,
       compare: byNumber(({ updatedAt }) => updatedAt),
-      render: ({ updatedAt }) => <span className="admin-quiet">{formatAgo(updatedAt, now())}</span>,
+      render: ({ updatedAt }) => <span className="admin-quiet">{daysAgo(updatedAt, now())}</span>,
     },
     {
       id: 'removed',
       label: t('Owner removed'),
       width: 120,
       compare: byNumber(({ removedAt }) => removedAt),
-      render: ({ removedAt }) => <span className="admin-quiet">{formatAgo(removedAt, now())}</span>,
+      render: ({ removedAt }) => <span className="admin-quiet">{daysAgo(removedAt, now())}</span>,
     },
   ]
   const files = tp(keys.length, '{n} file', '{n} files')

@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import type { OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp, tx } from '../../../shared/i18n/index.ts'
+import { daysAgo } from '../../../shared/i18n/times.ts'
 import { Badge, Button, Checkbox, SearchField } from '../../design/index.ts'
 import { useAdmin, useFacet, useLoad } from '../context.ts'
 import { ChoiceDialog } from '../dialogs.tsx'
 import { placeOptions } from '../people/AddPeopleDialog.tsx'
 import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
-import { formatAgo } from '../words.ts'
 
 const ORG_ACCESS = {
   none: 'Invited people',
@@ -80,7 +80,7 @@ export function TeamsTab() {
       label: t('Last edited'),
       width: 110,
       compare: byNumber(({ lastEditedAt }) => lastEditedAt),
-      render: ({ lastEditedAt }) => <span className="admin-quiet">{formatAgo(lastEditedAt, now())}</span>,
+      render: ({ lastEditedAt }) => <span className="admin-quiet">{daysAgo(lastEditedAt, now())}</span>,
     },
     {
       id: 'menu',

@@ -1,10 +1,11 @@
 import { useState } from 'react'
 import type { OrgWorkspace } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { dateText } from '../../../shared/i18n/times.ts'
 import { Badge, Button, Checkbox } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
-import { formatDate, nameOf } from '../words.ts'
+import { nameOf } from '../words.ts'
 import { NewPlaceDialog } from './NewPlaceDialog.tsx'
 import { WorkspaceDetail } from './WorkspaceDetail.tsx'
 
@@ -52,7 +53,7 @@ export function WorkspacesTab() {
       label: t('Created'),
       width: 120,
       compare: byNumber(({ createdAt }) => createdAt),
-      render: ({ createdAt }) => <span className="admin-quiet">{formatDate(createdAt)}</span>,
+      render: ({ createdAt }) => <span className="admin-quiet">{dateText(createdAt)}</span>,
     },
   ]
   return (

@@ -2,11 +2,11 @@ import { useState } from 'react'
 import { PLAN_TOKEN_SCOPES, type PlanTokenScope } from '../../../shared/cloud/governance.ts'
 import type { PlanTokenInfo } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
+import { dateText, daysAgo } from '../../../shared/i18n/times.ts'
 import { Button, Checkbox, Select, TextInput } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { AskDialog, ConfirmDialog, CopyRow, copyText, DoneDialog, Field } from '../dialogs.tsx'
 import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
-import { formatAgo, formatDate } from '../words.ts'
 
 const SCOPE_LABEL: Record<PlanTokenScope, string> = {
   'org:activity_log_read': 'Read the activity log',
@@ -42,7 +42,7 @@ export function PlanTokens() {
       label: t('Created'),
       width: 110,
       compare: byNumber(({ createdAt }) => createdAt),
-      render: ({ createdAt }) => quiet(formatDate(createdAt)),
+      render: ({ createdAt }) => quiet(dateText(createdAt)),
     },
     {
       id: 'expires',
@@ -54,7 +54,7 @@ export function PlanTokens() {
         return expiresAt <= now() ? (
           <span className="admin-error">{t('Expired')}</span>
         ) : (
-          quiet(formatDate(expiresAt))
+          quiet(dateText(expiresAt))
         )
       },
     },
@@ -63,7 +63,7 @@ export function PlanTokens() {
       label: t('Last used'),
       width: 110,
       compare: byNumber(({ lastUsedAt }) => lastUsedAt),
-      render: ({ lastUsedAt }) => quiet(formatAgo(lastUsedAt, now())),
+      render: ({ lastUsedAt }) => quiet(daysAgo(lastUsedAt, now())),
     },
     {
       id: 'menu',

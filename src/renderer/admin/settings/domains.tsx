@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import type { OrgDomain } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
+import { dateText } from '../../../shared/i18n/times.ts'
 import { Badge, Button, showToast } from '../../design/index.ts'
 import { showError, useAdmin, useFacet, useLoad } from '../context.ts'
 import { AddLine, ConfirmDialog, CopyRow, DoneDialog } from '../dialogs.tsx'
-import { formatDate } from '../words.ts'
 
 /** What a lookup of a domain found in place of its record, when that is why an error came. */
 function foundInstead(reason: unknown): string[] | null {
@@ -96,7 +96,7 @@ function DomainCard({ domain, found, busy, onVerify, onRemove }: DomainCardProps
         <b>{name}</b>
         {domain.verified ? (
           <Badge tone="success">
-            {t('Verified {date}', { date: formatDate(domain.verifiedAt ?? domain.createdAt) })}
+            {t('Verified {date}', { date: dateText(domain.verifiedAt ?? domain.createdAt) })}
           </Badge>
         ) : (
           <Badge tone="warning">{t('Not verified')}</Badge>

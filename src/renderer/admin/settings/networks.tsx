@@ -8,11 +8,12 @@ import type {
   NetworkState,
 } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
+import { momentText } from '../../../shared/i18n/times.ts'
 import { Select, Switch, TextArea } from '../../design/index.ts'
 import { useAdmin, useFacet } from '../context.ts'
 import { AddLine, AskDialog, CopyRow, DoneDialog, Field, WriteIconButton } from '../dialogs.tsx'
 import { Table, type TableColumn } from '../Table.tsx'
-import { formatDateTime, NETWORK_STATE_LABEL } from '../words.ts'
+import { NETWORK_STATE_LABEL } from '../words.ts'
 import { Row } from './Row.tsx'
 
 interface OverviewProps {
@@ -99,7 +100,7 @@ export function rangeStateOptions(
       return {
         ...option,
         disabled: true,
-        hint: t('Can be enforced after {date}', { date: formatDateTime(at) }),
+        hint: t('Can be enforced after {date}', { date: momentText(at) }),
       }
     return option
   })

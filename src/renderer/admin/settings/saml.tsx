@@ -8,6 +8,7 @@ import type {
   OrgDomain,
 } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { dateText } from '../../../shared/i18n/times.ts'
 import {
   Badge,
   Button,
@@ -21,7 +22,7 @@ import {
 } from '../../design/index.ts'
 import { showError, useAdmin, useFacet, useLoad } from '../context.ts'
 import { AskDialog, ConfirmDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
-import { formatDate, optionsOf } from '../words.ts'
+import { optionsOf } from '../words.ts'
 import { IdpScimDialog } from './scim.tsx'
 
 export const idpName = ({ name, provider }: IdpConfig): string => name || t(IDP_PROVIDER_LABEL[provider])
@@ -118,7 +119,7 @@ export function SamlDialog({ several, onClose }: { several: boolean; onClose: ()
           <header>
             <b>{idpName(idp)}</b>
             {idp.testedAt ? (
-              <Badge tone="success">{t('Tested {date}', { date: formatDate(idp.testedAt) })}</Badge>
+              <Badge tone="success">{t('Tested {date}', { date: dateText(idp.testedAt) })}</Badge>
             ) : (
               <Badge tone="warning">{t('Not tested')}</Badge>
             )}
@@ -134,7 +135,7 @@ export function SamlDialog({ several, onClose }: { several: boolean; onClose: ()
           <CopyRow label={t('Start URL')} value={idp.startUrl} />
           <CopyRow
             label={t('Certificate')}
-            value={t('Valid until {date}', { date: formatDate(idp.certificates[0]?.notAfter ?? 0) })}
+            value={t('Valid until {date}', { date: dateText(idp.certificates[0]?.notAfter ?? 0) })}
             copy={false}
           />
           {several && (

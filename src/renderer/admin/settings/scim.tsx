@@ -6,10 +6,11 @@ import type {
   ScimTokenInfo,
 } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { dateText, daysAgo } from '../../../shared/i18n/times.ts'
 import { Banner, Button, CodeBlock } from '../../design/index.ts'
 import { type Done, useAdmin, useFacet, useLoad } from '../context.ts'
 import { ConfirmDialog, CopyRow, DoneDialog, Field, WriteButton } from '../dialogs.tsx'
-import { formatAgo, formatDate, nameOf } from '../words.ts'
+import { nameOf } from '../words.ts'
 import { idpName } from './saml.tsx'
 
 export function ScimDialog({ onClose }: { onClose: () => void }) {
@@ -148,14 +149,14 @@ function Provisioning(props: ProvisioningProps) {
 
 function TokenRows({ token }: { token: ScimTokenInfo }) {
   const { now } = useAdmin()
-  const date = formatDate(token.createdAt)
+  const date = dateText(token.createdAt)
   const made = token.createdBy
     ? t('Generated {date} by {name}', { date, name: nameOf(token.createdBy) })
     : t('Generated {date}', { date })
   return (
     <>
       <CopyRow label={t('API token')} value={made} copy={false} />
-      <CopyRow label={t('Last used')} value={formatAgo(token.lastUsedAt, now())} copy={false} />
+      <CopyRow label={t('Last used')} value={daysAgo(token.lastUsedAt, now())} copy={false} />
     </>
   )
 }

@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import type { FontScope } from '../../../shared/fonts/face.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
+import { daysAgo } from '../../../shared/i18n/times.ts'
 import { Button, Checkbox, SegmentedControl, showToast } from '../../design/index.ts'
 import { showError, useAdmin, useLoad } from '../context.ts'
 import { AskDialog, ConfirmDialog } from '../dialogs.tsx'
 import { type FontFamily, familiesOf, type PickedFonts, type SharedFonts, uploadOutcome } from '../fonts.ts'
 import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
-import { formatAgo } from '../words.ts'
 import { useNames } from './names.ts'
 
 export function FontsTab() {
@@ -57,7 +57,7 @@ function Fonts({ fonts }: { fonts: SharedFonts }) {
       label: t('Date added'),
       width: 120,
       compare: byNumber(newest),
-      render: (family) => <span className="admin-quiet">{formatAgo(newest(family), now())}</span>,
+      render: (family) => <span className="admin-quiet">{daysAgo(newest(family), now())}</span>,
     },
     {
       id: 'menu',

@@ -1,10 +1,11 @@
 import { useState } from 'react'
 import type { LibrarySummary } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { daysAgo } from '../../../shared/i18n/times.ts'
 import { Badge, Checkbox, Icon, SearchField, tooltipProps } from '../../design/index.ts'
 import { useAdmin, useFacet, useLoad } from '../context.ts'
 import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
-import { FILE_TYPE_LABEL, formatAgo, formatCount } from '../words.ts'
+import { FILE_TYPE_LABEL, formatCount } from '../words.ts'
 import { ManageLibraryDialog } from './ManageLibraryDialog.tsx'
 import { type Names, useNames } from './names.ts'
 
@@ -93,9 +94,7 @@ export function LibrariesTab() {
       label: t('Published'),
       width: 110,
       compare: byNumber(({ lastPublishedAt }) => lastPublishedAt),
-      render: ({ lastPublishedAt }) => (
-        <span className="admin-quiet">{formatAgo(lastPublishedAt, now())}</span>
-      ),
+      render: ({ lastPublishedAt }) => <span className="admin-quiet">{daysAgo(lastPublishedAt, now())}</span>,
     },
   ]
   return (

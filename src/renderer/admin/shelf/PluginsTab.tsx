@@ -1,11 +1,12 @@
 import { useState } from 'react'
 import type { ExtensionKind, PluginRequest, PrivatePlugin } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { daysAgo } from '../../../shared/i18n/times.ts'
 import { Badge, Button, SegmentedControl } from '../../design/index.ts'
 import { useAdmin, useFacet, useLoad } from '../context.ts'
 import { ConfirmDialog } from '../dialogs.tsx'
 import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
-import { formatAgo, nameOf } from '../words.ts'
+import { nameOf } from '../words.ts'
 import { type GroupedApproval, groupApprovals } from './approvals.ts'
 import { useNames } from './names.ts'
 import { AddPluginDialog, ReviewDialog } from './plugin-dialogs.tsx'
@@ -64,7 +65,7 @@ export function PluginsTab() {
       label: t('Added'),
       width: 120,
       compare: byNumber(({ addedAt }) => addedAt),
-      render: ({ addedAt }) => <span className="admin-quiet">{formatAgo(addedAt, now())}</span>,
+      render: ({ addedAt }) => <span className="admin-quiet">{daysAgo(addedAt, now())}</span>,
     },
     {
       id: 'menu',
@@ -111,7 +112,7 @@ export function PluginsTab() {
       label: t('Requested'),
       width: 110,
       compare: byNumber(({ createdAt }) => createdAt),
-      render: ({ createdAt }) => <span className="admin-quiet">{formatAgo(createdAt, now())}</span>,
+      render: ({ createdAt }) => <span className="admin-quiet">{daysAgo(createdAt, now())}</span>,
     },
     {
       id: 'state',
@@ -140,7 +141,7 @@ export function PluginsTab() {
       label: t('Updated'),
       width: 120,
       compare: byNumber(({ updatedAt }) => updatedAt),
-      render: ({ updatedAt }) => <span className="admin-quiet">{formatAgo(updatedAt, now())}</span>,
+      render: ({ updatedAt }) => <span className="admin-quiet">{daysAgo(updatedAt, now())}</span>,
     },
     {
       id: 'menu',

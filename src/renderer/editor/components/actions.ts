@@ -11,7 +11,7 @@ import { librariesOf } from '../libraries/library-index.ts'
 import { openLibraryFile } from '../libraries/open.ts'
 import { engineDid, engineRun } from '../variables/run.ts'
 import { type ComponentAsset, componentsOf } from './component-index.ts'
-import { type PropertyRow, parseDerivedId } from './instance-model.ts'
+import type { PropertyRow } from './instance-model.ts'
 import { ancestors, engineInfo, mainOf, pageOf, readC } from './reads.ts'
 
 /** Everything an instance changes, or one kind of it. */
@@ -209,6 +209,3 @@ export function addInstanceToSlot(
 
 export const resetSlot = (ed: EditorController, slot: string) => engineDid(ed, 'RESET_SLOT', { ref: slot })
 export const clearSlot = (ed: EditorController, slot: string) => engineDid(ed, 'CLEAR_SLOT', { ref: slot })
-
-/** The instance that everything inside it is stored on. */
-export const topInstance = (id: string): string => parseDerivedId(id)?.instance ?? id

@@ -29,11 +29,7 @@ interface Load {
 }
 
 /** Our engine takes binary documents; a page that finds another one says so. */
-let wireFormat: WireFormat = 'kiwi'
-export const defaultWireFormat = (): WireFormat => wireFormat
-export function setWireFormat(format: WireFormat): void {
-  wireFormat = format
-}
+export const WIRE_FORMAT: WireFormat = 'kiwi'
 
 let worker: Worker | null = null
 let failed = false
@@ -74,10 +70,7 @@ export function loadWorker(): Worker | null {
 }
 
 /** Prepares an opened file off the page's thread, or on it when there is no worker that answers. */
-export function prepareDocument(
-  opened: OpenedFile,
-  format: WireFormat = defaultWireFormat(),
-): PreparedDocument {
+export function prepareDocument(opened: OpenedFile, format: WireFormat = WIRE_FORMAT): PreparedDocument {
   let tellFacts: (facts: DocumentFacts) => void = () => {}
   const facts = new Promise<DocumentFacts>((resolve) => {
     tellFacts = resolve

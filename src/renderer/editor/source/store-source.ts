@@ -27,7 +27,7 @@ import type {
 } from '../../../shared/store/index.ts'
 import type { FileOpenedAhead } from '../../workers/opening-ahead.ts'
 import { closedDocument, type PreparedDocument, type WireFormat } from '../load/document.ts'
-import { defaultWireFormat, prepareDocument } from '../load/prepare.ts'
+import { prepareDocument, WIRE_FORMAT } from '../load/prepare.ts'
 import { engineDocumentOf, tableOf } from '../load/table.ts'
 import type {
   ChangeInfo,
@@ -185,7 +185,7 @@ export class Source extends FilePlace implements DocumentSource {
     return this.#loading
   }
 
-  prepare(format: WireFormat = defaultWireFormat()): PreparedDocument {
+  prepare(format: WireFormat = WIRE_FORMAT): PreparedDocument {
     if (!this.#opened) return closedDocument(CLOSED)
     const kept = this.#prepared
     if (kept?.format === format) return kept.document

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { t as say } from '../../../shared/i18n/index.ts'
+import { steppedTimeAgo } from '../../../shared/i18n/times.ts'
 import {
   type BranchRecord,
   type BranchTab,
@@ -20,7 +21,6 @@ import {
   showToast,
   useT,
 } from '../../design/index.ts'
-import { ago } from './ago.ts'
 import { BranchBadge } from './BranchBadge.tsx'
 import { fileOfBranch } from './branch-file.ts'
 import './branches.css'
@@ -137,7 +137,7 @@ export function BranchesDialog(props: BranchesDialogProps) {
               ) : (
                 <button type="button" onClick={() => onOpen(branch)}>
                   <span>{branch.name}</span>
-                  <small>{ago(branch.createdAt)}</small>
+                  <small>{steppedTimeAgo(branch.createdAt)}</small>
                 </button>
               )}
               <BranchBadge branch={branch} />

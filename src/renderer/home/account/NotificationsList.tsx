@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
 import { tx } from '../../../shared/i18n/index.ts'
-import { notificationAction, notificationDate } from '../../../shared/notifications/actions.ts'
+import { notificationDate } from '../../../shared/i18n/times.ts'
+import { notificationAction } from '../../../shared/notifications/actions.ts'
 import type { NotificationItem } from '../../../shared/notifications/records.ts'
 import type { NotificationQuery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'

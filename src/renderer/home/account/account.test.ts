@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { NotificationPage } from '../../../shared/notifications/records.ts'
 import { Bell, NotificationList, type NotificationsService } from './bell.ts'
-import { administeredWorkspace, homeOrgOf, memberKey, type OrgInfo } from './organizations.ts'
+import { administeredWorkspace, type OrgInfo } from './organizations.ts'
 
 const info = (id: string, more: Partial<OrgInfo> = {}): OrgInfo => ({
   id,
@@ -12,20 +12,6 @@ const info = (id: string, more: Partial<OrgInfo> = {}): OrgInfo => ({
 })
 const item = (id: string, updatedAt: number) => ({ id, kind: 'comment', count: 1, updatedAt })
 const tick = () => new Promise((done) => setTimeout(done))
-
-test('the home organisation is the first that keeps its people to its own content', async () => {
-  const infos: Record<string, OrgInfo> = {
-    b: info('b'),
-    c: info('c'),
-    open: info('open', { settings: { domainCapture: true, externalContent: 'allowed' } }),
-  }
-  const get = async (id: string) => infos[id] ?? Promise.reject(new Error('gone'))
-  const key = memberKey(['c', 'open', 'b', 'a'].map((id) => ({ id, role: 'member' as const })))
-  expect(key).toBe('a,b,c,open')
-  expect(await homeOrgOf({ get }, key)).toBe('b')
-  expect(await homeOrgOf({ get }, 'open')).toBeNull()
-  expect(memberKey([{ id: 'a', role: 'guest' }])).toBe('')
-})
 
 test('only members administer a workspace of their own', () => {
   const workspaceAdminOf = ['one', 'two']

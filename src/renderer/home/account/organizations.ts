@@ -1,4 +1,4 @@
-/** Which of a person's organisations the file browser opens with, and what they administer there. */
+/** What a person administers in their organisations. */
 import { useEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n/index.ts'
 
@@ -14,41 +14,6 @@ export interface OrgInfo extends OrgSummary {
 export interface OrgAccess {
   get(orgId: string): Promise<OrgInfo>
   workspaces(orgId: string): Promise<readonly { id: string; name: string }[]>
-}
-
-/** Equal for the same organisations; empty for a guest everywhere. */
-export const memberKey = (orgs: readonly OrgSummary[]): string =>
-  orgs
-    .filter(({ role }) => role !== 'guest')
-    .map(({ id }) => id)
-    .sort()
-    .join(',')
-
-/** The organisation that takes in its domain's accounts and keeps them to its own content; null without one. */
-export async function homeOrgOf(access: Pick<OrgAccess, 'get'>, key: string): Promise<string | null> {
-  const infos = await Promise.all(key.split(',').map((id) => access.get(id).catch(() => null)))
-  const home = infos.find(
-    (info) =>
-      info &&
-      info.role !== 'guest' &&
-      info.settings.domainCapture &&
-      info.settings.externalContent === 'restricted',
-  )
-  return home?.id ?? null
-}
-
-export function useHomeOrg(access: OrgAccess | undefined, orgs: readonly OrgSummary[]): string | null {
-  const key = access ? memberKey(orgs) : ''
-  const [found, setFound] = useState<{ key: string; id: string | null } | null>(null)
-  useEffect(() => {
-    if (!access || !key) return
-    let wanted = true
-    void homeOrgOf(access, key).then((id) => wanted && setFound({ key, id }))
-    return () => {
-      wanted = false
-    }
-  }, [access, key])
-  return key && found?.key === key ? found.id : null
 }
 
 /** The workspace of the organisation that its member administers; administrators of all have none of their own. */

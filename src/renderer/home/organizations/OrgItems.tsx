@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react'
 import { tp } from '../../../shared/i18n/index.ts'
+import { timeAgo } from '../../../shared/i18n/times.ts'
 import { useLocale } from '../../boot/locale.ts'
 import {
   collectionTarget,
@@ -19,7 +20,6 @@ import {
   type ListColumn,
   ListHeader,
   ListRow,
-  timeAgo,
   useNow,
   useT,
   VirtualList,

@@ -8,7 +8,7 @@ import type {
   Six,
 } from '../../motion/scene.ts'
 import { keysOf, type ValueKey } from './keys.ts'
-import { type FramePlan, frameUs, timelineUs } from './settings.ts'
+import { type FramePlan, timelineUs } from './settings.ts'
 
 /** A design as a tree of shapes with what each does over time, for formats without pixels. */
 
@@ -202,9 +202,6 @@ export function colorAt(path: ScenePath, sample: MotionSample): Rgba {
 
 /** The line's weight at a time. */
 export const weightAt = (path: ScenePath, sample: MotionSample): number => sample.sw || path.stroke!.weight
-
-export const frameTimes = (plan: FramePlan): number[] =>
-  Array.from({ length: plan.frames }, (_, k) => frameUs(plan, k))
 
 export const isIdentity = (m: Six): boolean =>
   m.every((value, i) => Math.abs(value - (i === 0 || i === 3 ? 1 : 0)) < 1e-6)

@@ -1,6 +1,7 @@
 import { useCallback, useMemo } from 'react'
 import type { CommentThread } from '../../../../shared/comments/records.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
+import { timeAgo } from '../../../../shared/i18n/times.ts'
 import {
   Avatar,
   Banner,
@@ -9,7 +10,6 @@ import {
   MenuButton,
   type MenuEntry,
   SearchField,
-  timeAgo,
   useNow,
   useT,
   VirtualList,

@@ -7,6 +7,7 @@ import {
   canResolve,
 } from '../../../../shared/comments/records.ts'
 import { t as say, tp } from '../../../../shared/i18n/index.ts'
+import { timeAgo } from '../../../../shared/i18n/times.ts'
 import {
   Avatar,
   Button,
@@ -15,7 +16,6 @@ import {
   Icon,
   IconButton,
   MenuButton,
-  timeAgo,
   tooltipProps,
   useNow,
   useT,

@@ -1,14 +1,7 @@
 import { useState } from 'react'
 import { t, tp } from '../../../../shared/i18n/index.ts'
-import {
-  Button,
-  EmptyState,
-  SegmentedControl,
-  showToast,
-  timeAgo,
-  useNow,
-  useT,
-} from '../../../design/index.ts'
+import { timeAgo } from '../../../../shared/i18n/times.ts'
+import { Button, EmptyState, SegmentedControl, showToast, useNow, useT } from '../../../design/index.ts'
 import { NodeThumb } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import { isMainKind } from '../../libraries/held.ts'

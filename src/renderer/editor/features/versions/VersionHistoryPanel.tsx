@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { t as say } from '../../../../shared/i18n/index.ts'
+import { versionTime } from '../../../../shared/i18n/times.ts'
 import type { BranchRecord } from '../../../../shared/store/index.ts'
 import { useAccount } from '../../../account/use-account.ts'
 import {
@@ -19,14 +20,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { openFile } from '../../links/open-file.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 import { closeHistory, restoreVersion, useMerges, useVersions, versionsChanged } from './history.ts'
-import {
-  type HistoryRow,
-  historyRows,
-  isBranching,
-  shownVersions,
-  VERSIONS_PAGE,
-  versionTime,
-} from './rows.ts'
+import { type HistoryRow, historyRows, isBranching, shownVersions, VERSIONS_PAGE } from './rows.ts'
 import { UndoMerge } from './UndoMerge.tsx'
 import { VersionRow } from './VersionRow.tsx'
 import './versions.css'

@@ -1,7 +1,8 @@
 import { useState } from 'react'
+import { versionTime } from '../../../../shared/i18n/times.ts'
 import { IconButton, useT } from '../../../design/index.ts'
 import type { VersionInfo } from '../../source/contract.ts'
-import { versionTime, versionTitle } from './rows.ts'
+import { versionTitle } from './rows.ts'
 
 const LONGEST = 120
 

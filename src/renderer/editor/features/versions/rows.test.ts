@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
+import { versionTime } from '../../../../shared/i18n/times.ts'
 import type { VersionInfo } from '../../source/contract.ts'
-import { type HistoryRow, historyRows, shownVersions, versionTime } from './rows.ts'
+import { type HistoryRow, historyRows, shownVersions } from './rows.ts'
 
 const version = (id: string, createdAt: number, rest: Partial<VersionInfo> = {}): VersionInfo => ({
   id,

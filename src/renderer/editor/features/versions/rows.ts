@@ -1,4 +1,4 @@
-import { intlLocale, t } from '../../../../shared/i18n/index.ts'
+import { t } from '../../../../shared/i18n/index.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 
 /** The list shows this many, and as many more each time somebody asks. */
@@ -55,15 +55,6 @@ export function historyRows(
 /** The versions in the order in which the arrow keys reach them. */
 export const shownVersions = (rows: readonly HistoryRow[]): VersionInfo[] =>
   rows.flatMap((row) => (row.type === 'version' ? [row.version] : row.open ? row.versions : []))
-
-export function versionTime(at: number, now = Date.now()): string {
-  const [date, today] = [new Date(at), new Date(now)]
-  const time = { hour: 'numeric', minute: '2-digit' } as const
-  const isToday = date.toDateString() === today.toDateString()
-  const day = { month: 'short', day: 'numeric' } as const
-  const year = date.getFullYear() === today.getFullYear() ? {} : ({ year: 'numeric' } as const)
-  return new Intl.DateTimeFormat(intlLocale(), isToday ? time : { ...day, ...year, ...time }).format(date)
-}
 
 /** Written by what happened to a branch. */
 export const isBranching = ({ kind }: VersionInfo) =>

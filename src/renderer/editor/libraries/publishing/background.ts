@@ -17,8 +17,6 @@ interface Run {
 const runs = new Map<EditorController, Run>()
 const listeners = new Listeners()
 
-/** How far the publish of a file is; undefined when none runs. */
-export const publishRun = (ed: EditorController): Run | undefined => runs.get(ed)
 export const onPublishRuns = (listener: () => void) => listeners.add(listener)
 
 const codesOf = (error: unknown) => {

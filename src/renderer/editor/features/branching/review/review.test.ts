@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
+import { steppedTimeAgo } from '../../../../../shared/i18n/times.ts'
 import type { MergeChunk } from '../../../../../shared/merge/index.ts'
 import { smallDocument } from '../../../../../shared/merge/testing.ts'
 import { encodeMessage } from '../../../../../shared/schema/index.ts'
-import { ago } from '../../../../files/branches/ago.ts'
 import { detailLines, groupChunks } from './changes.ts'
 import { SideDocs } from './sides.ts'
 
@@ -61,5 +61,5 @@ it('rounds each step of a time from the one before', () => {
     [3570, '1 hour ago'],
     [400 * 86_400, '400 days ago'],
   ]
-  for (const [seconds, text] of cases) expect(ago(0, seconds * 1000)).toBe(text)
+  for (const [seconds, text] of cases) expect(steppedTimeAgo(0, seconds * 1000)).toBe(text)
 })

@@ -7,7 +7,7 @@ import {
   readyItems,
   shownReady,
 } from '../../../../../shared/dev/review/ready.ts'
-import { editedAgo } from '../../../../../shared/dev/statuses.ts'
+import { editedAgo } from '../../../../../shared/i18n/times.ts'
 import { EmptyState, IconButton, ScrollArea, Select, useT } from '../../../../design/index.ts'
 import { useAssetThumbnail } from '../../../components/thumbnails.ts'
 import type { EditorController } from '../../../controller/controller.ts'

@@ -1,7 +1,0 @@
-export * from './describe.ts'
-export * from './images.ts'
-export * from './paths.ts'
-export * from './pipeline.ts'
-export * from './reading-order.ts'
-export * from './settings.ts'
-export { zipStored } from './zip.ts'
