@@ -1,10 +1,10 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AgentCalls } from '../src/shared/agents/calls.ts'
 import type { AgentEvent, TurnEvent } from '../src/shared/agents/turns.ts'
-import { AgentPrograms, type Kept } from './agent-programs.ts'
+import { AgentPrograms, type Kept, type Step } from './agent-programs.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 
@@ -129,4 +129,121 @@ test('an agent reads the selection and answers in pieces, and the next message g
     body: '{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"get_selection"}}',
   })
   expect(await late.text()).toContain('nothing runs between messages')
+})
+
+const isAlive = (pid: number) => {
+  try {
+    // what has ended and wasn't collected yet is a "Z"
+    return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
+  } catch {
+    return false
+  }
+}
+const STUBBORN: Step[] = [
+  { stubborn: true },
+  { say: 'Working' },
+  { call: 'file_action', args: { action: 'trash', fileKey: 'none' } },
+]
+/** An agent that ignores interrupts and waits for an answer of its owner, with all its processes. */
+async function stubborn(hands: EditorHands, words: string) {
+  programs.play({ turns: { [words]: STUBBORN } })
+  const { turnId } = await ask(hands, words, { chatId: 'stubborn' })
+  const { pid } = await startsOf(words)
+  await until('the question', async () => (await heard(hands)).questions.some((one) => one.turnId === turnId))
+  const own = programs.kept().find((kept) => kept.pid === pid && kept.started)!.started as number
+  expect([pid, own].map(isAlive)).toEqual([true, true])
+  return { turnId, pid, own }
+}
+async function ended({ pid, own }: { pid: number; own: number }, since: number) {
+  await until('the end of its programs', () => !isAlive(pid) && !isAlive(own))
+  expect(Date.now() - since).toBeLessThan(5000)
+}
+const stop = ({ page }: EditorHands, turnId: string) =>
+  page.evaluate((id) => (window.quorix as unknown as Bridge).agents.stop({ turnId: id }), turnId)
+
+test('Stop, a reload, a closed tab and the end of the application end an agent that won’t', async () => {
+  const first = await stubborn(design, 'Stop me')
+  let since = Date.now()
+  await stop(design, first.turnId)
+  await ended(first, since)
+  expect((await answered(design, first.turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
+  expect(programs.kept().findLast(({ call }) => call === 'file_action')?.text).toContain("didn't allow")
+
+  // during the first checks nothing has started yet, and nothing does
+  const turnId = await design.page.evaluate(async () => {
+    const { agents } = window.quorix as unknown as Bridge
+    const { turnId } = await agents.turn({ chatId: 'c2', providerId: 'claude-code', prompt: 'Never' })
+    void agents.stop({ turnId })
+    return turnId
+  })
+  expect((await answered(design, turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
+
+  const second = await stubborn(design, 'Reload me')
+  since = Date.now()
+  await design.page.evaluate(() => setTimeout(() => location.reload(), 50))
+  await ended(second, since)
+
+  const other = await chatPage('Closed')
+  const third = await stubborn(other, 'Close me')
+  since = Date.now()
+  await app.window.keyboard.press('Control+w')
+  await ended(third, since)
+  expect(startOf('Never')).toBeUndefined()
+})
+
+test('the owner decides what is put in the trash', async () => {
+  design = await openEditor(app, 'Poster', design.fileKey)
+  await listen(design)
+  const trashing = async (words: string, decide: (reqId: number) => Promise<unknown>) => {
+    const args = { action: 'trash', fileKey: design.fileKey }
+    programs.play({ turns: { [words]: [{ call: 'file_action', args }] } })
+    const { turnId } = await ask(design, words)
+    const question = await until('the question', async () =>
+      (await heard(design)).questions.find((one) => one.turnId === turnId),
+    )
+    expect(question.confirm?.target).toContain(design.fileKey)
+    await decide(question.reqId)
+    await answered(design, turnId)
+    return until('the tool’s answer', () => {
+      const { pid } = startOf(words)!
+      return programs.kept().find((kept) => kept.pid === pid && kept.call)
+    })
+  }
+  const say = ({ page }: EditorHands, reqId: number, allow: boolean) =>
+    page.evaluate(
+      ([id, yes]) => (window.quorix as unknown as Bridge).agents.answerConsent({ reqId: id, allow: yes }),
+      [reqId, allow] as const,
+    )
+  const stranger = await chatPage('Stranger')
+  const refused = await trashing('Trash it', async (reqId) => {
+    await say(stranger, reqId, true)
+    await say(design, reqId, false)
+  })
+  expect(refused).toMatchObject({ isError: true, text: expect.stringContaining("didn't allow file_action") })
+  const allowed = await trashing('Trash it now', (reqId) => say(design, reqId, true))
+  expect(allowed).toMatchObject({ isError: false, text: expect.stringContaining(design.fileKey) })
+})
+
+test('ten answers at once in three files each stay with their own', async () => {
+  const names = ['Red', 'Green', 'Blue']
+  const files: EditorHands[] = []
+  for (const name of names) files.push(await chatPage(name))
+  const asked = Array.from({ length: 10 }, (_, i) => ({ words: `Number ${i}.`, at: i % 3 }))
+  programs.play({
+    turns: Object.fromEntries(
+      asked.map(({ words }) => [words, [{ call: 'get_selection' }, { say: words }] satisfies Step[]]),
+    ),
+  })
+  const turns = await Promise.all(
+    asked.map(({ words, at }, i) => ask(files[at]!, words, { chatId: `many-${i}` })),
+  )
+  for (const [i, { turnId }] of turns.entries()) {
+    const { words, at } = asked[i]!
+    expect(wordsOf(await answered(files[at]!, turnId))).toBe(words)
+    const { pid } = startOf(words)!
+    const call = programs.kept().find((kept) => kept.pid === pid && kept.call)
+    expect(JSON.parse(call!.text).file).toBe(names[at])
+    const others = await Promise.all(files.filter((_, n) => n !== at).map((other) => eventsOf(other, turnId)))
+    expect(others.flat()).toEqual([])
+  }
 })

@@ -18,6 +18,7 @@ const isFile = (file: unknown): file is GivenFile =>
 
 /** Answers what pages ask about agents. */
 export function answerPages(agents: Agents): void {
+  const { providers } = agents
   const { dialogs, questions, platform } = agents.needs
   const endpoint = () => {
     const { server } = agents
@@ -45,6 +46,16 @@ export function answerPages(agents: Agents): void {
     disconnect: ({ client }) => disconnect(client, here(), agents.work),
     settings: async () => settingsOf(await agents.settings.read()),
     setSettings: (patch) => changeSettings(agents.settings, patch),
+
+    providers: ({ fresh }) => providers.list(fresh),
+    test: ({ providerId }) => providers.test(providerId),
+    addServer: (server) => providers.addServer(server),
+    removeServer: ({ id }) => providers.removeServer(id),
+    auth: ({ providerId }) => providers.accounts.status(providerId),
+    signIn: ({ providerId }) => providers.signIn(providerId),
+    signOut: ({ providerId }) => providers.signOut(providerId),
+    install: ({ providerId }) => providers.install(providerId),
+    usage: ({ providerId, fresh }) => providers.usage(providerId, fresh),
 
     turn: (request, view) => agents.chats.start(view, request),
     stop: ({ turnId }, view) => agents.chats.stop(view, turnId),

@@ -18,9 +18,11 @@ import { announceServer } from './discovery.ts'
 import { Editors } from './editors.ts'
 import { isChatId } from './files/names.ts'
 import { filesRoad } from './home-tools.ts'
+import { SealedKeys } from './keys.ts'
 import { ownersRoad } from './owner.ts'
 import { PageCalls } from './pages.ts'
 import { PrivateFile } from './private-file.ts'
+import { Providers } from './providers.ts'
 import { ConsentQuestions } from './questions.ts'
 import { Router } from './router.ts'
 import { McpServer } from './server/server.ts'
@@ -52,6 +54,8 @@ export class Agents {
   /** Where agents' programs work; a chat's folder lies within. */
   readonly work: string
   readonly settings: PrivateFile
+  readonly keys: SealedKeys
+  readonly providers: Providers
   readonly pictures: Pictures
   /** The answers that are being given, by their ids. Whoever runs turns keeps them here. */
   readonly turns = new Map<string, RunningTurn>()
@@ -75,6 +79,11 @@ export class Agents {
     this.folder = join(paths.userData, 'agents')
     this.work = join(this.folder, 'work')
     this.settings = new PrivateFile(join(this.folder, 'settings.json'))
+    this.keys = new SealedKeys(new PrivateFile(join(this.folder, 'keys.json')), platform.keys)
+    this.providers = new Providers({
+      ...{ folder: this.folder, work: this.work, settings: this.settings, keys: this.keys },
+      openPage: (url) => platform.system.openExternal(url),
+    })
     this.pictures = new Pictures(paths.resources)
     const editors = new Editors(windows)
     this.calls = new PageCalls(editors, {
@@ -173,6 +182,7 @@ export class Agents {
   stop(): void {
     this.#stopped = true
     this.chats.stopAll()
+    this.providers.stop()
     this.#leave()
     this.pictures.stop()
     void this.server?.stop()

@@ -1,4 +1,6 @@
 import type { AgentSettings } from '../../shared/agents/calls.ts'
+import { cleanManagerSettings } from '../../shared/agents/manager.ts'
+import { cleanTeam } from '../../shared/agents/team.ts'
 import { isObject } from '../../shared/json.ts'
 import type { PrivateFile } from './private-file.ts'
 
@@ -12,11 +14,14 @@ export function settingsOf({ providerId, models, custom, manager, team }: Stored
   return {
     providerId: typeof providerId === 'string' ? providerId : null,
     models: chosen(models),
-    custom: Array.isArray(custom) ? custom : [],
-    ...(isObject(manager) ? { manager } : {}),
-    ...(isObject(team) ? { team } : {}),
+    custom: (Array.isArray(custom) ? custom : []).filter(isServer),
+    ...(isObject(manager) ? { manager: cleanManagerSettings(manager) } : {}),
+    ...(isObject(team) ? { team: cleanTeam(team) } : {}),
   }
 }
+
+const isServer = (server: unknown): server is AgentSettings['custom'][number] =>
+  isObject(server) && [server.id, server.label, server.baseUrl].every((value) => typeof value === 'string')
 
 const chosen = (models: unknown): Record<string, string> =>
   Object.fromEntries(
@@ -27,11 +32,13 @@ const chosen = (models: unknown): Record<string, string> =>
   )
 
 export async function changeSettings(file: PrivateFile, patch: Stored): Promise<AgentSettings> {
-  const { providerId, models } = patch
+  const { providerId, models, manager, team } = patch
   const stored = await file.change((now) => ({
     ...now,
     ...(typeof providerId === 'string' || providerId === null ? { providerId } : {}),
     models: { ...chosen(now.models), ...chosen(models) },
+    ...(isObject(manager) ? { manager: cleanManagerSettings(manager, settingsOf(now).manager) } : {}),
+    ...(isObject(team) ? { team: cleanTeam(team) } : {}),
   }))
   return settingsOf(stored)
 }

@@ -1,7 +1,10 @@
 import { anything, flag, list, number, optional, text, valuesByName } from '../calls/args.ts'
 import { type CallsOf, group, type } from '../calls/group.ts'
 import type { AttachAnswer } from './files.ts'
+import type { ManagerSettings } from './manager.ts'
+import type { AuthState, InstallAnswer, ProviderInfo, ProviderTest, UsageInfo } from './providers.ts'
 import type { ConsentRequest } from './questions.ts'
+import type { Team } from './team.ts'
 import type { PageToolCall, ToolResult } from './tool-call.ts'
 import type { TurnEvent } from './turns.ts'
 
@@ -40,11 +43,12 @@ export interface AgentSettings {
   /** Of each provider, the one that was chosen. */
   models: Record<string, string>
   custom: { id: string; label: string; baseUrl: string }[]
-  manager?: object
-  team?: object
+  manager?: ManagerSettings
+  team?: Team
 }
 
 const given = (about: string) => optional(anything(about))
+const provider = { providerId: text() }
 const client = { client: text() }
 const chat = { chatId: text('1 to 80 letters, digits, "-" and "_"') }
 
@@ -61,8 +65,31 @@ export const agentCalls = group('agents', ['editor', 'home'], {
   settings: { answers: type<AgentSettings>() },
   /** `models` adds to those that are there. */
   setSettings: {
-    takes: { providerId: optional(anything('a text or null')), models: optional(valuesByName(text())) },
+    takes: {
+      ...{ providerId: given('a text or null'), models: optional(valuesByName(text())) },
+      ...{ manager: given('what changes of the manager'), team: given('the whole one') },
+    },
     answers: type<AgentSettings>(),
+  },
+
+  // who can answer
+  providers: { takes: { fresh: optional(flag()) }, answers: type<ProviderInfo[]>() },
+  test: { takes: provider, answers: type<ProviderTest>() },
+  addServer: {
+    takes: { label: text(), baseUrl: text(), apiKey: optional(text()) },
+    answers: type<AgentSettings>(),
+  },
+  removeServer: { takes: { id: text() }, answers: type<AgentSettings>() },
+  auth: { takes: provider, answers: type<AuthState>() },
+  signIn: { takes: provider, answers: type<AuthState>() },
+  signOut: { takes: provider, answers: type<AuthState>() },
+  /** Runs the maker's installer: ask first. */
+  install: { takes: provider, answers: type<InstallAnswer>() },
+  /** Of the plan. A reading of the last minute counts unless it has to be fresh. */
+  usage: {
+    takes: { ...provider, fresh: optional(flag()) },
+    answers: type<UsageInfo | null>(),
+    from: ['editor'],
   },
 
   /** An `AgentTurnRequest`. Its answer comes before any event, call or question of the turn. */

@@ -1,9 +1,11 @@
 import type { ChildProcess, SpawnOptions } from 'node:child_process'
 import { spawnCli } from './spawn.ts'
 
-/** How long a program has between the interrupt and its end. */
+/** How long a program has between being asked and its end. */
 const PATIENCE_MS = 3000
 const isWindows = process.platform === 'win32'
+/** What makes a program the first of a group. */
+export const GROUP = { detached: !isWindows } as const
 
 const running = new Set<ChildProcess>()
 process.on('exit', () => {
@@ -16,29 +18,27 @@ export function spawnGroup(
   args: readonly string[],
   options: SpawnOptions = {},
 ): ChildProcess {
-  const child = spawnCli(program, args, { ...options, detached: !isWindows })
-  return asGroup(child)
+  const child = followGroup(spawnCli(program, args, { ...options, ...GROUP }))
+  if (!isWindows) child.once('exit', () => signal(child, 'SIGKILL'))
+  return child
 }
 
-/** For a program that was started as the first of a group. */
-export function asGroup(child: ChildProcess): ChildProcess {
+/** Sees to it that a group doesn't outlive the application. */
+export function followGroup(child: ChildProcess): ChildProcess {
   if (child.pid === undefined) return child
   running.add(child)
-  child.once('exit', () => {
-    running.delete(child)
-    if (!isWindows) signal(child, 'SIGKILL')
-  })
+  child.once('exit', () => running.delete(child))
   return child
 }
 
 /** Asks it to end, and sees to it. */
-export function endGroup(child: ChildProcess): void {
+export function endGroup(child: ChildProcess, how: 'SIGINT' | 'SIGTERM' = 'SIGINT'): void {
   if (!running.has(child)) return
-  signal(child, 'SIGINT')
+  signal(child, how)
   setTimeout(() => running.has(child) && signal(child, 'SIGKILL'), PATIENCE_MS).unref()
 }
 
-function signal(child: ChildProcess, name: 'SIGINT' | 'SIGKILL'): void {
+function signal(child: ChildProcess, name: 'SIGINT' | 'SIGTERM' | 'SIGKILL'): void {
   try {
     if (!isWindows) process.kill(-child.pid!, name)
     // nothing there is interrupted from outside, and a program's end leaves what it has started

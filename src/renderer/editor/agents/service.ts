@@ -109,7 +109,6 @@ export class AgentsService {
       (settings) => this.state.set({ settings }),
       () => {},
     )
-    if (api.providers) void this.refreshProviders()
   }
 
   async #load() {
@@ -249,8 +248,11 @@ export class AgentsService {
     _more: readonly unknown[] = [],
     label?: string,
   ): Promise<void> {
+    if (!text.trim()) return
+    // nobody is asked before somebody wants them: it starts their programs
+    if (this.get().providers.length === 0) await this.refreshProviders()
     const provider = this.activeProvider()
-    if (!text.trim() || !provider) return
+    if (!provider) return
     const chat = this.currentChat() ?? this.#newChat(label ?? text, provider.id)
     if (this.get().running[chat.id] !== undefined) return
     const [model, effort] = [this.modelOf(provider), this.effortOf(provider)]

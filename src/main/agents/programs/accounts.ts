@@ -1,0 +1,150 @@
+import type { ChildProcess } from 'node:child_process'
+import { mkdir, readdir, readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import type { AuthState } from '../../../shared/agents/providers.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import type { CliSpec } from '../../ai/cli/spec.ts'
+import { cliSpec } from '../../ai/cli/specs.ts'
+import { runBin } from './run.ts'
+import { cliPath } from './search.ts'
+import { cliEnv, spawnCli } from './spawn.ts'
+import { openInTerminal, type Words } from './terminal.ts'
+
+const STATUS_MS = 10_000
+/** How long a person may take to sign in. */
+const SIGN_IN_MS = 10 * 60_000
+const OUTPUT_KEPT = 8000
+
+interface SignIn {
+  /** Of a sign-in in the browser. */
+  child?: ChildProcess
+  out: string
+  at: number
+  note?: string
+}
+
+export interface ProgramPlaces {
+  /** For the user alone. */
+  folder: string
+  /** Where programs run. */
+  work: string
+}
+
+/** Who is signed in with which agent's program: its own commands know, and change it. */
+export class Accounts {
+  /** What programs said of their models when they were asked last. */
+  readonly models = new Map<string, { models: string[]; labels: Record<string, string> }>()
+  readonly #places: ProgramPlaces
+  readonly #signIns = new Map<string, SignIn>()
+
+  constructor(places: ProgramPlaces) {
+    this.#places = places
+  }
+
+  async status(providerId: string): Promise<AuthState> {
+    const found = await this.#find(providerId)
+    return 'state' in found ? found : this.cliAuthStatus(found.spec, found.path)
+  }
+
+  async #find(providerId: string): Promise<AuthState | { spec: CliSpec; path: string }> {
+    const spec = cliSpec(providerId)
+    if (!spec) return { state: 'not-installed', detail: t('Not a CLI agent') }
+    const path = await cliPath(spec)
+    if (path) return { spec, path }
+    const places = { bin: spec.bins[0]!, dirs: '~/.local/bin, /opt/homebrew/bin, /usr/local/bin' }
+    return { state: 'not-installed', detail: t('Looked for “{bin}” on PATH and in {dirs}', places) }
+  }
+
+  async cliAuthStatus(spec: CliSpec, path: string): Promise<AuthState> {
+    const now = await this.#read(spec, path)
+    const signIn = this.#signIns.get(spec.id)
+    if (now.state === 'connected') {
+      this.#drop(spec.id)
+      return now
+    }
+    if (!signIn || !isWaiting(signIn)) return now
+    const url = /https:\/\/[^\s"'<>]+/.exec(signIn.out)?.[0]
+    return { state: 'signing-in', detail: detailOf(signIn), ...(url && { url }) }
+  }
+
+  async #read(spec: CliSpec, path: string): Promise<AuthState> {
+    const env = {
+      home: homedir(),
+      list: (folder: string) => readdir(folder).catch(() => []),
+      readFile: (file: string) => readFile(file, 'utf8').catch(() => null),
+    }
+    const { status, fromFiles } = spec.auth
+    if (!status) return fromFiles ? fromFiles(env) : { state: 'connected' }
+    const result = await runBin(path, status.args, { cwd: this.#places.work, ms: STATUS_MS })
+    const models = spec.modelsFromStatus?.(result)
+    if (models) this.models.set(spec.id, models)
+    return status.parse(result, env)
+  }
+
+  async signIn(providerId: string): Promise<AuthState> {
+    const found = await this.#find(providerId)
+    if ('state' in found) return found
+    const { spec, path } = found
+    const { kind, args, note } = spec.auth.login
+    if (kind === 'terminal') {
+      const error = await this.#inTerminal(spec, 'sign-in', [path, ...args], note)
+      if (error) return { state: 'signed-out', detail: t("Couldn't open Terminal: {error}", { error }) }
+      this.#signIns.set(spec.id, { out: '', at: Date.now(), ...(note && { note }) })
+    } else if (!this.#signIns.get(spec.id)?.child) await this.#inBrowser(spec.id, path, args)
+    return { state: 'signing-in', detail: detailOf(this.#signIns.get(spec.id) ?? {}) }
+  }
+
+  /** Not as a group: the browser that it opens is the person's, and stays. */
+  async #inBrowser(id: string, path: string, args: readonly string[]): Promise<void> {
+    const signIn: SignIn = { out: '', at: Date.now() }
+    this.#signIns.set(id, signIn)
+    await mkdir(this.#places.work, { recursive: true })
+    const child = spawnCli(path, args, { cwd: this.#places.work, env: cliEnv(), stdio: 'pipe' })
+    signIn.child = child
+    const timer = setTimeout(() => child.kill(), SIGN_IN_MS).unref()
+    const ended = () => {
+      clearTimeout(timer)
+      signIn.child = undefined
+    }
+    child.on('error', ended)
+    child.on('exit', ended)
+    child.stdin?.on('error', () => {})
+    for (const stream of [child.stdout, child.stderr])
+      stream?.setEncoding('utf8').on('data', (text: string) => {
+        signIn.out = (signIn.out + text).slice(-OUTPUT_KEPT)
+      })
+  }
+
+  #inTerminal({ id }: CliSpec, what: string, command: Words, note = ''): Promise<string | null> {
+    return openInTerminal(this.#places, `${id}-${what}`, [['echo', t(note)], ['echo'], command])
+  }
+
+  async signOut(providerId: string): Promise<AuthState> {
+    const found = await this.#find(providerId)
+    if ('state' in found) return found
+    const { spec, path } = found
+    const { kind, args, note = '' } = spec.auth.logout
+    this.#drop(spec.id)
+    if (kind === 'command') {
+      await runBin(path, args, { cwd: this.#places.work })
+      return this.status(providerId)
+    }
+    const error = await this.#inTerminal(spec, 'sign-out', [path, ...args], note)
+    const detail = error ? t("Couldn't open Terminal: {error}", { error }) : t(note)
+    return { ...(await this.status(providerId)), detail }
+  }
+
+  #drop(id: string): void {
+    const { child } = this.#signIns.get(id) ?? {}
+    this.#signIns.delete(id)
+    child?.kill()
+  }
+
+  stop(): void {
+    for (const id of [...this.#signIns.keys()]) this.#drop(id)
+  }
+}
+
+const isWaiting = ({ child, note, at }: SignIn) =>
+  child !== undefined || (note !== undefined && Date.now() - at < SIGN_IN_MS)
+const detailOf = ({ note }: { note?: string }) => (note ? t(note) : t('Waiting for sign-in in your browser…'))

@@ -1,0 +1,63 @@
+import type { AuthState, ProviderInfo } from '../../../shared/agents/providers.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import type { CliSpec } from '../../ai/cli/spec.ts'
+import { CLI_SPECS } from '../../ai/cli/specs.ts'
+import { LOCAL_SERVERS, listModels, type ModelServer } from '../../ai/servers/models.ts'
+import { cliPath, which } from './search.ts'
+
+export interface DetectOptions {
+  which?(name: string): Promise<string | null>
+  authOf?(spec: CliSpec, path: string): Promise<AuthState>
+  modelsOf?(spec: CliSpec): { models: string[]; labels: Record<string, string> } | undefined
+  fetch?: typeof fetch
+}
+
+/** All who could answer, and what each of them lacks. */
+export async function detectProviders(
+  custom: readonly (ModelServer & { hasKey?: boolean })[],
+  keyOf: (id: string) => Promise<string | null>,
+  options: DetectOptions = {},
+): Promise<ProviderInfo[]> {
+  const servers = [...LOCAL_SERVERS.map((server) => ({ ...server, hasKey: false })), ...custom]
+  return Promise.all([
+    ...CLI_SPECS.map((spec) => agentInfo(spec, options)),
+    ...servers.map((server) => serverInfo(server, keyOf, options)),
+  ])
+}
+
+async function agentInfo(spec: CliSpec, options: DetectOptions): Promise<ProviderInfo> {
+  const { id, label, note, bins, install, efforts } = spec
+  const path = await cliPath(spec, options.which ?? which)
+  const connected: AuthState = { state: 'connected' }
+  const auth: AuthState = path
+    ? await (options.authOf?.(spec, path) ?? Promise.resolve(connected)).catch(() => ({
+        ...({ state: 'signed-out', detail: t("Couldn't read its sign-in") } as const),
+      }))
+    : { state: 'not-installed' }
+  const available = auth.state === 'connected'
+  const read = options.modelsOf?.(spec)
+  return {
+    ...{ id, kind: id, label, available, auth, install },
+    ...(note && { note: t(note) }),
+    ...(path && { detail: path }),
+    models: read?.models ?? [...spec.models],
+    ...(read && { modelLabels: read.labels }),
+    ...(efforts && { efforts: [...efforts] }),
+    ...(!available && { problem: path ? 'Signed out' : `${bins[0]} isn't installed` }),
+  }
+}
+
+async function serverInfo(
+  server: ModelServer & { hasKey?: boolean; install?: ProviderInfo['install'] },
+  keyOf: (id: string) => Promise<string | null>,
+  { fetch }: DetectOptions,
+): Promise<ProviderInfo> {
+  const { id, label, baseUrl, hasKey = false, install } = server
+  const apiKey = hasKey ? await keyOf(id) : null
+  const models = await listModels(baseUrl, { apiKey, ...(fetch && { fetch }) }).catch(() => null)
+  const problem = models ? (models.length === 0 ? 'No models loaded' : null) : `Not running at ${baseUrl}`
+  return {
+    ...{ id, kind: 'openai-compatible', label, available: !problem, detail: baseUrl, models: models ?? [] },
+    ...{ hasKey, ...(problem && { problem }), ...(install && { install }) },
+  }
+}

@@ -1,0 +1,65 @@
+import { delimiter } from 'node:path'
+import type { Install, InstallAnswer } from '../../../shared/agents/providers.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { endGroup, followGroup, GROUP } from './groups.ts'
+import { cliPath, searchPath } from './search.ts'
+import { cliEnv, spawnShell } from './spawn.ts'
+
+const LONGEST_MS = 10 * 60_000
+const OUTPUT_KEPT = 4000
+/** Of Unix shells. */
+const NOT_ON_WINDOWS = /\b(?:curl|bash|sh|brew)\b/
+
+/** Packages go to the user's own folder: the system's belongs to its administrator. */
+export const userInstallCommand = (command: string): string =>
+  process.platform === 'win32'
+    ? command
+    : command.replace(/^npm (?:install|i) (?:-g|--global) /, 'npm install --global --prefix "$HOME/.local" ')
+
+export interface Installable {
+  label: string
+  /** None: it isn't a program. */
+  bins: readonly string[]
+  install: Install
+}
+
+/** Runs the maker's own installer, or shows their page where it can't run. */
+export async function install(
+  { label, bins, install: { command, page } }: Installable,
+  { work, openPage }: { work: string; openPage(url: string): void },
+): Promise<InstallAnswer> {
+  if (!command || (process.platform === 'win32' && NOT_ON_WINDOWS.test(command))) {
+    openPage(page)
+    return { ok: true, opened: 'page' }
+  }
+  const failed = (error: string): InstallAnswer => ({
+    ok: false,
+    error: error
+      ? t("Couldn't install {agent}: {error}", { agent: label, error })
+      : t("Couldn't install {agent}", { agent: label }),
+  })
+  const { code, output, error } = await run(userInstallCommand(command), work)
+  // an installer that is piped into a shell ends well although nothing came
+  if (code === 0 && (await cliPath({ bins }))) return { ok: true, opened: 'installed' }
+  return failed(error ?? output.trim().split('\n').slice(-3).join(' '))
+}
+
+const run = (command: string, cwd: string) =>
+  new Promise<{ code: number | null; output: string; error?: string }>((done) => {
+    let output = ''
+    const env = cliEnv({ PATH: searchPath().join(delimiter) })
+    const child = followGroup(spawnShell(command, { cwd, env, stdio: 'pipe', ...GROUP }))
+    const timer = setTimeout(() => endGroup(child), LONGEST_MS).unref()
+    const end = (code: number | null, error?: string) => {
+      clearTimeout(timer)
+      done({ code, output, ...(error !== undefined && { error }) })
+    }
+    for (const stream of [child.stdout, child.stderr])
+      stream?.setEncoding('utf8').on('data', (text: string) => {
+        output = (output + text).slice(-OUTPUT_KEPT)
+      })
+    child.stdin?.on('error', () => {})
+    child.stdin?.end('y\n')
+    child.on('error', (error) => end(null, error.message))
+    child.on('close', (code) => end(code))
+  })

@@ -1,0 +1,28 @@
+import { mkdir } from 'node:fs/promises'
+import type { RunResult } from '../../ai/cli/spec.ts'
+import { endGroup, spawnGroup } from './groups.ts'
+import { cliEnv } from './spawn.ts'
+
+/** Runs a short command of an agent's program; it never fails. */
+export async function runBin(
+  path: string,
+  args: readonly string[],
+  { cwd, ms = 15_000 }: { cwd: string; ms?: number },
+): Promise<RunResult> {
+  await mkdir(cwd, { recursive: true })
+  return new Promise((done) => {
+    const output = { stdout: '', stderr: '' }
+    const child = spawnGroup(path, args, { cwd, env: cliEnv(), stdio: ['ignore', 'pipe', 'pipe'] })
+    const timer = setTimeout(() => endGroup(child, 'SIGTERM'), ms).unref()
+    const end = (code: number | null) => {
+      clearTimeout(timer)
+      done({ code: code ?? 1, ...output })
+    }
+    for (const name of ['stdout', 'stderr'] as const)
+      child[name]!.setEncoding('utf8').on('data', (text: string) => {
+        output[name] += text
+      })
+    child.on('error', () => end(1))
+    child.on('close', end)
+  })
+}

@@ -1,0 +1,76 @@
+import { spawn } from 'node:child_process'
+import { chmod } from 'node:fs/promises'
+import { delimiter, join } from 'node:path'
+import { writeWhole } from '../../fonts/disk.ts'
+import { searchPath, which } from './search.ts'
+import { quoted, SHELL } from './spawn.ts'
+
+/** A command as its words. */
+export type Words = readonly string[]
+
+/** What each terminal takes before the program that it is to run. */
+const TERMINALS: readonly Words[] = [
+  ['x-terminal-emulator', '-e'],
+  ['xdg-terminal-exec'],
+  ['gnome-terminal', '--'],
+  ['konsole', '-e'],
+  ['xterm', '-e'],
+]
+
+/** One word of a shell, whatever it holds. */
+export const literal = (word: string): string => `'${word.replaceAll("'", `'\\''`)}'`
+
+/** Shows the person a terminal in which these commands run. Answers why it couldn't. */
+export async function openInTerminal(
+  { folder, work }: { folder: string; work: string },
+  name: string,
+  commands: readonly Words[],
+): Promise<string | null> {
+  try {
+    const isWindows = process.platform === 'win32'
+    const file = join(folder, 'terminal', `${name}.${isWindows ? 'cmd' : 'command'}`)
+    await writeWhole(file, isWindows ? windowsScript(work, commands) : script(work, commands))
+    await chmod(file, 0o700)
+    await start(await opener(file))
+    return null
+  } catch (error) {
+    return (error as Error).message
+  }
+}
+
+const script = (work: string, commands: readonly Words[]) =>
+  [
+    `#!${SHELL}`,
+    `export PATH=${literal(searchPath().join(delimiter))}`,
+    `cd ${literal(work)}`,
+    'clear',
+    ...commands.map(([program, ...args]) =>
+      [program === 'echo' ? 'echo' : literal(program!), ...args.map(literal)].join(' '),
+    ),
+    '',
+  ].join('\n')
+
+const windowsScript = (work: string, commands: readonly Words[]) =>
+  ['@echo off', `cd /d ${quoted(work)}`, ...commands.map(windowsLine), 'pause', ''].join('\r\n')
+const windowsLine = ([program, ...args]: Words) =>
+  program === 'echo'
+    ? `echo.${args.join(' ').replace(/[\^&|<>%()]/g, '^$&')}`
+    : `call ${[program!, ...args].map((word) => quoted(word).replaceAll('%', '%%')).join(' ')}`
+
+async function opener(file: string): Promise<Words> {
+  if (process.platform === 'darwin') return ['open', file]
+  if (process.platform === 'win32') return [process.env.ComSpec ?? 'cmd.exe', '/c', 'start', '', file]
+  for (const [program, ...args] of TERMINALS) {
+    const path = await which(program!)
+    if (path) return [path, ...args, file]
+  }
+  throw new Error('no terminal was found')
+}
+
+const start = ([program, ...args]: Words) =>
+  new Promise<void>((done, fail) => {
+    const child = spawn(program!, args, { stdio: 'ignore', detached: true })
+    child.on('error', fail)
+    child.on('spawn', done)
+    child.unref()
+  })

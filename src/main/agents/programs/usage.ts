@@ -1,0 +1,34 @@
+import type { UsageInfo } from '../../../shared/agents/providers.ts'
+import { cliSpec } from '../../ai/cli/specs.ts'
+import { runBin } from './run.ts'
+import { cliPath } from './search.ts'
+
+const FRESH_MS = 60_000
+const COMMAND_MS = 20_000
+
+/** How much of their plans people have used, as the agents' programs say. */
+export class PlanUsage {
+  readonly #work: string
+  readonly #known = new Map<string, { at: number; answer: Promise<UsageInfo | null> }>()
+
+  constructor(work: string) {
+    this.#work = work
+  }
+
+  of(providerId: string, fresh: boolean): Promise<UsageInfo | null> {
+    const known = this.#known.get(providerId)
+    if (known && !fresh && Date.now() - known.at < FRESH_MS) return known.answer
+    const answer = this.#ask(providerId)
+    this.#known.set(providerId, { at: Date.now(), answer })
+    return answer
+  }
+
+  async #ask(providerId: string): Promise<UsageInfo | null> {
+    const spec = cliSpec(providerId)
+    const path = spec?.usage && (await cliPath(spec))
+    if (!path) return null
+    const result = await runBin(path, spec.usage!.args, { cwd: this.#work, ms: COMMAND_MS })
+    const windows = result.code === 0 ? spec.usage!.parse(result) : null
+    return windows && { providerId, windows, at: Date.now() }
+  }
+}

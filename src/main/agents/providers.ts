@@ -1,0 +1,175 @@
+import { randomUUID } from 'node:crypto'
+import type { AgentSettings } from '../../shared/agents/calls.ts'
+import type {
+  AuthState,
+  InstallAnswer,
+  ProviderInfo,
+  ProviderTest,
+  UsageInfo,
+} from '../../shared/agents/providers.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { cliSpec } from '../ai/cli/specs.ts'
+import { LOCAL_SERVERS, listModels, type ModelServer, trimBase } from '../ai/servers/models.ts'
+import { shared } from '../fonts/disk.ts'
+import type { SealedKeys } from './keys.ts'
+import type { PrivateFile } from './private-file.ts'
+import { Accounts, type ProgramPlaces } from './programs/accounts.ts'
+import { detectProviders } from './programs/detect.ts'
+import { install } from './programs/install.ts'
+import { runBin } from './programs/run.ts'
+import { cliPath } from './programs/search.ts'
+import { PlanUsage } from './programs/usage.ts'
+import { settingsOf } from './settings.ts'
+
+const FRESH_MS = 15_000
+const VERSION_MS = 8000
+const TEST_MS = 3000
+const MOST_LABEL = 80
+
+export interface ProvidersNeeds extends ProgramPlaces {
+  settings: PrivateFile
+  keys: SealedKeys
+  openPage(url: string): void
+}
+
+/** Who can answer: agents' programs and model servers, found, tried, signed in and installed. */
+export class Providers {
+  readonly accounts: Accounts
+  readonly #needs: ProvidersNeeds
+  readonly #usage: PlanUsage
+  readonly #installing = shared<InstallAnswer>()
+  #known: { at: number; list: Promise<ProviderInfo[]> } | null = null
+
+  constructor(needs: ProvidersNeeds) {
+    this.#needs = needs
+    this.accounts = new Accounts(needs)
+    this.#usage = new PlanUsage(needs.work)
+  }
+
+  list(fresh = false): Promise<ProviderInfo[]> {
+    if (this.#known && !fresh && Date.now() - this.#known.at < FRESH_MS) return this.#known.list
+    const known = { at: Date.now(), list: this.#detect() }
+    this.#known = known
+    known.list.catch(() => this.#forget())
+    return known.list
+  }
+
+  #forget(): void {
+    this.#known = null
+  }
+
+  async #own(): Promise<ModelServer[]> {
+    return settingsOf(await this.#needs.settings.read()).custom
+  }
+
+  async #detect(): Promise<ProviderInfo[]> {
+    const { keys } = this.#needs
+    const own = await this.#own()
+    const custom = await Promise.all(
+      own.map(async (server) => ({ ...server, hasKey: await keys.has(server.id) })),
+    )
+    return detectProviders(custom, (id) => keys.get(id), {
+      authOf: (spec, path) => this.accounts.cliAuthStatus(spec, path),
+      modelsOf: ({ id }) => this.accounts.models.get(id),
+    })
+  }
+
+  /** A model server with its key; null when there is none of that id. */
+  async serverRoute(id: string): Promise<(ModelServer & { apiKey?: string }) | null> {
+    const found = [...LOCAL_SERVERS, ...(await this.#own())].find((server) => server.id === id)
+    if (!found) return null
+    const { label, baseUrl } = found
+    const apiKey = await this.#needs.keys.get(id)
+    return { id, label, baseUrl, ...(apiKey && { apiKey }) }
+  }
+
+  async test(providerId: string): Promise<ProviderTest> {
+    const answer = await this.#test(providerId)
+    this.#forget()
+    return answer
+  }
+
+  async #test(providerId: string): Promise<ProviderTest> {
+    const failed = (error: string): ProviderTest => ({ ok: false, models: [], error })
+    const spec = cliSpec(providerId)
+    if (!spec) return this.#testServer(providerId, failed)
+    const path = await cliPath(spec)
+    if (!path)
+      return failed(
+        `${spec.bins[0]} isn't installed (looked on PATH and in ~/.local/bin, /opt/homebrew/bin, /usr/local/bin)`,
+      )
+    const { stdout } = await runBin(path, ['--version'], { cwd: this.#needs.work, ms: VERSION_MS })
+    const version = stdout.trim().split('\n')[0]
+    if (!version) return failed(`${path} didn't answer --version`)
+    const { state } = await this.accounts.cliAuthStatus(spec, path)
+    if (state !== 'connected') return failed(`${version} — signed out: use Sign in`)
+    return { ok: true, models: this.accounts.models.get(spec.id)?.models ?? [...spec.models], version }
+  }
+
+  async #testServer(id: string, failed: (error: string) => ProviderTest): Promise<ProviderTest> {
+    const server = await this.serverRoute(id)
+    if (!server) return failed(t('Unknown provider'))
+    try {
+      const models = await listModels(server.baseUrl, { apiKey: server.apiKey, timeoutMs: TEST_MS })
+      return models.length > 0
+        ? { ok: true, models }
+        : failed(t('The server answers but has no models loaded'))
+    } catch (error) {
+      return failed(`${server.baseUrl}: ${(error as Error).message}`)
+    }
+  }
+
+  async addServer(given: { label: string; baseUrl: string; apiKey?: string }): Promise<AgentSettings> {
+    const { settings, keys } = this.#needs
+    const baseUrl = trimBase(given.baseUrl)
+    if (!/^https?:\/\/\S+$/i.test(baseUrl) || !URL.canParse(baseUrl))
+      throw new Error(t('A base URL like {example}', { example: 'http://localhost:8080/v1' }))
+    const id = `custom:${randomUUID().slice(0, 8)}`
+    const label = (given.label.trim() || new URL(baseUrl).host).slice(0, MOST_LABEL)
+    const stored = await settings.change((now) => ({
+      ...now,
+      custom: [...settingsOf(now).custom, { id, label, baseUrl }],
+    }))
+    this.#forget()
+    if (given.apiKey) await keys.set(id, given.apiKey)
+    return settingsOf(stored)
+  }
+
+  async removeServer(id: string): Promise<AgentSettings> {
+    const { settings, keys } = this.#needs
+    const stored = await settings.change((now) => ({
+      ...now,
+      custom: settingsOf(now).custom.filter((server) => server.id !== id),
+      ...(now.providerId === id && { providerId: null }),
+    }))
+    if (await keys.has(id)) await keys.set(id, null)
+    this.#forget()
+    return settingsOf(stored)
+  }
+
+  signIn(providerId: string): Promise<AuthState> {
+    this.#forget()
+    return this.accounts.signIn(providerId)
+  }
+
+  signOut(providerId: string): Promise<AuthState> {
+    this.#forget()
+    return this.accounts.signOut(providerId).finally(() => this.#forget())
+  }
+
+  usage(providerId: string, fresh = false): Promise<UsageInfo | null> {
+    return this.#usage.of(providerId, fresh)
+  }
+
+  async install(providerId: string): Promise<InstallAnswer> {
+    const found = cliSpec(providerId) ?? LOCAL_SERVERS.find(({ id }) => id === providerId)
+    if (!found) return { ok: false, error: t('Unknown agent') }
+    return this.#installing(providerId, () =>
+      install({ bins: [], ...found }, this.#needs).finally(() => this.#forget()),
+    )
+  }
+
+  stop(): void {
+    this.accounts.stop()
+  }
+}
