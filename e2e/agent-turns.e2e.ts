@@ -1,8 +1,13 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { AgentCalls } from '../src/shared/agents/calls.ts'
+import type { AgentCalls, AgentSettings } from '../src/shared/agents/calls.ts'
+import type { AuthState, ProviderInfo } from '../src/shared/agents/providers.ts'
 import type { AgentEvent, TurnEvent } from '../src/shared/agents/turns.ts'
 import { AgentPrograms, type Kept, type Step } from './agent-programs.ts'
 import { type Application, startApplication, until } from './application.ts'
@@ -79,6 +84,7 @@ const startsOf = (words: string) =>
   until(`the agent's start for “${words}”`, () => startOf(words)) as Promise<Kept>
 
 let design: EditorHands
+let closed: string
 
 test('an agent reads the selection and answers in pieces, and the next message goes on with it', async () => {
   design = await chatPage('Poster')
@@ -184,6 +190,7 @@ test('Stop, a reload, a closed tab and the end of the application end an agent t
   await ended(second, since)
 
   const other = await chatPage('Closed')
+  closed = other.fileKey
   const third = await stubborn(other, 'Close me')
   since = Date.now()
   await app.window.keyboard.press('Control+w')
@@ -195,13 +202,13 @@ test('the owner decides what is put in the trash', async () => {
   design = await openEditor(app, 'Poster', design.fileKey)
   await listen(design)
   const trashing = async (words: string, decide: (reqId: number) => Promise<unknown>) => {
-    const args = { action: 'trash', fileKey: design.fileKey }
+    const args = { action: 'trash', fileKey: closed }
     programs.play({ turns: { [words]: [{ call: 'file_action', args }] } })
     const { turnId } = await ask(design, words)
     const question = await until('the question', async () =>
       (await heard(design)).questions.find((one) => one.turnId === turnId),
     )
-    expect(question.confirm?.target).toContain(design.fileKey)
+    expect(question.confirm?.target).toContain(closed)
     await decide(question.reqId)
     await answered(design, turnId)
     return until('the tool’s answer', () => {
@@ -221,12 +228,13 @@ test('the owner decides what is put in the trash', async () => {
   })
   expect(refused).toMatchObject({ isError: true, text: expect.stringContaining("didn't allow file_action") })
   const allowed = await trashing('Trash it now', (reqId) => say(design, reqId, true))
-  expect(allowed).toMatchObject({ isError: false, text: expect.stringContaining(design.fileKey) })
+  expect(allowed).toMatchObject({ isError: false, text: expect.stringContaining(closed) })
 })
+
+const files: EditorHands[] = []
 
 test('ten answers at once in three files each stay with their own', async () => {
   const names = ['Red', 'Green', 'Blue']
-  const files: EditorHands[] = []
   for (const name of names) files.push(await chatPage(name))
   const asked = Array.from({ length: 10 }, (_, i) => ({ words: `Number ${i}.`, at: i % 3 }))
   programs.play({
@@ -246,4 +254,87 @@ test('ten answers at once in three files each stay with their own', async () => 
     const others = await Promise.all(files.filter((_, n) => n !== at).map((other) => eventsOf(other, turnId)))
     expect(others.flat()).toEqual([])
   }
+})
+
+test('agents are found, signed in and installed; own servers are tried and forgotten', async () => {
+  const { page } = files[0]!
+  const call = <N extends keyof AgentCalls>(name: N, given?: object) =>
+    page.evaluate(
+      ([member, value]) =>
+        (window.quorix as unknown as { agents: Record<string, (of?: object) => Promise<never>> }).agents[
+          member
+        ]!(value),
+      [name as string, given] as const,
+    )
+  const claude = { providerId: 'claude-code' }
+  const found = async () =>
+    ((await call('providers', { fresh: true })) as ProviderInfo[]).find(({ id }) => id === 'claude-code')
+  expect(await found()).toMatchObject({
+    ...{ available: true, detail: join(programs.bin, 'claude') },
+    auth: { state: 'connected', account: 'ada@example.com', plan: 'Claude Max' },
+  })
+  expect(await call('usage', claude)).toMatchObject({
+    windows: [{ usedPct: 12, resetText: '5pm' }, { usedPct: 100 }],
+  })
+  expect(await call('test', claude)).toMatchObject({ ok: true, version: '2.1.0 (Claude Code)' })
+
+  expect(await call('signOut', claude)).toEqual({ state: 'signed-out' })
+  expect(await found()).toMatchObject({ available: false, problem: 'Signed out' })
+  expect(await call('signIn', claude)).toMatchObject({ state: 'signing-in' })
+  expect(await until('the address', async () => ((await call('auth', claude)) as AuthState).url)).toBe(
+    'https://example.com/sign-in?from=claude',
+  )
+  await until('the account', async () => ((await call('auth', claude)) as AuthState).state === 'connected')
+
+  // a program that nobody may start is none
+  programs.remove('claude')
+  writeFileSync(join(programs.bin, 'claude'), '')
+  expect(await found()).toMatchObject({ available: false, problem: "claude isn't installed" })
+  const { turnId } = await ask(files[0]!, 'Anybody?')
+  expect(errorOf(await answered(files[0]!, turnId))).toBe("Claude Code isn't installed on this computer.")
+
+  const own = join(home, '.local/bin')
+  const curl = (script: string) => {
+    writeFileSync(join(programs.bin, 'curl'), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  }
+  curl('exit 22')
+  expect(await call('install', claude)).toEqual({ ok: false, error: "Couldn't install Claude Code" })
+  curl(`echo "printf 'a\\\\nb\\\\nc\\\\nd\\\\n'; exit 1"`)
+  expect(await call('install', claude)).toEqual({ ok: false, error: "Couldn't install Claude Code: b c d" })
+  programs.install('claude', join(home, 'download'))
+  curl(`echo 'mkdir -p ${own} && cp ${home}/download/claude ${own}'`)
+  expect(await call('install', claude)).toEqual({ ok: true, opened: 'installed' })
+  expect(await found()).toMatchObject({ available: true, detail: join(own, 'claude') })
+
+  const key = 'sk-a-secret-of-the-owner'
+  const server = createServer(({ headers }, response) => {
+    response.statusCode = headers.authorization === `Bearer ${key}` ? 200 : 401
+    response.end('{"data":[{"id":"small"}]}')
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
+  const { custom } = (await call('addServer', {
+    label: 'Mine',
+    baseUrl: `${baseUrl}/`,
+    apiKey: key,
+  })) as AgentSettings
+  const { id } = custom[0]!
+  expect(custom).toEqual([{ id, label: 'Mine', baseUrl }])
+  expect(await call('providers')).toContainEqual(
+    expect.objectContaining({ id, available: true, models: ['small'], hasKey: true }),
+  )
+  expect(await call('test', { providerId: id })).toEqual({ ok: true, models: ['small'] })
+  const clear = spawnSync('grep', ['-rl', '--exclude-dir=browser', key, app.userData]).stdout.toString()
+  expect(clear + (app.output().includes(key) ? 'output' : '')).toBe('')
+  expect(await call('removeServer', { id })).toMatchObject({ custom: [] })
+  expect(readFileSync(join(app.userData, 'agents/keys.json'), 'utf8')).toBe('{}')
+  server.close()
+  await expect(call('addServer', { label: '', baseUrl: 'localhost:1' })).rejects.toThrow('A base URL like')
+})
+
+test('the end of the application is that of its agents', async () => {
+  const last = await stubborn(files[0]!, 'Quit now')
+  const since = Date.now()
+  await app.end()
+  await ended(last, since)
 })
