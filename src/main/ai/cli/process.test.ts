@@ -1,0 +1,41 @@
+import { spawn } from 'node:child_process'
+import { expect, test } from 'vitest'
+import type { AgentEvent } from '../../../shared/agents/turns.ts'
+import { claudeCode } from './claude-code.ts'
+import { runCliProcess } from './process.ts'
+
+/** What a shell's script says, as an agent's answer. */
+const run = (script: string, stopped = false) =>
+  new Promise<{ words: string; error?: string }>((done) => {
+    const events: AgentEvent[] = []
+    runCliProcess({
+      ...{ spec: claudeCode, path: '/bin/sh', plan: { args: ['-c', script] }, cwd: '/', env: {}, spawn },
+      emit: (event) => events.push(event),
+      stopped: () => stopped,
+      done: (error) =>
+        done({
+          words: events.map((event) => (event.type === 'text' ? event.delta : '')).join(''),
+          ...(error !== undefined && { error }),
+        }),
+    })
+  })
+
+const LINE = '{"type":"assistant","message":{"content":[{"type":"text","text":"'
+
+test('a letter may be cut in two, and the last line have no end', async () => {
+  expect(await run(`printf '%s\\303' '${LINE}'; sleep 0.1; printf '\\266"}]}}'`)).toEqual({ words: 'ö' })
+})
+
+test.each([
+  ['exit 1', 'Claude Code exited (1) without output — is it signed in? Use Sign in in Agent settings.'],
+  ['printf "a\\nb\\nc\\nd\\n" >&2; exit 3', 'Claude Code exited (3): b c d'],
+  [`echo '{"type":"result","is_error":true,"result":"No"}'; exit 2`, undefined],
+  ['exit 0', undefined],
+])('%s is told as “%s”', async (script, error) => expect((await run(script)).error).toBe(error))
+
+test('who was stopped needn’t say why, and what it left running holds nobody up', async () => {
+  expect(await run('exit 130', true)).toEqual({ words: '' })
+  const began = Date.now()
+  await run('sleep 5 & exit 0')
+  expect(Date.now() - began).toBeLessThan(3000)
+})

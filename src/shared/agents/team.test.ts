@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest'
+import { DEFAULT_TEAM } from './default-team.ts'
+import { cleanManagerSettings, cleanManagerTools, DEFAULT_MANAGER_SETTINGS } from './manager.ts'
+import { cleanMember, cleanTeam, deniedTools, memberBrief } from './team.ts'
+
+const member = (more: object = {}) => ({ id: 'a', name: 'Ada', ...more })
+
+test('of a team the first 24 stay, each once and with a name', () => {
+  const many = Array.from({ length: 30 }, (_, i) => member({ id: `m-${i}` }))
+  const { members, removed } = cleanTeam({
+    members: [many[0], many[0], member({ id: 'x', name: ' \n' }), ...many],
+    removed: ['reviewer', 'nobody', 'reviewer'],
+  })
+  expect(members.map(({ id }) => id)).toEqual(many.slice(0, 24).map(({ id }) => id))
+  expect(removed).toEqual(['reviewer'])
+  expect(cleanTeam(null)).toEqual({ members: [], removed: [] })
+})
+
+test.each(['A', 'a b', 'a--b', '-a', '', 'a'.repeat(65)])('“%s” is nobody’s id', (id) =>
+  expect(cleanMember(member({ id }))).toBeNull(),
+)
+
+test('what is too long is cut, and a route that can’t be is left out', () => {
+  const given = member({
+    ...{ role: ` x${'y'.repeat(400)}`, tools: ['social', 'layers', 'none'], skills: ['ok', 'No', 'ok'] },
+    ...{ route: { providerId: 'p'.repeat(101) }, image: { providerId: 'p', model: 'm'.repeat(301) } },
+  })
+  const clean = cleanMember(given)!
+  expect(clean.role).toHaveLength(300)
+  expect(clean).toMatchObject({
+    ...{
+      tools: ['layers', 'social'],
+      skills: ['ok'],
+      route: null,
+      image: { providerId: 'p' },
+      enabled: true,
+    },
+  })
+})
+
+test('a member opens with who it is, and without others’ tools', () => {
+  expect(memberBrief(cleanMember(member())!, [])).toBe("[You are Ada, a member of the owner's team.]")
+  const copywriter = DEFAULT_TEAM.find(({ id }) => id === 'copywriter')!
+  const brief = memberBrief(copywriter, [{ name: 'short', instructions: 'Be brief.' }])
+  expect(brief).toContain(
+    '\n\n<skill name="short">\nBe brief.\n</skill>\n\n[Not your job: variables and styles, ',
+  )
+  expect(deniedTools(copywriter)).toContain('create_variable')
+  expect(deniedTools(copywriter)).not.toContain('create_nodes')
+  for (const one of DEFAULT_TEAM) {
+    expect(cleanMember(one)).toEqual(one)
+    expect(one.instructions.length).toBeLessThan(500)
+  }
+})
+
+test.each([
+  [{ parallel: 7 }, { parallel: 4 }],
+  [{ parallel: 0 }, { parallel: 1 }],
+  [{ parallel: 2.6 }, { parallel: 3 }],
+  [{ parallel: '3' }, { parallel: 3 }],
+  [{ parallel: 'many' }, {}],
+  [{ name: ' Big \n team ' }, { name: 'Big team' }],
+  [{ name: '\t\n' }, {}],
+  [{ manager: { model: 'x' } }, {}],
+  [{ image: null }, { image: null }],
+  [{ image: { providerId: 'i', effort: 'low' } }, { image: { providerId: 'i' } }],
+  [{ allowed: ['a', 'a', 5, ''] }, { allowed: ['a'] }],
+  ['nonsense', {}],
+])('%o changes the manager by %o', (patch, change) => {
+  const base = { ...DEFAULT_MANAGER_SETTINGS, name: 'Mine', image: { providerId: 'old' } }
+  expect(cleanManagerSettings(patch, base)).toEqual({ ...base, ...change })
+})
+
+test('a manager’s own tools are taken as far as they can be called', () => {
+  const tool = (name: string, inputSchema: unknown = { type: 'object' }) => ({ name, inputSchema })
+  const given = [
+    tool('Bad'),
+    tool('good'),
+    tool('good'),
+    tool('listed', []),
+    tool('big', { a: 'x'.repeat(32_000) }),
+  ]
+  const many = Array.from({ length: 40 }, (_, i) => tool(`t${i}`))
+  expect(cleanManagerTools([...given, ...many]).map(({ name }) => name)).toEqual([
+    'good',
+    ...many.slice(0, 35).map(({ name }) => name),
+  ])
+  expect(cleanManagerTools([tool('good')])).toEqual([
+    { name: 'good', description: 'good', inputSchema: { type: 'object' } },
+  ])
+})
