@@ -10,8 +10,8 @@ import { decodeAnySchema, decodeOlderMessage } from '../../../../shared/document
 import { decodeMessage, encodeMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
 import type { PasteMode } from '../../clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { rowsOfMessage } from '../property-rows/message.ts'
-import { pasteRows } from '../property-rows/rows.ts'
+import { pasteRows } from '../design-panel/rows.ts'
+import { rowsOfMessage } from '../design-panel/rows-message.ts'
 import { afterVuzirPaste } from '../vuzir-images/bring.ts'
 import { pasteEncoded } from './land.ts'
 

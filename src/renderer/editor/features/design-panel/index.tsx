@@ -1,19 +1,58 @@
 import type { EditorController } from '../../controller/controller.ts'
+import { SelectionColorsSection } from '../../panel/colors/SelectionColorsSection.tsx'
+import { InstanceTextProperty } from '../../panel/components/BindButton.tsx'
+import { ComponentBlock } from '../../panel/components/ComponentBlock.tsx'
+import { InstanceHeader } from '../../panel/components/InstanceHeader.tsx'
 import { RightPanel } from '../../panel/DesignPanel.tsx'
+import { EffectsSection } from '../../panel/effects/EffectsSection.tsx'
+import { LayoutGuideSection } from '../../panel/guides/LayoutGuideSection.tsx'
 import { componentContext } from '../../panel/header/context.ts'
 import { multiEdits, setMultiEdit } from '../../panel/header/multi-edit.ts'
 import { GridTrackEditor } from '../../panel/layout/GridTrackEditor.tsx'
 import { resizeToFit } from '../../panel/layout/spacing.ts'
 import { refsOf } from '../../panel/mixed.ts'
+import { PageModeButton, PageModeRows } from '../../panel/modes/modes.tsx'
+import { PaintPicker } from '../../panel/paints/PaintPicker.tsx'
+import { FillSection } from '../../panel/paints/PaintsSection.tsx'
 import { rehearsePanel } from '../../panel/rehearsal.tsx'
+import { StrokeSection } from '../../panel/strokes/StrokeSection.tsx'
+import { LocalStylesSection } from '../../panel/styles/LocalStylesSection.tsx'
+import { TypographySection } from '../../panel/type/TypographySection.tsx'
+import { TextVariableButton } from '../../panel/variables/TextVariableButton.tsx'
+import { TransformSection } from '../../panel/vectors/TransformSection.tsx'
+import { VectorEditPanel } from '../../panel/vectors/VectorEditPanel.tsx'
 import type { Feature } from '../../registry.ts'
+import { attachRowKeys } from './row-keys.ts'
 
 const setOfSelection = (ed: EditorController) => componentContext(ed, ed.selectedNodes()).set
 
-/** The right panel of the design, draw and motion modes; its sections stand in `panel/`. */
+/** The right panel of the design, draw and motion modes, with all its sections, which stand in `panel/`. */
 export const feature: Feature = {
   places: { 'right.design': RightPanel, 'over.grid-tracks': GridTrackEditor },
-  attach: rehearsePanel,
+  panel: {
+    fill: FillSection,
+    stroke: StrokeSection,
+    effects: EffectsSection,
+    'selection-colors': SelectionColorsSection,
+    'layout-guide': LayoutGuideSection,
+    typography: TypographySection,
+    transform: TransformSection,
+    'vector-edit': VectorEditPanel,
+    picker: PaintPicker,
+    'page.mode-button': PageModeButton,
+    'page.mode-rows': PageModeRows,
+    'page.styles': LocalStylesSection,
+    'header.text-variable': TextVariableButton,
+    'header.instance': InstanceHeader,
+    'header.component': ComponentBlock,
+    'instance-text': InstanceTextProperty,
+  },
+  attach(ed, parts) {
+    const ends = [rehearsePanel(ed), attachRowKeys(ed, parts)]
+    return () => {
+      for (const end of ends) end()
+    }
+  },
   commands: [
     {
       id: 'object.multi-edit-variants',

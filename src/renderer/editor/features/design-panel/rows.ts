@@ -6,7 +6,7 @@ import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fileKeyOf } from '../../links/follow.ts'
 import type { RowsOf } from '../../panel/selected-rows.ts'
-import { type CopiedRows, ROW_FIELD, rowsMessage } from './message.ts'
+import { type CopiedRows, ROW_FIELD, rowsMessage } from './rows-message.ts'
 
 const MOST_NESTED = 64
 const REMOVED = { fill: 'Remove fill', stroke: 'Remove stroke', effect: 'Remove effect' } as const

@@ -1,10 +1,11 @@
 import { presentationHasKeys } from '../../commands/dispatch.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { inOverlay, isEditable } from '../../input/targets.ts'
-import type { EditorParts, Feature } from '../../registry.ts'
+import type { EditorParts } from '../../registry.ts'
 import { deleteRows } from './rows.ts'
 
-function attachPropertyRows(ed: EditorController, { canvas }: EditorParts) {
+/** Backspace takes selected rows of the panel out, until somebody turns to the canvas or to other layers. */
+export function attachRowKeys(ed: EditorController, { canvas }: EditorParts) {
   const end = new AbortController()
   const { signal } = end
   const clear = () => {
@@ -19,7 +20,8 @@ function attachPropertyRows(ed: EditorController, { canvas }: EditorParts) {
     // the layers stay
     event.stopImmediatePropagation()
   }
-  window.addEventListener('keydown', onKey, { capture: true, signal })
+  // after the timeline, whose chosen keyframes are meant while it has the hand
+  document.addEventListener('keydown', onKey, { capture: true, signal })
   canvas.addEventListener('pointerdown', clear, { signal })
   let selection = ed.selection.join()
   const off = ed.engine.on('SELECTION_CHANGED', () => {
@@ -32,5 +34,3 @@ function attachPropertyRows(ed: EditorController, { canvas }: EditorParts) {
     off()
   }
 }
-
-export const feature: Feature = { attach: attachPropertyRows }
