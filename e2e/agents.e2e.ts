@@ -149,7 +149,10 @@ test('each agent stays with its file, in whatever window, asleep or awake', asyn
       .flatMap(({ state }: { state: { tabs: object[] } }) => state.tabs)
       .find((tab: { fileKey: string }) => tab.fileKey === fileKey)
   const strip = await app.frame('tabbar')
-  await strip.evaluate((id) => (window.quorix as TabbarBridge).tabs.close(id), (await tabOf(first)).id)
+  await strip.evaluate(
+    (id) => (window.quorix as TabbarBridge).tabs.close({ tabId: id }),
+    (await tabOf(first)).id,
+  )
   await until('the tab’s end', async () => !(await tabOf(first)))
   expect(await fileOf(one)).toMatch(/^The file this session works on is closed/)
   await start.evaluate((key) => (window.quorix as HomeBridge).nav.openFile(key, { background: true }), first)

@@ -106,7 +106,8 @@ test('layers from the other program bring their pictures, and go back to it in a
   const progress = await page.evaluate(async (hash) => {
     const told: string[] = []
     const { vuzir } = window.quorix as EditorBridge
-    await vuzir.images('Abc123', [hash], (done, total) => void told.push(`${done} of ${total}`))
+    vuzir.onProgress(({ done, total }) => void told.push(`${done} of ${total}`))
+    await vuzir.images({ job: 0, fileKey: 'Abc123', hashes: [hash] })
     return told
   }, PICTURE)
   expect(progress).toEqual(['1 of 1'])

@@ -33,7 +33,8 @@ function checkOf(channel: string, { takes = {} }: Call) {
     const given = typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
     const wrong = misfit(taken, given)
     if (wrong) throw new Error(`${channel}: ${wrong}`)
-    return given
+    // whoever spreads it must not lose what it has
+    return Object.fromEntries(Object.entries(given).filter(([, each]) => each !== undefined))
   }
 }
 

@@ -4,17 +4,20 @@ import { join } from 'node:path'
 import type { MenuStatePatch, NativeMenuItem, OpenedTab } from '../shared/bridge.ts'
 import { MOST_FILES } from '../shared/export/paths.ts'
 import { t } from '../shared/i18n/index.ts'
+import { shortcutCalls } from '../shared/shortcuts/calls.ts'
 import { sanitizeShortcutSettings } from '../shared/shortcuts/settings.ts'
 import { isFileKey } from '../shared/store/index.ts'
+import { updateCalls } from '../shared/updates.ts'
+import { vuzirCalls } from '../shared/vuzir/calls.ts'
 import { serveAccount } from './account/calls.ts'
+import { serve, tell } from './calls.ts'
 import { convertPdf } from './clipboard/convert.ts'
 import { readVectorClipboard } from './clipboard/vector.ts'
 import { linkTitle } from './link-title/link-title.ts'
 import type { MenuItem, Role, View } from './platform/types.ts'
 import type { Shell } from './shell.ts'
 import { flushed } from './tabs/flush.ts'
-import { contextMenu, groupMenu, listMenu } from './tabs/menus.ts'
-import { newFile, openFile, openPrototype, reopen } from './tabs/opening.ts'
+import { newFile, openFile, openPrototype } from './tabs/opening.ts'
 import {
   exportOneAsset,
   exportPreview,
@@ -24,6 +27,7 @@ import {
   writeAsset,
 } from './transfer.ts'
 import type { ViewInfo } from './views.ts'
+import { serveTabs } from './windows/calls.ts'
 import type { WindowController } from './windows/controller.ts'
 
 type Arguments = Record<string, unknown>
@@ -36,7 +40,6 @@ interface Sender {
 const ALL: Role[] = ['editor', 'home', 'tabbar', 'welcome']
 const CONTENT: Role[] = ['editor', 'home']
 const STRIP: Role[] = ['tabbar']
-const WITH_TABS: Role[] = ['home', 'tabbar']
 
 const record = (value: unknown): Arguments =>
   typeof value === 'object' && value !== null ? (value as Arguments) : {}
@@ -148,26 +151,33 @@ export function registerIpc(shell: Shell) {
 
   registerFileChannels()
   registerTabChannels()
-  registerVuzirChannels()
-  serveAccount(channels, shell.account)
+  const { windows, look, menu, settings, updater } = shell
+  serveTabs(channels, { windows, look, popupMenu: (...at) => menu.popup(...at) })
 
-  channels.handle('shortcuts:get', ['editor'], () => shortcuts())
-  channels.handle('shortcuts:set', ['editor'], (_view, patch) => {
-    const before = shortcuts()
-    const given = record(patch)
-    const next = sanitizeShortcutSettings(
-      Object.fromEntries(Object.entries(before).map(([key, old]) => [key, key in given ? given[key] : old])),
-    )
-    shell.settings.change({ shortcuts: next })
-    if (JSON.stringify(next.bindings) !== JSON.stringify(before.bindings)) shell.menu.refresh()
-    shell.views.push('shortcuts:changed', next, 'editor')
-    return next
+  serve(channels, shortcutCalls, {
+    get: () => settings.shortcuts(),
+    set(patch) {
+      const before = settings.shortcuts()
+      const next = sanitizeShortcutSettings({ ...before, ...patch })
+      settings.change({ shortcuts: next })
+      if (JSON.stringify(next.bindings) !== JSON.stringify(before.bindings)) menu.refresh()
+      tell(shell.platform.views(), shortcutCalls, 'onChanged', next)
+      return next
+    },
   })
-  const shortcuts = () => shell.settings.read().shortcuts ?? sanitizeShortcutSettings({})
 
-  channels.handle('updates:get', STRIP, () => shell.updater.status())
-  channels.listen('updates:restart', STRIP, () => shell.updater.restart())
-  shell.updater.onChange((status) => shell.views.push('updates:state', status, 'tabbar'))
+  serve(channels, updateCalls, { get: () => updater.status(), restart: () => updater.restart() })
+  updater.onChange((status) => tell(shell.platform.views(), updateCalls, 'onState', status))
+  serve(channels, vuzirCalls, {
+    status: () => shell.vuzir.status(),
+    connect: ({ token }) => shell.vuzir.connect(token),
+    disconnect: () => shell.vuzir.disconnect(),
+    images: ({ fileKey, hashes, job }, view) =>
+      shell.vuzir.images(fileKey, hashes, (done, total) =>
+        tell([view], vuzirCalls, 'onProgress', { job, done, total }),
+      ),
+  })
+  serveAccount(channels, shell.account)
 
   function registerFileChannels() {
     request('files:import', CONTENT, ({ ctl }, { folderId, paths }) =>
@@ -217,20 +227,6 @@ export function registerIpc(shell: Shell) {
     notice('files:revealDataFolder', CONTENT, () => shell.platform.system.openPath(shell.store.workspace))
   }
 
-  function registerVuzirChannels() {
-    const { vuzir } = shell
-    channels.handle('vuzir:status', CONTENT, () => vuzir.status())
-    request('vuzir:connect', CONTENT, (_from, { token }) => vuzir.connect(str(token, 2000) ?? ''))
-    channels.handle('vuzir:disconnect', CONTENT, () => vuzir.disconnect())
-    request('vuzir:images', ['editor'], ({ view }, { fileKey, hashes, job }) => {
-      const given = Array.isArray(hashes) ? hashes : []
-      const texts = given.filter((hash): hash is string => str(hash, 64) !== null)
-      return vuzir.images(str(fileKey, 200) ?? '', texts, (done, total) => {
-        if (!view.destroyed) view.push('vuzir:progress', { job, done, total })
-      })
-    })
-  }
-
   function registerTabChannels() {
     notice('menu:state', CONTENT, ({ view, ctl }, patch) =>
       ctl.tabs.setMenuState(view, patch as MenuStatePatch),
@@ -245,39 +241,11 @@ export function registerIpc(shell: Shell) {
     // the browser fixes no window's shape; the preview page letterboxes by itself
     channels.listen('tab:previewAspect', ['editor'], () => {})
 
-    request('tabs:get', WITH_TABS, ({ ctl }) => ctl.tabs.snapshot())
-    notice('tabs:activate', WITH_TABS, ({ ctl }, { tabId }) =>
-      ctl.tabs.dispatch({ type: 'activate', id: String(tabId), at: Date.now() }),
-    )
-    notice('tabs:reopen', ['home'], ({ ctl }) => reopen(ctl.tabs))
-    notice('tabs:close', ['editor', 'tabbar'], ({ view, info, ctl }, { tabId }) => {
-      if (info.role !== 'editor') return ctl.tabs.keeping.close([String(tabId)])
-      // an editor page closes its own tab only, and only when its file went away
+    // only when its file went away
+    notice('tab:close', ['editor'], ({ view, ctl }) => {
       const own = ctl.tabs.tab(ctl.tabs.tabOf(view) ?? '')
       return own && ctl.tabs.files.drop(own.fileKey)
     })
-    notice('tabs:move', STRIP, ({ ctl }, { tabId, index }) =>
-      ctl.tabs.dispatch({ type: 'move', id: String(tabId), index: Number(index) - 1 }),
-    )
-    notice('tabs:newTab', STRIP, ({ ctl }) => ctl.tabs.newTab())
-    notice('tabs:renameGroup', STRIP, ({ ctl }, { groupId, name }) => {
-      if (typeof name !== 'string') return
-      ctl.tabs.dispatch({ type: 'group-set', groupId: String(groupId), name: name.trim() })
-    })
-    notice('tabs:listMenu', STRIP, ({ ctl }, { x, y }) => listMenu(ctl.tabs, Number(x), Number(y)))
-    notice('tabs:groupMenu', STRIP, ({ ctl }, { groupId, x, y }) =>
-      groupMenu(ctl.tabs, String(groupId), Number(x), Number(y)),
-    )
-    notice('tabs:contextMenu', STRIP, ({ ctl }, { tabId, x, y }) =>
-      contextMenu(ctl.tabs, String(tabId), Number(x), Number(y)),
-    )
-    notice('tabs:mainMenu', STRIP, ({ ctl }, { x, y }) => {
-      const at = [x, y].map((value) => Math.round((Number(value) || 0) * shell.look.zoom)) as [number, number]
-      return shell.menu.popup(ctl.tabs, ...at)
-    })
-    notice('tabs:hover', STRIP, ({ ctl }, { tabId, x, keyboard }) =>
-      ctl.preview.hover(typeof tabId === 'string' && tabId ? tabId : null, Number(x) || 0, keyboard === true),
-    )
   }
 }
 

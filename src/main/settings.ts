@@ -51,6 +51,10 @@ export class Settings {
     return sanitizeSettings(this.#folder.readJson('settings.json'))
   }
 
+  shortcuts(): ShortcutSettings {
+    return this.read().shortcuts ?? sanitizeShortcutSettings({})
+  }
+
   /** Rewrites the whole record; `undefined` takes a key back to its default. */
   change(changes: { [K in keyof ShellSettings]: ShellSettings[K] | undefined }) {
     this.#folder.writeAtomic('settings.json', sanitizeSettings({ ...this.read(), ...changes }))

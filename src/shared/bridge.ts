@@ -4,8 +4,10 @@
  */
 import type { AgentCalls } from './agents/calls.ts'
 import type { CallsFrom } from './calls/to-main.ts'
-import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
-import type { EditorVuzirCalls, VuzirCalls } from './vuzir/calls.ts'
+
+export type { KeyCombo, ShortcutSettings } from './shortcuts/calls.ts'
+export type { SnapshotGroup, SnapshotTab, TabPreviewCard, TabsSnapshot } from './tab-calls.ts'
+export type { UpdaterState, UpdaterStatus } from './updates.ts'
 
 export type Off = () => void
 export type Listen<T> = (listener: (value: T) => void) => Off
@@ -51,77 +53,6 @@ export interface TabAttach {
 }
 
 export type FlushReason = 'quit' | 'close' | 'hide' | 'discard' | 'reload'
-
-export interface SnapshotTab {
-  id: string
-  kind: TabKind | 'home'
-  title: string
-  status: TabStatus
-  fileKey?: string
-  pageId?: string
-  startNodeId?: string
-  pinned?: true
-  groupId?: string
-  viewedAt?: number
-  splitWith?: string
-}
-
-export interface SnapshotGroup {
-  id: string
-  number: number
-  /** Empty: "Group {number}". */
-  name: string
-  color: GroupColor
-}
-
-export interface TabsSnapshot {
-  windowId: string
-  /** Home first. */
-  tabs: SnapshotTab[]
-  /** "home" for Home. */
-  activeTabId: string
-  canReopen: boolean
-  fullScreen: boolean
-  groups: SnapshotGroup[]
-}
-
-export interface TabPreviewCard {
-  tabId: string
-  title: string
-  kind: 'design' | 'prototype'
-  image: string | null
-  time: { kind: 'edited' | 'viewed'; at: number } | null
-  memory: { kind: 'usage' | 'freed'; mb: number } | null
-  immediate: boolean
-}
-
-export type UpdaterState =
-  | { kind: 'idle' | 'checking' }
-  | { kind: 'downloading'; percent: number; version: string | null }
-  | { kind: 'upToDate' | 'ready'; version: string }
-  | { kind: 'error'; message: string }
-export interface UpdaterStatus {
-  enabled: boolean
-  state: UpdaterState
-  manual: boolean
-  current: string
-}
-
-export interface KeyCombo {
-  code: string
-  /** Command on macOS, Control elsewhere. */
-  mod?: true
-  /** The Control key on macOS. */
-  ctrl?: true
-  alt?: true
-  shift?: true
-}
-export interface ShortcutSettings {
-  bindings: Record<string, KeyCombo[]>
-  used: string[]
-  layout: string
-  layoutPicked: boolean
-}
 
 export interface OpenFileOptions {
   title?: string
@@ -191,8 +122,6 @@ interface ContentBridge extends CommonBridge {
     pathFor(file: File): Promise<string>
     revealDataFolder(): void
   }
-  /** The connection that brings the pictures of layers copied there. */
-  vuzir: VuzirCalls
   menu: CommonBridge['menu'] & {
     setState(patch: MenuStatePatch): void
     onCommand: Listen<MenuCommand>
@@ -213,7 +142,6 @@ export interface EditorBridge extends ContentBridge, CallsFrom<'editor'> {
   clipboard: { readVector(): Promise<VectorClipboardResult | null> }
   /** What a page of the web calls itself; null where it can't be told. */
   linkTitle(url: string): Promise<{ title: string | null }>
-  vuzir: EditorVuzirCalls
   agents: AgentCalls
   tab: {
     onAttach: Listen<TabAttach>
@@ -231,11 +159,6 @@ export interface EditorBridge extends ContentBridge, CallsFrom<'editor'> {
     openPrototype(fileKey: string, pageId: string, startNodeId?: string, title?: string): Promise<OpenedTab>
     goHome(revealFileKey?: string): void
   }
-  shortcuts: {
-    get(): Promise<ShortcutSettings>
-    set(patch: Partial<ShortcutSettings>): Promise<ShortcutSettings>
-    onChanged: Listen<ShortcutSettings>
-  }
   spelling: {
     /** One answer for each of the first 2000 words; never true for words of 64 letters and more. */
     misspelled(words: readonly string[]): Promise<boolean[]>
@@ -246,12 +169,6 @@ export interface EditorBridge extends ContentBridge, CallsFrom<'editor'> {
 
 export interface HomeBridge extends ContentBridge, CallsFrom<'home'> {
   readonly role: 'home'
-  tabs: {
-    get(): Promise<TabsSnapshot>
-    onState: Listen<TabsSnapshot>
-    activate(tabId: string): void
-    reopen(): void
-  }
   nav: ContentBridge['nav'] & { openDeveloper(): void }
   home: {
     onState: Listen<{ visible: boolean }>
@@ -262,29 +179,6 @@ export interface HomeBridge extends ContentBridge, CallsFrom<'home'> {
 
 export interface TabbarBridge extends CommonBridge, CallsFrom<'tabbar'> {
   readonly role: 'tabbar'
-  tabs: {
-    get(): Promise<TabsSnapshot>
-    onState: Listen<TabsSnapshot>
-    activate(tabId: string): void
-    close(tabId: string): void
-    /** `index` counts Home as 0. */
-    move(tabId: string, index: number): void
-    newTab(): void
-    renameGroup(groupId: string, name: string): void
-    listMenu(x: number, y: number): void
-    groupMenu(groupId: string, x: number, y: number): void
-    contextMenu(tabId: string, x: number, y: number): void
-    mainMenu(x: number, y: number): void
-    /** No tab: the card goes. */
-    hover(tabId: string | null, x: number, keyboard: boolean): void
-    onEditGroup: Listen<{ groupId: string }>
-    onPreview: Listen<TabPreviewCard | null>
-  }
-  updates: {
-    get(): Promise<UpdaterStatus>
-    onState: Listen<UpdaterStatus>
-    restart(): void
-  }
 }
 
 export interface WelcomeBridge extends CommonBridge, CallsFrom<'welcome'> {

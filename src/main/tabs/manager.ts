@@ -1,7 +1,9 @@
 import type { MenuStatePatch, TabAttach, TabsSnapshot } from '../../shared/bridge.ts'
 import { isCommandId } from '../../shared/commands/menu.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
+import { tabCalls } from '../../shared/tab-calls.ts'
 import { HOME } from '../../shared/tabs.ts'
+import { tell } from '../calls.ts'
 import type { Off, Rect, View } from '../platform/types.ts'
 import { liveAtStart } from './discard.ts'
 import { TabFiles } from './files.ts'
@@ -163,8 +165,7 @@ export class TabManager {
 
   push() {
     const snapshot = this.snapshot()
-    this.ctl.tabbar.push('tabs:state', snapshot)
-    this.home.push('tabs:state', snapshot)
+    tell([this.ctl.tabbar, this.home], tabCalls, 'onState', snapshot)
     this.needs.windows.tabsChanged(this, 'history')
     this.applyMenu()
   }

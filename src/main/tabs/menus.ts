@@ -1,6 +1,8 @@
 /** The menus of the tab strip, which is too low to draw them itself. */
 import { t } from '../../shared/i18n/index.ts'
+import { tabCalls } from '../../shared/tab-calls.ts'
 import { GROUP_COLOR_NAMES, GROUP_COLORS, HOME } from '../../shared/tabs.ts'
+import { tell } from '../calls.ts'
 import type { MenuItem } from '../platform/types.ts'
 import { shownTitle, type TabManager } from './manager.ts'
 import { recentlyClosed, reopenClosed } from './opening.ts'
@@ -156,7 +158,9 @@ export const groupMenu = (tabs: TabManager, groupId: string, x: number, y: numbe
       if (!group) return []
       const members = () => tabs.state.tabs.filter((tab) => tab.groupId === groupId).map((tab) => tab.id)
       return [
-        actions.item(t('Edit group name'), () => tabs.ctl.tabbar.push('tabs:editGroup', { groupId })),
+        actions.item(t('Edit group name'), () =>
+          tell([tabs.ctl.tabbar], tabCalls, 'onEditGroup', { groupId }),
+        ),
         {
           label: t('Group color'),
           submenu: GROUP_COLORS.map((color) =>

@@ -1,5 +1,7 @@
 import type { TabPreviewCard } from '../../shared/bridge.ts'
 import { size } from '../../shared/design/tokens.ts'
+import { tabCalls } from '../../shared/tab-calls.ts'
+import { tell } from '../calls.ts'
 import type { View } from '../platform/types.ts'
 import type { TabManager } from './manager.ts'
 import { shownTitle } from './manager.ts'
@@ -75,7 +77,7 @@ export class TabPreviewView {
     view.on('gone', () => view.destroy())
     view.on('ready', () => {
       this.#listening = true
-      if (this.#waiting !== undefined) view.push('tabs:preview', this.#waiting)
+      if (this.#waiting !== undefined) tell([view], tabCalls, 'onPreview', this.#waiting)
       this.#waiting = undefined
       // until now it was a white sheet over the page
       if (this.#showing !== null) this.#place(view, this.#x, true)
@@ -93,7 +95,7 @@ export class TabPreviewView {
   }
 
   #send(card: TabPreviewCard | null) {
-    if (this.#listening) this.view?.push('tabs:preview', card)
+    if (this.#listening && this.view) tell([this.view], tabCalls, 'onPreview', card)
     else this.#waiting = card
   }
 

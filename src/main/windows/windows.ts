@@ -2,6 +2,7 @@ import { Emitter } from '../../shared/store/index.ts'
 import type { Account } from '../account/account.ts'
 import type { AccountWindows } from '../account/accounts.ts'
 import type { DataFolder } from '../files.ts'
+import type { View } from '../platform/types.ts'
 import type { TabManager } from '../tabs/manager.ts'
 import { newTabId } from '../tabs/state.ts'
 import type { TabNeeds, TabWindow, TabWindows } from '../tabs/window.ts'
@@ -51,6 +52,12 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
   get front(): WindowController | undefined {
     const open = this.#focusOrder.map((id) => this.controllers.get(id)).find((window) => window)
     return open ?? this.controllers.values().next().value
+  }
+
+  /** The window of a view; a window that has gone hears its views no more. */
+  of(view: View): WindowController | undefined {
+    const window = this.controllers.get(this.#needs.views.of(view)?.windowId ?? '')
+    return window?.closed ? undefined : window
   }
 
   /** Somebody looks at one of them. */

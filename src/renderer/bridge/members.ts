@@ -11,13 +11,12 @@ import type {
   ThemeState,
   WelcomeBridge,
 } from '../../shared/bridge.ts'
-import type { VuzirProgress } from '../../shared/vuzir/calls.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
 import { agentMembers } from './agents.ts'
 import { callMembers } from './calls.ts'
 import { type Asset, exportAssets, fileNumber } from './files.ts'
 import type { Line } from './line.ts'
-import { bootTheme, orNothing, plain, plainAttach, plainMenu, plainState, text } from './plain.ts'
+import { bootTheme, orNothing, plainAttach, plainMenu, plainState, text } from './plain.ts'
 import type { Previews } from './preview.ts'
 import { spellingMembers } from './spelling.ts'
 
@@ -32,7 +31,7 @@ export function buildBridge(start: BridgeStart, line: Line, previews: Previews |
     case 'home':
       return freeze(joined(common, homeMembers(common, line), calls) as HomeBridge)
     case 'tabbar':
-      return freeze(joined(common, tabbarMembers(line), calls) as TabbarBridge)
+      return freeze(joined(common, { role: 'tabbar' }, calls) as TabbarBridge)
     default:
       return freeze(joined(common, { role: 'welcome' }, calls) as WelcomeBridge)
   }
@@ -161,11 +160,6 @@ function contentMembers(common: CommonBridge, line: Line) {
       pathFor: (file: File) => line.request('files:pathFor', fileNumber(file)),
       revealDataFolder: () => line.notify('files:revealDataFolder'),
     },
-    vuzir: {
-      status: () => line.request('vuzir:status'),
-      connect: (token: string) => line.request('vuzir:connect', { token: text(token) }),
-      disconnect: () => line.request('vuzir:disconnect'),
-    },
     menu: {
       ...common.menu,
       setState: menuStates(line),
@@ -194,23 +188,11 @@ function menuStates(line: Line) {
 
 function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
   const shared = contentMembers(common, line)
-  let vuzirJobs = 0
   return {
     ...shared,
     clipboard: { readVector: () => line.request('clipboard:read-vector') },
     linkTitle: (url: string) => line.request('link:title', { url: text(url) }),
     agents: agentMembers(line),
-    vuzir: {
-      ...shared.vuzir,
-      images: (fileKey: string, hashes: readonly string[], onProgress?: VuzirProgress) => {
-        const job = ++vuzirJobs
-        const off = line.onPush('vuzir:progress', (at: { job: number; done: number; total: number }) => {
-          if (at.job === job) onProgress?.(at.done, at.total)
-        })
-        const asked = { job, fileKey: text(fileKey), hashes: Array.isArray(hashes) ? hashes.map(text) : [] }
-        return line.request('vuzir:images', asked).finally(off)
-      },
-    },
     tab: {
       onAttach: heldAttach(line),
       report: (r: { title?: string; status?: string; error?: string }) =>
@@ -225,7 +207,7 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
         line.notify('tab:previewAspect', valid ? { ratio, extraHeight } : null)
       },
       onFlush: flushHandler(line),
-      close: () => line.notify('tabs:close', { tabId: '' }),
+      close: () => line.notify('tab:close'),
     },
     nav: {
       ...shared.nav,
@@ -238,11 +220,6 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
         }),
       goHome: (revealFileKey?: string) =>
         line.notify('nav:goHome', revealFileKey == null ? {} : { revealFileKey: text(revealFileKey) }),
-    },
-    shortcuts: {
-      get: () => line.request('shortcuts:get'),
-      set: (patch: object) => line.request('shortcuts:set', plain(patch) ?? {}),
-      onChanged: (run: (value: never) => void) => line.onPush('shortcuts:changed', run),
     },
     spelling: spellingMembers(common.locale),
   }
@@ -292,45 +269,11 @@ function homeMembers(common: CommonBridge, line: Line) {
   const shared = contentMembers(common, line)
   return {
     ...shared,
-    tabs: {
-      get: () => line.request('tabs:get'),
-      onState: (run: (value: never) => void) => line.onPush('tabs:state', run),
-      activate: (tabId: string) => line.notify('tabs:activate', { tabId: text(tabId) }),
-      reopen: () => line.notify('tabs:reopen'),
-    },
     nav: { ...shared.nav, openDeveloper: () => line.notify('nav:openDeveloper') },
     home: {
       onState: (run: (value: never) => void) => line.onPush('home:state', run),
       onReveal: (run: (value: never) => void) => line.onPush('home:reveal', run),
       onOpenShared: (run: (value: never) => void) => line.onPush('home:openShared', run),
-    },
-  }
-}
-
-function tabbarMembers(line: Line): Pick<TabbarBridge, 'tabs' | 'updates'> {
-  return {
-    tabs: {
-      get: () => line.request('tabs:get'),
-      onState: (run) => line.onPush('tabs:state', run),
-      activate: (tabId) => line.notify('tabs:activate', { tabId: text(tabId) }),
-      close: (tabId) => line.notify('tabs:close', { tabId: text(tabId) }),
-      move: (tabId, index) => line.notify('tabs:move', { tabId: text(tabId), index: Number(index) }),
-      newTab: () => line.notify('tabs:newTab'),
-      renameGroup: (groupId, name) =>
-        line.notify('tabs:renameGroup', { groupId: text(groupId), name: text(name) }),
-      listMenu: (x, y) => line.notify('tabs:listMenu', { x, y }),
-      groupMenu: (groupId, x, y) => line.notify('tabs:groupMenu', { groupId: text(groupId), x, y }),
-      contextMenu: (tabId, x, y) => line.notify('tabs:contextMenu', { tabId: text(tabId), x, y }),
-      mainMenu: (x, y) => line.notify('tabs:mainMenu', { x, y }),
-      hover: (tabId, x, keyboard) =>
-        line.notify('tabs:hover', { tabId: tabId ? text(tabId) : null, x, keyboard: keyboard === true }),
-      onEditGroup: (run) => line.onPush('tabs:editGroup', run),
-      onPreview: (run) => line.onPush('tabs:preview', run),
-    },
-    updates: {
-      get: () => line.request('updates:get'),
-      onState: (run) => line.onPush('updates:state', run),
-      restart: () => line.notify('updates:restart'),
     },
   }
 }

@@ -147,7 +147,7 @@ export function NewTabApp() {
           <Spinner size={16} />
         )}
         {recents.length > 0 && (
-          <Button variant="ghost" onClick={() => desktopAs.home()?.tabs.activate('home')}>
+          <Button variant="ghost" onClick={() => desktopAs.home()?.tabs.activate({ tabId: 'home' })}>
             {t('Browse more recent files')}
           </Button>
         )}

@@ -66,19 +66,19 @@ export function TabBarApp() {
       windows={desktop !== undefined}
       notice={notice && <TabBarUpdate state={notice} onRestart={() => desktop?.updates.restart()} />}
       editingGroup={editingGroup}
-      onActivate={(id) => tabs?.activate(id)}
-      onClose={(id) => tabs?.close(id)}
-      onMove={(id, to) => tabs?.move(id, to + 1)}
+      onActivate={(id) => tabs?.activate({ tabId: id })}
+      onClose={(id) => tabs?.close({ tabId: id })}
+      onMove={(id, to) => tabs?.move({ tabId: id, index: to + 1 })}
       onNew={() => tabs?.newTab()}
-      onContextMenu={(id, { x, y }) => tabs?.contextMenu(id, x, y)}
-      onGroupMenu={(id, { x, y }) => tabs?.groupMenu(id, x, y)}
+      onContextMenu={(id, at) => tabs?.contextMenu({ tabId: id, ...at })}
+      onGroupMenu={(id, at) => tabs?.groupMenu({ groupId: id, ...at })}
       onRenameGroup={(id, name) => {
         setEditingGroup(null)
-        if (name !== null) tabs?.renameGroup(id, name)
+        if (name !== null) tabs?.renameGroup({ groupId: id, name })
       }}
-      onTabsMenu={tabs && (({ x, y }) => tabs.listMenu(x, y))}
-      onHover={tabs && ((id, { x, keyboard }) => tabs.hover(id || null, x, keyboard))}
-      onMainMenu={({ x, y }) => tabs?.mainMenu(x, y)}
+      onTabsMenu={tabs && ((at) => tabs.listMenu(at))}
+      onHover={tabs && ((id, { x, keyboard }) => tabs.hover({ x, keyboard, ...(id && { tabId: id }) }))}
+      onMainMenu={(at) => tabs?.mainMenu(at)}
     />
   )
 }

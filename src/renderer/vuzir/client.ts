@@ -1,4 +1,10 @@
-import type { EditorVuzirCalls, VuzirUser } from '../../shared/vuzir/calls.ts'
+import type {
+  VuzirImages,
+  VuzirOutcome,
+  VuzirProgress,
+  VuzirStatus,
+  VuzirUser,
+} from '../../shared/vuzir/calls.ts'
 import {
   fetchVuzirImages,
   looksLikeVuzirToken,
@@ -8,8 +14,17 @@ import {
 } from '../../shared/vuzir/rest.ts'
 import { desktopAs } from '../files/desktop.ts'
 
-export interface VuzirClient extends EditorVuzirCalls {
+export interface VuzirClient {
   kind: 'desktop' | 'web'
+  status(): Promise<VuzirStatus>
+  /** Rejected where the token can't be kept safely. */
+  connect(token: string): Promise<VuzirOutcome<VuzirStatus>>
+  disconnect(): Promise<VuzirStatus>
+  images(
+    fileKey: string,
+    hashes: readonly string[],
+    onProgress?: VuzirProgress,
+  ): Promise<VuzirOutcome<VuzirImages>>
 }
 
 /** Heard when this page connects or disconnects. */
@@ -24,6 +39,8 @@ function told<T>(answer: T): T {
   return answer
 }
 
+let jobs = 0
+
 /** The application keeps the token and makes the requests; without it the page does, for as long as its tab lives. */
 export function vuzirClient(): VuzirClient {
   const editor = desktopAs.editor()?.vuzir
@@ -32,9 +49,14 @@ export function vuzirClient(): VuzirClient {
   return {
     kind: 'desktop',
     status: () => calls.status(),
-    connect: (token) => calls.connect(token).then(told),
+    connect: (token) => calls.connect({ token }).then(told),
     disconnect: () => calls.disconnect().then(told),
-    images: async (...asked) => (editor ? editor.images(...asked) : { ok: false, error: 'failed' }),
+    async images(fileKey, hashes, onProgress) {
+      if (!editor) return { ok: false, error: 'failed' }
+      const job = ++jobs
+      const off = editor.onProgress((at) => at.job === job && onProgress?.(at.done, at.total))
+      return editor.images({ job, fileKey, hashes: [...hashes] }).finally(off)
+    },
   }
 }
 

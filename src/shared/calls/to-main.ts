@@ -3,11 +3,25 @@ import { agentCalls } from '../agents/calls.ts'
 import { aiCalls } from '../ai/calls.ts'
 import { fontCalls } from '../fonts/calls.ts'
 import { pluginCalls } from '../plugins/calls.ts'
+import { shortcutCalls } from '../shortcuts/calls.ts'
+import { tabCalls } from '../tab-calls.ts'
+import { updateCalls } from '../updates.ts'
+import { vuzirCalls } from '../vuzir/calls.ts'
 import type { Role } from '../wire.ts'
 import { type CallsOf, namesFor } from './group.ts'
 
 /** Every group of calls from pages to the main process. A new one is its table, a line here, and `serve` in main. */
-const GROUPS = [accountCalls, agentCalls, aiCalls, fontCalls, pluginCalls]
+const GROUPS = [
+  accountCalls,
+  agentCalls,
+  aiCalls,
+  fontCalls,
+  pluginCalls,
+  shortcutCalls,
+  tabCalls,
+  updateCalls,
+  vuzirCalls,
+]
 
 type Groups = (typeof GROUPS)[number]
 

@@ -1,4 +1,4 @@
-import type { KeyCombo } from '../bridge.ts'
+import type { KeyCombo } from './calls.ts'
 
 const NAMED_CODES: Record<string, string> = {
   ArrowUp: 'Up',

@@ -1,5 +1,5 @@
-import type { KeyCombo as PlainCombo } from '../bridge.ts'
 import { IS_MAC } from '../design/keys.ts'
+import type { KeyCombo as PlainCombo } from './calls.ts'
 import { IDENTITY_LAYOUTS, layoutMap, typedCharacters } from './layouts.ts'
 import { TABLE, type TableContext, type TableKeys, tableBindings } from './table.ts'
 

@@ -1,4 +1,4 @@
-import type { KeyCombo, ShortcutSettings } from '../bridge.ts'
+import type { KeyCombo, ShortcutSettings } from './calls.ts'
 import { LAYOUTS } from './layouts.ts'
 
 /** The keyboard layouts in which shortcuts can be read. */

@@ -1,4 +1,6 @@
-/** What pages ask of the connection to Vuzir. */
+import { list, number, text } from '../calls/args.ts'
+import { group, type } from '../calls/group.ts'
+
 export interface VuzirUser {
   handle: string
   email: string
@@ -27,16 +29,19 @@ export interface VuzirImages {
 
 export type VuzirProgress = (done: number, total: number) => void
 
-export interface VuzirCalls {
-  status(): Promise<VuzirStatus>
+const status = { answers: type<VuzirStatus>() }
+
+/** The connection that brings the pictures of layers copied there. */
+export const vuzirCalls = group('vuzir', ['editor', 'home'], {
+  status,
   /** Rejected where the token can't be kept safely. */
-  connect(token: string): Promise<VuzirOutcome<VuzirStatus>>
-  disconnect(): Promise<VuzirStatus>
-}
-export interface EditorVuzirCalls extends VuzirCalls {
-  images(
-    fileKey: string,
-    hashes: readonly string[],
-    onProgress?: VuzirProgress,
-  ): Promise<VuzirOutcome<VuzirImages>>
-}
+  connect: { takes: { token: text() }, answers: type<VuzirOutcome<VuzirStatus>>() },
+  disconnect: status,
+  images: {
+    from: ['editor'],
+    /** `job` tells its progress from that of others. */
+    takes: { job: number(), fileKey: text(), hashes: list(text()) },
+    answers: type<VuzirOutcome<VuzirImages>>(),
+  },
+  onProgress: { from: ['editor'], tells: type<{ job: number; done: number; total: number }>() },
+})
