@@ -1,29 +1,22 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { Engine } from '../../../../engine/index.ts'
-import type { EditorController } from '../controller/controller.ts'
-import { testEditor } from '../controller/fixture.ts'
-import { endServices } from '../per-file.ts'
-import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 import { attachArranger } from './arranger.ts'
 import { socialOf } from './board.ts'
+import { closeBoard, type TestBoard, testBoard } from './fixture.ts'
 import { newPost, resizePost, setCampaign, setPost } from './posts.ts'
 import { editorWriter, readPost, type Writer } from './records.ts'
 
-let ed: EditorController & { engine: Engine }
+let ed: TestBoard
 let write: Writer
 let detach = () => {}
 
 beforeEach(async () => {
-  ed = await testEditor(EMPTY_DOCUMENT)
-  Object.assign(ed.source, { editorType: 'buzz' })
-  ed.ui.set({ mode: 'social' })
+  ed = await testBoard()
   write = editorWriter(ed)
   detach = attachArranger(ed)
 })
 afterEach(() => {
   detach()
-  endServices(ed)
-  ed.engine.destroy()
+  closeBoard(ed)
 })
 
 const settled = () => new Promise((done) => setTimeout(done, 5))

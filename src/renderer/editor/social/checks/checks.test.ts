@@ -1,0 +1,103 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { GREY, WHITE } from '../../../../shared/look/new-layers.ts'
+import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
+import { newPost, setPost } from '../posts.ts'
+import { editorWriter, readPost, type Writer } from '../records.ts'
+import { applyChecks, checkPost, writeFindings } from './check.ts'
+import { backdropOf, contrastFix } from './contrast.ts'
+import { fixProblem, planFix } from './fix.ts'
+import { bandsHit, isLogo } from './layers.ts'
+
+let ed: TestBoard
+let write: Writer
+beforeEach(async () => {
+  ed = await testBoard()
+  write = editorWriter(ed)
+})
+afterEach(() => closeBoard(ed))
+
+const text = (name: string) => ({
+  ...{ type: 'TEXT' as const, name, fillPaints: [WHITE], fontSize: 40 },
+  textData: { characters: name },
+})
+const kinds = (id: string) => checkPost(ed, id).map((problem) => problem.id.replace(/:\d+:\d+$/, ''))
+
+test('what platforms cover and what can’t be read is found, and each mended by one step', () => {
+  const story = newPost(ed, write, { formatId: 'instagram.story' })
+  put(ed, story, [0, 0, 1080, 1920], { type: 'ROUNDED_RECTANGLE', name: 'Photo', fillPaints: [GREY] })
+  const title = put(ed, story, [100, 100, 600, 90], text('Title'))
+  put(ed, story, [0, 0, 10, 10], { ...text('Gone'), visible: false })
+  const found = checkPost(ed, story)
+  expect(found).toMatchObject([
+    { kind: 'safe-area', params: { say: 'safePlatform', name: 'Title', sides: 'top' } },
+    { kind: 'contrast', params: { ratio: '1.4', min: '4.5' } },
+  ])
+  expect(applyChecks(ed, write, story, found)).toBe(true)
+  expect(applyChecks(ed, write, story, checkPost(ed, story))).toBe(false)
+  for (const { id } of found) expect(fixProblem(ed, story, id)).toBe(true)
+  const { transform, fillPaints } = ed.engine.readNode(title)!
+  expect(transform).toMatchObject({ m02: 100, m12: 270 })
+  expect(fillPaints?.[0]?.color).toMatchObject({ r: 0, g: 0, b: 0 })
+  expect(readPost(ed, story)?.problems).toEqual([])
+  expect(planFix(ed, story, found[0]!.id)).toBeNull()
+})
+
+test('findings are nobody’s step, and leave what others noted', () => {
+  const post = newPost(ed, write, { formatId: 'x.post' })
+  const noted = { id: 'n', kind: 'label', detail: 'Blurred', fix: 'blur', source: 'review' }
+  setPost(ed, write, [post], { caption: 'x'.repeat(281), problems: [noted] })
+  const { undoLabel } = ed.engine.undoState()
+  expect(writeFindings(ed, post, checkPost(ed, post))).toBe(true)
+  expect(readPost(ed, post)?.problems.map(({ id }) => id)).toEqual(['n', 'check:caption:count'])
+  expect(ed.engine.undoState().undoLabel).toBe(undoLabel)
+  ed.engine.undo()
+  expect(readPost(ed, post)?.problems.map(({ id }) => id)).toEqual(['check:caption:count'])
+  // while somebody writes they wait
+  ed.engine.txnBegin('Drag')
+  expect(writeFindings(ed, post, [])).toBe(false)
+  ed.engine.txnCancel()
+})
+
+test('only the first slide of a carousel has a caption, and a brand needs one logo', () => {
+  const [first, second] = [0, 1].map(() => newPost(ed, write, { formatId: 'instagram.carousel' }))
+  for (const [index, id] of [first!, second!].entries())
+    setPost(ed, write, [id], { group: { id: 'g', index }, caption: 'x'.repeat(2300), brandId: 'b' })
+  expect(kinds(first!)).toEqual(['check:caption:count', 'check:logo:missing'])
+  expect(kinds(second!)).toEqual(['check:logo:missing'])
+  const logo = put(ed, second!, [400, 400, 100, 100], { type: 'FRAME', name: 'Our logo' })
+  put(ed, logo, [0, 0, 50, 50], { type: 'ELLIPSE', name: 'Logo' })
+  expect(kinds(second!)).toEqual([])
+  put(ed, second!, [600, 400, 100, 100], { type: 'ELLIPSE', name: 'logo 2' })
+  expect(kinds(second!)).toEqual(['check:logo:several'])
+  expect(['Logo', 'our-logo', 'Logos', 'Catalogo'].map((name) => isLogo({ name }))).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ])
+})
+
+test('half a unit in a band is no problem, and more is', () => {
+  const bands = { top: 10, right: 0, bottom: 0, left: 0 }
+  const at = (y: number) => bandsHit({ x: 0, y, width: 5, height: 5 }, bands, { width: 100, height: 100 })
+  expect([at(9.6), at(9.4)]).toEqual([[], ['top']])
+})
+
+test('soft edges of letters don’t change what is behind them', () => {
+  const [width, height] = [10, 10]
+  const white = { r: 1, g: 1, b: 1, a: 1 }
+  const pixels = new Uint8ClampedArray(width * height * 4)
+  for (let i = 0; i < width * height; i++) {
+    // a third letters, a fifth their edges, the rest #767676
+    const level = i % 15 < 5 ? 255 : i % 15 < 8 ? 187 : 0x76
+    pixels.set([level, level, level, 255], i * 4)
+  }
+  const behind = backdropOf({ pixels, width, height }, 0.5, { x: 0, y: 0, width: 20, height: 20 }, white)
+  expect(behind).toMatchObject({ r: 0x76 / 255 })
+  expect(
+    backdropOf({ pixels: pixels.fill(255), width, height }, 1, { x: 0, y: 0, width: 9, height: 9 }, white),
+  ).toBeNull()
+  const pale = { r: 0.8, g: 0.8, b: 0.8, a: 1 }
+  expect(contrastFix(pale, 4.5, ['#ffffff', '#0b3d91'])).toMatchObject({ r: 0x0b / 255 })
+  expect(contrastFix(pale, 4.5, [])).toMatchObject({ r: 0, g: 0, b: 0 })
+})

@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
+import { newPost, setPost } from '../posts.ts'
+import { editorWriter, type Writer } from '../records.ts'
+import { planExports } from './plan.ts'
+import { exportPosts, fitStill, type PostRenderers } from './run.ts'
+
+let ed: TestBoard
+let write: Writer
+beforeEach(async () => {
+  ed = await testBoard()
+  write = editorWriter(ed)
+})
+afterEach(() => closeBoard(ed))
+
+const post = (formatId: string, name?: string) => newPost(ed, write, { formatId, ...(name && { name }) })
+function carousel(formatId: string, count: number): string[] {
+  const ids = Array.from({ length: count }, () => post(formatId))
+  for (const [index, id] of ids.entries()) setPost(ed, write, [id], { group: { id: formatId, index } })
+  return ids
+}
+
+test('slides are files of one folder, and documents one PDF that begins at its first page', () => {
+  const [slides, pages] = [carousel('instagram.carousel', 4), carousel('linkedin.document', 3)]
+  const plans = planExports(ed, [pages[1]!, slides[2]!, pages[0]!])
+  expect(plans.map(({ file }) => file)).toEqual([
+    'LinkedIn document.pdf',
+    ...[1, 2, 3, 4].map((n) => `Instagram carousel/0${n}.jpg`),
+  ])
+  expect(plans[0]).toMatchObject({ post: pages[0], slides: pages, warnings: [] })
+  const [all] = planExports(ed, slides, 'pdf')
+  expect(all).toMatchObject({ still: { imageType: 'PDF' }, slides })
+  expect(planExports(ed, carousel('tiktok.photo', 36))[0]?.warnings).toEqual([
+    '36 slides: TikTok photo takes 1–35',
+  ])
+})
+
+test('a moving post is a film whose length its platform has to take', () => {
+  const story = post('instagram.story')
+  const ball = put(ed, story, [0, 0, 99, 99], { type: 'ELLIPSE', name: 'Ball' })
+  for (const [timeUs, value] of [
+    [0, 0],
+    [1_000_000, 100],
+  ])
+    ed.engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
+      nodes: [ball],
+      field: 'TRANSLATION_X',
+      timeUs,
+      value,
+    })
+  ed.engine.runMotionCommand('MOTION_SET_TIMELINE', { root: story, durationUs: 2_000_000 })
+  ed.engine.setProps([story], { size: { x: 1081, y: 1349 } })
+  const [plan] = planExports(ed, [story])
+  expect(plan).toMatchObject({ width: 1082, height: 1350, fps: 30, codec: 'H.264', durationSec: 2 })
+  expect(plan!.warnings).toEqual(['2 s is outside Instagram story’s 3 s – 60 s'])
+  expect(planExports(ed, [post('instagram.story')], 'mp4')[0]!.warnings[0]).toMatch(/one still picture/)
+})
+
+/** Files as heavy as their kind and quality say. */
+const weigh: PostRenderers['still'] = async (_, __, { imageType, quality = 1 }) => ({
+  bytes: new Uint8Array(imageType === 'PNG' ? 900 : Math.round(1000 * quality)),
+})
+const fit = (imageType: 'PNG' | 'JPEG' | 'PDF', max: number | null, jpeg = true, quality?: number) =>
+  fitStill((settings) => weigh(ed, [], settings), { imageType, ...(quality && { quality }) }, max, jpeg)
+
+test('a picture that is too heavy becomes a lighter one, as far as its platform takes that', async () => {
+  expect(await fit('PNG', 800)).toMatchObject({ over: false, settings: { imageType: 'JPEG', quality: 0.75 } })
+  expect(await fit('PNG', 800, false)).toMatchObject({ over: true, settings: { imageType: 'PNG' } })
+  expect(await fit('JPEG', 700, true, 0.85)).toMatchObject({ over: false, settings: { quality: 0.65 } })
+  expect(await fit('JPEG', 100, true, 0.5)).toMatchObject({ over: true, settings: { quality: 0.5 } })
+  expect(await fit('PDF', 100)).toMatchObject({ over: true, settings: { imageType: 'PDF' } })
+  expect(await fit('JPEG', null)).toMatchObject({ over: false })
+})
+
+test('names of posts lead out of no folder, and no two files are the same', async () => {
+  const ids = ['../../x', 'Same', 'Same', 'CON'].map((name) => post('x.post', name))
+  const renderers: PostRenderers = { still: weigh, animated: async () => ({ error: 'none' }) }
+  const { files, posts, exported } = await exportPosts(ed, ids, { renderers, zip: false })
+  expect(files.map(({ name }) => name)).toEqual([
+    ...['_..-..-x - X post.jpg', 'Same - X post.jpg', 'Same - X post1.jpg', 'CON - X post.jpg'],
+  ])
+  expect(exported).toEqual(ids)
+  expect(posts.map(({ file }) => file)).toEqual(files.map(({ name }) => name))
+  const end = new AbortController()
+  end.abort()
+  expect((await exportPosts(ed, ids, { renderers, signal: end.signal })).files).toEqual([])
+})

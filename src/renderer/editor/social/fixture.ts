@@ -1,0 +1,42 @@
+import type { Engine } from '../../../../engine/index.ts'
+import type { EngineNodeChange } from '../../../shared/schema/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { testEditor } from '../controller/fixture.ts'
+import { endServices } from '../per-file.ts'
+import { EMPTY_DOCUMENT } from '../samples/empty.ts'
+
+export type TestBoard = EditorController & { engine: Engine }
+
+/** An editor that shows an empty board. */
+export async function testBoard(): Promise<TestBoard> {
+  const ed = await testEditor(EMPTY_DOCUMENT)
+  Object.assign(ed.source, { editorType: 'buzz' })
+  ed.ui.set({ mode: 'social' })
+  return ed
+}
+
+export function closeBoard(ed: TestBoard): void {
+  endServices(ed)
+  ed.engine.destroy()
+}
+
+let places = 40
+
+/** A layer in a post. Answers its id. */
+export function put(
+  { engine }: TestBoard,
+  parent: string,
+  [x, y, width, height]: [number, number, number, number],
+  fields: EngineNodeChange,
+): string {
+  const guid = engine.newGuid()
+  const place = {
+    size: { x: width, y: height },
+    transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+    parentIndex: { guid: parent, position: String.fromCharCode(places++) },
+  }
+  const nodeChanges = [{ guid, phase: 'CREATED' as const, ...place, ...fields }]
+  const status = engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges }, 'user')
+  if (status) throw new Error(`the engine refused a layer (${status})`)
+  return guid
+}
