@@ -1,5 +1,6 @@
 import { memo, type RefObject, useEffect, useMemo, useRef, useState } from 'react'
 import type { Camera } from '../../../../../../engine/index.ts'
+import type { PostProblem } from '../../../../../shared/social/index.ts'
 import { Button, Icon, Popover, showToast, tooltipProps, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
@@ -133,7 +134,11 @@ function usePressedBadge(
     window.addEventListener('pointermove', follow, options)
     window.addEventListener('pointerdown', down, options)
     window.addEventListener('pointerup', up, options)
-    return () => end.abort()
+    return () => {
+      end.abort()
+      if (hovered) cellOf(hovered)?.removeAttribute('data-hovered')
+      hot?.removeAttribute('data-hot')
+    }
   }, [ed, layer, rows])
 }
 
@@ -180,6 +185,8 @@ function useCameraPlacement(
   }, [ed, layer, rows, place])
 }
 
+const isSamePlace = ({ box: a }: PostProblem, { box: b }: PostProblem) => a?.x === b?.x && a?.y === b?.y
+
 function Pins({ rows }: { rows: readonly BoardPost[] }) {
   const t = useT()
   const ed = useEditor()
@@ -200,13 +207,17 @@ function Pins({ rows }: { rows: readonly BoardPost[] }) {
         <div key={id} data-post={id}>
           {data.problems
             .filter((problem) => problem.box)
-            .map((problem, index) => (
+            .map((problem, index, all) => (
               <button
                 key={problem.id}
                 type="button"
                 className="social-pin"
                 data-x={problem.box!.x}
                 data-y={problem.box!.y}
+                // two about one layer stand beside each other
+                style={{
+                  translate: `${20 * all.slice(0, index).filter((other) => isSamePlace(other, problem)).length}px`,
+                }}
                 aria-label={t('Problem {n}: {detail}', { n: index + 1, detail: problemText(problem) })}
                 aria-expanded={card?.post === id && card.problem === problem.id}
                 {...tooltipProps(problemText(problem))}
