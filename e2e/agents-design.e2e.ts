@@ -1,0 +1,292 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { TabbarBridge } from '../src/shared/bridge.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, editorOf, openEditor } from './editor.ts'
+
+// A person and an agent in one file. Each test begins where the one before ended.
+
+type Answer = { content: { type: string; text?: string; data?: string }[]; isError?: boolean }
+
+let app: Application
+let agent: Client
+let editor: EditorHands
+beforeAll(async () => {
+  app = await startApplication({ env: { QUORIX_TEST_KEY: '42'.repeat(32) } })
+  const discovery = join(app.userData, 'agents/server.json')
+  const { url, token } = (await until(
+    'the agents’ server',
+    () => existsSync(discovery) && JSON.parse(readFileSync(discovery, 'utf8')),
+  )) as { url: string; token: string }
+  agent = new Client({ name: 'claude-code', version: '1' })
+  const headers = { Authorization: `Bearer ${token}` }
+  const transport = new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } })
+  await agent.connect(transport as Parameters<Client['connect']>[0])
+})
+afterAll(async () => {
+  await agent?.close().catch(() => {})
+  await app?.stop()
+})
+
+const call = async (name: string, args: object = {}) =>
+  (await agent.callTool({ name, arguments: { ...args } })) as unknown as Answer
+const json = async (name: string, args: object = {}) => {
+  const { content, isError } = await call(name, args)
+  if (isError) throw new Error(content[0]?.text)
+  return JSON.parse(content[0]!.text!)
+}
+
+/** What must not move while an agent works. */
+const whereabouts = () =>
+  editor.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    return { page: store.page, selection: [...store.selection.refs], camera: engine.getCamera() }
+  })
+const names = () =>
+  editor.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const ids = engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []
+    return engine.readNodes(ids, { fields: ['name'] }).map(({ name }) => name)
+  })
+const boxOf = (id: string) =>
+  editor.page.evaluate((ref) => {
+    const { x, y } = window.__quorixEditor!.engine.readNode(ref, { fields: ['size'] })!.size!
+    return [x, y]
+  }, id)
+
+const photo = () =>
+  editor.page.evaluate(() => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 350, height: 180 })
+    const context = canvas.getContext('2d')!
+    context.fillStyle = '#3366cc'
+    context.fillRect(0, 0, 175, 180)
+    return canvas.toDataURL('image/png').split(',')[1]!
+  })
+const entry = (title: string, note: string) => ({
+  ...{ type: 'FRAME', name: title, layoutMode: 'HORIZONTAL', layoutSizingHorizontal: 'FILL' },
+  ...{ itemSpacing: 12, padding: 12, cornerRadius: 12, fills: '#FFFFFF' },
+  children: [
+    { type: 'ELLIPSE', width: 40, height: 40, fills: '#F59E0B' },
+    {
+      ...{ type: 'FRAME', name: 'Words', layoutMode: 'VERTICAL', layoutSizingHorizontal: 'FILL', fills: [] },
+      children: [
+        { type: 'TEXT', characters: title, fontStyle: 'Semi Bold', layoutSizingHorizontal: 'FILL' },
+        { type: 'TEXT', characters: note, fontSize: 13, layoutSizingHorizontal: 'FILL' },
+      ],
+    },
+  ],
+})
+const ICON = '<svg viewBox="0 0 24 24" width="24" height="24"><path d="M4 7h16v3H4zM4 14h10v3H4z"/></svg>'
+
+let [phone, loose] = ['', '']
+
+test('an agent makes a phone screen with one call, and the person stays where they are', async () => {
+  editor = await openEditor(app, 'Screens')
+  await editor.page.waitForSelector('[role=toolbar]')
+  await editor.page.waitForFunction(() => document.hasFocus())
+  await app.window.keyboard.press('r')
+  await editor.drag([500, 300], [600, 400])
+  const before = await whereabouts()
+  expect(before.selection).toHaveLength(1)
+
+  expect(await json('get_selection')).toMatchObject({ file: 'Screens', selection: [{ type: 'RECTANGLE' }] })
+  const made = await json('create_nodes', {
+    nodes: [
+      {
+        ...{ type: 'FRAME', name: 'Phone', layoutMode: 'VERTICAL', width: 390, padding: 20, itemSpacing: 16 },
+        ...{ LayoutMode: 'VERTICAL', fills: '#F3F4F6' },
+        children: [
+          { type: 'TEXT', characters: 'Good morning', fontStyle: 'Bold', fontSize: 28 },
+          { type: 'FRAME', name: 'Menu', svg: ICON },
+          {
+            ...{ type: 'RECTANGLE', name: 'Photo', height: 180, layoutSizingHorizontal: 'FILL' },
+            image: { data: await photo(), name: 'Photo' },
+          },
+          entry('Coffee with Ada', '9:30 · Kitchen'),
+          entry('Review of the new screens', '11:00 · Room 4, with everybody who has time for it'),
+        ],
+      },
+      { type: 'FRAME', name: 'Loose', width: 100, height: 100, layoutSizingHorizontal: 'FILL' },
+    ],
+  })
+  const told = JSON.stringify(made)
+  for (const reason of ['LayoutMode', 'layoutSizingHorizontal']) expect(told).toContain(reason)
+  ;[phone, loose] = made.created.map(({ id }: { id: string }) => id)
+  const [width, height] = await boxOf(phone)
+  expect(width).toBe(390)
+  expect(height).toBeGreaterThan(400)
+
+  const mended = await json('update_nodes', {
+    updates: [
+      { nodeId: phone, layoutMode: 'VERTICAL', cornerRadius: 32 },
+      { nodeId: loose, width: 120 },
+    ],
+  })
+  expect(JSON.stringify(mended)).not.toContain('notApplied')
+  expect(await boxOf(loose)).toEqual([120, 100])
+
+  const shot = await call('get_screenshot', { nodeId: phone, maxSize: 2048 })
+  const differing = await editor.page.evaluate(
+    async ([id, data]) => {
+      const { engine } = window.__quorixEditor!
+      const settings = { imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value: 2 } }
+      const exported = engine.exportNodes([id], settings)
+      if (exported.status !== 'ok' || !('pixels' in exported)) throw new Error(exported.status)
+      const { pixels, width, height } = exported.pixels as {
+        pixels: Uint8ClampedArray<ArrayBuffer>
+        width: number
+        height: number
+      }
+      const picture = Object.assign(new Image(), { src: `data:image/png;base64,${data}` })
+      await picture.decode()
+      if (picture.width !== width || picture.height !== height) return `${picture.width}×${picture.height}`
+      const context = new OffscreenCanvas(width, height).getContext('2d')!
+      context.drawImage(picture, 0, 0)
+      const shown = context.getImageData(0, 0, width, height).data
+      return shown.filter((value, i) => Math.abs(value - pixels[i]!) > 2).length
+    },
+    [phone, shot.content[0]!.data!] as const,
+  )
+  expect(differing).toBe(0)
+  expect(await whereabouts()).toEqual(before)
+})
+
+test('what an agent did are steps of the person’s, and the file is the same when it is opened again', async () => {
+  const { keyboard } = app.window
+  const all = await names()
+  expect(all).toEqual(['Rectangle 1', 'Phone', 'Loose'])
+  await keyboard.press('Control+z')
+  await until('the change to be taken back', async () => (await boxOf(loose))[0] === 100)
+  expect(await names()).toEqual(all)
+  await keyboard.press('Control+z')
+  await until('the layers’ end', async () => (await names()).length === 1)
+  await keyboard.press('Control+Shift+Z')
+  await keyboard.press('Control+Shift+Z')
+  await until('the layers', async () => (await names()).length === 3)
+
+  const before = await editor.document()
+  await editor.saved()
+  const { tabs } = (await app.state()).windows[0].state
+  const { id } = tabs.find(({ fileKey }: { fileKey: string }) => fileKey === editor.fileKey)
+  const strip = await app.frame('tabbar')
+  await strip.evaluate((tab) => (window.quorix as TabbarBridge).tabs.close(tab), id)
+  await until('the tab’s end', async () => (await app.state()).windows[0].state.tabs.length < tabs.length)
+  await openEditor(app, 'Screens', editor.fileKey)
+  editor = await editorOf(app, editor.fileKey)
+  await editor.page.waitForSelector('[role=toolbar]')
+  expect(await editor.document()).toEqual(before)
+})
+
+/** The middle of a layer in the editor's page. */
+const middleOf = (id: string) =>
+  editor.page.evaluate((ref): [number, number] => {
+    const { engine, canvas } = window.__quorixEditor!
+    const { x: left, y: top } = canvas!.getBoundingClientRect()
+    const { x, y, zoom } = engine.getCamera()
+    const { transform, size } = engine.readNode(ref, { fields: ['transform', 'size'] })!
+    const { m02, m12 } = transform!
+    return [left + x + (m02 + size!.x / 2) * zoom, top + y + (m12 + size!.y / 2) * zoom]
+  }, id)
+
+/** Has the agent change a layer while something else goes on, and says whether it had to wait for its end. */
+async function changesMeanwhile(width: number, during: () => Promise<unknown>, end: () => Promise<unknown>) {
+  let answered = false
+  const change = json('update_nodes', { updates: [{ nodeId: loose, width }] }).then(() => (answered = true))
+  await during()
+  const waited = !answered && (await boxOf(loose))[0] !== width
+  await end()
+  const ended = Date.now()
+  await change
+  expect(await boxOf(loose)).toEqual([width, 100])
+  expect(Date.now() - ended).toBeLessThan(2000)
+  return waited
+}
+
+const DRAG_MS = 1500
+
+test('an agent’s change waits for a hand that drags and for one that types', async () => {
+  const { keyboard, mouse } = app.window
+  await editor.page.waitForFunction(() => document.hasFocus())
+  const [own] = await editor.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    engine.setCamera({ x: 300, y: 100, zoom: 0.5 })
+    return engine.readNode(store.page, { fields: [], childIds: true })!.childIds!
+  })
+  const frame = (await (await editor.page.frameElement()).boundingBox())!
+  const from = await middleOf(own!)
+  const at = (step: number) => [frame.x + from[0] + step, frame.y + from[1] + step] as const
+  await mouse.move(...at(0))
+  await mouse.down()
+  await mouse.move(...at(20), { steps: 4 })
+  const drag = async () => {
+    for (const end = Date.now() + DRAG_MS; Date.now() < end; ) {
+      await mouse.move(...at(20 + Math.random() * 20))
+      await new Promise((done) => setTimeout(done, 30))
+    }
+    await mouse.move(...at(60))
+  }
+  expect(await changesMeanwhile(130, drag, () => mouse.up())).toBe(true)
+  expect((await middleOf(own!)).map((to, i) => Math.round(to - from[i]!))).toEqual([60, 60])
+
+  await keyboard.press('Escape')
+  await keyboard.press('t')
+  await editor.click(900, 700)
+  await keyboard.type('While I ')
+  const type = async () => {
+    await keyboard.type('write, nobody', { delay: 40 })
+  }
+  await changesMeanwhile(140, type, async () => {
+    await keyboard.type(' disturbs')
+    await keyboard.press('Escape')
+  })
+  expect(await names()).toContain('While I write, nobody disturbs')
+})
+
+test('an agent’s face is followed from page to page, until the person moves', async () => {
+  const { keyboard, mouse } = app.window
+  const face = editor.page.getByRole('button', { name: 'Follow Claude Code' })
+  const bell = editor.page.getByText('Following Claude Code')
+  const isFollowing = () => bell.isVisible()
+  const follow = async () => {
+    await face.click()
+    await bell.waitFor()
+  }
+  const { page: ownPage } = await whereabouts()
+  await follow()
+  const { page } = await json('set_current_page', { pageId: 'Thumbnail' })
+  const far = { type: 'FRAME', name: 'Far', x: 9000, y: 7000, width: 400, height: 300 }
+  const { created } = await json('create_nodes', { nodes: [far] })
+  await until('the agent’s page', async () => (await whereabouts()).page === page.id)
+  const canvas = await editor.page.evaluate(() => {
+    const { x, y, width, height } = window.__quorixEditor!.canvas!.getBoundingClientRect()
+    return [x + width / 2, y + height / 2]
+  })
+  // of what the panels leave free
+  const isInMiddle = async () =>
+    (await middleOf(created[0].id)).every((at, i) => Math.abs(at - canvas[i]!) < 60)
+  await until('its layer in the middle', isInMiddle)
+
+  await editor.page.getByRole('textbox').first().focus()
+  await keyboard.type('12')
+  expect(await isFollowing()).toBe(true)
+  const ends: Record<string, () => Promise<unknown>> = {
+    escape: () => keyboard.press('Escape'),
+    key: () => keyboard.press('v'),
+    async wheel() {
+      await editor.moveTo(canvas[0]!, canvas[1]!)
+      await mouse.wheel(0, 40)
+    },
+    page: () => editor.page.getByText('Page 1', { exact: true }).click(),
+  }
+  for (const [how, end] of Object.entries(ends)) {
+    if (!(await isFollowing())) await follow()
+    await editor.page.evaluate(() => (document.activeElement as HTMLElement).blur())
+    await end()
+    await until(`the end of following by ${how}`, async () => !(await isFollowing()))
+  }
+  await json('update_nodes', { updates: [{ nodeId: created[0].id, width: 500 }] })
+  expect((await whereabouts()).page).toBe(ownPage)
+})
