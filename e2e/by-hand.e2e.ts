@@ -191,7 +191,7 @@ test('somebody draws, quits and finds it all again, and shows it to others', {
   await editorIsOpen()
   await screen.press('r')
   await screen.drag({ x: 420, y: 200 }, { x: 620, y: 350 })
-  await sees('the shape', GREY, { width: 200, height: 150 })
+  const shape = await sees('the shape', GREY, { width: 200, height: 150 })
 
   await screen.press('t')
   await screen.click({ x: 700, y: 220 })
@@ -228,7 +228,9 @@ test('somebody draws, quits and finds it all again, and shows it to others', {
   const card = await screen.sees('the file with its picture', (shot) => shot.find(RED, CANVAS))
   await screen.click(card, 2)
   await editorIsOpen()
-  await sees('the shape again', GREY, { width: 200, height: 150 })
+  const again = await sees('the shape again', GREY, { width: 200, height: 150 })
+  // where it was left, give or take the handles
+  expect(Math.hypot(again.x - shape.x, again.y - shape.y)).toBeLessThan(10)
   await sees('the text again', '#000000', { width: 100, height: 10 })
   await sees('the picture again', RED, PICTURE)
 

@@ -7,7 +7,14 @@ const WIDTHS_MS = 400
 
 interface KeptPage extends PageUi {
   viewport?: Camera
+  /** Width and height of the page that the camera was kept for. */
+  room?: [width: number, height: number]
   selection?: string[]
+}
+
+/** What was in the middle stays there, as when a window is resized: a new window may still be on its way to its size. */
+function middled({ x, y, zoom }: Camera, [width, height] = [innerWidth, innerHeight]): Camera {
+  return { x: x + Math.round((innerWidth - width) / 2), y: y + Math.round((innerHeight - height) / 2), zoom }
 }
 
 /** Brings back page, selection, camera and panel widths; whether there was a camera. */
@@ -27,7 +34,7 @@ export function restoreUiState(ed: EditorController): boolean {
   if (page?.selection?.length)
     engine.setSelection(page.selection.filter((id) => engine.readNode(id, { fields: ['name'] })))
   if (!page?.viewport || !(page.viewport.zoom > 0)) return false
-  engine.setCamera(page.viewport)
+  engine.setCamera(middled(page.viewport, page.room))
   return true
 }
 
@@ -46,7 +53,8 @@ export function trackUiState(ed: EditorController): () => void {
     timer = undefined
     if (engine.destroyed) return
     const { leftWidth, rightWidth } = ed.ui.get()
-    pages[store.page] = { viewport: store.camera, selection: store.selection.refs }
+    const room = [innerWidth, innerHeight]
+    pages[store.page] = { viewport: store.camera, room, selection: store.selection.refs }
     source.setUiState?.({
       currentPageId: store.page,
       pages: { ...pages },
@@ -158,8 +166,8 @@ export function attachPageCameras(ed: Pick<EditorController, 'engine' | 'store' 
   const isEmpty = (id: string) => !engine.readNode(id, { fields: [], childIds: true })?.childIds?.length
   const cameras = new Map<string, Camera>()
   for (const [page, kept] of Object.entries(ed.source.uiState?.pages ?? {})) {
-    const { viewport } = kept as KeptPage
-    if (viewport && viewport.zoom > 0) cameras.set(page, viewport)
+    const { viewport, room } = kept as KeptPage
+    if (viewport && viewport.zoom > 0) cameras.set(page, middled(viewport, room))
   }
   let page = store.page
   let last = { ...engine.getCamera() }
