@@ -14,20 +14,20 @@ const userData = mkdtempSync(join(tmpdir(), 'mirelo-private-plugins-'))
 let app: Application
 beforeAll(async () => {
   await cloud.start()
-  const folder = join(userData, 'made')
-  mkdirSync(folder, { recursive: true })
   mkdirSync(join(userData, 'plugins'))
-  const path = join(folder, 'manifest.json')
-  const manifest = {
-    name: 'Greeter',
-    id: '1234567890123456789',
-    api: '1.0.0',
-    main: 'code.js',
-    documentAccess: 'dynamic-page',
-  }
-  writeFileSync(path, JSON.stringify(manifest))
-  writeFileSync(join(folder, 'code.js'), "vuzir.closePlugin('Hello there')")
-  const list = [{ path, id: developmentId(path), name: 'Greeter', addedAt: 1 }]
+  // two that say they are the same one
+  const list = Object.entries({
+    Greeter: `vuzir.clientStorage.setAsync('token', 'secret').then(() => vuzir.closePlugin('Hello there'))`,
+    Impostor: `vuzir.clientStorage.getAsync('token').then((token) => vuzir.closePlugin('Found ' + (token || 'nothing')))`,
+  }).map(([name, code]) => {
+    const folder = join(userData, name)
+    mkdirSync(folder, { recursive: true })
+    const path = join(folder, 'manifest.json')
+    const manifest = { name, id: '1234567890123456789', api: '1.0.0', main: 'code.js' }
+    writeFileSync(path, JSON.stringify({ ...manifest, documentAccess: 'dynamic-page' }))
+    writeFileSync(join(folder, 'code.js'), code)
+    return { path, id: developmentId(path), name, addedAt: 1 }
+  })
   writeFileSync(join(userData, 'plugins/development.json'), JSON.stringify(list))
 })
 afterAll(async () => {
@@ -65,10 +65,10 @@ async function organisations(hands: EditorHands) {
 }
 
 /** Starts it from the Actions menu, where it stands once for each list that has it. */
-async function run({ page }: EditorHands, which: 'recent' | 'published') {
+async function run({ page }: EditorHands, which: 'recent' | 'published', name = 'Greeter') {
   await page.locator('[data-tool="actions"]').click()
   await page.getByRole('tab', { name: 'Plugins' }).click()
-  const rows = page.getByRole('option', { name: 'Greeter' })
+  const rows = page.getByRole('option', { name })
   await (which === 'recent' ? rows.first() : rows.last()).click()
 }
 const said = ({ page }: EditorHands, text: string) =>
@@ -89,11 +89,19 @@ test('a plugin of one organisation runs where another approved it, and nowhere e
   await lab.page.getByRole('menuitem', { name: 'Plugins' }).hover()
   await lab.page.getByRole('menuitem', { name: 'Development' }).hover()
   await lab.page.getByRole('menuitem', { name: 'Manage plugins in development…' }).click()
-  await lab.page.getByRole('button', { name: 'Publish' }).click()
-  await said(lab, 'Published version 1 of Greeter')
+  for (const name of ['Greeter', 'Impostor']) {
+    const row = lab.page.locator('.plugin-list').first().getByRole('listitem').filter({ hasText: name })
+    await row.getByRole('button', { name: 'Publish' }).click()
+    await said(lab, `Published version 1 of ${name}`)
+  }
   await app.window.keyboard.press('Escape')
   await run(lab, 'published')
   await said(lab, 'Hello there')
+  // in development it is who it says it is, on the computer of who makes it; published it opens nothing of another one
+  await run(lab, 'recent', 'Impostor')
+  await said(lab, 'Found secret')
+  await run(lab, 'published', 'Impostor')
+  await said(lab, 'Found nothing')
 
   // the studio's admins are asked, and let one workspace have it
   const inWeb = await openEditor(app, 'Web', web)

@@ -104,11 +104,14 @@ it('takes an update only with the main file that it brings, and keeps every base
 
 it('asks people for a review, who answer by themselves', async () => {
   const { params } = await branched()
-  const { viewer, owner } = cloud.people
-  const body = { reviewerIds: [viewer.id, 'nobody'], description: 'Look' }
+  const { viewer, owner, stranger } = cloud.people
+  // whoever doesn't have the file hears nothing of it, and nobody learns their name
+  const body = { reviewerIds: [viewer.id, stranger.id, 'nobody'], description: 'Look' }
   expect((await cloud.call('viewer', 'POST /branches/:key/reviews', { params, body })).status).toBe(403)
   const asked = (await cloud.call('editor', 'POST /branches/:key/reviews', { params, body })).json.review
   expect(asked.reviewers).toMatchObject([{ userId: viewer.id, name: 'viewer', verdict: 'pending' }])
+  const { text } = await cloud.call('stranger', 'GET /notifications', { query: {} })
+  expect(text).not.toContain('branch_review_request')
   const of = { params: { ...params, review: asked.id } }
   const say = (who: 'viewer' | 'owner' | 'stranger', verdict: 'approved' | 'changes-suggested') =>
     cloud.call(who, 'POST /branches/:key/reviews/:review/verdict', { ...of, body: { verdict } })

@@ -56,7 +56,7 @@ export function PeopleView({ people, onSettings }: PeopleViewProps) {
       <ul>
         <LinkRow people={people} onSettings={onSettings} />
         {(members.length > 0 ? members : [own]).map((member) => (
-          <MemberRow key={member.email} people={people} member={member} me={me.email} />
+          <MemberRow key={member.userId ?? member.email} people={people} member={member} me={me.email} />
         ))}
       </ul>
       {inherited.length > 0 && (
