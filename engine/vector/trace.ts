@@ -81,6 +81,35 @@ function halved({ pixels, width, height }: EnginePixels): EnginePixels {
 
 type Lab = Triple
 
+/** Pixels whose neighbours look the same, and whether most of the picture is such: a drawing, not a photo. */
+function evenness(pixels: Uint8ClampedArray, width: number, height: number) {
+  const isEven = new Uint8Array(width * height)
+  let [even, seen] = [0, 0]
+  const near = (a: number, b: number) =>
+    Math.abs(pixels[a] - pixels[b]) < 6 &&
+    Math.abs(pixels[a + 1] - pixels[b + 1]) < 6 &&
+    Math.abs(pixels[a + 2] - pixels[b + 2]) < 6 &&
+    Math.abs(pixels[a + 3] - pixels[b + 3]) < 6
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const i = y * width + x
+      const at = i * 4
+      if (pixels[at + 3] < 128) continue
+      seen++
+      const across = near(at, x > 0 ? at - 4 : at) && near(at, x < width - 1 ? at + 4 : at)
+      if (
+        !across ||
+        !near(at, y > 0 ? at - width * 4 : at) ||
+        !near(at, y < height - 1 ? at + width * 4 : at)
+      )
+        continue
+      isEven[i] = 1
+      even++
+    }
+  }
+  return { isEven, most: even * 2 > seen }
+}
+
 /** Each pixel's place in a small palette; see-through ones have none. */
 function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions) {
   const labels = new Uint8Array(width * height).fill(NONE)
@@ -94,7 +123,8 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
   }
   const grey = options.mode === 'GRAYSCALE'
   // Fifteen bits of colour: nearby shades count together and the clusters see thousands, not millions.
-  const bins = new Map<number, { n: number; r: number; g: number; b: number }>()
+  const bins = new Map<number, { n: number; r: number; g: number; b: number; even: number }>()
+  const { isEven, most } = evenness(pixels, width, height)
   const keys = new Int32Array(labels.length).fill(-1)
   for (let i = 0; i < labels.length; i++) {
     if (pixels[i * 4 + 3] < 128) continue
@@ -105,9 +135,11 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
     const key = ((r >> 3) << 10) | ((g >> 3) << 5) | (b >> 3)
     keys[i] = key
     const bin = bins.get(key)
-    if (!bin) bins.set(key, { n: 1, r, g, b })
+    const even = isEven[i]
+    if (!bin) bins.set(key, { n: 1, r, g, b, even })
     else {
       bin.n++
+      bin.even += even
       bin.r += r
       bin.g += g
       bin.b += b
@@ -116,6 +148,8 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
   const shades = [...bins].map(([key, s]) => ({
     key,
     n: s.n,
+    // where two plain areas meet, their mix is no colour of its own
+    own: !most || s.even > 0,
     rgb: [s.r / s.n, s.g / s.n, s.b / s.n] as [number, number, number],
     lab: rgbToOklab({ r: s.r / s.n / 255, g: s.g / s.n / 255, b: s.b / s.n / 255 }),
   }))
@@ -126,17 +160,24 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
   return { labels, palette }
 }
 
-function clustered(shades: { n: number; rgb: [number, number, number]; lab: Lab }[], count: number) {
+/** Closer shades, squared, are one to the eye. */
+const SAME_SHADE = 0.02 ** 2
+
+function clustered(
+  shades: { n: number; own: boolean; rgb: [number, number, number]; lab: Lab }[],
+  count: number,
+) {
   const far = (a: Lab, b: Lab) => (a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2
   const centres: Lab[] = []
   // Seeds: the most common shade, then always the one that the palette misses most.
   while (centres.length < Math.min(count, shades.length)) {
     let [best, score] = [0, -1]
     shades.forEach((s, i) => {
+      if (!s.own) return
       const away = centres.length ? Math.min(...centres.map((c) => far(c, s.lab))) : 1
-      if (away * Math.sqrt(s.n) > score) [best, score] = [i, away * Math.sqrt(s.n)]
+      if (away > SAME_SHADE && away * Math.sqrt(s.n) > score) [best, score] = [i, away * Math.sqrt(s.n)]
     })
-    if (score <= 1e-9) break
+    if (score < 0) break
     centres.push([...shades[best].lab])
   }
   const home = new Uint8Array(shades.length)

@@ -3,13 +3,23 @@
 import { AiRunError, cancelled } from '../../../../shared/ai/errors.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { ImportedImage } from '../../images/import.ts'
 import { placedFile, type Run, type ToolEnv, writeStep } from '../env.ts'
 import { ensureModel, isReady, local, recorded } from '../local.ts'
 import type { Point } from '../pixels/placed.ts'
 import { apiImage, routeFor } from '../provider-run.ts'
 import { type ImageTarget, targetName } from '../target.ts'
-import { fillPicture, insertAbove, isBound, mustTake, setFill, withPicture } from '../writes.ts'
+import type { Changed } from '../worker/tasks.ts'
+import { fillPicture, insertAbove, isBound, mustTake, type Repaint, setFill, withPicture } from '../writes.ts'
+
+/** Stores a changed picture, and says how the layer's fill shows it. */
+async function repainted(
+  { io }: Pick<ToolEnv, 'io'>,
+  target: ImageTarget,
+  { picture, covers }: Changed,
+): Promise<Repaint> {
+  const made = await io.put(picture, targetName(target))
+  return (paint) => (covers ? fillPicture(paint, made) : withPicture(paint, made))
+}
 
 const nothingSelected = () => new AiRunError('unsupported', t('Select an area on the image first.'))
 
@@ -19,7 +29,7 @@ export async function eraseArea(
   area: Point[],
   run: Run & { route?: AiRoute },
 ): Promise<void> {
-  const { hooks, io, pictures, ed } = env
+  const { hooks, pictures, ed } = env
   const { signal } = run
   await mustTake(ed, target)
   const placed = await placedFile(env, target)
@@ -32,21 +42,20 @@ export async function eraseArea(
   const provider = routes.find(({ providerId, available }) => available && providerId === route.providerId)
   const who = await ensureModel(hooks, 'lama', signal, provider?.label)
   if (who === 'declined') throw cancelled()
-  let made: ImportedImage
+  let erased: Changed | null
   if (who === 'ready') {
     const step = { action: 'erase-object', model: 'lama', megapixels: covers.megapixels } as const
-    const picture = await recorded(hooks, step, () => pictures('erase', { ...placed, area }, { signal }))
-    if (!picture) throw nothingSelected()
-    made = await io.put(picture, targetName(target))
+    erased = await recorded(hooks, step, () => pictures('erase', { ...placed, area }, { signal }))
   } else {
     const asked = await pictures('askErase', { ...placed, area, ratios }, { signal })
     if (!asked) throw nothingSelected()
-    const picture = await apiImage(hooks, { action: 'erase-object', route, ...asked }, signal, (answer) =>
+    erased = await apiImage(hooks, { action: 'erase-object', route, ...asked }, signal, (answer) =>
       pictures('takeErase', { ...placed, area, ratios, answer }, { signal }),
     )
-    made = await io.put(picture, targetName(target))
   }
-  await writeStep(env, 'Erase', run, () => setFill(ed, target, (paint) => fillPicture(paint, made)))
+  if (!erased) throw nothingSelected()
+  const repaint = await repainted(env, target, erased)
+  await writeStep(env, 'Erase', run, () => setFill(ed, target, repaint))
 }
 
 /** Answers the new layer. With LaMa here, what the subject leaves behind is filled. */
@@ -70,10 +79,10 @@ export async function isolateArea(
   )
   if (!found) throw nothingSelected()
   const name = targetName(target)
-  const background = found.background && (await io.put(found.background, name))
+  const background = found.background && (await repainted(env, target, found.background))
   const subject = await io.put(found.subject, t('{name} (isolated)', { name }))
   const layer = await writeStep(env, 'Isolate', run, () => {
-    setFill(ed, target, (paint) => (background ? fillPicture(paint, background) : paint), {
+    setFill(ed, target, background ?? ((paint) => paint), {
       name: t('Background'),
       proportionsConstrained: true,
       horizontalConstraint: 'SCALE',
@@ -92,7 +101,7 @@ export async function blurAreas(
   areas: Point[][],
   run: Pick<Run, 'signal'>,
 ): Promise<void> {
-  const { io, pictures, ed } = env
+  const { pictures, ed } = env
   await mustTake(ed, target)
   const blurred = await pictures(
     'blur',
@@ -100,7 +109,6 @@ export async function blurAreas(
     { signal: run.signal },
   )
   if (!blurred) throw nothingSelected()
-  const made = await io.put(blurred.picture, targetName(target))
-  const repaint = blurred.covers ? fillPicture : withPicture
-  await writeStep(env, 'Blur', run, () => setFill(ed, target, (paint) => repaint(paint, made)))
+  const repaint = await repainted(env, target, blurred)
+  await writeStep(env, 'Blur', run, () => setFill(ed, target, repaint))
 }

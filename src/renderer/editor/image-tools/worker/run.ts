@@ -4,7 +4,7 @@ import { blurArea } from '../pixels/blur.ts'
 import { expandCanvas, recomposite } from '../pixels/expand.ts'
 import { maskBounds } from '../pixels/mask.ts'
 import { blank, type Mask, type PixelImage, round } from '../pixels/picture.ts'
-import { lassoMask, layerPicture, pictureMask } from '../pixels/placed.ts'
+import { lassoMask, layerPicture, type Point, pictureMask } from '../pixels/placed.ts'
 import { framed, framing, unframed } from '../pixels/provider.ts'
 import { resize } from '../pixels/resize.ts'
 import { boost } from '../runs/boost.ts'
@@ -27,6 +27,18 @@ const ERASED = 0
 async function layerOf({ file, placement }: PlacedFile) {
   const { image, profile } = await readPicture(file)
   return { ...layerPicture(image, placement), profile }
+}
+
+/**
+ * What an area's change is written into: the stored picture, so that all else stays as it is to the last byte. Tiles can't
+ * be changed one by one: they become one picture that covers the layer.
+ */
+async function changeable({ file, placement }: PlacedFile) {
+  const { image, profile } = await readPicture(file)
+  const covers = placement.paint.imageScaleMode === 'TILE'
+  const picture = covers ? layerPicture(image, placement).image : image
+  const maskOf = (area: readonly Point[]) => (covers ? lassoMask : pictureMask)(area, placement, picture)
+  return { image: picture, profile, covers, maskOf }
 }
 
 const isEmpty = (mask: Mask, { width, height }: PixelImage) => maskBounds(mask, width, height) === null
@@ -85,44 +97,37 @@ export const tasks: Does = {
   },
 
   async erase(task, { run }) {
-    const { image, profile } = await layerOf(task)
-    const mask = lassoMask(task.area, task.placement, image)
-    return isEmpty(mask, image) ? null : writePicture(await erase(image, mask, run), profile)
+    const { image, profile, covers, maskOf } = await changeable(task)
+    const mask = maskOf(task.area)
+    if (isEmpty(mask, image)) return null
+    return { picture: await writePicture(await erase(image, mask, run), profile), covers }
   },
 
   async isolate(task, { run }) {
     const { image, profile } = await layerOf(task)
     const { size } = task.placement
-    const mask = lassoMask(task.area, task.placement, image)
-    const found = await isolate(image, mask, run)
+    const found = await isolate(image, lassoMask(task.area, task.placement, image), run)
     if (!found) return null
     const { rect } = found
     const [kx, ky] = [image.width / size.width, image.height / size.height]
     return {
       subject: await writePicture(found.image, profile),
       rect: { x: rect.x / kx, y: rect.y / ky, width: rect.width / kx, height: rect.height / ky },
-      background: task.fill ? await writePicture(await erase(image, mask, run), profile) : null,
+      background: task.fill ? await tasks.erase(task, { run } as never) : null,
     }
   },
 
-  async blur({ file, placement, areas }) {
-    const { image, profile } = await readPicture(file)
-    // tiles can't be blurred one by one: they become one picture that covers the layer
-    const covers = placement.paint.imageScaleMode === 'TILE'
-    let picture = covers ? layerPicture(image, placement).image : image
-    let any = false
-    for (const area of areas) {
-      const mask = covers ? lassoMask(area, placement, picture) : pictureMask(area, placement, picture)
-      if (isEmpty(mask, picture)) continue
-      any = true
-      picture = blurArea(picture, mask)
-    }
-    return any ? { picture: await writePicture(picture, profile), covers } : null
+  async blur(task) {
+    const { image, profile, covers, maskOf } = await changeable(task)
+    const masks = task.areas.map(maskOf).filter((mask) => !isEmpty(mask, image))
+    if (masks.length === 0) return null
+    const picture = masks.reduce(blurArea, image)
+    return { picture: await writePicture(picture, profile), covers }
   },
 
   async askErase(task) {
-    const { image, profile } = await layerOf(task)
-    const area = lassoMask(task.area, task.placement, image)
+    const { image, profile, maskOf } = await changeable(task)
+    const area = maskOf(task.area)
     if (isEmpty(area, image)) return null
     const mask = blank(image.width, image.height)
     for (const [i, inside] of area.entries()) mask.data[i * 4 + 3] = inside ? ERASED : 255
@@ -134,13 +139,13 @@ export const tasks: Does = {
   },
 
   async takeErase(task) {
-    const { image, profile } = await layerOf(task)
-    const area = lassoMask(task.area, task.placement, image)
+    const { image, profile, covers, maskOf } = await changeable(task)
+    const area = maskOf(task.area)
     const frame = framing(image, nearest(image, task.ratios))
     const made = unframed(await answerIn(task.answer, profile), frame, image)
     for (const [i, inside] of area.entries())
       if (!inside) made.data.set(image.data.subarray(i * 4, i * 4 + 4), i * 4)
-    return writePicture(made, profile)
+    return { picture: await writePicture(made, profile), covers }
   },
 
   async askExpand(task) {

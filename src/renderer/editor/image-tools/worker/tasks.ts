@@ -10,6 +10,12 @@ export interface PlacedFile {
   placement: Placement
 }
 
+export interface Changed {
+  picture: PictureFile
+  /** It covers the layer now; otherwise it lies where the old one lay. */
+  covers: boolean
+}
+
 /** What a provider is to be asked; `mask` is clear where the picture is to change. */
 export interface Question {
   image: PictureText
@@ -23,19 +29,19 @@ export interface Tasks {
   boost(task: { file: FileBytes; to: Size; model: string }): PictureFile
   /** The answers of tasks with areas are null when no pixel lies in them. */
   covers(task: PlacedFile & { area: Point[] }): { megapixels: number } | null
-  erase(task: PlacedFile & { area: Point[] }): PictureFile | null
+  erase(task: PlacedFile & { area: Point[] }): Changed | null
   /** `fill`: what the subject leaves behind is filled. */
   isolate(task: PlacedFile & { area: Point[]; fill: boolean }): {
     subject: PictureFile
     /** In the layer's units. */
     rect: Rect
-    background: PictureFile | null
+    background: Changed | null
   } | null
-  blur(task: PlacedFile & { areas: Point[][] }): { picture: PictureFile; covers: boolean } | null
+  blur(task: PlacedFile & { areas: Point[][] }): Changed | null
 
   /** `ratios`: the proportions in which the provider answers, width by height; `answer`: its picture as base64. */
   askErase(task: PlacedFile & { area: Point[]; ratios: number[] }): Question | null
-  takeErase(task: PlacedFile & { area: Point[]; ratios: number[]; answer: string }): PictureFile
+  takeErase(task: PlacedFile & { area: Point[]; ratios: number[]; answer: string }): Changed
   /** Null for a picture with clear parts. */
   askExpand(task: PlacedFile & { insets: Insets; ratios: number[] }): Question | null
   takeExpand(task: PlacedFile & { insets: Insets; ratios: number[]; answer: string }): PictureFile

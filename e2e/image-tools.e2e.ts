@@ -1,0 +1,290 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { fillingGraph } from '../scripts/models/graphs.ts'
+import { isnetGraph } from '../scripts/models/isnet.ts'
+import { openRepository, type Repository } from '../scripts/models/repository.ts'
+import { type Application, startApplication } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { answerColor, type ImageService, openImageService } from './image-service.ts'
+import { at, colorsAt, draw, read, undo } from './paints.ts'
+
+const userData = mkdtempSync(join(tmpdir(), 'mirelo-image-tools-'))
+const isnet = await isnetGraph()
+let app: Application
+let repository: Repository
+let service: ImageService
+let editor: EditorHands
+beforeAll(async () => {
+  repository = await openRepository({
+    lama: { 'inpainting_lama_2025jan.onnx': fillingGraph() },
+    ...(isnet && { isnet: { 'onnx/model_fp16.onnx': isnet } }),
+  })
+  service = await openImageService()
+  const env = {
+    MIRELO_MODELS: repository.catalogue,
+    MIRELO_GEMINI: service.geminiUrl,
+    MIRELO_OPENAI: service.openaiUrl,
+    QUORIX_TEST_KEY: 'ab'.repeat(32),
+  }
+  app = await startApplication({ userData, env })
+  editor = await openEditor(app, 'Photos')
+})
+afterAll(async () => {
+  await app?.stop()
+  await service?.close()
+  await repository?.close()
+  rmSync(userData, { recursive: true, force: true })
+})
+
+/** The paint of a picture in the file: a red sun with fine stripes before green leaves. */
+const photo = ({ page }: EditorHands, width = 360, height = 240) =>
+  page.evaluate(
+    async ([w, h]) => {
+      const canvas = new OffscreenCanvas(w, h)
+      const context = canvas.getContext('2d')!
+      context.fillStyle = '#2a7a33'
+      context.fillRect(0, 0, w, h)
+      for (let i = 0; i < 400; i++) {
+        context.fillStyle = `hsl(${100 + (i % 50)} 50% ${20 + (i % 30)}%)`
+        context.fillRect((i * 97) % w, (i * 61) % h, 9, 5)
+      }
+      context.fillStyle = '#e33a20'
+      context.beginPath()
+      context.arc(w / 2, h / 2, h / 4, 0, 7)
+      context.fill()
+      context.fillStyle = '#ffb080'
+      for (let x = 0; x < w; x += 8) context.fillRect(x, h / 2 - h / 8, 2, h / 4)
+      const blob = await canvas.convertToBlob()
+      const [image] = (await window.__quorixEditor!.images.import([new File([blob], 'Sun.png')])).images
+      return {
+        type: 'IMAGE' as const,
+        image: { hash: image!.hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16)), name: 'Sun' },
+        ...{ imageScaleMode: 'FILL' as const, originalImageWidth: w, originalImageHeight: h },
+        ...{ visible: true, opacity: 1 },
+      }
+    },
+    [width, height] as const,
+  ) as Promise<any>
+
+const fills = async (id: string) => (await read(editor.page, id))?.fillPaints ?? []
+/** A model takes a minute on a busy machine. */
+const MODEL_MS = 110_000
+const changed = async (id: string, work: () => Promise<unknown>) => {
+  const before = JSON.stringify(await fills(id))
+  await work()
+  const end = Date.now() + MODEL_MS
+  while (JSON.stringify(await fills(id)) === before) {
+    if (Date.now() > end) throw new Error('Waited in vain for another picture')
+    await editor.page.waitForTimeout(50)
+  }
+  await editor.page.waitForSelector('[data-image-busy]', { state: 'detached' })
+}
+const select = (id: string) =>
+  editor.page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), id)
+const tool = (id: string) => editor.page.click(`[data-image-tool="${id}"]`)
+/** The layer as its file would show it, four times as large. */
+const exported = (id: string) =>
+  editor.page.evaluate(async (ref) => {
+    const { engine } = window.__quorixEditor!
+    const settings = { imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value: 4 } }
+    for (;;) {
+      const answer = engine.exportNodes([ref], settings)
+      if (answer.status === 'ok' && 'pixels' in answer)
+        return { ...answer.pixels, pixels: [...answer.pixels.pixels] }
+      await new Promise((done) => setTimeout(done, 30))
+    }
+  }, id)
+
+test('a lasso changes what it surrounds and nothing else, however the layer lies', async () => {
+  const turn = (angle: number, x: number, y: number, mirror = 1) => {
+    const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+    return { m00: cos * mirror, m01: -sin, m02: x, m10: sin * mirror, m11: cos, m12: y }
+  }
+  const paint = await photo(editor)
+  const size = { x: 180, y: 120 }
+  const crop = { m00: 0.5, m01: 0, m02: 0.3, m10: 0, m11: 0.5, m12: 0.2 }
+  const layer = (transform: object, own: object = {}, more: object = {}) =>
+    ({ type: 'ROUNDED_RECTANGLE', size, transform, fillPaints: [{ ...paint, ...own }], ...more }) as never
+  const [turned, mirrored, , inside] = await draw(editor, [
+    layer(turn(Math.PI / 6, 100, 0)),
+    layer(turn(0, 480, 20, -1), { imageScaleMode: 'STRETCH', transform: crop }),
+    { type: 'FRAME', size: { x: 260, y: 200 }, transform: turn(-0.3, 100, 330), fillPaints: [] },
+    layer(
+      turn(0.5, 70, 20),
+      { imageScaleMode: 'FIT', rotation: 90 },
+      { parentIndex: { guid: '9:3', position: '!' } },
+    ),
+  ])
+  await editor.page.evaluate(() => {
+    const { ai } = window.quorix as unknown as { ai: { modelDownload(given: object): Promise<unknown> } }
+    return ai.modelDownload({ id: 'lama' })
+  })
+  const cases = [
+    [turned!, 'blur', 0],
+    [mirrored!, 'erase-object', 9],
+    [inside!, 'blur', 0],
+  ] as const
+  for (const [id, name, margin] of cases) {
+    await select(id)
+    const box = await editor.page.evaluate((ref) => window.__quorixEditor!.engine.pageBox([ref])!, id)
+    const [x, y] = [300 + box.x + box.width / 2, 100 + box.y + box.height / 2]
+    const before = await exported(id)
+    await tool(name)
+    const frame = (await (await editor.page.frameElement()).boundingBox())!
+    const { mouse, keyboard } = app.window
+    const to = (dx: number, dy: number) => mouse.move(frame.x + x + dx, frame.y + y + dy, { steps: 4 })
+    await to(-20, -12)
+    await mouse.down()
+    for (const [dx, dy] of [
+      [20, -12],
+      [20, 12],
+      [-20, 12],
+    ] as const)
+      await to(dx, dy)
+    await mouse.up()
+    await changed(id, () => keyboard.press('Enter'))
+    const after = await exported(id)
+    let [outside, within] = [0, 0]
+    for (let i = 0; i < after.pixels.length; i += 4) {
+      const dx = Math.abs(((i / 4) % after.width) - after.width / 2) / 4
+      const dy = Math.abs(Math.floor(i / 4 / after.width) - after.height / 2) / 4
+      const by = Math.max(...[0, 1, 2, 3].map((k) => Math.abs(after.pixels[i + k]! - before.pixels[i + k]!)))
+      if (dx > 22 + margin || dy > 14 + margin) outside = Math.max(outside, by)
+      else if (dx < 18 && dy < 10) within = Math.max(within, by)
+    }
+    expect([name, outside <= 2, within > 8]).toEqual([name, true, true])
+  }
+})
+
+test.skipIf(!isnet)('a photo loses its background: one question, one download, one step back', async () => {
+  const [id] = await draw(editor, [
+    {
+      type: 'ROUNDED_RECTANGLE',
+      size: { x: 360, y: 240 },
+      transform: at(0, 0),
+      fillPaints: [await photo(editor)],
+    },
+  ])
+  const { page } = editor
+  const download = () => page.click('[role="dialog"] [data-variant="primary"]')
+  // a wrong byte is told, and trying again works over a connection that breaks
+  repository.trouble.wrongByte = true
+  await tool('remove-background')
+  await download()
+  await page.waitForSelector('text=ISNet arrived damaged. Try again.')
+  expect(await fills(id!)).toHaveLength(1)
+  Object.assign(repository.trouble, { breakAfter: 30_000_000 })
+  await changed(id!, async () => {
+    await tool('remove-background')
+    await download()
+  })
+  expect(repository.asked.filter(({ range }) => range).length).toBe(1)
+  expect((await fills(id!)).map(({ visible }) => visible)).toEqual([false, true])
+  const [corner, middle] = await colorsAt(page, [5, 5], [180, 120])
+  expect(middle![0]).toBeGreaterThan(200)
+  expect(corner![1]! - corner![0]!).toBeLessThan(20)
+  await undo(page)
+  expect(await fills(id!)).toHaveLength(1)
+})
+
+test('a provider makes a picture for the selected frame and grows another one along its own sides', async () => {
+  const { page } = editor
+  await page.evaluate(async () => {
+    type Calls = {
+      setImageKey(given: object): Promise<unknown>
+      setSettings(given: object): Promise<unknown>
+    }
+    const { ai } = window.quorix as unknown as { ai: Calls }
+    await ai.setImageKey({ provider: 'openai', key: 'sk-test' })
+    await ai.setSettings({ patch: { image: { providerId: 'openai-images' } } })
+  })
+  const quarter = { m00: 0, m01: -1, m02: 400, m10: 1, m11: 0, m12: 0 }
+  const [photoLayer, frame] = await draw(editor, [
+    {
+      type: 'ROUNDED_RECTANGLE',
+      size: { x: 240, y: 160 },
+      transform: quarter,
+      fillPaints: [await photo(editor)],
+    },
+    { type: 'FRAME', size: { x: 300, y: 200 }, transform: at(500, 0), fillPaints: [] },
+  ])
+  // a refused key is told and changes nothing
+  await select(photoLayer!)
+  await tool('edit-image')
+  service.next = { status: 401, body: {} }
+  await page.fill('.image-prompt textarea', 'At dusk')
+  await page.click('.image-prompt [data-variant="primary"]')
+  await page.waitForSelector('text=The OpenAI key was refused.')
+  expect(await fills(photoLayer!)).toHaveLength(1)
+  await page.click('.image-prompt header button')
+
+  await tool('expand-image')
+  const handle = (await (await page.waitForSelector('[data-expand-handle="e"]')).boundingBox())!
+  const { mouse, keyboard } = app.window
+  await mouse.move(handle.x + 5, handle.y + 5)
+  await mouse.down()
+  // the layer's right side looks down
+  await mouse.move(handle.x + 35, handle.y + 65, { steps: 4 })
+  await mouse.up()
+  await changed(photoLayer!, () => keyboard.press('Enter'))
+  const grown = (await read(page, photoLayer!))!
+  expect([grown.size, grown.transform]).toEqual([
+    { x: 300, y: 160 },
+    expect.objectContaining({ m02: 400, m12: 0 }),
+  ])
+  const [kept, made] = await colorsAt(page, [320, 120], [320, 290])
+  expect(kept![0]).toBeGreaterThan(200)
+  expect(made!.map((value, i) => Math.abs(value - answerColor(service.asked.length)[i]!) < 12)).toEqual([
+    true,
+    true,
+    true,
+  ])
+
+  await select(frame!)
+  await keyboard.press('Control+/')
+  await keyboard.type('Make an image')
+  await keyboard.press('Enter')
+  await page.fill('.image-prompt textarea', 'A fox in the snow')
+  await changed(frame!, () => keyboard.press('Control+Enter'))
+  expect((await fills(frame!)).map(({ image }) => image?.name)).toEqual(['A fox in the snow'])
+})
+
+test('a logo becomes as many shapes as it has colours: Escape leaves nothing, Enter one step', async () => {
+  const { page } = editor
+  const paint = await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(200, 200)
+    const context = canvas.getContext('2d')!
+    for (const [i, color] of ['#1040d0', '#ffd000', '#e02020'].entries()) {
+      context.fillStyle = color
+      context.fillRect(20 + i * 40, 20 + i * 40, 100, 100)
+    }
+    const file = new File([await canvas.convertToBlob()], 'Logo.png')
+    const [image] = (await window.__quorixEditor!.images.import([file])).images
+    const hash = image!.hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16))
+    return { type: 'IMAGE', image: { hash }, originalImageWidth: 200, originalImageHeight: 200 }
+  })
+  const [id] = await draw(editor, [
+    {
+      type: 'ROUNDED_RECTANGLE',
+      name: 'Logo',
+      size: { x: 200, y: 200 },
+      transform: at(0, 0),
+      fillPaints: [paint as never],
+    },
+  ])
+  const before = Object.keys(await editor.document()).length
+  const label = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
+  const step = await label()
+  for (const key of ['Escape', 'Enter']) {
+    await select(id!)
+    await tool('vectorize')
+    await page.waitForSelector('.image-bar [role="slider"]')
+    await app.window.keyboard.press(key)
+    await page.waitForSelector('.image-bar [role="slider"]', { state: 'detached' })
+    const count = Object.keys(await editor.document()).length - before
+    // the frame and its shapes
+    expect([key, count, await label()]).toEqual(key === 'Escape' ? [key, 0, step] : [key, 4, 'Vectorize'])
+  }
+})
