@@ -7,10 +7,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AgentCalls, AgentSettings } from '../src/shared/agents/calls.ts'
+import type { ConnectorView } from '../src/shared/agents/connectors.ts'
 import type { AuthState, ProviderInfo } from '../src/shared/agents/providers.ts'
 import type { AgentEvent, TurnEvent } from '../src/shared/agents/turns.ts'
 import { AgentPrograms, type Kept, type Step } from './agent-programs.ts'
 import { type Application, startApplication, until } from './application.ts'
+import { startConnector } from './connector-servers.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 
 // Agents answer in chats: a program named `claude` plays the agent, and the page asks over its bridge.
@@ -82,6 +84,17 @@ const errorOf = (events: AgentEvent[]) =>
 const startOf = (words: string) => programs.kept().findLast(({ input }) => input?.includes(words))
 const startsOf = (words: string) =>
   until(`the agent's start for “${words}”`, () => startOf(words)) as Promise<Kept>
+
+const callIn =
+  ({ page }: EditorHands) =>
+  (name: keyof AgentCalls, given?: object): Promise<unknown> =>
+    page.evaluate(
+      ([member, value]) =>
+        (window.quorix as unknown as { agents: Record<string, (of?: object) => unknown> }).agents[member]!(
+          value,
+        ),
+      [name as string, given] as const,
+    )
 
 let design: EditorHands
 let closed: string
@@ -257,15 +270,7 @@ test('ten answers at once in three files each stay with their own', async () => 
 })
 
 test('agents are found, signed in and installed; own servers are tried and forgotten', async () => {
-  const { page } = files[0]!
-  const call = <N extends keyof AgentCalls>(name: N, given?: object) =>
-    page.evaluate(
-      ([member, value]) =>
-        (window.quorix as unknown as { agents: Record<string, (of?: object) => Promise<never>> }).agents[
-          member
-        ]!(value),
-      [name as string, given] as const,
-    )
+  const call = callIn(files[0]!)
   const claude = { providerId: 'claude-code' }
   const found = async () =>
     ((await call('providers', { fresh: true })) as ProviderInfo[]).find(({ id }) => id === 'claude-code')
@@ -330,6 +335,98 @@ test('agents are found, signed in and installed; own servers are tried and forgo
   expect(readFileSync(join(app.userData, 'agents/keys.json'), 'utf8')).toBe('{}')
   server.close()
   await expect(call('addServer', { label: '', baseUrl: 'localhost:1' })).rejects.toThrow('A base URL like')
+})
+
+test('chats use the tools of outside servers, as far as their owner lets them', async () => {
+  const [hands] = files as [EditorHands]
+  const connector = await startConnector()
+  const silent = createServer(() => {}).listen(0, '127.0.0.1')
+  await once(silent, 'listening')
+  // the person's browser, with the sessions that they have there
+  writeFileSync(
+    join(programs.bin, 'xdg-open'),
+    `#!/bin/sh\nexec '${process.execPath}' -e 'fetch(process.argv[1])' "$1"\n`,
+    { mode: 0o755 },
+  )
+  const call = callIn(hands)
+  const add = async (name: string, transport: object) =>
+    ((await call('addConnector', { name, transport })) as ConnectorView[]).at(-1)!.id
+  try {
+    const notes = await add('My nötes', {
+      ...{ kind: 'stdio', command: process.execPath },
+      args: [join(import.meta.dirname, 'connector-command.mjs')],
+    })
+    expect(await call('testConnector', { id: notes })).toMatchObject({ state: 'connected' })
+    const tickets = await add('Tickets', { kind: 'http', url: connector.url })
+    expect(await call('testConnector', { id: tickets })).toMatchObject({ state: 'sign-in', tools: [] })
+    const signedIn = (await call('signInConnector', { id: tickets })) as ConnectorView
+    expect(signedIn).toMatchObject({ state: 'connected', transport: { signedIn: true } })
+    expect(signedIn.tools).toHaveLength(200)
+    const { port } = silent.address() as AddressInfo
+    const never = await add('Never', { kind: 'http', url: `http://127.0.0.1:${port}/mcp` })
+
+    const connectors = [notes, tickets, never]
+    /** What the tools answered; each question is answered with the next word. */
+    const use = async (
+      words: string,
+      steps: Step[],
+      answers: { allow: boolean; remember?: boolean }[] = [],
+    ) => {
+      programs.play({ turns: { [words]: steps } })
+      const { turnId } = await ask(hands, words, { connectors, chatId: 'connected' })
+      for (const [i, answer] of answers.entries()) {
+        const question = await until('the question', async () =>
+          (await heard(hands)).questions.filter((one) => one.turnId === turnId).at(i),
+        )
+        await call('answerConsent', { reqId: question.reqId, ...answer })
+      }
+      expect(errorOf(await answered(hands, turnId))).toBe('')
+      const { pid } = startOf(words)!
+      return programs.kept().filter((kept) => kept.pid === pid && (kept.call || kept.tools))
+    }
+    const said = (kept: Kept[]) => kept.map(({ text }) => text)
+    const seventh: Step = { call: 'tickets__tool_7', args: { a: 1 } }
+    const read: Step = { call: 'my-notes__read_notes' }
+
+    const began = Date.now()
+    const [list] = await use('List them', [{ tools: true }])
+    expect(Date.now() - began).toBeLessThan(8000)
+    expect(list!.tools).toEqual(
+      expect.arrayContaining(['get_selection', 'tickets__tool_199', 'my-notes__end']),
+    )
+    expect(list!.tools).not.toContain('tickets__tool_200')
+
+    expect(said(await use('No', [seventh], [{ allow: false }]))).toEqual([
+      "The user didn't allow tool_7 of Tickets. Don't call it again for this request.",
+    ])
+    const always = { allow: true, remember: true }
+    expect(said(await use('Always', [seventh, seventh], [always]))).toEqual(
+      Array(2).fill('tool_7 did {"a":1}'),
+    )
+    // between two calls the token ends, and the server forgets everybody
+    connector.accounts.expire()
+    connector.restart()
+    expect(said(await use('Later', [seventh]))).toEqual(['tool_7 did {"a":1}'])
+    expect(connector.accounts.renewals).toBe(1)
+    const [before, , after] = said(
+      await use('Ends', [read, { call: 'my-notes__end' }, { wait: 300 }, read], [always, always]),
+    )
+    expect(before).toMatch(/^Notes of \d+$/)
+    expect(after).toMatch(/^Notes of \d+$/)
+    expect(after).not.toBe(before)
+
+    await call('updateConnector', { id: tickets, policies: { tool_7: 'off' } })
+    const [now, refused] = await use('Off', [{ tools: true }, seventh])
+    expect(now!.tools).not.toContain('tickets__tool_7')
+    expect(refused).toMatchObject({ isError: true })
+    for (const id of connectors) await call('removeConnector', { id })
+    expect(await call('connectors')).toEqual([])
+    expect(readFileSync(join(app.userData, 'agents/keys.json'), 'utf8')).toBe('{}')
+  } finally {
+    connector.stop()
+    silent.close()
+    silent.closeAllConnections()
+  }
 })
 
 test('the end of the application is that of its agents', async () => {

@@ -18,7 +18,7 @@ const isFile = (file: unknown): file is GivenFile =>
 
 /** Answers what pages ask about agents. */
 export function answerPages(agents: Agents): void {
-  const { providers } = agents
+  const { providers, connectors } = agents
   const { dialogs, questions, platform } = agents.needs
   const endpoint = () => {
     const { server } = agents
@@ -56,6 +56,14 @@ export function answerPages(agents: Agents): void {
     signOut: ({ providerId }) => providers.signOut(providerId),
     install: ({ providerId }) => providers.install(providerId),
     usage: ({ providerId, fresh }) => providers.usage(providerId, fresh),
+
+    connectors: () => connectors.list(),
+    addConnector: ({ name, transport }) => connectors.add({ name, transport }),
+    updateConnector: (patch) => connectors.update(patch),
+    removeConnector: ({ id }) => connectors.remove(id),
+    testConnector: ({ id }) => connectors.test(id),
+    signInConnector: ({ id }) => connectors.signIn(id),
+    signOutConnector: ({ id }) => connectors.signOut(id),
 
     turn: (request, view) => agents.chats.start(view, request),
     stop: ({ turnId }, view) => agents.chats.stop(view, turnId),

@@ -14,6 +14,7 @@ import type { Platform, View } from '../platform/types.ts'
 import { sealAsync, unsealAsync } from '../secrets.ts'
 import type { Windows } from '../windows/windows.ts'
 import { answerPages } from './channels.ts'
+import { ConnectorHub } from './connectors/hub.ts'
 import { announceServer } from './discovery.ts'
 import { Editors } from './editors.ts'
 import { isChatId } from './files/names.ts'
@@ -56,6 +57,7 @@ export class Agents {
   readonly settings: PrivateFile
   readonly keys: SealedKeys
   readonly providers: Providers
+  readonly connectors: ConnectorHub
   readonly pictures: Pictures
   /** The answers that are being given, by their ids. Whoever runs turns keeps them here. */
   readonly turns = new Map<string, RunningTurn>()
@@ -84,6 +86,12 @@ export class Agents {
       ...{ folder: this.folder, work: this.work, settings: this.settings, keys: this.keys },
       openPage: (url) => platform.system.openExternal(url),
     })
+    this.connectors = new ConnectorHub({
+      ...{ file: join(this.folder, 'connectors.json'), keys: this.keys, work: this.work },
+      ask: (turnId, question, signal) => this.consent.ask(turnId, question, signal),
+      openBrowser: (url) => platform.system.openExternal(url),
+    })
+    this.toolSources.push(async ({ chat }) => this.connectors.toolsFor(chat?.connectors ?? []))
     this.pictures = new Pictures(paths.resources)
     const editors = new Editors(windows)
     this.calls = new PageCalls(editors, {
@@ -92,6 +100,11 @@ export class Agents {
       saveDir: ({ turn }) => (turn ? this.chatFolder(turn.chatId) : paths.downloads),
     })
     this.router.add('owner', ownersRoad(this.consent))
+    this.router.add('connectors', async ({ name, args, turn, signal }) =>
+      turn && (await this.connectors.has(turn.connectors, name))
+        ? this.connectors.call(turn.connectors, name, args, { turnId: turn.id, signal })
+        : null,
+    )
     this.router.add('manager', ({ name, turn }) =>
       this.managerNames.has(name) && turn?.role !== 'manager'
         ? errorResult(`${name} is the manager's tool: a task can't call it.`)
@@ -183,6 +196,7 @@ export class Agents {
     this.#stopped = true
     this.chats.stopAll()
     this.providers.stop()
+    this.connectors.close()
     this.#leave()
     this.pictures.stop()
     void this.server?.stop()

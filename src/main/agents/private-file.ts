@@ -2,15 +2,19 @@ import { readFile, rename } from 'node:fs/promises'
 import { isObject } from '../../shared/json.ts'
 import { writeWhole } from '../fonts/disk.ts'
 
-type Content = Record<string, unknown>
+type Members = Record<string, unknown>
 
 /** A JSON file for the user alone. Changes go one after another, each made from the newest state. */
-export class PrivateFile {
+export class PrivateFile<Content = Members> {
   readonly path: string
+  readonly #is: (value: unknown) => boolean
+  readonly #empty: string
   #queue: Promise<unknown> = Promise.resolve()
 
-  constructor(path: string) {
+  constructor(path: string, is: (value: unknown) => boolean = isObject, empty = '{}') {
     this.path = path
+    this.#is = is
+    this.#empty = empty
   }
 
   read(): Promise<Content> {
@@ -33,15 +37,15 @@ export class PrivateFile {
 
   async #read(): Promise<Content> {
     const text = await readFile(this.path, 'utf8').catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return '{}'
+      if (error.code === 'ENOENT') return this.#empty
       throw error
     })
     const value = parsed(text)
-    if (isObject(value)) return value
+    if (this.#is(value)) return value as Content
     // the next write would end what somebody may still repair
     await rename(this.path, `${this.path}.broken`)
     console.warn(`[agents] ${this.path} couldn't be read and is kept as ${this.path}.broken`)
-    return {}
+    return JSON.parse(this.#empty)
   }
 }
 

@@ -1,5 +1,6 @@
 import { anything, flag, list, number, optional, text, valuesByName } from '../calls/args.ts'
 import { type CallsOf, group, type } from '../calls/group.ts'
+import type { ConnectorView } from './connectors.ts'
 import type { AttachAnswer } from './files.ts'
 import type { ManagerSettings } from './manager.ts'
 import type { AuthState, InstallAnswer, ProviderInfo, ProviderTest, UsageInfo } from './providers.ts'
@@ -49,6 +50,7 @@ export interface AgentSettings {
 
 const given = (about: string) => optional(anything(about))
 const provider = { providerId: text() }
+const connector = { id: text() }
 const client = { client: text() }
 const chat = { chatId: text('1 to 80 letters, digits, "-" and "_"') }
 
@@ -85,6 +87,26 @@ export const agentCalls = group('agents', ['editor', 'home'], {
   signOut: { takes: provider, answers: type<AuthState>() },
   /** Runs the maker's installer: ask first. */
   install: { takes: provider, answers: type<InstallAnswer>() },
+
+  // outside servers whose tools chats may use
+  connectors: { answers: type<ConnectorView[]>() },
+  addConnector: {
+    takes: {
+      name: text(),
+      transport: anything('{kind: "http", url, key?} or {kind: "stdio", command, args}'),
+    },
+    answers: type<ConnectorView[]>(),
+  },
+  updateConnector: {
+    takes: { id: text(), enabled: optional(flag()), policies: given('"allow", "ask" or "off" by tool') },
+    answers: type<ConnectorView[]>(),
+  },
+  removeConnector: { takes: connector, answers: type<ConnectorView[]>() },
+  testConnector: { takes: connector, answers: type<ConnectorView>() },
+  /** Answers when the person has come back from their browser. */
+  signInConnector: { takes: connector, answers: type<ConnectorView>() },
+  signOutConnector: { takes: connector, answers: type<ConnectorView[]>() },
+
   /** Of the plan. A reading of the last minute counts unless it has to be fresh. */
   usage: {
     takes: { ...provider, fresh: optional(flag()) },

@@ -22,6 +22,7 @@ export interface TurnsHost {
   readonly managerNames: Set<string>
   readonly settings: PrivateFile
   readonly server: McpServer | null
+  readonly connectors: { enabled(ids: readonly string[]): Promise<string[]> }
   readonly needs: { fileOf(view: View): string | null; reportPrompt(fileKey: string, prompt: string): void }
   chatFolder(chatId: string): string
 }

@@ -16,7 +16,7 @@ import type { Turn, TurnsHost } from './turn.ts'
 /** A turn that must not start is told why. */
 export type TurnCheck = (turn: RunningTurn) => Promise<string | null> | string | null
 
-type Skill = { name: string; description: string; instructions: string }
+type Skill = { name: string; description: string; instructions: string; enabled: boolean }
 
 /** Answers that are being given in chats, from the page's request to its "done". */
 export class ChatTurns {
@@ -24,7 +24,7 @@ export class ChatTurns {
   readonly checks: TurnCheck[] = []
   /** What all messages open with, for whoever lets agents look beyond the file. */
   note: () => Promise<string> = async () => ''
-  /** Those that are offered with each message, and from which members know theirs. */
+  /** The enabled ones are offered with each message; members know theirs also when nobody else does. */
   skills: () => Promise<Skill[]> = async () => []
   readonly #host: TurnsHost
   readonly #tokens: ChatTokens
@@ -107,10 +107,12 @@ export class ChatTurns {
       this.note().catch(() => ''),
       this.skills().catch(() => []),
     ])
+    turn.connectors = await this.#host.connectors.enabled(request.connectors)
     const { providerId, member } = request
     const opening = member ? memberBrief(member, skillsOf(member, known)) : ''
     const offered = known.filter(
-      ({ name }) => name !== request.skill?.name && !request.skills.some((one) => one.name === name),
+      ({ name, enabled }) =>
+        enabled && name !== request.skill?.name && !request.skills.some((one) => one.name === name),
     )
     const model =
       request.model ?? (Object.hasOwn(stored.models, providerId) ? stored.models[providerId] : undefined)
@@ -143,4 +145,7 @@ export class ChatTurns {
 }
 
 const skillsOf = ({ skills }: TeamMember, known: readonly Skill[]) =>
-  skills.flatMap((name) => known.find((skill) => skill.name === name) ?? [])
+  skills.flatMap((name) => {
+    const named = known.filter((skill) => skill.name === name)
+    return named.find(({ enabled }) => enabled) ?? named[0] ?? []
+  })

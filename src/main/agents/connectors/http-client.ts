@@ -1,0 +1,195 @@
+import { t } from '../../../shared/i18n/index.ts'
+import { isObject } from '../../../shared/json.ts'
+import {
+  ANSWER_MS,
+  type AskOptions,
+  MCP_CLIENT_PROTOCOL,
+  type McpClient,
+  MOST_ANSWER_BYTES,
+  messageOf,
+  noAnswer,
+  noticeOf,
+  resultOf,
+  SessionLost,
+  SignInNeeded,
+  tooMuch,
+} from './client.ts'
+
+/** Tokens of a sign-in, which run out. */
+export interface TokenSource {
+  token(): Promise<string | null>
+  /** After the last one was refused. */
+  refresh(): Promise<string | null>
+}
+
+export interface HttpServer {
+  url: string
+  key?: string | null
+  auth?: TokenSource
+  fetch?: typeof fetch
+}
+
+const MOST_REDIRECTS = 5
+
+/** A server at an address: each message is a POST, answered with JSON or with a stream of events. */
+export class HttpMcpClient implements McpClient {
+  readonly #server: HttpServer
+  #seq = 0
+  #session: string | null = null
+  #protocol: string | null = null
+  #lastToken: string | null = null
+
+  constructor(server: HttpServer) {
+    this.#server = server
+  }
+
+  async request(
+    method: string,
+    params?: object,
+    { timeoutMs = ANSWER_MS, signal }: AskOptions = {},
+  ): Promise<unknown> {
+    const id = ++this.#seq
+    const late = AbortSignal.timeout(timeoutMs)
+    const ended = new AbortController()
+    const signals = [late, ended.signal, ...(signal ? [signal] : [])]
+    const isStart = method === 'initialize'
+    if (isStart) this.#session = this.#protocol = null
+    try {
+      const response = await this.#send(messageOf(id, method, params), AbortSignal.any(signals), isStart)
+      const result = resultOf(await answerIn(response, id))
+      if (isStart) {
+        const { protocolVersion } = isObject(result) ? result : {}
+        this.#protocol = typeof protocolVersion === 'string' ? protocolVersion : MCP_CLIENT_PROTOCOL
+      }
+      return result
+    } catch (error) {
+      throw late.aborted ? noAnswer(timeoutMs) : error
+    } finally {
+      // some keep their stream open after the answer
+      ended.abort()
+    }
+  }
+
+  async #send(message: object, signal: AbortSignal, isStart: boolean): Promise<Response> {
+    const { auth, key } = this.#server
+    const token = (await auth?.token()) ?? null
+    const session = this.#session
+    let response = await this.#post(message, token, signal)
+    if (response.status === 401 && auth && token) {
+      const renewed = await auth.refresh()
+      if (renewed) response = await this.#post(message, renewed, signal)
+    }
+    this.#session = response.headers.get('mcp-session-id') ?? this.#session
+    const { status, statusText, ok } = response
+    if (ok) return response
+    void response.body?.cancel().catch(() => {})
+    const challenge = response.headers.get('www-authenticate') ?? ''
+    if (status === 401 && !key && /^\s*bearer\b/i.test(challenge)) throw new SignInNeeded(challenge)
+    if (status === 401 || status === 403)
+      throw new Error(t('{status}: the server wants a key (or this one isn’t valid)', { status }))
+    // refused before it was looked at, as after a restart
+    if (session && !isStart && (status === 404 || status === 400)) throw new SessionLost(`${status}`)
+    throw new Error(`${status} ${statusText}`.trim())
+  }
+
+  #headers(token: string | null): Record<string, string> {
+    const bearer = token ?? this.#server.key
+    return {
+      'Content-Type': 'application/json',
+      Accept: 'application/json, text/event-stream',
+      ...(bearer && { Authorization: `Bearer ${bearer}` }),
+      ...(this.#session && { 'Mcp-Session-Id': this.#session }),
+      ...(this.#protocol && { 'MCP-Protocol-Version': this.#protocol }),
+    }
+  }
+
+  /** What is sent stays with the server that the owner named: it is led on within its own origin alone. */
+  async #post(message: object, token: string | null, signal: AbortSignal | null): Promise<Response> {
+    if (token) this.#lastToken = token
+    const { fetch: ask = fetch } = this.#server
+    const body = JSON.stringify(message)
+    let url = this.#server.url
+    for (let turn = 0; turn <= MOST_REDIRECTS; turn++) {
+      const response = await ask(url, {
+        ...{ method: 'POST', headers: this.#headers(token), body, redirect: 'manual' },
+        ...(signal && { signal }),
+      })
+      const to = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
+      if (to === null) return response
+      void response.body?.cancel().catch(() => {})
+      const next = URL.canParse(to, url) ? new URL(to, url) : null
+      if (next?.origin !== new URL(url).origin)
+        throw new Error(
+          t('The server leads elsewhere ({url}). Add that address instead.', { url: next?.origin ?? to }),
+        )
+      url = next.href
+    }
+    throw new Error(t('The server leads in a circle.'))
+  }
+
+  notify(method: string, params?: object): void {
+    this.#post(noticeOf(method, params), this.#lastToken, null)
+      .then((response) => response.body?.cancel())
+      .catch(() => {})
+  }
+
+  close(): void {
+    if (!this.#session) return
+    const { url, fetch: ask = fetch } = this.#server
+    const headers = this.#headers(this.#lastToken)
+    this.#session = null
+    ask(url, { method: 'DELETE', headers, redirect: 'manual', signal: AbortSignal.timeout(ANSWER_MS) }).catch(
+      () => {},
+    )
+  }
+}
+
+/** The message that answers the request, as soon as it has come. */
+async function answerIn(response: Response, id: number): Promise<Record<string, unknown>> {
+  const isStream = response.headers.get('content-type')?.includes('text/event-stream') ?? false
+  const decoder = new TextDecoder()
+  let [text, size] = ['', 0]
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length
+    if (size > MOST_ANSWER_BYTES) throw tooMuch()
+    text += decoder.decode(chunk, { stream: true })
+    if (!isStream) continue
+    const { answer, rest } = sseReply(text, id)
+    if (answer) return answer
+    text = rest
+  }
+  text += decoder.decode()
+  const answer = isStream ? sseReply(`${text}\n\n`, id).answer : replyIn(parsed(text), id, true)
+  if (!answer) throw new Error(t('The server didn’t answer.'))
+  return answer
+}
+
+/** Looks through the events that are whole; what is left may go on. */
+export function sseReply(text: string, id: number): { answer: Record<string, unknown> | null; rest: string } {
+  const events = text.split(/\r?\n\r?\n/)
+  const rest = events.pop() ?? ''
+  for (const event of events) {
+    const data = event
+      .split(/\r?\n/)
+      .filter((line) => line.startsWith('data:'))
+      .map((line) => line.slice(5).trimStart())
+      .join('\n')
+    const answer = data && replyIn(parsed(data), id, false)
+    if (answer) return { answer, rest: '' }
+  }
+  return { answer: null, rest }
+}
+
+function replyIn(value: unknown, id: number, isOnly: boolean): Record<string, unknown> | null {
+  const isAnswer = (message: unknown) => isObject(message) && message.id === id && !('method' in message)
+  if (Array.isArray(value)) return value.find(isAnswer) ?? null
+  return isObject(value) && (isOnly || isAnswer(value)) ? value : null
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,336 @@
+import type { ConnectorView } from '../../../shared/agents/connectors.ts'
+import type { ConsentAnswer, ConsentQuestion } from '../../../shared/agents/questions.ts'
+import { errorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import type { GivenTool } from '../../../shared/agents/turns.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { isObject } from '../../../shared/json.ts'
+import type { SealedKeys } from '../keys.ts'
+import { PrivateFile } from '../private-file.ts'
+import { endGroup, spawnGroup } from '../programs/groups.ts'
+import { which } from '../programs/search.ts'
+import { cliEnv } from '../programs/spawn.ts'
+import { SignInNeeded } from './client.ts'
+import { Connection, greeting } from './connection.ts'
+import { HttpMcpClient } from './http-client.ts'
+import { exposedTools } from './names.ts'
+import { signIn } from './oauth/sign-in.ts'
+import {
+  type ConnectorRecord,
+  cleanTools,
+  MOST_TOOLS,
+  newRecord,
+  policyOf,
+  type ServerTool,
+  withPolicies,
+} from './records.ts'
+import { shapedResult } from './result.ts'
+import { StdioMcpClient } from './stdio-client.ts'
+import { ConnectorTokens, keyName } from './tokens.ts'
+
+const CALL_MS = 120_000
+const PROBE_MS = 20_000
+/** Agents give up on a list that takes long: then the tools count that are known from last time. */
+const LIST_PATIENCE_MS = 3000
+/** A server that failed isn't asked for each list again. */
+const AGAIN_MS = 30_000
+const MOST_PAGES = 50
+
+type State = Pick<ConnectorView, 'state' | 'error'>
+
+export interface HubNeeds {
+  file: string
+  keys: SealedKeys
+  /** Where commands run. */
+  work: string
+  ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer>
+  openBrowser(url: string): void
+}
+
+interface Asking {
+  at: number
+  done: Promise<void>
+  over: boolean
+}
+
+/** The outside servers that the owner has added, and their tools in chats. */
+export class ConnectorHub {
+  readonly #needs: HubNeeds
+  readonly #file: PrivateFile<ConnectorRecord[]>
+  readonly #tokens: ConnectorTokens
+  readonly #live = new Map<string, Promise<Connection>>()
+  readonly #states = new Map<string, State>()
+  readonly #challenges = new Map<string, string>()
+  readonly #asking = new Map<string, Asking>()
+
+  constructor(needs: HubNeeds) {
+    this.#needs = needs
+    this.#file = new PrivateFile(needs.file, Array.isArray, '[]')
+    this.#tokens = new ConnectorTokens(needs.keys)
+  }
+
+  // ---------------------------------------------------------------- what the owner has
+
+  async list(): Promise<ConnectorView[]> {
+    return Promise.all((await this.#file.read()).map((record) => this.#viewOf(record)))
+  }
+
+  async #viewOf(record: ConnectorRecord): Promise<ConnectorView> {
+    const { id, name, transport, enabled, tools } = record
+    const signedIn = transport.kind === 'http' && (await this.#tokens.get(id)) !== null
+    return {
+      ...{ id, name, enabled },
+      transport:
+        transport.kind === 'http'
+          ? {
+              ...{ kind: 'http', url: transport.url, hasKey: await this.#needs.keys.has(keyName(id)) },
+              ...(signedIn && { signedIn }),
+            }
+          : transport,
+      tools: tools.map((tool) => ({
+        ...{ name: tool.name, policy: policyOf(record, tool.name) },
+        ...(tool.description && { description: tool.description }),
+      })),
+      ...(this.#states.get(id) ?? { state: 'unknown' }),
+    }
+  }
+
+  async #view(id: string): Promise<ConnectorView> {
+    return this.#viewOf(await this.#record(id))
+  }
+
+  async #record(id: string): Promise<ConnectorRecord> {
+    const found = (await this.#file.read()).find((record) => record.id === id)
+    if (!found) throw new Error(t('No such connector.'))
+    return found
+  }
+
+  async add({ name, transport }: { name: string; transport: unknown }): Promise<ConnectorView[]> {
+    const record = newRecord({ name, transport })
+    const key = record.transport.kind === 'http' && isObject(transport) ? transport.key : undefined
+    // a key that can't be kept leaves no connector without it
+    if (key) await this.#needs.keys.set(keyName(record.id), String(key))
+    await this.#file.change((records) => [...records, record])
+    return this.list()
+  }
+
+  async update({ id, enabled, policies }: { id: string; enabled?: boolean; policies?: unknown }) {
+    await this.#record(id)
+    await this.#change(id, (record) => ({
+      ...withPolicies(record, policies),
+      enabled: enabled ?? record.enabled,
+    }))
+    if (enabled === false) this.#disconnect(id)
+    return this.list()
+  }
+
+  #change(id: string, to: (record: ConnectorRecord) => ConnectorRecord): Promise<unknown> {
+    return this.#file.change((records) => records.map((record) => (record.id === id ? to(record) : record)))
+  }
+
+  async remove(id: string): Promise<ConnectorView[]> {
+    this.#forget(id)
+    await this.#file.change((records) => records.filter((record) => record.id !== id))
+    if (await this.#needs.keys.has(keyName(id))) await this.#needs.keys.set(keyName(id), null)
+    await this.#tokens.keep(id, null)
+    return this.list()
+  }
+
+  async test(id: string): Promise<ConnectorView> {
+    await this.#record(id)
+    this.#disconnect(id)
+    await this.#refresh(id)
+    return this.#view(id)
+  }
+
+  async signIn(id: string): Promise<ConnectorView> {
+    const { transport } = await this.#record(id)
+    if (transport.kind !== 'http') throw new Error(t('No such connector.'))
+    const { url } = transport
+    const wwwAuthenticate = this.#challenges.get(id) ?? (await challengeOf(url))
+    const { openBrowser } = this.#needs
+    const tokens = await signIn({ serverUrl: url, openBrowser, ...(wwwAuthenticate && { wwwAuthenticate }) })
+    // removed while the person was in the browser
+    await this.#record(id)
+    await this.#tokens.keep(id, tokens)
+    this.#challenges.delete(id)
+    return this.test(id)
+  }
+
+  async signOut(id: string): Promise<ConnectorView[]> {
+    this.#forget(id)
+    await this.#tokens.keep(id, null)
+    return this.list()
+  }
+
+  #forget(id: string): void {
+    this.#disconnect(id)
+    this.#states.delete(id)
+    this.#challenges.delete(id)
+  }
+
+  // ---------------------------------------------------------------- servers
+
+  #connect({ id, transport }: ConnectorRecord): Promise<Connection> {
+    const known = this.#live.get(id)
+    if (known) return known
+    const made = this.#clientFor(id, transport).then((client) => new Connection(client))
+    this.#live.set(id, made)
+    return made
+  }
+
+  async #clientFor(id: string, transport: ConnectorRecord['transport']) {
+    const { keys, work } = this.#needs
+    if (transport.kind === 'http') {
+      const [key, auth] = await Promise.all([keys.get(keyName(id)), this.#tokens.sourceFor(id)])
+      return new HttpMcpClient({ url: transport.url, key, ...(auth && { auth }) })
+    }
+    const { command, args } = transport
+    // our own PATH may know less than the person's
+    const program = (await which(command)) ?? command
+    return new StdioMcpClient({
+      ...{ command: program, args, spawn: spawnGroup, env: cliEnv(), cwd: work },
+      end: (child) => endGroup(child, 'SIGTERM'),
+    })
+  }
+
+  #disconnect(id: string): void {
+    const live = this.#live.get(id)
+    this.#live.delete(id)
+    this.#asking.delete(id)
+    live?.then((connection) => connection.close()).catch(() => {})
+  }
+
+  /** Asks a server for its tools, once for all who want to know. What is known stays when it fails. */
+  #refresh(id: string): Promise<void> {
+    const known = this.#asking.get(id)
+    if (known && !known.over) return known.done
+    const asking: Asking = { at: Date.now(), over: false, done: Promise.resolve() }
+    this.#asking.set(id, asking)
+    asking.done = this.#ask(id)
+      .then(
+        () => this.#tell(asking, id, { state: 'connected' }),
+        (error) => this.#tell(asking, id, this.#failed(id, error)),
+      )
+      .finally(() => {
+        asking.over = true
+        asking.at = Date.now()
+      })
+    return asking.done
+  }
+
+  /** The last word counts, not that of a server that was left meanwhile. */
+  #tell(asking: Asking, id: string, state: State): void {
+    if (this.#asking.get(id) === asking) this.#states.set(id, state)
+  }
+
+  async #ask(id: string): Promise<void> {
+    const connection = await this.#connect(await this.#record(id))
+    const tools = new Map<string, ServerTool>()
+    let cursor: unknown
+    for (let page = 0; page < MOST_PAGES && tools.size < MOST_TOOLS; page++) {
+      const answer = await connection.request('tools/list', cursor === undefined ? {} : { cursor })
+      const { tools: listed, nextCursor } = isObject(answer) ? answer : {}
+      for (const tool of cleanTools(listed)) if (tools.size < MOST_TOOLS) tools.set(tool.name, tool)
+      if (typeof nextCursor !== 'string' || nextCursor === cursor) break
+      cursor = nextCursor
+    }
+    const list = [...tools.values()]
+    const asked = Object.fromEntries(list.map(({ name }) => [name, 'ask' as const]))
+    await this.#change(id, (record) => ({
+      ...record,
+      tools: list,
+      policies: { ...asked, ...record.policies },
+    }))
+  }
+
+  #failed(id: string, error: Error): State {
+    if (!(error instanceof SignInNeeded)) return { state: 'error', error: error.message }
+    this.#challenges.set(id, error.challenge)
+    return { state: 'sign-in' }
+  }
+
+  // ---------------------------------------------------------------- chats
+
+  /** Those of the ids that name a connector in use. */
+  async enabled(ids: readonly string[]): Promise<string[]> {
+    if (ids.length === 0) return []
+    return (await this.#file.read())
+      .filter(({ id, enabled }) => enabled && ids.includes(id))
+      .map(({ id }) => id)
+  }
+
+  async toolsFor(ids: readonly string[]): Promise<GivenTool[]> {
+    const wanted = await this.enabled(ids)
+    if (wanted.length === 0) return []
+    await Promise.all(wanted.map((id) => this.#known(id)))
+    return [...exposedTools(await this.#file.read(), wanted).values()].map(({ name, connector, tool }) => ({
+      name,
+      description: `${connector.name}: ${tool.description ?? tool.name}`,
+      inputSchema: tool.inputSchema ?? { type: 'object', properties: {} },
+    }))
+  }
+
+  /** Waits a moment for a server that hasn't answered yet. */
+  async #known(id: string): Promise<void> {
+    if (this.#states.get(id)?.state === 'connected') return
+    const asked = this.#asking.get(id)
+    const isTired = asked?.over && this.#states.has(id) && Date.now() - asked.at < AGAIN_MS
+    if (isTired) return
+    const done = this.#refresh(id)
+    const left = this.#asking.get(id)!.at + LIST_PATIENCE_MS - Date.now()
+    if (left > 0) await Promise.race([done, new Promise((late) => setTimeout(late, left).unref())])
+  }
+
+  async has(ids: readonly string[], name: string): Promise<boolean> {
+    return ids.length > 0 && exposedTools(await this.#file.read(), ids).has(name)
+  }
+
+  async call(
+    ids: readonly string[],
+    name: string,
+    args: Record<string, unknown>,
+    { turnId, signal }: { turnId: string; signal: AbortSignal },
+  ): Promise<ToolResult> {
+    const found = exposedTools(await this.#file.read(), ids).get(name)
+    if (!found)
+      return errorResult(`${name} isn't one of this chat's connectors' tools (or it is turned off).`)
+    const { connector, tool } = found
+    const { id, name: label } = connector
+    if (policyOf(connector, tool.name) === 'ask') {
+      const question = { connectorId: id, connector: label, tool: tool.name, args }
+      const { allow, remember } = await this.#needs
+        .ask(turnId, question, signal)
+        .catch(() => ({ allow: false, remember: false }))
+      if (!allow)
+        return errorResult(
+          `The user didn't allow ${tool.name} of ${label}. Don't call it again for this request.`,
+        )
+      if (remember) await this.update({ id, policies: { [tool.name]: 'allow' } }).catch(() => {})
+    }
+    try {
+      const connection = await this.#connect(connector)
+      const given = { name: tool.name, arguments: args }
+      const answer = await connection.request('tools/call', given, { timeoutMs: CALL_MS, signal })
+      this.#states.set(id, { state: 'connected' })
+      return shapedResult(answer)
+    } catch (error) {
+      if (!signal.aborted) this.#states.set(id, this.#failed(id, error as Error))
+      return errorResult(`${label}: ${(error as Error).message}`)
+    }
+  }
+
+  close(): void {
+    for (const id of [...this.#live.keys()]) this.#disconnect(id)
+  }
+}
+
+/** What a server says to somebody who isn't signed in. */
+async function challengeOf(url: string): Promise<string | null> {
+  const headers = { 'Content-Type': 'application/json', Accept: 'application/json, text/event-stream' }
+  const response = await fetch(url, {
+    ...{ method: 'POST', headers, body: JSON.stringify(greeting), redirect: 'manual' },
+    signal: AbortSignal.timeout(PROBE_MS),
+  }).catch(() => null)
+  void response?.body?.cancel().catch(() => {})
+  return response?.headers.get('www-authenticate') ?? null
+}

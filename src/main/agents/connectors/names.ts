@@ -1,0 +1,51 @@
+import { createHash } from 'node:crypto'
+import { type ConnectorRecord, policyOf, type ServerTool } from './records.ts'
+
+/** Between a connector's name and its tool's. */
+const CONNECTOR_TOOL_SEP = '__'
+const MOST = 64
+const DIGITS = 6
+const MOST_SLUG = 24
+
+export interface ExposedTool {
+  name: string
+  connector: ConnectorRecord
+  tool: ServerTool
+}
+
+/** A connector's name as tools' names may hold it, the same in every language. */
+export const connectorSlug = (name: string): string =>
+  name
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .slice(0, MOST_SLUG)
+    .replace(/^-+|-+$/g, '') || 'connector'
+
+/** Names that are cut stay different by the digest of the whole. */
+const fitting = (name: string): string =>
+  name.length <= MOST
+    ? name
+    : name.slice(0, MOST - DIGITS) + createHash('sha256').update(name).digest('hex').slice(0, DIGITS)
+
+/** The tools that a chat with these connectors has, by the names under which it calls them. */
+export function exposedTools(
+  records: readonly ConnectorRecord[],
+  ids: readonly string[],
+): Map<string, ExposedTool> {
+  const slugs = new Set<string>()
+  const exposed = new Map<string, ExposedTool>()
+  for (const connector of records) {
+    if (!connector.enabled || !ids.includes(connector.id)) continue
+    const own = connectorSlug(connector.name)
+    const slug = slugs.has(own) ? `${own}-${connector.id.slice(-4)}` : own
+    slugs.add(slug)
+    for (const tool of connector.tools) {
+      if (policyOf(connector, tool.name) === 'off') continue
+      const name = fitting(`${slug}${CONNECTOR_TOOL_SEP}${tool.name}`)
+      exposed.set(name, { name, connector, tool })
+    }
+  }
+  return exposed
+}

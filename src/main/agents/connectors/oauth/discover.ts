@@ -1,0 +1,78 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import { bearerParams, canonicalResource, covers, safeEndpoint, wellKnown } from './addresses.ts'
+import { getJson, type Members, text } from './requests.ts'
+
+/** Where people sign in to a server, and for what. */
+export interface SignInServer {
+  resource: string
+  authorizationEndpoint: string
+  tokenEndpoint: string
+  registrationEndpoint?: string
+  scope?: string
+}
+
+const texts = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
+
+async function first(
+  addresses: readonly string[],
+  serverUrl: string,
+  ask: typeof fetch,
+  fits = (_: Members) => true,
+) {
+  for (const address of new Set(addresses)) {
+    const found = await getJson(address, serverUrl, ask)
+    if (found && fits(found)) return found
+  }
+  return null
+}
+
+export async function discover(serverUrl: string, challenge?: string, ask = fetch): Promise<SignInServer> {
+  const safe = (address: string) => safeEndpoint(address, serverUrl)
+  const asked = bearerParams(challenge)
+  const resources = [
+    ...(asked.resource_metadata ? [asked.resource_metadata] : []),
+    ...wellKnown(serverUrl, 'oauth-protected-resource'),
+  ].map(safe)
+  const metadata = (await first(resources, serverUrl, ask)) ?? {}
+  const resource = text(metadata.resource) ?? canonicalResource(serverUrl)
+  // the person would sign in to another service, and the connector get its token
+  if (!covers(resource, serverUrl))
+    throw new Error(t("The connector's sign-in is for another service ({url}).", { url: resource }))
+  const scope = asked.scope ?? texts(metadata.scopes_supported).join(' ')
+  const common = { resource, ...(scope && { scope }) }
+
+  const [named] = texts(metadata.authorization_servers)
+  const issuer = safe(named ?? new URL(serverUrl).origin)
+  const server = await first(describing(issuer), serverUrl, ask, (found) => isIssuer(found, issuer))
+  if (!server) {
+    if (named) throw new Error(t("The connector's sign-in server doesn't describe itself."))
+    const at = (path: string) => safe(new URL(path, serverUrl).href)
+    const [authorizationEndpoint, tokenEndpoint] = [at('/authorize'), at('/token')]
+    return { ...common, authorizationEndpoint, tokenEndpoint, registrationEndpoint: at('/register') }
+  }
+  const methods = server.code_challenge_methods_supported
+  if (Array.isArray(methods) && !methods.includes('S256'))
+    throw new Error(t("The connector's sign-in doesn't support PKCE (S256)."))
+  const registration = text(server.registration_endpoint)
+  return {
+    ...common,
+    authorizationEndpoint: safe(text(server.authorization_endpoint) ?? ''),
+    tokenEndpoint: safe(text(server.token_endpoint) ?? ''),
+    ...(registration !== undefined && { registrationEndpoint: safe(registration) }),
+  }
+}
+
+function describing(issuer: string): string[] {
+  const { origin, pathname } = new URL(issuer)
+  const path = pathname.replace(/\/+$/, '')
+  return [
+    ...wellKnown(issuer, 'oauth-authorization-server'),
+    ...wellKnown(issuer, 'openid-configuration'),
+    ...(path ? [`${origin}${path}/.well-known/openid-configuration`] : []),
+  ]
+}
+
+/** Another one's description would send the person, or their code, there. */
+const isIssuer = ({ issuer }: Members, asked: string) =>
+  issuer === undefined || text(issuer)?.replace(/\/+$/, '') === asked.replace(/\/+$/, '')

@@ -1,0 +1,71 @@
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { escapeHtml } from '../../../../shared/html.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { sameSecret } from '../../server/tokens.ts'
+
+export interface Loopback {
+  redirectUri: string
+  /** The code that the browser brings. */
+  code: Promise<string>
+  close(): void
+}
+
+/** Waits on this computer for the browser to come back from one sign-in. */
+export async function loopback(state: string, timeoutMs: number): Promise<Loopback> {
+  const server = createServer()
+  await new Promise<void>((done, fail) => {
+    server.once('error', fail)
+    server.listen(0, '127.0.0.1', done)
+  })
+  let over = false
+  let timer: NodeJS.Timeout | undefined
+  const code = new Promise<string>((done, fail) => {
+    timer = setTimeout(() => {
+      over = true
+      fail(new Error(t('The sign-in took too long.')))
+    }, timeoutMs)
+    server.on('request', ({ url = '' }, response) => {
+      const base = 'http://127.0.0.1'
+      const { pathname, searchParams } = new URL(URL.canParse(url, base) ? url : '/', base)
+      if (pathname !== '/callback' || over) return void response.writeHead(404).end()
+      const [found, error] = [searchParams.get('code'), searchParams.get('error')]
+      // anybody can call: only who knows the sign-in ends it
+      const isOurs = sameSecret(searchParams.get('state') ?? '', state)
+      if (!isOurs || (!found && error === null))
+        return page(response, 400, t('Not signed in'), t("This sign-in isn't the one Mirelo started."))
+      over = true
+      if (error === null) {
+        page(response, 200, t('You’re signed in'), t('You can close this tab and go back to Mirelo.'))
+        return done(found!)
+      }
+      page(response, 400, t('Not signed in'), searchParams.get('error_description') ?? error)
+      fail(new Error(t('The sign-in was cancelled ({why}).', { why: error })))
+    })
+  })
+  // it may fail before anybody waits for it
+  code.catch(() => {})
+  return {
+    redirectUri: `http://127.0.0.1:${(server.address() as AddressInfo).port}/callback`,
+    code,
+    close() {
+      clearTimeout(timer)
+      over = true
+      server.close()
+    },
+  }
+}
+
+function page(response: ServerResponse, status: number, title: string, line: string): void {
+  response.writeHead(status, {
+    'Content-Type': 'text/html; charset=utf-8',
+    'Cache-Control': 'no-store',
+    'Content-Security-Policy': "default-src 'none'; style-src 'unsafe-inline'",
+    // the address holds the code
+    'Referrer-Policy': 'no-referrer',
+    Connection: 'close',
+  })
+  response.end(`<!doctype html><meta charset="utf-8"><title>${escapeHtml(title)}</title>
+<style>:root{color-scheme:light dark}body{font:16px/1.5 system-ui;display:grid;place-content:center;min-height:90vh;text-align:center}</style>
+<h1>${escapeHtml(title)}</h1><p>${escapeHtml(line)}</p>`)
+}

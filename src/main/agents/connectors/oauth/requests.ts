@@ -1,0 +1,64 @@
+import { isObject } from '../../../../shared/json.ts'
+import { MCP_CLIENT_PROTOCOL } from '../client.ts'
+import { safeEndpoint } from './addresses.ts'
+
+export const REQUEST_MS = 15_000
+const MOST_REDIRECTS = 3
+const MOST_BYTES = 2 ** 20
+
+export type Members = Record<string, unknown>
+export const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
+
+/** What a server says of itself; null when it doesn't. Each address that it leads to has to be a safe one. */
+export async function getJson(address: string, from: string, ask = fetch): Promise<Members | null> {
+  const headers = { Accept: 'application/json', 'MCP-Protocol-Version': MCP_CLIENT_PROTOCOL }
+  try {
+    let url = address
+    for (let turn = 0; turn <= MOST_REDIRECTS; turn++) {
+      const response = await ask(safeEndpoint(url, from), {
+        ...{ headers, redirect: 'manual', signal: AbortSignal.timeout(REQUEST_MS) },
+      })
+      const to = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
+      if (to === null) return response.ok ? await membersOf(response) : null
+      url = new URL(to, url).href
+    }
+  } catch {
+    // the next address may answer
+  }
+  return null
+}
+
+/** A form or a record to one of the sign-in's own addresses, which has to answer itself. */
+export async function post(
+  address: string,
+  body: URLSearchParams | object,
+  ask = fetch,
+): Promise<{ ok: boolean; status: number; members: Members }> {
+  const isForm = body instanceof URLSearchParams
+  const response = await ask(address, {
+    method: 'POST',
+    headers: {
+      'Content-Type': isForm ? 'application/x-www-form-urlencoded' : 'application/json',
+      Accept: 'application/json',
+    },
+    body: isForm ? body.toString() : JSON.stringify(body),
+    ...{ redirect: 'manual', signal: AbortSignal.timeout(REQUEST_MS) },
+  })
+  return { ok: response.ok, status: response.status, members: (await membersOf(response)) ?? {} }
+}
+
+async function membersOf(response: Response): Promise<Members | null> {
+  const parts: Uint8Array[] = []
+  let size = 0
+  for await (const part of response.body ?? []) {
+    size += part.length
+    if (size > MOST_BYTES) return null
+    parts.push(part)
+  }
+  try {
+    const value: unknown = JSON.parse(Buffer.concat(parts).toString('utf8'))
+    return isObject(value) ? value : null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,129 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { t } from '../../../../shared/i18n/index.ts'
+import { discover, type SignInServer } from './discover.ts'
+import { loopback } from './loopback.ts'
+import { post, text } from './requests.ts'
+
+/** How long a person may take in the browser. */
+const SIGN_IN_MS = 5 * 60_000
+
+export interface TokenAnswer {
+  accessToken: string
+  refreshToken?: string
+  /** In ms. */
+  expiresAt?: number
+}
+
+/** What is kept of a sign-in. */
+export interface TokenSet extends TokenAnswer {
+  tokenEndpoint: string
+  clientId: string
+  clientSecret?: string
+  resource: string
+}
+
+interface RegisteredClient {
+  clientId: string
+  clientSecret?: string
+}
+
+export interface SignInOptions {
+  serverUrl: string
+  /** With which the server refused us. */
+  wwwAuthenticate?: string
+  openBrowser(url: string): void
+  fetch?: typeof fetch
+  timeoutMs?: number
+}
+
+/** The person signs in to a server in their own browser. */
+export async function signIn(options: SignInOptions): Promise<TokenSet> {
+  const { serverUrl, wwwAuthenticate, openBrowser, fetch: ask, timeoutMs = SIGN_IN_MS } = options
+  const server = await discover(serverUrl, wwwAuthenticate, ask)
+  const state = randomBytes(16).toString('base64url')
+  const back = await loopback(state, timeoutMs)
+  try {
+    const { redirectUri } = back
+    const client = await register(server, redirectUri, ask)
+    const verifier = randomBytes(32).toString('base64url')
+    const { resource, scope, tokenEndpoint } = server
+    const address = new URL(server.authorizationEndpoint)
+    const query = {
+      ...{ response_type: 'code', client_id: client.clientId, redirect_uri: redirectUri },
+      code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+      ...{ code_challenge_method: 'S256', state, resource },
+      ...(scope && { scope }),
+    }
+    for (const [name, value] of Object.entries(query)) address.searchParams.set(name, value)
+    openBrowser(address.href)
+    const code = await back.code
+    const form = {
+      grant_type: 'authorization_code',
+      code,
+      redirect_uri: redirectUri,
+      code_verifier: verifier,
+    }
+    const tokens = await tokenRequest(tokenEndpoint, { ...form, ...credentials(client), resource }, ask)
+    return { ...tokens, tokenEndpoint, ...client, resource }
+  } finally {
+    back.close()
+  }
+}
+
+const credentials = ({ clientId, clientSecret }: RegisteredClient) => ({
+  client_id: clientId,
+  ...(clientSecret !== undefined && { client_secret: clientSecret }),
+})
+
+export async function register(
+  { registrationEndpoint, scope }: SignInServer,
+  redirectUri: string,
+  ask?: typeof fetch,
+): Promise<RegisteredClient> {
+  if (!registrationEndpoint)
+    throw new Error(t("The connector's server doesn't let apps register: it can't be signed in from Mirelo."))
+  const { ok, status, members } = await post(
+    registrationEndpoint,
+    {
+      ...{ client_name: 'Mirelo', redirect_uris: [redirectUri] },
+      ...{ grant_types: ['authorization_code', 'refresh_token'], response_types: ['code'] },
+      token_endpoint_auth_method: 'none',
+      ...(scope && { scope }),
+    },
+    ask,
+  )
+  const clientId = text(members.client_id)
+  const why = text(members.error_description) ?? text(members.error) ?? status
+  if (!ok || clientId === undefined)
+    throw new Error(t("The connector's server didn't register Mirelo ({why}).", { why }))
+  const clientSecret = text(members.client_secret)
+  return { clientId, ...(clientSecret !== undefined && { clientSecret }) }
+}
+
+export async function tokenRequest(
+  endpoint: string,
+  form: Record<string, string>,
+  ask?: typeof fetch,
+): Promise<TokenAnswer> {
+  const { ok, status, members } = await post(endpoint, new URLSearchParams(form), ask)
+  const accessToken = text(members.access_token)
+  if (!ok || accessToken === undefined)
+    throw new Error(t("The connector's sign-in was refused ({why}).", { why: text(members.error) ?? status }))
+  const refreshToken = text(members.refresh_token)
+  const seconds = members.expires_in
+  return {
+    accessToken,
+    ...(refreshToken !== undefined && { refreshToken }),
+    ...(typeof seconds === 'number' && seconds > 0 && { expiresAt: Date.now() + seconds * 1000 }),
+  }
+}
+
+/** Null for a sign-in that can't be renewed. */
+export async function refreshTokens(set: TokenSet, ask?: typeof fetch): Promise<TokenSet | null> {
+  const { refreshToken, tokenEndpoint, resource } = set
+  if (refreshToken === undefined) return null
+  // an end that has passed would have every call renew it
+  const { expiresAt: _, ...kept } = set
+  const form = { grant_type: 'refresh_token', refresh_token: refreshToken, ...credentials(set), resource }
+  return { ...kept, ...(await tokenRequest(tokenEndpoint, form, ask)) }
+}

@@ -1,0 +1,136 @@
+import type { ChildProcess } from 'node:child_process'
+import { StringDecoder } from 'node:string_decoder'
+import { isObject } from '../../../shared/json.ts'
+import type { Spawn } from '../../ai/cli/process.ts'
+import {
+  ANSWER_MS,
+  type AskOptions,
+  type McpClient,
+  MOST_ANSWER_BYTES,
+  messageOf,
+  noAnswer,
+  noticeOf,
+  resultOf,
+  SessionLost,
+  tooMuch,
+} from './client.ts'
+
+const STDERR_KEPT = 2000
+
+export interface StdioServer {
+  command: string
+  args: readonly string[]
+  spawn: Spawn
+  end(child: ChildProcess): void
+  env: NodeJS.ProcessEnv
+  cwd: string
+}
+
+interface Pending {
+  done(result: unknown): void
+  fail(error: Error): void
+}
+
+/** A server that is started as a command: one message on each line, in and out. */
+export class StdioMcpClient implements McpClient {
+  readonly #server: StdioServer
+  readonly #pending = new Map<number, Pending>()
+  #child: ChildProcess | null = null
+  #seq = 0
+
+  constructor(server: StdioServer) {
+    this.#server = server
+  }
+
+  request(
+    method: string,
+    params?: object,
+    { timeoutMs = ANSWER_MS, signal }: AskOptions = {},
+  ): Promise<unknown> {
+    // a new process knows nobody yet
+    if (!this.#child && method !== 'initialize') return Promise.reject(new SessionLost('ended'))
+    const child = this.start()
+    const id = ++this.#seq
+    return new Promise((done, fail) => {
+      const end =
+        <T>(settle: (value: T) => void) =>
+        (value: T) => {
+          clearTimeout(timer)
+          signal?.removeEventListener('abort', leave)
+          this.#pending.delete(id)
+          settle(value)
+        }
+      const failed = end(fail)
+      const leave = () => failed(new Error('Nobody waits for the answer any more.'))
+      const timer = setTimeout(() => failed(noAnswer(timeoutMs)), timeoutMs)
+      this.#pending.set(id, { done: end(done), fail: failed })
+      signal?.addEventListener('abort', leave)
+      write(child, messageOf(id, method, params))
+    })
+  }
+
+  notify(method: string, params?: object): void {
+    if (this.#child) write(this.#child, noticeOf(method, params))
+  }
+
+  start(): ChildProcess {
+    if (this.#child) return this.#child
+    const { command, args, spawn, env, cwd } = this.#server
+    const child = spawn(command, args, { cwd, env, stdio: 'pipe' })
+    this.#child = child
+    const [output, errors] = [new StringDecoder('utf8'), new StringDecoder('utf8')]
+    let [rest, stderr] = ['', '']
+    const over = (reason: string | Error) => {
+      if (this.#child !== child) return
+      this.#child = null
+      for (const { fail } of [...this.#pending.values()])
+        fail(reason instanceof Error ? reason : new Error(reason))
+    }
+    child.stdout?.on('data', (chunk: Buffer) => {
+      const lines = (rest + output.write(chunk)).split('\n')
+      rest = lines.pop() ?? ''
+      for (const line of lines) this.#read(line)
+      if (rest.length <= MOST_ANSWER_BYTES) return
+      rest = ''
+      over(tooMuch())
+      this.#server.end(child)
+    })
+    child.stderr?.on('data', (chunk: Buffer) => {
+      stderr = (stderr + errors.write(chunk)).slice(-STDERR_KEPT)
+    })
+    child.stdin?.on('error', () => {})
+    child.on('error', (error) => over(`${command}: ${error.message}`))
+    child.on('close', (code) => {
+      const last = stderr.trim().split('\n').at(-1)
+      over(`${command} exited (${code})${last ? `: ${last}` : ''}`)
+    })
+    return child
+  }
+
+  #read(line: string): void {
+    let message: unknown
+    try {
+      message = JSON.parse(line)
+    } catch {
+      // some write their log there
+      return
+    }
+    if (!isObject(message) || typeof message.id !== 'number' || 'method' in message) return
+    const pending = this.#pending.get(message.id)
+    if (!pending) return
+    try {
+      pending.done(resultOf(message))
+    } catch (error) {
+      pending.fail(error as Error)
+    }
+  }
+
+  close(): void {
+    const child = this.#child
+    this.#child = null
+    for (const { fail } of [...this.#pending.values()]) fail(new Error(`${this.#server.command} was closed`))
+    if (child) this.#server.end(child)
+  }
+}
+
+const write = (child: ChildProcess, message: object) => child.stdin?.write(`${JSON.stringify(message)}\n`)

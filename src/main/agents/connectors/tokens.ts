@@ -1,0 +1,66 @@
+import { isObject } from '../../../shared/json.ts'
+import { shared } from '../../fonts/disk.ts'
+import type { SealedKeys } from '../keys.ts'
+import type { TokenSource } from './http-client.ts'
+import { refreshTokens, type TokenSet } from './oauth/sign-in.ts'
+
+const SOON_MS = 60_000
+
+export const keyName = (id: string) => `connector:${id}`
+const tokensName = (id: string) => keyName(`${id}:tokens`)
+
+/** What connectors' sign-ins gave: kept sealed, renewed when it runs out. */
+export class ConnectorTokens {
+  readonly #keys: SealedKeys
+  readonly #renewing = shared<TokenSet | null>()
+
+  constructor(keys: SealedKeys) {
+    this.#keys = keys
+  }
+
+  async get(id: string): Promise<TokenSet | null> {
+    const kept = await this.#keys.get(tokensName(id))
+    try {
+      const set: unknown = JSON.parse(kept ?? 'null')
+      return isObject(set) && typeof set.accessToken === 'string' ? (set as unknown as TokenSet) : null
+    } catch {
+      return null
+    }
+  }
+
+  async keep(id: string, set: TokenSet | null): Promise<void> {
+    if (set || (await this.#keys.has(tokensName(id))))
+      await this.#keys.set(tokensName(id), set && JSON.stringify(set))
+  }
+
+  /** Once for all who need it: a second renewal would make the first one void. */
+  #renew(id: string): Promise<TokenSet | null> {
+    return this.#renewing(id, async () => {
+      const old = await this.get(id)
+      const set = old && (await refreshTokens(old))
+      // signed out meanwhile
+      if (!set || !(await this.get(id))) return null
+      await this.keep(id, set)
+      return set
+    }).catch(() => null)
+  }
+
+  async sourceFor(id: string): Promise<TokenSource | undefined> {
+    if (!(await this.get(id))) return undefined
+    let sent: string | null = null
+    return {
+      token: async () => {
+        const set = await this.get(id)
+        const endsSoon = set?.expiresAt !== undefined && set.expiresAt - Date.now() < SOON_MS
+        sent = ((endsSoon && (await this.#renew(id))) || set)?.accessToken ?? null
+        return sent
+      },
+      refresh: async () => {
+        // somebody else's call has renewed it since
+        const now = (await this.get(id))?.accessToken
+        if (now && now !== sent) return now
+        return (await this.#renew(id))?.accessToken ?? null
+      },
+    }
+  }
+}
