@@ -52,6 +52,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
     if (isDone) onBack()
   }
   const days = (n: number) => Date.now() + n * DAY
+  const ends = [1, 7, 30].filter((n) => n * DAY <= longest)
   return (
     <Dialog
       open
@@ -109,10 +110,8 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
                 options={[
                   ...(Number.isFinite(longest) ? [] : [{ value: 'never', label: t('Never') }]),
                   ...(expiresAt === null ? [] : [{ value: 'set', label: dateText(expiresAt) }]),
-                  '-',
-                  ...[1, 7, 30]
-                    .filter((n) => n * DAY <= longest)
-                    .map((n) => ({ value: String(n), label: dateText(days(n)) })),
+                  ...(ends.length > 0 ? (['-'] as const) : []),
+                  ...ends.map((n) => ({ value: String(n), label: dateText(days(n)) })),
                 ]}
                 onChange={(to) =>
                   to !== 'set' && change({ linkExpiresAt: to === 'never' ? null : days(Number(to)) })
@@ -123,8 +122,8 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
               showLabel
               label={t('Require a password')}
               checked={hasPassword}
-              disabled={passwordRequired && hasPassword}
-              onChange={(on) => change({ linkPassword: on ? newPassword() : null })}
+              // where one is asked for, there is another one instead of none
+              onChange={(on) => change({ linkPassword: on || passwordRequired ? newPassword() : null })}
             />
             {typeof changes.linkPassword === 'string' && (
               <TextInput
