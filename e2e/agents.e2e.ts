@@ -128,7 +128,7 @@ test('each agent stays with its file, in whatever window, asleep or awake', asyn
   await until('the window', async () => (await app.state()).windows.length === 2)
   await opened(two, 'Second')
   const start = await app.frame('files')
-  await start.evaluate((key) => (window.quorix as HomeBridge).nav.openFile(key), first)
+  await start.evaluate((key) => (window.quorix as HomeBridge).nav.openFile({ fileKey: key }), first)
   expect(await Promise.all([fileOf(one), fileOf(two)])).toEqual(['First', 'Second'])
 
   const page = (await editorOf(app, first)).page
@@ -155,7 +155,10 @@ test('each agent stays with its file, in whatever window, asleep or awake', asyn
   )
   await until('the tab’s end', async () => !(await tabOf(first)))
   expect(await fileOf(one)).toMatch(/^The file this session works on is closed/)
-  await start.evaluate((key) => (window.quorix as HomeBridge).nav.openFile(key, { background: true }), first)
+  await start.evaluate(
+    (key) => (window.quorix as HomeBridge).nav.openFile({ fileKey: key, background: true }),
+    first,
+  )
   expect(await tabOf(first)).toMatchObject({ status: 'discarded' })
   expect(await fileOf(one)).toBe('First')
 })

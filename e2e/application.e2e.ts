@@ -29,7 +29,10 @@ const tabsOf = async (window = 0): Promise<Tab[]> => (await app.state()).windows
 async function openFiles(home: Frame, ...names: string[]): Promise<Frame[]> {
   const pages: Frame[] = []
   for (const name of names) {
-    const { fileKey } = await home.evaluate((n) => (window.quorix as HomeBridge).nav.newFile(null, n), name)
+    const { fileKey } = await home.evaluate(
+      (n) => (window.quorix as HomeBridge).nav.newFile({ name: n }),
+      name,
+    )
     const view = await until(`the view of ${name}`, async () => {
       const [window] = (await app.state()).windows
       const tab = window.state.tabs.find((one: Tab) => one.fileKey === fileKey)
@@ -229,7 +232,7 @@ test('closing the window by its own button waits for the save', async () => {
 
 test('the store comes back three times with all pages, then the user is asked', async () => {
   const home = await start()
-  const list = () => home.evaluate(() => (window.quorix as HomeBridge).nav.newFile(null, 'Again'))
+  const list = () => home.evaluate(() => (window.quorix as HomeBridge).nav.newFile({ name: 'Again' }))
   const store = async () => (await app.state()).store as { pid: number; generation: number; running: boolean }
   for (const generation of [1, 2, 3]) {
     const { pid } = await until(`generation ${generation}`, async () => {
@@ -386,11 +389,11 @@ test('files go to the disk and come back, also through a second start', async ()
   await app.chooseFiles([copy], [], [app.userData])
   const { saved, cancelled, exported } = await home.evaluate(async () => {
     const { nav, files } = window.quorix as HomeBridge
-    const { fileKey } = await nav.newFile(null, 'Poster')
+    const { fileKey } = await nav.newFile({ name: 'Poster' })
     const assets = ['a/icon.png', 'a/ICON.png'].map((name, i) => ({ name, bytes: new Uint8Array([i]) }))
     return {
-      saved: await files.saveLocalCopy(fileKey),
-      cancelled: await files.saveLocalCopy(fileKey),
+      saved: await files.saveLocalCopy({ fileKey }),
+      cancelled: await files.saveLocalCopy({ fileKey }),
       exported: await files.exportAssets(assets),
     }
   })
@@ -406,7 +409,7 @@ test('files go to the disk and come back, also through a second start', async ()
   const broken = join(app.userData, 'broken.fig')
   writeFileSync(broken, 'nonsense')
   const answer = await home.evaluate(
-    (path) => (window.quorix as HomeBridge).files.import(null, [path, '/x.png']),
+    (path) => (window.quorix as HomeBridge).files.import({ paths: [path, '/x.png'] }),
     broken,
   )
   expect(answer.files).toEqual([])
@@ -517,7 +520,10 @@ test('a tab moves to a window of its own and back', async () => {
     return windows.length === 2 && windows[1].state.tabs[0]?.fileKey === book!.fileKey
   })
   // a file has one tab: asking for it again brings that one forward
-  const opened = await home.evaluate((key) => (window.quorix as HomeBridge).nav.openFile(key), book!.fileKey)
+  const opened = await home.evaluate(
+    (key) => (window.quorix as HomeBridge).nav.openFile({ fileKey: key }),
+    book!.fileKey,
+  )
   expect(opened.existing).toBe(true)
   expect(await tabsOf()).toHaveLength(1)
 })

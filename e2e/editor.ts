@@ -26,8 +26,8 @@ export async function openEditor(app: Application, name: string, fileKey?: strin
   const key = await home.evaluate(
     async ([title, known]) => {
       const { nav } = window.quorix as HomeBridge
-      if (!known) return (await nav.newFile(null, title)).fileKey
-      await nav.openFile(known, { title })
+      if (!known) return (await nav.newFile({ name: title })).fileKey
+      await nav.openFile({ fileKey: known, title })
       return known
     },
     [name, fileKey] as const,

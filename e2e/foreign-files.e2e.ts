@@ -126,7 +126,10 @@ test('layers from the other program bring their pictures, and go back to it in a
   const files = await home.evaluate(
     async ([key, path]) => {
       const { files } = window.quorix as HomeBridge
-      return [await files.saveLocalCopy(key, { partial: true }), await files.import(null, [path])] as const
+      return [
+        await files.saveLocalCopy({ fileKey: key, partial: true }),
+        await files.import({ paths: [path] }),
+      ] as const
     },
     [editor.fileKey, copy] as const,
   )

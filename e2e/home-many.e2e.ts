@@ -92,10 +92,10 @@ test('a drop imports what it can and tells the rest once', async () => {
   await place('Events').click()
   await title('Events')
   // a real file of the application, saved by itself
-  const { fileKey } = await home.evaluate(() => (window.quorix as any).nav.newFile(null, 'Source'))
+  const { fileKey } = await home.evaluate(() => (window.quorix as any).nav.newFile({ name: 'Source' }))
   const saved = join(userData, 'Source.fig')
   await app.chooseFiles([saved])
-  await home.evaluate((key) => (window.quorix as any).files.saveLocalCopy(key), fileKey)
+  await home.evaluate((key) => (window.quorix as any).files.saveLocalCopy({ fileKey: key }), fileKey)
   await app.command('file.open-file-browser')
 
   const bytes = [...readFileSync(saved)]

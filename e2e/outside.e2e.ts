@@ -116,7 +116,7 @@ test('outside programs read a file and change its variables, also while nobody h
   const sky = { action: 'CREATE', name: 'sky', variableCollectionId: collection, resolvedType: 'COLOR' }
   const home = await ada.frame('files')
   const posted = ask(`files/${key}/variables`, { variables: [sky] })
-  await home.evaluate((file) => (window.quorix as HomeBridge).nav.openFile(file), editor.fileKey)
+  await home.evaluate((file) => (window.quorix as HomeBridge).nav.openFile({ fileKey: file }), editor.fileKey)
   await until(
     'the file in a tab',
     async () => (await ada.state()).windows[0].state.tabs[0]?.status === 'ready',

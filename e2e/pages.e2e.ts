@@ -19,7 +19,7 @@ async function start() {
 
 async function openFile(home: Frame, name: string): Promise<Frame> {
   await home.evaluate(
-    (n) => (window.quorix as { nav: { newFile(f: null, n: string): unknown } }).nav.newFile(null, n),
+    (n) => (window.quorix as { nav: { newFile(file: { name: string }): unknown } }).nav.newFile({ name: n }),
     name,
   )
   const view = await until('the view', async () => {

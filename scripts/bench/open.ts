@@ -68,7 +68,7 @@ async function open(fileKey: string, spare: boolean): Promise<Opening> {
       ([key, wait]) => {
         setTimeout(() => {
           performance.mark('click')
-          void (window.quorix as HomeBridge).nav.openFile(key)
+          void (window.quorix as HomeBridge).nav.openFile({ fileKey: key })
         }, wait)
       },
       [fileKey, LEAVING_MS] as const,

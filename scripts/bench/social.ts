@@ -43,8 +43,12 @@ try {
   for (const kind of ['design', 'buzz'] as const) {
     const fileKey = await home.evaluate(
       async (type) =>
-        (await (window.quorix as HomeBridge).nav.newFile(null, type, type === 'buzz' ? type : undefined))
-          .fileKey,
+        (
+          await (window.quorix as HomeBridge).nav.newFile({
+            name: type,
+            editorType: type === 'buzz' ? type : undefined,
+          })
+        ).fileKey,
       kind,
     )
     const { page } = await editorOf(app, fileKey)

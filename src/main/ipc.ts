@@ -1,9 +1,11 @@
 /** Every channel that pages may use. Each argument is checked here again, whatever the bridge script did. */
 
 import { join } from 'node:path'
-import type { MenuStatePatch, NativeMenuItem, OpenedTab } from '../shared/bridge.ts'
+import type { MenuStatePatch, NativeMenuItem } from '../shared/bridge.ts'
 import { MOST_FILES } from '../shared/export/paths.ts'
+import { fileCalls } from '../shared/file-calls.ts'
 import { t } from '../shared/i18n/index.ts'
+import { navCalls } from '../shared/nav-calls.ts'
 import { shortcutCalls } from '../shared/shortcuts/calls.ts'
 import { sanitizeShortcutSettings } from '../shared/shortcuts/settings.ts'
 import { isFileKey } from '../shared/store/index.ts'
@@ -62,12 +64,13 @@ export function registerIpc(shell: Shell) {
     const ctl = info && shell.windows.controllers.get(info.windowId)
     return info && ctl && !ctl.closed ? { view, info, ctl } : null
   }
+  function needSender(name: string, view: View): Sender {
+    const sender = senderOf(view)
+    if (!sender) throw new Error(`${name}: not a view`)
+    return sender
+  }
   function request<R>(name: string, roles: Role[], run: (from: Sender, arg: Arguments) => R | Promise<R>) {
-    channels.handle(name, roles, (view, arg) => {
-      const sender = senderOf(view)
-      if (!sender) throw new Error(`${name}: not a view`)
-      return run(sender, record(arg))
-    })
+    channels.handle(name, roles, (view, arg) => run(needSender(name, view), record(arg)))
   }
   function notice(name: string, roles: Role[], run: (from: Sender, arg: Arguments) => unknown) {
     channels.listen(name, roles, (view, arg) => {
@@ -110,38 +113,37 @@ export function registerIpc(shell: Shell) {
 
   request('link:title', ['editor'], (_from, { url }) => linkTitle(url))
 
-  request('nav:openFile', CONTENT, ({ view, info, ctl }, arg): OpenedTab => {
-    const { fileKey } = arg
-    if (!isFileKey(fileKey)) return refuse('nav:openFile', 'not a file key')
-    const nodeId = str(arg.nodeId, 64) ?? undefined
-    const title = str(arg.title, 300) ?? undefined
-    const asks = { fileKey, title, background: arg.background === true, nodeId }
-    const own = info.role === 'home' && view !== ctl.tabs.home ? (info.tabId ?? undefined) : undefined
-    return openFile(ctl.tabs, asks, Date.now(), own)
+  /** A new-tab page becomes what it opens. */
+  const replaced = ({ view, info, ctl }: Sender) =>
+    info.role === 'home' && view !== ctl.tabs.home ? (info.tabId ?? undefined) : undefined
+  serve(channels, navCalls, {
+    openFile({ fileKey, background, ...given }, view) {
+      const from = needSender('nav:openFile', view)
+      if (!isFileKey(fileKey)) return refuse('nav:openFile', 'not a file key')
+      const nodeId = str(given.nodeId, 64) ?? undefined
+      const title = str(given.title, 300) ?? undefined
+      return openFile(from.ctl.tabs, { fileKey, title, background, nodeId }, Date.now(), replaced(from))
+    },
+    newFile({ name, folderId, editorType }, view) {
+      const from = needSender('nav:newFile', view)
+      return newFile(from.ctl.tabs, {
+        name: str(name, 300) ?? undefined,
+        folderId: str(folderId, 100),
+        editorType,
+        replace: replaced(from),
+      })
+    },
+    openPrototype({ fileKey, pageId, startNodeId, title }, view) {
+      const { ctl } = needSender('nav:openPrototype', view)
+      if (!isFileKey(fileKey)) return refuse('nav:openPrototype', 'not a file key')
+      if (!isNodeId(pageId)) return refuse('nav:openPrototype', 'not a page')
+      const start = isNodeId(startNodeId) ? { startNodeId } : {}
+      return openPrototype(ctl.tabs, { fileKey, pageId, ...start, title: str(title, 300) ?? undefined })
+    },
+    goHome: ({ revealFileKey }, view) =>
+      senderOf(view)?.ctl.tabs.goHome(isFileKey(revealFileKey) ? revealFileKey : undefined),
+    openDeveloper: (_none, view) => senderOf(view)?.ctl.tabs.openDeveloper(),
   })
-  request('nav:newFile', CONTENT, ({ view, info, ctl }, arg) =>
-    newFile(ctl.tabs, {
-      name: str(arg.name, 300) ?? undefined,
-      folderId: str(arg.folderId, 100),
-      editorType: arg.editorType === 'buzz' ? 'buzz' : undefined,
-      replace: info.role === 'home' && view !== ctl.tabs.home ? (info.tabId ?? undefined) : undefined,
-    }),
-  )
-  request('nav:openPrototype', ['editor'], ({ ctl }, arg) => {
-    const { fileKey, pageId, startNodeId } = arg
-    if (!isFileKey(fileKey)) return refuse('nav:openPrototype', 'not a file key')
-    if (!isNodeId(pageId)) return refuse('nav:openPrototype', 'not a page')
-    return openPrototype(ctl.tabs, {
-      fileKey,
-      pageId,
-      ...(isNodeId(startNodeId) ? { startNodeId } : {}),
-      title: str(arg.title, 300) ?? undefined,
-    })
-  })
-  notice('nav:goHome', ['editor'], ({ ctl }, { revealFileKey }) =>
-    ctl.tabs.goHome(isFileKey(revealFileKey) ? revealFileKey : undefined),
-  )
-  notice('nav:openDeveloper', ['home'], ({ ctl }) => ctl.tabs.openDeveloper())
 
   request('clipboard:read-vector', ['editor'], () =>
     readVectorClipboard(shell.platform.clipboard, (pdf) =>
@@ -180,12 +182,27 @@ export function registerIpc(shell: Shell) {
   serveAccount(channels, shell.account)
 
   function registerFileChannels() {
-    request('files:import', CONTENT, ({ ctl }, { folderId, paths }) =>
-      importFiles(shell, ctl.tabs, str(folderId, 100), Array.isArray(paths) ? paths : undefined),
-    )
-    request('files:saveLocalCopy', CONTENT, ({ ctl }, { fileKey, partial }) => {
-      if (!isFileKey(fileKey)) return refuse('files:saveLocalCopy', 'not a file key')
-      return saveLocalCopy(shell, ctl.tabs, fileKey, { partial: partial === true })
+    serve(channels, fileCalls, {
+      import: ({ folderId, paths }, view) =>
+        importFiles(shell, needSender('files:import', view).ctl.tabs, str(folderId, 100), paths),
+      saveLocalCopy({ fileKey, partial }, view) {
+        const { ctl } = needSender('files:saveLocalCopy', view)
+        if (!isFileKey(fileKey)) return refuse('files:saveLocalCopy', 'not a file key')
+        return saveLocalCopy(shell, ctl.tabs, fileKey, { partial })
+      },
+      exportPreview({ fileKey, snapshot, options }, view) {
+        const name = 'files:exportPreview'
+        const { ctl } = needSender(name, view)
+        if (!isFileKey(fileKey)) return refuse(name, 'not a file key')
+        if (snapshot.byteLength === 0 || snapshot.byteLength > MOST_SNAPSHOT_BYTES)
+          return refuse(name, 'not a snapshot')
+        const pageIds = Array.isArray(options.pageIds)
+          ? options.pageIds.filter((id) => str(id, 64)).slice(0, 1000)
+          : ('all' as const)
+        const wanted = { pageIds, inspect: options.inspect !== false, export: options.export !== false }
+        return exportPreview(shell, ctl.tabs, fileKey, snapshot, wanted)
+      },
+      revealDataFolder: () => shell.platform.system.openPath(shell.store.workspace),
     })
     request('files:exportAssets', CONTENT, ({ view, ctl }, arg) => {
       const name = 'files:exportAssets'
@@ -209,22 +226,9 @@ export function registerIpc(shell: Shell) {
       const written = bytes instanceof Uint8Array && (await writeAsset(view, String(path), bytes))
       if (!written) refuse('files:writeAsset', 'not a file of an export')
     })
-    request('files:exportPreview', CONTENT, ({ ctl }, { fileKey, snapshot, options }) => {
-      const name = 'files:exportPreview'
-      if (!isFileKey(fileKey)) return refuse(name, 'not a file key')
-      const bytes = snapshot instanceof Uint8Array ? snapshot.byteLength : 0
-      if (bytes === 0 || bytes > MOST_SNAPSHOT_BYTES) return refuse(name, 'not a snapshot')
-      const given = record(options)
-      const pageIds = Array.isArray(given.pageIds)
-        ? given.pageIds.filter((id) => str(id, 64)).slice(0, 1000)
-        : ('all' as const)
-      const wanted = { pageIds, inspect: given.inspect !== false, export: given.export !== false }
-      return exportPreview(shell, ctl.tabs, fileKey, snapshot as Uint8Array, wanted)
-    })
     channels.handle('files:pathFor', CONTENT, (view, number) =>
       Number.isSafeInteger(number) ? shell.platform.pathOfFile(view, number as number) : '',
     )
-    notice('files:revealDataFolder', CONTENT, () => shell.platform.system.openPath(shell.store.workspace))
   }
 
   function registerTabChannels() {

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, open, rm, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
 import { planExportPaths, splitExt } from '../shared/export/paths.ts'
+import type { ImportAnswer, PreviewParts } from '../shared/file-calls.ts'
 import { t, tp } from '../shared/i18n/index.ts'
 import { loadExportAllowed } from '../shared/store/export-access.ts'
 import { failureText } from '../shared/store/index.ts'
@@ -21,11 +22,6 @@ export interface TransferNeeds {
 
 const FIG = () => [{ name: t('Vuzir files'), extensions: ['fig'] }]
 const MOST_IMPORTS = 200
-
-export interface ImportAnswer {
-  files: { fileKey: string; name: string }[]
-  failed: { path: string; error: string }[]
-}
 
 const messageOf = (error: unknown) => failureText(error) ?? String(error)
 
@@ -121,18 +117,12 @@ export async function saveLocalCopy(
   }
 }
 
-export interface PreviewOptions {
-  pageIds: string[] | 'all'
-  inspect: boolean
-  export: boolean
-}
-
 export async function exportPreview(
   needs: TransferNeeds,
   tabs: TabManager,
   fileKey: string,
   snapshot: Uint8Array,
-  options: PreviewOptions,
+  options: PreviewParts,
 ): Promise<{ path: string; bytes: number } | { cancelled: true }> {
   const { client } = needs.store
   const name = safeName((await client.workspace.getFile(fileKey)).name)

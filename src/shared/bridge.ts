@@ -5,6 +5,7 @@
 import type { AgentCalls } from './agents/calls.ts'
 import type { CallsFrom } from './calls/to-main.ts'
 
+export type { OpenedTab } from './nav-calls.ts'
 export type { KeyCombo, ShortcutSettings } from './shortcuts/calls.ts'
 export type { SnapshotGroup, SnapshotTab, TabPreviewCard, TabsSnapshot } from './tab-calls.ts'
 export type { UpdaterState, UpdaterStatus } from './updates.ts'
@@ -54,17 +55,6 @@ export interface TabAttach {
 
 export type FlushReason = 'quit' | 'close' | 'hide' | 'discard' | 'reload'
 
-export interface OpenFileOptions {
-  title?: string
-  background?: boolean
-  pageId?: string
-  nodeId?: string
-}
-export interface OpenedTab {
-  tabId: string
-  existing: boolean
-}
-
 export interface CommonBridge {
   readonly role: 'editor' | 'home' | 'tabbar' | 'welcome'
   readonly platform: 'darwin' | 'win32' | 'linux'
@@ -91,36 +81,12 @@ export interface CommonBridge {
 
 interface ContentBridge extends CommonBridge {
   openExternal(url: string): void
-  nav: {
-    openFile(fileKey: string, options?: OpenFileOptions): Promise<OpenedTab>
-    openFile(file: { fileKey: string } & OpenFileOptions): Promise<OpenedTab>
-    newFile(
-      folderId?: string | null,
-      name?: string,
-      editorType?: 'buzz',
-    ): Promise<{ fileKey: string; tabId: string }>
-  }
   files: {
-    /** Without paths main asks with a dialog. */
-    import(
-      folderId?: string | null,
-      paths?: string[],
-    ): Promise<{ files: { fileKey: string; name: string }[]; failed: { path: string; error: string }[] }>
-    saveLocalCopy(
-      fileKey: string,
-      options?: { partial?: boolean },
-    ): Promise<{ path: string /** images left out */; missing: number } | { cancelled: true }>
     exportAssets(
       files: { name: string; bytes: Uint8Array }[],
     ): Promise<{ paths: string[] } | { cancelled: true }>
-    exportPreview(request: {
-      fileKey: string
-      snapshot: Uint8Array
-      options: { pageIds: string[] | 'all'; inspect: boolean; export: boolean }
-    }): Promise<{ path: string; bytes: number } | { cancelled: true }>
     /** The path on disk of a dropped or picked file, "" when it has none. */
     pathFor(file: File): Promise<string>
-    revealDataFolder(): void
   }
   menu: CommonBridge['menu'] & {
     setState(patch: MenuStatePatch): void
@@ -137,45 +103,42 @@ export interface VectorClipboardResult {
   skipped: { text: number; images: number }
 }
 
-export interface EditorBridge extends ContentBridge, CallsFrom<'editor'> {
-  readonly role: 'editor'
-  clipboard: { readVector(): Promise<VectorClipboardResult | null> }
-  /** What a page of the web calls itself; null where it can't be told. */
-  linkTitle(url: string): Promise<{ title: string | null }>
-  agents: AgentCalls
-  tab: {
-    onAttach: Listen<TabAttach>
-    report(report: { title?: string; status?: 'ready' | 'loading'; error?: string }): void
-    onVisibility: Listen<{ visible: boolean }>
-    onNavigate: Listen<{ nodeId: string }>
-    /** The preview window, to draw into; `name` is `PREVIEW_WINDOW`. Unlike `window.open` it works in every browser. */
-    openPreview(name: string, features?: string): Promise<Window | null>
-    previewAspect(aspect: { ratio: number; extraHeight?: number } | null): void
-    /** Saves everything that is pending; a failure reaches the user. */
-    onFlush(handler: (reason: FlushReason) => void | Promise<void>): Off
-    close(): void
+export type EditorBridge = ContentBridge &
+  CallsFrom<'editor'> & {
+    readonly role: 'editor'
+    clipboard: { readVector(): Promise<VectorClipboardResult | null> }
+    /** What a page of the web calls itself; null where it can't be told. */
+    linkTitle(url: string): Promise<{ title: string | null }>
+    agents: AgentCalls
+    tab: {
+      onAttach: Listen<TabAttach>
+      report(report: { title?: string; status?: 'ready' | 'loading'; error?: string }): void
+      onVisibility: Listen<{ visible: boolean }>
+      onNavigate: Listen<{ nodeId: string }>
+      /** The preview window, to draw into; `name` is `PREVIEW_WINDOW`. Unlike `window.open` it works in every browser. */
+      openPreview(name: string, features?: string): Promise<Window | null>
+      previewAspect(aspect: { ratio: number; extraHeight?: number } | null): void
+      /** Saves everything that is pending; a failure reaches the user. */
+      onFlush(handler: (reason: FlushReason) => void | Promise<void>): Off
+      close(): void
+    }
+    spelling: {
+      /** One answer for each of the first 2000 words; never true for words of 64 letters and more. */
+      misspelled(words: readonly string[]): Promise<boolean[]>
+      /** What was probably meant, the best first. */
+      suggest(word: string): Promise<string[]>
+    }
   }
-  nav: ContentBridge['nav'] & {
-    openPrototype(fileKey: string, pageId: string, startNodeId?: string, title?: string): Promise<OpenedTab>
-    goHome(revealFileKey?: string): void
-  }
-  spelling: {
-    /** One answer for each of the first 2000 words; never true for words of 64 letters and more. */
-    misspelled(words: readonly string[]): Promise<boolean[]>
-    /** What was probably meant, the best first. */
-    suggest(word: string): Promise<string[]>
-  }
-}
 
-export interface HomeBridge extends ContentBridge, CallsFrom<'home'> {
-  readonly role: 'home'
-  nav: ContentBridge['nav'] & { openDeveloper(): void }
-  home: {
-    onState: Listen<{ visible: boolean }>
-    onReveal: Listen<{ fileKey: string } | { folderId: string }>
-    onOpenShared: Listen<{ key: string; link?: string }>
+export type HomeBridge = ContentBridge &
+  CallsFrom<'home'> & {
+    readonly role: 'home'
+    home: {
+      onState: Listen<{ visible: boolean }>
+      onReveal: Listen<{ fileKey: string } | { folderId: string }>
+      onOpenShared: Listen<{ key: string; link?: string }>
+    }
   }
-}
 
 export interface TabbarBridge extends CommonBridge, CallsFrom<'tabbar'> {
   readonly role: 'tabbar'

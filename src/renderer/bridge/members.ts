@@ -111,54 +111,9 @@ function tellOfInput(line: Line): void {
 function contentMembers(common: CommonBridge, line: Line) {
   return {
     openExternal: (url: string) => line.notify('shell:openExternal', { url: text(url) }),
-    nav: {
-      openFile(file: unknown, options?: object) {
-        const asked = (
-          typeof file === 'object' && file !== null ? file : { ...options, fileKey: file }
-        ) as Record<string, unknown>
-        return line.request('nav:openFile', {
-          fileKey: text(asked.fileKey),
-          title: orNothing(asked.title),
-          background: asked.background === true,
-          pageId: orNothing(asked.pageId),
-          nodeId: orNothing(asked.nodeId),
-        })
-      },
-      newFile: (folderId?: string | null, name?: string, editorType?: string) =>
-        line.request('nav:newFile', {
-          folderId: folderId == null ? null : text(folderId),
-          name: orNothing(name),
-          editorType: editorType === 'buzz' ? 'buzz' : undefined,
-        }),
-    },
     files: {
-      import: (folderId?: string | null, paths?: string[]) =>
-        line.request('files:import', {
-          folderId: folderId == null ? null : text(folderId),
-          paths: Array.isArray(paths) ? paths.map(text) : undefined,
-        }),
-      saveLocalCopy: (fileKey: string, options?: { partial?: boolean }) =>
-        line.request('files:saveLocalCopy', {
-          fileKey: text(fileKey),
-          partial: options?.partial === true ? true : undefined,
-        }),
       exportAssets: (list: Asset[]) => exportAssets(line, list),
-      exportPreview: (r: {
-        fileKey: string
-        snapshot: Uint8Array
-        options: { pageIds: unknown; inspect: boolean; export: boolean }
-      }) =>
-        line.request('files:exportPreview', {
-          fileKey: text(r.fileKey),
-          snapshot: r.snapshot instanceof Uint8Array ? r.snapshot : new Uint8Array(0),
-          options: {
-            pageIds: Array.isArray(r.options?.pageIds) ? r.options.pageIds.map(text) : 'all',
-            inspect: r.options?.inspect !== false,
-            export: r.options?.export !== false,
-          },
-        }),
       pathFor: (file: File) => line.request('files:pathFor', fileNumber(file)),
-      revealDataFolder: () => line.notify('files:revealDataFolder'),
     },
     menu: {
       ...common.menu,
@@ -209,18 +164,6 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
       onFlush: flushHandler(line),
       close: () => line.notify('tab:close'),
     },
-    nav: {
-      ...shared.nav,
-      openPrototype: (fileKey: string, pageId: string, startNodeId?: string, title?: string) =>
-        line.request('nav:openPrototype', {
-          fileKey: text(fileKey),
-          pageId: text(pageId),
-          startNodeId: orNothing(startNodeId),
-          title: orNothing(title),
-        }),
-      goHome: (revealFileKey?: string) =>
-        line.notify('nav:goHome', revealFileKey == null ? {} : { revealFileKey: text(revealFileKey) }),
-    },
     spelling: spellingMembers(common.locale),
   }
 }
@@ -269,7 +212,6 @@ function homeMembers(common: CommonBridge, line: Line) {
   const shared = contentMembers(common, line)
   return {
     ...shared,
-    nav: { ...shared.nav, openDeveloper: () => line.notify('nav:openDeveloper') },
     home: {
       onState: (run: (value: never) => void) => line.onPush('home:state', run),
       onReveal: (run: (value: never) => void) => line.onPush('home:reveal', run),

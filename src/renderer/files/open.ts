@@ -32,7 +32,8 @@ export async function openFileTab(
   const desktop = bridge()
   if (desktop && 'nav' in desktop) {
     // the rest of a shared file's intent already waits in the store
-    const { existing } = await desktop.nav.openFile(fileKey, {
+    const { existing } = await desktop.nav.openFile({
+      fileKey,
       title,
       background: newTab,
       nodeId: intent?.nodeId,
@@ -74,7 +75,7 @@ async function makeDesignFile(
   const social = editorType === 'buzz' ? 'buzz' : undefined
   const desktop = bridge()
   if (desktop && 'nav' in desktop) {
-    const made = await desktop.nav.newFile(folderId, undefined, social)
+    const made = await desktop.nav.newFile({ ...(folderId && { folderId }), editorType: social })
     if (made) return made.fileKey
   }
   const file = await workspace.createFile({ folderId, ...(social ? { editorType: social } : {}) })

@@ -303,7 +303,7 @@ async function saveLocalCopy(browser: Browser, fileKey: string): Promise<void> {
     return showError(error)
   }
   // the application tells a failure in a box of its own
-  await desktop.files.saveLocalCopy(fileKey).catch(() => {})
+  await desktop.files.saveLocalCopy({ fileKey }).catch(() => {})
 }
 
 /** Which commands of the menu bar can do something with this selection. */

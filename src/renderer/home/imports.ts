@@ -44,7 +44,7 @@ export async function doImport(
     const desktop = desktopAs.home()
     if (!desktop) return await importFiles(importFigBytes, await pickFiles('.fig', true), folderId)
     // the application tells what failed in a box of its own
-    const { files } = await desktop.files.import(folderId)
+    const { files } = await desktop.files.import(folderId ? { folderId } : {})
     tellImported(files.map(({ name }) => name))
   } catch (error) {
     showError(error)

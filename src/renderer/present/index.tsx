@@ -9,7 +9,7 @@ import { presentUrlOptions } from './url-options.ts'
 
 function openEditor(fileKey: string, page: string | undefined) {
   const bridge = window.quorix
-  if (bridge?.role === 'editor') return void bridge.nav.openFile(fileKey, page ? { pageId: page } : undefined)
+  if (bridge?.role === 'editor') return void bridge.nav.openFile({ fileKey, pageId: page })
   window.open(`${location.pathname}?editor&file=${encodeURIComponent(fileKey)}`, '_blank')
 }
 

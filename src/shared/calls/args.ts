@@ -37,6 +37,7 @@ export const orNull = <S extends TSchema>(of: S) =>
   Unsafe<Static<S> | null>({ anyOf: [of, { type: 'null' }] })
 export const anything = (about?: string) => Unknown({ description: about })
 export const optional = Optional
+export const bytes = () => Unsafe<Uint8Array>({ type: 'bytes' })
 /** The same check for a type that says more; whoever gets the value looks closer. */
 export const as = <T>(schema: TSchema) => Unsafe<T>(schema)
 
@@ -82,6 +83,8 @@ function wrong(rules: Rules, value: unknown): string | null {
       return typeof value === 'boolean' ? null : " isn't true or false"
     case 'string':
       return typeof value === 'string' ? null : " isn't a text"
+    case 'bytes':
+      return value instanceof Uint8Array ? null : ' is no bytes'
     case 'array':
       return Array.isArray(value) ? wrongItem(rules, value) : " isn't a list"
     case 'object':

@@ -1,7 +1,9 @@
 import { accountCalls } from '../account/calls.ts'
 import { agentCalls } from '../agents/calls.ts'
 import { aiCalls } from '../ai/calls.ts'
+import { fileCalls } from '../file-calls.ts'
 import { fontCalls } from '../fonts/calls.ts'
+import { navCalls } from '../nav-calls.ts'
 import { pluginCalls } from '../plugins/calls.ts'
 import { shortcutCalls } from '../shortcuts/calls.ts'
 import { tabCalls } from '../tab-calls.ts'
@@ -15,7 +17,9 @@ const GROUPS = [
   accountCalls,
   agentCalls,
   aiCalls,
+  fileCalls,
   fontCalls,
+  navCalls,
   pluginCalls,
   shortcutCalls,
   tabCalls,

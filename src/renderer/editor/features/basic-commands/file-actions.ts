@@ -42,9 +42,10 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
     if (!files) return await downloadFig(fileOps.fileKey)
     const outcome = await waitForImages(ed, fileOps.fileKey)
     if (outcome === 'cancel') return
-    const options = outcome === 'partial' ? { partial: true } : undefined
     // the application itself says why a copy couldn't be written
-    const answer = await files.saveLocalCopy(fileOps.fileKey, options).catch(() => null)
+    const answer = await files
+      .saveLocalCopy({ fileKey: fileOps.fileKey, partial: outcome === 'partial' })
+      .catch(() => null)
     if (answer && 'path' in answer) showToast({ message: savedCopyText(answer.missing) })
   } catch (error) {
     tell('Couldn’t save a local copy: {error}', error)

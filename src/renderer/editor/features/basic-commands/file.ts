@@ -32,7 +32,8 @@ export const fileCommands: readonly EditorCommand[] = [
     id: 'file.back-to-files',
     label: 'Back to files',
     enabled: (ed) => ed.backToFiles !== null || editorBridge() !== null,
-    run: (ed) => (ed.backToFiles ? ed.backToFiles() : editorBridge()?.nav.goHome(ed.source.fileKey)),
+    run: (ed) =>
+      ed.backToFiles ? ed.backToFiles() : editorBridge()?.nav.goHome({ revealFileKey: ed.source.fileKey }),
   },
   { id: 'file.duplicate', label: 'Duplicate', enabled: copied, run: (ed) => void duplicateFile(ed) },
   {

@@ -40,7 +40,8 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
       if (!inShell && !opened) throw new Error(t('The browser let no window open.'))
       // the other page reads the file as it is stored
       await ed.source.flush()
-      if (inShell) await bridge.nav.openPrototype(fileKey, page, node, ed.ui.get().fileName || fileName)
+      const title = ed.ui.get().fileName || fileName
+      if (inShell) await bridge.nav.openPrototype({ fileKey, pageId: page, startNodeId: node, title })
     } catch (error) {
       opened?.close()
       showToast({ kind: 'error', message: t('Couldn’t present: {error}', { error: messageOf(error) }) })

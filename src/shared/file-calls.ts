@@ -1,0 +1,36 @@
+import { anything, as, bytes, flag, list, optional, text, valuesByName } from './calls/args.ts'
+import { group, type } from './calls/group.ts'
+
+type Cancelled = { cancelled: true }
+
+export interface ImportAnswer {
+  files: { fileKey: string; name: string }[]
+  failed: { path: string; error: string }[]
+}
+export interface PreviewParts {
+  pageIds: string[] | 'all'
+  inspect: boolean
+  export: boolean
+}
+
+/** Files that come from the disk and go there, with the system's dialogs. */
+export const fileCalls = group('files', ['editor', 'home'], {
+  /** Without paths main asks with a dialog; without a folder they go to Drafts. */
+  import: {
+    takes: { folderId: optional(text()), paths: optional(list(text())) },
+    answers: type<ImportAnswer>(),
+  },
+  saveLocalCopy: {
+    takes: {
+      fileKey: text(),
+      /** Also without the images that can't be had. */
+      partial: optional(flag()),
+    },
+    answers: type<{ path: string /** images left out */; missing: number } | Cancelled>(),
+  },
+  exportPreview: {
+    takes: { fileKey: text(), snapshot: bytes(), options: as<PreviewParts>(valuesByName(anything())) },
+    answers: type<{ path: string; bytes: number } | Cancelled>(),
+  },
+  revealDataFolder: { note: true },
+})
