@@ -1,7 +1,7 @@
 import type { Point } from '../../../shared/geometry/matrix.ts'
-import { BOARD, placePost, readingOrder } from '../../../shared/social/index.ts'
+import { BOARD, placePost, ROW_GAP, readingOrder } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { type BoardPost, onBoard } from './board.ts'
+import { type BoardPost, onBoard, type SocialBoard } from './board.ts'
 
 /** Right of the last post of that format; below everything when there is none. The arranger does the rest. */
 function boardEnd(posts: readonly BoardPost[], formatId: string): Point {
@@ -10,9 +10,28 @@ function boardEnd(posts: readonly BoardPost[], formatId: string): Point {
   return { x: 0, y: Math.max(0, ...posts.map(({ y, height }) => y + height + BOARD.gap)) }
 }
 
-/** Where a new post of a campaign goes. */
-export const spotFor = (
+interface Wanted {
+  campaignId: string | null
+  formatId: string
+  width: number
+  height: number
+}
+
+/** Where a new post of a campaign goes. In a design file it covers nobody's design. */
+export function spotFor(
   ed: EditorController,
-  posts: readonly BoardPost[],
-  { campaignId, formatId }: { campaignId: string | null; formatId: string },
-): Point => (onBoard(ed) ? boardEnd(posts, formatId) : placePost(posts, campaignId))
+  { posts, others }: Pick<SocialBoard, 'posts' | 'others'>,
+  { campaignId, formatId, width, height }: Wanted,
+): Point {
+  if (onBoard(ed)) return boardEnd(posts, formatId)
+  const spot = placePost(posts, campaignId)
+  const isFree =
+    !others ||
+    spot.x >= others.x + others.width ||
+    spot.y >= others.y + others.height ||
+    spot.x + width <= others.x ||
+    spot.y + height <= others.y
+  if (isFree) return spot
+  const right = Math.max(...[others, ...posts].map((box) => box.x + box.width))
+  return { x: right + ROW_GAP, y: spot.y }
+}

@@ -54,7 +54,7 @@ export function newPost(ed: EditorController, writer: Writer, options: NewPostOp
   const { formatId, brandId = null, campaignId = null, productId } = options
   const format = formatOf(formatId, options.format)
   const { page } = store
-  const at = options.at ?? spotFor(ed, readBoard(ed, page).posts, { campaignId, formatId })
+  const at = options.at ?? spotFor(ed, readBoard(ed, page), { campaignId, formatId, ...format })
   const record = postRecord(formatId, { brandId, campaignId, productIds: productId ? [productId] : [] })
   const guid = engine.newGuid()
   return writer('New post', () => {
@@ -174,8 +174,9 @@ export function resizePost(
       }
       const copy = duplicateFrame(ed, id)
       if (!copy) return []
-      const others = readBoard(ed, store.page).posts.filter((post) => post.id !== copy)
-      const spot = spotFor(ed, others, { campaignId: data.campaignId, formatId })
+      const board = readBoard(ed, store.page)
+      const others = { ...board, posts: board.posts.filter((post) => post.id !== copy) }
+      const spot = spotFor(ed, others, { campaignId: data.campaignId, formatId, width, height })
       adapt(copy, data.formatId)
       const transform = engine.readNode(copy, { fields: ['transform'] })?.transform ?? IDENTITY
       engine.setProps([copy], { name, transform: { ...transform, m02: spot.x, m12: spot.y } })

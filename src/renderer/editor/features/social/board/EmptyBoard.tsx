@@ -17,12 +17,16 @@ const STARTERS = ['instagram.post', 'instagram.story', 'instagram.reel', 'linked
 export function EmptyBoard() {
   const t = useT()
   const ed = useEditor()
-  const { page, posts } = useSocialBoard()
+  const { page, posts, others } = useSocialBoard()
   const closed = useUi((ui) => ui.socialStarterClosed === true)
   const viewOnly = useUi((ui) => ui.viewOnly === true)
   if (!page || posts.length > 0 || closed) return null
   return (
-    <section className="social-starter" aria-label={t('Start the board')}>
+    <section
+      className="social-starter"
+      data-beside={others ? '' : undefined}
+      aria-label={t('Start the board')}
+    >
       <header>
         <h2>{t('No designs on this board yet — what shall we start with?')}</h2>
         <IconButton

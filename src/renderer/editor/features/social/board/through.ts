@@ -18,10 +18,14 @@ export function useThrough(ed: EditorController) {
     return {
       onWheel: (event: React.WheelEvent) =>
         void ed.canvas?.dispatchEvent(new WheelEvent('wheel', event.nativeEvent)),
+      // the keyboard stays with the canvas, which would give its press up without it
+      onMouseDown: (event: React.MouseEvent) => event.preventDefault(),
       onContextMenu: (event: React.MouseEvent) => event.preventDefault(),
-      onPointerDown: ({ nativeEvent }: PointerEvent) => {
-        if (nativeEvent.button === 0) press = nativeEvent
-        else toCanvas(nativeEvent)
+      onPointerDown: ({ nativeEvent, currentTarget }: PointerEvent) => {
+        if (nativeEvent.button !== 0) return toCanvas(nativeEvent)
+        press = nativeEvent
+        // a quick hand is out of a small button with its first step
+        currentTarget.setPointerCapture(nativeEvent.pointerId)
       },
       onPointerMove: ({ clientX, clientY }: PointerEvent) => {
         if (!press || Math.hypot(clientX - press.clientX, clientY - press.clientY) <= SLIP) return
@@ -32,7 +36,7 @@ export function useThrough(ed: EditorController) {
       onPointerUp: () => {
         press = null
       },
-      onPointerLeave: () => {
+      onPointerCancel: () => {
         press = null
       },
     }
