@@ -3,7 +3,7 @@ import type { OrgRole } from '../../src/shared/cloud/orgs/records.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { ring, tellCounts } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
-import { invitationsFor, isAtDomain } from '../orgs/joining.ts'
+import { invitationsFor } from '../orgs/joining.ts'
 import { note } from '../orgs/log.ts'
 import { type By, tellOrg, tellPeople } from '../orgs/orgs.ts'
 import { dropPerson } from '../orgs/rules.ts'
@@ -14,20 +14,13 @@ import type { Service } from '../service.ts'
 export async function askToJoin(service: Service, by: By, orgId: string, added: readonly string[] = []) {
   const { id: actorId } = by.caller.user
   await ring(service, await invitationsFor(service.db, { orgId }, actorId))
-  for (const email of added) {
-    if (!(await isAtDomain(service.db, orgId, email))) continue
-    const joined = await one(
-      service.db.all<{ user_id: string; name: string }>(
-        `SELECT p.user_id, o.name FROM org_people p JOIN orgs o ON o.id = p.org_id
-         WHERE p.org_id = $1 AND p.email = $2 AND p.user_id IS NOT NULL`,
-        [orgId, email],
-      ),
-    )
-    if (joined)
-      await ring(service, [
-        { userId: joined.user_id, kind: 'org_domain_captured', actorId, text: joined.name },
-      ])
-  }
+  // their bells have it already
+  const people = await service.db.all<{ email: string; user_id: string }>(
+    'SELECT email, user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
+    [orgId],
+  )
+  for (const { email, user_id: userId } of people)
+    if (added.includes(email)) await tellCounts(service, userId)
 }
 
 interface Entry {

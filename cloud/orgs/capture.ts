@@ -5,6 +5,7 @@ import type { User } from '../../src/shared/cloud/records.ts'
 import { type Db, one } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 import { orgNamed } from './domains.ts'
+import { noteCaptured } from './joining.ts'
 import { note } from './log.ts'
 
 /** Whether an identity provider said that somebody isn't active any more: nothing but its word brings them back. */
@@ -40,6 +41,7 @@ export async function joinByDomain(service: Service, t: Db, user: User): Promise
     [org.id, email, user.id, service.now()],
   )
   if (added.length === 0) return
+  await noteCaptured(t, org.id, user.id, service.now())
   const { id, name, picture } = user
   const person = userEntity({ id, email, name: name || null, picture: picture || null, role: 'member' })
   const by = { caller: { user: { id, email, name, picture } }, client: '', ip: '' }

@@ -9,7 +9,7 @@ import type { Service } from '../service.ts'
 import { storeNames } from './domains.ts'
 import { gatesFor } from './gates.ts'
 import { dropGroup, storeGroup, withPeople } from './groups.ts'
-import { isAtDomain, withdrawInvitation } from './joining.ts'
+import { isAtDomain, noteCaptured, withdrawInvitation } from './joining.ts'
 import type { Acting } from './log.ts'
 import { type Org, settingsOf } from './orgs.ts'
 import { teamRecord, teamsWhere } from './teams.ts'
@@ -217,7 +217,7 @@ const allowsLinks = ({ settings, workspaces }: OrgState, workspaceId: string | n
   workspaces.find(({ id }) => id === workspaceId)?.sharing?.publicLinks ?? settings.publicLinks
 
 /** Stores who came, and what changed of those who were there. */
-export async function storePeople(service: Service, t: Db, { org }: Desk, before: OrgState) {
+export async function storePeople(service: Service, t: Db, { org, me }: Desk, before: OrgState) {
   const known = new Map(
     before.people.map((person) => {
       const hasAccount = person.id !== person.email
@@ -259,6 +259,7 @@ export async function storePeople(service: Service, t: Db, { org }: Desk, before
       ],
     )
     if (isGuest && !offered) await withdrawInvitation(t, org.id, person.id)
+    if (account?.confirmed_at) await noteCaptured(t, org.id, account.id, service.now(), me || null)
     const userId = old ? person.id : account?.id
     if (userId && userId !== email) await raiseRights(t, `user:${userId}`)
   }

@@ -1,6 +1,6 @@
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import { raiseRights } from '../access/revs.ts'
-import type { News } from '../comments/notifications.ts'
+import { type News, notify } from '../comments/notifications.ts'
 import type { Db } from '../engines/db.ts'
 import { orgNamed } from './domains.ts'
 
@@ -84,6 +84,24 @@ export async function invitationsFor(
   return rows.map(({ org_id: threadId, name: text, user_id: userId, role, admin }) => ({
     ...{ userId, kind: 'org_invite', actorId: actorId ?? admin, threadId, text, role },
   }))
+}
+
+/** Tells somebody that they are in an organisation by their address, whose domain is its own. */
+export async function noteCaptured(
+  t: Db,
+  orgId: string,
+  userId: string,
+  now: number,
+  actorId: string | null = null,
+): Promise<void> {
+  const [org] = await t.all<{ name: string; admin: string | null }>(
+    `SELECT name, (SELECT user_id FROM org_people WHERE org_id = $1 AND role = 'admin' AND user_id IS NOT NULL
+       ORDER BY joined_at, email LIMIT 1) AS admin FROM orgs WHERE id = $1`,
+    [orgId],
+  )
+  const by = actorId ?? org?.admin ?? null
+  if (org && by !== userId)
+    await notify(t, { userId, kind: 'org_domain_captured', actorId: by, text: org.name }, now)
 }
 
 /** There is nothing left to say yes to. */

@@ -28,7 +28,6 @@ export const SETTING_LABEL = {
     blocked: 'No guests',
   },
   passwordMode: { free: 'People choose them', generated: 'Only generated ones' },
-  openSessions: { on: 'Allowed', off: 'Not allowed' },
   externalContent: { allowed: 'Allowed', restricted: 'Restricted' },
 } as const
 export const NETWORK_STATE_LABEL: Record<NetworkState, string> = {

@@ -204,9 +204,6 @@ export const adminSettings: Catalogue = {
   'Link passwords': 'Bağlantı parolaları',
   'Content outside the organization': 'Kuruluş dışındaki içerik',
   'Restricting it needs domain capture.': 'Kısıtlamak için alan adı yakalama gerekir.',
-  'Open sessions': 'Açık oturumlar',
-  'People without an account can work in a file for a while.':
-    'Hesabı olmayan kişiler bir dosyada bir süre çalışabilir.',
   'File exporting': 'Dosya dışa aktarma',
   'File exporting saved': 'Dosya dışa aktarma kaydedildi',
   'File exporting for {name}': '{name} için dosya dışa aktarma',
