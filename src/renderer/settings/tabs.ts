@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import { AccountTab } from './AccountTab.tsx'
+import { AiTab } from './ai/AiTab.tsx'
 import { NotificationsTab } from './NotificationsTab.tsx'
 import { OperatorTab } from './operator/OperatorTab.tsx'
 import { SecurityTab } from './SecurityTab.tsx'
@@ -10,5 +11,6 @@ export const SETTINGS_TABS: readonly { id: SettingsTab; label: string; page: Com
   { id: 'account', label: 'Account', page: AccountTab },
   { id: 'notifications', label: 'Notifications', page: NotificationsTab },
   { id: 'security', label: 'Security', page: SecurityTab },
+  { id: 'ai', label: 'AI', page: AiTab },
   { id: 'operator', label: 'Operator', page: OperatorTab },
 ]

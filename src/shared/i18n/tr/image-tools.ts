@@ -42,6 +42,8 @@ export const imageTools: Catalogue = {
     'Bu bilgisayarın anahtar zincirine ulaşılamıyor: anahtar saklanmadı',
 
   // the bar
+  // elsewhere it is the name of the eraser
+  'image|Erase': 'Sil',
   'Image tools': 'Görsel araçları',
   'More image tools': 'Diğer görsel araçları',
   Isolate: 'Ayır',
@@ -147,4 +149,31 @@ export const imageTools: Catalogue = {
   'OpenAI sent no picture.': 'OpenAI görsel göndermedi.',
   "The Gemini CLI didn't make a picture.": 'Gemini CLI görsel oluşturmadı.',
   "Antigravity didn't make a picture.": 'Antigravity görsel oluşturmadı.',
+
+  // settings
+  'AI features': 'Yapay zekâ özellikleri',
+  'AI features run in the desktop app.': 'Yapay zekâ özellikleri masaüstü uygulamasında çalışır.',
+  'Nothing is sent to anybody while they are off': 'Kapalıyken kimseye hiçbir şey gönderilmez',
+  'Image model': 'Görsel modeli',
+  'Makes and edits pictures': 'Görsel oluşturur ve düzenler',
+  'Gemini API key': 'Gemini API anahtarı',
+  'OpenAI API key': 'OpenAI API anahtarı',
+  'Saved in your keychain': 'Anahtar zincirinde saklı',
+  'Not set': 'Ayarlanmadı',
+  'Paste a key': 'Bir anahtar yapıştır',
+  'Remove key': 'Anahtarı kaldır',
+  'Key saved': 'Anahtar saklandı',
+  'Key removed': 'Anahtar kaldırıldı',
+  'Couldn’t save the key': 'Anahtar saklanamadı',
+  'Models on this computer': 'Bu bilgisayardaki modeller',
+  Downloaded: 'İndirildi',
+  'Not downloaded': 'İndirilmedi',
+  'Download failed': 'İndirilemedi',
+  'Downloading… {percent}%': 'İndiriliyor… %{percent}',
+  'Couldn’t remove the model': 'Model kaldırılamadı',
+  'Couldn’t download the model': 'Model indirilemedi',
+  'Not available': 'Kullanılamıyor',
+  'The best text and detail, for labelled products': 'En iyi yazı ve ayrıntı, etiketli ürünler için',
+  'Quick and cheaper': 'Hızlı ve daha ucuz',
+  'Quick, with a free API tier': 'Hızlı, ücretsiz API kademesiyle',
 }

@@ -1,12 +1,8 @@
-import { intlLocale } from '../../../../shared/i18n/index.ts'
+import { tx } from '../../../../shared/i18n/index.ts'
+import { formatMegabytes } from '../../../../shared/i18n/sizes.ts'
 import { Button, Dialog, useT } from '../../../design/index.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
-
-const megabytes = (bytes: number) =>
-  new Intl.NumberFormat(intlLocale(), { style: 'unit', unit: 'megabyte', maximumFractionDigits: 0 }).format(
-    bytes / 1e6,
-  )
 
 /** Asks before a model is downloaded. */
 export function DownloadDialog() {
@@ -15,9 +11,9 @@ export function DownloadDialog() {
   const asked = useStoreSlice(tools.state, (state) => state.confirm)
   if (!asked) return null
   const { info, provider } = asked
-  const size = megabytes(info.bytes)
+  const size = formatMegabytes(info.bytes)
   const answers = {
-    use: t(info.use),
+    use: tx('image', info.use),
     model: info.label,
     license: info.license,
     size,

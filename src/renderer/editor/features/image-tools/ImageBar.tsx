@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { tx } from '../../../../shared/i18n/index.ts'
 import {
   Button,
   Icon,
@@ -134,7 +135,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
           <ToolTextButton
             key={tool.id}
             icon={tool.icon}
-            label={t(tool.label)}
+            label={tx('image', tool.label)}
             data-image-tool={tool.id}
             data-hidden={i >= fit ? '' : undefined}
             onSelect={() => tool.open(tools)}
@@ -146,7 +147,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
           label={t('More image tools')}
           placement="top"
           className="ds-tool-main"
-          entries={rest.map(({ id, label, icon }) => ({ id, label: t(label), icon }))}
+          entries={rest.map(({ id, label, icon }) => ({ id, label: tx('image', label), icon }))}
           onSelect={(id) => IMAGE_TOOLS.find((tool) => tool.id === id)?.open(tools)}
         >
           <Icon name="24.more" />
@@ -204,7 +205,7 @@ function AreaBar({ tools }: { tools: ImageTools }) {
           disabled={!drawn}
           onClick={() => void tools[id]()}
         >
-          {t(label)}
+          {tx('image', label)}
         </Button>
       ))}
       <CloseButton tools={tools} />

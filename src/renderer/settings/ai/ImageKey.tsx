@@ -1,0 +1,49 @@
+import { useState } from 'react'
+import type { AiSettingsView, ImageKeyProvider } from '../../../shared/ai/settings.ts'
+import { Button, showToast, TextInput, useT } from '../../design/index.ts'
+import { SettingsRow } from '../SettingsRow.tsx'
+import { aiClient } from './client.ts'
+
+interface ImageKeyProps {
+  provider: ImageKeyProvider
+  label: string
+  kept: boolean
+  onChange: (settings: AiSettingsView) => void
+}
+
+/** The key of a service that makes pictures. It is never shown again. */
+export function ImageKey({ provider, label, kept, onChange }: ImageKeyProps) {
+  const t = useT()
+  const [draft, setDraft] = useState('')
+  const key = draft.trim()
+  const keep = async (next?: string) => {
+    try {
+      const settings = await aiClient()!.setImageKey({ provider, ...(next && { key: next }) })
+      onChange(settings)
+      setDraft('')
+      showToast({ message: next ? t('Key saved') : t('Key removed') })
+    } catch (error) {
+      showToast({ kind: 'error', message: (error as Error).message || t('Couldn’t save the key') })
+    }
+  }
+  return (
+    <SettingsRow label={label} value={kept ? t('Saved in your keychain') : t('Not set')}>
+      {kept ? (
+        <Button onClick={() => void keep()}>{t('Remove key')}</Button>
+      ) : (
+        <form
+          className="settings-actions"
+          onSubmit={(event) => {
+            event.preventDefault()
+            if (key) void keep(key)
+          }}
+        >
+          <TextInput label={label} secret placeholder={t('Paste a key')} value={draft} onChange={setDraft} />
+          <Button type="submit" disabled={!key}>
+            {t('Save')}
+          </Button>
+        </form>
+      )}
+    </SettingsRow>
+  )
+}

@@ -1,0 +1,108 @@
+import { useEffect, useState } from 'react'
+import type { ImageRouteEntry } from '../../../shared/ai/images.ts'
+import type { AiModelInfo, AiModelState } from '../../../shared/ai/models.ts'
+import type { AiSettingsView } from '../../../shared/ai/settings.ts'
+import { Select, useT } from '../../design/index.ts'
+import { SettingsRow } from '../SettingsRow.tsx'
+import { SettingsSection } from '../SettingsSection.tsx'
+import { aiClient } from './client.ts'
+import { ImageKey } from './ImageKey.tsx'
+import { imageRouteOptions, optionOfRoute, routeOfOption } from './image-routes.ts'
+import { ModelRow } from './ModelRow.tsx'
+
+const AUTOMATIC = 'auto'
+
+interface ImageSettingsProps {
+  settings: AiSettingsView
+  onChange: (settings: AiSettingsView) => void
+}
+
+/** Who makes pictures, and with which keys. */
+export function ImageSettings({ settings, onChange }: ImageSettingsProps) {
+  const t = useT()
+  const [routes, setRoutes] = useState<ImageRouteEntry[]>([])
+  // a new key opens another road
+  const keys = `${settings.imageKeys.openai} ${settings.imageKeys.gemini}`
+  useEffect(() => {
+    let shown = true
+    void keys
+    aiClient()
+      ?.imageRoutes()
+      .then((found) => shown && setRoutes(found))
+      .catch(() => {})
+    return () => {
+      shown = false
+    }
+  }, [keys])
+  const { options, disabled } = imageRouteOptions(routes)
+  const value = settings.image ? optionOfRoute(settings.image) : AUTOMATIC
+  const known = value === AUTOMATIC || options.some(({ id }) => id === value)
+  const choose = (id: string) =>
+    void aiClient()
+      ?.setSettings({ patch: { image: id === AUTOMATIC ? null : routeOfOption(id) } })
+      .then(onChange)
+  return (
+    <SettingsSection title={t('Images')} name="ai-images">
+      <SettingsRow label={t('Image model')} value={t('Makes and edits pictures')}>
+        <Select
+          label={t('Image model')}
+          variant="outlined"
+          width={240}
+          value={value}
+          options={[
+            { value: AUTOMATIC, label: t('Automatic') },
+            ...(known ? [] : [{ value, label: settings.image!.model ?? settings.image!.providerId }]),
+            ...options.map(({ id, label }) => ({ value: id, label, disabled: disabled.includes(id) })),
+          ]}
+          onChange={choose}
+        />
+      </SettingsRow>
+      <ImageKey
+        provider="gemini"
+        label={t('Gemini API key')}
+        kept={settings.imageKeys.gemini}
+        onChange={onChange}
+      />
+      <ImageKey
+        provider="openai"
+        label={t('OpenAI API key')}
+        kept={settings.imageKeys.openai}
+        onChange={onChange}
+      />
+    </SettingsSection>
+  )
+}
+
+/** What runs on this computer, and what that takes. */
+export function LocalModels() {
+  const t = useT()
+  const [models, setModels] = useState<AiModelInfo[]>([])
+  const [states, setStates] = useState<Record<string, AiModelState>>({})
+  useEffect(() => {
+    const client = aiClient()
+    if (!client) return undefined
+    let shown = true
+    const off = client.onModelState((state) => setStates((now) => ({ ...now, [state.id]: state })))
+    client
+      .models()
+      .then(({ info, state }) => {
+        if (!shown) return
+        setModels(info)
+        // what was told meanwhile is newer
+        setStates((now) => ({ ...Object.fromEntries(state.map((one) => [one.id, one])), ...now }))
+      })
+      .catch(() => {})
+    return () => {
+      shown = false
+      off()
+    }
+  }, [])
+  if (models.length === 0) return null
+  return (
+    <SettingsSection title={t('Models on this computer')} name="ai-models">
+      {models.map((model) => (
+        <ModelRow key={model.id} model={model} state={states[model.id]} />
+      ))}
+    </SettingsSection>
+  )
+}

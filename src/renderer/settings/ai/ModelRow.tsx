@@ -1,0 +1,49 @@
+import type { AiModelInfo, AiModelState } from '../../../shared/ai/models.ts'
+import { tx } from '../../../shared/i18n/index.ts'
+import { formatMegabytes } from '../../../shared/i18n/sizes.ts'
+import { Button, showToast, useT } from '../../design/index.ts'
+import { SettingsRow } from '../SettingsRow.tsx'
+import { aiClient } from './client.ts'
+
+/** A model for this computer: what it is for, whether it is here. */
+export function ModelRow({ model, state }: { model: AiModelInfo; state?: AiModelState }) {
+  const t = useT()
+  const { id, label, use, bytes, license } = model
+  const status = () => {
+    if (state?.state === 'ready') return t('Downloaded')
+    if (state?.state === 'error') return state.error || t('Download failed')
+    if (state?.state !== 'downloading') return t('Not downloaded')
+    const percent = state.bytes > 0 ? Math.floor(((state.received ?? 0) / state.bytes) * 100) : 0
+    return t('Downloading… {percent}%', { percent })
+  }
+  const ask = async (call: 'modelDownload' | 'modelRemove') => {
+    try {
+      await aiClient()![call]({ id })
+    } catch (error) {
+      const failed =
+        call === 'modelRemove' ? t('Couldn’t remove the model') : t('Couldn’t download the model')
+      showToast({ kind: 'error', message: (error as Error).message || failed })
+    }
+  }
+  const about = [tx('image', use), formatMegabytes(bytes), license].join(' · ')
+  return (
+    <SettingsRow
+      label={label}
+      value={
+        <>
+          {about}
+          <br />
+          <span data-model-status={state?.state ?? 'absent'}>{status()}</span>
+        </>
+      }
+    >
+      {state?.state === 'ready' ? (
+        <Button onClick={() => void ask('modelRemove')}>{t('Remove')}</Button>
+      ) : (
+        <Button disabled={state?.state === 'downloading'} onClick={() => void ask('modelDownload')}>
+          {t('Download')}
+        </Button>
+      )}
+    </SettingsRow>
+  )
+}

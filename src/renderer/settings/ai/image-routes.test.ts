@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { imageRouteOptions, routeOfOption } from './image-routes.ts'
+
+test('a provider with models gives one entry for each, one without a single one', () => {
+  const { options, disabled } = imageRouteOptions([
+    {
+      ...{
+        providerId: 'gemini-images',
+        label: 'Gemini API',
+        available: false,
+        reason: 'Add a key',
+        references: true,
+      },
+      models: [
+        { id: 'a', label: 'A', detail: 'Quick' },
+        { id: 'b', label: 'B' },
+      ],
+    },
+    { providerId: 'antigravity', label: 'Antigravity', models: [], available: true, references: true },
+  ])
+  expect(options).toEqual([
+    { id: 'gemini-images|a', label: 'Gemini API › A', detail: 'Add a key' },
+    { id: 'gemini-images|b', label: 'Gemini API › B', detail: 'Add a key' },
+    { id: 'antigravity|', label: 'Antigravity' },
+  ])
+  expect(disabled).toEqual(['gemini-images|a', 'gemini-images|b'])
+  expect(['antigravity|', 'gemini-images|a'].map(routeOfOption)).toEqual([
+    { providerId: 'antigravity' },
+    { providerId: 'gemini-images', model: 'a' },
+  ])
+})

@@ -1,0 +1,7 @@
+import { intlLocale } from './runtime.ts'
+
+/** "88 MB". */
+export const formatMegabytes = (bytes: number): string =>
+  new Intl.NumberFormat(intlLocale(), { style: 'unit', unit: 'megabyte', maximumFractionDigits: 0 }).format(
+    bytes / 1e6,
+  )
