@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, startApplication } from './application.ts'
-import { CloudProcess, joinOrganizations, leftWelcome, ownBrowser, ownNames } from './people.ts'
+import type { Application } from './application.ts'
+import { CloudProcess, callsOf, joinOrganizations, ownNames, startAs } from './people.ts'
 
 let names: Awaited<ReturnType<typeof ownNames>>
 let cloud: CloudProcess
@@ -16,25 +16,11 @@ afterAll(async () => {
   names?.stop()
 })
 
-async function call(email: string, method: string, path: string, body?: object) {
-  const headers = { 'content-type': 'application/json' }
-  const login = { method: 'POST', headers, body: JSON.stringify({ email }) }
-  const { token } = await (await fetch(`${cloud.origin}/dev/token`, login)).json()
-  const answer = await fetch(cloud.origin + path, {
-    method,
-    headers: { ...headers, authorization: `Bearer ${token}` },
-    body: body && JSON.stringify(body),
-  })
-  expect(answer.status, path).toBe(200)
-  return answer.json()
-}
+const call = (email: string, method: string, path: string, body?: object) =>
+  callsOf(cloud.origin, email)(method, path, body)
 
 test('an admin settles people in the console, over the real service', { timeout: 180_000 }, async () => {
-  const browser = ownBrowser()
-  app = await startApplication({ env: { ...browser.env, MIRELO_SERVER: cloud.origin } })
-  await (await app.frame('welcome')).getByRole('button', { name: 'Log in with Google' }).click()
-  await browser.signUp('Ada')
-  await leftWelcome(app)
+  app = await startAs('Ada', cloud.origin)
   const home = await app.frame('files')
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
   const area = (name: string) => home.getByRole('tab', { name }).click()

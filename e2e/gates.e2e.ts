@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { root } from '../scripts/setup.mjs'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, until } from './application.ts'
 import { codeOf, scan } from './authenticator.ts'
-import { leftWelcome, ownBrowser } from './people.ts'
+import { startAs } from './people.ts'
 
 // An organisation's rules before its content. Ben is at his application, its admin calls the service. Each test begins
 // where the one before ended.
@@ -46,14 +46,8 @@ beforeAll(async () => {
   })
   await new Promise<void>((done) => void way.listen(0, '127.0.0.1', done))
 
-  const browser = ownBrowser()
   const server = `http://127.0.0.1:${(way.address() as AddressInfo).port}`
-  ben = await startApplication({
-    env: { ...browser.env, MIRELO_HEADLESS: '1280x800', MIRELO_SERVER: server },
-  })
-  await (await ben.frame('welcome')).getByRole('button', { name: 'Log in with Google' }).click()
-  await browser.signUp('Ben')
-  await leftWelcome(ben)
+  ben = await startAs('Ben', server, { env: { MIRELO_HEADLESS: '1280x800' } })
   home = await ben.frame('files')
 
   const made = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })

@@ -1,12 +1,11 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, startApplication, underMouse, until } from './application.ts'
+import { type Application, underMouse, until } from './application.ts'
 import { type EditorHands, editorOf, openEditor } from './editor.ts'
-import { CloudProcess, joinOrganizations, leftWelcome, ownBrowser } from './people.ts'
+import { CloudProcess, callsOf, makeStudio, startAs } from './people.ts'
 
 const cloud = new CloudProcess()
-const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
 let ada: Application
 let ben: Application
 beforeAll(() => cloud.start())
@@ -14,30 +13,6 @@ afterAll(async () => {
   await Promise.all([ada?.stop(), ben?.stop()])
   await cloud.stop()
 })
-
-async function start(browser: ReturnType<typeof ownBrowser>, name: string) {
-  const app = await startApplication({ env: { ...browser.env, MIRELO_SERVER: cloud.origin } })
-  const welcome = await app.frame('welcome')
-  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
-  await browser.signUp(name)
-  await leftWelcome(app)
-  return app
-}
-
-/** Calls the service as one of them. */
-async function callAs(name: string) {
-  const send = async (token: string, method: string, path: string, body: object) => {
-    const answer = await fetch(`${cloud.origin}${path}`, {
-      method,
-      headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
-      body: JSON.stringify(body),
-    })
-    if (!answer.ok) throw new Error(`${method} ${path}: ${await answer.text()}`)
-    return answer.json()
-  }
-  const { token } = await send('', 'POST', '/dev/token', { email: `${name}@example.com` })
-  return (method: string, path: string, body: object) => send(token, method, path, body)
-}
 
 async function look(app: Application, name: string) {
   const folder = process.env.MIRELO_SHOTS
@@ -117,14 +92,11 @@ async function place(app: Application, { page }: EditorHands, y: number) {
 test('one team uses what another publishes, also without a connection; of two who publish at once one looks again', {
   timeout: 300_000,
 }, async () => {
-  ;[ada, ben] = await Promise.all([start(adasBrowser, 'Ada'), start(bensBrowser, 'Ben')])
-  const [asAda, asBen] = [await callAs('ada'), await callAs('ben')]
-  const { org } = await asAda('POST', '/orgs', { name: 'Studio' })
-  const people = { emails: ['ben@example.com'], role: 'member', seat: 'full' }
-  await asAda('POST', `/orgs/${org.id}/admin/people`, people)
-  await joinOrganizations(cloud.origin, 'ben@example.com')
+  ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
+  const [asAda, asBen] = ['ada', 'ben'].map((name) => callsOf(cloud.origin, `${name}@example.com`))
+  const org = await makeStudio(cloud.origin)
   const makeTeam = async (as: typeof asAda, name: string, folder: string) => {
-    const { team } = await as('POST', `/orgs/${org.id}/teams`, { name })
+    const { team } = await as('POST', `/orgs/${org}/teams`, { name })
     await as('POST', `/teams/${team.id}/projects`, { name: folder })
     return team.id as string
   }

@@ -2,9 +2,9 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { type Application, startApplication } from './application.ts'
+import type { Application } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
-import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+import { CloudProcess, startAs } from './people.ts'
 
 const cloud = new CloudProcess()
 let app: Application
@@ -69,11 +69,7 @@ const useCard = ({ page }: EditorHands, library: string) =>
 test('five cards placed, one detached and that undone: the library’s figures say five and one', {
   timeout: 180_000,
 }, async () => {
-  const browser = ownBrowser()
-  app = await startApplication({ env: { ...browser.env, MIRELO_SERVER: cloud.origin } })
-  await (await app.frame('welcome')).getByRole('button', { name: 'Log in with Google' }).click()
-  await browser.signUp('Ada')
-  await leftWelcome(app)
+  app = await startAs('Ada', cloud.origin)
   const [kitKey, screensKey] = await makeFiles(await openEditor(app, 'Notes'))
   const library = await publishCard(await openEditor(app, 'Kit', kitKey))
   const screens = await openEditor(app, 'Screens', screensKey)

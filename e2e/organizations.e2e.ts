@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
-import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+import { type Application, until } from './application.ts'
+import { CloudProcess, startAs } from './people.ts'
 
 const cloud = new CloudProcess()
-const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
+
 let ada: Application
 let ben: Application
 beforeAll(() => cloud.start())
@@ -11,16 +11,6 @@ afterAll(async () => {
   await Promise.all([ada?.stop(), ben?.stop()])
   await cloud.stop()
 })
-
-type Browser = ReturnType<typeof ownBrowser>
-async function start(browser: Browser, name: string) {
-  const app = await startApplication({ env: { ...browser.env, MIRELO_SERVER: cloud.origin } })
-  const welcome = await app.frame('welcome')
-  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
-  await browser.signUp(name)
-  await leftWelcome(app)
-  return app
-}
 
 const homeOf = (app: Application) => app.frame('files')
 const space = async (app: Application, name: string) => {
@@ -34,7 +24,7 @@ const shown = async (app: Application, name: string) =>
 test('people of an organisation share its folders and files, also while the service is gone', {
   timeout: 240_000,
 }, async () => {
-  ;[ada, ben] = await Promise.all([start(adasBrowser, 'Ada'), start(bensBrowser, 'Ben')])
+  ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
   let home = await homeOf(ada)
   await ada.command('file.new')
   await until('her file', async () => (await ada.state()).windows[0].state.tabs[0])

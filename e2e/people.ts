@@ -5,7 +5,7 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { root } from '../scripts/setup.mjs'
-import { type Application, until } from './application.ts'
+import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, editorOf } from './editor.ts'
 
 /** The service as `npm run cloud` starts it, with its data in a folder. Its port stays the same. */
@@ -131,8 +131,8 @@ export function ownBrowser() {
   }
 }
 
-/** Somebody says yes to the organisations that asked them. */
-export async function joinOrganizations(origin: string, email: string): Promise<void> {
+/** Calls the service as whoever has the address, past the application. */
+export function callsOf(origin: string, email: string) {
   let token = ''
   const send = async (method: string, path: string, body?: object) => {
     const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
@@ -140,10 +140,28 @@ export async function joinOrganizations(origin: string, email: string): Promise<
     if (!answer.ok) throw new Error(`${method} ${path}: ${await answer.text()}`)
     return answer.json()
   }
-  token = (await send('POST', '/dev/token', { email })).token
-  const { items } = await send('GET', '/notifications?filter=requests')
+  return async (method: string, path: string, body?: object) => {
+    if (!token) token = (await send('POST', '/dev/token', { email })).token
+    return send(method, path, body)
+  }
+}
+
+/** Somebody says yes to the organisations that asked them. */
+export async function joinOrganizations(origin: string, email: string): Promise<void> {
+  const call = callsOf(origin, email)
+  const { items } = await call('GET', '/notifications?filter=requests')
   for (const { id, kind } of items)
-    if (kind === 'org_invite') await send('POST', `/notifications/${id}/answer`, { approve: true })
+    if (kind === 'org_invite') await call('POST', `/notifications/${id}/answer`, { approve: true })
+}
+
+/** An organisation of Ada's with Ben in it; answers its id. */
+export async function makeStudio(origin: string): Promise<string> {
+  const ada = callsOf(origin, 'ada@example.com')
+  const { org } = await ada('POST', '/orgs', { name: 'Studio' })
+  const ben = { emails: ['ben@example.com'], role: 'member', seat: 'full' }
+  await ada('POST', `/orgs/${org.id}/admin/people`, ben)
+  await joinOrganizations(origin, 'ben@example.com')
+  return org.id
 }
 
 /** The window with files took the place of the welcome window. */
@@ -156,6 +174,37 @@ export async function leftWelcome(app: Application): Promise<void> {
 }
 
 type Browser = ReturnType<typeof ownBrowser>
+
+/** Somebody makes an account on the welcome window. */
+export async function signUpOn(
+  app: Application,
+  browser: Browser,
+  name: string,
+  setupCode?: string,
+): Promise<void> {
+  const welcome = await app.frame('welcome')
+  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
+  await browser.signUp(name, setupCode)
+  await leftWelcome(app)
+}
+
+interface StartAs {
+  browser?: Browser
+  userData?: string
+  env?: Record<string, string>
+  setupCode?: string
+}
+
+/** Somebody's own application, where they have just made an account. */
+export async function startAs(
+  name: string,
+  server: string,
+  { browser = ownBrowser(), userData, env, setupCode }: StartAs = {},
+): Promise<Application> {
+  const app = await startApplication({ userData, env: { ...browser.env, ...env, MIRELO_SERVER: server } })
+  await signUpOn(app, browser, name, setupCode)
+  return app
+}
 
 /** Ada logs in by the share dialog of her open file, opens it to whoever has its link, and copies that. */
 export async function shareByLink(
@@ -192,10 +241,7 @@ export async function openLink(
   name: string,
   link: string,
 ): Promise<EditorHands> {
-  const welcome = await app.frame('welcome')
-  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
-  await browser.signUp(name)
-  await leftWelcome(app)
+  await signUpOn(app, browser, name)
   const home = await app.frame('files')
   await app.command('file.open-link')
   await home.getByRole('textbox', { name: 'File link' }).fill(link)

@@ -4,12 +4,11 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, test } from 'vitest'
 import { developmentId } from '../src/shared/plugins/manifest.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { type Application, startApplication } from './application.ts'
+import type { Application } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
-import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+import { CloudProcess, startAs } from './people.ts'
 
 const cloud = new CloudProcess()
-const browser = ownBrowser()
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-private-plugins-'))
 let app: Application
 beforeAll(async () => {
@@ -77,11 +76,7 @@ const said = ({ page }: EditorHands, text: string) =>
 test('a plugin of one organisation runs where another approved it, and nowhere else', {
   timeout: 240_000,
 }, async () => {
-  app = await startApplication({ userData, env: { ...browser.env, MIRELO_SERVER: cloud.origin } })
-  const welcome = await app.frame('welcome')
-  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
-  await browser.signUp('Ada')
-  await leftWelcome(app)
+  app = await startAs('Ada', cloud.origin, { userData })
   const { tools, brand, web } = await organisations(await openEditor(app, 'Mine'))
 
   const lab = await openEditor(app, 'Tools', tools)

@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { newRoomKey } from '../src/shared/cloud/keys.ts'
-import { type Application, startApplication } from './application.ts'
+import type { Application } from './application.ts'
 import { codeOf, scan } from './authenticator.ts'
 import { openEditor } from './editor.ts'
 import { renamed } from './faces.ts'
-import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+import { CloudProcess, startAs } from './people.ts'
 
 // One person's settings. Each test begins where the one before ended.
 
@@ -16,14 +16,10 @@ let app: Application
 let home: Frame
 beforeAll(async () => {
   await cloud.start()
-  const browser = ownBrowser()
-  app = await startApplication({
-    env: { ...browser.env, MIRELO_HEADLESS: '1280x800', MIRELO_SERVER: cloud.origin },
+  app = await startAs('Ada', cloud.origin, {
+    env: { MIRELO_HEADLESS: '1280x800' },
+    setupCode: await cloud.setupCode(),
   })
-  const welcome = await app.frame('welcome')
-  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
-  await browser.signUp('Ada', await cloud.setupCode())
-  await leftWelcome(app)
   home = await app.frame('files')
 })
 afterAll(async () => {

@@ -2,13 +2,12 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, until } from './application.ts'
 import { editorOf, openEditor } from './editor.ts'
 import { renamed } from './faces.ts'
-import { CloudProcess, joinOrganizations, leftWelcome, ownBrowser } from './people.ts'
+import { CloudProcess, callsOf, makeStudio, startAs } from './people.ts'
 
 const cloud = new CloudProcess()
-const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
 const folder = mkdtempSync(join(tmpdir(), 'shared-fonts-'))
 let ada: Application
 let ben: Application
@@ -19,31 +18,12 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-async function start(browser: ReturnType<typeof ownBrowser>, name: string) {
-  const app = await startApplication({ env: { ...browser.env, MIRELO_SERVER: cloud.origin } })
-  const welcome = await app.frame('welcome')
-  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
-  await browser.signUp(name)
-  await leftWelcome(app)
-  return app
-}
-
-/** An organisation of Ada's with Ben in it, and a team's folder for both. */
-async function organization() {
-  let token = ''
-  const send = async (method: string, path: string, body: object) => {
-    const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
-    const answer = await fetch(cloud.origin + path, { method, headers, body: JSON.stringify(body) })
-    expect(answer.status, path).toBe(200)
-    return answer.json()
-  }
-  token = (await send('POST', '/dev/token', { email: 'ada@example.com' })).token
-  const { org } = await send('POST', '/orgs', { name: 'Studio' })
-  await send('POST', `/orgs/${org.id}/admin/people`, { emails: ['ben@example.com'], role: 'member' })
-  await joinOrganizations(cloud.origin, 'ben@example.com')
-  const { team } = await send('POST', `/orgs/${org.id}/teams`, { name: 'Brand' })
-  await send('PUT', `/teams/${team.id}/members`, { email: 'ben@example.com', role: 'editor' })
-  await send('POST', `/teams/${team.id}/projects`, { name: 'Spring' })
+/** A team's folder for Ada and Ben. */
+async function makeFolder() {
+  const call = callsOf(cloud.origin, 'ada@example.com')
+  const { team } = await call('POST', `/orgs/${await makeStudio(cloud.origin)}/teams`, { name: 'Brand' })
+  await call('PUT', `/teams/${team.id}/members`, { email: 'ben@example.com', role: 'editor' })
+  await call('POST', `/teams/${team.id}/projects`, { name: 'Spring' })
 }
 
 async function teamOf(app: Application) {
@@ -64,8 +44,8 @@ async function teamOf(app: Application) {
 test('a font that somebody shares is everybody’s in its team, also while the service is gone', {
   timeout: 240_000,
 }, async () => {
-  ;[ada, ben] = await Promise.all([start(adasBrowser, 'Ada'), start(bensBrowser, 'Ben')])
-  await organization()
+  ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
+  await makeFolder()
 
   // Ben has a file open when Ada uploads
   const his = await teamOf(ben)

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser, root } from '../scripts/setup.mjs'
 import { type Application, startApplication } from './application.ts'
-import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+import { CloudProcess, callsOf, leftWelcome, ownBrowser, signUpOn } from './people.ts'
 
 // by name: the service has packages and types of its own
 const { hasIdentityProvider, startIdentityProvider } = await import(
@@ -41,19 +41,8 @@ afterAll(async () => {
   names?.stop()
 })
 
-async function call(method: string, path: string, body?: object) {
-  const headers = { 'content-type': 'application/json' }
-  const login = { method: 'POST', headers, body: JSON.stringify({ email: 'ada@example.com' }) }
-  const { token } = await (await fetch(`${cloud.origin}/dev/token`, login)).json()
-  const answer = await fetch(cloud.origin + path, {
-    method,
-    headers: { ...headers, authorization: `Bearer ${token}` },
-    body: body && JSON.stringify(body),
-  })
-  const json = await answer.json()
-  expect(answer.status, JSON.stringify(json)).toBe(200)
-  return json
-}
+const call = (method: string, path: string, body?: object) =>
+  callsOf(cloud.origin, 'ada@example.com')(method, path, body)
 
 /** With `MIRELO_SHOTS` naming a folder, screens are kept there to be looked at. */
 async function shot(page: Page, name: string) {
@@ -85,10 +74,8 @@ test.skipIf(!isHere)(
       apps.push(app)
       return { app, welcome: await app.frame('welcome') }
     }
-    const { app, welcome } = await start()
-    await welcome.getByRole('button', { name: 'Log in with Google' }).click()
-    await own.signUp('Ada')
-    await leftWelcome(app)
+    const { app } = await start()
+    await signUpOn(app, own, 'Ada')
     const org = `/orgs/${(await call('POST', '/orgs', { name: 'Studio' })).org.id}/admin`
     const { domain } = await call('POST', `${org}/domains`, { domain: 'corp.test' })
     records.set('corp.test', [domain.txtRecord])

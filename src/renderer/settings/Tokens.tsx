@@ -37,7 +37,7 @@ function expiryText(expiresAt: number | null, now: number): string {
 }
 
 /** A browser opens nothing behind its page. */
-const OPENS_UNSEEN = Boolean(window.quorix)
+const opensUnseen = () => Boolean(window.quorix)
 
 /** Keys to the person's own files, for programs that they write or trust. */
 export function Tokens() {
@@ -81,7 +81,7 @@ export function Tokens() {
           ))}
         </ul>
       )}
-      {OPENS_UNSEEN && profile && (
+      {opensUnseen() && profile && (
         <Switch
           showLabel
           label={t('Open my files unseen on this computer when a program asks for them')}
