@@ -157,7 +157,7 @@ function arrangement(node: EngineNodeChange, row: boolean, bindings: Bindings): 
   const along = node.stackPrimaryAlignItems ?? 'MIN'
   if (SPREAD[along]) return `Arrangement.${SPREAD[along]}`
   const [start, middle, end] = PLACES[row ? 'VERTICAL' : 'HORIZONTAL']!
-  const gap = bindings.use('STACK_SPACING', 'Dp', dp(node.stackSpacing ?? 0))
+  const gap = bindings.use('STACK_SPACING', 'Dp', dp(effective(node, 'stackSpacing')))
   return `Arrangement.spacedBy(${gap}, Alignment.${along === 'CENTER' ? middle : along === 'MAX' ? end : start})`
 }
 

@@ -204,7 +204,7 @@ function viewLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
   if (stack) {
     const [name, start, end] = stack
     const align = { MIN: start, CENTER: '.center', MAX: end, BASELINE: '.firstTextBaseline' }
-    const spacing = bindings.use('STACK_SPACING', 'CGFloat', num(node.stackSpacing ?? 0))
+    const spacing = bindings.use('STACK_SPACING', 'CGFloat', num(effective(node, 'stackSpacing')))
     return [
       line(`${name}(alignment: ${align[node.stackCounterAlignItems ?? 'MIN']}, spacing: ${spacing}) {`),
       inside,

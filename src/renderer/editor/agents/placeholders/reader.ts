@@ -1,14 +1,9 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { CORNER_FIELDS, cornerOf } from '../../../../shared/document/absent.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { visibleView } from '../presence/host.ts'
 import type { PlaceReader } from './places.ts'
 
-const CORNERS = [
-  'rectangleTopLeftCornerRadius',
-  'rectangleTopRightCornerRadius',
-  'rectangleBottomRightCornerRadius',
-  'rectangleBottomLeftCornerRadius',
-] as const
 const FIELDS = [
   'size',
   'transform',
@@ -16,15 +11,12 @@ const FIELDS = [
   'isStateGroup',
   'cornerRadius',
   'rectangleCornerRadiiIndependent',
-  ...CORNERS,
+  ...CORNER_FIELDS,
 ]
 
 /** The four corners' radii from the top left; nothing where all are square. */
 export function radiiOf(layer: Partial<NodeRecord>): number[] | undefined {
-  const common = layer.cornerRadius ?? 0
-  const radii = CORNERS.map((corner) =>
-    layer.rectangleCornerRadiiIndependent ? (layer[corner] ?? common) : common,
-  )
+  const radii = CORNER_FIELDS.map((corner) => cornerOf(layer, corner))
   return radii.some((radius) => radius > 0) ? radii : undefined
 }
 

@@ -1,3 +1,4 @@
+import { CORNER_FIELDS, cornerOf, effective } from '../../../document/absent.ts'
 import { isText } from '../../../document/kinds.ts'
 import { isObject } from '../../../json.ts'
 import { type Layer, LOOKS, needNum, type Property, reject } from '../../../properties/index.ts'
@@ -45,19 +46,10 @@ export const padding: Property = {
   },
 }
 
-const CORNERS = [
-  'rectangleTopLeftCornerRadius',
-  'rectangleTopRightCornerRadius',
-  'rectangleBottomRightCornerRadius',
-  'rectangleBottomLeftCornerRadius',
-] as const
-
 const cornerRadius: Property = {
-  fields: ['cornerRadius', 'rectangleCornerRadiiIndependent', ...CORNERS],
+  fields: ['cornerRadius', 'rectangleCornerRadiiIndependent', ...CORNER_FIELDS],
   read(node) {
-    const common = node.cornerRadius ?? 0
-    if (!node.rectangleCornerRadiiIndependent) return common
-    const each = CORNERS.map((corner) => node[corner] ?? common)
+    const each = CORNER_FIELDS.map((corner) => cornerOf(node, corner))
     return each.every((radius) => radius === each[0]) ? each[0] : each
   },
   write(value) {
@@ -67,7 +59,7 @@ const cornerRadius: Property = {
     return {
       cornerRadius: given[0],
       rectangleCornerRadiiIndependent: given.some((radius) => radius !== given[0]),
-      ...Object.fromEntries(CORNERS.map((corner, i) => [corner, given[i]])),
+      ...Object.fromEntries(CORNER_FIELDS.map((corner, i) => [corner, given[i]])),
     }
   },
   schema: {
@@ -115,7 +107,7 @@ const records = (type: string) => (values: readonly unknown[]) =>
 
 const strokeWeight: Property = {
   fields: ['strokeWeight', 'borderStrokeWeightsIndependent'],
-  read: (node) => node.strokeWeight ?? 1,
+  read: (node) => effective(node, 'strokeWeight'),
   // one weight for all sides takes their own away
   write: (value) => ({ strokeWeight: needNum(value, 0), borderStrokeWeightsIndependent: false }),
 }
