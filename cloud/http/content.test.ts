@@ -347,6 +347,13 @@ it('counts what is on its way, so that nobody fills the disk with halves', async
   const other = await cloud.addFile({ owner_id: owner })
   const again = { params: { key: other, sha1: sha1(bytesOf('6')) }, body: { size: part + 1 } }
   expect((await cloud.call('stranger', 'POST /files/:key/blobs/:sha1/uploads', again)).status).toBe(403)
+
+  // and hears before it is full
+  const more = Math.floor(part * 2.1)
+  await db.all("UPDATE quotas SET most = $2 WHERE user_id = $1 AND kind = 'storage_bytes'", [owner, more])
+  expect((await cloud.call('stranger', 'POST /files/:key/blobs/:sha1/uploads', again)).status).toBe(200)
+  const { items } = (await cloud.call('stranger', 'GET /notifications')).json
+  expect(items).toMatchObject([{ kind: 'capacity_warning' }])
 })
 
 it('marks versions with those who edited, and autosaves seldom', async () => {

@@ -241,4 +241,17 @@ it('puts a library into new files where the organisation says so', async () => {
   })
   const own = await cloud.call('viewer', 'GET /teams/:team/libraries', { params: { team: teams[1] } })
   expect(own.json.libraries.length).toBe(2)
+
+  // a workspace goes without it: those who settled it for everybody hear of it
+  const made = await cloud.call('owner', 'POST /orgs/:org/admin/workspaces', {
+    params: { org },
+    body: { name: 'Lab', adminIds: [cloud.people.viewer.id] },
+  })
+  const off = await cloud.call('viewer', 'PUT /orgs/:org/libraries/:library/settings', {
+    params: { org, library },
+    body: { scope: { type: 'workspace', id: made.json.workspace.id }, defaults: { design: false } },
+  })
+  expect(off.status, off.text).toBe(200)
+  const { items } = (await cloud.call('owner', 'GET /notifications')).json
+  expect(items).toMatchObject([{ kind: 'library_default_override', text: 'Lab', actor: { name: 'viewer' } }])
 })
