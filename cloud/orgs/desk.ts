@@ -9,7 +9,7 @@ import type { Service } from '../service.ts'
 import { storeNames } from './domains.ts'
 import { gatesFor } from './gates.ts'
 import { dropGroup, storeGroup, withPeople } from './groups.ts'
-import { isAtDomain, noteCaptured, withdrawInvitation } from './joining.ts'
+import { atDomainsOf, noteCaptured, withdrawInvitation } from './joining.ts'
 import type { Acting } from './log.ts'
 import { type Org, settingsOf } from './orgs.ts'
 import { teamRecord, teamsWhere } from './teams.ts'
@@ -227,11 +227,12 @@ export async function storePeople(service: Service, t: Db, { org, me }: Desk, be
       ]
     }),
   )
+  const isAtDomain = await atDomainsOf(t, org.id)
   for (const person of org.people) {
     const old = known.get(person.email)?.text
     if (old === text(person)) continue
     const { email, role, seat, workspaceId, billingGroupId, guestExpiresAt = null, idp } = person
-    const isOurs = await isAtDomain(t, org.id, email)
+    const isOurs = isAtDomain(email)
     const account = old || !isOurs ? undefined : await userByEmail(t, email)
     // a guest has no rules to keep elsewhere: to become more they are asked
     const isGuest = known.get(email)?.isGuest === true

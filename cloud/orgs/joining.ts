@@ -2,18 +2,24 @@ import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import { raiseRights } from '../access/revs.ts'
 import { type News, notify } from '../comments/notifications.ts'
 import type { Db } from '../engines/db.ts'
-import { orgNamed } from './domains.ts'
 
 /**
  * Nobody becomes a member of an organisation unasked: its rules reach into their account. Whom an admin adds waits in
  * `org_people` without an account, or with the role that was `offered`, until they say yes in the bell.
  */
 
-/** Whether an organisation proved that an address is at its own domain: such people come in without being asked. */
-export async function isAtDomain(db: Db, orgId: string, email: string): Promise<boolean> {
-  const domain = emailDomain(email)
-  return domain !== null && (await orgNamed(db, 'domain', domain)) === orgId
+/** Says whether an organisation proved that an address is at its own domain: such people come in without being asked. */
+export async function atDomainsOf(db: Db, orgId: string): Promise<(email: string) => boolean> {
+  const rows = await db.all<{ name: string }>(
+    "SELECT name FROM org_names WHERE org_id = $1 AND kind = 'domain'",
+    [orgId],
+  )
+  const own = new Set(rows.map(({ name }) => name))
+  return (email) => own.has(emailDomain(email) ?? '')
 }
+
+export const isAtDomain = async (db: Db, orgId: string, email: string): Promise<boolean> =>
+  (await atDomainsOf(db, orgId))(email)
 
 const PROVEN = 'SELECT id FROM users WHERE lower(email) = $2 AND confirmed_at IS NOT NULL'
 

@@ -59,7 +59,10 @@ async function connect(connection: Record<string, string>): Promise<string> {
   await idp.trust(saved.json.idp)
   return saved.json.idp.tenantId
 }
-const overview = async () => (await cloud.call('owner', 'GET /orgs/:org/admin/identity', { params })).json
+const overview = async () => {
+  const { json } = await cloud.call('owner', 'GET /orgs/:org/admin/identity', { params })
+  return { ...json, idp: json.idp! }
+}
 const people = async () =>
   (await cloud.call('owner', 'GET /orgs/:org/admin/people', { params })).json.items as OrgPerson[]
 const settle = (body: object) => cloud.call('owner', 'PATCH /orgs/:org/admin/settings', { params, body })
