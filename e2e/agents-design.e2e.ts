@@ -172,7 +172,7 @@ test('what an agent did are steps of the person’s, and the file is the same wh
   const { tabs } = (await app.state()).windows[0].state
   const { id } = tabs.find(({ fileKey }: { fileKey: string }) => fileKey === editor.fileKey)
   const strip = await app.frame('tabbar')
-  await strip.evaluate((tab) => (window.quorix as TabbarBridge).tabs.close(tab), id)
+  await strip.evaluate((tabId) => (window.quorix as TabbarBridge).tabs.close({ tabId }), id)
   await until('the tab’s end', async () => (await app.state()).windows[0].state.tabs.length < tabs.length)
   await openEditor(app, 'Screens', editor.fileKey)
   editor = await editorOf(app, editor.fileKey)

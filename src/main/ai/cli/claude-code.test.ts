@@ -75,10 +75,12 @@ test('calls are shown under the names that people know', () => {
     message: { content: [{ type: 'tool_result', tool_use_id: id, content: 'one\ntwo', ...more }] },
   })
   const use = { type: 'tool_use', id: 't1', name: 'mcp__quorix__get_selection', input: { a: 1 } }
-  expect(read(message(use), result('t1'), result('t2', { is_error: true }))).toEqual([
+  const record = { content: [{ type: 'text', text: '{\n "summary": "All “set”",\n "created": []\n}' }] }
+  expect(read(message(use), result('t1'), result('t2', { is_error: true }), result('t1', record))).toEqual([
     { type: 'tool', id: 't1', name: 'get_selection', args: { a: 1 }, state: 'running' },
     { type: 'tool', id: 't1', name: 'get_selection', state: 'done', summary: 'one' },
     { type: 'tool', id: 't2', name: 'tool', state: 'error', summary: 'one' },
+    { type: 'tool', id: 't1', name: 'get_selection', state: 'done', summary: 'All “set”' },
   ])
 })
 

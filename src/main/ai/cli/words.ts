@@ -13,14 +13,20 @@ export const objects = (value: unknown): Record<string, unknown>[] =>
 export const firstLine = (value: string): string | undefined =>
   value.trim().split('\n')[0]?.trim() || undefined
 
-/** One line on what a tool answered: a text, or a list of items. */
+function summaryOf(answer = ''): string | undefined {
+  if (!answer.startsWith('{')) return undefined
+  try {
+    return text((JSON.parse(answer) as { summary?: unknown }).summary)
+  } catch {
+    return undefined
+  }
+}
+
+/** One line on what a tool answered: a text, or a list of items. Of records people read what sums them up. */
 export function summarize(content: unknown): string | undefined {
-  const whole =
-    text(content) ||
-    objects(content)
-      .map((item) => text(item.text))
-      .join('\n')
-  return firstLine(whole)?.slice(0, MOST_SUMMARY)
+  const items = text(content) ? [text(content)] : objects(content).map((item) => text(item.text))
+  const words = summaryOf(items[0]) ?? items.join('\n')
+  return firstLine(words)?.slice(0, MOST_SUMMARY)
 }
 
 /** People know our tools by their own names. */

@@ -3,7 +3,7 @@ import type { ChatsRepository } from '../../../../shared/store/index.ts'
 import { turnOver, withoutCancelled } from './answers.ts'
 
 /** While an answer comes, its words reach the disk so often, in ms. */
-const SAVE_EVERY_MS = 3000
+const SAVE_EVERY_MS = 1000
 
 /** A chat as it is after its file was closed: what was under way is over, and what was done can't be taken back. */
 export function reopened(chat: AgentChat): AgentChat {
@@ -37,7 +37,7 @@ export class ChatBook {
     return (await this.store.list(this.fileKey)).map(reopened)
   }
 
-  /** Now, or within a few seconds while more is to come. */
+  /** Now, or soon while more is to come. */
   save(chat: AgentChat, isRunning = false): void {
     const known = this.#waiting.get(chat.id)
     if (isRunning) {
