@@ -3,6 +3,14 @@ import { argumentsOf, misfit } from '../shared/calls/args.ts'
 import type { AnswerOf, Call, Event, Group, TakenBy } from '../shared/calls/group.ts'
 import type { Channels, View } from './platform/types.ts'
 
+/** A text that is too long is refused whole, never cut. */
+export const str = (value: unknown, most: number): string | null =>
+  typeof value === 'string' && value.length >= 1 && value.length <= most ? value : null
+
+export function refuse(channel: string, reason: string): never {
+  throw new Error(`${channel}: ${reason}`)
+}
+
 type Asked<G extends Group> = {
   [N in keyof G['calls'] as G['calls'][N] extends Event ? never : N]: G['calls'][N]
 }

@@ -1,35 +1,23 @@
-/** Every channel that pages may use. Each argument is checked here again, whatever the bridge script did. */
+/** What pages may ask of main: the services' tables, and the channels that bridge scripts keep for themselves. */
 
 import { join } from 'node:path'
 import type { MenuStatePatch, NativeMenuItem } from '../shared/bridge.ts'
-import { MOST_FILES } from '../shared/export/paths.ts'
-import { fileCalls } from '../shared/file-calls.ts'
+import { updateCalls } from '../shared/calls/updates.ts'
 import { t } from '../shared/i18n/index.ts'
-import { navCalls } from '../shared/nav-calls.ts'
 import { shortcutCalls } from '../shared/shortcuts/calls.ts'
 import { sanitizeShortcutSettings } from '../shared/shortcuts/settings.ts'
-import { isFileKey } from '../shared/store/index.ts'
-import { updateCalls } from '../shared/updates.ts'
 import { vuzirCalls } from '../shared/vuzir/calls.ts'
 import { serveAccount } from './account/calls.ts'
-import { serve, tell } from './calls.ts'
+import { serve, str, tell } from './calls.ts'
 import { convertPdf } from './clipboard/convert.ts'
 import { readVectorClipboard } from './clipboard/vector.ts'
 import { linkTitle } from './link-title/link-title.ts'
 import type { MenuItem, Role, View } from './platform/types.ts'
 import type { Shell } from './shell.ts'
 import { flushed } from './tabs/flush.ts'
-import { newFile, openFile, openPrototype } from './tabs/opening.ts'
-import {
-  exportOneAsset,
-  exportPreview,
-  importFiles,
-  planAssets,
-  saveLocalCopy,
-  writeAsset,
-} from './transfer.ts'
+import { serveFiles } from './transfer/calls.ts'
 import type { ViewInfo } from './views.ts'
-import { serveTabs } from './windows/calls.ts'
+import { serveNavigation, serveTabs } from './windows/calls.ts'
 import type { WindowController } from './windows/controller.ts'
 
 type Arguments = Record<string, unknown>
@@ -45,15 +33,6 @@ const STRIP: Role[] = ['tabbar']
 
 const record = (value: unknown): Arguments =>
   typeof value === 'object' && value !== null ? (value as Arguments) : {}
-
-/** A text that is too long is refused whole, never cut. */
-export const str = (value: unknown, most: number): string | null =>
-  typeof value === 'string' && value.length >= 1 && value.length <= most ? value : null
-
-const isNodeId = (value: unknown): value is string => typeof value === 'string' && /^\d+:\d+$/.test(value)
-
-const MOST_ASSET_BYTES = 2 ** 32
-const MOST_SNAPSHOT_BYTES = 2 ** 30
 
 export function registerIpc(shell: Shell) {
   const { channels } = shell.platform
@@ -78,10 +57,6 @@ export function registerIpc(shell: Shell) {
       return sender ? run(sender, record(arg)) : undefined
     })
   }
-  const refuse = (name: string, reason: string): never => {
-    throw new Error(`${name}: ${reason}`)
-  }
-
   channels.handle('view:init', ALL, (view) => {
     const { tabId = null, fileKey = null } = shell.views.of(view) ?? {}
     return { tabId, fileKey }
@@ -113,47 +88,16 @@ export function registerIpc(shell: Shell) {
 
   request('link:title', ['editor'], (_from, { url }) => linkTitle(url))
 
-  /** A new-tab page becomes what it opens. */
-  const replaced = ({ view, info, ctl }: Sender) =>
-    info.role === 'home' && view !== ctl.tabs.home ? (info.tabId ?? undefined) : undefined
-  serve(channels, navCalls, {
-    openFile({ fileKey, background, ...given }, view) {
-      const from = needSender('nav:openFile', view)
-      if (!isFileKey(fileKey)) return refuse('nav:openFile', 'not a file key')
-      const nodeId = str(given.nodeId, 64) ?? undefined
-      const title = str(given.title, 300) ?? undefined
-      return openFile(from.ctl.tabs, { fileKey, title, background, nodeId }, Date.now(), replaced(from))
-    },
-    newFile({ name, folderId, editorType }, view) {
-      const from = needSender('nav:newFile', view)
-      return newFile(from.ctl.tabs, {
-        name: str(name, 300) ?? undefined,
-        folderId: str(folderId, 100),
-        editorType,
-        replace: replaced(from),
-      })
-    },
-    openPrototype({ fileKey, pageId, startNodeId, title }, view) {
-      const { ctl } = needSender('nav:openPrototype', view)
-      if (!isFileKey(fileKey)) return refuse('nav:openPrototype', 'not a file key')
-      if (!isNodeId(pageId)) return refuse('nav:openPrototype', 'not a page')
-      const start = isNodeId(startNodeId) ? { startNodeId } : {}
-      return openPrototype(ctl.tabs, { fileKey, pageId, ...start, title: str(title, 300) ?? undefined })
-    },
-    goHome: ({ revealFileKey }, view) =>
-      senderOf(view)?.ctl.tabs.goHome(isFileKey(revealFileKey) ? revealFileKey : undefined),
-    openDeveloper: (_none, view) => senderOf(view)?.ctl.tabs.openDeveloper(),
-  })
-
   request('clipboard:read-vector', ['editor'], () =>
     readVectorClipboard(shell.platform.clipboard, (pdf) =>
       convertPdf(join(shell.platform.app.paths.resources, 'artwork.js'), pdf),
     ),
   )
 
-  registerFileChannels()
+  serveFiles(shell)
   registerTabChannels()
   const { windows, look, menu, settings, updater } = shell
+  serveNavigation(channels, shell)
   serveTabs(channels, { windows, look, popupMenu: (...at) => menu.popup(...at) })
 
   serve(channels, shortcutCalls, {
@@ -180,56 +124,6 @@ export function registerIpc(shell: Shell) {
       ),
   })
   serveAccount(channels, shell.account)
-
-  function registerFileChannels() {
-    serve(channels, fileCalls, {
-      import: ({ folderId, paths }, view) =>
-        importFiles(shell, needSender('files:import', view).ctl.tabs, str(folderId, 100), paths),
-      saveLocalCopy({ fileKey, partial }, view) {
-        const { ctl } = needSender('files:saveLocalCopy', view)
-        if (!isFileKey(fileKey)) return refuse('files:saveLocalCopy', 'not a file key')
-        return saveLocalCopy(shell, ctl.tabs, fileKey, { partial })
-      },
-      exportPreview({ fileKey, snapshot, options }, view) {
-        const name = 'files:exportPreview'
-        const { ctl } = needSender(name, view)
-        if (!isFileKey(fileKey)) return refuse(name, 'not a file key')
-        if (snapshot.byteLength === 0 || snapshot.byteLength > MOST_SNAPSHOT_BYTES)
-          return refuse(name, 'not a snapshot')
-        const pageIds = Array.isArray(options.pageIds)
-          ? options.pageIds.filter((id) => str(id, 64)).slice(0, 1000)
-          : ('all' as const)
-        const wanted = { pageIds, inspect: options.inspect !== false, export: options.export !== false }
-        return exportPreview(shell, ctl.tabs, fileKey, snapshot, wanted)
-      },
-      revealDataFolder: () => shell.platform.system.openPath(shell.store.workspace),
-    })
-    request('files:exportAssets', CONTENT, ({ view, ctl }, arg) => {
-      const name = 'files:exportAssets'
-      const files = Array.isArray(arg.files) ? arg.files : []
-      if (files.length === 0) return refuse(name, 'no files')
-      if (files.length > MOST_FILES) return refuse(name, 'too large')
-      // a single file brings its bytes along, several only their sizes
-      const single = files.length === 1
-      let bytes = 0
-      for (const file of files) {
-        const size = single ? file?.bytes instanceof Uint8Array && file.bytes.byteLength : file?.size
-        // anything else would become an empty file on the disk
-        if (!str(file?.name, 2000) || !Number.isSafeInteger(size) || size < 0)
-          return refuse(name, 'not a file')
-        bytes += size
-      }
-      if (bytes > MOST_ASSET_BYTES) return refuse(name, 'too large')
-      return single ? exportOneAsset(shell, ctl.win, files[0]) : planAssets(shell, view, files)
-    })
-    request('files:writeAsset', CONTENT, async ({ view }, { path, bytes }) => {
-      const written = bytes instanceof Uint8Array && (await writeAsset(view, String(path), bytes))
-      if (!written) refuse('files:writeAsset', 'not a file of an export')
-    })
-    channels.handle('files:pathFor', CONTENT, (view, number) =>
-      Number.isSafeInteger(number) ? shell.platform.pathOfFile(view, number as number) : '',
-    )
-  }
 
   function registerTabChannels() {
     notice('menu:state', CONTENT, ({ view, ctl }, patch) =>

@@ -3,7 +3,7 @@ import type { IdleNotice } from '../shared/account/state.ts'
 import { t } from '../shared/i18n/index.ts'
 import { desktopText, notificationLink } from '../shared/notifications/actions.ts'
 import { tell } from './calls.ts'
-import { type LinkNeeds, openLink } from './links.ts'
+import { type LinkNeeds, openLink } from './lifecycle/links.ts'
 import type { Platform } from './platform/types.ts'
 import type { StoreHost } from './store-host.ts'
 

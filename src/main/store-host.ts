@@ -11,9 +11,9 @@ import {
 } from '../shared/store/index.ts'
 import type { StoreToMain } from '../shared/store-parent.ts'
 import type { DataFolder } from './files.ts'
-import type { Look } from './look.ts'
 import type { Platform, Port, StoreProcess, View } from './platform/types.ts'
-import type { ProxyEnv } from './policy.ts'
+import type { Look } from './settings/look.ts'
+import type { ProxyEnv } from './settings/policy.ts'
 import { within } from './within.ts'
 
 const RESTART_WINDOW_MS = 60_000

@@ -3,8 +3,8 @@ import { callNames } from '../shared/calls/to-main.ts'
 import { surfaceBackground, type Theme } from '../shared/design/tokens.ts'
 import type { Account } from './account/account.ts'
 import { tell } from './calls.ts'
-import type { Look } from './look.ts'
 import type { AppWindow, Platform, Role, View } from './platform/types.ts'
+import type { Look } from './settings/look.ts'
 import type { StoreHost } from './store-host.ts'
 
 /** What a live view shows. Adoption and moves change the entry before the page is told. */

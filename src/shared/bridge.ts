@@ -5,10 +5,10 @@
 import type { AgentCalls } from './agents/calls.ts'
 import type { CallsFrom } from './calls/to-main.ts'
 
-export type { OpenedTab } from './nav-calls.ts'
+export type { OpenedTab } from './calls/nav.ts'
+export type { SnapshotGroup, SnapshotTab, TabPreviewCard, TabsSnapshot } from './calls/tabs.ts'
+export type { UpdaterState, UpdaterStatus } from './calls/updates.ts'
 export type { KeyCombo, ShortcutSettings } from './shortcuts/calls.ts'
-export type { SnapshotGroup, SnapshotTab, TabPreviewCard, TabsSnapshot } from './tab-calls.ts'
-export type { UpdaterState, UpdaterStatus } from './updates.ts'
 
 export type Off = () => void
 export type Listen<T> = (listener: (value: T) => void) => Off

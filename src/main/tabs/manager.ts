@@ -1,7 +1,7 @@
 import type { MenuStatePatch, TabAttach, TabsSnapshot } from '../../shared/bridge.ts'
+import { tabCalls } from '../../shared/calls/tabs.ts'
 import { isCommandId } from '../../shared/commands/menu.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
-import { tabCalls } from '../../shared/tab-calls.ts'
 import { HOME } from '../../shared/tabs.ts'
 import { tell } from '../calls.ts'
 import type { Off, Rect, View } from '../platform/types.ts'

@@ -1,6 +1,7 @@
 /** The menus of the tab strip, which is too low to draw them itself. */
+
+import { tabCalls } from '../../shared/calls/tabs.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { tabCalls } from '../../shared/tab-calls.ts'
 import { GROUP_COLOR_NAMES, GROUP_COLORS, HOME } from '../../shared/tabs.ts'
 import { tell } from '../calls.ts'
 import type { MenuItem } from '../platform/types.ts'

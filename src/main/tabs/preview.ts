@@ -1,6 +1,6 @@
 import type { TabPreviewCard } from '../../shared/bridge.ts'
+import { tabCalls } from '../../shared/calls/tabs.ts'
 import { size } from '../../shared/design/tokens.ts'
-import { tabCalls } from '../../shared/tab-calls.ts'
 import { tell } from '../calls.ts'
 import type { View } from '../platform/types.ts'
 import type { TabManager } from './manager.ts'

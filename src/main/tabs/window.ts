@@ -1,7 +1,7 @@
 /** What tabs know of the windows that hold them, and of the services below. */
 import type { Questions } from '../ask.ts'
-import type { Look } from '../look.ts'
 import type { AppWindow, Platform, Rect, View } from '../platform/types.ts'
+import type { Look } from '../settings/look.ts'
 import type { StoreHost } from '../store-host.ts'
 import type { Views } from '../views.ts'
 import type { TabManager } from './manager.ts'

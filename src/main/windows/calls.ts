@@ -1,10 +1,13 @@
-import { tabCalls } from '../../shared/tab-calls.ts'
-import { serve } from '../calls.ts'
-import type { Look } from '../look.ts'
+import { navCalls } from '../../shared/calls/nav.ts'
+import { tabCalls } from '../../shared/calls/tabs.ts'
+import { isFileKey } from '../../shared/store/index.ts'
+import { refuse, serve, str } from '../calls.ts'
 import type { Channels, View } from '../platform/types.ts'
+import type { Look } from '../settings/look.ts'
 import type { TabManager } from '../tabs/manager.ts'
 import { contextMenu, groupMenu, listMenu } from '../tabs/menus.ts'
-import { reopen } from '../tabs/opening.ts'
+import { newFile, openFile, openPrototype, reopen } from '../tabs/opening.ts'
+import type { Views } from '../views.ts'
 import type { WindowController } from './controller.ts'
 import type { Windows } from './windows.ts'
 
@@ -26,11 +29,7 @@ export function serveTabs(channels: Channels, { windows, look, popupMenu }: Stri
     }
 
   serve(channels, tabCalls, {
-    get(_none, view) {
-      const window = windows.of(view)
-      if (!window) throw new Error('tabs:get: not a view')
-      return window.tabs.snapshot()
-    },
+    get: (_none, view) => windows.need(view).tabs.snapshot(),
     activate: inWindow(({ tabs }, { tabId }) =>
       tabs.dispatch({ type: 'activate', id: tabId, at: Date.now() }),
     ),
@@ -50,5 +49,46 @@ export function serveTabs(channels: Channels, { windows, look, popupMenu }: Stri
       popupMenu(tabs, Math.round(x * look.zoom), Math.round(y * look.zoom)),
     ),
     hover: inWindow(({ preview }, { tabId, x, keyboard }) => preview.hover(tabId || null, x, keyboard)),
+  })
+}
+
+const isNodeId = (value: unknown): value is string => typeof value === 'string' && /^\d+:\d+$/.test(value)
+
+/** Pages open tabs beside them. */
+export function serveNavigation(
+  channels: Channels,
+  { windows, views }: { windows: Windows; views: Views },
+): void {
+  /** A new-tab page becomes what it opens. */
+  const replaced = (view: View) =>
+    view.role === 'home' && view !== windows.need(view).tabs.home
+      ? (views.of(view)?.tabId ?? undefined)
+      : undefined
+
+  serve(channels, navCalls, {
+    openFile({ fileKey, background, ...given }, view) {
+      if (!isFileKey(fileKey)) return refuse('nav:openFile', 'not a file key')
+      const nodeId = str(given.nodeId, 64) ?? undefined
+      const title = str(given.title, 300) ?? undefined
+      const { tabs } = windows.need(view)
+      return openFile(tabs, { fileKey, title, background, nodeId }, Date.now(), replaced(view))
+    },
+    newFile: ({ name, folderId, editorType }, view) =>
+      newFile(windows.need(view).tabs, {
+        name: str(name, 300) ?? undefined,
+        folderId: str(folderId, 100),
+        editorType,
+        replace: replaced(view),
+      }),
+    openPrototype({ fileKey, pageId, startNodeId, title }, view) {
+      if (!isFileKey(fileKey)) return refuse('nav:openPrototype', 'not a file key')
+      if (!isNodeId(pageId)) return refuse('nav:openPrototype', 'not a page')
+      const start = isNodeId(startNodeId) ? { startNodeId } : {}
+      const { tabs } = windows.need(view)
+      return openPrototype(tabs, { fileKey, pageId, ...start, title: str(title, 300) ?? undefined })
+    },
+    goHome: ({ revealFileKey }, view) =>
+      windows.of(view)?.tabs.goHome(isFileKey(revealFileKey) ? revealFileKey : undefined),
+    openDeveloper: (_none, view) => windows.of(view)?.tabs.openDeveloper(),
   })
 }

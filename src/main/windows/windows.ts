@@ -60,6 +60,13 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     return window?.closed ? undefined : window
   }
 
+  /** The same for a call, which has to be answered. */
+  need(view: View): WindowController {
+    const window = this.of(view)
+    if (!window) throw new Error('not a view')
+    return window
+  }
+
   /** Somebody looks at one of them. */
   get hasFocus(): boolean {
     return [...this.controllers.values()].some(({ win }) => win.state.focused)

@@ -1,16 +1,16 @@
 import { accountCalls } from '../account/calls.ts'
 import { agentCalls } from '../agents/calls.ts'
 import { aiCalls } from '../ai/calls.ts'
-import { fileCalls } from '../file-calls.ts'
 import { fontCalls } from '../fonts/calls.ts'
-import { navCalls } from '../nav-calls.ts'
 import { pluginCalls } from '../plugins/calls.ts'
 import { shortcutCalls } from '../shortcuts/calls.ts'
-import { tabCalls } from '../tab-calls.ts'
-import { updateCalls } from '../updates.ts'
 import { vuzirCalls } from '../vuzir/calls.ts'
 import type { Role } from '../wire.ts'
+import { fileCalls } from './files.ts'
 import { type CallsOf, namesFor } from './group.ts'
+import { navCalls } from './nav.ts'
+import { tabCalls } from './tabs.ts'
+import { updateCalls } from './updates.ts'
 
 /** Every group of calls from pages to the main process. A new one is its table, a line here, and `serve` in main. */
 const GROUPS = [

@@ -1,5 +1,5 @@
-import { anything, as, bytes, flag, list, optional, text, valuesByName } from './calls/args.ts'
-import { group, type } from './calls/group.ts'
+import { anything, as, bytes, flag, list, optional, text, valuesByName } from './args.ts'
+import { group, type } from './group.ts'
 
 type Cancelled = { cancelled: true }
 

@@ -1,8 +1,8 @@
 /** Theme, language and size of the whole interface. */
-import type { Locale, ThemeState } from '../shared/bridge.ts'
-import { getLocale, parseLocale, registerCatalogue, setLocale } from '../shared/i18n/index.ts'
-import { Emitter } from '../shared/store/index.ts'
-import type { System } from './platform/types.ts'
+import type { Locale, ThemeState } from '../../shared/bridge.ts'
+import { getLocale, parseLocale, registerCatalogue, setLocale } from '../../shared/i18n/index.ts'
+import { Emitter } from '../../shared/store/index.ts'
+import type { System } from '../platform/types.ts'
 import { DEFAULT_ZOOM_STOP, type GraphicsBackend, isZoomStop, type Settings, ZOOM_STOPS } from './settings.ts'
 
 export class Look {
@@ -82,7 +82,7 @@ export class Look {
 
   async #applyLocale(next: Locale) {
     if (next === 'tr') {
-      const { TR } = await import('../shared/i18n/tr/index.ts')
+      const { TR } = await import('../../shared/i18n/tr/index.ts')
       registerCatalogue('tr', TR)
     }
     setLocale(next)

@@ -1,7 +1,7 @@
-import { Emitter } from '../shared/store/index.ts'
-import type { Account } from './account/account.ts'
-import { type WelcomeNeeds, WelcomeWindow } from './windows/welcome.ts'
-import type { Windows } from './windows/windows.ts'
+import { Emitter } from '../../shared/store/index.ts'
+import type { Account } from '../account/account.ts'
+import { type WelcomeNeeds, WelcomeWindow } from '../windows/welcome.ts'
+import type { Windows } from '../windows/windows.ts'
 
 const MOST_KEPT = 20
 /** ms that the kept accounts get before a window says that somebody has to log in. */

@@ -1,6 +1,6 @@
-import type { ShortcutSettings } from '../shared/bridge.ts'
-import { sanitizeShortcutSettings } from '../shared/shortcuts/settings.ts'
-import type { DataFolder } from './files.ts'
+import type { ShortcutSettings } from '../../shared/bridge.ts'
+import { sanitizeShortcutSettings } from '../../shared/shortcuts/settings.ts'
+import type { DataFolder } from '../files.ts'
 
 /** The sizes of the whole interface, in percent. */
 export const ZOOM_STOPS = [50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200]

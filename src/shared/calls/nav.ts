@@ -1,5 +1,5 @@
-import { flag, oneOf, optional, text } from './calls/args.ts'
-import { group, type } from './calls/group.ts'
+import { flag, oneOf, optional, text } from './args.ts'
+import { group, type } from './group.ts'
 
 export interface OpenedTab {
   tabId: string

@@ -1,5 +1,5 @@
 /** Looks for a newer version once a day, loads it, and installs it when the user restarts or quits. */
-import type { UpdaterState, UpdaterStatus } from '../shared/bridge.ts'
+import type { UpdaterState, UpdaterStatus } from '../../shared/bridge.ts'
 
 const FIRST_CHECK_MS = 30_000
 const TICK_MS = 60 * 60 * 1000

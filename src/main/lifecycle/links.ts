@@ -5,11 +5,11 @@ import {
   localFileOf,
   localFolderOf,
   tenantOfLink,
-} from '../shared/shared-link.ts'
-import type { Account } from './account/account.ts'
+} from '../../shared/shared-link.ts'
+import type { Account } from '../account/account.ts'
+import { openFile } from '../tabs/opening.ts'
+import type { Windows } from '../windows/windows.ts'
 import type { Gate } from './gate.ts'
-import { openFile } from './tabs/opening.ts'
-import type { Windows } from './windows/windows.ts'
 
 export interface LinkNeeds {
   account: Account

@@ -1,6 +1,6 @@
-import { flag, number, optional, text } from './calls/args.ts'
-import { group, type } from './calls/group.ts'
-import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
+import type { GroupColor, TabKind, TabStatus } from '../tabs.ts'
+import { flag, number, optional, text } from './args.ts'
+import { group, type } from './group.ts'
 
 export interface SnapshotTab {
   id: string

@@ -1,4 +1,4 @@
-import { group, type } from './calls/group.ts'
+import { group, type } from './group.ts'
 
 export type UpdaterState =
   | { kind: 'idle' | 'checking' }

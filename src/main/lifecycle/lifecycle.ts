@@ -1,13 +1,13 @@
 /** Quitting: nothing closes before everything is saved or let go, and one "stay" calls it all off. */
 
-import type { Questions } from './ask.ts'
+import type { Questions } from '../ask.ts'
+import { drainGovernanceReportsWithin } from '../governance-reports.ts'
+import type { Updater } from '../help/updater.ts'
+import type { Platform } from '../platform/types.ts'
+import type { StoreHost } from '../store-host.ts'
+import type { Windows } from '../windows/windows.ts'
+import { within } from '../within.ts'
 import type { Gate } from './gate.ts'
-import { drainGovernanceReportsWithin } from './governance-reports.ts'
-import type { Platform } from './platform/types.ts'
-import type { StoreHost } from './store-host.ts'
-import type { Updater } from './updater.ts'
-import type { Windows } from './windows/windows.ts'
-import { within } from './within.ts'
 
 const UPLOADS_ASK_TIMEOUT_MS = 2000
 /** A browser that has stuck must not hold the end back. */

@@ -1,5 +1,5 @@
 /** The application's menu bar: built whole, then marked in place for the view in front. */
-import type { KeyCombo } from '../shared/bridge.ts'
+import type { KeyCombo } from '../../shared/bridge.ts'
 import {
   command,
   INTERFACE_SCALE,
@@ -7,18 +7,18 @@ import {
   MENU_LAYOUT,
   type MenuEntry,
   RECENTLY_CLOSED,
-} from '../shared/commands/menu.ts'
-import { LOCALES, t } from '../shared/i18n/index.ts'
-import { comboToAccelerator } from '../shared/shortcuts/accelerators.ts'
-import { vuzirKeys } from '../shared/shortcuts/combos.ts'
-import { HOME } from '../shared/tabs.ts'
-import type { MenuItem, View } from './platform/types.ts'
+} from '../../shared/commands/menu.ts'
+import { LOCALES, t } from '../../shared/i18n/index.ts'
+import { comboToAccelerator } from '../../shared/shortcuts/accelerators.ts'
+import { vuzirKeys } from '../../shared/shortcuts/combos.ts'
+import { HOME } from '../../shared/tabs.ts'
+import type { Updater } from '../help/updater.ts'
+import type { MenuItem, View } from '../platform/types.ts'
+import type { Settings } from '../settings/settings.ts'
+import { shownTitle, type TabManager } from '../tabs/manager.ts'
+import { recentlyClosed, reopenClosed } from '../tabs/opening.ts'
+import type { Views } from '../views.ts'
 import { type CommandNeeds, runCommand } from './run-command.ts'
-import type { Settings } from './settings.ts'
-import { shownTitle, type TabManager } from './tabs/manager.ts'
-import { recentlyClosed, reopenClosed } from './tabs/opening.ts'
-import type { Updater } from './updater.ts'
-import type { Views } from './views.ts'
 
 const MAC = process.platform === 'darwin'
 const SEPARATOR: MenuItem = { type: 'separator' }

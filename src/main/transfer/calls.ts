@@ -1,0 +1,83 @@
+import { fileCalls } from '../../shared/calls/files.ts'
+import { MOST_FILES } from '../../shared/export/paths.ts'
+import { isFileKey } from '../../shared/store/index.ts'
+import { refuse, serve, str } from '../calls.ts'
+import type { Platform, Role } from '../platform/types.ts'
+import type { Windows } from '../windows/windows.ts'
+import {
+  exportOneAsset,
+  exportPreview,
+  importFiles,
+  planAssets,
+  saveLocalCopy,
+  type TransferNeeds,
+  writeAsset,
+} from './transfer.ts'
+
+const PAGES: Role[] = ['editor', 'home']
+const MOST_ASSET_BYTES = 2 ** 32
+const MOST_SNAPSHOT_BYTES = 2 ** 30
+const MOST_PAGES = 1000
+
+interface FileNeeds extends TransferNeeds {
+  platform: Platform
+  windows: Windows
+}
+
+/** What pages do with files on the disk. */
+export function serveFiles(needs: FileNeeds): void {
+  const { platform, windows, store } = needs
+  const { channels } = platform
+
+  serve(channels, fileCalls, {
+    import: ({ folderId, paths }, view) =>
+      importFiles(needs, windows.need(view).tabs, str(folderId, 100), paths),
+    saveLocalCopy({ fileKey, partial }, view) {
+      if (!isFileKey(fileKey)) return refuse('files:saveLocalCopy', 'not a file key')
+      return saveLocalCopy(needs, windows.need(view).tabs, fileKey, { partial })
+    },
+    exportPreview({ fileKey, snapshot, options }, view) {
+      const name = 'files:exportPreview'
+      if (!isFileKey(fileKey)) return refuse(name, 'not a file key')
+      if (snapshot.byteLength === 0 || snapshot.byteLength > MOST_SNAPSHOT_BYTES)
+        return refuse(name, 'not a snapshot')
+      const pageIds = Array.isArray(options.pageIds)
+        ? options.pageIds.filter((id) => str(id, 64)).slice(0, MOST_PAGES)
+        : ('all' as const)
+      const wanted = { pageIds, inspect: options.inspect !== false, export: options.export !== false }
+      return exportPreview(needs, windows.need(view).tabs, fileKey, snapshot, wanted)
+    },
+    revealDataFolder: () => platform.system.openPath(store.workspace),
+  })
+
+  // the bridge script has the next three: a page hands it files, which go on one by one
+  channels.handle('files:exportAssets', PAGES, (view, given: { files?: unknown } | null) => {
+    const name = 'files:exportAssets'
+    const files = Array.isArray(given?.files) ? given.files : []
+    if (files.length === 0) return refuse(name, 'no files')
+    if (files.length > MOST_FILES) return refuse(name, 'too large')
+    // a single file brings its bytes along, several only their sizes
+    const single = files.length === 1
+    let bytes = 0
+    for (const file of files) {
+      const size = single ? file?.bytes instanceof Uint8Array && file.bytes.byteLength : file?.size
+      // anything else would become an empty file on the disk
+      if (!str(file?.name, 2000) || !Number.isSafeInteger(size) || size < 0) return refuse(name, 'not a file')
+      bytes += size
+    }
+    if (bytes > MOST_ASSET_BYTES) return refuse(name, 'too large')
+    return single ? exportOneAsset(needs, view.window, files[0]) : planAssets(needs, view, files)
+  })
+  channels.handle(
+    'files:writeAsset',
+    PAGES,
+    async (view, given: { path?: unknown; bytes?: unknown } | null) => {
+      const { path, bytes } = given ?? {}
+      const written = bytes instanceof Uint8Array && (await writeAsset(view, String(path), bytes))
+      if (!written) refuse('files:writeAsset', 'not a file of an export')
+    },
+  )
+  channels.handle('files:pathFor', PAGES, (view, number: unknown) =>
+    Number.isSafeInteger(number) ? platform.pathOfFile(view, number as number) : '',
+  )
+}
