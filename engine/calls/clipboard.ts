@@ -27,6 +27,7 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
+import { readSocial } from '../../src/shared/social/records.ts'
 import { makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
 import { chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
@@ -192,7 +193,10 @@ function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: P
     const sources = same ? tops.flatMap((key) => doc.node(key) ?? []) : []
     const last = lastPaste.get(it)
     const again = last && last.id === message.pasteID ? last.keys.flatMap((key) => doc.node(key) ?? []) : []
-    const { parent, index } = placeIn(it, into) ?? targetOf(it, [...sources, ...again])
+    // on a board posts lie beside each other, whichever is selected
+    const isPost = (key: string) => readSocial(byKey.get(key)?.pluginData, 'post') !== null
+    const board = it.board.length > 0 && tops.every(isPost) ? it.page : null
+    const { parent, index } = placeIn(it, into ?? board?.key) ?? targetOf(it, [...sources, ...again])
     if (hooks.closesCircle(sources, parent)) it.refuse({ code: 'circular', name: parent.get('name') })
     const others = same ? standIns(it, layers, tops, parent) : new Map<string, NodeChange>()
     const inStandIn = (change: NodeChange): boolean => {

@@ -46,6 +46,7 @@ export class BoardDrag {
 
   /** The cells that the posts would get, and where else there is room. */
   draw(pen: ChromePen) {
+    if (this.it.focused) return
     for (const grid of this.it.board) {
       const room = grid.ids.filter((id) => !this.#moving.has(id)).length
       const own = this.#target?.grid === grid ? this.#target.index : null
@@ -59,6 +60,12 @@ export class BoardDrag {
   }
 
   #placeAt({ x, y }: Vector): { grid: BoardGrid; index: number } | null {
+    // shown alone, a post has nowhere to go: the other grids are out of sight
+    const alone = this.it.focused?.key
+    if (alone) {
+      const own = this.it.board.find(({ ids }) => ids.includes(alone))
+      return own ? { grid: own, index: own.ids.indexOf(alone) } : null
+    }
     const holds = ([left, top, width, height]: BoxNumbers) =>
       x >= left && y >= top && x <= left + width && y <= top + height
     for (const grid of this.it.board) {

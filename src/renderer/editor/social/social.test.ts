@@ -61,6 +61,19 @@ test('a post moved by hand takes the place among the others where it was left, i
   expect(ed.engine.undoState().canRedo).toBe(true)
 })
 
+test('a post that is pasted lies beside the selected one, not in it', async () => {
+  const posts = [1, 2].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
+  await settled()
+  ed.engine.setSelection([posts[0]!])
+  const copied = ed.engine.encodeSelectionKiwi()!
+  ed.engine.setSelection([posts[1]!])
+  ed.engine.pasteKiwi(copied)
+  await settled()
+  expect(new Set(Object.values(places()).map(String)).size).toBe(3)
+  ed.engine.undo()
+  expect(Object.keys(places())).toEqual(posts)
+})
+
 test('copies for another format start as drafts, and the posts stay as they were', async () => {
   const posts = [1, 2].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
   setPost(ed, write, posts, { caption: 'Yaz', hashtags: ['#Deniz deniz'], status: 'exported' })

@@ -12,7 +12,6 @@ import { ReviewPins } from './board/ReviewPins.tsx'
 import { SafeAreaOverlay } from './board/SafeAreaOverlay.tsx'
 import { ExportPostsDialog } from './export/ExportPostsDialog.tsx'
 import { SocialRightPanel } from './panel/SocialRightPanel.tsx'
-import './social.css'
 import { SocialToolbarSlot } from './toolbar/SocialToolbarSlot.tsx'
 import { keepSafeAreaLook } from './toolbar/safe-area-look.ts'
 

@@ -3,6 +3,7 @@ import { WORKFLOW_PLUGIN_ID } from '../../../../shared/dev/statuses.ts'
 import { isText } from '../../../../shared/document/kinds.ts'
 import { sizingChanges, sizingOf } from '../../../../shared/geometry/sizing.ts'
 import { cssOf } from '../../../../shared/look/css.ts'
+import { SOCIAL_PLUGIN_ID } from '../../../../shared/social/records.ts'
 import type { NodeHandle } from '../../../machine/codec.ts'
 import { BUTTON_PLUGIN } from '../../links/buttons.ts'
 import type { NodeType } from '../interface/vuzir.d.ts'
@@ -60,7 +61,7 @@ interface Criteria {
 }
 
 /** Data that belongs to the application itself. */
-const RESERVED_PLUGIN_IDS: readonly string[] = [BUTTON_PLUGIN, WORKFLOW_PLUGIN_ID]
+const RESERVED_PLUGIN_IDS: readonly string[] = [BUTTON_PLUGIN, SOCIAL_PLUGIN_ID, WORKFLOW_PLUGIN_ID]
 
 function dataTest(
   it: PluginContext,

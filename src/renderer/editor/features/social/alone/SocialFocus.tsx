@@ -1,12 +1,19 @@
 import { memo, useMemo } from 'react'
-import { ScrollArea, tooltipProps, useT } from '../../../../design/index.ts'
+import { IconButton, ScrollArea, tooltipProps, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { LayerThumb } from '../../../layers/LayerThumb.tsx'
 import { layerThumbnailsOf } from '../../../layers/thumbnails.ts'
 import { onBoard, useSocialBoard } from '../../../social/board.ts'
-import { openPost, postsInOrder, useFocusCamera, useFocusedPost } from '../../../social/camera.ts'
+import {
+  openPost,
+  postsInOrder,
+  setSocialView,
+  useFocusCamera,
+  useFocusedPost,
+} from '../../../social/camera.ts'
 import { NewPostButton } from '../toolbar/SocialToolbarSlot.tsx'
+import './alone.css'
 
 /** Goes to the post that is shown alone and back, and lists the others beside it. */
 export function SocialFocus() {
@@ -21,12 +28,17 @@ function Posts({ focus }: { focus: string | null }) {
   const t = useT()
   const ed = useEditor()
   const board = useSocialBoard()
+  // the way back stands in the rail
+  const railAway = useUi((ui) => ui.navMinimized === true || ui.uiMinimized)
   const rows = useMemo(() => {
     const byId = new Map(board.posts.map((post) => [post.id, post]))
     return postsInOrder(board).flatMap((id) => byId.get(id) ?? [])
   }, [board])
   return (
     <nav className="social-posts" aria-label={t('Posts')}>
+      {railAway && (
+        <IconButton icon="24.view.grid" label={t('Grid view')} onClick={() => setSocialView(ed, 'grid')} />
+      )}
       <NewPostButton placement="bottom" />
       <ScrollArea className="social-posts-list">
         <ul aria-label={t('Posts')}>

@@ -8,6 +8,7 @@ import { makePost } from '../toolbar/new-post.ts'
 import { box, useCanvasBoxes } from './canvas-boxes.ts'
 import { type BoardContainer, containersOf } from './containers.ts'
 import { useThrough } from './through.ts'
+import './board.css'
 
 /** What holds the posts of each format: a name, room for one more, and how to get them out. */
 export function BoardLabels() {

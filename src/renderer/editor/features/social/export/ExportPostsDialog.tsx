@@ -16,6 +16,7 @@ import { type ExportProgress, exportAndSavePosts, type PostExportResult } from '
 import { secLabel } from '../../../social/export/words.ts'
 import { readPost } from '../../../social/records.ts'
 import { PostThumb } from '../alone/SocialFocus.tsx'
+import './export.css'
 
 /** One line about a file that is planned. */
 export function planSummary(plan: PostExportPlan): string {

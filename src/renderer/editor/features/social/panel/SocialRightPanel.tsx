@@ -11,6 +11,7 @@ import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
 import { BoardPanel } from './BoardPanel.tsx'
 import { PostSection } from './PostSection.tsx'
+import './panel.css'
 
 declare module '../../../controller/ui-state.ts' {
   interface EditorUiState {
