@@ -7,6 +7,8 @@ import {
   type StoreInfo,
   type StoreRepositories,
 } from '../shared/store/index.ts'
+import { aiFilesOnDisk } from './ai/files.ts'
+import { aiService } from './ai/service.ts'
 import { LocalBlobs } from './blobs.ts'
 import { blobsOfBases, branchesOnDisk } from './branches/disk.ts'
 import { branchRepository } from './branches/repository.ts'
@@ -101,6 +103,8 @@ export class LocalStore implements ServedStore {
   readonly blobs: LocalBlobs
   readonly services: Services
   readonly branches: BranchService
+  /** Only a workspace on a disk has it: agents' programs run nowhere else. */
+  readonly ai: ReturnType<typeof aiService>
   readonly operations: FileOperationsOnDisk
   /** What services inside this process work through. */
   readonly hosts: ServiceHosts
@@ -123,6 +127,16 @@ export class LocalStore implements ServedStore {
     this.log = parts.log
     parts.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
     this.services = openServices(placeOnDisk(parts.dirs, parts), (event) => this.serviceEvents.emit(event))
+    this.ai = aiService({
+      files: aiFilesOnDisk(join(parts.dirs.root, 'ai'), parts.dirs.tmp),
+      getMeta: (fileKey) => parts.ws.files.get(fileKey) ?? null,
+      log: parts.log,
+      now: () => parts.clock.now(),
+      after(ms, run) {
+        const timer = parts.timers.setTimeout(run, ms)
+        return () => parts.timers.clearTimeout(timer)
+      },
+    })
     this.operations = new FileOperationsOnDisk({
       ...parts,
       comments: this.services.comments,
@@ -263,6 +277,7 @@ export class LocalStore implements ServedStore {
       blobs: this.blobs,
       libraries: localLibraries(this.libraries),
       ...callsOf(this.services),
+      ai: this.ai.repository,
       branches: branchRepository(this.branches) as unknown as StoreRepositories['branches'],
       store: {
         info: async () => this.info(),

@@ -4,6 +4,7 @@
  * `src/store`.
  */
 import type { NotificationEvent } from '../notifications/records.ts'
+import type { AiRepository } from './ai.ts'
 import type { AnalyticsRepository } from './analytics.ts'
 import type { BranchEvent, BranchesRepository } from './branches.ts'
 import type { ChatsRepository } from './chats.ts'
@@ -227,16 +228,16 @@ export const FAMILIES = {
     invitePrototype: ONCE,
     removePrototype: ONCE,
   }),
-  ai: unbuilt(
-    'record',
-    'balance',
-    'history',
-    'skills',
-    'saveSkill',
-    'removeSkill',
-    'defaultSkillsOff',
-    'setDefaultSkillOn',
-  ),
+  ai: family<AiRepository>({
+    record: ONCE,
+    balance: AGAIN,
+    history: AGAIN,
+    skills: AGAIN,
+    saveSkill: ONCE,
+    removeSkill: AGAIN,
+    defaultSkillsOff: AGAIN,
+    setDefaultSkillOn: AGAIN,
+  }),
   brands: unbuilt(
     'list',
     'get',

@@ -1,3 +1,4 @@
+export type * from './ai.ts'
 export type * from './analytics.ts'
 export type * from './branches.ts'
 export * from './browse.ts'

@@ -1,9 +1,8 @@
-import { isStoreError } from '../../shared/store/index.ts'
 import type { Time } from '../cloud/link-host.ts'
 import type { CloudLinks } from '../cloud/links.ts'
-import { isTransient } from '../cloud/retry.ts'
+import { takenBy } from '../cloud/taken.ts'
 import type { Workplace } from '../cloud/workplace.ts'
-import { AnalyticsQueue, type Taken } from './queue.ts'
+import { AnalyticsQueue } from './queue.ts'
 import { UsageReporter } from './reporter.ts'
 import { analyticsRepository } from './repository.ts'
 
@@ -26,17 +25,10 @@ export function analyticsFor({ place, links, newId, time }: AnalyticsParts) {
     userId,
     newId,
     record: place.records('analytics'),
-    async send(events, id): Promise<Taken> {
-      const { session } = client
-      try {
-        await client.call('POST /analytics/library-events', { body: { id, events: [...events] } })
-        return 'taken'
-      } catch (error) {
-        // whose session ended logs in again, and then they go
-        if (!isStoreError(error) || isTransient(error) || client.session !== session) return 'later'
-        return { refused: error.message }
-      }
-    },
+    send: (events, id) =>
+      takenBy(client, () =>
+        client.call('POST /analytics/library-events', { body: { id, events: [...events] } }),
+      ),
   })
   const reporter = new UsageReporter({
     ...shared,

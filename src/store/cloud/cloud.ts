@@ -23,6 +23,7 @@ import type { LinkHost, Time } from './link-host.ts'
 import { CloudLinks, type CloudState } from './links.ts'
 import { orgsFor } from './orgs.ts'
 import { Renderers } from './renderers.ts'
+import { takenBy } from './taken.ts'
 import { SharedImages } from './transfers/images.ts'
 import { Thumbnails } from './transfers/thumbnails.ts'
 import { UploadTracker } from './transfers/tracker.ts'
@@ -280,6 +281,12 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const orgs = orgsFor({ place, links, uploads, notifications, time })
   const libraries = librariesFor({ place, links, uploads, notifications, time })
   const analytics = analyticsFor({ place, links, newId: () => random(20), time })
+  const { aiReports } = place
+  if (aiReports)
+    aiReports.server = {
+      userId: () => (links.signedIn && !links.isGuest ? links.userId : null),
+      send: (rows) => takenBy(links.client, () => links.client.call('POST /me/ai-usage', { body: { rows } })),
+    }
 
   const previews =
     place.previews &&
@@ -392,6 +399,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       talk.sessionChanged()
       orgs.sessionChanged()
       if (status.signedIn) void images.resume()
+      if (status.signedIn) aiReports?.schedule()
       if (status.signedIn) previews?.sessionChanged()
       if (status.signedIn && sharing?.followsDrafts) void finishUploads()
       void drafts.sessionChanged()
@@ -399,7 +407,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     },
     async close() {
       notifications.close()
-      await analytics.close()
+      await Promise.all([analytics.close(), aiReports?.close()])
       await orgs.close()
       drafts.close()
       thumbnails.close()

@@ -86,6 +86,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
           queue.run(async () => writeJsonAtomic(dirs.tmp, path, change(await readJsonOrNull(path)))),
       }
     },
+    aiReports: store.ai.reports,
     orgCaches: orgCaches(dirs),
     localLibraries: store.libraries,
     libraryCache: libraries.of,

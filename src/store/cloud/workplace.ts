@@ -2,6 +2,7 @@ import type { NodeTable } from '../../shared/document/index.ts'
 import type { Message } from '../../shared/schema/index.ts'
 import type { Emitter } from '../../shared/store/emitter.ts'
 import type { EditorType, FileMeta, FileSpace, ServiceEvent } from '../../shared/store/index.ts'
+import type { AiReports } from '../ai/reports.ts'
 import type { KeptRecord } from '../analytics/queue.ts'
 import type { Journaled } from '../batches.ts'
 import type { SessionBlock } from '../files/state.ts'
@@ -82,6 +83,8 @@ export interface Workplace {
   importFig(bytes: Uint8Array, name: string, space: FileSpace): Promise<FileMeta>
   /** A service's own small record. */
   records(name: 'analytics' | 'library-usage'): KeptRecord
+  /** What organisations hear of their people's use of AI; only where there is a disk. */
+  aiReports?: AiReports
   /** What is kept of a person's organisations. */
   orgCaches: Pick<OrgHost, 'cachedOrgIds' | 'loadCache' | 'saveCache'>
   /** The libraries of this computer's own files. */

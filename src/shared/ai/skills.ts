@@ -1,0 +1,136 @@
+import { t } from '../i18n/index.ts'
+
+/** Instructions with a name, which agents fetch when they fit a task, and people run by "/name". */
+export interface SkillDraft {
+  name: string
+  description: string
+  instructions: string
+}
+
+export interface SkillRecord extends SkillDraft {
+  id: string
+  enabled: boolean
+  /** ms since 1970; 0 where nobody knows. */
+  createdAt: number
+  updatedAt: number
+  /** A built-in one, or somebody's own in its place. */
+  origin?: 'default' | 'override'
+}
+
+export const SKILL_NAME_RE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/
+export const SKILL_LIMITS = { name: 64, description: 1024, instructions: 65_536 } as const
+
+export const isSkillName = (value: unknown): value is string =>
+  typeof value === 'string' && value.length <= SKILL_LIMITS.name && SKILL_NAME_RE.test(value)
+
+/** The first thing that keeps it from being a skill, for people to read. */
+export function skillProblem({ name, description, instructions }: SkillDraft): string | null {
+  if (!name) return t('Add a name.')
+  if (!isSkillName(name)) return t('Use lowercase letters, numbers and hyphens for the name (up to 64).')
+  if (!description.trim()) return t('Add a description, so agents know when to use it.')
+  if (description.length > SKILL_LIMITS.description) return t('Keep the description under 1,024 characters.')
+  if (!instructions.trim()) return t('Add instructions.')
+  if (instructions.length > SKILL_LIMITS.instructions)
+    return t('The instructions are too long (64 KB at most).')
+  return null
+}
+
+/** The same in every language: a Turkish computer makes no dotless letters of it. */
+export const skillNameOf = (name: string): string =>
+  SKILL_NAME_RE.test(name)
+    ? name
+    : name
+        .normalize('NFD')
+        .replace(/\p{M}/gu, '')
+        .toLowerCase()
+        .replace(/[^a-z0-9]+/g, '-')
+        .replace(/^-|-$/g, '')
+
+/** Reads a SKILL.md, from here or from elsewhere. */
+export function parseSkillFile(text: string, fileName = ''): SkillDraft | { error: string } {
+  const { fields, body } = frontMatter(text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n'))
+  const draft = {
+    name: skillNameOf(fields.get('name') ?? fileName.replace(/\.md$/i, '')),
+    description: (fields.get('description') ?? '').trim(),
+    instructions: body.trim(),
+  }
+  const error = skillProblem(draft)
+  return error ? { error } : draft
+}
+
+function frontMatter(text: string): { fields: Map<string, string>; body: string } {
+  const fields = new Map<string, string>()
+  const lines = text.split('\n')
+  const end = lines[0] === '---' ? lines.indexOf('---', 1) : -1
+  if (end < 0) return { fields, body: text }
+  for (let at = 1; at < end; at++) {
+    const [, key, value] = /^([A-Za-z][\w-]*):[ \t]*(.*)$/.exec(lines[at]!) ?? []
+    if (key === undefined) continue
+    const block = /^([>|])[-+]?$/.exec(value!.trim())
+    if (!block) {
+      fields.set(key, scalar(value!.trim()))
+      continue
+    }
+    const inside: string[] = []
+    while (at + 1 < end && /^(?:$|\s+\S)/.test(lines[at + 1]!)) inside.push(lines[++at]!.trim())
+    fields.set(key, inside.join(block[1] === '>' ? ' ' : '\n').trim())
+  }
+  return { fields, body: lines.slice(end + 1).join('\n') }
+}
+
+function scalar(value: string): string {
+  if (value.length >= 2 && value.startsWith('"') && value.endsWith('"')) {
+    try {
+      return String(JSON.parse(value))
+    } catch {
+      return value.slice(1, -1)
+    }
+  }
+  if (value.length >= 2 && value.startsWith("'") && value.endsWith("'"))
+    return value.slice(1, -1).replaceAll("''", "'")
+  return value
+}
+
+export const skillFileText = ({ name, description, instructions }: SkillDraft): string =>
+  `---\nname: ${name}\ndescription: ${JSON.stringify(description)}\n---\n\n${instructions.trim()}\n`
+
+/** The skill that a message runs, and the message without that. */
+export function invokedSkill<S extends { name: string; enabled: boolean }>(
+  prompt: string,
+  skills: readonly S[],
+): { skill: S; prompt: string } | null {
+  for (const found of prompt.matchAll(/(?<=^|\s)\/([a-z0-9]+(?:-[a-z0-9]+)*)(?=\s|$)/g)) {
+    const skill = skills.find(({ name, enabled }) => enabled && name === found[1])
+    if (!skill) continue
+    const rest = prompt.slice(0, found.index) + prompt.slice(found.index + found[0].length)
+    return { skill, prompt: rest.replace(/\s{2,}/g, ' ').trim() }
+  }
+  return null
+}
+
+/** Those that everybody has. */
+export const DEFAULT_SKILLS: readonly SkillDraft[] = []
+
+/** Never the id of one that somebody made: those hold no colon. */
+export const defaultSkillId = (name: string): string => `default:${name}`
+
+/** What people and agents see: their own skills, and the built-in ones that they didn't replace. */
+export function withDefaults(
+  own: readonly SkillRecord[],
+  off: readonly string[] = [],
+  defaults: readonly SkillDraft[] = DEFAULT_SKILLS,
+): SkillRecord[] {
+  const builtIn = new Set(defaults.map(({ name }) => name))
+  const names = new Set(own.map(({ name }) => name))
+  return [
+    ...own.map((skill) =>
+      builtIn.has(skill.name) ? { ...skill, origin: 'override' as const } : { ...skill },
+    ),
+    ...defaults
+      .filter(({ name }) => !names.has(name))
+      .map(({ name, description, instructions }) => ({
+        ...{ id: defaultSkillId(name), name, description, instructions },
+        ...{ enabled: !off.includes(name), createdAt: 0, updatedAt: 0, origin: 'default' as const },
+      })),
+  ].sort((a, b) => a.name.localeCompare(b.name))
+}

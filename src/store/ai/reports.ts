@@ -1,0 +1,157 @@
+import { isObject } from '../../shared/json.ts'
+import { DAY, utcDay } from '../../shared/library-usage/weeks.ts'
+import type { Taken } from '../analytics/queue.ts'
+import type { Log } from '../log.ts'
+import { type AiFiles, readRecord } from './files.ts'
+import { cents } from './ledger.ts'
+
+const FILE = 'reports.json'
+const MAX_ROWS = 200
+const KEPT_DAYS = 35
+const AFTER_MS = 60_000
+const LAST_SEND_MS = 2000
+
+/** What an organisation's member used on a day, in one kind of file. */
+export interface ReportRow {
+  orgId: string
+  /** In UTC: "2027-01-31". */
+  day: string
+  editorType: string
+  /** The day's total so far. */
+  credits: number
+}
+interface KeptRow extends ReportRow {
+  uid: string
+  /** The total that the service took last. */
+  sent: number
+}
+
+export interface ReportsServer {
+  /** Null while nobody is signed in. */
+  userId(): string | null
+  send(rows: ReportRow[]): Promise<Taken>
+}
+
+export interface ReportsHost {
+  files: AiFiles
+  log: Log
+  now(): number
+  /** Calls later; returns what ends the wait. */
+  after(ms: number, run: () => void): () => void
+  /** One after another with all else that is written about AI. */
+  inTurn<T>(task: () => Promise<T>): Promise<T>
+}
+
+/** Tells organisations each day's credits. Nothing is lost offline, and nobody's goes out in another's name. */
+export class AiReports {
+  /** The cloud, once it is there. */
+  server: ReportsServer | null = null
+  #rows: KeptRow[] | null = null
+  #endWait = () => {}
+  #sending: Promise<void> | null = null
+  #closed = false
+
+  constructor(private readonly host: ReportsHost) {}
+
+  /** Within the turn of the run's own record. */
+  async add({ credits, ...place }: ReportRow): Promise<void> {
+    const uid = this.server?.userId()
+    if (!uid) return
+    const rows = await this.#load()
+    const known = rows.find(
+      (row) =>
+        row.uid === uid &&
+        row.orgId === place.orgId &&
+        row.day === place.day &&
+        row.editorType === place.editorType,
+    )
+    if (known) known.credits = cents(known.credits + credits)
+    else rows.push({ ...place, uid, credits: cents(credits), sent: 0 })
+    await this.#save()
+    this.schedule()
+  }
+
+  /** A burst of runs is sent once, a minute after the last. */
+  schedule(): void {
+    this.#endWait()
+    if (!this.#closed) this.#endWait = this.host.after(AFTER_MS, () => void this.flush())
+  }
+
+  /** Whoever asks meanwhile waits for the same. */
+  flush(): Promise<void> {
+    this.#sending ??= this.host
+      .inTurn(() => this.#send())
+      .catch((error) => this.host.log('warn', 'ai: sending usage failed', error))
+      .finally(() => {
+        this.#sending = null
+      })
+    return this.#sending
+  }
+
+  async pending(): Promise<ReportRow[]> {
+    const uid = this.server?.userId()
+    return (await this.#load()).filter((row) => row.uid === uid && row.credits !== row.sent).map(told)
+  }
+
+  async #send(): Promise<void> {
+    const { host, server } = this
+    const all = await this.#load()
+    const first = utcDay(host.now() - KEPT_DAYS * DAY)
+    // other accounts' rows wait until their owners are back
+    this.#rows = all.filter(({ day }) => day >= first)
+    let changed = this.#rows.length < all.length
+    const uid = server?.userId()
+    const due = uid ? this.#rows.filter((row) => row.uid === uid && row.credits !== row.sent) : []
+    for (let at = 0; at < due.length; at += MAX_ROWS) {
+      const rows = due.slice(at, at + MAX_ROWS)
+      const taken = await server!.send(rows.map(told))
+      if (taken === 'later') this.schedule()
+      if (taken === 'later' || server!.userId() !== uid) break
+      if (taken !== 'taken')
+        host.log('warn', `ai: the server refused ${rows.length} usage rows (${taken.refused})`)
+      for (const row of rows) row.sent = row.credits
+      changed = true
+    }
+    if (changed) await this.#save()
+  }
+
+  async #load(): Promise<KeptRow[]> {
+    if (this.#rows) return this.#rows
+    const { files, log } = this.host
+    const kept = await readRecord(files, FILE, log)
+    this.#rows = Array.isArray(kept?.rows) ? kept.rows.filter(isRow) : []
+    return this.#rows
+  }
+
+  #save(): Promise<void> {
+    const { files, log } = this.host
+    return files
+      .write(FILE, JSON.stringify({ v: 1, rows: this.#rows }))
+      .catch((error) => log('warn', "ai: couldn't save the usage reports", error))
+  }
+
+  async close(limit = LAST_SEND_MS): Promise<void> {
+    if (this.#closed) return
+    this.#closed = true
+    this.#endWait()
+    if (!this.#rows || !this.server?.userId()) return
+    let end = () => {}
+    const late = new Promise<void>((done) => {
+      end = this.host.after(limit, done)
+    })
+    await Promise.race([this.flush(), late])
+    end()
+  }
+}
+
+const told = ({ orgId, day, editorType, credits }: KeptRow): ReportRow => ({
+  orgId,
+  day,
+  editorType,
+  credits,
+})
+
+const isRow = (row: unknown): row is KeptRow =>
+  isObject(row) &&
+  [row.uid, row.orgId, row.day, row.editorType].every((text) => typeof text === 'string') &&
+  [row.credits, row.sent].every(Number.isFinite)

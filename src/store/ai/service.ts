@@ -1,0 +1,65 @@
+import { utcDay } from '../../shared/library-usage/weeks.ts'
+import type { AiRepository, FileMeta } from '../../shared/store/index.ts'
+import type { Log } from '../log.ts'
+import { SerialQueue } from '../queue.ts'
+import { newId } from '../workspace/rules.ts'
+import type { AiFiles } from './files.ts'
+import { cleanEntry, cleanQuery, Ledger } from './ledger.ts'
+import { AiReports } from './reports.ts'
+import { cleanSkill, Skills, skillId, skillName } from './skills.ts'
+
+export interface AiServiceHost {
+  files: AiFiles
+  getMeta(fileKey: string): Pick<FileMeta, 'space' | 'editorType'> | null
+  log: Log
+  now(): number
+  after(ms: number, run: () => void): () => void
+}
+
+/** All about AI that outlasts a window: what it was used for, what organisations hear of that, and skills. */
+export function aiService(host: AiServiceHost): { repository: AiRepository; reports: AiReports } {
+  const { files, log, now } = host
+  const queue = new SerialQueue()
+  const inTurn = <T>(task: () => Promise<T>) => queue.run(task)
+  const ledger = new Ledger(files, log)
+  const skills = new Skills(files, log)
+  const reports = new AiReports({ files, log, now, after: host.after, inTurn })
+  const repository: AiRepository = {
+    async record(given) {
+      const entry = cleanEntry(given)
+      return inTurn(async () => {
+        const meta = entry.fileKey ? host.getMeta(entry.fileKey) : null
+        const orgId = entry.orgId ?? meta?.space?.orgId ?? null
+        const stored = { ...entry, orgId, id: newId(), at: now() }
+        await ledger.add(stored)
+        if (orgId && stored.credits > 0)
+          await reports.add({
+            ...{ orgId, day: utcDay(stored.at), credits: stored.credits },
+            editorType: meta?.editorType ?? 'design',
+          })
+        return stored
+      })
+    },
+    balance: async (allowance, at) =>
+      inTurn(() => ledger.balance(allowance, Number.isFinite(at) ? at! : now())),
+    async history(given) {
+      const query = cleanQuery(given)
+      return inTurn(() => ledger.history(query, now()))
+    },
+    skills: () => inTurn(() => skills.list()),
+    async saveSkill(given) {
+      const skill = cleanSkill(given)
+      return inTurn(() => skills.save(skill, now()))
+    },
+    async removeSkill(given) {
+      const id = skillId(given, 'ai.removeSkill')
+      return inTurn(() => skills.remove(id))
+    },
+    defaultSkillsOff: () => inTurn(() => skills.defaultsOff()),
+    async setDefaultSkillOn(given, on) {
+      const name = skillName(given)
+      return inTurn(() => skills.setDefaultOn(name, on === true))
+    },
+  }
+  return { repository, reports }
+}
