@@ -20,12 +20,15 @@ const MOST_LEVELS = 24
 
 /** Pages can't read the disk: what agents name by its path goes on as bytes. */
 export async function resolvePaths(
-  { name, args }: Pick<AgentToolCall, 'name' | 'args'>,
+  { name, args, turn }: Pick<AgentToolCall, 'name' | 'args'> & { turn: { role?: string } | null },
   roots: string[],
 ): Promise<Args> {
   switch (name) {
     case 'place_image':
       return isImageArg(args) ? { ...(await readImage(args, roots)) } : args
+    // people's own agents give bytes: the whole home folder isn't for a library
+    case 'library_add_image':
+      return turn?.role === 'manager' && isImageArg(args) ? { ...(await readImage(args, roots)) } : args
     case 'create_nodes':
     case 'update_nodes':
       return (await withImages(args, roots)) as Args

@@ -17,12 +17,16 @@ export async function listTools(host: McpHost, session: Session): Promise<object
   const denied = session.chat?.denied ?? []
   const own = offered(host, session)
     .filter(({ name }) => !denied.includes(name))
-    .map(({ name, title, description, inputSchema, write }) => ({
+    .map(({ name, title, description, inputSchema, write, only }) => ({
       name,
       title,
       description,
       inputSchema,
-      annotations: { title, readOnlyHint: !write, destructiveHint: name === 'delete_nodes' },
+      // the owner's library changes without the document, which `write` is about
+      annotations:
+        only === 'outside'
+          ? { title, readOnlyHint: false }
+          : { title, readOnlyHint: !write, destructiveHint: name === 'delete_nodes' },
     }))
   const given = [...managerTools(session), ...(await extraTools(host, session))]
   return [

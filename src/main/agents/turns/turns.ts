@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { agentCalls } from '../../../shared/agents/calls.ts'
 import { deniedTools, memberBrief, type TeamMember } from '../../../shared/agents/team.ts'
+import { TOOL_BY_NAME } from '../../../shared/agents/tools/index.ts'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { cliSpec } from '../../ai/cli/specs.ts'
@@ -53,7 +54,8 @@ export class ChatTurns {
     const { chatId, role, managerTools = [], member } = request
     const id = randomUUID()
     const folder = this.#host.chatFolder(chatId)
-    for (const { name } of managerTools) managerNames.add(name)
+    // others call design tools too, whatever a page names its manager's
+    for (const { name } of managerTools) if (!TOOL_BY_NAME.has(name)) managerNames.add(name)
     const ended = new AbortController()
     let [left, stopped] = [false, false]
     const emit = (event: AgentEvent) => {

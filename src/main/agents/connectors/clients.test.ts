@@ -1,0 +1,139 @@
+import { spawn } from 'node:child_process'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, expect, test, vi } from 'vitest'
+import { Connection } from './connection.ts'
+import { HttpMcpClient, type HttpServer, sseReply } from './http-client.ts'
+import { StdioMcpClient } from './stdio-client.ts'
+
+const servers: Server[] = []
+afterEach(() => {
+  for (const server of servers.splice(0)) server.close().closeAllConnections()
+})
+
+type Message = { id: number; method: string }
+type Answer = (message: Message, response: ServerResponse, request: IncomingMessage) => void
+
+async function serve(answer: Answer): Promise<string> {
+  const server = createServer(async (request, response) => {
+    let text = ''
+    for await (const part of request) text += part
+    answer(text ? JSON.parse(text) : {}, response, request)
+  })
+  servers.push(server)
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
+}
+const client = async (answer: Answer, more: Partial<HttpServer> = {}) =>
+  new HttpMcpClient({ url: await serve(answer), ...more })
+const reply = (response: ServerResponse, { id }: Message, result: unknown = 'ok') =>
+  response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ id, result }))
+
+test('an answer counts as soon as it has come, in whatever stream', async () => {
+  const open = await client(({ id }, response) => {
+    response.writeHead(200, { 'Content-Type': 'text/event-stream' })
+    response.write('data: {"method":"notifications/progress"}\n\n')
+    response.write(`event: message\ndata: {"id":${id},\ndata: "result":"o`)
+    setTimeout(() => response.write('k"}\r\n\r\n'), 20)
+    // and stays open
+  })
+  expect(await open.request('tools/list')).toBe('ok')
+  expect(sseReply('data: [{"id":7},{"id":8,"result":1}]\n\n', 8).answer).toEqual({ id: 8, result: 1 })
+})
+
+test.each<[string, Answer, Partial<HttpServer>]>([
+  ['500 Internal Server Error', (_, response) => response.writeHead(500).end(), {}],
+  [
+    '401: the server wants a key (or this one isn’t valid)',
+    (_, response) => response.writeHead(401, { 'WWW-Authenticate': 'Bearer' }).end(),
+    { key: 'wrong' },
+  ],
+  [
+    'This server wants you to sign in.',
+    (_, response) => response.writeHead(401, { 'WWW-Authenticate': ' bearer scope="a"' }).end(),
+    {},
+  ],
+  ['The server didn’t answer.', (_, response) => response.end('hello'), {}],
+  ['Error -1', ({ id }, response) => response.end(JSON.stringify({ id, error: { code: -1 } })), {}],
+  ['No answer in 0 s.', () => {}, {}],
+  [
+    'The server leads elsewhere (http://elsewhere.test). Add that address instead.',
+    (_, response) => response.writeHead(307, { Location: 'http://elsewhere.test/mcp' }).end(),
+    {},
+  ],
+  ['The answer is larger than 16 MB.', (_, response) => response.end(Buffer.alloc(17 * 2 ** 20)), {}],
+])('fails with “%s”', async (text, answer, more) => {
+  const asking = (await client(answer, more)).request(
+    'tools/list',
+    {},
+    { timeoutMs: text.includes('0 s') ? 50 : 5000 },
+  )
+  await expect(asking).rejects.toThrow(text)
+})
+
+test('is led on within its own origin', async () => {
+  const moved = await client((message, response, { url }) =>
+    url === '/mcp' ? response.writeHead(308, { Location: '/mcp/' }).end() : reply(response, message),
+  )
+  expect(await moved.request('ping')).toBe('ok')
+})
+
+test('a refused token is renewed once, and the call made again', async () => {
+  const refresh = vi.fn(async () => 'new')
+  const seen: unknown[] = []
+  const renewed = await client(
+    (message, response, { headers }) => {
+      seen.push(headers.authorization)
+      if (headers.authorization === 'Bearer new') reply(response, message)
+      else response.writeHead(401, { 'WWW-Authenticate': 'Bearer' }).end()
+    },
+    { auth: { token: async () => 'old', refresh } },
+  )
+  expect(await renewed.request('ping')).toBe('ok')
+  expect(seen).toEqual(['Bearer old', 'Bearer new'])
+})
+
+test('a server that has forgotten us is greeted again, once for all', async () => {
+  const methods: string[] = []
+  let session = 0
+  const connection = new Connection(
+    await client((message, response, { headers }) => {
+      methods.push(message.method)
+      if (message.method === 'initialize') response.setHeader('Mcp-Session-Id', `s${++session}`)
+      else if (headers['mcp-session-id'] !== `s${session}`) return response.writeHead(404).end()
+      reply(response, message)
+    }),
+  )
+  const both = () => Promise.all([connection.request('tools/call'), connection.request('tools/call')])
+  expect(await both()).toEqual(['ok', 'ok'])
+  session = 5
+  expect(await both()).toEqual(['ok', 'ok'])
+  expect(methods.filter((method) => method === 'initialize')).toHaveLength(2)
+})
+
+const command = (script: string) =>
+  new StdioMcpClient({
+    ...{ command: process.execPath, args: ['-e', script], spawn, env: {}, cwd: '/' },
+    end: (child) => void child.kill('SIGKILL'),
+  })
+
+test('a command that ends says why, and what it may have done isn’t done again', async () => {
+  const failing = command('console.error("x\\nError: bad config"); process.exit(1)')
+  await expect(failing.request('initialize')).rejects.toThrow('exited (1): Error: bad config')
+  const dying = new Connection(
+    command(`
+      require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+        const { id, method } = JSON.parse(line)
+        if (method === 'tools/call') process.exit(3)
+        if (id) console.log(JSON.stringify({ id, result: process.pid }))
+      })`),
+  )
+  const first = await dying.request('ping')
+  await expect(dying.request('tools/call')).rejects.toThrow('exited (3)')
+  expect(await dying.request('ping')).not.toBe(first)
+  dying.close()
+  const missing = new StdioMcpClient({
+    ...{ command: '/none', args: [], spawn, env: {}, cwd: '/', end: () => {} },
+  })
+  await expect(missing.request('initialize')).rejects.toThrow('/none: ')
+})

@@ -1,0 +1,115 @@
+import { expect, test, vi } from 'vitest'
+import { bearerParams, covers, safeEndpoint } from './addresses.ts'
+import { discover } from './discover.ts'
+import { loopback } from './loopback.ts'
+import { refreshTokens } from './sign-in.ts'
+
+const FAR = 'https://tickets.test/mcp'
+const HERE = 'http://localhost:8080/mcp'
+
+test.each([
+  ['http://localhost:8080/token', undefined, true],
+  ['http://[::1]:9000/authorize', undefined, true],
+  ['https://a.test/token', FAR, true],
+  ['http://a.test/token', FAR, false],
+  ['https://ada:secret@a.test/token', FAR, false],
+  // a server elsewhere can't lead to this computer
+  ['http://127.0.0.1:11434/api', FAR, false],
+  ['https://127.0.0.2/', FAR, false],
+  ['https://x.localhost/', FAR, false],
+  ['http://127.0.0.1:11434/api', HERE, true],
+])('%s, named by %s, is safe: %s', (address, from, isSafe) => {
+  if (isSafe) expect(safeEndpoint(address, from)).toBe(new URL(address).href)
+  else expect(() => safeEndpoint(address, from)).toThrow(/isn't on a secure address \((?!.*secret)/)
+})
+
+test.each([
+  ['https://tickets.test', true],
+  ['https://tickets.test/mcp', true],
+  ['https://tickets.test/mc', false],
+  ['https://tickets.test/mcp/more', false],
+  ['https://bank.test', false],
+  ['tickets', false],
+])('%s may be a token’s service for the connector: %s', (resource, may) =>
+  expect(covers(resource, FAR)).toBe(may),
+)
+
+test('a challenge is read as it may be written', () => {
+  expect(bearerParams('Bearer realm="a, b", scope="x y",resource_metadata=https://a.test/m')).toEqual({
+    ...{ realm: 'a, b', scope: 'x y', resource_metadata: 'https://a.test/m' },
+  })
+})
+
+/** Answers by address; everything else isn't there. */
+const web = (pages: Record<string, object>) =>
+  vi.fn(async (address: string | URL | Request) => {
+    const page = pages[String(address)]
+    return page ? Response.json(page) : new Response(null, { status: 404 })
+  }) as unknown as typeof fetch
+const RESOURCE = 'https://tickets.test/.well-known/oauth-protected-resource/mcp'
+const server = (more: object = {}) => ({
+  ...{ issuer: 'https://login.test', authorization_endpoint: 'https://login.test/a' },
+  ...{ token_endpoint: 'https://login.test/t', ...more },
+})
+const LOGIN = 'https://login.test/.well-known/oauth-authorization-server'
+
+test('a server is found by what it says of itself', async () => {
+  const pages = { [RESOURCE]: { authorization_servers: ['https://login.test'] }, [LOGIN]: server() }
+  expect(await discover(FAR, 'Bearer scope="read"', web(pages))).toEqual({
+    ...{ authorizationEndpoint: 'https://login.test/a', tokenEndpoint: 'https://login.test/t' },
+    ...{ resource: FAR, scope: 'read' },
+  })
+  expect(await discover(FAR, undefined, web({}))).toEqual({
+    ...{ resource: FAR, authorizationEndpoint: 'https://tickets.test/authorize' },
+    ...{ tokenEndpoint: 'https://tickets.test/token', registrationEndpoint: 'https://tickets.test/register' },
+  })
+})
+
+test.each([
+  [{ resource: 'https://bank.test/' }, server(), 'is for another service (https://bank.test/)'],
+  [{}, server({ issuer: 'https://other.test' }), "doesn't describe itself"],
+  [{}, server({ code_challenge_methods_supported: ['plain'] }), "doesn't support PKCE"],
+  [{}, server({ token_endpoint: 'http://127.0.0.1:1/t' }), "isn't on a secure address"],
+])('%o and %o end the sign-in', async (resource, login, text) => {
+  const pages = { [RESOURCE]: { authorization_servers: ['https://login.test'], ...resource }, [LOGIN]: login }
+  await expect(discover(FAR, undefined, web(pages))).rejects.toThrow(text)
+})
+
+test('an unsafe description isn’t even asked for', async () => {
+  const ask = web({})
+  const challenge = 'Bearer resource_metadata="http://elsewhere.test/m"'
+  await expect(discover(FAR, challenge, ask)).rejects.toThrow('(http://elsewhere.test)')
+  expect(ask).not.toHaveBeenCalled()
+})
+
+test('only the browser that we sent ends a sign-in', async () => {
+  const { redirectUri, code, close } = await loopback('ours', 5000)
+  const come = async (query: string) => {
+    const response = await fetch(`${redirectUri}?${query}`)
+    return [response.status, await response.text()] as const
+  }
+  expect((await come('error=access_denied&state=other'))[1]).toContain('This sign-in isn&#39;t the one')
+  expect((await come('code=1'))[0]).toBe(400)
+  expect((await come('code=1&state=ours'))[0]).toBe(200)
+  expect((await come('code=2&state=ours').catch(() => [404]))[0]).toBe(404)
+  expect(await code).toBe('1')
+  close()
+
+  const denied = await loopback('ours', 5000)
+  const answer = await fetch(`${denied.redirectUri}?error=no&error_description=<b>No</b>&state=ours`)
+  expect(await answer.text()).toContain('&lt;b&gt;No&lt;/b&gt;')
+  await expect(denied.code).rejects.toThrow('The sign-in was cancelled (no).')
+  denied.close()
+  await expect((await loopback('ours', 10)).code).rejects.toThrow('too long')
+})
+
+test('what a renewal doesn’t name stays, but for the time that has run out', async () => {
+  const set = {
+    ...{ accessToken: 'a', refreshToken: 'r', expiresAt: 1, tokenEndpoint: 'https://login.test/t' },
+    ...{ clientId: 'c', resource: FAR },
+  }
+  const { expiresAt: _, ...rest } = set
+  const ask = web({ [set.tokenEndpoint]: { access_token: 'b' } })
+  expect(await refreshTokens(set, ask)).toEqual({ ...rest, accessToken: 'b' })
+  expect(await refreshTokens({ ...set, refreshToken: undefined }, ask)).toBeNull()
+})
