@@ -429,9 +429,39 @@ test('chats use the tools of outside servers, as far as their owner lets them', 
   }
 })
 
-test('the end of the application is that of its agents', async () => {
+test('a member of the team does its own job, and a task has a folder and a token of its own', async () => {
+  const [hands] = files as [EditorHands]
+  const member = { id: 'copywriter', name: 'Copywriter', instructions: 'Write texts.', tools: ['styles'] }
+  programs.play({ turns: { 'Write it': [{ tools: true }, { call: 'create_nodes', args: { nodes: [] } }] } })
+  const { turnId } = await ask(hands, 'Write it', { member, role: 'worker', chatId: 'team' })
+  await answered(hands, turnId)
+  const { pid, input, cwd, server } = startOf('Write it')!
+  expect(input).toContain("[You are Copywriter, a member of the owner's team.\nWrite texts.]\n\n")
+  expect(cwd).toBe(join(app.userData, 'agents/work/team/tasks', turnId))
+  const [list, refused] = programs.kept().filter((kept) => kept.pid === pid && (kept.tools || kept.call))
+  expect(list!.tools).toContain('get_selection')
+  expect(list!.tools).not.toContain('create_nodes')
+  expect(refused!.text).toContain("create_nodes isn't one of your tools")
+  expect((await fetch(server.url, { method: 'POST', headers: server.headers, body: '{}' })).status).toBe(401)
+
+  const members = Array.from({ length: 30 }, (_, i) => ({ id: `m-${i}`, name: `Member ${i}` }))
+  const call = callIn(hands)
+  await call('setSettings', {
+    team: { members: [{ id: 'nameless' }, members[0], ...members], removed: ['reviewer', 'nobody'] },
+    manager: { enabled: true, parallel: 9 },
+  })
+})
+
+test('the end of the application is that of its agents, and the team is there again', async () => {
   const last = await stubborn(files[0]!, 'Quit now')
   const since = Date.now()
   await app.end()
   await ended(last, since)
+
+  app = await app.restart()
+  const home = await app.frame('files')
+  const { team, manager } = await home.evaluate(() => (window.quorix as unknown as Bridge).agents.settings())
+  expect(team?.members.map(({ id }) => id)).toEqual(Array.from({ length: 24 }, (_, i) => `m-${i}`))
+  expect(team?.removed).toEqual(['reviewer'])
+  expect(manager).toMatchObject({ enabled: true, name: 'Studio', parallel: 4 })
 })

@@ -1,10 +1,11 @@
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { prettyClient } from './client-names.ts'
 import { searchPath, which } from './search.ts'
 import { cliEnv, quoted } from './spawn.ts'
+import { openInTerminal } from './terminal.ts'
 
 test('programs are looked for where people have them', async () => {
   const folders = searchPath('/home/a', '/usr/bin::/usr/local/bin')
@@ -52,3 +53,21 @@ test.each([
   ['  ', 'MCP client'],
   [undefined, 'MCP client'],
 ])('%s is shown as %s', (name, label) => expect(prettyClient(name)).toBe(label))
+
+test('a terminal runs the commands as they were given', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'mirelo-terminal-'))
+  const bin = join(folder, "it's a bin")
+  await mkdir(bin)
+  await writeFile(join(bin, 'x-terminal-emulator'), '#!/bin/sh\nexec "$2"\n', { mode: 0o755 })
+  await writeFile(join(bin, 'agent'), '#!/bin/sh\nprintf "%s|" "$@" > said\n', { mode: 0o755 })
+  vi.stubEnv('PATH', `${bin}:/usr/bin:/bin`)
+  const words = [join(bin, 'agent'), 'sign in', "it's; $HOME"]
+  expect(
+    await openInTerminal({ folder, work: folder }, 'agent-sign-in', [['echo', '`ls`'], words]),
+  ).toBeNull()
+  const said = () => readFile(join(folder, 'said'), 'utf8').catch(() => '')
+  await expect.poll(said).toBe("sign in|it's; $HOME|")
+  expect((await stat(join(folder, 'terminal/agent-sign-in.command'))).mode & 0o777).toBe(0o700)
+  vi.unstubAllEnvs()
+  await rm(folder, { recursive: true })
+})
