@@ -99,8 +99,17 @@ const callIn =
 let design: EditorHands
 let closed: string
 
+/** What a program gets that calls with its token when its answer is over. */
+const lateCall = ({ server: { url, headers } }: Kept) =>
+  fetch(url, {
+    ...{ method: 'POST', headers },
+    body: '{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"list_files"}}',
+  }).then((answer) => answer.text())
+
 test('an agent reads the selection and answers in pieces, and the next message goes on with it', async () => {
   design = await chatPage('Poster')
+  // nobody's programs are started before somebody wants them
+  expect(programs.kept()).toEqual([])
   programs.play({
     turns: {
       'What is this': [
@@ -143,11 +152,7 @@ test('an agent reads the selection and answers in pieces, and the next message g
   const second = await startsOf('And now?')
   expect(second.args.slice(-2)).toEqual(['--resume', resume])
   expect(second.server).toEqual(first.server)
-  const late = await fetch(first.server.url, {
-    ...{ method: 'POST', headers: first.server.headers },
-    body: '{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"get_selection"}}',
-  })
-  expect(await late.text()).toContain('nothing runs between messages')
+  expect(await lateCall(first)).toContain('nothing runs between messages')
 })
 
 const isAlive = (pid: number) => {
@@ -162,6 +167,7 @@ const STUBBORN: Step[] = [
   { stubborn: true },
   { say: 'Working' },
   { call: 'file_action', args: { action: 'trash', fileKey: 'none' } },
+  { wait: 60_000 },
 ]
 /** An agent that ignores interrupts and waits for an answer of its owner, with all its processes. */
 async function stubborn(hands: EditorHands, words: string) {
@@ -184,6 +190,8 @@ test('Stop, a reload, a closed tab and the end of the application end an agent t
   const first = await stubborn(design, 'Stop me')
   let since = Date.now()
   await stop(design, first.turnId)
+  expect(await lateCall(startOf('Stop me')!)).toContain('nothing runs between messages')
+  expect(isAlive(first.pid)).toBe(true)
   await ended(first, since)
   expect((await answered(design, first.turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
   expect(programs.kept().findLast(({ call }) => call === 'file_action')?.text).toContain("didn't allow")
@@ -285,6 +293,7 @@ test('agents are found, signed in and installed; own servers are tried and forgo
 
   expect(await call('signOut', claude)).toEqual({ state: 'signed-out' })
   expect(await found()).toMatchObject({ available: false, problem: 'Signed out' })
+  programs.play({ signInMs: 2000 })
   expect(await call('signIn', claude)).toMatchObject({ state: 'signing-in' })
   expect(await until('the address', async () => ((await call('auth', claude)) as AuthState).url)).toBe(
     'https://example.com/sign-in?from=claude',

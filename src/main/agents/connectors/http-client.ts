@@ -87,9 +87,10 @@ export class HttpMcpClient implements McpClient {
     if (status === 401 && !key && /^\s*bearer\b/i.test(challenge)) throw new SignInNeeded(challenge)
     if (status === 401 || status === 403)
       throw new Error(t('{status}: the server wants a key (or this one isn’t valid)', { status }))
+    const reason = `${status} ${statusText}`.trim()
     // refused before it was looked at, as after a restart
-    if (session && !isStart && (status === 404 || status === 400)) throw new SessionLost(`${status}`)
-    throw new Error(`${status} ${statusText}`.trim())
+    if (session && !isStart && (status === 404 || status === 400)) throw new SessionLost(reason)
+    throw new Error(reason)
   }
 
   #headers(token: string | null): Record<string, string> {

@@ -7,6 +7,7 @@ import { cliEnv, spawnShell } from './spawn.ts'
 
 const LONGEST_MS = 10 * 60_000
 const OUTPUT_KEPT = 4000
+const LEFT_OPEN_MS = 1000
 /** Of Unix shells. */
 const NOT_ON_WINDOWS = /\b(?:curl|bash|sh|brew)\b/
 
@@ -62,4 +63,6 @@ const run = (command: string, cwd: string) =>
     child.stdin?.end('y\n')
     child.on('error', (error) => end(null, error.message))
     child.on('close', (code) => end(code))
+    // what it has installed may run already, and keep the output open
+    child.on('exit', (code) => setTimeout(end, LEFT_OPEN_MS, code).unref())
   })

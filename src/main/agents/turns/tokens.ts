@@ -38,6 +38,12 @@ export class ChatTokens {
     return held.token
   }
 
+  /** The token is good for nothing until the turn has ended, and still nobody else's. */
+  silence(turnId: string): void {
+    const held = this.#byTurn.get(turnId)
+    if (held) this.#server()?.updateChat(held.token, { turnId: null })
+  }
+
   end(turnId: string): void {
     const held = this.#byTurn.get(turnId)
     const server = this.#server()

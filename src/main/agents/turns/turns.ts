@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
 import { agentCalls } from '../../../shared/agents/calls.ts'
 import { deniedTools, memberBrief, type TeamMember } from '../../../shared/agents/team.ts'
 import { TOOL_BY_NAME } from '../../../shared/agents/tools/index.ts'
@@ -63,7 +64,7 @@ export class ChatTurns {
     }
     const turn: Turn = {
       ...{ id, chatId, fileKey, view, imageDirs: [], connectors: [], managerTools },
-      cwd: role === 'worker' ? `${folder}/tasks/${id}` : folder,
+      cwd: role === 'worker' ? join(folder, 'tasks', id) : folder,
       ...(role && { role }),
       ...(member?.tools && { denied: deniedTools(member) }),
       signal: ended.signal,
@@ -82,7 +83,10 @@ export class ChatTurns {
     const stop = () => {
       if (stopped) return
       stopped = true
+      // it may live on for a moment, and has no say in the file any more
+      turns.delete(id)
       ended.abort()
+      this.#tokens.silence(id)
       if (turn.interrupt) turn.interrupt()
       else turn.finish()
     }

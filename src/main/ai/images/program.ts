@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join, sep } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import { AiError, cancelled, classify } from '../../../shared/ai/errors.ts'
+import { LineSplitter } from '../cli/lines.ts'
 import { answerOf, type ImageAnswer } from './job.ts'
 
 export type Spawn = (program: string, args: readonly string[], options: SpawnOptions) => ChildProcess
@@ -53,24 +54,9 @@ export function runProgram(
       return fail(new AiError('no-provider', `${label} couldn't start: ${(error as Error).message}`))
     }
     let stderr = ''
-    let rest = ''
     let kill: NodeJS.Timeout | undefined
     const decoder = new StringDecoder('utf8')
-    const read = (text: string) => {
-      const lines = (rest + text).split('\n')
-      rest = lines.pop() ?? ''
-      for (const line of lines) tellLine(line)
-    }
-    const tellLine = (line: string) => {
-      if (!line.trim().startsWith('{')) return
-      let value: unknown
-      try {
-        value = JSON.parse(line)
-      } catch {
-        return
-      }
-      onLine(value as Record<string, unknown>)
-    }
+    const lines = new LineSplitter()
     const abort = () => {
       child.kill('SIGINT')
       kill = setTimeout(() => child.kill('SIGKILL'), KILL_AFTER_MS)
@@ -80,7 +66,7 @@ export function runProgram(
     signal.addEventListener('abort', abort, { once: true })
     child.stdin?.on('error', () => {})
     child.stdin?.end()
-    child.stdout?.on('data', (chunk: Buffer) => read(decoder.write(chunk)))
+    child.stdout?.on('data', (chunk: Buffer) => lines.push(decoder.write(chunk)).forEach(onLine))
     child.stderr?.on('data', (chunk: Buffer) => {
       stderr = (stderr + chunk.toString()).slice(-STDERR_KEPT)
     })
@@ -96,10 +82,7 @@ export function runProgram(
           end()
         })
         child.on('close', (code) => {
-          if (!signal.aborted) {
-            read(decoder.end())
-            tellLine(rest)
-          }
+          if (!signal.aborted) lines.push(`${decoder.end()}\n`).forEach(onLine)
           done({ code, stderr })
           end()
         })
