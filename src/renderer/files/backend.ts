@@ -1,6 +1,6 @@
 /** All that the file browser and the new-tab page use of the store, the main process and the cloud. */
 import { loadExportAllowed } from '../../shared/store/export-access.ts'
-import type { StoreClient } from '../../shared/store/index.ts'
+import type { OrgPlace, StoreClient } from '../../shared/store/index.ts'
 import { getStoreClient, storeMode, thumbnailUrl } from '../../store/page/index.ts'
 import { bridge } from './desktop.ts'
 import { openSharedFile } from './shared.ts'
@@ -49,9 +49,9 @@ function assemble(store: StoreClient) {
     onReconnect: (listener: () => void) => store.connected.on(listener),
     source: storeMode() === 'desktop' ? ('store' as const) : ('dev' as const),
     thumbnailUrl,
-    async importFigBytes(file: File, folderId: string | null, org: unknown = null) {
+    async importFigBytes(file: File, folderId: string | null, org: OrgPlace | null = null) {
       const bytes = new Uint8Array(await file.arrayBuffer())
-      const meta = await files.importFigBytes(bytes, file.name, folderId, org as never)
+      const meta = await files.importFigBytes(bytes, file.name, folderId, org)
       // people look for it where they were, which is Recents
       if (org === null) await workspace.recordViewed(meta.fileKey).catch(() => {})
       return meta
