@@ -1,4 +1,3 @@
-import type { AiBalance } from '../../../shared/ai/actions.ts'
 import { cancelled } from '../../../shared/ai/errors.ts'
 import type { AiModelInfo } from '../../../shared/ai/models.ts'
 import type { AiRoute } from '../../../shared/ai/settings.ts'
@@ -66,13 +65,6 @@ const MAX_RUNNING_IMAGES = 25
 /** The page's one question; another one, or the file's end, answers it with no. */
 let pendingConfirm: ((answer: DownloadAnswer) => void) | null = null
 
-/** The credits' ledger, where the store has one. */
-interface Ledger {
-  balance(allowance: number): Promise<AiBalance>
-  record(entry: object): Promise<unknown>
-}
-const ledger = (): Ledger | undefined => (getStoreClient() as unknown as { ai?: Ledger }).ai
-
 function appHooks(ed: EditorController, state: Store<ImageToolsState>): ToolHooks {
   const api = editorBridge()?.ai ?? null
   return {
@@ -81,12 +73,12 @@ function appHooks(ed: EditorController, state: Store<ImageToolsState>): ToolHook
       checkCredits(action, {
         api,
         policy: () => loadAiPolicy(getStoreClient()),
-        balance: async (allowance) => (await ledger()?.balance(allowance)) ?? null,
+        balance: async (allowance) => getStoreClient().ai.balance(allowance),
       }),
     record(spent) {
       const entry = { ...spent, input: 0, output: 0, fileKey: ed.source.fileKey ?? null, orgId: null }
       void Promise.resolve()
-        .then(() => ledger()?.record(entry))
+        .then(() => getStoreClient().ai.record(entry))
         .catch(() => {})
     },
     confirmDownload(info, provider) {
