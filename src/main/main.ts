@@ -4,8 +4,10 @@ import { fileURLToPath } from 'node:url'
 import { setFlagsFromString } from 'node:v8'
 import { isOwnLink } from '../shared/shared-link.ts'
 import { startAgents } from './agents/index.ts'
-import { which } from './agents/programs/search.ts'
-import { cliEnv, spawnCli } from './agents/programs/spawn.ts'
+import { endGroup, spawnGroup } from './agents/programs/groups.ts'
+import { cliPath, which } from './agents/programs/search.ts'
+import { cliEnv } from './agents/programs/spawn.ts'
+import { settingsOf } from './agents/settings.ts'
 import { startAi } from './ai/index.ts'
 import { startFonts } from './fonts/index.ts'
 import { initGovernanceReports, reportAiPrompt, reportMcpCall } from './governance-reports.ts'
@@ -89,9 +91,15 @@ shell.stopping.push(() => plugins.stop())
 const ai = startAi({
   platform,
   data: shell.data,
-  programs: { which: (name) => which(name), spawn: spawnCli, env: () => cliEnv() },
-  // nobody counts credits yet
-  overLimit: async () => null,
+  programs: { which: (name) => which(name), spawn: spawnGroup, end: endGroup, env: (extra) => cliEnv(extra) },
+  answerers: {
+    providers: () => agents.providers.list(),
+    savedModels: async () => settingsOf(await agents.settings.read()).models,
+    cliPath: (spec) => cliPath(spec),
+    serverRoute: (id) => agents.providers.serverRoute(id),
+  },
+  store: store.client,
+  account: () => shell.account.session?.user.id ?? null,
   report: (view, prompt, action) => reportAiPrompt(shell.views.of(view)?.fileKey ?? null, prompt, action),
 })
 shell.stopping.push(() => ai.stop())
@@ -109,6 +117,7 @@ const agents = startAgents(
   },
   opened,
 )
+agents.chats.checks.push(async () => (await ai.refusal('agent'))?.message ?? null)
 shell.stopping.push(() => agents.stop())
 
 const quietly = async () => {

@@ -2,49 +2,77 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { aiCalls } from '../../shared/ai/calls.ts'
 import type { AiError } from '../../shared/ai/errors.ts'
+import type { ImageEvent } from '../../shared/ai/images.ts'
+import type { AiEvent } from '../../shared/ai/runs.ts'
 import { serve, tell } from '../calls.ts'
 import type { DataFolder } from '../files.ts'
 import type { Platform, View } from '../platform/types.ts'
-import type { Spawn } from './images/program.ts'
+import { Allowance, type AllowanceNeeds } from './allowance.ts'
+import { helpLists } from './cli/help.ts'
+import type { Programs } from './cli/one-shot.ts'
 import { cleanImageRequest } from './images/request.ts'
 import { imageRoutes } from './images/routes.ts'
 import { type ImageNeeds, runImage } from './images/run.ts'
 import { openModels } from './models/index.ts'
+import { aiRunRequest } from './runs/request.ts'
+import { type Answerers, resolveRoute } from './runs/routes.ts'
+import { type RunNeeds, runAi } from './runs/run.ts'
 import { AiSettingsFile } from './settings.ts'
 import { TrackedRuns } from './tracked.ts'
 
 export interface AiNeeds {
   platform: Platform
   data: DataFolder
-  /** How the user's own programs are found and started. */
-  programs: { which(name: string): Promise<string | null>; spawn: Spawn; env(): NodeJS.ProcessEnv }
-  /** Why an action may not run now, for want of credits. */
-  overLimit(action: string): Promise<AiError | null>
+  /** How the user's own programs are found, started and ended. */
+  programs: Programs & { which(name: string): Promise<string | null> }
+  /** Who can answer, as chats know them. */
+  answerers: Answerers
+  store: AllowanceNeeds['store']
+  /** Who is signed in. */
+  account(): string | null
   /** Tells the organisation of the page's file what was asked there. */
   report(view: View, prompt: string, action: string): void
 }
 
-/** Models on this computer, and providers who make pictures. */
-export function startAi({ platform, data, programs, overLimit, report }: AiNeeds): { stop(): void } {
+export interface Ai {
+  /** Why an action may not run now; null when it may. */
+  refusal(action: string): Promise<AiError | null>
+  stop(): void
+}
+
+/** Single questions to models, models on this computer, and providers who make pictures. */
+export function startAi({ platform, data, programs, answerers, store, account, report }: AiNeeds): Ai {
   const { channels } = platform
   const settings = new AiSettingsFile(data, platform.keys)
+  const allowance = new Allowance({ settings: () => settings.read(), store, account })
+  const refusal = (action: string) => allowance.refusal(action)
   const runs = new TrackedRuns()
   const models = openModels(
     platform,
     (state) => tell(platform.views(), aiCalls, 'onModelState', state),
     process.env.MIRELO_MODELS,
   )
+  const places = { home: homedir(), workDir: join(platform.app.paths.userData, 'ai', 'work') }
   const needs: ImageNeeds = {
+    ...places,
     settings: () => settings.read(),
-    overLimit,
+    overLimit: refusal,
     imageKey: (provider) => settings.imageKey(provider),
     program: (name) => programs.which(name),
     spawn: programs.spawn,
     env: programs.env,
-    home: homedir(),
-    workDir: join(platform.app.paths.userData, 'ai', 'work'),
     geminiBaseUrl: process.env.MIRELO_GEMINI,
     openaiBaseUrl: process.env.MIRELO_OPENAI,
+  }
+  const runNeeds: RunNeeds = {
+    ...{ ...places, programs, refusal },
+    resolve: (action, asked) => resolveRoute(action, asked, settings.read(), answerers),
+    takesSchema: ({ path }) => helpLists(path, '--json-schema', programs),
+  }
+  const follow = (view: View, runId: string) => {
+    const { signal, end } = runs.track(view, runId)
+    const emit = (event: AiEvent | ImageEvent) => tell([view], aiCalls, 'onEvent', { runId, event })
+    return { signal, end, emit }
   }
   serve(channels, aiCalls, {
     settings: () => settings.read(),
@@ -55,21 +83,24 @@ export function startAi({ platform, data, programs, overLimit, report }: AiNeeds
     modelStop: ({ id }) => models.stop(id),
     modelRemove: ({ id }) => models.remove(id),
     imageRoutes: () => imageRoutes(needs),
+    run(given, view) {
+      const request = aiRunRequest(given)
+      const { runId, prompt, action } = request
+      const { signal, end, emit } = follow(view, runId)
+      report(view, prompt, action)
+      void runAi(request, runNeeds, emit, signal).finally(end)
+    },
     image({ request: given }, view) {
       const request = cleanImageRequest(given)
       const { runId, prompt, action } = request
-      const { signal, end } = runs.track(view, runId)
+      const { signal, end, emit } = follow(view, runId)
       if (prompt) report(view, prompt, action)
-      void runImage(
-        request,
-        needs,
-        (event) => tell([view], aiCalls, 'onEvent', { runId, event }),
-        signal,
-      ).finally(end)
+      void runImage(request, needs, emit, signal).finally(end)
     },
     cancel: ({ runId }, view) => runs.cancel(view, runId),
   })
   return {
+    refusal,
     stop() {
       models.end()
       runs.cancelAll()

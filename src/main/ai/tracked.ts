@@ -14,8 +14,8 @@ export class TrackedRuns {
     this.#runs.set(key, controller)
     if (!this.#followed.has(view)) {
       this.#followed.add(view)
-      view.on('destroyed', () => this.cancelAll(view))
-      view.on('gone', () => this.cancelAll(view))
+      // a page that was reloaded is another one
+      for (const end of ['destroyed', 'gone', 'navigated'] as const) view.on(end, () => this.cancelAll(view))
     }
     return {
       signal: controller.signal,

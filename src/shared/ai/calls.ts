@@ -1,9 +1,12 @@
-import { anything, oneOf, optional, text } from '../calls/args.ts'
+import { anything, as, number, oneOf, optional, text } from '../calls/args.ts'
 import { type CallsOf, group, type } from '../calls/group.ts'
+import type { AiAction } from './actions.ts'
 import type { ImageEvent, ImageRequest, ImageRouteEntry } from './images.ts'
 import type { AiModelInfo, AiModelState } from './models.ts'
-import { type AiSettingsView, IMAGE_KEY_PROVIDERS } from './settings.ts'
+import type { AiEvent } from './runs.ts'
+import { type AiRoute, type AiSettingsView, IMAGE_KEY_PROVIDERS } from './settings.ts'
 
+const given = <T>(about: string) => optional(as<T>(anything(about)))
 const model = { id: text('of a model') }
 
 /** What pages ask of the main process about AI. */
@@ -26,12 +29,30 @@ export const aiCalls = group('ai', ['editor', 'home'], {
   modelRemove: { takes: model },
   onModelState: { tells: type<AiModelState>() },
 
+  // one question to a model
+  /** An `AiRunRequest`. Answers when the run has begun; the rest comes as events. */
+  run: {
+    takes: {
+      ...{
+        runId: text('at most 100 characters'),
+        action: as<AiAction>(text()),
+        system: text(),
+        prompt: text(),
+      },
+      ...{ route: given<AiRoute>('{providerId, model, effort}'), schema: given<object>('JSON Schema') },
+      images: given<{ name?: string; data: string }[]>('PNGs as base64'),
+      ...{ maxOutputTokens: optional(number()), timeoutMs: optional(number()) },
+    },
+    from: ['editor'],
+  },
+
   // pictures that a provider makes
   imageRoutes: { answers: type<ImageRouteEntry[]>() },
   /** Answers when the run of an `ImageRequest` has begun; the rest comes as events. */
   image: { takes: { request: anything('an ImageRequest') } },
   cancel: { takes: { runId: text() } },
-  onEvent: { tells: type<{ runId: string; event: ImageEvent }>() },
+  /** Of both kinds of runs; each page knows its own by their ids. */
+  onEvent: { tells: type<{ runId: string; event: AiEvent | ImageEvent }>() },
 })
 export type AiCalls = CallsOf<typeof aiCalls>
 export type { ImageRequest }

@@ -41,7 +41,7 @@ const KINDS: readonly (readonly [AiErrorCode, RegExp])[] = [
     /isn.t signed in|not logged in|not signed in|unauthori[sz]ed|\b401\b|invalid api key|authenticat/i,
   ],
   ['rate-limited', /rate.?limit|\b429\b|usage limit|quota|too many requests|resource.?exhausted|overloaded/i],
-  ['network', /ECONN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|fetch failed|socket hang up/i],
+  ['network', /ECONN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|fetch failed|socket hang up|connection refused/i],
   ['refused', /refus|content.?policy|safety|blocked/i],
   ['no-model', /model .*(not found|does not exist)|no such model|unknown model/is],
   ['too-large', /context.?length|too long|too large|maximum context/i],

@@ -1,13 +1,14 @@
 import type { AiAction } from './actions.ts'
 import type { AiErrorCode } from './errors.ts'
 import type { AiRunUsage } from './images.ts'
+import type { AiRoute } from './settings.ts'
 
 /** One question to a model, with the answer that comes back. */
 export interface AiRunRequest {
   /** Unique; at most 100 characters. */
   runId: string
   action: AiAction
-  route?: { providerId: string; model?: string }
+  route?: AiRoute
   system: string
   prompt: string
   /** `data` is base64. */

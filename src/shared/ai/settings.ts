@@ -33,8 +33,9 @@ export const DEFAULT_AI_SETTINGS: AiSettingsView = {
   text: null,
   image: null,
   actions: {},
-  monthlyCredits: 3000,
-  stopAtLimit: true,
+  monthlyCredits: 10_000,
+  // nobody is stopped by a limit that nobody set
+  stopAtLimit: false,
   indexForSearch: true,
   imageKeys: { openai: false, gemini: false },
 }

@@ -2,6 +2,7 @@ import type { AuthState, ProviderInfo } from '../../../shared/agents/providers.t
 import { t } from '../../../shared/i18n/index.ts'
 import type { CliSpec } from '../../ai/cli/spec.ts'
 import { CLI_SPECS } from '../../ai/cli/specs.ts'
+import type { Ask } from '../../ai/servers/ask.ts'
 import { LOCAL_SERVERS, listModels, type ModelServer } from '../../ai/servers/models.ts'
 import { cliPath, which } from './search.ts'
 
@@ -9,7 +10,7 @@ export interface DetectOptions {
   which?(name: string): Promise<string | null>
   authOf?(spec: CliSpec, path: string): Promise<AuthState>
   modelsOf?(spec: CliSpec): { models: string[]; labels: Record<string, string> } | undefined
-  fetch?: typeof fetch
+  ask?: Ask
 }
 
 /** All who could answer, and what each of them lacks. */
@@ -50,11 +51,11 @@ async function agentInfo(spec: CliSpec, options: DetectOptions): Promise<Provide
 async function serverInfo(
   server: ModelServer & { hasKey?: boolean; install?: ProviderInfo['install'] },
   keyOf: (id: string) => Promise<string | null>,
-  { fetch }: DetectOptions,
+  { ask }: DetectOptions,
 ): Promise<ProviderInfo> {
   const { id, label, baseUrl, hasKey = false, install } = server
   const apiKey = hasKey ? await keyOf(id) : null
-  const models = await listModels(baseUrl, { apiKey, ...(fetch && { fetch }) }).catch(() => null)
+  const models = await listModels(baseUrl, { apiKey, ...(ask && { ask }) }).catch(() => null)
   const problem = models ? (models.length === 0 ? 'No models loaded' : null) : `Not running at ${baseUrl}`
   return {
     ...{ id, kind: 'openai-compatible', label, available: !problem, detail: baseUrl, models: models ?? [] },

@@ -4,6 +4,7 @@ import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { promptWithContext, promptWithHistory } from '../prompts.ts'
+import { claudeOneShot } from './claude-one-shot.ts'
 import { claudeRateLimits, parseClaudeUsage } from './claude-usage.ts'
 import type { CliPlan, CliSpec, CliTurn, Line, ParseState, RunResult } from './spec.ts'
 import {
@@ -28,6 +29,7 @@ export const claudeCode: CliSpec = {
   efforts: ['high', 'low', 'medium', 'xhigh', 'max'],
   plan,
   parse,
+  oneShot: (input) => claudeOneShot(claudeCode, input),
   usage: {
     // answered by the program itself: no model, no conversation, no server
     args: [

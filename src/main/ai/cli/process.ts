@@ -4,12 +4,16 @@ import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { LineSplitter } from './lines.ts'
 import type { CliPlan, CliSpec, Line, ParseState } from './spec.ts'
 
-const STDERR_KEPT = 4000
+export const STDERR_KEPT = 4000
 const MOST_REASON = 600
 /** What a program has started may keep its output open after its end. */
 const LEFT_OPEN_MS = 1000
 
 export type Spawn = (program: string, args: readonly string[], options: SpawnOptions) => ChildProcess
+
+/** Its last lines say why a program ended. */
+export const reasonOf = (stderr: string): string =>
+  stderr.trim().split('\n').slice(-3).join(' ').slice(0, MOST_REASON)
 
 export interface CliProcess {
   spec: CliSpec
@@ -66,7 +70,7 @@ export function runCliProcess(options: CliProcess): ChildProcess | null {
     if (over) return
     lines.push(`${output.end()}\n`).forEach(read)
     if (stopped() || code === 0 || told) return done()
-    const reason = stderr.trim().split('\n').slice(-3).join(' ').slice(0, MOST_REASON)
+    const reason = reasonOf(stderr)
     const silent = spoke ? '' : ' without output — is it signed in? Use Sign in in Agent settings.'
     done(`${spec.label} exited (${code})${reason ? `: ${reason}` : silent}`)
   }

@@ -1,5 +1,6 @@
 import type { Install } from '../../../shared/agents/providers.ts'
 import { isObject } from '../../../shared/json.ts'
+import { type Ask, askServer, keyHeader } from './ask.ts'
 
 /** A server that speaks as OpenAI's does. */
 export interface ModelServer {
@@ -27,15 +28,15 @@ export const trimBase = (baseUrl: string): string => baseUrl.trim().replace(/\/+
 interface Listing {
   apiKey?: string | null
   timeoutMs?: number
-  fetch?: typeof fetch
+  ask?: Ask
 }
 
 export async function listModels(
   baseUrl: string,
-  { apiKey, timeoutMs = LISTING_MS, fetch: ask = fetch }: Listing = {},
+  { apiKey, timeoutMs = LISTING_MS, ask = askServer }: Listing = {},
 ): Promise<string[]> {
   const base = trimBase(baseUrl)
-  const headers: Record<string, string> = apiKey ? { Authorization: `Bearer ${apiKey}` } : {}
+  const headers = keyHeader(apiKey)
   const get = async (address: string): Promise<Record<string, unknown>> => {
     const response = await ask(address, { headers, signal: AbortSignal.timeout(timeoutMs) })
     if (!response.ok) throw new Error(String(response.status))

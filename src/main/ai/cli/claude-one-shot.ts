@@ -1,0 +1,59 @@
+import { isObject } from '../../../shared/json.ts'
+import { failureOf } from './claude-code.ts'
+import type { CliSpec, Line, OneShotInput, OneShotPlan, OneShotStep } from './spec.ts'
+import { effortArg, modelArg, text, tokenUsage } from './words.ts'
+
+/** A single question: none of its own tools, no server, and nothing kept. */
+export function claudeOneShot(spec: CliSpec, input: OneShotInput): OneShotPlan {
+  const { system, prompt, schema, images = [] } = input
+  const model = modelArg(spec, input.model)
+  const effort = effortArg(spec, input.effort)
+  return {
+    args: [
+      ...['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'],
+      ...['--tools', '', '--strict-mcp-config', '--no-session-persistence', '--permission-mode', 'dontAsk'],
+      ...['--system-prompt', system],
+      ...(schema ? ['--json-schema', JSON.stringify(schema)] : []),
+      ...(model ? ['--model', model] : []),
+      ...(effort ? ['--effort', effort] : []),
+      ...(images.length > 0 ? ['--input-format', 'stream-json'] : []),
+    ],
+    stdin: images.length > 0 ? messageWith(images, prompt) : prompt,
+    line: stepOf,
+  }
+}
+
+function messageWith(images: readonly { data: string }[], prompt: string): string {
+  const pictures = images.map(({ data }) => ({
+    type: 'image',
+    source: { type: 'base64', media_type: 'image/png', data },
+  }))
+  const message = { role: 'user', content: [...pictures, { type: 'text', text: prompt }] }
+  return `${JSON.stringify({ type: 'user', message })}\n`
+}
+
+function stepOf(line: Line): OneShotStep {
+  if (line.type === 'system' && line.subtype === 'init')
+    return text(line.model) ? { model: text(line.model) } : {}
+  if (line.type === 'stream_event') return pieceOf(isObject(line.event) ? line.event : {})
+  if (line.type !== 'result') return {}
+  const usage = tokenUsage(line.usage)
+  const spent = usage ? { usage } : {}
+  const failure = failureOf(line)
+  if (failure && 'signedOut' in failure)
+    return {
+      ...spent,
+      error: 'Claude Code isn’t signed in on this computer. Sign in from Agent settings, then try again.',
+    }
+  if (failure) return { ...spent, error: failure.text ?? `Claude Code stopped (${failure.reason}).` }
+  const json = line.structured_output
+  if (json != null) return { ...spent, json, result: JSON.stringify(json) }
+  return { ...spent, result: text(line.result) }
+}
+
+function pieceOf({ type, delta }: Record<string, unknown>): OneShotStep {
+  if (type !== 'content_block_delta' || !isObject(delta)) return {}
+  // an answer held to a schema comes as its JSON
+  const words = delta.type === 'input_json_delta' ? text(delta.partial_json) : text(delta.text)
+  return words ? { delta: words } : {}
+}

@@ -1,0 +1,32 @@
+import type { Programs } from './one-shot.ts'
+
+const HELP_MS = 8000
+
+const known = new Map<string, Promise<string>>()
+
+/** Whether a program's own help names an option. It is asked once. */
+export async function helpLists(path: string, flag: string, programs: Programs): Promise<boolean> {
+  const help = known.get(path) ?? helpOf(path, programs)
+  known.set(path, help)
+  return (await help).includes(flag)
+}
+
+const helpOf = (path: string, { spawn, end, env }: Programs): Promise<string> =>
+  new Promise((done) => {
+    let said = ''
+    try {
+      const child = spawn(path, ['--help'], { env: env(), stdio: ['ignore', 'pipe', 'pipe'] })
+      const timer = setTimeout(() => end(child), HELP_MS)
+      for (const stream of [child.stdout, child.stderr])
+        stream?.setEncoding('utf8').on('data', (text: string) => {
+          said += text
+        })
+      child.on('error', () => done(said))
+      child.on('close', () => {
+        clearTimeout(timer)
+        done(said)
+      })
+    } catch {
+      done(said)
+    }
+  })

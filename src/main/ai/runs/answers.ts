@@ -1,0 +1,154 @@
+import { isObject } from '../../../shared/json.ts'
+
+/** A text with more braces than that which open nothing holds no answer. */
+const MOST_TRIES = 100
+/** Of which a model is told; more help nobody. */
+const MOST_PROBLEMS = 20
+
+/** Where objects stand in a text that begin at its first brace behind `from`, and where that brace is. */
+function spansIn(text: string, from: number): { first: number; spans: [number, number][] } {
+  const spans: [number, number][] = []
+  let [first, start, depth, inString] = [-1, -1, 0, false]
+  for (let at = from; at < text.length; at++) {
+    const sign = text[at]
+    if (inString) {
+      if (sign === '\\') at++
+      else if (sign === '"') inString = false
+    } else if (sign === '"') inString = depth > 0
+    else if (sign === '{') {
+      if (depth++ === 0) start = at
+      if (first < 0) first = at
+    } else if (sign === '}' && depth > 0 && --depth === 0) spans.push([start, at + 1])
+  }
+  return { first, spans }
+}
+
+/** The last whole object in what a model said. A brace that opens nothing hides none behind it. */
+export function lastJsonObject(text: string): { value: unknown } | null {
+  let from = 0
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    const { first, spans } = spansIn(text, from)
+    for (const [start, end] of spans.reverse()) {
+      try {
+        return { value: JSON.parse(text.slice(start, end)) }
+      } catch {
+        // prose in braces
+      }
+    }
+    if (first < 0) return null
+    from = first + 1
+  }
+  return null
+}
+
+function typeOf(value: unknown): string {
+  if (value === null) return 'null'
+  if (Array.isArray(value)) return 'array'
+  if (typeof value === 'number') return Number.isInteger(value) ? 'integer' : 'number'
+  return typeof value
+}
+const json = (value: unknown) => JSON.stringify(value)
+const isAmong = (types: readonly unknown[], type: string) =>
+  types.includes(type) || (type === 'integer' && types.includes('number'))
+
+/** What keeps a value from fitting a schema, in words that a model can mend it by. */
+export function schemaErrors(
+  schema: unknown,
+  value: unknown,
+  path = 'answer',
+  max = MOST_PROBLEMS,
+): string[] {
+  const found: string[] = []
+  check(schema, value, path, max, found)
+  return found
+}
+
+function check(schema: unknown, value: unknown, path: string, max: number, found: string[]): void {
+  if (found.length >= max || !isObject(schema)) return
+  const say = (problem: string) => void found.push(`${path}: ${problem}`)
+  const type = typeOf(value)
+  const types = [schema.type].flat()
+  if (schema.type !== undefined && !isAmong(types, type))
+    return say(`expected ${types.join(' or ')}, got ${type}`)
+  if (Array.isArray(schema.enum) && !schema.enum.some((one) => json(one) === json(value)))
+    say(`must be one of ${schema.enum.map(json).join(', ')}`)
+  if ('const' in schema && json(schema.const) !== json(value)) say(`must be ${json(schema.const)}`)
+  for (const shapes of [schema.anyOf, schema.oneOf])
+    if (
+      Array.isArray(shapes) &&
+      shapes.length > 0 &&
+      shapes.every((one) => schemaErrors(one, value, path, 1).length)
+    )
+      say('matches none of the allowed shapes')
+  const bound = (name: string, isOver: (limit: number) => boolean, words: (limit: number) => string) => {
+    const limit = schema[name]
+    if (typeof limit === 'number' && isOver(limit)) say(words(limit))
+  }
+  if (typeof value === 'string') {
+    bound(
+      'minLength',
+      (n) => value.length < n,
+      (n) => `shorter than ${n}`,
+    )
+    bound(
+      'maxLength',
+      (n) => value.length > n,
+      (n) => `longer than ${n}`,
+    )
+  } else if (typeof value === 'number') {
+    bound(
+      'minimum',
+      (n) => value < n,
+      (n) => `below ${n}`,
+    )
+    bound(
+      'maximum',
+      (n) => value > n,
+      (n) => `above ${n}`,
+    )
+  } else if (Array.isArray(value)) {
+    bound(
+      'minItems',
+      (n) => value.length < n,
+      (n) => `fewer than ${n} items`,
+    )
+    bound(
+      'maxItems',
+      (n) => value.length > n,
+      (n) => `more than ${n} items`,
+    )
+    for (const [i, item] of value.entries()) check(schema.items, item, `${path}[${i}]`, max, found)
+  } else if (isObject(value)) checkMembers(schema, value, path, max, found)
+}
+
+function checkMembers(
+  { required, properties, additionalProperties: others }: Record<string, unknown>,
+  value: Record<string, unknown>,
+  path: string,
+  max: number,
+  found: string[],
+): void {
+  for (const name of Array.isArray(required) ? required : [])
+    if (!Object.hasOwn(value, name)) found.push(`${path}: missing ${json(name)}`)
+  const known = isObject(properties) ? properties : {}
+  for (const [name, member] of Object.entries(value)) {
+    const schema = Object.hasOwn(known, name) ? known[name] : undefined
+    if (schema !== undefined) check(schema, member, `${path}.${name}`, max, found)
+    else if (others === false) found.push(`${path}: unexpected ${json(name)}`)
+    else check(others, member, `${path}.${name}`, max, found)
+  }
+}
+
+export interface Reading {
+  json?: unknown
+  /** Empty when the answer fits. */
+  errors: string[]
+}
+
+/** `structured` is what a provider gave apart from its text. */
+export function readAnswer(text: string, schema?: object, structured?: unknown): Reading {
+  const found = structured === undefined ? lastJsonObject(text) : { value: structured }
+  if (!schema) return { ...(found && { json: found.value }), errors: [] }
+  if (!found) return { errors: ['the answer has no JSON object'] }
+  return { json: found.value, errors: schemaErrors(schema, found.value) }
+}

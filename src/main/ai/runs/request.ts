@@ -1,0 +1,47 @@
+import { AI_ACTION_LIST, type AiAction } from '../../../shared/ai/actions.ts'
+import type { AiRunRequest } from '../../../shared/ai/runs.ts'
+import { cleanRoute } from '../../../shared/ai/settings.ts'
+import { isObject } from '../../../shared/json.ts'
+import { refuse, str } from '../../calls.ts'
+
+const MOST_IMAGES = 8
+const MOST_IMAGE_B64 = 12 * 1024 * 1024
+const MOST_SCHEMA = 200_000
+const MOST_TOKENS = 200_000
+const LEAST_MS = 1000
+
+const CHANNEL = 'ai:run'
+
+/** What a page asks for, without what no provider could be given. */
+export function aiRunRequest(given: unknown): AiRunRequest {
+  const raw = isObject(given) ? given : {}
+  const runId = str(raw.runId, 100) ?? refuse(CHANNEL, 'a runId')
+  const action = AI_ACTION_LIST.includes(raw.action as AiAction)
+    ? (raw.action as AiAction)
+    : refuse(CHANNEL, 'unknown action')
+  const [system, prompt] = [str(raw.system, 100_000), str(raw.prompt, 400_000)]
+  if (!system || !prompt) return refuse(CHANNEL, 'a system prompt and a prompt')
+  const route = cleanRoute(raw.route)
+  const images = imagesOf(raw.images)
+  const schema = isObject(raw.schema) ? JSON.stringify(raw.schema) : null
+  if (schema && schema.length > MOST_SCHEMA) return refuse(CHANNEL, 'the schema is too large')
+  const [tokens, ms] = [wholeOf(raw.maxOutputTokens), wholeOf(raw.timeoutMs)]
+  return {
+    ...{ runId, action, system, prompt },
+    ...(route && { route }),
+    ...(images.length > 0 && { images }),
+    ...(schema && { schema: JSON.parse(schema) }),
+    ...(tokens && { maxOutputTokens: Math.min(MOST_TOKENS, tokens) }),
+    ...(ms && { timeoutMs: Math.max(LEAST_MS, ms) }),
+  }
+}
+
+const wholeOf = (value: unknown): number =>
+  Number.isFinite(value) && Number(value) > 0 ? Math.max(1, Math.round(Number(value))) : 0
+
+const imagesOf = (value: unknown): { name: string; data: string }[] =>
+  (Array.isArray(value) ? value.slice(0, MOST_IMAGES) : []).flatMap((image) => {
+    const { name, data } = isObject(image) ? image : {}
+    const picture = str(data, MOST_IMAGE_B64)
+    return picture ? [{ name: str(name, 200) ?? 'image.png', data: picture }] : []
+  })

@@ -1,0 +1,170 @@
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { creditsFor } from '../../../shared/ai/actions.ts'
+import { AiError, cancelled } from '../../../shared/ai/errors.ts'
+import type { AiRunUsage } from '../../../shared/ai/images.ts'
+import type { AiEvent, AiRunRequest } from '../../../shared/ai/runs.ts'
+import type { AiRoute } from '../../../shared/ai/settings.ts'
+import { type OneShotAnswer, type Programs, runCliOneShot } from '../cli/one-shot.ts'
+import { runServerOneShot } from '../servers/one-shot.ts'
+import { type Reading, readAnswer } from './answers.ts'
+import type { ResolvedRoute } from './routes.ts'
+
+export interface RunNeeds {
+  /** Why the action may not run now. */
+  refusal(action: string): Promise<AiError | null>
+  resolve(action: AiRunRequest['action'], asked?: AiRoute): Promise<ResolvedRoute>
+  programs: Programs
+  /** Whether an agent's program can be given a schema. */
+  takesSchema(route: ResolvedRoute & { kind: 'cli' }): Promise<boolean>
+  /** Runs have their folders here. */
+  workDir: string
+  home: string
+  timeoutMs?: number
+}
+
+const TIMEOUT_MS = 180_000
+const MOST_REPEATED = 12_000
+
+interface Totals {
+  input: number
+  output: number
+}
+
+export function usageOf(
+  action: string,
+  { input, output }: Totals,
+  model: string | undefined,
+  providerId: string,
+): AiRunUsage {
+  const credits = creditsFor(action, { input, output, model })
+  return { input, output, credits, providerId, ...(model && { model }) }
+}
+
+/** One question to a model, asked once more when the answer doesn't fit. It never fails: all comes as events. */
+export async function runAi(
+  request: AiRunRequest,
+  needs: RunNeeds,
+  emit: (event: AiEvent) => void,
+  signal: AbortSignal,
+): Promise<void> {
+  const { action, schema, prompt } = request
+  const totals: Totals = { input: 0, output: 0 }
+  let [model, providerId]: (string | undefined)[] = []
+  const usage = () => emit({ type: 'usage', usage: usageOf(action, totals, model, providerId!) })
+  try {
+    const refusal = await needs.refusal(action)
+    if (refusal) throw refusal
+    const route = await needs.resolve(action, request.route)
+    providerId = route.providerId
+    const schemaFlag = route.kind === 'cli' && schema !== undefined && (await needs.takesSchema(route))
+    if (signal.aborted) throw cancelled()
+    emit({ type: 'status', text: `Asking ${route.kind === 'cli' ? route.spec.label : route.label}…` })
+    const ask = async (words: string): Promise<OneShotAnswer & Reading> => {
+      const answer = await attempt(route, { ...request, prompt: words }, needs, schemaFlag, emit, signal)
+      totals.input += answer.usage.input
+      totals.output += answer.usage.output
+      model ??= answer.model ?? route.model
+      return { ...answer, ...readAnswer(answer.text, schema, answer.json) }
+    }
+    let answer = await ask(prompt)
+    if (answer.errors.length > 0) {
+      emit({ type: 'status', text: 'Fixing the answer…' })
+      answer = await ask(repairPrompt(prompt, answer, schema!))
+    }
+    if (answer.errors.length > 0) {
+      const problems = answer.errors.slice(0, 3).join('; ')
+      throw new AiError('bad-output', `The answer didn't match what this action needs (${problems}).`)
+    }
+    usage()
+    const { text, json } = answer
+    emit({ type: 'result', text, ...(json !== undefined && { json }) })
+    emit({ type: 'done' })
+  } catch (error) {
+    // what was spent was spent
+    if (totals.input + totals.output > 0) usage()
+    const known = error instanceof AiError ? error : null
+    if (known?.code === 'cancelled' || (signal.aborted && !known))
+      return emit({ type: 'done', cancelled: true })
+    emit({ type: 'error', code: known?.code ?? 'network', message: (error as Error).message })
+    emit({ type: 'done' })
+  }
+}
+
+const repairPrompt = (prompt: string, { text, errors }: OneShotAnswer & Reading, schema: object): string =>
+  [
+    ...[prompt, '', 'Your previous answer:', text.slice(0, MOST_REPEATED), ''],
+    `It doesn't match the required JSON schema: ${errors.slice(0, 10).join('; ')}.`,
+    'Answer again with only the corrected JSON object, matching this schema:',
+    JSON.stringify(schema),
+  ].join('\n')
+
+/** One call of a provider, with a time limit of its own. */
+async function attempt(
+  route: ResolvedRoute,
+  request: AiRunRequest,
+  needs: RunNeeds,
+  schemaFlag: boolean,
+  emit: (event: AiEvent) => void,
+  signal: AbortSignal,
+): Promise<OneShotAnswer> {
+  const stop = new AbortController()
+  const follow = () => stop.abort(signal.reason)
+  if (signal.aborted) follow()
+  signal.addEventListener('abort', follow)
+  const limit = Math.min(needs.timeoutMs ?? TIMEOUT_MS, request.timeoutMs ?? Number.POSITIVE_INFINITY)
+  const timer = setTimeout(
+    () => stop.abort(new AiError('timeout', `No answer in ${Math.round(limit / 1000)} s.`)),
+    limit,
+  )
+  const onDelta = (text: string) => {
+    if (!stop.signal.aborted) emit({ type: 'delta', text })
+  }
+  const { system, prompt, schema, images, maxOutputTokens, runId } = request
+  try {
+    if (route.kind === 'server')
+      return await runServerOneShot({
+        ...{ ...route, system, prompt, schema, images, maxOutputTokens },
+        ...{ signal: stop.signal, onDelta },
+      })
+    const name = `${runId.replace(/[^\w-]/g, '_').slice(0, 60)}-${Date.now().toString(36)}`
+    const cwd = join(needs.workDir, name)
+    const { model, effort, spec, path } = route
+    return await inFolder(cwd, async (uses) => {
+      const pictures = (images ?? []).map(({ name: called = 'image.png', data }, i) => ({
+        ...{ name: called, data, path: `image-${i + 1}.png` },
+      }))
+      for (const picture of pictures)
+        await writeFile(join(cwd, picture.path), Buffer.from(picture.data, 'base64'), { mode: 0o600 })
+      return runCliOneShot({
+        ...{ spec, path, programs: needs.programs, signal: stop.signal, onDelta, uses },
+        input: {
+          ...{ system, prompt, model, effort, cwd, home: needs.home },
+          ...(schemaFlag && { schema }),
+          ...(pictures.length > 0 && { images: pictures }),
+        },
+      })
+    })
+  } catch (error) {
+    throw stop.signal.reason instanceof AiError ? stop.signal.reason : error
+  } finally {
+    clearTimeout(timer)
+    signal.removeEventListener('abort', follow)
+  }
+}
+
+/** The folder goes once the programs that were started in it have ended. */
+async function inFolder<T>(
+  folder: string,
+  work: (uses: (ended: Promise<unknown>) => void) => Promise<T>,
+): Promise<T> {
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const busy: Promise<unknown>[] = []
+  try {
+    return await work((ended) => void busy.push(ended))
+  } finally {
+    void Promise.allSettled(busy)
+      .then(() => rm(folder, { recursive: true, force: true }))
+      .catch((error) => console.warn('[ai]', error))
+  }
+}

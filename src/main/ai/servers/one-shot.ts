@@ -1,0 +1,101 @@
+import { AiError, type AiErrorCode, cancelled, classify } from '../../../shared/ai/errors.ts'
+import type { OneShotAnswer } from '../cli/one-shot.ts'
+import { type Ask, askServer, failureOf, keyHeader, withoutKey } from './ask.ts'
+import { trimBase } from './models.ts'
+import { readCompletion } from './stream.ts'
+
+/** How an answer may be held to a schema, the strictest first. */
+const FORMATS = ['json_schema', 'json_object', 'none'] as const
+type Format = (typeof FORMATS)[number]
+
+/** What worked last, by a server's address. */
+const formatMemo = new Map<string, Format>()
+/** Models that take no pictures, by their server's address and their name. */
+const textOnly = new Set<string>()
+
+const REFUSING: readonly number[] = [400, 422, 500]
+
+export interface ServerQuestion {
+  baseUrl: string
+  apiKey?: string
+  model: string
+  system: string
+  prompt: string
+  schema?: object
+  /** PNGs as base64. */
+  images?: { data: string }[]
+  maxOutputTokens?: number
+  ask?: Ask
+  signal: AbortSignal
+  onDelta(text: string): void
+}
+
+function formatOf(format: Format, schema?: object): object {
+  if (format === 'none') return {}
+  if (format === 'json_object') return { response_format: { type: 'json_object' } }
+  const json_schema = { name: 'answer', schema, strict: false }
+  return { response_format: { type: 'json_schema', json_schema } }
+}
+
+function bodyOf(question: ServerQuestion, format: Format, withPictures: boolean): string {
+  const { model, system, prompt, schema, images = [], maxOutputTokens } = question
+  const pictures = images.map(({ data }) => ({
+    type: 'image_url',
+    image_url: { url: `data:image/png;base64,${data}` },
+  }))
+  const content = withPictures ? [{ type: 'text', text: prompt }, ...pictures] : prompt
+  return JSON.stringify({
+    model,
+    messages: [
+      { role: 'system', content: system },
+      { role: 'user', content },
+    ],
+    stream: true,
+    stream_options: { include_usage: true },
+    ...(maxOutputTokens && { max_tokens: maxOutputTokens }),
+    ...formatOf(format, schema),
+  })
+}
+
+/** Asks a model server once. Where it refuses a strict answer or pictures, it is asked again without them. */
+export async function runServerOneShot(question: ServerQuestion): Promise<OneShotAnswer> {
+  const { apiKey, model, schema, signal, ask = askServer } = question
+  const base = trimBase(question.baseUrl)
+  const known = `${base}\n${model}`
+  const stopped = () => (signal.reason instanceof AiError ? signal.reason : cancelled())
+  const failed = (error: unknown, where = '') => {
+    if (signal.aborted) return stopped()
+    if (error instanceof AiError) return new AiError(error.code, withoutKey(error.message, apiKey))
+    return new AiError('network', withoutKey(`${where}${(error as Error).message}`, apiKey))
+  }
+  let at = schema ? FORMATS.indexOf(formatMemo.get(base) ?? 'json_schema') : FORMATS.length - 1
+  let withPictures = Boolean(question.images?.length) && !textOnly.has(known)
+  for (;;) {
+    const format = FORMATS[at]!
+    const response = await ask(`${base}/chat/completions`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...keyHeader(apiKey) },
+      body: bodyOf(question, format, withPictures),
+      signal,
+    }).catch((error) => {
+      throw failed(error, `${base}: `)
+    })
+    if (response.ok && response.body) {
+      if (schema) formatMemo.set(base, format)
+      return readCompletion(response.body, question.onDelta).catch((error) => {
+        throw failed(error)
+      })
+    }
+    const failure = await failureOf(response, apiKey)
+    if (signal.aborted) throw stopped()
+    const mayChange = REFUSING.includes(response.status)
+    if (mayChange && withPictures && /image|vision|multi-?modal|content part/i.test(failure)) {
+      textOnly.add(known)
+      withPictures = false
+    } else if (mayChange && format !== 'none' && /format|schema|json_object/i.test(failure)) at++
+    else {
+      const fallback: AiErrorCode = response.status >= 500 ? 'network' : 'refused'
+      throw classify(failure, fallback)
+    }
+  }
+}

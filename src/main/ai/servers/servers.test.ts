@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest'
+import type { AgentEvent } from '../../../shared/agents/turns.ts'
+import type { Ask } from './ask.ts'
+import { runServerOneShot } from './one-shot.ts'
+import { readStream } from './stream.ts'
+import { runOpenAiTurn } from './turn.ts'
+
+const lines = (...chunks: object[]) =>
+  new Response(chunks.map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`).join('') + 'data: [DONE]\n')
+const says = (content: string, more: object = {}) => ({ choices: [{ delta: { content } }], ...more })
+const calls = (...tool_calls: object[]) => ({ choices: [{ delta: { tool_calls } }] })
+const call = (index: number, id: string | undefined, name: string, args: string) => ({
+  ...{ index, ...(id && { id }), function: { name, arguments: args } },
+})
+
+/** A server that answers one thing after the other, and keeps what it was asked. */
+function server(...answers: (() => Response)[]) {
+  const asked: Record<string, any>[] = []
+  const ask: Ask = async (_address, { body } = {}) => {
+    asked.push(JSON.parse(body!))
+    return answers[Math.min(asked.length, answers.length) - 1]!()
+  }
+  return { asked, ask }
+}
+const question = (ask: Ask, more: object = {}) => ({
+  ...{ baseUrl: 'http://one/v1/', apiKey: 'sk-secret', model: 'm', system: 's', prompt: 'p', ask },
+  ...{ signal: new AbortController().signal, onDelta: () => {}, ...more },
+})
+
+test('a server that refuses schemas and pictures is asked without them, and from then on at once', async () => {
+  const schema = { type: 'object' }
+  const images = [{ data: 'AAAA' }]
+  const { asked, ask } = server(
+    () => new Response('{"error":"response_format is not supported"}', { status: 400 }),
+    () => new Response('Unsupported content part type', { status: 500 }),
+    () => lines(says('{"a":1}', { model: 'm1' }), { usage: { prompt_tokens: 7, completion_tokens: 2 } }),
+  )
+  const answer = await runServerOneShot(question(ask, { schema, images }))
+  expect(answer).toEqual({ text: '{"a":1}', model: 'm1', usage: { input: 7, output: 2 } })
+  await runServerOneShot(question(ask, { schema, images }))
+  expect(
+    asked.map(({ response_format: format, messages }) => [format.type, typeof messages[1].content]),
+  ).toEqual([
+    ...[
+      ['json_schema', 'object'],
+      ['json_object', 'object'],
+    ],
+    ...[
+      ['json_object', 'string'],
+      ['json_object', 'string'],
+    ],
+  ])
+})
+
+test.each([
+  [() => new Response('Wrong key: sk-secret', { status: 401 }), 'signed-out', '401 : Wrong key: …'],
+  [() => new Response('', { status: 503 }), 'network', '503 '],
+  [() => new Response('nobody', { status: 404 }), 'refused', '404 : nobody'],
+  [() => lines({ error: { message: 'unknown model sk-secret' } }), 'no-model', 'unknown model …'],
+  [() => lines({ choices: [{ delta: { refusal: 'No.' } }] }), 'refused', 'No.'],
+  [
+    () => {
+      throw new Error('connect ECONNREFUSED')
+    },
+    'network',
+    'http://one/v1: connect ECONNREFUSED',
+  ],
+])('a failure is told as what it is (%#)', async (answer, code, message) => {
+  await expect(runServerOneShot(question(server(answer).ask))).rejects.toMatchObject({ code, message })
+})
+
+test('calls come in pieces, in any order, and several with the same index', async () => {
+  const read = (...chunks: object[]) => readStream(lines(...chunks).body!, () => {})
+  const pieces = await read(
+    calls(call(1, 'b', 'two', '{"x"')),
+    calls(call(0, undefined, 'one', '')),
+    calls(call(1, undefined, '', ':1}')),
+  )
+  expect(pieces.toolCalls).toEqual([
+    { id: 'call_0', name: 'one', arguments: '' },
+    { id: 'b', name: 'two', arguments: '{"x":1}' },
+  ])
+  const same = await read(calls(call(0, 'a', 'one', '{}')), calls(call(0, 'b', 'two', '{}')))
+  expect(same.toolCalls.map(({ id, name }) => [id, name])).toEqual([
+    ['a', 'one'],
+    ['b', 'two'],
+  ])
+  await expect(read(says('half'), { choices: [{ finish_reason: 'length' }] })).rejects.toThrow('too small')
+  await expect(read(says('half'), { error: { message: 'Out of memory' } })).rejects.toThrow('Out of memory')
+})
+
+test('a chat’s model uses tools until it answers; what it has read stays the same', async () => {
+  const { asked, ask } = server(
+    () =>
+      lines(calls(call(0, 'a', 'look', '{"deep":true}'), call(1, 'b', 'look', '{"deep')), {
+        usage: { prompt_tokens: 5 },
+      }),
+    () => lines(says('Do'), says('ne'), { usage: { prompt_tokens: 9, completion_tokens: 1 } }),
+  )
+  const events: AgentEvent[] = []
+  const ran: object[] = []
+  const request = {
+    ...{ chatId: 'c', providerId: 'ollama', prompt: 'Hello', history: [], attachments: [], skills: [] },
+    ...{ context: { fileName: 'F', pageName: 'P', selection: [] }, connectors: [] },
+  }
+  const turn = {
+    ...{ baseUrl: 'http://two/v1', model: 'm', request, ask, signal: new AbortController().signal },
+    tools: [{ name: 'look', description: 'Looks', inputSchema: { type: 'object' } }],
+    async runTool(_: string, args: object) {
+      ran.push(args)
+      return { content: [{ type: 'text' as const, text: 'Seen\nmore' }] }
+    },
+    emit: (event: AgentEvent) => void events.push(event),
+  }
+  await runOpenAiTurn(turn)
+  expect(ran).toEqual([{ deep: true }])
+  expect(events.map((event) => ('state' in event ? event.state : event.type))).toEqual([
+    ...['running', 'done', 'running', 'error', 'text', 'text', 'usage'],
+  ])
+  expect(events.at(-1)).toEqual({ type: 'usage', usage: { input: 14, output: 1 } })
+  const [first, second] = asked
+  expect(second!.tools).toEqual(first!.tools)
+  expect(second!.messages.slice(0, 2)).toEqual(first!.messages)
+  expect(second!.messages.at(-1).content).toContain('Nothing was done')
+
+  const endless = server(() => lines(calls(call(0, 'a', 'look', '{}'))))
+  await runOpenAiTurn({ ...turn, ask: endless.ask, maxRounds: 2 })
+  expect(endless.asked.map(({ tools }) => tools !== undefined)).toEqual([true, true, false])
+  expect(events.at(-1)).toMatchObject({ type: 'error' })
+})

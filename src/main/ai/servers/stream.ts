@@ -1,0 +1,135 @@
+import type { TokenUsage } from '../../../shared/agents/turns.ts'
+import { AiError, classify } from '../../../shared/ai/errors.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { isObject } from '../../../shared/json.ts'
+
+type Chunk = Record<string, unknown>
+
+const text = (value: unknown): string => (typeof value === 'string' ? value : '')
+const count = (value: unknown, before: number): number =>
+  Number.isFinite(value) ? (value as number) : before
+
+/** The objects of a body's "data:" lines, as they become whole. */
+async function* chunksOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Chunk> {
+  const decoder = new TextDecoder()
+  let rest = ''
+  for await (const bytes of body as unknown as AsyncIterable<Uint8Array>) {
+    const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n')
+    rest = lines.pop() ?? ''
+    for (const line of lines) {
+      if (!line.trim().startsWith('data:')) continue
+      try {
+        const chunk: unknown = JSON.parse(line.trim().slice('data:'.length))
+        if (isObject(chunk)) yield chunk
+      } catch {
+        // "[DONE]", or nothing that anybody could read
+      }
+    }
+  }
+}
+
+const choiceOf = ({ choices }: Chunk): Chunk | null =>
+  Array.isArray(choices) && isObject(choices[0]) ? choices[0] : null
+
+function failureIn({ error }: Chunk): AiError | null {
+  if (!error) return null
+  return classify(text(error) || text(isObject(error) && error.message) || 'The server failed.')
+}
+
+function addUsage({ usage }: Chunk, to: TokenUsage): void {
+  if (!isObject(usage)) return
+  to.input = count(usage.prompt_tokens, to.input)
+  to.output = count(usage.completion_tokens, to.output)
+}
+
+export interface ServerToolCall {
+  id: string
+  name: string
+  /** JSON, as the model wrote it. */
+  arguments: string
+}
+
+export interface StreamedReply {
+  text: string
+  toolCalls: ServerToolCall[]
+  finish?: string
+  usage: TokenUsage
+}
+
+interface Gathered extends ServerToolCall {
+  index: number
+  /** Whether the server named it. */
+  named: boolean
+}
+
+/** A reply of a chat: its words as they come, and the tools that it wants. */
+export async function readStream(
+  body: ReadableStream<Uint8Array>,
+  onText: (delta: string) => void,
+): Promise<StreamedReply> {
+  const reply: StreamedReply = { text: '', toolCalls: [], usage: { input: 0, output: 0 } }
+  const calls: Gathered[] = []
+  for await (const chunk of chunksOf(body)) {
+    const failure = failureIn(chunk)
+    if (failure) throw failure
+    addUsage(chunk, reply.usage)
+    const choice = choiceOf(chunk)
+    if (!choice) continue
+    const delta = isObject(choice.delta) ? choice.delta : {}
+    if (text(delta.content)) {
+      reply.text += delta.content
+      onText(text(delta.content))
+    }
+    if (Array.isArray(delta.tool_calls))
+      for (const piece of delta.tool_calls) if (isObject(piece)) gather(piece, calls)
+    reply.finish = text(choice.finish_reason) || reply.finish
+  }
+  if (reply.finish === 'length')
+    throw new AiError(
+      'too-large',
+      t('The answer was cut off: the model’s context is too small for this chat.'),
+    )
+  reply.toolCalls = calls
+    .sort((a, b) => a.index - b.index)
+    .map(({ id, name, arguments: args }) => ({ id, name, arguments: args }))
+  return reply
+}
+
+/** Some servers give all calls of a reply the same index: another id begins another call. */
+function gather(piece: Chunk, calls: Gathered[]): void {
+  const id = text(piece.id)
+  const index = Number.isInteger(piece.index) ? (piece.index as number) : calls.length
+  let call = calls.findLast((one) => one.index === index)
+  if (!call || (id && call.named && call.id !== id)) {
+    const own = id || `call_${call ? calls.length : index}`
+    call = { id: own, name: '', arguments: '', index, named: id !== '' }
+    calls.push(call)
+  } else if (id) Object.assign(call, { id, named: true })
+  const { name, arguments: args } = isObject(piece.function) ? piece.function : {}
+  call.name += text(name)
+  // some send them as an object
+  call.arguments += isObject(args) ? JSON.stringify(args) : text(args)
+}
+
+/** The answer to a single question. */
+export async function readCompletion(
+  body: ReadableStream<Uint8Array>,
+  onDelta: (delta: string) => void,
+): Promise<{ text: string; usage: TokenUsage; model?: string }> {
+  const usage: TokenUsage = { input: 0, output: 0 }
+  let [words, refusal, model] = ['', '', '']
+  for await (const chunk of chunksOf(body)) {
+    const failure = failureIn(chunk)
+    if (failure) throw failure
+    model = text(chunk.model) || model
+    addUsage(chunk, usage)
+    const delta = choiceOf(chunk)?.delta
+    if (!isObject(delta)) continue
+    refusal += text(delta.refusal)
+    if (!text(delta.content)) continue
+    words += delta.content
+    onDelta(text(delta.content))
+  }
+  if (refusal && !words) throw new AiError('refused', refusal)
+  return { text: words, usage, ...(model && { model }) }
+}

@@ -1,0 +1,109 @@
+import { SYSTEM_PROMPT } from '../../../shared/agents/prompts.ts'
+import { errorResult, resultText, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import type { AgentEvent, GivenTool, TokenUsage } from '../../../shared/agents/turns.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { isObject } from '../../../shared/json.ts'
+import type { CliRequest } from '../cli/spec.ts'
+import { firstLine } from '../cli/words.ts'
+import { promptWithContext } from '../prompts.ts'
+import { type Ask, askServer, failureOf, keyHeader, withoutKey } from './ask.ts'
+import { trimBase } from './models.ts'
+import { readStream, type ServerToolCall } from './stream.ts'
+
+const MAX_ROUNDS = 24
+const MOST_HISTORY = 20
+const MOST_RESULT = 60_000
+const MOST_SUMMARY = 140
+
+export interface ServerTurn {
+  baseUrl: string
+  apiKey?: string
+  model: string
+  request: CliRequest
+  /** All that the model may use. Their order and words stay: it has read them already. */
+  tools: readonly GivenTool[]
+  runTool(name: string, args: Record<string, unknown>): Promise<ToolResult>
+  emit(event: AgentEvent): void
+  signal: AbortSignal
+  maxRounds?: number
+  ask?: Ask
+}
+
+/** Lets a model answer in a chat, and use tools until it has. Fails when the server does. */
+export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
+  const { apiKey, model, request, emit, signal, maxRounds = MAX_ROUNDS, ask = askServer } = turn
+  const messages: object[] = [
+    { role: 'system', content: SYSTEM_PROMPT },
+    ...request.history.slice(-MOST_HISTORY).map(({ role, text }) => ({ role, content: text })),
+    {
+      role: 'user',
+      content: promptWithContext(
+        request,
+        "You can't open files here: ask the user about them if you need to.",
+      ),
+    },
+  ]
+  const tools = turn.tools.map(({ name, description, inputSchema }) => ({
+    type: 'function',
+    function: { name, description, parameters: inputSchema },
+  }))
+  const usage: TokenUsage = { input: 0, output: 0 }
+  try {
+    for (let round = 0; round <= maxRounds; round++) {
+      const response = await ask(`${trimBase(turn.baseUrl)}/chat/completions`, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json', ...keyHeader(apiKey) },
+        // without tools it has to answer
+        body: JSON.stringify({
+          ...{ model, messages, ...(round < maxRounds && tools.length > 0 && { tools }) },
+          ...{ stream: true, stream_options: { include_usage: true } },
+        }),
+        signal,
+      })
+      if (!response.ok || !response.body) throw new Error(await failureOf(response, apiKey))
+      const reply = await readStream(response.body, (delta) => emit({ type: 'text', delta }))
+      usage.input += reply.usage.input
+      usage.output += reply.usage.output
+      if (reply.toolCalls.length === 0) return
+      messages.push({
+        role: 'assistant',
+        content: reply.text || null,
+        tool_calls: reply.toolCalls.map(({ id, name, arguments: args }) => ({
+          ...{ id, type: 'function', function: { name, arguments: args || '{}' } },
+        })),
+      })
+      for (const call of reply.toolCalls) {
+        signal.throwIfAborted()
+        messages.push({ role: 'tool', tool_call_id: call.id, content: await use(turn, call) })
+      }
+    }
+    emit({ type: 'error', message: t('The model kept calling tools without answering; stopped.') })
+  } catch (error) {
+    throw new Error(withoutKey((error as Error).message, apiKey))
+  } finally {
+    if (usage.input + usage.output > 0) emit({ type: 'usage', usage })
+  }
+}
+
+async function use({ emit, runTool }: ServerTurn, call: ServerToolCall): Promise<string> {
+  const { id, name } = call
+  const args = argumentsOf(call)
+  emit({ type: 'tool', id, name, args: args ?? {}, state: 'running' })
+  const result = args
+    ? await runTool(name, args).catch(errorResult)
+    : errorResult(`The arguments of ${name} aren't a JSON object. Nothing was done: call it again.`)
+  const text = resultText(result)
+  const summary = firstLine(text)?.slice(0, MOST_SUMMARY)
+  emit({ type: 'tool', id, name, state: result.isError ? 'error' : 'done', ...(summary && { summary }) })
+  return text.slice(0, MOST_RESULT)
+}
+
+/** Null for what no tool can be called with. */
+function argumentsOf(call: ServerToolCall): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(call.arguments.trim() || '{}')
+    return isObject(value) ? value : null
+  } catch {
+    return null
+  }
+}
