@@ -282,8 +282,11 @@ export class Steps {
     const history = this.#list(this.#undo, open.history)
     const newest = history.at(-1)
     if (open.joins && newest === open.joins) {
-      newest.edits = new KeptEdits(mergeEdits(newest.edits.unpack(), edits.unpack()))
+      const merged = mergeEdits(newest.edits.unpack(), edits.unpack())
+      newest.edits = new KeptEdits(merged)
       newest.selAfter = [...this.host.selection]
+      // it made a layer and took it away again: an undo of that would seem to do nothing
+      if (!merged.size) history.pop()
       shorten(history)
     } else {
       history.push({
