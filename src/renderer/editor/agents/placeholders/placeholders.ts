@@ -23,6 +23,7 @@ export class ImagePlaceholders {
   #list: readonly ImagePlaceholder[] = []
   readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
   readonly #listeners = new Set<() => void>()
+  readonly #over = new Set<string>()
 
   readonly list = (): readonly ImagePlaceholder[] => this.#list
   readonly subscribe = (listener: () => void): (() => void) => {
@@ -75,7 +76,11 @@ export class ImagePlaceholders {
   }
 
   release(id: string): void {
-    if (this.#list.find((each) => each.id === id)?.state === 'placing') this.#patch(id, { state: 'active' })
+    const { state, turnId = '' } = this.#list.find((each) => each.id === id) ?? {}
+    if (state !== 'placing') return
+    // nobody ends it any more once its turn is over
+    if (this.#over.has(turnId)) this.#end(id, 'leaving', FADE_MS)
+    else this.#patch(id, { state: 'active' })
   }
 
   placed(id: string): void {
@@ -89,6 +94,7 @@ export class ImagePlaceholders {
   }
 
   end(turnId: string): void {
+    this.#over.add(turnId)
     for (const { id } of this.#waiting(turnId)) this.#end(id, 'leaving', FADE_MS)
   }
 

@@ -2,6 +2,13 @@ import { expect, test, vi } from 'vitest'
 import { resultText, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../../../shared/agents/tools/index.ts'
 import { testEditor } from '../../controller/fixture.ts'
+import {
+  assets,
+  bindVariable,
+  createCollection,
+  createVariable,
+  setVariableValue,
+} from '../../variables/index.ts'
 import type { ToolEnv } from '../calls/env.ts'
 import { runTool } from '../calls/run-tool.ts'
 import { AgentTurns } from '../turns/turns.ts'
@@ -223,4 +230,27 @@ test('every tool of the list that runs here answers, whatever it is given', asyn
   }
   expect(await call('constructor')).toMatchObject({ isError: true })
   vi.unstubAllGlobals()
+})
+
+test('variables that a design uses are told apart, and come with what they are worth there', async () => {
+  const { ed, json } = await agent()
+  const { created } = await json('create_nodes', { nodes: [{ type: 'RECTANGLE' }, { type: 'RECTANGLE' }] })
+  const ids = created.map(({ id }: { id: string }) => id)
+  for (const [i, id] of ids.entries()) {
+    const collection = createCollection(ed)!
+    const variable = createVariable(ed, collection, 'FLOAT')!
+    const mode = assets(ed).lookup.collection(collection)!.defaultMode
+    setVariableValue(ed, variable, mode, { kind: 'literal', value: 25 * (i + 1) })
+    bindVariable(ed, [id], 'OPACITY', variable)
+  }
+  expect(await json('get_variable_defs', { nodeIds: ids })).toMatchObject({
+    Number: { value: 25 },
+    'Collection 2/Number': { value: 50 },
+  })
+  const { collections } = await json('get_variable_defs', { all: true })
+  expect(collections[1]).toMatchObject({
+    name: 'Collection 2',
+    variables: [{ name: 'Number', type: 'FLOAT' }],
+  })
+  expect((await json('get_design_context', { nodeId: ids[1] })).nodes).toMatchObject([{ opacity: 0.5 }])
 })

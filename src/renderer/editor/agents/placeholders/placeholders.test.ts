@@ -1,0 +1,97 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ImagePlaceholders } from './placeholders.ts'
+import {
+  fitSize,
+  landInBox,
+  type PlaceLayer,
+  type PlaceReader,
+  placeholderArgs,
+  placeholderTarget,
+  reshapeTarget,
+} from './places.ts'
+
+const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+const LAYERS: Record<string, PlaceLayer> = {
+  page: { type: 'CANVAS', size: { x: 0, y: 0 }, parent: null },
+  round: { type: 'ELLIPSE', size: { x: 200, y: 100 }, transform: at(50, 60), parent: 'page' },
+  section: { type: 'SECTION', size: { x: 1000, y: 400 }, transform: at(2000, 0), parent: 'page' },
+  words: { type: 'TEXT', size: { x: 100, y: 20 }, parent: 'page' },
+}
+const reader = (selection: string[], more: Partial<PlaceReader> = {}): PlaceReader => ({
+  ...{ page: 'page', selection, read: (id) => LAYERS[id] ?? null },
+  ...{ camera: { x: 0, y: 0, zoom: 2 }, viewport: { width: 1600, height: 1000 }, view: null },
+  ...more,
+})
+const place = (selection: string[], aspect = 1, more = {}) =>
+  placeholderTarget(reader(selection, more), aspect)!
+
+test('a picture fills the selected shape, lies in the selected section, or in the middle of the view', () => {
+  const round = place(['round'])
+  expect(round).toMatchObject({ nodeId: 'round', world: { x: 50, y: 60, width: 200, height: 100 } })
+  expect(round.shape.ellipse).toBe(true)
+  expect(place(['section'])).toMatchObject({
+    parentId: 'section',
+    box: { x: 300, y: 0, width: 400, height: 400 },
+    world: { x: 2300, y: 0 },
+  })
+  const middle = { parentId: 'page', box: { x: 250, y: 100, width: 300, height: 300 } }
+  for (const selection of [[], ['words'], ['round', 'section'], ['gone']])
+    expect(place(selection)).toMatchObject(middle)
+  expect(placeholderTarget(reader([], { page: null }))).toBeNull()
+})
+
+test('a second picture lies beside the first', () => {
+  const first = place([])
+  const second = place([], 1, { taken: [first.world] })
+  expect(second.box).toEqual({ ...first.box, x: first.box.x + 324 })
+  // a shape holds one
+  expect(place(['round'], 1, { taken: [place(['round']).world] }).nodeId).toBeUndefined()
+})
+
+test.each([
+  [2, {}, { width: 512, height: 256 }],
+  [0.5, {}, { width: 256, height: 512 }],
+  [1, { width: 100 }, { width: 100, height: 100 }],
+])('a picture of %s to 1 takes %o', (aspect, { width }: { width?: number }, size) =>
+  expect(fitSize(aspect, width)).toEqual(size),
+)
+
+test('a place takes the picture’s shape, and the picture lands in its middle', () => {
+  const free = place([], 1, { camera: { x: 0, y: 0, zoom: 0.5 } })
+  expect(free.box).toMatchObject({ width: 512, height: 512 })
+  const wide = reshapeTarget(free, 2, (id) => LAYERS[id] ?? null)
+  expect(wide.box).toEqual({ x: free.box.x, y: free.box.y + 128, width: 512, height: 256 })
+  const box = { x: 0, y: 0, width: 300, height: 300 }
+  const picture = { width: 1000, height: 500 }
+  expect(landInBox(box, picture)).toEqual({ x: 0, y: 75, width: 300, height: 150 })
+  expect(landInBox(box, picture, { width: 100 })).toEqual({ x: 100, y: 125, width: 100, height: 50 })
+})
+
+test('an agent that names a place of its own gets it', () => {
+  const [round, free] = [place(['round']), place([])]
+  expect(placeholderArgs({ data: 'a' }, round)).toEqual({ args: { data: 'a', nodeId: 'round' } })
+  expect(placeholderArgs({ nodeId: '1:1' }, round)).toEqual({ args: { nodeId: '1:1' } })
+  expect(placeholderArgs({ x: 5, y: 5 }, free)).toEqual({ args: { x: 5, y: 5 } })
+  expect(placeholderArgs({}, free)).toEqual({ args: { parentId: 'page' }, box: free.box })
+})
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('a call that fails gives its place back, unless its answer is over', () => {
+  const places = new ImagePlaceholders()
+  const states = () => places.list().map(({ state }) => state)
+  for (const tool of ['a', 'b', 'c']) places.start('turn', place([]), tool)
+  const [first, second] = [places.reserve('turn')!, places.reserve('turn')!]
+  expect(second.id).not.toBe(first.id)
+  places.release(first.id)
+  places.placed(second.id)
+  places.fail('turn', 'c')
+  expect(states()).toEqual(['active', 'revealing', 'leaving'])
+  places.reserve('turn')
+  places.end('turn')
+  places.release(first.id)
+  expect(states()).toEqual(['leaving', 'revealing', 'leaving'])
+  vi.runAllTimers()
+  expect(states()).toEqual([])
+})
