@@ -278,7 +278,7 @@ export class LocalStore implements ServedStore {
       libraries: localLibraries(this.libraries),
       ...callsOf(this.services),
       ai: this.ai.repository,
-      branches: branchRepository(this.branches) as unknown as StoreRepositories['branches'],
+      branches: branchRepository(this.branches),
       store: {
         info: async () => this.info(),
         flushAll: () => this.flushAll(),

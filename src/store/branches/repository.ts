@@ -1,12 +1,12 @@
-import { methodsOf } from '../../shared/store/index.ts'
+import { type BranchesRepository, methodsOf } from '../../shared/store/index.ts'
 import type { BranchService } from './service.ts'
 
 type Method = (...args: unknown[]) => Promise<unknown>
 
 /** The service as pages call it. It checks what it's given itself. */
-export function branchRepository(service: BranchService): Record<string, Method> {
+export function branchRepository(service: BranchService): BranchesRepository {
   const own = service as unknown as Record<string, Method>
   return Object.fromEntries(
     methodsOf('branches').map((name) => [name, async (...args: unknown[]) => own[name](...args)]),
-  )
+  ) as unknown as BranchesRepository
 }
