@@ -161,7 +161,9 @@ it('says that main moved on at once, then once a second with the last number', a
 
 it('answers pages by name', async () => {
   const { service, mainKey, key } = await parted()
-  const { list, nothing } = branchRepository(service)
+  const { list, nothing } = branchRepository(service) as ReturnType<typeof branchRepository> & {
+    nothing?: unknown
+  }
   expect([await list(mainKey, 'yours'), nothing]).toMatchObject([[{ branchFileKey: key }], undefined])
 })
 
