@@ -7,7 +7,8 @@ import { editorOf } from '../../e2e/editor.ts'
 import type { HomeBridge } from '../../src/shared/bridge.ts'
 import { solid } from '../../src/shared/look/new-layers.ts'
 import { postRecord, withPost } from '../../src/shared/social/index.ts'
-import { median } from './_hands.ts'
+import { clockOf, traceFrames } from './_frames.ts'
+import { median, shown } from './_hands.ts'
 import { servePage } from './_served-page.ts'
 
 const POSTS = 200
@@ -40,7 +41,8 @@ const app = await startApplication()
 try {
   const home = await app.frame('files')
   const steps: Record<string, number> = {}
-  for (const kind of ['design', 'buzz'] as const) {
+  // twice: the first of all run code that no hand has used yet
+  for (const kind of ['design', 'buzz', 'design', 'buzz'] as const) {
     const fileKey = await home.evaluate(
       async (type) =>
         (
@@ -58,33 +60,37 @@ try {
       transform: place(64 + (i % 3) * 1160, 224 + Math.floor(i / 3) * 1430),
       ...{ fillPaints: [solid(1)], pluginData },
     }))
-    const times = await page.evaluate(
-      async ([changes, moves]) => {
-        const { engine: canvas, store } = window.__quorixEditor!
-        const made = changes.map((change, i) => {
-          const position = String.fromCharCode(40 + Math.floor(i / 80), 40 + (i % 80))
-          return { ...change, parentIndex: { guid: store.page, position } }
-        })
-        const message = { type: 'NODE_CHANGES', sessionID: 7, nodeChanges: made }
-        canvas.applyChanges(message as never, 'user')
-        canvas.command('ZOOM_TO_FIT')
-        await new Promise((done) => setTimeout(done, 3000))
-        const all: number[] = []
-        for (let i = 0; i < moves; i++) {
-          const start = performance.now()
-          // past its neighbour, and back
-          const transform = { m00: 1, m01: 0, m02: i % 2 ? 64 : 1300, m10: 0, m11: 1, m12: 224 + 1430 * 30 }
-          canvas.setProps([changes[90]!.guid], { transform })
-          // until all that hears of it is done
-          await new Promise((done) => setTimeout(done, 0))
-          all.push(performance.now() - start)
-          await new Promise((done) => setTimeout(done, 60))
-        }
-        return all
-      },
-      [nodeChanges, MOVES] as const,
-    )
-    steps[kind] = median(times)
+    await page.evaluate((changes) => {
+      const { engine, store } = window.__quorixEditor!
+      const made = changes.map((change, i) => {
+        const position = String.fromCharCode(40 + Math.floor(i / 80), 40 + (i % 80))
+        return { ...change, parentIndex: { guid: store.page, position } }
+      })
+      engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 7, nodeChanges: made } as never, 'user')
+      engine.command('ZOOM_TO_FIT')
+    }, nodeChanges)
+    await new Promise((done) => setTimeout(done, 3000))
+    const cdp = await app.window.context().newCDPSession(page)
+    await cdp.send('Performance.enable')
+    const stretches: [from: number, to: number][] = []
+    const framesOf = await traceFrames(app.browser, page, async () => {
+      for (let i = 0; i < MOVES; i++) {
+        await shown(page)
+        const from = await clockOf(cdp)
+        // past its neighbour, and back
+        await page.evaluate(
+          (m02) => {
+            const transform = { m00: 1, m01: 0, m02, m10: 0, m11: 1, m12: 224 + 1430 * 30 }
+            window.__quorixEditor!.engine.setProps(['7:91'], { transform })
+          },
+          i % 2 ? 64 : 1300,
+        )
+        await shown(page)
+        stretches.push([from, await clockOf(cdp)])
+      }
+    })
+    const costs = stretches.map((step) => framesOf(...step).reduce((sum, { cpuMs }) => sum + cpuMs, 0))
+    steps[kind] = median(costs)
   }
   print('step.design', steps.design!)
   print('step.board', steps.buzz!)

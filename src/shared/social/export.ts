@@ -1,6 +1,6 @@
 import type { AnimatedSettings } from '../export/animated/settings.ts'
 import type { Platform, VideoLimits } from './catalogue.ts'
-import { formatById, SOCIAL_FORMATS, type SocialFormat } from './formats.ts'
+import { SOCIAL_FORMATS, type SocialFormat } from './formats.ts'
 import { fillIn } from './problems.ts'
 
 /** The files that platforms take, and the names they get. */
@@ -149,5 +149,3 @@ export function secondsLabel(
   const whole = sec >= 120 && sec % 60 === 0
   return fillIn(whole ? minutes : seconds, { n: number(whole ? sec / 60 : Math.round(sec * 10) / 10) })
 }
-
-export const catalogueId = (formatId: string): string => formatById(formatId)?.id ?? ''
