@@ -66,6 +66,6 @@ function page(response: ServerResponse, status: number, title: string, line: str
     Connection: 'close',
   })
   response.end(`<!doctype html><meta charset="utf-8"><title>${escapeHtml(title)}</title>
-<style>:root{color-scheme:light dark}body{font:16px/1.5 system-ui;display:grid;place-content:center;min-height:90vh;text-align:center}</style>
+<style>:root{color-scheme:light dark}body{font:14px/1.5 system-ui;display:grid;place-content:center;min-height:90vh;text-align:center}h1{font-size:20px;font-weight:600;margin:0 0 4px}p{margin:0;opacity:.7}</style>
 <h1>${escapeHtml(title)}</h1><p>${escapeHtml(line)}</p>`)
 }
