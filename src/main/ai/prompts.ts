@@ -1,6 +1,6 @@
 import type { TurnAttachment } from '../../shared/agents/files.ts'
 import type { AgentTurnRequest } from '../../shared/agents/turns.ts'
-import type { CliRequest } from './cli/spec.ts'
+import type { CliRequest, OneShotInput } from './cli/spec.ts'
 
 const MOST_NAME = 200
 const MOST_SKILLS = 100
@@ -75,4 +75,11 @@ export function promptWithHistory(request: CliRequest, attachHow?: string): stri
   if (request.history.length === 0) return message
   const said = request.history.map(({ role, text }) => `${role === 'user' ? 'User' : 'Assistant'}: ${text}`)
   return `[The conversation so far]\n${said.join('\n\n')}\n\n[The user's new message]\n${message}`
+}
+
+/** A single question, for an agent that is given one text. */
+export function oneShotText({ system, prompt, images = [] }: OneShotInput): string {
+  const files = images.map(({ path }) => path).join(', ')
+  const look = files && `\n\n[Look at these pictures in your folder first: ${files}]`
+  return `[Instructions]\n${system}\n\n[Task]\n${prompt}${look}`
 }

@@ -1,10 +1,13 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { McpConnection } from '../../../shared/agents/calls.ts'
+import { errorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import type { GivenTool } from '../../../shared/agents/turns.ts'
 import { isObject } from '../../../shared/json.ts'
 import type { McpHost } from './host.ts'
 import { answerMessage, rpcError } from './messages.ts'
 import { type ChatGrant, type Session, Sessions } from './sessions.ts'
+import { callTool, listTools, refusalOf } from './tools.ts'
 
 /** Somebody's own agent has no other way to hand over a picture than base64 within its request. */
 export const MAX_BODY_BYTES = 32 * 2 ** 20
@@ -93,6 +96,28 @@ export class McpServer {
 
   grantChat(grant: ChatGrant): string {
     return this.#sessions.grantChat(grant)
+  }
+
+  /** For a chat whose model this process asks itself: what it may use, and its calls. */
+  toolsOfChat(chat: ChatGrant) {
+    const host = this.#host
+    const session: Session = {
+      ...{
+        id: `chat:${chat.turnId}`,
+        client: chat.client,
+        chat,
+        fileKey: chat.fileKey,
+        lastSeen: Date.now(),
+      },
+    }
+    return {
+      list: () => listTools(host, session) as Promise<GivenTool[]>,
+      async call(name: string, args: Record<string, unknown>, signal: AbortSignal): Promise<ToolResult> {
+        const refused = await refusalOf(host, session, name)
+        if (refused === 'unknown') return errorResult(`Unknown tool: ${name}`)
+        return refused ?? callTool(host, session, name, args, signal)
+      },
+    }
   }
 
   updateChat(token: string, patch: Partial<ChatGrant>): void {

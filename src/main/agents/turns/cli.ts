@@ -3,6 +3,8 @@ import { appendFile, mkdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { t } from '../../../shared/i18n/index.ts'
+import { planThatFits } from '../../ai/cli/limits.ts'
+import { removePassing } from '../../ai/cli/one-shot.ts'
 import { runCliProcess } from '../../ai/cli/process.ts'
 import type { CliSpec } from '../../ai/cli/spec.ts'
 import { writeWhole } from '../../fonts/disk.ts'
@@ -34,12 +36,14 @@ export async function runCli(
   ])
   // stopped meanwhile: nothing may start, nor get a token
   if (signal.aborted) return
-  const plan = spec.plan({
+  const plan = planThatFits(spec, {
     request: { ...request, member: undefined, attachments },
     mcp: { url: host.server!.url!, token: grant(label) },
     ...{ cwd, home, sessionId: randomUUID(), mcpConfigPath: join(cwd, 'mcp.json') },
     ...(attachmentsDir && { attachmentsDir }),
   })
+  if (!plan) return finish(t('This message is too long for {agent}.', { agent: label }))
+  const over = (error?: string) => void removePassing(plan).then(() => finish(error))
   const sawSession = (session: string) => {
     for (const dir of spec.imageDirs?.(session, home) ?? [])
       if (!turn.imageDirs.includes(dir)) turn.imageDirs.push(dir)
@@ -47,7 +51,7 @@ export async function runCli(
   if (request.resume) sawSession(request.resume)
   // the token stands in them
   for (const [name, text] of Object.entries(plan.files ?? {})) await writeWhole(resolve(cwd, name), text)
-  if (signal.aborted) return
+  if (signal.aborted) return over()
   emit({ type: 'status', text: t('Starting {label}…', { label }) })
   const child = runCliProcess({
     ...{ spec, path, plan, cwd, env: cliEnv(plan.env), spawn: spawnGroup },
@@ -56,7 +60,7 @@ export async function runCli(
       // what comes after a stop was said to nobody
       if (!signal.aborted || event.type === 'usage' || event.type === 'session') emit(event)
     },
-    done: finish,
+    done: over,
     stopped: () => signal.aborted,
     ...recorded(`${id}-${turn.id}.ndjson`),
   })

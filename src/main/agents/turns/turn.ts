@@ -1,4 +1,5 @@
 import type { AgentEvent, GivenTool } from '../../../shared/agents/turns.ts'
+import type { ModelServer } from '../../ai/servers/models.ts'
 import type { View } from '../../platform/types.ts'
 import type { PrivateFile } from '../private-file.ts'
 import type { McpServer } from '../server/server.ts'
@@ -23,6 +24,7 @@ export interface TurnsHost {
   readonly settings: PrivateFile
   readonly server: McpServer | null
   readonly connectors: { enabled(ids: readonly string[]): Promise<string[]> }
+  readonly providers: { serverRoute(id: string): Promise<(ModelServer & { apiKey?: string }) | null> }
   readonly needs: { fileOf(view: View): string | null; reportPrompt(fileKey: string, prompt: string): void }
   chatFolder(chatId: string): string
 }

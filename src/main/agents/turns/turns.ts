@@ -12,6 +12,7 @@ import { settingsOf } from '../settings.ts'
 import type { RunningTurn } from '../turn.ts'
 import { runCli } from './cli.ts'
 import { type CleanRequest, cleanRequest } from './request.ts'
+import { runServer } from './server.ts'
 import { ChatTokens } from './tokens.ts'
 import type { Turn, TurnsHost } from './turn.ts'
 
@@ -130,6 +131,9 @@ export class ChatTurns {
     }
     if (turn.signal.aborted) return
     const spec = cliSpec(providerId)
+    const server = spec ? null : await this.#host.providers.serverRoute(providerId)
+    if (turn.signal.aborted) return
+    if (server) return runServer(this.#host, turn, server, full)
     if (!spec) return turn.finish(t('Pick an agent first (the model menu under the message box).'))
     await runCli(this.#host, turn, spec, full, (client) => this.#tokens.grantFor(turn, client))
   }

@@ -17,10 +17,14 @@ export function tooLong(args: readonly string[], system: NodeJS.Platform = proce
 }
 
 /** A chat leaves out its oldest messages until the program can be started. Null when the new one alone is too long. */
-export function planThatFits(spec: CliSpec, turn: CliTurn): CliPlan | null {
+export function planThatFits(
+  spec: CliSpec,
+  turn: CliTurn,
+  system: NodeJS.Platform = process.platform,
+): CliPlan | null {
   for (let { history } = turn.request; ; history = history.slice(1)) {
     const plan = spec.plan({ ...turn, request: { ...turn.request, history } })
-    if (!tooLong(plan.args)) return plan
+    if (!tooLong(plan.args, system)) return plan
     if (history.length === 0) return null
   }
 }

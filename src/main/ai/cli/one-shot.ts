@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import type { TokenUsage } from '../../../shared/agents/turns.ts'
@@ -8,7 +8,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { tooLong } from './limits.ts'
 import { LineSplitter } from './lines.ts'
 import { reasonOf, type Spawn, STDERR_KEPT } from './process.ts'
-import type { CliSpec, Line, OneShotInput, OneShotPlan } from './spec.ts'
+import type { CliPlan, CliSpec, Line, OneShotInput, OneShotPlan } from './spec.ts'
 
 /** How the user's programs are started and ended. */
 export interface Programs {
@@ -57,11 +57,18 @@ export async function runCliOneShot(run: OneShot): Promise<OneShotAnswer> {
       fail(stopped())
     }
     signal.addEventListener('abort', end, { once: true })
-    const over = read(child, run, plan).finally(() => signal.removeEventListener('abort', end))
+    const over = read(child, run, plan).finally(async () => {
+      signal.removeEventListener('abort', end)
+      await removePassing(plan)
+    })
     run.uses(over.catch(() => {}))
     over.then(done, fail)
   })
 }
+
+/** What lies outside the run's folder for the program alone. */
+export const removePassing = ({ passing = [] }: CliPlan): Promise<unknown> =>
+  Promise.allSettled(passing.map((path) => rm(path, { force: true })))
 
 function started({ spec, path, input, programs }: OneShot, plan: OneShotPlan): ChildProcess {
   try {
@@ -69,6 +76,7 @@ function started({ spec, path, input, programs }: OneShot, plan: OneShotPlan): C
       ...{ cwd: input.cwd, env: programs.env(plan.env), stdio: ['pipe', 'pipe', 'pipe'] },
     })
   } catch (error) {
+    void removePassing(plan)
     throw new AiError('no-provider', `${spec.label} couldn't start: ${(error as Error).message}`)
   }
 }

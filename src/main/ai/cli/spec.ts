@@ -71,6 +71,8 @@ export interface CliPlan {
   /** Their texts by name; a name that isn't absolute lies in the working folder. */
   files?: Record<string, string>
   env?: Record<string, string>
+  /** Those of the files that go when the program has ended. */
+  passing?: string[]
 }
 
 /** What is known of a turn's earlier lines. */
@@ -80,6 +82,8 @@ export interface ParseState {
   /** The text of this message has come in pieces already. */
   streamed: boolean
   textStep?: string
+  /** That was told already. */
+  failure?: string
 }
 
 export interface OneShotInput {

@@ -1,7 +1,10 @@
+import { antigravity } from './antigravity.ts'
 import { claudeCode } from './claude-code.ts'
+import { codex } from './codex.ts'
+import { cursorAgent } from './cursor-agent.ts'
 import type { CliSpec } from './spec.ts'
 
 /** In the order in which people see them. */
-export const CLI_SPECS: readonly CliSpec[] = [claudeCode]
+export const CLI_SPECS: readonly CliSpec[] = [claudeCode, antigravity, codex, cursorAgent]
 
 export const cliSpec = (id: string): CliSpec | undefined => CLI_SPECS.find((spec) => spec.id === id)

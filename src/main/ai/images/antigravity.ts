@@ -1,6 +1,7 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { basename, isAbsolute, join, resolve } from 'node:path'
 import { AiError, classify } from '../../../shared/ai/errors.ts'
+import { AGY_DEFAULT_MODEL } from '../cli/antigravity.ts'
 import { friendlyApiError } from './google-errors.ts'
 import { type ImageAnswer, type ImageJob, referenceFile } from './job.ts'
 import {
@@ -14,7 +15,6 @@ import {
   textOf,
 } from './program.ts'
 
-export const AGY_DEFAULT_MODEL = 'gemini-3.8-flash-high'
 const DENIED = ['mcp(*)', 'command(*)', 'unsandboxed(*)', 'read_url(*)', 'execute_url(*)']
 
 /** A project of the run's own: in a shared one an agent would see the pictures of all runs. */

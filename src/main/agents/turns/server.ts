@@ -1,0 +1,37 @@
+import { t } from '../../../shared/i18n/index.ts'
+import type { ModelServer } from '../../ai/servers/models.ts'
+import { runOpenAiTurn } from '../../ai/servers/turn.ts'
+import { turnAttachments } from '../files/attachments.ts'
+import type { CleanRequest } from './request.ts'
+import type { Turn, TurnsHost } from './turn.ts'
+
+/** Lets a model on a server answer. Its calls go by the rules of everybody's, without a token. */
+export async function runServer(
+  host: TurnsHost,
+  turn: Turn,
+  server: ModelServer & { apiKey?: string },
+  request: CleanRequest,
+): Promise<void> {
+  const { signal, emit, finish, id, fileKey, connectors, role, managerTools, denied } = turn
+  const { label, baseUrl, apiKey } = server
+  const { model } = request
+  if (!model) return finish(t('Pick a model of {agent} first.', { agent: label }))
+  emit({ type: 'status', text: t('Asking {model} on {label}…', { model, label }) })
+  const grant = { fileKey, turnId: id, client: label, connectors, role, managerTools, denied }
+  const tools = host.server!.toolsOfChat(grant)
+  const attachments = await turnAttachments(host.chatFolder(turn.chatId), request.attachments)
+  try {
+    await runOpenAiTurn({
+      ...{ baseUrl, model, signal, ...(apiKey && { apiKey }) },
+      request: { ...request, member: undefined, attachments },
+      tools: await tools.list(),
+      runTool: (name, args) => tools.call(name, args, signal),
+      emit: (event) => {
+        if (!signal.aborted || event.type === 'usage') emit(event)
+      },
+    })
+    finish()
+  } catch (error) {
+    finish(`${label}: ${(error as Error).message}`)
+  }
+}

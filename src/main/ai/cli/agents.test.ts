@@ -1,0 +1,196 @@
+import { expect, test } from 'vitest'
+import type { AgentEvent } from '../../../shared/agents/turns.ts'
+import { parseAgyModels, parseAgyUsage } from './antigravity-account.ts'
+import { parseCodexStatus } from './codex.ts'
+import { parseCursorStatus } from './cursor-agent.ts'
+import { planThatFits, tooLong } from './limits.ts'
+import type { CliTurn, Line } from './spec.ts'
+import { CLI_SPECS, cliSpec } from './specs.ts'
+
+const turn = (more: object = {}): CliTurn => ({
+  request: {
+    ...{ chatId: 'c', providerId: 'x', prompt: 'Hello', history: [], attachments: [], skills: [] },
+    ...{ context: { fileName: 'F', pageName: 'P', selection: [] }, connectors: [], ...more },
+  },
+  ...{ mcp: { url: 'http://127.0.0.1:1/mcp', token: 'tok' }, cwd: '/data/a#b/c', sessionId: 's' },
+  ...{ mcpConfigPath: '/data/a#b/c/mcp.json', home: '/home/ada' },
+})
+const read = (id: string, lines: Line[]): AgentEvent[] => {
+  const state = { tools: new Map<string, string>(), streamed: false }
+  return lines.flatMap((line) => cliSpec(id)!.parse(line, state))
+}
+const words = (events: AgentEvent[]) =>
+  events.map((event) => (event.type === 'text' ? event.delta : '')).join('')
+const errors = (events: AgentEvent[]) =>
+  events.flatMap((event) => (event.type === 'error' ? event.message : []))
+
+test('no agent’s command line holds the token, nor a name that reads like an option', () => {
+  for (const spec of CLI_SPECS) {
+    const { args } = spec.plan(turn({ model: '--yolo', effort: '-x', resume: '-r' }))
+    expect(args.join(' ')).not.toMatch(/tok\b|--yolo|-x\b|(?:resume|conversation) -r/)
+  }
+})
+
+test('Antigravity sees the chat’s own folder alone, and its rights go with it', () => {
+  const plan = cliSpec('antigravity')!.plan(turn({ resume: 'c1' }))
+  const [path] = plan.passing!
+  const project = JSON.parse(plan.files![path!]!)
+  expect(project.projectResources.resources).toEqual([{ folderUri: 'file:///data/a%23b/c' }])
+  expect(project.permissionGrants.permissionGrants.allow).toEqual(['mcp(mirelo/*)'])
+  expect(plan.args.slice(-2)).toEqual(['--conversation', 'c1'])
+  expect(plan.args[1]).not.toContain('MCP tools')
+  expect(cliSpec('antigravity')!.plan(turn()).args[1]).toContain('"mirelo" MCP tools')
+})
+
+const step = (index: number, more: object) => ({
+  event: 'step_update',
+  step_update: { conversation_id: 'c1', step_index: index, ...more },
+})
+test('Antigravity’s steps: blank lines between answers, its own bookkeeping hidden', () => {
+  const view = (path: string) => ({
+    ...{ step_type: 'tool', state: 'ACTIVE', tool_name: 'view_file' },
+    tool_info: { parameters: { AbsolutePath: path } },
+  })
+  const call = { ToolName: 'create_nodes', Arguments: { a: 1 } }
+  const events = read('antigravity', [
+    { event: 'init', conversation_id: 'c1', init: { model: 'gemini' } },
+    step(1, { step_type: 'agent_response', text_delta: 'Hel' }),
+    step(1, { step_type: 'agent_response', text_delta: 'lo' }),
+    step(2, view('/home/ada/.gemini/antigravity-cli/brain/x')),
+    step(2, { step_type: 'tool', state: 'DONE', tool_name: 'view_file' }),
+    step(3, {
+      ...{ step_type: 'tool', state: 'ACTIVE', tool_name: 'call_mcp_tool', tool_info: { parameters: call } },
+    }),
+    step(3, { step_type: 'tool', state: 'DONE', tool_info: { output: 'Made\n2' } }),
+    step(4, {
+      step_type: 'subagent',
+      state: 'DONE',
+      subagent_info: { subagents: [{ type_name: 'image_x' }] },
+    }),
+    step(5, { step_type: 'agent_response', text_delta: 'World' }),
+  ])
+  expect(words(events)).toBe('Hello\n\nWorld')
+  expect(events.filter(({ type }) => type === 'tool')).toEqual([
+    { type: 'tool', id: 'c1:3', name: 'create_nodes', args: { a: 1 }, state: 'running' },
+    { type: 'tool', id: 'c1:3', name: 'create_nodes', state: 'done', summary: 'Made' },
+    { type: 'tool', id: 'c1:4', name: 'generate_image', state: 'done' },
+  ])
+})
+test.each([
+  [{ status: 'CANCELED' }, 'Antigravity stopped.'],
+  [{ status: 'FAILED' }, 'Antigravity stopped (FAILED).'],
+  [
+    { status: 'ERROR', error: '{"error":{"code":429,"message":"Resource has been exhausted."}}' },
+    'Google’s rate limit: Resource has been exhausted.',
+  ],
+  [
+    {
+      status: 'SUCCESS',
+      response: ' ',
+      denied_actions: [
+        { display_name: 'run a command' },
+        { display_name: 'run a command' },
+        { action: 'look' },
+      ],
+    },
+    'Antigravity wasn’t allowed to run a command, look here.',
+  ],
+  [{ response: 'Done' }, undefined],
+])('Antigravity’s end %j says “%s”', (result, message) =>
+  expect(errors(read('antigravity', [{ event: 'result', result }]))[0]).toBe(message),
+)
+
+test('Cursor’s pieces and whole messages are shown once; without files it reads none', () => {
+  const said = (text: string, timestamp_ms?: number) => ({
+    ...{ type: 'assistant', message: { content: [{ type: 'text', text }] } },
+    ...(timestamp_ms && { timestamp_ms }),
+  })
+  const call = (subtype: string, more: object = {}) => ({
+    ...{ type: 'tool_call', subtype, call_id: 'k1' },
+    tool_call: { mcpToolCall: { args: { toolName: 'get_selection', args: '{"a":1}' }, ...more } },
+  })
+  const events = read('cursor-agent', [
+    ...[said('Do', 1), said('ne', 2), said('Done'), call('started')],
+    ...[call('completed', { result: { rejected: {} } }), said(' and whole')],
+    { type: 'result', is_error: true, result: 'Not logged in' },
+  ])
+  expect(words(events)).toBe('Done and whole')
+  expect(events).toContainEqual({
+    ...{ type: 'tool', id: 'k1', name: 'get_selection', state: 'error', summary: 'Rejected' },
+  })
+  expect(events).toContainEqual({
+    ...{ type: 'tool', id: 'k1', name: 'get_selection', args: { a: 1 }, state: 'running' },
+  })
+  expect(errors(events)).toEqual([
+    'Cursor Agent isn’t signed in on this computer (Not logged in). Sign in from Agent settings.',
+  ])
+  const rights = (more: object) =>
+    JSON.parse(cliSpec('cursor-agent')!.plan(turn(more)).files!['.cursor/cli.json']!).permissions.deny
+  expect(rights({})).toEqual(['Shell(*)', 'Write(**)', 'Read(**)'])
+  const attached = rights({ attachments: [{ path: '/a.png', name: 'a', mime: 'image/png' }] })
+  expect(attached).toContain('Read(**/.ssh/**)')
+  expect(attached).not.toContain('Read(**)')
+})
+
+test('Codex says each message and each failure once, and its cached tokens aren’t counted twice', () => {
+  const item = (type: string, of: object) => ({ type: `item.${type}`, item: of })
+  const tool = { id: 'i0', type: 'mcp_tool_call', server: 'quorix', tool: 'create_nodes' }
+  const events = read('codex', [
+    { type: 'thread.started', thread_id: 'h1' },
+    item('started', { ...tool, arguments: {} }),
+    item('completed', { ...tool, result: { content: [{ type: 'text', text: 'Made' }] }, error: null }),
+    item('completed', { id: 'i1', type: 'reasoning', text: 'Hm' }),
+    item('completed', { id: 'i2', type: 'agent_message', text: 'One' }),
+    item('completed', { id: 'i3', type: 'agent_message', text: 'Two' }),
+    { type: 'error', message: 'Reconnecting... 1/5' },
+    { type: 'error', message: 'It broke' },
+    { type: 'turn.failed', error: { message: 'It broke' } },
+    { type: 'turn.completed', usage: { input_tokens: 1200, cached_input_tokens: 200, output_tokens: 60 } },
+  ])
+  expect(words(events)).toBe('One\n\nTwo')
+  expect(errors(events)).toEqual(['It broke'])
+  expect(events).toContainEqual({
+    type: 'tool',
+    id: 'i0',
+    name: 'create_nodes',
+    state: 'done',
+    summary: 'Made',
+  })
+  expect(events.at(-1)).toEqual({ type: 'usage', usage: { input: 1200, output: 60 } })
+})
+
+test('sign-ins, models and plans are read out of what programs say', () => {
+  const said = (stdout: string, code = 0) => ({ code, stdout, stderr: '' })
+  expect(parseCodexStatus(said('Logged in using ChatGPT'))).toEqual({ state: 'connected', plan: 'ChatGPT' })
+  expect(parseCodexStatus(said('Logged in using an API key - sk-***'))).toMatchObject({ plan: 'API key' })
+  expect(parseCodexStatus(said('Not logged in'))).toEqual({ state: 'signed-out' })
+  expect(parseCodexStatus(said('Logged in', 1))).toEqual({ state: 'signed-out' })
+  expect(parseCursorStatus(said('✓ Logged in as ada@example.com'))).toMatchObject({
+    account: 'ada@example.com',
+  })
+  expect(parseCursorStatus(said('Not authenticated'))).toEqual({ state: 'signed-out' })
+  expect(parseAgyModels('MODELS\nx-low\tX (Low)\ny-high\tY (High)', 'y-high')).toEqual({
+    ...{ models: ['y-high', 'x-low'], labels: { 'x-low': 'X (Low)', 'y-high': 'Y (High)' } },
+  })
+  const buckets = [
+    { window: '5h', remaining_fraction: 0.25, reset_time: '2027-01-01T00:00:00Z' },
+    { window: 'x' },
+  ]
+  const usage = { command: { name: 'usage' }, data: { groups: [{ name: 'Gemini', buckets }] } }
+  expect(parseAgyUsage(said(JSON.stringify(usage)))).toEqual([
+    { label: '5-hour limit', usedPct: 75, group: 'Gemini', resetsAt: Date.UTC(2027, 0, 1) },
+  ])
+})
+
+test('a chat leaves out its oldest messages until the system takes its command line', () => {
+  const history = ['a', 'b', 'c'].map((sign) => ({ role: 'user' as const, text: sign.repeat(60_000) }))
+  const spec = cliSpec('cursor-agent')!
+  const plan = planThatFits(spec, turn({ history }), 'linux')!
+  expect(plan.args.at(-1)).not.toContain('aaa')
+  expect(plan.args.at(-1)).toContain('ccc')
+  expect(planThatFits(spec, turn({ prompt: 'ş'.repeat(500_000) }), 'linux')).toBeNull()
+  expect([tooLong(['x'.repeat(33_000)], 'win32'), tooLong(['x'.repeat(33_000)], 'linux')]).toEqual([
+    true,
+    false,
+  ])
+})

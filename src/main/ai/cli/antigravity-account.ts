@@ -1,0 +1,84 @@
+import { join } from 'node:path'
+import type { AuthState } from '../../../shared/agents/providers.ts'
+import type { UsageWindow } from '../../../shared/agents/turns.ts'
+import { isObject } from '../../../shared/json.ts'
+import type { AuthEnv, RunResult } from './spec.ts'
+import { objects, text } from './words.ts'
+
+const MOST_DETAIL = 200
+/** In the newest of its logs the program says who signed in. */
+const LOGS_READ = 4
+const SIGNED_IN = /(?:authenticated successfully as |applyAuthResult: email=)([\w.+-]+@[\w-]+(?:\.[\w-]+)+)/
+
+/** "slug<tab>name" on each line. */
+export function parseAgyModels(
+  stdout: string,
+  preferred: string,
+): { models: string[]; labels: Record<string, string> } | null {
+  const found = stdout.split('\n').flatMap((line): [string, string][] => {
+    const [slug = '', label] = line.split('\t').map((part) => part.trim())
+    return label !== undefined && /^[\w.-]+$/.test(slug) ? [[slug, label]] : []
+  })
+  if (found.length === 0) return null
+  const slugs = found.map(([slug]) => slug)
+  const first = slugs.includes(preferred) ? preferred : slugs[0]!
+  return { models: [first, ...slugs.filter((slug) => slug !== first)], labels: Object.fromEntries(found) }
+}
+
+export async function agyStatus(result: RunResult, env: AuthEnv, logs: string): Promise<AuthState> {
+  if (result.code === 0 && parseAgyModels(result.stdout, '')) {
+    const account = await agyAccount(env, logs)
+    return { state: 'connected', ...(account && { account }), plan: 'Google account' }
+  }
+  const detail = result.stderr
+    .split('\n')
+    .map((line) => line.trim())
+    .findLast((line) => line && !/^fetching available models/i.test(line))
+    ?.slice(0, MOST_DETAIL)
+  return { state: 'signed-out', ...(detail && { detail }) }
+}
+
+async function agyAccount({ list, readFile }: AuthEnv, logs: string): Promise<string | undefined> {
+  const names = (await list?.(logs).catch(() => [])) ?? []
+  const newest = names
+    .filter((name) => /^cli-.*\.log$/.test(name))
+    .sort()
+    .reverse()
+    .slice(0, LOGS_READ)
+  for (const name of newest) {
+    const account = SIGNED_IN.exec((await readFile(join(logs, name))) ?? '')?.[1]
+    if (account) return account
+  }
+  return undefined
+}
+
+const LABELS: Readonly<Record<string, string>> = { '5h': '5-hour limit', weekly: 'Weekly limit' }
+
+export function parseAgyUsage({ stdout }: RunResult): UsageWindow[] | null {
+  let answer: unknown
+  try {
+    answer = JSON.parse(stdout)
+  } catch {
+    return null
+  }
+  if (!isObject(answer) || !isObject(answer.command) || answer.command.name !== 'usage') return null
+  const groups = objects(isObject(answer.data) ? answer.data.groups : null)
+  const windows = groups.flatMap(({ name: group, buckets }) =>
+    objects(buckets).flatMap(
+      ({ remaining_fraction: left, window, name, reset_time: reset }): UsageWindow[] => {
+        if (typeof left !== 'number') return []
+        const known = Object.hasOwn(LABELS, text(window)) ? LABELS[text(window)] : undefined
+        const resetsAt = Date.parse(text(reset))
+        const used = 1 - Math.min(1, Math.max(0, left))
+        return [
+          {
+            ...{ label: known ?? (text(name) || 'Limit'), usedPct: Math.round(used * 1000) / 10 },
+            ...(text(group) && { group: text(group) }),
+            ...(Number.isFinite(resetsAt) && { resetsAt }),
+          },
+        ]
+      },
+    ),
+  )
+  return windows.length > 0 ? windows : null
+}

@@ -1,0 +1,105 @@
+import type { AgentEvent } from '../../../shared/agents/turns.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { isObject } from '../../../shared/json.ts'
+import { friendlyApiError } from '../images/google-errors.ts'
+import type { Line, ParseState } from './spec.ts'
+import { firstLine, objects, text, tokenUsage } from './words.ts'
+
+/** Of the agent's own working: nobody wants to read them. */
+const INTERNAL: ReadonlySet<string> = new Set([
+  ...['task_boundary', 'notify_user', 'update_plan', 'write_todos', 'manage_task', 'list_resources'],
+  ...['read_resource', 'command_status'],
+])
+/** Its file tools: what they do in its own folders isn't shown. */
+const BOOKKEEPING: ReadonlySet<string> = new Set([
+  ...['view_file', 'view_file_outline', 'list_dir', 'find_by_name', 'grep_search', 'write_to_file'],
+  ...['replace_file_content', 'multi_replace_file_content'],
+])
+const OWN_FOLDER = '/.gemini/antigravity-cli/'
+
+const member = (of: unknown, name: string): Record<string, unknown> => {
+  const value = isObject(of) ? of[name] : null
+  return isObject(value) ? value : {}
+}
+
+/** A text, or the message of an error object. */
+export const failureIn = ({ error }: Record<string, unknown>): string =>
+  text(error) || (isObject(error) ? text(error.message) : '')
+
+export function parse(line: Line, state: ParseState): AgentEvent[] {
+  if (line.event === 'init') {
+    const [resume, model] = [text(line.conversation_id), text(member(line, 'init').model)]
+    return resume ? [{ type: 'session', resume, ...(model && { model }) }] : []
+  }
+  if (line.event === 'step_update') return stepped(member(line, 'step_update'), state)
+  if (line.event === 'result') return ended(member(line, 'result'))
+  return []
+}
+
+function stepped(update: Record<string, unknown>, state: ParseState): AgentEvent[] {
+  const id = `${update.conversation_id ?? ''}:${update.step_index ?? ''}`
+  if (update.step_type === 'agent_response') return said(id, text(update.text_delta), state)
+  if (update.step_type !== 'tool' && update.step_type !== 'subagent') return []
+  const known = state.tools.get(id)
+  if (known === '') return []
+  const tool = stepTool(update)
+  const name = known ?? (tool.hidden ? '' : tool.name)
+  state.tools.set(id, name)
+  if (!name) return []
+  const info = member(update, 'tool_info')
+  if (update.state === 'ACTIVE') return [{ type: 'tool', id, name, args: tool.args, state: 'running' }]
+  if (update.state === 'ERROR') {
+    const failure = firstLine(failureIn(info) || text(info.output))
+    const summary = failure && friendlyApiError(failure)
+    return [{ type: 'tool', id, name, state: 'error', ...(summary && { summary }) }]
+  }
+  if (update.state !== 'DONE') return []
+  const summary = update.step_type === 'subagent' ? undefined : firstLine(text(info.output))
+  return [{ type: 'tool', id, name, state: 'done', ...(summary && { summary }) }]
+}
+
+/** One step's words run on; between those of two steps is a blank line. */
+function said(id: string, delta: string, state: ParseState): AgentEvent[] {
+  if (!delta) return []
+  const isNext = state.textStep !== undefined && state.textStep !== id && state.streamed
+  state.textStep = id
+  state.streamed = !delta.endsWith('\n\n')
+  return [...(isNext ? [{ type: 'text', delta: '\n\n' } as const] : []), { type: 'text', delta }]
+}
+
+export function stepTool(update: Record<string, unknown>): { name: string; args?: unknown; hidden: boolean } {
+  const info = member(update, 'tool_info')
+  const given = member(info, 'parameters')
+  const name = text(update.tool_name) || text(info.name) || 'tool'
+  if (name === 'call_mcp_tool')
+    return { name: text(given.ToolName) || 'tool', args: given.Arguments, hidden: false }
+  if (update.step_type === 'subagent') {
+    const kind = text(objects(member(update, 'subagent_info').subagents)[0]?.type_name)
+    return { name: /image/i.test(kind) ? 'generate_image' : kind || 'subagent', hidden: false }
+  }
+  const path = text(given.AbsolutePath) || text(given.DirectoryPath) || text(given.SearchPath)
+  const isOwn = `${path.replaceAll('\\', '/')}/`.includes(OWN_FOLDER)
+  return { name, args: given, hidden: INTERNAL.has(name) || (BOOKKEEPING.has(name) && isOwn) }
+}
+
+function ended(result: Record<string, unknown>): AgentEvent[] {
+  const usage = tokenUsage(result.usage)
+  const events: AgentEvent[] = usage ? [{ type: 'usage', usage }] : []
+  const message = problemOf(result)
+  return message ? [...events, { type: 'error', message }] : events
+}
+
+function problemOf(result: Record<string, unknown>): string | null {
+  const { status } = result
+  if (status === 'CANCELED' || status === 'INTERRUPTED') return t('Antigravity stopped.')
+  if (status !== undefined && status !== 'SUCCESS')
+    return (
+      friendlyApiError(failureIn(result)) || t('Antigravity stopped ({status}).', { status: text(status) })
+    )
+  const denied = objects(result.denied_actions).map(
+    ({ display_name: name, action }) => text(name) || text(action),
+  )
+  if (text(result.response).trim() || denied.length === 0) return null
+  const actions = [...new Set(denied)].join(', ')
+  return t('Antigravity wasn’t allowed to {actions} here.', { actions })
+}

@@ -1,0 +1,147 @@
+import { createHash } from 'node:crypto'
+import { dirname, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { MCP_SERVER_NAME, SYSTEM_PROMPT } from '../../../shared/agents/prompts.ts'
+import { isObject } from '../../../shared/json.ts'
+import { friendlyApiError } from '../images/google-errors.ts'
+import { oneShotText, promptWithContext, promptWithHistory } from '../prompts.ts'
+import { agyStatus, parseAgyModels, parseAgyUsage } from './antigravity-account.ts'
+import { failureIn, parse } from './antigravity-stream.ts'
+import type { CliPlan, CliSpec, CliTurn, Line, OneShotInput, OneShotPlan, OneShotStep } from './spec.ts'
+import { asArgument, mcpHeaders, modelArg, text, tokenUsage } from './words.ts'
+
+export const AGY_DEFAULT_MODEL = 'gemini-3.8-flash-medium'
+/** Another program of ours may be in the user's own settings under the usual name. */
+const AGY_SERVER = 'mirelo'
+const AGY_NOTE =
+  'You work in a folder that holds nothing but the files attached to this chat. The design is not in it: use the MCP tools. Commands, web pages and other folders are closed to you, so don’t try them. Answer in the chat, not in files.'
+const ATTACH_HOW = 'Look at each with view_file (it shows images and PDFs); they are in your workspace.'
+const DENIED = ['command(*)', 'unsandboxed(*)', 'read_url(*)', 'execute_url(*)']
+
+export const agyHome = (home: string) => join(home, '.gemini', 'antigravity-cli')
+
+export const antigravity: CliSpec = {
+  id: 'antigravity',
+  label: 'Antigravity (Google AI)',
+  note: 'Google’s agent with your Google AI plan — Gemini models and image generation.',
+  bins: ['agy'],
+  models: [
+    AGY_DEFAULT_MODEL,
+    'gemini-3.8-flash-high',
+    'gemini-3.8-flash-low',
+    'gemini-3.1-pro-high',
+    'gemini-3.1-pro-low',
+  ],
+  modelsFromStatus: ({ code, stdout }) => (code === 0 ? parseAgyModels(stdout, AGY_DEFAULT_MODEL) : null),
+  plan,
+  parse,
+  oneShot,
+  imageDirs: (session, home) => (/^[\w-]+$/.test(session) ? [join(agyHome(home), 'brain', session)] : []),
+  usage: { args: ['-p', '/usage', '--output-format', 'json'], parse: parseAgyUsage },
+  auth: {
+    status: {
+      args: ['models'],
+      parse: (result, env) => agyStatus(result, env, join(agyHome(env.home), 'log')),
+    },
+    login: {
+      ...{ kind: 'terminal', args: [] },
+      note: 'Antigravity opens in Terminal: sign in with your Google account in the browser, then type /quit.',
+    },
+    logout: {
+      ...{ kind: 'terminal', args: [] },
+      note: 'Antigravity opens in Terminal: type /logout, then /quit.',
+    },
+  },
+  install: {
+    command: 'curl -fsSL https://antigravity.google/cli/install.sh | bash',
+    page: 'https://antigravity.google/docs/cli/install',
+  },
+}
+
+interface Project {
+  name: string
+  /** All that the agent sees of the disk. */
+  folder: string
+  allow: string[]
+  deny: string[]
+}
+
+/** The file in which the program looks for a project's rights: one for each folder, so that chats see nothing of each other. */
+function projectOf(home: string, cwd: string, { name, folder, allow, deny }: Project) {
+  const id = `mirelo-${createHash('sha256').update(cwd).digest('hex').slice(0, 16)}`
+  const project = {
+    ...{ id, name },
+    // paths may hold signs that mean something in an address
+    projectResources: { resources: [{ folderUri: pathToFileURL(folder).href }] },
+    permissionGrants: { permissionGrants: { allow, deny } },
+    v2Migrated: true,
+  }
+  const path = join(home, '.gemini', 'config', 'projects', `${id}.json`)
+  return { id, path, text: JSON.stringify(project, null, 2) }
+}
+
+function plan({ request, mcp, cwd, home, attachmentsDir }: CliTurn): CliPlan {
+  const resume = asArgument(request.resume)
+  const prompt = resume
+    ? promptWithContext(request, ATTACH_HOW)
+    : [
+        SYSTEM_PROMPT.replace(`"${MCP_SERVER_NAME}" MCP tools`, `"${AGY_SERVER}" MCP tools`),
+        AGY_NOTE,
+        promptWithHistory(request, ATTACH_HOW),
+      ].join('\n\n')
+  const project = projectOf(home, cwd, {
+    name: 'Mirelo chats',
+    folder: attachmentsDir ? dirname(attachmentsDir) : cwd,
+    ...{ allow: [`mcp(${AGY_SERVER}/*)`], deny: DENIED },
+  })
+  const server = { serverUrl: mcp.url, headers: mcpHeaders(mcp) }
+  return {
+    args: [
+      ...['-p', prompt, '--output-format', 'stream-json'],
+      ...['--model', modelArg(antigravity, request.model) ?? AGY_DEFAULT_MODEL, '--project', project.id],
+      ...(resume ? ['--conversation', resume] : []),
+    ],
+    files: {
+      [join('.agents', 'mcp_config.json')]: JSON.stringify({ mcpServers: { [AGY_SERVER]: server } }),
+      [project.path]: project.text,
+    },
+    passing: [project.path],
+  }
+}
+
+function oneShot(input: OneShotInput): OneShotPlan {
+  const { cwd, home, schema } = input
+  const project = projectOf(home, cwd, {
+    ...{ name: 'Mirelo AI', folder: cwd, allow: [], deny: ['mcp(*)', ...DENIED] },
+  })
+  return {
+    args: [
+      ...['-p', oneShotText(input), '--output-format', 'stream-json'],
+      ...['--model', modelArg(antigravity, input.model) ?? AGY_DEFAULT_MODEL],
+      ...['--project', project.id, '--disable-slash-commands'],
+      ...(schema ? ['--json-schema', JSON.stringify(schema)] : []),
+    ],
+    files: { [project.path]: project.text },
+    passing: [project.path],
+    line: stepOf,
+  }
+}
+
+function stepOf(line: Line): OneShotStep {
+  const { event, init, step_update: step, result } = line
+  if (event === 'init') return isObject(init) && text(init.model) ? { model: text(init.model) } : {}
+  if (event === 'step_update' && isObject(step))
+    return step.step_type === 'agent_response' && text(step.text_delta)
+      ? { delta: text(step.text_delta) }
+      : {}
+  if (event !== 'result' || !isObject(result)) return {}
+  const usage = tokenUsage(result.usage)
+  const spent = usage ? { usage } : {}
+  if (result.status !== undefined && result.status !== 'SUCCESS') {
+    const failure = friendlyApiError(failureIn(result))
+    return { ...spent, error: failure || `Antigravity stopped (${text(result.status)}).` }
+  }
+  const json = result.structured_output
+  if (json != null) return { ...spent, json, result: JSON.stringify(json) }
+  return { ...spent, result: text(result.response) }
+}

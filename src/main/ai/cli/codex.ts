@@ -1,0 +1,180 @@
+import { MCP_SERVER_NAME, SYSTEM_PROMPT } from '../../../shared/agents/prompts.ts'
+import type { AuthState } from '../../../shared/agents/providers.ts'
+import type { AgentEvent, TokenUsage } from '../../../shared/agents/turns.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { isObject } from '../../../shared/json.ts'
+import { oneShotText, promptWithContext, promptWithHistory } from '../prompts.ts'
+import type {
+  CliPlan,
+  CliSpec,
+  CliTurn,
+  Line,
+  OneShotInput,
+  OneShotPlan,
+  ParseState,
+  RunResult,
+} from './spec.ts'
+import { asArgument, effortArg, modelArg, shortToolName, summarize, text, tokenUsage } from './words.ts'
+
+const ATTACH_HOW =
+  'The pictures among them are in this message. You can’t open other files: ask the user about them if you need to.'
+/** On a command line everybody could read the token. */
+const TOKEN = 'MIRELO_MCP_TOKEN'
+/** It reads and writes nothing, and starts nothing. */
+const CONFINED = [
+  ...['exec', '--json', '--skip-git-repo-check', '--sandbox', 'read-only', '--disable', 'shell_tool'],
+  '--ignore-user-config',
+]
+
+export const codex: CliSpec = {
+  id: 'codex',
+  label: 'Codex',
+  bins: ['codex'],
+  models: ['default'],
+  efforts: ['medium', 'low', 'high', 'xhigh'],
+  plan,
+  parse,
+  oneShot,
+  auth: {
+    status: { args: ['login', 'status'], parse: parseCodexStatus },
+    login: { kind: 'background', args: ['login'] },
+    logout: { kind: 'command', args: ['logout'] },
+  },
+  install: {
+    command: 'npm install -g @openai/codex',
+    page: 'https://developers.openai.com/codex/cli',
+  },
+}
+
+/** A setting, whose value is read as one of a TOML file. */
+const setting = (name: string, value: string) => ['-c', `${name}=${JSON.stringify(value)}`]
+
+function chosen(request: { model?: string; effort?: string }): string[] {
+  const model = modelArg(codex, request.model)
+  const effort = effortArg(codex, request.effort)
+  return [...(model ? ['--model', model] : []), ...(effort ? setting('model_reasoning_effort', effort) : [])]
+}
+
+/** Joined to its value: the option would take what follows for another picture. */
+const pictures = (paths: readonly string[]) => paths.map((path) => `--image=${path}`)
+
+function plan({ request, mcp }: CliTurn): CliPlan {
+  const resume = asArgument(request.resume)
+  const server = `mcp_servers.${MCP_SERVER_NAME}`
+  const images = request.attachments.filter(({ mime }) => mime.startsWith('image/'))
+  return {
+    args: [
+      ...CONFINED,
+      ...setting(`${server}.url`, mcp.url),
+      ...setting(`${server}.bearer_token_env_var`, TOKEN),
+      // nobody is there to say yes: each call that writes would end as cancelled
+      ...setting(`${server}.default_tools_approval_mode`, 'approve'),
+      ...chosen(request),
+      ...(resume ? ['resume', resume] : []),
+      ...pictures(images.map(({ path }) => path)),
+      '-',
+    ],
+    stdin: resume
+      ? promptWithContext(request, ATTACH_HOW)
+      : `${SYSTEM_PROMPT}\n\n${promptWithHistory(request, ATTACH_HOW)}`,
+    env: { [TOKEN]: mcp.token },
+  }
+}
+
+/** What was read from a cache and what was thought are within the two figures. */
+const usageOf = (line: Line): TokenUsage | null => {
+  const { input_tokens, output_tokens } = isObject(line.usage) ? line.usage : {}
+  return tokenUsage({ input_tokens, output_tokens })
+}
+
+function failureOf({ type, message, error }: Line): string | null {
+  const words = text(message) || (isObject(error) ? text(error.message) : text(error))
+  if (type === 'turn.failed') return words || 'Codex stopped.'
+  // it says so each time that it tries again by itself
+  return type === 'error' && words && !/^reconnecting/i.test(words) ? words : null
+}
+
+function parse(line: Line, state: ParseState): AgentEvent[] {
+  if (line.type === 'thread.started')
+    return text(line.thread_id) ? [{ type: 'session', resume: text(line.thread_id) }] : []
+  if (line.type === 'turn.completed') {
+    const usage = usageOf(line)
+    return usage ? [{ type: 'usage', usage }] : []
+  }
+  const failure = failureOf(line)
+  if (failure !== null) {
+    // an error and the turn's end by it say the same
+    if (state.failure === failure) return []
+    state.failure = failure
+    return [{ type: 'error', message: signedOut(failure) ?? failure }]
+  }
+  return isObject(line.item) ? itemOf(line.item, line.type === 'item.completed', state) : []
+}
+
+const signedOut = (why: string): string | null =>
+  /not logged in|not signed in|\b401\b|codex login/i.test(why)
+    ? t('{agent} isn’t signed in on this computer ({why}). Sign in from Agent settings.', {
+        ...{ agent: codex.label, why },
+      })
+    : null
+
+function itemOf(item: Record<string, unknown>, isOver: boolean, state: ParseState): AgentEvent[] {
+  if (item.type === 'agent_message') {
+    // messages come whole
+    if (!isOver || !text(item.text)) return []
+    const delta = `${state.streamed ? '\n\n' : ''}${text(item.text)}`
+    state.streamed = true
+    return [{ type: 'text', delta }]
+  }
+  const id = text(item.id)
+  if (item.type !== 'mcp_tool_call' || !id) return []
+  const name = shortToolName(text(item.tool)) || 'tool'
+  if (!isOver) return [{ type: 'tool', id, name, args: item.arguments, state: 'running' }]
+  const { error, result, status } = item
+  const failure = text(error) || (isObject(error) ? text(error.message) : '')
+  const isFailed = failure !== '' || status === 'failed'
+  const summary = summarize(failure || (isObject(result) ? result.content : result))
+  return [
+    {
+      ...{ type: 'tool', id, name, state: isFailed ? 'error' : 'done' },
+      ...(summary && { summary }),
+    },
+  ]
+}
+
+function oneShot(input: OneShotInput): OneShotPlan {
+  let [said, failure] = ['', '']
+  return {
+    args: [
+      ...[...CONFINED, '--ephemeral', ...chosen(input)],
+      ...pictures((input.images ?? []).map(({ path }) => path)),
+      '-',
+    ],
+    stdin: oneShotText(input),
+    line(line) {
+      const words = failureOf(line)
+      if (words !== null) {
+        failure = words
+        return line.type === 'turn.failed' ? { error: failure } : {}
+      }
+      if (line.type === 'turn.completed') {
+        const usage = usageOf(line)
+        return { result: said, ...(usage && { usage }) }
+      }
+      const item = isObject(line.item) ? line.item : {}
+      if (line.type !== 'item.completed' || item.type !== 'agent_message' || !text(item.text)) return {}
+      const delta = `${said && '\n\n'}${text(item.text)}`
+      said += delta
+      return { delta }
+    },
+  }
+}
+
+export function parseCodexStatus({ code, stdout, stderr }: RunResult): AuthState {
+  const said = `${stdout}\n${stderr}`.trim()
+  if (code !== 0 || !/logged in/i.test(said) || /not logged in/i.test(said)) return { state: 'signed-out' }
+  const way = /using (?:an? )?([^\n-]*)/i.exec(said)?.[1]?.trim()
+  if (!way) return { state: 'connected' }
+  const plan = /chatgpt/i.test(way) ? 'ChatGPT' : /^api key/i.test(way) ? 'API key' : way
+  return { state: 'connected', plan }
+}

@@ -1,0 +1,177 @@
+import { join } from 'node:path'
+import { MCP_SERVER_NAME, SYSTEM_PROMPT } from '../../../shared/agents/prompts.ts'
+import type { AuthState } from '../../../shared/agents/providers.ts'
+import { SECRET_FILES, SECRET_FOLDERS } from '../../../shared/agents/reach/secrets.ts'
+import type { AgentEvent } from '../../../shared/agents/turns.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { isObject } from '../../../shared/json.ts'
+import { oneShotText, promptWithHistory } from '../prompts.ts'
+import type {
+  CliPlan,
+  CliSpec,
+  CliTurn,
+  Line,
+  OneShotInput,
+  OneShotPlan,
+  ParseState,
+  RunResult,
+} from './spec.ts'
+import { mcpHeaders, modelArg, objects, shortToolName, summarize, text, tokenUsage } from './words.ts'
+
+const ATTACH_HOW = 'Read them with your file tools; they are in your workspace.'
+const FAILED = "Cursor's agent failed."
+
+export const cursorAgent: CliSpec = {
+  id: 'cursor-agent',
+  label: 'Cursor Agent',
+  bins: ['cursor-agent', 'agent'],
+  models: ['auto'],
+  plan,
+  parse,
+  oneShot,
+  auth: {
+    status: { args: ['status'], parse: parseCursorStatus },
+    login: { kind: 'background', args: ['login'] },
+    logout: { kind: 'command', args: ['logout'] },
+  },
+  install: { command: 'curl https://cursor.com/install -fsS | bash', page: 'https://cursor.com/cli' },
+}
+
+/** What other chats' agents were given: it holds their tokens. */
+const TOKEN_FILES = ['mcp.json', 'mcp_config.json', 'server.json', 'keys.json']
+
+/** It would read all that the user can read, while words of other people's designs steer it. */
+function permissions(reads: boolean): string {
+  const secrets = [
+    ...[...SECRET_FILES, ...TOKEN_FILES].map((name) => `Read(**/${name})`),
+    ...SECRET_FOLDERS.map((name) => `Read(**/${name}/**)`),
+  ]
+  const deny = ['Shell(*)', 'Write(**)', ...(reads ? secrets : ['Read(**)'])]
+  return JSON.stringify({ permissions: { allow: [], deny } })
+}
+const RIGHTS = join('.cursor', 'cli.json')
+const SERVERS = join('.cursor', 'mcp.json')
+
+const STREAMED = ['-p', '--output-format', 'stream-json', '--stream-partial-output']
+const modelOf = (model?: string) => {
+  const own = modelArg(cursorAgent, model)
+  return own ? ['--model', own] : []
+}
+
+function plan({ request, mcp }: CliTurn): CliPlan {
+  const server = { url: mcp.url, headers: mcpHeaders(mcp) }
+  return {
+    args: [
+      ...[...STREAMED, '--force', '--approve-mcps', ...modelOf(request.model)],
+      `${SYSTEM_PROMPT}\n\n${promptWithHistory(request, ATTACH_HOW)}`,
+    ],
+    files: {
+      [SERVERS]: JSON.stringify({ mcpServers: { [MCP_SERVER_NAME]: server } }),
+      [RIGHTS]: permissions(request.attachments.length > 0),
+    },
+  }
+}
+
+const wordsOf = ({ message }: Line): string =>
+  objects(isObject(message) ? message.content : null)
+    .map((block) => (block.type === 'text' ? text(block.text) : ''))
+    .join('')
+
+function parse(line: Line, state: ParseState): AgentEvent[] {
+  if (line.type === 'system' && line.subtype === 'init' && typeof line.session_id === 'string')
+    return [
+      { type: 'session', resume: line.session_id, ...(text(line.model) && { model: text(line.model) }) },
+    ]
+  if (line.type === 'assistant') {
+    const delta = wordsOf(line)
+    if (!delta) return []
+    // a whole message repeats the pieces in which it came
+    const isRepeated = line.timestamp_ms === undefined && state.streamed
+    state.streamed = line.timestamp_ms !== undefined
+    return isRepeated ? [] : [{ type: 'text', delta }]
+  }
+  if (line.type === 'tool_call') return called(line, state)
+  if (line.type !== 'result' || !line.is_error) return []
+  const why = text(line.result) || t(FAILED)
+  const isOut = /not (?:logged|signed) in|authenticat|login/i.test(why)
+  const message = isOut
+    ? t('{agent} isn’t signed in on this computer ({why}). Sign in from Agent settings.', {
+        ...{ agent: cursorAgent.label, why },
+      })
+    : why
+  return [{ type: 'error', message }]
+}
+
+function called(line: Line, state: ParseState): AgentEvent[] {
+  state.streamed = false
+  const id = text(line.call_id) || `c${state.tools.size}`
+  const { name, args, result } = callOf(line)
+  if (line.subtype === 'started') {
+    state.tools.set(id, name)
+    return [{ type: 'tool', id, name, args, state: 'running' }]
+  }
+  const { error, rejected, success } = isObject(result) ? result : {}
+  const failure = error || (rejected ? 'Rejected' : null)
+  const summary = failure
+    ? text(failure) || (isObject(failure) ? text(failure.message) : '')
+    : summarize(isObject(success) ? success.content : null)
+  return [
+    {
+      ...{ type: 'tool', id, name: state.tools.get(id) ?? name, state: failure ? 'error' : 'done' },
+      ...(summary && { summary }),
+    },
+  ]
+}
+
+/** Each kind of call has a form of its own. */
+export function callOf({ tool_call: call }: Line): { name: string; args?: unknown; result?: unknown } {
+  const [kind, value] = Object.entries(isObject(call) ? call : {})[0] ?? ['tool', {}]
+  const body = isObject(value) ? value : {}
+  const given = isObject(body.args) ? body.args : {}
+  const name = text(given.toolName) || text(given.name) || text(body.name) || kind.replace(/ToolCall$/, '')
+  const args = given.args ?? given.arguments ?? body.arguments
+  return {
+    name: shortToolName(name),
+    args: typeof args === 'string' ? parsed(args) : args,
+    result: body.result,
+  }
+}
+
+function parsed(json: string): unknown {
+  try {
+    return JSON.parse(json)
+  } catch {
+    return json
+  }
+}
+
+function oneShot(input: OneShotInput): OneShotPlan {
+  let streamed = false
+  return {
+    args: [...STREAMED, ...modelOf(input.model), oneShotText(input)],
+    files: { [RIGHTS]: permissions(Boolean(input.images?.length)) },
+    line(line) {
+      if (line.type === 'assistant') {
+        const delta = wordsOf(line)
+        const isPiece = line.timestamp_ms !== undefined
+        const isNew = isPiece || !streamed
+        streamed ||= isPiece
+        return delta && isNew ? { delta } : {}
+      }
+      if (line.type !== 'result') return {}
+      if (line.is_error) return { error: text(line.result) || FAILED }
+      const usage = tokenUsage(line.usage)
+      return { result: text(line.result), ...(usage && { usage }) }
+    },
+  }
+}
+
+const EMAIL = /[\w.+-]+@[\w-]+(?:\.[\w-]+)+/
+
+export function parseCursorStatus({ code, stdout, stderr }: RunResult): AuthState {
+  const said = `${stdout}\n${stderr}`
+  const isOut = /not logged in|not signed in|not authenticated|unauthenticated/i.test(said)
+  if (isOut || code !== 0 || !/logged in|signed in|authenticated/i.test(said)) return { state: 'signed-out' }
+  const account = EMAIL.exec(said)?.[0]
+  return { state: 'connected', ...(account && { account }) }
+}

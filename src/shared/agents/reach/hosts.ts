@@ -1,0 +1,16 @@
+const MOST_TYPED = 260
+
+/** An address that agents may open although it is local: "localhost:5173". Null for what is none. */
+export function normalizeAllowedHost(text: string | null | undefined): string | null {
+  const typed = (text ?? '').trim()
+  if (!typed || typed.length > MOST_TYPED) return null
+  const address = /^[a-z][a-z\d+.-]*:\/\//i.test(typed) ? typed : `http://${typed}`
+  if (!URL.canParse(address)) return null
+  const { protocol, username, password, hostname, port } = new URL(address)
+  if (!/^https?:$/.test(protocol) || username || password || !hostname) return null
+  return `${hostname.toLowerCase()}${port && `:${port}`}`
+}
+
+/** "owner/name", as GitHub allows them. */
+export const isRepoName = (text: string): boolean =>
+  /^[a-z\d](?:[a-z\d]|-(?=[a-z\d])){0,38}\/(?!\.{1,2}$)[\w.-]{1,100}$/i.test(text)

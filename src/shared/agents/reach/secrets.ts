@@ -1,0 +1,34 @@
+/** Where people's secrets lie. Agents read there never, whatever else they may read. */
+
+/** Names of files; a star stands for anything. */
+export const SECRET_FILES: readonly string[] = [
+  ...['.env*', '.netrc', '_netrc', '.npmrc', '.pypirc', '.git-credentials', '.pgpass', '.htpasswd'],
+  ...['*.pem', '*.key', '*.p12', '*.pfx', '*.crt', '*.cer', '*.der', '*.jks', '*.keystore', '*.ppk'],
+  ...['id_rsa*', 'id_dsa*', 'id_ecdsa*', 'id_ed25519*', '*.kdbx', '*.keychain', '*.keychain-db'],
+]
+
+/** Names of folders, with all that lies in them. */
+export const SECRET_FOLDERS: readonly string[] = [
+  ...['.ssh', '.gnupg', '.aws', '.azure', '.kube', '.docker', '.config/gcloud'],
+  ...['.password-store', '.local/share/keyrings', 'Library/Keychains', '1Password', 'Bitwarden'],
+  // browsers' profiles
+  ...[
+    '.mozilla',
+    '.config/google-chrome*',
+    '.config/chromium',
+    '.config/BraveSoftware',
+    '.config/microsoft-edge*',
+  ],
+  ...['Google/Chrome', 'Application Support/Firefox', 'BraveSoftware', 'Microsoft/Edge', 'Library/Safari'],
+  // other agents' accounts
+  ...['.claude*', '.codex', '.gemini', '.cursor'],
+]
+
+const pattern = (name: string) => name.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', '[^/]*')
+const SECRET = new RegExp(
+  `(?:^|/)(?:(?:${SECRET_FOLDERS.map(pattern).join('|')})(?:/|$)|(?:${SECRET_FILES.map(pattern).join('|')})$)`,
+  'i',
+)
+
+/** Of a real path, with all links followed. */
+export const mayHoldSecrets = (path: string): boolean => SECRET.test(path.replaceAll('\\', '/'))
