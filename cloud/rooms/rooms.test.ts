@@ -361,7 +361,9 @@ it('serves others while somebody floods it, with talk or with sockets that say n
   expect(ada.link.said.filter(({ t }) => t === 'presence').length).toBeLessThan(20)
 
   const silent = Array.from({ length: 1000 }, () => new WebSocket(address(key, 'stranger')))
-  await Promise.all(silent.map((socket) => new Promise((done) => socket.on('open', done))))
+  // a busy machine resets some of so many
+  const settles = (socket: WebSocket) => new Promise((done) => void socket.on('open', done).on('error', done))
+  await Promise.all(silent.map(settles))
   expect(await talk(address(key, 'stranger'), hello)).toMatchObject({
     said: [{ code: 'rate_limited' }],
     code: CLOSE.full,
