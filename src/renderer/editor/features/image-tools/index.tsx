@@ -12,7 +12,11 @@ const canEdit = (ed: EditorController) => ed.ui.get().viewOnly !== true && !imag
 const actions: Record<string, ImageAction> = {
   'make-image': {
     enabled: canEdit,
-    run: (ed) => imageToolsOf(ed).open('make'),
+    // several layers don't share a picture: it becomes a layer of its own
+    run(ed) {
+      ed.setTool('MOVE')
+      imageToolsOf(ed).open('make', ed.selection.length === 1 ? ed.selection[0] : null)
+    },
   },
   ...Object.fromEntries(
     IMAGE_TOOLS.map(({ id, open, single }) => [

@@ -1,5 +1,5 @@
 import { blank, copy, crop, type PixelImage, type Rect } from '../pixels/picture.ts'
-import { resize, resizeMap, samples } from '../pixels/resize.ts'
+import { resize, samples } from '../pixels/resize.ts'
 import { fromChw, type RunModel, toChw } from './tensors.ts'
 
 const SCALE = 4
@@ -65,11 +65,45 @@ export async function upscaleTile(tile: PixelImage, model: string, run: RunModel
   return crop(large, { x: 0, y: 0, width: tile.width * SCALE, height: tile.height * SCALE })
 }
 
-/** The model sees no alpha, and what lies under clear pixels would leak into their neighbours. */
+/** So far colours creep out one pixel after the other: the edge takes up no others. */
+const CREEP = 4
+
+/** The model sees no alpha, and what lies under clear pixels would leak into their neighbours: they take theirs. */
 function bled(image: PixelImage): PixelImage {
+  const { width, height } = image
+  const out = spread(image)
+  const known = Uint8Array.from({ length: width * height }, (_, i) => (image.data[i * 4 + 3] ? 1 : 0))
+  for (let round = 0; round < CREEP; round++) {
+    const reached: number[] = []
+    for (let y = 0, i = 0; y < height; y++) {
+      for (let x = 0; x < width; x++, i++) {
+        if (known[i]) continue
+        let [r, g, b, count] = [0, 0, 0, 0]
+        for (let ny = Math.max(0, y - 1); ny <= Math.min(height - 1, y + 1); ny++) {
+          for (let nx = Math.max(0, x - 1); nx <= Math.min(width - 1, x + 1); nx++) {
+            const n = ny * width + nx
+            if (!known[n]) continue
+            r += out.data[n * 4]!
+            g += out.data[n * 4 + 1]!
+            b += out.data[n * 4 + 2]!
+            count++
+          }
+        }
+        if (count === 0) continue
+        out.data.set([r / count, g / count, b / count], i * 4)
+        reached.push(i)
+      }
+    }
+    for (const i of reached) known[i] = 1
+  }
+  return out
+}
+
+/** Every clear pixel gets the colour of what lies around it, however far away. */
+function spread(image: PixelImage): PixelImage {
   const { width, height, data } = image
   if (width === 1 && height === 1) return copy(image)
-  const small = bled(resize(image, Math.ceil(width / 2), Math.ceil(height / 2)))
+  const small = spread(resize(image, Math.ceil(width / 2), Math.ceil(height / 2)))
   const around = { x: samples(small.width, width), y: samples(small.height, height) }
   const out = copy(image)
   for (let y = 0; y < height; y++) {
@@ -81,6 +115,20 @@ function bled(image: PixelImage): PixelImage {
     }
   }
   return out
+}
+
+/** Alpha as a grey picture: its edges become as sharp as those of colours. */
+function alphaOf({ width, height, data }: PixelImage): PixelImage {
+  const grey = blank(width, height)
+  for (let i = 0; i < data.length; i += 4) grey.data.set([data[i + 3]!, data[i + 3]!, data[i + 3]!, 255], i)
+  return grey
+}
+
+/** One value for a tile without an edge. */
+async function largeAlpha(tile: PixelImage, model: string, run: RunModel): Promise<PixelImage | number> {
+  const first = tile.data[3]!
+  const plain = tile.data.every((value, i) => i % 4 !== 3 || value === first)
+  return plain ? first : upscaleTile(alphaOf(tile), model, run)
 }
 
 export interface BoostOptions {
@@ -101,28 +149,30 @@ export async function boost(source: PixelImage, options: BoostOptions): Promise<
   const [W, H] = [width * SCALE, height * SCALE]
   const across = shares(width)
   const down = shares(height)
+  const channels = clear ? 4 : 3
   /** In 1/256 of a step. */
-  const sums = new Uint16Array(W * H * 3)
+  const sums = new Uint16Array(W * H * channels)
   for (const [done, rect] of tiles.entries()) {
     options.signal.throwIfAborted()
     const large = await upscaleTile(crop(seen, rect), options.model, options.run)
+    const alpha = clear ? await largeAlpha(crop(image, rect), options.model, options.run) : 255
     const [wx, wy] = [across.get(rect.x)!, down.get(rect.y)!]
     for (let y = 0; y < large.height; y++) {
       for (let x = 0; x < large.width; x++) {
         const share = wx[x]! * wy[y]! * 256
         const from = (y * large.width + x) * 4
-        const to = ((rect.y * SCALE + y) * W + rect.x * SCALE + x) * 3
+        const to = ((rect.y * SCALE + y) * W + rect.x * SCALE + x) * channels
         for (let k = 0; k < 3; k++) sums[to + k]! += large.data[from + k]! * share + 0.5
+        if (clear) sums[to + 3]! += (typeof alpha === 'number' ? alpha : alpha.data[from]!) * share + 0.5
       }
     }
     options.onTile(done + 1, tiles.length)
   }
   options.signal.throwIfAborted()
   const out = blank(W, H)
-  const alpha = clear ? resizeMap(alphaOf(image), width, height, W, H) : null
   for (let i = 0; i < W * H; i++) {
-    for (let k = 0; k < 3; k++) out.data[i * 4 + k] = (sums[i * 3 + k]! + 127) >> 8
-    out.data[i * 4 + 3] = alpha ? alpha[i]! : 255
+    for (let k = 0; k < channels; k++) out.data[i * 4 + k] = (sums[i * channels + k]! + 127) >> 8
+    if (!clear) out.data[i * 4 + 3] = 255
   }
   return out
 }
@@ -143,6 +193,3 @@ function shares(length: number): Map<number, Float32Array> {
     list.map((start, i) => [start, weights[i]!.map((value, x) => value / sums[start * SCALE + x]!)]),
   )
 }
-
-const alphaOf = ({ data }: PixelImage) =>
-  Uint8Array.from({ length: data.length / 4 }, (_, i) => data[i * 4 + 3]!)

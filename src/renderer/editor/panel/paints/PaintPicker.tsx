@@ -13,6 +13,7 @@ import {
   useT,
   useTheme,
 } from '../../../design/index.ts'
+import { imageAction } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useImageUrl, useNodes } from '../../controller/hooks.ts'
 import {
@@ -190,7 +191,17 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, paint, first }
 
   const gradient = isGradientType(paint.type)
   const [stop, setStop] = useGradientHandles(ed, refs, field, index, gradient)
-  const image = useImageInputs({ paint, latest, set, cancel })
+  const make = field === 'fillPaints' ? imageAction('make-image') : null
+  const onMakeImage = make?.enabled?.(ed) === false ? null : (make?.run ?? null)
+  const image = useImageInputs({
+    ...{ paint, latest, set, cancel },
+    onMakeImage:
+      onMakeImage &&
+      (() => {
+        onClose()
+        onMakeImage(ed)
+      }),
+  })
   const pattern = usePatternInputs({ refs, field, index, paints, paint })
   const [shaders, setShaders] = useState<Element | null>(null)
   const custom = paint.type === 'CUSTOM'
@@ -291,10 +302,12 @@ interface ImageInputs {
   latest: { readonly current: Paint }
   set: (paint: Paint, info?: ChangeInfo) => void
   cancel: () => void
+  /** Null where none can be made. */
+  onMakeImage: (() => void) | null
 }
 
 /** The picker's parts for pictures, GIFs and videos. */
-function useImageInputs({ paint, latest, set, cancel }: ImageInputs): Partial<ColorPickerProps> {
+function useImageInputs({ paint, latest, set, cancel, onMakeImage }: ImageInputs): Partial<ColorPickerProps> {
   const t = useT()
   const ed = useEditor()
   const url = useImageUrl(paintImageHash(paint))
@@ -331,7 +344,7 @@ function useImageInputs({ paint, latest, set, cancel }: ImageInputs): Partial<Co
   return {
     imageUrl: url,
     onChooseImage: choose,
-    onMakeImage: null,
+    onMakeImage,
     imagePreview: preview,
     imageAction: (
       <>
