@@ -322,6 +322,15 @@ it('keeps an account within its storage, however many blobs come at once', async
     }),
   )
   expect(statuses.sort()).toEqual([200, 200, 403, 403, 403])
+  // nor by previews, which count for who publishes them
+  const shown = await Promise.all(
+    [1, 2, 3].map(async (n) => {
+      const id = String(n).repeat(22)
+      const bytes = new Uint8Array(400).fill(n)
+      return (await cloud.call('stranger', 'PUT /previews/:id/doc', { params: { id }, bytes })).status
+    }),
+  )
+  expect(shown.sort()).toEqual([200, 403, 403])
 })
 
 it('counts what is on its way, so that nobody fills the disk with halves', async () => {

@@ -80,13 +80,15 @@ export const registerPreviews: Group = (serve, service) => {
       await discard(service, received.id)
       throw wrongHash()
     }
-    await keep(service, received, (t, object) =>
-      t.all(
+    await keep(service, received, async (t, object) => {
+      await t.all(
         `INSERT INTO preview_files (preview_id, name, object, size) VALUES ($1, $2, $3, $4)
          ON CONFLICT (preview_id, name) DO UPDATE SET object = $3, size = $4`,
         [id, name, object, received.size],
-      ),
-    )
+      )
+      // others may have come in meanwhile
+      await requireRoom(service, t, caller.user.id, 'storage_bytes', 0)
+    })
     return {}
   }
 

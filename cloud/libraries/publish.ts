@@ -57,6 +57,8 @@ async function keepParts(service: Service, file: FileRow, received: Received, pa
          VALUES ($1, $2, $3, $4, $5, $6) ON CONFLICT (library_key, asset, hash) DO NOTHING`,
         [file.key, asset, hash, object, start, size],
       )
+    // others may have come in meanwhile
+    await requireRoom(service, t, file.owner_id, 'storage_bytes', 0)
   })
 }
 
