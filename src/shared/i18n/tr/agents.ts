@@ -2,6 +2,7 @@ import type { Catalogue } from '../runtime.ts'
 
 /** Turkish for agents: what they ask their owner, and what they are handed. */
 export const agents: Catalogue = {
+  'Agents in this file': 'Bu dosyadaki ajanlar',
   'move files to the trash': 'dosyaları çöp kutusuna taşımak',
   'restore this file to an earlier version': 'bu dosyayı önceki bir sürümüne döndürmek',
   'publish this file as a library': 'bu dosyayı kitaplık olarak yayımlamak',

@@ -1,6 +1,6 @@
 import type { EditorController } from '../../controller/controller.ts'
 import { pref } from '../../controller/preferences.ts'
-import { presenceSink } from '../../features/presence/service.ts'
+import { presenceOf, presenceSink } from '../../features/presence/service.ts'
 import { perFile } from '../../per-file.ts'
 import { pageOfLayer } from './bounds.ts'
 import { AgentPresence, type AgentPresenceHost, type View } from './presence.ts'
@@ -32,6 +32,7 @@ export function editorAgentHost(ed: EditorController): AgentPresenceHost {
     },
     draw: (peers) => presenceSink(ed).set('agents', peers),
     cursorsOn: () => ui.get().multiplayerCursors !== false,
+    leaveColleague: () => presenceOf(ed)?.stopFollowing(),
     shown: () => pref(ui.get(), 'showAgents'),
   }
 }

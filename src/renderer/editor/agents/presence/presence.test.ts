@@ -43,6 +43,7 @@ function scene() {
       drawn = peers
     },
     cursorsOn: () => true,
+    leaveColleague: () => {},
     shown: () => true,
   }
   const presence = new AgentPresence(host, clock)

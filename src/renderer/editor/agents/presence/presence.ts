@@ -45,6 +45,8 @@ export interface AgentPresenceHost {
   viewport(): { w: number; h: number }
   draw(peers: readonly Peer[]): void
   cursorsOn(): boolean
+  /** The view is the agent's now: it can't go along with a colleague too. */
+  leaveColleague(): void
   /** The person wants agents on the canvas. */
   shown(): boolean
 }
@@ -303,6 +305,7 @@ export class AgentPresence {
   follow(key: string): void {
     if (!this.#find(key)) return
     this.#resetFollowing()
+    this.host.leaveColleague()
     this.#set({ following: key })
     this.#scheduleMove()
   }

@@ -1,10 +1,12 @@
-import { useSyncExternalStore } from 'react'
-import { Avatar, cx, Icon, tooltipProps, useT } from '../../../design/index.ts'
+import { type ReactNode, useSyncExternalStore } from 'react'
+import { Avatar, cx, Icon, MenuButton, tooltipProps, useT } from '../../../design/index.ts'
 import { agentPresenceOf } from '../../agents/presence/host.ts'
+import type { AgentPeer } from '../../agents/presence/presence.ts'
 import { useCurrentPage, useEditor } from '../../controller/hooks.ts'
+import { presenceOf } from '../presence/service.ts'
 import './agents.css'
 
-/** The others fold into their number. */
+/** The others stand in a menu. */
 const SHOWN = 3
 
 function useAgents() {
@@ -12,40 +14,73 @@ function useAgents() {
   return [useSyncExternalStore(presence.subscribe, presence.get), presence] as const
 }
 
+const never = () => () => {}
+const nobody = () => null
+/** Their faces take most of the room. */
+function useHasColleagues(): boolean {
+  const presence = presenceOf(useEditor())
+  const state = useSyncExternalStore(presence?.subscribe ?? never, presence?.get ?? nobody)
+  return state !== null && state.shared && state.peers.length > 0
+}
+
+function Face({ name, color, children }: Pick<AgentPeer, 'name' | 'color'> & { children: ReactNode }) {
+  return (
+    <>
+      <Avatar name={name} size={24} />
+      <span className="agent-badge" style={{ background: color }}>
+        {children}
+      </span>
+    </>
+  )
+}
+
 /** The agents at work in the file. A press on a face follows it. */
 export function AgentFaces() {
   const t = useT()
   const page = useCurrentPage(useEditor().store)
   const [{ agents, following }, presence] = useAgents()
-  if (agents.length === 0) return null
-  const others = agents.slice(SHOWN).map(({ name }) => name)
+  const most = useHasColleagues() ? 1 : SHOWN
+  const [first] = agents
+  if (!first) return null
+  const labelOf = ({ key, name }: AgentPeer) =>
+    following === key ? t('Stop following {name}', { name }) : t('Follow {name}', { name })
+  const toggle = (key: string) => (following === key ? presence.stopFollowing() : presence.follow(key))
+  const shown = most === 1 && agents.length > 1 ? [] : agents.slice(0, most)
+  const others = agents.slice(shown.length)
   return (
     <div className="agent-faces">
-      {agents.slice(0, SHOWN).map(({ key, name, color, page: where }) => {
-        const isFollowed = following === key
-        const label = isFollowed ? t('Stop following {name}', { name }) : t('Follow {name}', { name })
-        return (
-          <button
-            key={key}
-            type="button"
-            className={cx('agent-face', where !== null && where !== page && 'is-elsewhere')}
-            style={{ borderColor: color }}
-            aria-label={label}
-            aria-pressed={isFollowed}
-            {...tooltipProps(label)}
-            onClick={() => (isFollowed ? presence.stopFollowing() : presence.follow(key))}
-          >
-            <Avatar name={name} size={24} />
-            <span className="agent-badge" style={{ background: color }}>
-              <Icon name="16.sparkle" />
-            </span>
-          </button>
-        )
-      })}
+      {shown.map((agent) => (
+        <button
+          key={agent.key}
+          type="button"
+          className={cx('agent-face', agent.page !== null && agent.page !== page && 'is-elsewhere')}
+          style={{ borderColor: agent.color }}
+          aria-label={labelOf(agent)}
+          aria-pressed={following === agent.key}
+          {...tooltipProps(labelOf(agent))}
+          onClick={() => toggle(agent.key)}
+        >
+          <Face {...agent}>
+            <Icon name="16.sparkle" />
+          </Face>
+        </button>
+      ))}
       {others.length > 0 && (
-        <span className="agent-more" {...tooltipProps(others.join(', '))}>
-          +{others.length}
-        </span>
+        <MenuButton
+          label={t('Agents in this file')}
+          tooltip
+          align="end"
+          className={shown.length === 0 ? 'agent-face' : undefined}
+          style={{ borderColor: first.color }}
+          entries={others.map((agent) => ({ id: agent.key, label: labelOf(agent), avatar: agent }))}
+          onSelect={toggle}
+        >
+          {shown.length === 0 ? (
+            <Face {...first}>{others.length}</Face>
+          ) : (
+            <span className="agent-more">+{others.length}</span>
+          )}
+        </MenuButton>
       )}
     </div>
   )
