@@ -176,6 +176,16 @@ test('pictures are read from the folders of the turn alone', async () => {
     `(${homedir()})`,
   )
   expect(called()).toHaveLength(2)
+
+  // a manager's library takes them from there too, and nobody else's
+  const logo = { path: 'a.b.png', role: 'logo' }
+  void run('library_add_image', logo)
+  await expect.poll(called).toHaveLength(3)
+  expect(called()[2]!.args).toEqual(logo)
+  agents.turns.get('turn')!.role = 'manager'
+  void run('library_add_image', logo)
+  await expect.poll(called).toHaveLength(4)
+  expect(called()[3]!.args).toEqual({ data: PNG.toString('base64'), name: 'a.b', role: 'logo' })
 })
 
 test('an answer’s first 20 items count, and its files go where the owner finds them', async () => {

@@ -4,17 +4,22 @@ import { writeWhole } from '../fonts/disk.ts'
 
 type Members = Record<string, unknown>
 
+interface FileKind {
+  is(value: unknown): boolean
+  /** What a missing file says. */
+  empty: string
+  indent?: number
+}
+
 /** A JSON file for the user alone. Changes go one after another, each made from the newest state. */
 export class PrivateFile<Content = Members> {
   readonly path: string
-  readonly #is: (value: unknown) => boolean
-  readonly #empty: string
+  readonly #kind: FileKind
   #queue: Promise<unknown> = Promise.resolve()
 
-  constructor(path: string, is: (value: unknown) => boolean = isObject, empty = '{}') {
+  constructor(path: string, kind: FileKind = { is: isObject, empty: '{}' }) {
     this.path = path
-    this.#is = is
-    this.#empty = empty
+    this.#kind = kind
   }
 
   read(): Promise<Content> {
@@ -24,7 +29,7 @@ export class PrivateFile<Content = Members> {
   change(to: (now: Content) => Content): Promise<Content> {
     return this.#inTurn(async () => {
       const next = to(await this.#read())
-      await writeWhole(this.path, JSON.stringify(next))
+      await writeWhole(this.path, JSON.stringify(next, null, this.#kind.indent))
       return next
     })
   }
@@ -37,15 +42,15 @@ export class PrivateFile<Content = Members> {
 
   async #read(): Promise<Content> {
     const text = await readFile(this.path, 'utf8').catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return this.#empty
+      if (error.code === 'ENOENT') return this.#kind.empty
       throw error
     })
     const value = parsed(text)
-    if (this.#is(value)) return value as Content
+    if (this.#kind.is(value)) return value as Content
     // the next write would end what somebody may still repair
     await rename(this.path, `${this.path}.broken`)
     console.warn(`[agents] ${this.path} couldn't be read and is kept as ${this.path}.broken`)
-    return JSON.parse(this.#empty)
+    return JSON.parse(this.#kind.empty)
   }
 }
 

@@ -18,8 +18,8 @@ import {
 /** Tokens of a sign-in, which run out. */
 export interface TokenSource {
   token(): Promise<string | null>
-  /** After the last one was refused. */
-  refresh(): Promise<string | null>
+  /** Another one for one that was refused. */
+  refresh(refused: string): Promise<string | null>
 }
 
 export interface HttpServer {
@@ -76,7 +76,7 @@ export class HttpMcpClient implements McpClient {
     const session = this.#session
     let response = await this.#post(message, token, signal)
     if (response.status === 401 && auth && token) {
-      const renewed = await auth.refresh()
+      const renewed = await auth.refresh(token)
       if (renewed) response = await this.#post(message, renewed, signal)
     }
     this.#session = response.headers.get('mcp-session-id') ?? this.#session

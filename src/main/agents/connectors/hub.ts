@@ -64,7 +64,7 @@ export class ConnectorHub {
 
   constructor(needs: HubNeeds) {
     this.#needs = needs
-    this.#file = new PrivateFile(needs.file, Array.isArray, '[]')
+    this.#file = new PrivateFile(needs.file, { is: Array.isArray, empty: '[]', indent: 1 })
     this.#tokens = new ConnectorTokens(needs.keys)
   }
 

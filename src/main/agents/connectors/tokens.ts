@@ -47,18 +47,16 @@ export class ConnectorTokens {
 
   async sourceFor(id: string): Promise<TokenSource | undefined> {
     if (!(await this.get(id))) return undefined
-    let sent: string | null = null
     return {
       token: async () => {
         const set = await this.get(id)
         const endsSoon = set?.expiresAt !== undefined && set.expiresAt - Date.now() < SOON_MS
-        sent = ((endsSoon && (await this.#renew(id))) || set)?.accessToken ?? null
-        return sent
+        return ((endsSoon && (await this.#renew(id))) || set)?.accessToken ?? null
       },
-      refresh: async () => {
+      refresh: async (refused) => {
         // somebody else's call has renewed it since
         const now = (await this.get(id))?.accessToken
-        if (now && now !== sent) return now
+        if (now && now !== refused) return now
         return (await this.#renew(id))?.accessToken ?? null
       },
     }

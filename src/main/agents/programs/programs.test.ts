@@ -33,6 +33,8 @@ test('an agent doesn’t take the settings of the one around us for its own', ()
   }
   const env = cliEnv({ MORE: '1' }, from)
   expect(Object.keys(env).sort()).toEqual(['CLAUDE_CONFIG', 'MORE', 'PATH'])
+  // our own server isn't behind a company's proxy
+  expect(cliEnv({}, { https_proxy: 'p', NO_PROXY: 'a.test' }).NO_PROXY).toBe('a.test,127.0.0.1,localhost,::1')
   expect(cliEnv({}, { ANTHROPIC_BASE_URL: 'x' })).toHaveProperty('ANTHROPIC_BASE_URL')
 })
 

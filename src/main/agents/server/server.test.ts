@@ -209,6 +209,8 @@ test('people’s own agents see what is for them, a manager what his page gave h
   const names = async (headers = {}) =>
     (await post(rpc('tools/list'), headers)).json.result.tools.map(({ name }: AgentTool) => name)
   expect(await names()).toEqual(['get_selection', 'list_files', 'file_action', 'library_get'])
+  const library = (await post(rpc('tools/list'))).json.result.tools.at(-1)
+  expect(library.annotations).toEqual({ title: library.title, readOnlyHint: false })
   const managerTools = [{ name: 'wait_tasks', description: 'Waits', inputSchema: {} }]
   const grant = {
     fileKey: 'a',

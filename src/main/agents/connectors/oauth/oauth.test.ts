@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import type { SealedKeys } from '../../keys.ts'
+import { ConnectorTokens } from '../tokens.ts'
 import { bearerParams, covers, safeEndpoint } from './addresses.ts'
 import { discover } from './discover.ts'
 import { loopback } from './loopback.ts'
@@ -112,4 +114,26 @@ test('what a renewal doesn’t name stays, but for the time that has run out', a
   const ask = web({ [set.tokenEndpoint]: { access_token: 'b' } })
   expect(await refreshTokens(set, ask)).toEqual({ ...rest, accessToken: 'b' })
   expect(await refreshTokens({ ...set, refreshToken: undefined }, ask)).toBeNull()
+})
+
+test('all who need a new token at once are given the same', async () => {
+  const kept: Record<string, string> = {}
+  const keys = {
+    get: async (name: string) => kept[name] ?? null,
+    has: async (name: string) => name in kept,
+    set: async (name: string, secret: string) => void (kept[name] = secret),
+  }
+  const tokens = new ConnectorTokens(keys as unknown as SealedKeys)
+  const endpoint = 'https://login.test/t'
+  await tokens.keep('c', {
+    ...{ accessToken: 'old', refreshToken: 'r', expiresAt: Date.now() + 30_000, tokenEndpoint: endpoint },
+    ...{ clientId: 'c', resource: FAR },
+  })
+  const ask = web({ [endpoint]: { access_token: 'new', expires_in: 3600 } })
+  vi.stubGlobal('fetch', ask)
+  const [one, two] = [await tokens.sourceFor('c'), await tokens.sourceFor('c')]
+  expect(await Promise.all([one!.token(), two!.token()])).toEqual(['new', 'new'])
+  expect(await one!.refresh('old')).toBe('new')
+  expect(ask).toHaveBeenCalledTimes(1)
+  vi.unstubAllGlobals()
 })
