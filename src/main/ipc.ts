@@ -2,21 +2,23 @@
 
 import { join } from 'node:path'
 import type { MenuStatePatch, NativeMenuItem } from '../shared/bridge.ts'
-import { updateCalls } from '../shared/calls/updates.ts'
 import { t } from '../shared/i18n/index.ts'
-import { shortcutCalls } from '../shared/shortcuts/calls.ts'
-import { sanitizeShortcutSettings } from '../shared/shortcuts/settings.ts'
-import { vuzirCalls } from '../shared/vuzir/calls.ts'
+import type { Account } from './account/account.ts'
 import { serveAccount } from './account/calls.ts'
-import { serve, str, tell } from './calls.ts'
+import { str } from './calls.ts'
 import { convertPdf } from './clipboard/convert.ts'
 import { readVectorClipboard } from './clipboard/vector.ts'
+import { serveUpdates, type Updater } from './help/updater.ts'
 import { linkTitle } from './link-title/link-title.ts'
+import type { AppMenu } from './menu/menu.ts'
+import { serveShortcuts } from './menu/shortcuts.ts'
 import type { MenuItem, Role, View } from './platform/types.ts'
-import type { Shell } from './shell.ts'
+import type { Look } from './settings/look.ts'
+import type { Settings } from './settings/settings.ts'
 import { flushed } from './tabs/flush.ts'
-import { serveFiles } from './transfer/calls.ts'
-import type { ViewInfo } from './views.ts'
+import { type FileNeeds, serveFiles } from './transfer/calls.ts'
+import type { ViewInfo, Views } from './views.ts'
+import { serveVuzir, type VuzirConnectionStore } from './vuzir.ts'
 import { serveNavigation, serveTabs } from './windows/calls.ts'
 import type { WindowController } from './windows/controller.ts'
 
@@ -34,13 +36,24 @@ const STRIP: Role[] = ['tabbar']
 const record = (value: unknown): Arguments =>
   typeof value === 'object' && value !== null ? (value as Arguments) : {}
 
-export function registerIpc(shell: Shell) {
-  const { channels } = shell.platform
+interface PageNeeds extends FileNeeds {
+  views: Views
+  look: Look
+  settings: Settings
+  menu: AppMenu
+  updater: Updater
+  account: Account
+  vuzir: VuzirConnectionStore
+}
+
+export function registerIpc(needs: PageNeeds) {
+  const { platform, views, windows, look } = needs
+  const { channels } = platform
 
   /** The sender with its window; a view whose window has gone is heard no more. */
   function senderOf(view: View): Sender | null {
-    const info = shell.views.of(view)
-    const ctl = info && shell.windows.controllers.get(info.windowId)
+    const info = views.of(view)
+    const ctl = info && windows.controllers.get(info.windowId)
     return info && ctl && !ctl.closed ? { view, info, ctl } : null
   }
   function needSender(name: string, view: View): Sender {
@@ -58,72 +71,50 @@ export function registerIpc(shell: Shell) {
     })
   }
   channels.handle('view:init', ALL, (view) => {
-    const { tabId = null, fileKey = null } = shell.views.of(view) ?? {}
+    const { tabId = null, fileKey = null } = views.of(view) ?? {}
     return { tabId, fileKey }
   })
-  channels.handle('theme:set', ALL, (_view, next) => shell.look.setTheme(next))
-  channels.handle('theme:contrast', ALL, (_view, on) => shell.look.setContrast(on === true))
-  channels.handle('theme:underline', ALL, (_view, on) => shell.look.setUnderlineLinks(on === true))
-  channels.handle('locale:set', ALL, (_view, next) => shell.look.setLocale(next))
+  channels.handle('theme:set', ALL, (_view, next) => look.setTheme(next))
+  channels.handle('theme:contrast', ALL, (_view, on) => look.setContrast(on === true))
+  channels.handle('theme:underline', ALL, (_view, on) => look.setUnderlineLinks(on === true))
+  channels.handle('locale:set', ALL, (_view, next) => look.setLocale(next))
   // only macOS has trackpads that tick
   channels.listen('haptics:tick', ALL, () => {})
 
   request('menu:popup', [...CONTENT, ...STRIP], ({ view, ctl }, { template, x, y }) => {
     const origin = originOf(ctl, view)
     const at = (value: unknown, from: number) =>
-      Math.round(from + (Number.isFinite(value) ? (value as number) : 0) * shell.look.zoom)
-    return shell.platform.menus.popup(ctl.win, menuItems(template), at(x, origin.x), at(y, origin.y))
+      Math.round(from + (Number.isFinite(value) ? (value as number) : 0) * look.zoom)
+    return platform.menus.popup(ctl.win, menuItems(template), at(x, origin.x), at(y, origin.y))
   })
   notice('page:selectionMenu', ALL, async ({ view, ctl }, { x, y }) => {
     const origin = originOf(ctl, view)
-    const at = (value: unknown, from: number) => Math.round(from + (Number(value) || 0) * shell.look.zoom)
+    const at = (value: unknown, from: number) => Math.round(from + (Number(value) || 0) * look.zoom)
     const items = [{ id: 'copy', label: t('Copy'), accelerator: 'CmdOrCtrl+C' }]
-    const pick = await shell.platform.menus.popup(ctl.win, items, at(x, origin.x), at(y, origin.y))
+    const pick = await platform.menus.popup(ctl.win, items, at(x, origin.x), at(y, origin.y))
     if (pick === 'copy') view.edit('copy')
   })
 
   notice('shell:openExternal', CONTENT, (_from, { url }) => {
-    if (typeof url === 'string') shell.platform.system.openExternal(url)
+    if (typeof url === 'string') platform.system.openExternal(url)
   })
 
   request('link:title', ['editor'], (_from, { url }) => linkTitle(url))
 
   request('clipboard:read-vector', ['editor'], () =>
-    readVectorClipboard(shell.platform.clipboard, (pdf) =>
-      convertPdf(join(shell.platform.app.paths.resources, 'artwork.js'), pdf),
+    readVectorClipboard(platform.clipboard, (pdf) =>
+      convertPdf(join(platform.app.paths.resources, 'artwork.js'), pdf),
     ),
   )
 
-  serveFiles(shell)
+  serveFiles(needs)
   registerTabChannels()
-  const { windows, look, menu, settings, updater } = shell
-  serveNavigation(channels, shell)
-  serveTabs(channels, { windows, look, popupMenu: (...at) => menu.popup(...at) })
-
-  serve(channels, shortcutCalls, {
-    get: () => settings.shortcuts(),
-    set(patch) {
-      const before = settings.shortcuts()
-      const next = sanitizeShortcutSettings({ ...before, ...patch })
-      settings.change({ shortcuts: next })
-      if (JSON.stringify(next.bindings) !== JSON.stringify(before.bindings)) menu.refresh()
-      tell(shell.platform.views(), shortcutCalls, 'onChanged', next)
-      return next
-    },
-  })
-
-  serve(channels, updateCalls, { get: () => updater.status(), restart: () => updater.restart() })
-  updater.onChange((status) => tell(shell.platform.views(), updateCalls, 'onState', status))
-  serve(channels, vuzirCalls, {
-    status: () => shell.vuzir.status(),
-    connect: ({ token }) => shell.vuzir.connect(token),
-    disconnect: () => shell.vuzir.disconnect(),
-    images: ({ fileKey, hashes, job }, view) =>
-      shell.vuzir.images(fileKey, hashes, (done, total) =>
-        tell([view], vuzirCalls, 'onProgress', { job, done, total }),
-      ),
-  })
-  serveAccount(channels, shell.account)
+  serveNavigation(channels, needs)
+  serveTabs(channels, { windows, look, popupMenu: (...at) => needs.menu.popup(...at) })
+  serveShortcuts(needs)
+  serveUpdates(platform, needs.updater)
+  serveVuzir(platform, needs.vuzir)
+  serveAccount(channels, needs.account)
 
   function registerTabChannels() {
     notice('menu:state', CONTENT, ({ view, ctl }, patch) =>

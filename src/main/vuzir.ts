@@ -1,10 +1,11 @@
 /** The connection to Vuzir: its token lies sealed in the user's folder and never reaches a page. */
-import type {
-  VuzirImages,
-  VuzirOutcome,
-  VuzirProgress,
-  VuzirStatus,
-  VuzirUser,
+import {
+  type VuzirImages,
+  type VuzirOutcome,
+  type VuzirProgress,
+  type VuzirStatus,
+  type VuzirUser,
+  vuzirCalls,
 } from '../shared/vuzir/calls.ts'
 import {
   fetchVuzirImages,
@@ -15,7 +16,9 @@ import {
   type VuzirService,
   vuzirMe,
 } from '../shared/vuzir/rest.ts'
+import { serve, tell } from './calls.ts'
 import type { DataFolder } from './files.ts'
+import type { Platform } from './platform/types.ts'
 import { type SealOptions, sealAsync, unsealAsync } from './secrets.ts'
 
 const FILE = 'vuzir.json'
@@ -86,4 +89,16 @@ export class VuzirConnectionStore {
 function userOf(kept: unknown): VuzirUser | null {
   const { handle, email } = (kept ?? {}) as Partial<VuzirUser>
   return typeof handle === 'string' && typeof email === 'string' ? { handle, email } : null
+}
+
+export function serveVuzir(platform: Platform, vuzir: VuzirConnectionStore): void {
+  serve(platform.channels, vuzirCalls, {
+    status: () => vuzir.status(),
+    connect: ({ token }) => vuzir.connect(token),
+    disconnect: () => vuzir.disconnect(),
+    images: ({ fileKey, hashes, job }, view) =>
+      vuzir.images(fileKey, hashes, (done, total) =>
+        tell([view], vuzirCalls, 'onProgress', { job, done, total }),
+      ),
+  })
 }

@@ -1,5 +1,9 @@
 /** Looks for a newer version once a day, loads it, and installs it when the user restarts or quits. */
+
 import type { UpdaterState, UpdaterStatus } from '../../shared/bridge.ts'
+import { updateCalls } from '../../shared/calls/updates.ts'
+import { serve, tell } from '../calls.ts'
+import type { Platform } from '../platform/types.ts'
 
 const FIRST_CHECK_MS = 30_000
 const TICK_MS = 60 * 60 * 1000
@@ -168,4 +172,9 @@ export class Updater {
     await this.#component.install()
     return true
   }
+}
+
+export function serveUpdates(platform: Platform, updater: Updater): void {
+  serve(platform.channels, updateCalls, { get: () => updater.status(), restart: () => updater.restart() })
+  updater.onChange((status) => tell(platform.views(), updateCalls, 'onState', status))
 }

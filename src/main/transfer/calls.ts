@@ -19,7 +19,7 @@ const MOST_ASSET_BYTES = 2 ** 32
 const MOST_SNAPSHOT_BYTES = 2 ** 30
 const MOST_PAGES = 1000
 
-interface FileNeeds extends TransferNeeds {
+export interface FileNeeds extends TransferNeeds {
   platform: Platform
   windows: Windows
 }

@@ -1,0 +1,27 @@
+import { shortcutCalls } from '../../shared/shortcuts/calls.ts'
+import { sanitizeShortcutSettings } from '../../shared/shortcuts/settings.ts'
+import { serve, tell } from '../calls.ts'
+import type { Platform } from '../platform/types.ts'
+import type { Settings } from '../settings/settings.ts'
+import type { AppMenu } from './menu.ts'
+
+interface ShortcutNeeds {
+  platform: Platform
+  settings: Settings
+  menu: AppMenu
+}
+
+/** The user's own keys, the same in every window. */
+export function serveShortcuts({ platform, settings, menu }: ShortcutNeeds): void {
+  serve(platform.channels, shortcutCalls, {
+    get: () => settings.shortcuts(),
+    set(patch) {
+      const before = settings.shortcuts()
+      const next = sanitizeShortcutSettings({ ...before, ...patch })
+      settings.change({ shortcuts: next })
+      if (JSON.stringify(next.bindings) !== JSON.stringify(before.bindings)) menu.refresh()
+      tell(platform.views(), shortcutCalls, 'onChanged', next)
+      return next
+    },
+  })
+}
