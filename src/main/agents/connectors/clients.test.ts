@@ -113,13 +113,13 @@ test('a server that has forgotten us is greeted again, once for all', async () =
 
 const command = (script: string) =>
   new StdioMcpClient({
-    ...{ command: process.execPath, args: ['-e', script], spawn, env: {}, cwd: '/' },
+    ...{ command: 'notes', program: process.execPath, args: ['-e', script], spawn, env: {}, cwd: '/' },
     end: (child) => void child.kill('SIGKILL'),
   })
 
 test('a command that ends says why, and what it may have done isn’t done again', async () => {
   const failing = command('console.error("x\\nError: bad config"); process.exit(1)')
-  await expect(failing.request('initialize')).rejects.toThrow('exited (1): Error: bad config')
+  await expect(failing.request('initialize')).rejects.toThrow('notes exited (1): Error: bad config')
   const dying = new Connection(
     command(`
       require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
@@ -133,7 +133,7 @@ test('a command that ends says why, and what it may have done isn’t done again
   expect(await dying.request('ping')).not.toBe(first)
   dying.close()
   const missing = new StdioMcpClient({
-    ...{ command: '/none', args: [], spawn, env: {}, cwd: '/', end: () => {} },
+    ...{ command: 'none', program: '/none', args: [], spawn, env: {}, cwd: '/', end: () => {} },
   })
-  await expect(missing.request('initialize')).rejects.toThrow('/none: ')
+  await expect(missing.request('initialize')).rejects.toThrow('none: ')
 })

@@ -175,6 +175,7 @@ export class ConnectorHub {
     if (known) return known
     const made = this.#clientFor(id, transport).then((client) => new Connection(client))
     this.#live.set(id, made)
+    made.catch(() => this.#live.get(id) === made && this.#live.delete(id))
     return made
   }
 
@@ -188,7 +189,7 @@ export class ConnectorHub {
     // our own PATH may know less than the person's
     const program = (await which(command)) ?? command
     return new StdioMcpClient({
-      ...{ command: program, args, spawn: spawnGroup, env: cliEnv(), cwd: work },
+      ...{ command, program, args, spawn: spawnGroup, env: cliEnv(), cwd: work },
       end: (child) => endGroup(child, 'SIGTERM'),
     })
   }

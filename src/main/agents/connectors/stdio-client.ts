@@ -18,7 +18,10 @@ import {
 const STDERR_KEPT = 2000
 
 export interface StdioServer {
+  /** As its owner wrote it. */
   command: string
+  /** Where it was found. */
+  program: string
   args: readonly string[]
   spawn: Spawn
   end(child: ChildProcess): void
@@ -75,8 +78,8 @@ export class StdioMcpClient implements McpClient {
 
   start(): ChildProcess {
     if (this.#child) return this.#child
-    const { command, args, spawn, env, cwd } = this.#server
-    const child = spawn(command, args, { cwd, env, stdio: 'pipe' })
+    const { command, program, args, spawn, env, cwd } = this.#server
+    const child = spawn(program, args, { cwd, env, stdio: 'pipe' })
     this.#child = child
     const [output, errors] = [new StringDecoder('utf8'), new StringDecoder('utf8')]
     let [rest, stderr] = ['', '']
