@@ -1,6 +1,6 @@
 import { AiRunError, aiMessage, readableError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { showToast } from '../../design/index.ts'
+import { dismissToast, showToast, type ToastOptions } from '../../design/index.ts'
 
 /** For these a provider's own words say less than ours. */
 const RUN_CODES: readonly string[] = ['network', 'timeout', 'over-limit']
@@ -11,17 +11,23 @@ export const showBalanceBy = (open: () => void): void => {
   openBalance = open
 }
 
+let shown = 0
+/** What went wrong last stays until it is closed, or until somebody tries again. */
+export const forgetToolError = (): void => dismissToast(shown)
+const tell = (toast: ToastOptions) => {
+  shown = showToast({ kind: 'error', ...toast })
+}
+
 export function showToolError(error: unknown): void {
   if (!(error instanceof AiRunError)) {
     const message = error instanceof Error ? error.message : String(error)
-    return void showToast({ kind: 'error', message: t(readableError(message)) })
+    return tell({ message: t(readableError(message)) })
   }
   if (error.code === 'cancelled') return
   const standard = RUN_CODES.includes(error.code) ? aiMessage(error.code, error.message) : undefined
   const balance = error.code === 'over-limit' ? openBalance : null
   balance?.()
-  showToast({
-    kind: 'error',
+  tell({
     message: t(standard ?? readableError(error.message)),
     ...(balance && { action: { label: t('AI balance'), onAction: balance } }),
   })

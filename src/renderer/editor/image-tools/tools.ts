@@ -16,7 +16,7 @@ import { editorImageIO } from './io.ts'
 import { askPictures, forgetModels } from './pictures.ts'
 import type { Insets } from './pixels/picture.ts'
 import type { Point } from './pixels/placed.ts'
-import { showToolError } from './show-error.ts'
+import { forgetToolError, showToolError } from './show-error.ts'
 import { type ImageTarget, imageTargetOf, imageTargets } from './target.ts'
 import { blurAreas, eraseArea, isolateArea } from './tools/areas.ts'
 import { BoostAlreadyMaxError, boostResolution } from './tools/boost.ts'
@@ -178,6 +178,7 @@ export class ImageTools {
   /** One at a time; another one is refused. True when the work was done. */
   async run(label: string, ids: string[], work: (run: Run) => Promise<unknown>): Promise<boolean> {
     if (this.running) return false
+    forgetToolError()
     const abort = new AbortController()
     this.#abort = abort
     this.state.set({ busy: { label, ids } })
@@ -290,6 +291,7 @@ export class ImageTools {
   async startVectorize(): Promise<boolean> {
     const target = this.targetImage()
     if (!target) return false
+    forgetToolError()
     this.open('vectorize', target.id)
     const opened = this.state.get()
     const left = () => this.state.get().mode !== 'vectorize' || this.state.get().target !== target.id
