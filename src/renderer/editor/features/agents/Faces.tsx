@@ -4,10 +4,12 @@ import { agentPresenceOf } from '../../agents/presence/host.ts'
 import type { AgentPeer } from '../../agents/presence/presence.ts'
 import { useCurrentPage, useEditor } from '../../controller/hooks.ts'
 import { presenceOf } from '../presence/service.ts'
+import '../presence/presence.css'
 import './agents.css'
 
 /** The others stand in a menu. */
 const SHOWN = 3
+const FACE = 'people-face agent-face'
 
 function useAgents() {
   const presence = agentPresenceOf(useEditor())
@@ -53,7 +55,7 @@ export function AgentFaces() {
         <button
           key={agent.key}
           type="button"
-          className={cx('agent-face', agent.page !== null && agent.page !== page && 'is-elsewhere')}
+          className={cx(FACE, agent.page !== null && agent.page !== page && 'is-elsewhere')}
           style={{ borderColor: agent.color }}
           aria-label={labelOf(agent)}
           aria-pressed={following === agent.key}
@@ -70,7 +72,7 @@ export function AgentFaces() {
           label={t('Agents in this file')}
           tooltip
           align="end"
-          className={shown.length === 0 ? 'agent-face' : undefined}
+          className={shown.length === 0 ? FACE : undefined}
           style={{ borderColor: first.color }}
           entries={others.map((agent) => ({ id: agent.key, label: labelOf(agent), avatar: agent }))}
           onSelect={toggle}
