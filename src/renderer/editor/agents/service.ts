@@ -67,6 +67,7 @@ export class AgentsService {
     })
     this.#talk = new Talk({
       ...{ ed, api: api ?? {}, state: this.state, book: this.#book },
+      ai: fileKey ? getStoreClient().ai : null,
       ...{ turns: this.turns, calls: this.calls, placeholders: this.placeholders },
       left: (target) => agentPresenceOf(ed).leave(keyOf(target), LEAVE_AFTER_MS),
       refreshUsage: (providerId) => void this.refreshUsage(providerId, true),

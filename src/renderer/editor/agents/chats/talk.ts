@@ -29,6 +29,7 @@ import {
 import type { AgentsApi, ProviderInfo } from './api.ts'
 import type { ChatBook } from './book.ts'
 import { keepResolved, mergeUsage } from './choice.ts'
+import { type AiBooks, recordAnswer, withSkills } from './ledger.ts'
 import { asksForImage, requestedAspect, shortTitle } from './prompts.ts'
 import type { AgentsState } from './state.ts'
 
@@ -65,6 +66,7 @@ export interface TalkParts {
   api: AgentsApi
   state: Store<AgentsState>
   book: ChatBook
+  ai: AiBooks
   turns: AgentTurns
   calls: ToolCalls
   placeholders: ImagePlaceholders
@@ -157,10 +159,10 @@ export class Talk {
     }
     const page = ed.store.pages.find(({ guid }) => guid === ed.store.page)
     const request = {
-      ...{ chatId: chat.id, providerId: provider.id, prompt: text, history },
+      ...{ chatId: chat.id, providerId: provider.id, history },
       context: { fileName: ed.ui.get().fileName, pageName: page?.name ?? '', selection: context },
       attachments: attachments.map(({ path, name }) => ({ path, name })),
-      ...{ skills: [], connectors: chat.connectors ?? [] },
+      connectors: chat.connectors ?? [],
       ...(model && { model }),
       ...(effort && { effort }),
       ...(resume && { resume }),
@@ -174,7 +176,7 @@ export class Talk {
     this.#starting.add(starting)
     try {
       if (!api.turn) throw new Error('Agents answer in the app.')
-      const { turnId } = await api.turn(request)
+      const { turnId } = await api.turn({ ...request, ...(await withSkills(this.parts.ai, text)) })
       this.#begin(turnId, target)
     } catch (error) {
       placeholders.end(answer.id)
@@ -298,6 +300,7 @@ export class Talk {
     this.#endRunning(target.chat)
     state.set({ consents: state.get().consents.filter((question) => question.turnId !== turnId) })
     const changes = record && changesOf(record, count)
+    this.#book(target)
     this.#patchAnswer(target, (answer) => ({
       state: answer.state === 'error' ? 'error' : stopped ? 'stopped' : 'done',
       endedAt: Date.now(),
@@ -329,6 +332,15 @@ export class Talk {
         .catch(() => {})
     this.#over.get(turnId)?.()
     this.#over.delete(turnId)
+  }
+
+  #book(target: TurnTarget) {
+    const { ed, ai, state } = this.parts
+    const answer = this.chat(target.chat)?.messages.find(({ id }) => id === target.message)
+    if (answer?.role !== 'assistant') return
+    const provider = state.get().providers.find(({ id }) => id === target.providerId)
+    const ok = answer.state !== 'error'
+    recordAnswer(ai, target, answer.usage, { fileKey: ed.source.fileKey ?? null, provider, ok })
   }
 
   #endRunning(chat: string) {

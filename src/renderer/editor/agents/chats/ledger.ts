@@ -1,0 +1,44 @@
+import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
+import type { AgentTurnRequest, TokenUsage } from '../../../../shared/agents/turns.ts'
+import { creditsFor } from '../../../../shared/ai/actions.ts'
+import { invokedSkill, type SkillRecord, withDefaults } from '../../../../shared/ai/skills.ts'
+import type { AiRepository } from '../../../../shared/store/index.ts'
+import type { ProviderInfo } from './api.ts'
+
+/** Null where nobody keeps what AI was used for. */
+export type AiBooks = Pick<AiRepository, 'record' | 'skills' | 'defaultSkillsOff'> | null
+
+/** Books what an answer used. Nobody waits for it. */
+export function recordAnswer(
+  ai: AiBooks,
+  { providerId, model }: { providerId: string; model?: string },
+  usage: TokenUsage | undefined,
+  { fileKey, provider, ok }: { fileKey: string | null; provider?: ProviderInfo; ok: boolean },
+): void {
+  if (!ai || !usage || usage.input + usage.output === 0) return
+  const local = provider?.kind === 'openai-compatible' && /localhost|127\.0\.0\.1/.test(provider.detail ?? '')
+  ai.record({
+    ...{ action: 'agent', providerId, ...(model && { model }), ...usage, images: 0 },
+    ...{ credits: creditsFor('agent', usage), fileKey, orgId: null, local, ok },
+  }).catch(() => {})
+}
+
+/** The skill that a message runs by "/name", and those that its agent may fetch. */
+export async function withSkills(
+  ai: AiBooks,
+  text: string,
+): Promise<Pick<AgentTurnRequest, 'prompt' | 'skills' | 'skill'>> {
+  if (!ai) return { prompt: text, skills: [] }
+  const known: SkillRecord[] = await Promise.all([ai.skills(), ai.defaultSkillsOff()]).then(
+    ([own, off]) => withDefaults(own, off),
+    () => [],
+  )
+  const run = invokedSkill(text, known)
+  // without the tool that fetches them, their names would only mislead
+  const offered = TOOL_BY_NAME.has('get_skill') ? known.filter(({ enabled }) => enabled) : []
+  return {
+    prompt: run?.prompt ?? text,
+    skills: offered.map(({ name, description }) => ({ name, description })),
+    ...(run && { skill: { name: run.skill.name, instructions: run.skill.instructions } }),
+  }
+}
