@@ -1,6 +1,6 @@
 import { type AiBalance, isPriced } from '../../shared/ai/actions.ts'
 import { AiError } from '../../shared/ai/errors.ts'
-import type { AiSettings } from '../../shared/ai/settings.ts'
+import { type AiSettings, allowanceOf } from '../../shared/ai/settings.ts'
 import { type AiPolicy, loadAiPolicy } from '../../shared/cloud/orgs/ai-policy.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { StoreClient } from '../../shared/store/index.ts'
@@ -54,15 +54,12 @@ export class Allowance {
   /** Null when it may. A balance that can't be read stops nobody. */
   async refusal(action: string): Promise<AiError | null> {
     const { settings: read, store } = this.#needs
-    const { enabled, monthlyCredits, stopAtLimit } = read()
-    if (!enabled) return new AiError('disabled', t('AI is turned off in Settings › AI.'))
-    const { disabled, limit } = await this.policy()
-    if (disabled) return new AiError('disabled', t('Your organization has turned off AI features.'))
-    if (!isPriced(action) || (!stopAtLimit && limit === null)) return null
-    const allowance = Math.min(
-      stopAtLimit ? monthlyCredits : Number.POSITIVE_INFINITY,
-      limit ?? Number.POSITIVE_INFINITY,
-    )
+    const settings = read()
+    if (!settings.enabled) return new AiError('disabled', t('AI is turned off in Settings › AI.'))
+    const policy = await this.policy()
+    if (policy.disabled) return new AiError('disabled', t('Your organization has turned off AI features.'))
+    const allowance = isPriced(action) ? allowanceOf(settings, policy) : null
+    if (allowance === null) return null
     const balance = await store.ai.balance(allowance).catch(() => null)
     return balance && balance.remaining <= 0 ? new AiError('over-limit', overLimitMessage(balance)) : null
   }

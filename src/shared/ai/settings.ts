@@ -1,5 +1,14 @@
 import { AI_ACTION_LIST, type AiAction } from './actions.ts'
 
+/** Credits that may be used in a month, the smallest of what the user and his organisations say; null for any number. */
+export function allowanceOf(
+  { stopAtLimit, monthlyCredits }: Pick<AiSettings, 'stopAtLimit' | 'monthlyCredits'>,
+  { limit }: { limit: number | null },
+): number | null {
+  if (!stopAtLimit) return limit
+  return Math.min(monthlyCredits, limit ?? monthlyCredits)
+}
+
 /** Which provider answers, with which of its models. */
 export interface AiRoute {
   providerId: string

@@ -3,7 +3,7 @@ import { type AiBalance, type AiUsageEntry, isPriced } from '../../../shared/ai/
 import type { AiCalls } from '../../../shared/ai/calls.ts'
 import { AiRunError } from '../../../shared/ai/errors.ts'
 import type { AiModelInfo } from '../../../shared/ai/models.ts'
-import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
+import { type AiSettings, allowanceOf, DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
 import type { AiPolicy } from '../../../shared/cloud/orgs/ai-policy.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
 
@@ -35,13 +35,16 @@ export interface CreditSources {
 export const resetDate = (time: number): string =>
   new Intl.DateTimeFormat(intlLocale(), { month: 'long', day: 'numeric' }).format(time)
 
+/** Where nobody can say, credits count. */
+const UNKNOWN: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true }
+
 export async function checkCredits(action: string, { api, policy, balance }: CreditSources): Promise<void> {
-  const settings = (await api?.settings().catch(() => null)) ?? DEFAULT_AI_SETTINGS
+  const settings = (await api?.settings().catch(() => null)) ?? UNKNOWN
   if (!settings.enabled) throw new AiRunError('disabled', t('AI is turned off in Settings › AI.'))
-  const { disabled, limit } = await policy().catch(() => ({ disabled: false, limit: null }))
-  if (disabled) throw new AiRunError('disabled', t('AI features are off for your organization'))
-  if (!settings.stopAtLimit || !isPriced(action)) return
-  const allowance = Math.min(settings.monthlyCredits, limit ?? settings.monthlyCredits)
+  const rules = await policy().catch(() => ({ disabled: false, limit: null }))
+  if (rules.disabled) throw new AiRunError('disabled', t('Your organization has turned off AI features.'))
+  const allowance = isPriced(action) ? allowanceOf(settings, rules) : null
+  if (allowance === null) return
   const left = await balance(allowance).catch(() => null)
   if (!left || left.remaining > 0) return
   const when = resetDate(left.resetsAt)
