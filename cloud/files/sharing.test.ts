@@ -26,10 +26,10 @@ async function person(live = true) {
   return { ...at, email: account.email }
 }
 
-async function share(owner: Awaited<ReturnType<typeof person>>) {
+async function share(owner: Awaited<ReturnType<typeof person>>, editorType?: 'buzz') {
   // made offline, it waits for somebody to share it
   owner.net.isDown = true
-  const { fileKey } = await owner.api.workspace.createFile({ name: 'Plan' })
+  const { fileKey } = await owner.api.workspace.createFile({ name: 'Plan', editorType })
   await owner.draw(fileKey, 'Card')
   await owner.uploads.settled(fileKey)
   owner.net.isDown = false
@@ -74,7 +74,7 @@ it('opens a shared file from its link, once, and asks for the password that it h
 
 it('a fresh copy takes over only once it is there; the old one keeps its own work', async () => {
   const [ada, bob] = [await person(), await person(false)]
-  const { fileKey, key } = await share(ada)
+  const { fileKey, key } = await share(ada, 'buzz')
   await ada.multiplayer.setLinkAccess(fileKey, 'editor')
   const { fileKey: old } = await bob.multiplayer.openShared(key, undefined, undefined, {})
   await bob.draw(old, 'Not sent')
@@ -88,6 +88,8 @@ it('a fresh copy takes over only once it is there; the old one keeps its own wor
   const fresh = bob.links.copyOf(key)!
   expect([fresh === old, bob.links.record(old)]).toEqual([false, null])
   expect([await bob.layers(fresh), await bob.layers(old)]).toEqual([['Card'], ['Card', 'Not sent']])
+  const kinds = [old, fresh].map((copy) => bob.store.ws.files.get(copy)?.editorType)
+  expect(kinds).toEqual(['buzz', 'buzz'])
 })
 
 it('people ask to edit, are let in, and take a file over', async () => {
