@@ -1,5 +1,6 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { until } from './application.ts'
 
 /** What an agent does in an answer, one after the other. */
 export type Step =
@@ -65,5 +66,23 @@ export class AgentPrograms {
       .split('\n')
       .filter(Boolean)
       .map((line) => JSON.parse(line))
+  }
+
+  /** The last start of an agent for a message with these words. */
+  startOf(words: string): Kept | undefined {
+    return this.kept().findLast(({ input }) => input?.includes(words))
+  }
+
+  started(words: string): Promise<Kept> {
+    return until(`the agent's start for “${words}”`, () => this.startOf(words))
+  }
+}
+
+export const isAlive = (pid: number) => {
+  try {
+    // what has ended and wasn't collected yet is a "Z"
+    return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
+  } catch {
+    return false
   }
 }

@@ -6,11 +6,23 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { AgentCalls, AgentSettings } from '../src/shared/agents/calls.ts'
+import type { AgentSettings } from '../src/shared/agents/calls.ts'
 import type { ConnectorView } from '../src/shared/agents/connectors.ts'
 import type { AuthState, ProviderInfo } from '../src/shared/agents/providers.ts'
-import type { AgentEvent, TurnEvent } from '../src/shared/agents/turns.ts'
-import { AgentPrograms, type Kept, type Step } from './agent-programs.ts'
+import {
+  answered,
+  ask,
+  type Bridge,
+  callIn,
+  errorOf,
+  eventsOf,
+  heard,
+  listen,
+  openChats,
+  stop,
+  wordsOf,
+} from './agent-chat.ts'
+import { AgentPrograms, isAlive, type Kept, type Step } from './agent-programs.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { startConnector } from './connector-servers.ts'
 import { type EditorHands, openEditor } from './editor.ts'
@@ -36,66 +48,7 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-type Bridge = { agents: AgentCalls }
-interface Heard {
-  events: TurnEvent[]
-  questions: { reqId: number; turnId: string; confirm?: { target: string } }[]
-}
-type Listening = { heard: Heard }
-
-/** A file's page that keeps what it hears of its turns. */
-async function chatPage(name: string): Promise<EditorHands> {
-  const hands = await openEditor(app, name)
-  await listen(hands)
-  return hands
-}
-const listen = ({ page }: EditorHands) =>
-  page.evaluate(() => {
-    const heard: Heard = { events: [], questions: [] }
-    ;(window as unknown as Listening).heard = heard
-    const { agents } = window.quorix as unknown as Bridge
-    agents.onEvent((event) => heard.events.push(event))
-    agents.onConsent((question) => heard.questions.push(question as never))
-  })
-const ask = ({ page }: EditorHands, prompt: string, more: object = {}) =>
-  page.evaluate(
-    async ([words, rest]) => {
-      const { agents } = window.quorix as unknown as Bridge
-      const known = { chatId: 'c1', providerId: 'claude-code', prompt: words }
-      const { turnId } = await agents.turn({ ...known, ...rest })
-      // what came before the answer would be about an unknown turn
-      const { events } = (window as unknown as Listening).heard
-      return { turnId, early: events.some((event) => event.turnId === turnId) }
-    },
-    [prompt, more] as const,
-  )
-const heard = ({ page }: EditorHands) => page.evaluate(() => (window as unknown as Listening).heard)
-const eventsOf = async (hands: EditorHands, turnId: string): Promise<AgentEvent[]> =>
-  (await heard(hands)).events.filter((each) => each.turnId === turnId).map(({ event }) => event)
-const isOver = (events: AgentEvent[]) => events.at(-1)?.type === 'done'
-async function answered(hands: EditorHands, turnId: string): Promise<AgentEvent[]> {
-  await until('the end of the answer', async () => isOver(await eventsOf(hands, turnId)))
-  return eventsOf(hands, turnId)
-}
-const wordsOf = (events: AgentEvent[]) =>
-  events.map((event) => (event.type === 'text' ? event.delta : '')).join('')
-const errorOf = (events: AgentEvent[]) =>
-  events.flatMap((event) => (event.type === 'error' ? [event.message] : [])).join('\n')
-const startOf = (words: string) => programs.kept().findLast(({ input }) => input?.includes(words))
-const startsOf = (words: string) =>
-  until(`the agent's start for “${words}”`, () => startOf(words)) as Promise<Kept>
-
-const callIn =
-  ({ page }: EditorHands) =>
-  (name: keyof AgentCalls, given?: object): Promise<unknown> =>
-    page.evaluate(
-      ([member, value]) =>
-        (window.quorix as unknown as { agents: Record<string, (of?: object) => unknown> }).agents[member]!(
-          value,
-        ),
-      [name as string, given] as const,
-    )
-
+const chatPage = (name: string) => openChats(app, name)
 let design: EditorHands
 let closed: string
 
@@ -137,7 +90,7 @@ test('an agent reads the selection and answers in pieces, and the next message g
     { name: 'get_selection', state: 'running' },
     { name: 'get_selection', state: 'done' },
   ])
-  const first = await startsOf('What is this?')
+  const first = await programs.started('What is this?')
   expect(first.cwd).toBe(join(app.userData, 'agents/work/c1'))
   expect(first.files).toEqual({ 'mcp.json': 0o600 })
   expect(first.args.join(' ')).not.toContain(first.server.headers.Authorization.slice(7))
@@ -149,20 +102,12 @@ test('an agent reads the selection and answers in pieces, and the next message g
   const resume = (session as { resume: string }).resume
   const next = await ask(design, 'And now?', { resume })
   expect(wordsOf(await answered(design, next.turnId))).toBe('Still here')
-  const second = await startsOf('And now?')
+  const second = await programs.started('And now?')
   expect(second.args.slice(-2)).toEqual(['--resume', resume])
   expect(second.server).toEqual(first.server)
   expect(await lateCall(first)).toContain('nothing runs between messages')
 })
 
-const isAlive = (pid: number) => {
-  try {
-    // what has ended and wasn't collected yet is a "Z"
-    return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
-  } catch {
-    return false
-  }
-}
 const STUBBORN: Step[] = [
   { stubborn: true },
   { say: 'Working' },
@@ -173,7 +118,7 @@ const STUBBORN: Step[] = [
 async function stubborn(hands: EditorHands, words: string) {
   programs.play({ turns: { [words]: STUBBORN } })
   const { turnId } = await ask(hands, words, { chatId: 'stubborn' })
-  const { pid } = await startsOf(words)
+  const { pid } = await programs.started(words)
   await until('the question', async () => (await heard(hands)).questions.some((one) => one.turnId === turnId))
   const own = programs.kept().find((kept) => kept.pid === pid && kept.started)!.started as number
   expect([pid, own].map(isAlive)).toEqual([true, true])
@@ -183,14 +128,11 @@ async function ended({ pid, own }: { pid: number; own: number }, since: number) 
   await until('the end of its programs', () => !isAlive(pid) && !isAlive(own))
   expect(Date.now() - since).toBeLessThan(5000)
 }
-const stop = ({ page }: EditorHands, turnId: string) =>
-  page.evaluate((id) => (window.quorix as unknown as Bridge).agents.stop({ turnId: id }), turnId)
-
 test('Stop, a reload, a closed tab and the end of the application end an agent that won’t', async () => {
   const first = await stubborn(design, 'Stop me')
   let since = Date.now()
   await stop(design, first.turnId)
-  expect(await lateCall(startOf('Stop me')!)).toContain('nothing runs between messages')
+  expect(await lateCall(programs.startOf('Stop me')!)).toContain('nothing runs between messages')
   expect(isAlive(first.pid)).toBe(true)
   await ended(first, since)
   expect((await answered(design, first.turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
@@ -206,17 +148,14 @@ test('Stop, a reload, a closed tab and the end of the application end an agent t
   expect((await answered(design, turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
 
   const second = await stubborn(design, 'Reload me')
-  since = Date.now()
-  await design.page.evaluate(() => setTimeout(() => location.reload(), 50))
-  await ended(second, since)
-
   const other = await chatPage('Closed')
   closed = other.fileKey
   const third = await stubborn(other, 'Close me')
   since = Date.now()
+  await design.page.evaluate(() => setTimeout(() => location.reload(), 50))
   await app.window.keyboard.press('Control+w')
-  await ended(third, since)
-  expect(startOf('Never')).toBeUndefined()
+  await Promise.all([ended(second, since), ended(third, since)])
+  expect(programs.startOf('Never')).toBeUndefined()
 })
 
 test('the owner decides what is put in the trash', async () => {
@@ -233,7 +172,7 @@ test('the owner decides what is put in the trash', async () => {
     await decide(question.reqId)
     await answered(design, turnId)
     return until('the tool’s answer', () => {
-      const { pid } = startOf(words)!
+      const { pid } = programs.startOf(words)!
       return programs.kept().find((kept) => kept.pid === pid && kept.call)
     })
   }
@@ -269,7 +208,7 @@ test('ten answers at once in three files each stay with their own', async () => 
   for (const [i, { turnId }] of turns.entries()) {
     const { words, at } = asked[i]!
     expect(wordsOf(await answered(files[at]!, turnId))).toBe(words)
-    const { pid } = startOf(words)!
+    const { pid } = programs.startOf(words)!
     const call = programs.kept().find((kept) => kept.pid === pid && kept.call)
     expect(JSON.parse(call!.text).file).toBe(names[at])
     const others = await Promise.all(files.filter((_, n) => n !== at).map((other) => eventsOf(other, turnId)))
@@ -390,7 +329,7 @@ test('chats use the tools of outside servers, as far as their owner lets them', 
         await call('answerConsent', { reqId: question.reqId, ...answer })
       }
       expect(errorOf(await answered(hands, turnId))).toBe('')
-      const { pid } = startOf(words)!
+      const { pid } = programs.startOf(words)!
       return programs.kept().filter((kept) => kept.pid === pid && (kept.call || kept.tools))
     }
     const said = (kept: Kept[]) => kept.map(({ text }) => text)
@@ -444,7 +383,7 @@ test('a member of the team does its own job, and a task has a folder and a token
   programs.play({ turns: { 'Write it': [{ tools: true }, { call: 'create_nodes', args: { nodes: [] } }] } })
   const { turnId } = await ask(hands, 'Write it', { member, role: 'worker', chatId: 'team' })
   await answered(hands, turnId)
-  const { pid, input, cwd, server } = startOf('Write it')!
+  const { pid, input, cwd, server } = programs.startOf('Write it')!
   expect(input).toContain("[You are Copywriter, a member of the owner's team.\nWrite texts.]\n\n")
   expect(cwd).toBe(join(app.userData, 'agents/work/team/tasks', turnId))
   const [list, refused] = programs.kept().filter((kept) => kept.pid === pid && (kept.tools || kept.call))

@@ -1,0 +1,63 @@
+import type { AgentCalls } from '../src/shared/agents/calls.ts'
+import type { AgentEvent, TurnEvent } from '../src/shared/agents/turns.ts'
+import { type Application, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+
+export type Bridge = { agents: AgentCalls }
+interface Heard {
+  events: TurnEvent[]
+  questions: { reqId: number; turnId: string; confirm?: { target: string } }[]
+}
+type Listening = { heard: Heard }
+
+/** A file's page as its chats use the application: it asks for answers, and keeps what it hears of them. */
+export async function openChats(app: Application, name: string): Promise<EditorHands> {
+  const hands = await openEditor(app, name)
+  await listen(hands)
+  return hands
+}
+export const listen = ({ page }: EditorHands) =>
+  page.evaluate(() => {
+    const heard: Heard = { events: [], questions: [] }
+    ;(window as unknown as Listening).heard = heard
+    const { agents } = window.quorix as unknown as Bridge
+    agents.onEvent((event) => heard.events.push(event))
+    agents.onConsent((question) => heard.questions.push(question as never))
+  })
+export const ask = ({ page }: EditorHands, prompt: string, more: object = {}) =>
+  page.evaluate(
+    async ([words, rest]) => {
+      const { agents } = window.quorix as unknown as Bridge
+      const known = { chatId: 'c1', providerId: 'claude-code', prompt: words }
+      const { turnId } = await agents.turn({ ...known, ...rest })
+      // what came before the answer would be about an unknown turn
+      const { events } = (window as unknown as Listening).heard
+      return { turnId, early: events.some((event) => event.turnId === turnId) }
+    },
+    [prompt, more] as const,
+  )
+export const heard = ({ page }: EditorHands) => page.evaluate(() => (window as unknown as Listening).heard)
+export const eventsOf = async (hands: EditorHands, turnId: string): Promise<AgentEvent[]> =>
+  (await heard(hands)).events.filter((each) => each.turnId === turnId).map(({ event }) => event)
+const isOver = (events: AgentEvent[]) => events.at(-1)?.type === 'done'
+export async function answered(hands: EditorHands, turnId: string): Promise<AgentEvent[]> {
+  await until('the end of the answer', async () => isOver(await eventsOf(hands, turnId)))
+  return eventsOf(hands, turnId)
+}
+export const wordsOf = (events: AgentEvent[]) =>
+  events.map((event) => (event.type === 'text' ? event.delta : '')).join('')
+export const errorOf = (events: AgentEvent[]) =>
+  events.flatMap((event) => (event.type === 'error' ? [event.message] : [])).join('\n')
+export const callIn =
+  ({ page }: EditorHands) =>
+  (name: keyof AgentCalls, given?: object): Promise<unknown> =>
+    page.evaluate(
+      ([member, value]) =>
+        (window.quorix as unknown as { agents: Record<string, (of?: object) => unknown> }).agents[member]!(
+          value,
+        ),
+      [name as string, given] as const,
+    )
+
+export const stop = ({ page }: EditorHands, turnId: string) =>
+  page.evaluate((id) => (window.quorix as unknown as Bridge).agents.stop({ turnId: id }), turnId)
