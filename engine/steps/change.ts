@@ -6,6 +6,7 @@ import {
   putIn,
   rebaseBlobIndices,
   sameValue,
+  textsBefore,
   valueIn,
 } from '../../src/shared/document/index.ts'
 import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
@@ -206,7 +207,9 @@ function changeOf(
     if (value != null) putIn(change, field, value)
     else if (!UNCLEARABLE.has(field)) (cleared ??= []).push(FIELDS.get(field)!.value)
     const keys = changedItems(field, valueIn(before, field), value)
-    if (keys) itemChanges.push({ guid, field, keys })
+    if (!keys) continue
+    const texts = textsBefore(field, valueIn(before, field), keys)
+    itemChanges.push({ guid, field, keys, ...(texts.length > 0 && { texts }) })
   }
   if (cleared) change.clearedFields = cleared.sort((a, b) => a - b)
   return change

@@ -1,4 +1,10 @@
-import { changedItems, sameValue, withItems } from '../../src/shared/document/index.ts'
+import {
+  carriedOver,
+  changedItems,
+  sameValue,
+  textsBefore,
+  withItems,
+} from '../../src/shared/document/index.ts'
 import { isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, moved } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
@@ -91,7 +97,10 @@ function standingFields(node: DocNode, edit: NodeEdit): Record<string, unknown> 
     const now = node.rec[field as keyof NodeChange]
     if (!sameValue(now, after[field])) {
       const items = standingItems(field, now, after[field], before[field])
-      if (items.length) fields[field] = withItems(field, now, before[field], items)
+      if (items.length) {
+        const texts = textsBefore(field, after[field], items)
+        fields[field] = withItems(field, now, before[field], items, false, texts)
+      }
       continue
     }
     fields[field] = before[field]
@@ -99,9 +108,10 @@ function standingFields(node: DocNode, edit: NodeEdit): Record<string, unknown> 
   return fields
 }
 
-/** The items of a field that a step changed and nobody else since. */
+/** The items of a field that a step changed and nobody else since. Of texts each letter stands by itself. */
 function standingItems(field: string, now: unknown, after: unknown, before: unknown): string[] {
   const theirs = new Set(changedItems(field, after, now))
+  for (const { key = '' } of textsBefore(field, after, [...theirs])) theirs.delete(key)
   return changedItems(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
 }
 
@@ -181,7 +191,8 @@ function firstValues({ before, after }: NodeEdit, next: Partial<NodeChange>): Pa
   for (const name in before) {
     const field = name as keyof NodeChange
     const theirs = field in next ? changedItems(field, after![field], next[field]) : null
-    if (theirs?.length) values = { ...values, [field]: withItems(field, before[field], next[field], theirs) }
+    if (theirs?.length)
+      values = { ...values, [field]: carriedOver(field, after![field], next[field], before[field]) }
   }
   return values
 }

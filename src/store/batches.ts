@@ -185,3 +185,13 @@ export class EditSessions {
     this.#live.clear()
   }
 }
+
+/** A document as messages: its snapshot, then its journal's frames but for those in `skip`. */
+export function* messagesOf(
+  snapshot: Uint8Array,
+  frames: Iterable<Pick<FileChange, 'seq' | 'message'>>,
+  skip: readonly number[],
+): Iterable<Message> {
+  yield decodeMessage(snapshot)
+  for (const { seq, message } of frames) if (!skip.includes(seq)) yield decodeMessage(message)
+}

@@ -477,3 +477,20 @@ test('a caret stands where the letters of its line meet, whatever styles and mar
     expect(x, `${index}`).toBeCloseTo((isEnd ? at?.right : at?.left) ?? layout.lines[line]!.x, 3)
   }
 })
+
+test('undoing what was typed takes those letters back, and none that a colleague put in since', () => {
+  const engine = editing('one two')
+  engine.textInput('!')
+  engine.applyChanges(
+    {
+      type: 'NODE_CHANGES',
+      sessionID: 5,
+      nodeChanges: [{ guid: '1:2', textData: { characters: 'one and two!' } }],
+    },
+    'peer',
+  )
+  engine.textInput('?')
+  expect(text(engine)).toBe('one and two!?')
+  while (engine.undoState().canUndo) engine.undo()
+  expect(text(engine)).toBe('one and two')
+})

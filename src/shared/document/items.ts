@@ -9,7 +9,10 @@ import {
   type Message,
   MODEL,
   type NodeChange,
+  type TextBase,
+  type TextData,
 } from '../schema/index.ts'
+import { mergeText } from '../text/merge-text.ts'
 import { idText } from '../variables/values.ts'
 import { sameValue } from './values.ts'
 
@@ -23,6 +26,9 @@ interface Shape {
   join(parts: Parts, like: unknown): unknown
   inner(key: string): Shape | undefined
 }
+
+/** One item, but of letters: what two people do to them is merged by the text that both began with. */
+const TEXT: Shape = { split: () => new Map(), join: () => undefined, inner: () => undefined }
 
 /** An empty list is an item: as an instance's change it says something else than no list. */
 const EMPTY = '-'
@@ -77,6 +83,7 @@ const overrides = list(
 const timeline = record((field) => (field === 'data' ? record(() => undefined) : undefined), ['id'])
 
 const SHAPES: ReadonlyMap<string, Shape> = new Map([
+  ['textData', TEXT],
   ['symbolData', record((field) => (field === 'symbolOverrides' ? overrides : undefined))],
   ['componentPropAssignments', list(({ defID }) => idText(defID))],
   ['componentPropDefs', byId],
@@ -107,7 +114,7 @@ export function changedItems(field: string, before: unknown, after: unknown): st
   const keys: string[] = []
   const compare = (shape: Shape | undefined, a: unknown, b: unknown, at: string) => {
     if (a === b) return
-    if (!shape) return void (sameValue(a, b) || keys.push(at))
+    if (!shape || shape === TEXT) return void (sameValue(a, b) || keys.push(at))
     const [old, own] = [shape.split(a), shape.split(b)]
     for (const key of new Set([...old.keys(), ...own.keys()]))
       compare(shape.inner(key), old.get(key), own.get(key), within(at, key))
@@ -116,19 +123,65 @@ export function changedItems(field: string, before: unknown, after: unknown): st
   return keys
 }
 
-/** A field's value with some items (or all `others`) as another value has them, or lacks them. */
+/** Of a field's changed items those that are texts, as they were. */
+export function textsBefore(field: string, before: unknown, keys: readonly string[]): TextBase[] {
+  const top = SHAPES.get(field)
+  const texts: TextBase[] = []
+  const look = (shape: Shape | undefined, value: unknown, at: string) => {
+    if (shape === TEXT) {
+      // a layer without a text has an empty one, while an instance shows what its component says
+      if ((value || !at) && keys.includes(at)) texts.push({ key: at, data: (value ?? {}) as TextData })
+    } else if (shape && keys.some((key) => !at || key.startsWith(`${at}#`)))
+      for (const [key, part] of shape.split(value)) look(shape.inner(key), part, within(at, key))
+  }
+  look(top, before, '')
+  return texts
+}
+
+/** One text of a field; its key is the item's. */
+export const textAt = (field: string, value: unknown, key: string): TextData | undefined =>
+  textsBefore(field, value, [key])[0]?.data
+
+export function withTextAt(field: string, value: unknown, key: string, text: TextData): unknown {
+  const set = (shape: Shape | undefined, part: unknown, at: string): unknown => {
+    if (shape === TEXT) return at === key ? text : part
+    if (!shape || (at && !key.startsWith(`${at}#`))) return part
+    const parts = [...shape.split(part)].map(([name, each]) => [
+      name,
+      set(shape.inner(name), each, within(at, name)),
+    ])
+    return shape.join(new Map(parts as [string, unknown][]), part)
+  }
+  return set(SHAPES.get(field), value, '')
+}
+
+/** What a change did to a field, done to the value that it has now. */
+export function carriedOver(field: string, before: unknown, after: unknown, now: unknown): unknown {
+  const keys = changedItems(field, before, after)
+  return keys ? withItems(field, now, after, keys, false, textsBefore(field, before, keys)) : after
+}
+
+/**
+ * A field's value with some items (or all `others`) as another value has them, or lacks them. Of `texts` it is known
+ * what the other value began with: their letters are merged.
+ */
 export function withItems(
   field: string,
   now: unknown,
   from: unknown,
   keys: readonly string[],
   others = false,
+  texts: readonly TextBase[] = [],
 ): unknown {
   const top = SHAPES.get(field)
   if (!top) return from
   const named = new Set(keys)
   const merge = (shape: Shape | undefined, a: unknown, b: unknown, at: string): unknown => {
-    if (!shape) return named.has(at) !== others ? b : a
+    if (!shape || shape === TEXT) {
+      if (named.has(at) === others) return a
+      const base = shape && (a || !at) && b && texts.find(({ key = '' }) => key === at)?.data
+      return base ? mergeText<TextData>(base, a ?? {}, b) : b
+    }
     const [held, given] = [shape.split(a), shape.split(b)]
     // whichever of two changes came first, their items end in one order
     const shared = [...given.keys()].filter((key) => held.has(key))
@@ -162,11 +215,11 @@ export function itemMerger(message: Message): (held: NodeChange, change: NodeCha
   const { byName } = MODEL.def('NodeChange')
   return (held, change) => {
     let result = change
-    for (const { field = '', keys = [], others } of byNode.get(guidKey(change.guid!)) ?? []) {
+    for (const { field = '', keys = [], others, texts } of byNode.get(guidKey(change.guid!)) ?? []) {
       const id = byName.get(field)?.value
       const given = change[field as keyof NodeChange]
       if (id === undefined || (given == null && !change.clearedFields?.includes(id))) continue
-      const value = withItems(field, held[field as keyof NodeChange], given, keys, others)
+      const value = withItems(field, held[field as keyof NodeChange], given, keys, others, texts)
       if (value === given) continue
       const cleared = (result.clearedFields ?? []).filter((each) => each !== id)
       result = { ...result, [field]: value, clearedFields: value === undefined ? [...cleared, id] : cleared }

@@ -681,6 +681,8 @@ function readItemChange(b: ByteBuffer): T.ItemChange {
         { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readString(); r.keys = list; break }
       case 4:
         r.others = b.readBool(); break
+      case 5:
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readTextBase(b); r.texts = list; break }
       default:
         invalidMessage(b, 'ItemChange')
     }
@@ -691,6 +693,7 @@ function writeItemChange(b: ByteBuffer, m: T.ItemChange) {
   if (m.field != null) { b.writeByte(2); b.writeString(m.field) }
   if (m.keys != null) { b.writeByte(3); { const list = m.keys; b.writeUint(list.length); for (let i = 0; i < list.length; i++) b.writeString(list[i]) } }
   if (m.others != null) { b.writeByte(4); b.writeBool(m.others) }
+  if (m.texts != null) { b.writeByte(5); { const list = m.texts; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeTextBase(b, list[i]) } }
   b.writeByte(0)
 }
 export function encodeItemChange(value: T.ItemChange): Uint8Array
@@ -702,6 +705,38 @@ export function encodeItemChange(value: T.ItemChange, buffer?: ByteBuffer): Uint
 }
 export function decodeItemChange(source: Uint8Array | ByteBuffer): T.ItemChange {
   return readItemChange(source instanceof ByteBuffer ? source : new ByteBuffer(source))
+}
+
+function readTextBase(b: ByteBuffer): T.TextBase {
+  const r: T.TextBase = {}
+  for (;;) {
+    const id = b.readUint()
+    switch (id) {
+      case 0:
+        return r
+      case 1:
+        r.key = b.readString(); break
+      case 2:
+        r.data = readTextData(b); break
+      default:
+        invalidMessage(b, 'TextBase')
+    }
+  }
+}
+function writeTextBase(b: ByteBuffer, m: T.TextBase) {
+  if (m.key != null) { b.writeByte(1); b.writeString(m.key) }
+  if (m.data != null) { b.writeByte(2); writeTextData(b, m.data) }
+  b.writeByte(0)
+}
+export function encodeTextBase(value: T.TextBase): Uint8Array
+export function encodeTextBase(value: T.TextBase, buffer: ByteBuffer): void
+export function encodeTextBase(value: T.TextBase, buffer?: ByteBuffer): Uint8Array | undefined {
+  const b = buffer ?? new ByteBuffer()
+  writeTextBase(b, value)
+  return buffer ? undefined : b.toBytes()
+}
+export function decodeTextBase(source: Uint8Array | ByteBuffer): T.TextBase {
+  return readTextBase(source instanceof ByteBuffer ? source : new ByteBuffer(source))
 }
 
 function readEncodedOffsetsIndex(b: ByteBuffer): T.EncodedOffsetsIndex {

@@ -58,6 +58,14 @@ export interface ItemChange {
   keys?: string[]
   /** all items but these are meant */
   others?: boolean
+  texts?: TextBase[]
+}
+
+/** The text that a change of it began with. Letters that others wrote meanwhile are merged with its own. */
+export interface TextBase {
+  /** the item */
+  key?: string
+  data?: TextData
 }
 
 export interface EncodedOffsetsIndex {

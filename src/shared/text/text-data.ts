@@ -85,7 +85,7 @@ export function difference(old: string, now: string): { from: number; to: number
 /** Long texts are compared in pieces, which is many times quicker than letter by letter. */
 const STRIDE = 512
 
-const isHigh = (unit: number) => unit >= 0xd800 && unit < 0xdc00
+export const isHigh = (unit: number) => unit >= 0xd800 && unit < 0xdc00
 const isLow = (unit: number) => unit >= 0xdc00 && unit < 0xe000
 
 export const countParagraphs = (characters: string): number => {

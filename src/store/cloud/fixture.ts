@@ -1,5 +1,6 @@
-import { applyStructure, NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
+import { NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../shared/schema/index.ts'
+import { messagesOf } from '../batches.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LinkEnd, LinkHost, SocketEvents } from './link-host.ts'
 import type { LinkRecord } from './link-record.ts'
@@ -40,12 +41,9 @@ export function openCopy(disk: Disk, outside: Outside) {
     own: async (after) => disk.journal.filter(({ seq, isOwn }) => isOwn && seq > after),
     journal: (make) =>
       line.run(async () => {
-        const entries = await make(async (without) => {
-          const tree = applyStructure(new Map(), newDocumentMessage())
-          for (const { seq, message } of disk.journal)
-            if (!without.includes(seq)) applyStructure(tree, decodeMessage(message))
-          return tree
-        })
+        const entries = await make(async (without) =>
+          messagesOf(encodeMessage(newDocumentMessage()), disk.journal, without),
+        )
         for (const { kind, message } of entries) add(kind === 'merge', message)
         return disk.journal.length
       }),

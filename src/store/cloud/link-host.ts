@@ -1,7 +1,7 @@
 import type { FromRoom } from '../../shared/cloud/room.ts'
 import type { Log } from '../log.ts'
 import type { LinkRecord } from './link-record.ts'
-import type { Entry, ReadTree } from './merge.ts'
+import type { Entry, ReadRoom } from './merge.ts'
 
 export interface Socket {
   send(data: string | Uint8Array): void
@@ -52,7 +52,7 @@ export interface LinkHost {
    * the link has been told of all that is in it: else a change made meanwhile is lost here and wins elsewhere. Answers
    * the number of the journal's last entry then.
    */
-  journal(make: (readTree: ReadTree) => Promise<Entry[]>): Promise<number>
+  journal(make: (readRoom: ReadRoom) => Promise<Entry[]>): Promise<number>
   /**
    * Sends the file's first content, which hasn't arrived. "later" is tried again, "refused" only when somebody asks for
    * it, and "elsewhere" says that the room began with another computer's.

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { Hand } from '../../../cloud/testing/edits.ts'
-import { applyStructure, diffTables, NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
+import { diffTables, NodeTable, newDocumentMessage, textsBefore } from '../../shared/document/index.ts'
 import {
   decodeMessage,
   encodeMessage,
@@ -10,6 +10,8 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
+import { replaceText } from '../../shared/text/text-data.ts'
+import { messagesOf } from '../batches.ts'
 import { Merge } from './merge.ts'
 import { Waiting } from './waiting.ts'
 
@@ -48,13 +50,9 @@ class Copy {
   async hear({ from, seq, message }: Frame) {
     this.heard++
     if (from === this) return void this.merge.echo(seq)
-    const entries = await this.merge.take(message, async (without) => {
-      const tree = applyStructure(new Map(), newDocumentMessage())
-      this.journal.forEach((each, i) => {
-        if (!without.includes(i + 1)) applyStructure(tree, decodeMessage(each))
-      })
-      return tree
-    })
+    const frames = this.journal.map((each, i) => ({ seq: i + 1, message: each }))
+    const start = encodeMessage(newDocumentMessage())
+    const entries = await this.merge.take(message, async (without) => messagesOf(start, frames, without))
     for (const entry of entries)
       if (entry.kind === 'merge') this.write([entry.message])
       else {
@@ -141,18 +139,13 @@ test('a page that didn’t know yet what a colleague did to the tree breaks noth
   const [a, b, gone, made] = [1, 2, 3, 4].map((localID) => ({ sessionID: 1, localID })) as GUID[]
   const at = (guid: GUID) => ({ guid, position: '!' })
   // b was moved into a, and another layer deleted
-  const tree = applyStructure(
-    new Map(),
-    decodeMessage(
-      encodeMessage({
-        nodeChanges: [
-          ...newDocumentMessage().nodeChanges!,
-          { guid: a, phase: 'CREATED', parentIndex: at(FIRST_PAGE_GUID) },
-          { guid: b, phase: 'CREATED', parentIndex: at(a!) },
-        ],
-      }),
-    ),
-  )
+  const document: Message = {
+    nodeChanges: [
+      ...newDocumentMessage().nodeChanges!,
+      { guid: a, phase: 'CREATED', parentIndex: at(FIRST_PAGE_GUID) },
+      { guid: b, phase: 'CREATED', parentIndex: at(a!) },
+    ],
+  }
   const waiting = new Waiting()
   const merge = new Merge(waiting, () => {})
   waiting.add(9, [
@@ -163,7 +156,7 @@ test('a page that didn’t know yet what a colleague did to the tree breaks noth
       ],
     }),
   ])
-  const entries = await merge.check(async () => tree)
+  const entries = await merge.check(async () => [document])
   expect(entries.map(({ kind, message }) => [kind, decodeMessage(message).nodeChanges])).toEqual([
     [
       'merge',
@@ -175,3 +168,69 @@ test('a page that didn’t know yet what a colleague did to the tree breaks noth
     ['remote', [{ guid: b, parentIndex: at(a!) }]],
   ])
 })
+
+test.each([3, 4, 11])(
+  'letters that several type in one text, offline in between, are all there (%i)',
+  async (seed) => {
+    const random = vi.spyOn(Math, 'random').mockImplementation(seeded(seed))
+    const guid = { sessionID: 1, localID: 1 }
+    const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
+    const start: Message = {
+      nodeChanges: [
+        {
+          guid,
+          phase: 'CREATED',
+          type: 'TEXT',
+          parentIndex,
+          textData: { characters: 'start wonderful end' },
+        },
+      ],
+    }
+    const copies = [1, 2, 3].map((number) => new Copy(number))
+    for (const copy of copies) {
+      copy.journal.push(encodeMessage(start))
+      copy.table.apply(start)
+    }
+    const room: Frame[] = []
+    const letters = ['abcdefgh', 'ijklmnop', 'qrstuvwx'].map((own) => own.toUpperCase())
+    const typed = ['', '', '']
+    const textOf = ({ table }: Copy) => table.get(guid)!.textData!
+    const ownOf = (text: string, index: number) => text.replace(new RegExp(`[^${letters[index]}]`, 'g'), '')
+    /** Each goes on behind what they wrote last: two of them within one word, at one place. */
+    const type = (index: number) => {
+      const [copy, before] = [copies[index]!, textOf(copies[index]!)]
+      const letter = letters[index]![typed[index]!.length % 8]!
+      typed[index] += letter
+      const last = Math.max(...[...letters[index]!].map((own) => before.characters!.lastIndexOf(own)))
+      const at = last < 0 ? [3, 9, 9][index]! : last + 1
+      const textData = replaceText(before, at, at, letter)
+      const texts = textsBefore('textData', before, [''])
+      copy.write([
+        encodeMessage({
+          nodeChanges: [{ guid, textData }],
+          itemChanges: [{ guid, field: 'textData', keys: [''], texts }],
+        }),
+      ])
+    }
+    for (let i = 0; i < 600; i++) {
+      const index = Math.floor(random() * 3)
+      const copy = copies[index]!
+      // the last one is offline for a while
+      if (index === 2 && i > 100 && i < 400) {
+        if (random() < 0.3) type(index)
+      } else if (random() < 0.2) type(index)
+      else if (copy.outbox.length > 0) room.push(copy.outbox.shift()!)
+      else if (copy.heard < room.length) await copy.hear(room[copy.heard]!)
+    }
+    for (const copy of copies) room.push(...copy.outbox.splice(0))
+    for (const copy of copies) while (copy.heard < room.length) await copy.hear(room[copy.heard]!)
+
+    const [first, ...others] = copies.map((copy) => textOf(copy).characters!)
+    expect(others).toEqual([first, first])
+    expect(letters.map((_, index) => ownOf(first!, index))).toEqual(typed)
+    expect(first!.replace(/[A-X]/g, '')).toBe('start wonderful end')
+    const truth = NodeTable.fromMessage(newDocumentMessage())
+    for (const message of [start, ...room.map(({ message }) => decodeMessage(message))]) truth.apply(message)
+    expect(truth.get(guid)!.textData!.characters).toBe(first)
+  },
+)

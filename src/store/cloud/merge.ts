@@ -3,9 +3,13 @@
 // copy whose change still waits mends the tree, by a change of its own: everybody else gets that as any other.
 import {
   applyStructure,
+  NodeTable,
+  OrderedTexts,
   repairStructure,
   type Structure,
   structureTouched,
+  type TextPlace,
+  textAt,
   touchedBy,
   withoutPending,
   withPendingOnRemade,
@@ -32,8 +36,10 @@ export interface Entry {
   decoded?: Message
 }
 
-/** The file's tree without these entries of its journal; null when one of them is in the snapshot already. */
-export type ReadTree = (without: readonly number[]) => Promise<Structure | null>
+/**
+ * The document without these entries of its journal, as messages; null when one of them is in the snapshot already.
+ */
+export type ReadRoom = (without: readonly number[]) => Promise<Iterable<Message> | null>
 
 const messageOf = (nodeChanges: NodeChange[]): Message => ({
   type: 'NODE_CHANGES',
@@ -47,6 +53,8 @@ export class Merge {
   #room: Structure | null = null
   /** Where nodes lay that went meanwhile: the way up from what somebody still puts into them. */
   #gone: Structure = new Map()
+  /** What others and this copy write in at once. */
+  readonly #texts = new OrderedTexts()
 
   constructor(
     private readonly waiting: Waiting,
@@ -60,6 +68,7 @@ export class Merge {
       this.#noteGone(this.#room, echo.part.tree)
       applyStructure(this.#room, echo.part.tree)
     }
+    if (echo?.part.typed) this.#texts.follow(echo.part.typed)
     this.#forget()
     return echo
   }
@@ -70,14 +79,18 @@ export class Merge {
    */
   async take(
     frame: Uint8Array,
-    readTree: ReadTree,
+    readRoom: ReadRoom,
     canMend = true,
     decoded = decodeMessage(frame),
   ): Promise<Entry[]> {
+    const typed = this.waiting.parts().flatMap((part) => part.typed ?? [])
+    await this.#learn(this.#texts.unknown(decoded, typed), readRoom)
+    this.#texts.follow(decoded)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
     const tree = treeOf(decoded)
-    const mending = tree && canMend ? await this.#mend(readTree, tree, frame) : null
-    const kept = this.#kept(frame, mending?.correction)
+    const mending = tree && canMend ? await this.#mend(readRoom, tree, frame) : null
+    const left = this.#kept(frame, mending?.correction)
+    const kept = left && this.#texts.together(left, decoded, typed)
     const entries: Entry[] = mending?.correction ? [{ kind: 'merge', message: mending.correction }] : []
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
@@ -88,13 +101,30 @@ export class Merge {
    * The same for a change made here just now: its page may not have known yet what a frame did to the tree. The change
    * waits already.
    */
-  async check(readTree: ReadTree): Promise<Entry[]> {
-    const mending = await this.#mend(readTree)
+  async check(readRoom: ReadRoom): Promise<Entry[]> {
+    const mending = await this.#mend(readRoom)
     const entries: Entry[] = []
     if (mending?.correction) entries.push({ kind: 'merge', message: mending.correction })
     if (mending?.reasserts.length)
       entries.push({ kind: 'remote', message: encodeMessage(messageOf(mending.reasserts)) })
     return entries
+  }
+
+  /** How texts are in the room. */
+  async #learn(places: readonly TextPlace[], readRoom: ReadRoom) {
+    if (places.length === 0) return
+    const table = new NodeTable()
+    const keys = new Set(places.map(({ guid }) => guidKey(guid)))
+    const echoed = this.waiting.echoedParts().map(({ message }) => decodeMessage(message))
+    for (const message of [...((await readRoom(this.waiting.seqs())) ?? []), ...echoed]) {
+      const nodeChanges = message.nodeChanges?.filter(({ guid }) => guid && keys.has(guidKey(guid)))
+      if (nodeChanges?.length) table.apply({ ...message, nodeChanges })
+    }
+    for (const place of places) {
+      const record = table.get(place.guid)
+      const { field, key, base } = place
+      this.#texts.know(place, record ? textAt(field, record[field as keyof NodeChange], key) : base)
+    }
   }
 
   /** A frame less what waits here. */
@@ -110,10 +140,10 @@ export class Merge {
     return kept && withPendingOnRemade(kept, touched, waiting)
   }
 
-  async #mend(readTree: ReadTree, tree?: Message, frame?: Uint8Array) {
+  async #mend(readRoom: ReadRoom, tree?: Message, frame?: Uint8Array) {
     const mine = this.waiting.parts().flatMap((part) => part.tree ?? [])
     if (mine.length === 0) return null
-    const before = this.#room ?? (await this.#read(readTree))
+    const before = this.#room ?? (await this.#read(readRoom))
     if (!before) {
       this.log('warn', "the tree can't be checked (this copy's waiting changes are compacted)")
       return null
@@ -138,9 +168,12 @@ export class Merge {
     }
   }
 
-  async #read(readTree: ReadTree): Promise<Structure | null> {
-    const tree = await readTree(this.waiting.seqs())
-    if (tree) for (const part of this.waiting.echoedParts()) if (part.tree) applyStructure(tree, part.tree)
+  async #read(readRoom: ReadRoom): Promise<Structure | null> {
+    const messages = await readRoom(this.waiting.seqs())
+    if (!messages) return null
+    const tree: Structure = new Map()
+    for (const message of messages) applyStructure(tree, message)
+    for (const part of this.waiting.echoedParts()) if (part.tree) applyStructure(tree, part.tree)
     return tree
   }
 

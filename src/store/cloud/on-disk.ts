@@ -37,7 +37,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       flush: (fileKey) => files.flush(fileKey),
       merge: (fileKey, make) =>
         documents.journal.appendMerged(fileKey, (head, actor) =>
-          make((without) => documents.snapshots.structureWithout(actor, head, without)),
+          make((without) => documents.snapshots.messagesWithout(actor, head, without)),
         ),
       numbersOf: (fileKey) => files.numbersOf(fileKey),
       takeNumbers: (fileKey, block) => files.takeNumbers(fileKey, block),

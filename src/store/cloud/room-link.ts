@@ -126,7 +126,7 @@ export class RoomLink {
     const isRecent = this.host.time.now() - this.#structureAt < STRUCTURE_RECENT
     if (isRecent && this.#canWrite && this.#waiting.partsOf(seq).some(({ tree }) => tree))
       void this.#inbox
-        .run(() => this.host.journal((readTree) => this.#merge.check(readTree)))
+        .run(() => this.host.journal((readRoom) => this.#merge.check(readRoom)))
         .catch((error) => this.host.log('error', "the tree wasn't checked", error))
     this.#flush()
   }
@@ -333,8 +333,8 @@ export class RoomLink {
       if (read) {
         const { frame, decoded } = read
         await host.fetchImages?.([...messageImageHashes(decoded)])
-        const head = await host.journal((readTree) =>
-          this.#merge.take(frame, readTree, this.#canWrite, decoded),
+        const head = await host.journal((readRoom) =>
+          this.#merge.take(frame, readRoom, this.#canWrite, decoded),
         )
         this.#head = Math.max(this.#head, head)
         this.#advance()

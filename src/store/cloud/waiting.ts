@@ -1,4 +1,4 @@
-import { messageImageHashes, type Touched, touchedBy } from '../../shared/document/index.ts'
+import { mayType, messageImageHashes, type Touched, touchedBy } from '../../shared/document/index.ts'
 import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 
 /** As much of a change as one frame takes. */
@@ -8,6 +8,8 @@ export interface Part {
   message: Uint8Array
   /** What it does to the tree; null for nothing. */
   tree: Message | null
+  /** The same message, if it may change texts. */
+  typed: Message | null
   /** The pictures that it shows. */
   images: string[]
 }
@@ -47,7 +49,8 @@ export class Waiting {
     const parts = messages.map((message, i): Part => {
       const decoded = (messages.length === 1 && whole) || decodeMessage(message)
       if (this.#touched && i >= echoed) touchedBy(decoded, this.#touched)
-      return { seq, message, tree: treeOf(decoded), images: [...messageImageHashes(decoded)] }
+      const typed = mayType(decoded) ? decoded : null
+      return { seq, message, tree: treeOf(decoded), typed, images: [...messageImageHashes(decoded)] }
     })
     this.#changes.splice(at, 0, { seq, parts, echoed })
   }

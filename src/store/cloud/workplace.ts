@@ -17,7 +17,7 @@ import type { PreviewsHost } from '../previews/service.ts'
 import type { ChangesAfter } from '../server.ts'
 import type { Services } from '../services.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import type { Entry, ReadTree } from './merge.ts'
+import type { Entry, ReadRoom } from './merge.ts'
 import type { ImageStore } from './transfers/downloads.ts'
 import type { Content } from './transfers/uploads.ts'
 
@@ -42,7 +42,7 @@ export interface Journals {
   /** Everything acknowledged is on disk. */
   flush(fileKey: string): Promise<void>
   /** Journals what `make` answers in one go; answers the last entry's number. */
-  merge(fileKey: string, make: (readTree: ReadTree) => Promise<Entry[]>): Promise<number>
+  merge(fileKey: string, make: (readRoom: ReadRoom) => Promise<Entry[]>): Promise<number>
   numbersOf(fileKey: string): Promise<{ left: number; used: number }>
   takeNumbers(fileKey: string, block: SessionBlock): Promise<void>
 }

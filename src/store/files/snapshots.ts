@@ -1,14 +1,14 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { applyStructure, NodeTable, type Structure } from '../../shared/document/index.ts'
-import { decodeMessage } from '../../shared/schema/index.ts'
+import { NodeTable } from '../../shared/document/index.ts'
+import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import {
   type SnapshotAnswer,
   type SnapshotSave,
   StoreError,
   type VersionRecord,
 } from '../../shared/store/index.ts'
-import { checkSnapshotSave } from '../batches.ts'
+import { checkSnapshotSave, messagesOf } from '../batches.ts'
 import { atomicWrite } from '../disk/atomic.ts'
 import { readPackedSnapshot } from '../disk/snapshot-file.ts'
 import type { Owner } from '../server.ts'
@@ -285,20 +285,22 @@ export class Snapshots {
   }
 
   /**
-   * The document's tree without the frames in `skip`: the file's own changes that its room hasn't seen. Null where the
-   * document from before them is gone. For a task that runs in the file's queue.
+   * The document without the frames in `skip`, as messages: those are the file's own changes that its room hasn't seen.
+   * Null where the document from before them is gone. For a task that runs in the file's queue.
    */
-  async structureWithout(actor: FileActor, head: Head, skip: readonly number[]): Promise<Structure | null> {
+  async messagesWithout(
+    actor: FileActor,
+    head: Head,
+    skip: readonly number[],
+  ): Promise<Iterable<Message> | null> {
     const first = Math.min(...skip)
     const start = [...pastOf(head.state.head), head.state.head].findLast(
       ({ snapshotSeq }) => snapshotSeq < first,
     )
     if (!start) return null
     const packed = await readPackedSnapshot(join(actor.dir, start.snapshot), start.sha1)
-    const structure = applyStructure(new Map(), decodeMessage(await packed.message()))
-    for (const frame of await this.store.readFrames(actor, head, start.snapshotSeq))
-      if (!skip.includes(frame.seq)) applyStructure(structure, decodeMessage(frame.message))
-    return structure
+    const frames = await this.store.readFrames(actor, head, start.snapshotSeq)
+    return messagesOf(await packed.message(), frames, skip)
   }
 
   /** The file of a snapshot that holds everything up to now. */

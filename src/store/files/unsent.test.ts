@@ -43,9 +43,10 @@ test('what a shared file’s room lacks outlives every fold and a restart, with 
   store = await start()
   expect(await unsent()).toEqual([3, 4, 5, 6])
   const before = await store.documents.store.on(fileKey, (head, actor) =>
-    store.documents.snapshots.structureWithout(actor, head, [3, 4, 5, 6]),
+    store.documents.snapshots.messagesWithout(actor, head, [3, 4, 5, 6]),
   )
-  expect(drawn.filter((key) => before!.has(key))).toEqual(drawn.slice(0, 2))
+  const made = [...before!].flatMap(({ nodeChanges = [] }) => nodeChanges.map(({ guid }) => guidKey(guid!)))
+  expect(drawn.filter((key) => made.includes(key))).toEqual(drawn.slice(0, 2))
 
   sent = 6
   drawn.push(await draw(), await draw())

@@ -92,7 +92,7 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
         (await files.changesAfter(fileKey, after)).changes.some(({ kind }) => kind !== 'remote'),
       flush: () => settled(storage),
       merge: (fileKey, make) =>
-        files.merge(fileKey, (file, data) => make((without) => hosts.structureWithout(file, data, without))),
+        files.merge(fileKey, (file, data) => make((without) => hosts.messagesWithout(file, data, without))),
       numbersOf: (fileKey) => files.numbersOf(fileKey),
       takeNumbers: (fileKey, block) => files.takeNumbers(fileKey, block),
     },

@@ -1,13 +1,8 @@
 import { isZstd, readCanvasChunks } from '../../shared/container/index.ts'
-import {
-  applyStructure,
-  bytesEqual,
-  decodeAnySchema,
-  messageImageHashes,
-  type Structure,
-} from '../../shared/document/index.ts'
-import { decodeMessage, encodeMessage, SCHEMA_BINARY } from '../../shared/schema/index.ts'
+import { bytesEqual, decodeAnySchema, messageImageHashes } from '../../shared/document/index.ts'
+import { decodeMessage, encodeMessage, type Message, SCHEMA_BINARY } from '../../shared/schema/index.ts'
 import { type FileMeta, StoreError } from '../../shared/store/index.ts'
+import { messagesOf } from '../batches.ts'
 import { highestCounter } from '../counters.ts'
 import { type PersonalHost, personalHost } from '../hosts/personal.ts'
 import { receivedDocument } from '../hosts/received.ts'
@@ -137,24 +132,17 @@ export class PageHosts {
     storage.remove(KEYS.kept(fileKey))
   }
 
-  /** The document's tree without the frames in `skip`; null when one of them is in the snapshot already. */
-  structureAt(fileKey: string, skip: readonly number[]): Promise<Structure | null> {
-    return this.store.files.run(fileKey, (file, data) => this.structureWithout(file, data, skip))
-  }
-
-  /** The same for a task that runs in the file's queue. */
-  async structureWithout(
+  /**
+   * The document without the frames in `skip`, as messages; null when one of them is in the snapshot already. For a task
+   * that runs in the file's queue.
+   */
+  async messagesWithout(
     { key }: PageFile,
     { record, frames }: FileData,
     skip: readonly number[],
-  ): Promise<Structure | null> {
+  ): Promise<Iterable<Message> | null> {
     if (skip.some((seq) => seq <= record.snapshotSeq)) return null
-    const snapshot = await this.store.files.snapshotOf(key, record)
-    const structure = applyStructure(new Map(), decodeMessage(snapshot))
-    for (const { seq, message } of frames) {
-      if (!skip.includes(seq)) applyStructure(structure, decodeMessage(message))
-    }
-    return structure
+    return messagesOf(await this.store.files.snapshotOf(key, record), frames, skip)
   }
 
   /** A library's payload as a message of the current schema. */

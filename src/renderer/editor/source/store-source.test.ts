@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { NodeTable } from '../../../shared/document/index.ts'
+import { NodeTable } from '../../../shared/document/index.ts'
 import {
   decodeMessage,
   encodeMessage,
@@ -100,6 +100,53 @@ test('a colleagueâ€™s change comes without the fields that still wait here; oneâ
   await vi.waitFor(() => expect(heard).toHaveLength(2))
   const [, later] = heard as [ExternalChange, ExternalChange]
   expect(source.withoutLocal(later.bytes, later.seq)).toBe(later.bytes)
+})
+
+test('letters typed here and elsewhere at once are all there, and where the store has them', async () => {
+  const { source, stored, store, fileKey } = await open()
+  const { files } = await store.ready
+  const heard: ExternalChange[] = []
+  source.onExternalChanges((change) => heard.push(change))
+  const typing = (before: string, after: string) =>
+    encodeMessage({
+      nodeChanges: [{ guid: PAGE, textData: { characters: after } }],
+      itemChanges: [
+        { guid: PAGE, field: 'textData', keys: [''], texts: [{ key: '', data: { characters: before } }] },
+      ],
+    })
+  let [mine, theirs] = ['one two', 'one two']
+  const type = (letter: string) => {
+    const before = mine
+    mine = `${letter}${before}`
+    source.onChanges({ ...EMPTY, nodeChanges: [] }, { kind: 'USER', bytes: typing(before, mine) })
+  }
+  const take = () => {
+    for (const { bytes, seq } of heard.splice(0)) {
+      const message = decodeMessage(source.withoutLocal(bytes, seq)!)
+      const page = NodeTable.fromMessage({
+        nodeChanges: [{ guid: PAGE, phase: 'CREATED', textData: { characters: mine } }],
+      })
+      page.apply(message)
+      mine = page.get(PAGE)!.textData!.characters!
+      source.noteApplied(seq)
+    }
+  }
+  source.onChanges({ ...EMPTY, nodeChanges: [] }, { kind: 'USER', bytes: typing('', mine) })
+  await source.flush()
+  for (const letter of 'xyz') {
+    const before = theirs
+    theirs += letter
+    await files.appendSystem(fileKey, typing(before, theirs), { kind: 'remote' })
+    await vi.waitFor(() => expect(heard).toHaveLength(1))
+    // on their way while the colleague's come in
+    type(letter.toUpperCase())
+    type('-')
+    take()
+    type('+')
+    await source.flush()
+  }
+  expect(mine).toBe('+-Z+-Y+-Xone twoxyz')
+  expect((await stored()).get(PAGE)!.textData!.characters).toBe(mine)
 })
 
 test('a change of theirs after one of mine counts whole, even while mine is unanswered', async () => {

@@ -1,6 +1,8 @@
 import type { DocumentIndex } from '../../../../engine/ahead.ts'
 import {
+  mayType,
   messageImageHashes,
+  OrderedTexts,
   type Touched,
   touchedBy,
   withoutPending,
@@ -85,6 +87,8 @@ interface TouchedBatch {
   encoded: Uint8Array
   /** Worked out when a colleague's change asks. */
   touched?: Touched
+  /** The change, if it may write letters. */
+  typed?: Message | null
   /** The store's number once it took the batch. */
   seq?: number | undefined
   /** The store had it before, and no longer knows under which number. */
@@ -118,6 +122,8 @@ export class Source extends FilePlace implements DocumentSource {
   #batchSeq = 0
   readonly #inFlight = new Set<Promise<void>>()
   #local: TouchedBatch[] = []
+  /** What colleagues and this page write in at once, as the journal has it. */
+  readonly #texts = new OrderedTexts()
   /** The last of this session's changes that the store is known to have. */
   #lastOwn = 0
   #restoring = false
@@ -417,13 +423,22 @@ export class Source extends FilePlace implements DocumentSource {
 
   /** Changes to come are ordered after what the document holds without a gap: they count whole against it. */
   #forgetOld() {
-    const { upTo } = this.#ledger
-    this.#local = this.#local.filter(({ seq }) => seq === undefined || seq > upTo)
+    this.#keepAfter(this.#ledger.upTo)
+  }
+
+  /** Batches that the store ordered before a number count as anybody's. */
+  #keepAfter(upTo: number) {
+    const kept: TouchedBatch[] = []
+    for (const batch of this.#local)
+      if (batch.seq === undefined || batch.seq > upTo) kept.push(batch)
+      else if (!this.#texts.isEmpty) this.#texts.follow(decodeMessage(batch.encoded))
+    this.#local = kept
+    if (kept.length === 0) this.#texts.clear()
   }
 
   withoutLocal(bytes: Uint8Array, seq: number): Uint8Array | undefined {
     // what the store ordered before this change has the older values
-    this.#local = this.#local.filter((batch) => batch.seq === undefined || batch.seq > seq)
+    this.#keepAfter(seq)
     if (this.#local.length === 0) return bytes
     const touched: Touched = new Map()
     for (const batch of this.#local) {
@@ -434,7 +449,23 @@ export class Source extends FilePlace implements DocumentSource {
     }
     const left = withoutPending(bytes, touched)
     const waiting = this.#local.map(({ encoded }) => encoded)
-    return left && withPendingOnRemade(left, touched, waiting)
+    return left && withPendingOnRemade(this.#typedTogether(bytes, seq, left), touched, waiting)
+  }
+
+  #typedTogether(bytes: Uint8Array, seq: number, left: Uint8Array): Uint8Array {
+    const typed = this.#local.flatMap((batch) => {
+      if (batch.typed === undefined) {
+        const message = decodeMessage(batch.encoded)
+        batch.typed = mayType(message) ? message : null
+      }
+      return batch.typed ?? []
+    })
+    if (typed.length === 0) return left
+    const theirs = decodeMessage(bytes)
+    // nobody else wrote there while the first of them was made
+    for (const place of this.#texts.unknown(theirs, typed)) this.#texts.know(place, place.base)
+    this.#texts.follow(theirs, seq)
+    return this.#texts.together(left, theirs, typed)
   }
 
   // ---------------------------------------------------------------- snapshots

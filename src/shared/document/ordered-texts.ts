@@ -1,0 +1,168 @@
+import {
+  decodeMessage,
+  encodeMessage,
+  type GUID,
+  guidKey,
+  type Message,
+  type TextBase,
+  type TextData,
+} from '../schema/index.ts'
+import { mergeText } from '../text/merge-text.ts'
+import { textAt, withTextAt } from './items.ts'
+import { nodeFieldName } from './values.ts'
+
+/** One text of a document: a layer's own, or what an instance shows in its place. */
+export interface TextPlace {
+  guid: GUID
+  field: string
+  key: string
+  /** What a change of it began with. */
+  base?: TextData | undefined
+}
+
+interface TextWrite {
+  base: TextData | undefined
+  text: TextData | undefined
+  /** The layer came whole. */
+  isNew: boolean
+}
+
+const placeKey = ({ guid, field, key }: TextPlace) => `${guidKey(guid)}/${field}#${key}`
+
+/** The texts that a message changes letter by letter. */
+function typedIn({ nodeChanges = [], itemChanges = [] }: Message): TextPlace[] {
+  return itemChanges.flatMap(({ guid, field = '', texts = [] }) => {
+    const isChanged = guid && nodeChanges.some((each) => isOf(each.guid, guid) && field in each)
+    return isChanged ? texts.map(({ key = '', data }: TextBase) => ({ guid, field, key, base: data })) : []
+  })
+}
+
+const HOLD_TEXTS = ['textData', 'symbolData'] as const
+
+/** Whether a message may change a text. */
+export const mayType = ({ nodeChanges = [] }: Message): boolean =>
+  nodeChanges.some(
+    (change) =>
+      HOLD_TEXTS.some((field) => field in change) ||
+      change.clearedFields?.some((id) => (HOLD_TEXTS as readonly unknown[]).includes(nodeFieldName(id))),
+  )
+
+const isOf = (a: GUID | undefined, b: GUID) => a?.sessionID === b.sessionID && a.localID === b.localID
+
+/**
+ * Texts in which others write while changes of this copy wait. Their order isn't known here yet: everybody else will get
+ * the others' letters first. So each text is kept as it is without the waiting changes, and those are done to it anew
+ * whenever something comes in.
+ */
+export class OrderedTexts {
+  /** With the number of the last change that is in it. */
+  readonly #texts = new Map<string, { text: TextData | undefined; upTo: number }>()
+
+  get isEmpty(): boolean {
+    return this.#texts.size === 0
+  }
+
+  clear(): void {
+    this.#texts.clear()
+  }
+
+  /** The texts that `waiting` changes and that `incoming` does too, but that aren't known here. */
+  unknown(incoming: Message, waiting: readonly Message[]): TextPlace[] {
+    return placesOf(waiting).filter(
+      (place) => !this.#texts.has(placeKey(place)) && changeOf(incoming, place) !== null,
+    )
+  }
+
+  know(place: TextPlace, text: TextData | undefined): void {
+    this.#texts.set(placeKey(place), { text, upTo: 0 })
+  }
+
+  /** A change that has its place in the order now. One with a number counts once. */
+  follow(message: Message, seq?: number): void {
+    for (const [key, { text, upTo }] of this.#texts) {
+      if (seq !== undefined && seq <= upTo) continue
+      const change = changeOf(message, placeOf(key))
+      this.#texts.set(key, { text: change ? done(change, text) : text, upTo: seq ?? upTo })
+    }
+  }
+
+  /**
+   * What is left of another's change beside this copy's waiting ones, with the texts that both change as all of them
+   * together make them.
+   */
+  together(left: Uint8Array, incoming: Message, waiting: readonly Message[]): Uint8Array {
+    // what waits is done anew to a layer that comes whole anyway
+    const places = placesOf(waiting).filter(
+      (place) => this.#texts.has(placeKey(place)) && changeOf(incoming, place)?.isNew === false,
+    )
+    if (places.length === 0) return left
+    const message = decodeMessage(left)
+    for (const place of places) {
+      let text = this.#texts.get(placeKey(place))?.text
+      for (const own of waiting) {
+        const change = changeOf(own, place)
+        if (change) text = done(change, text)
+      }
+      if (text) setText(message, place, text)
+    }
+    return encodeMessage(message)
+  }
+}
+
+const done = ({ base, text }: TextWrite, now: TextData | undefined) =>
+  base && now && text ? mergeText(base, now, text) : text
+
+function placesOf(messages: readonly Message[]): TextPlace[] {
+  const places = new Map<string, TextPlace>()
+  for (const message of messages)
+    for (const change of typedIn(message)) {
+      const key = placeKey(change)
+      // what the first began with
+      if (!places.has(key)) places.set(key, change)
+    }
+  return [...places.values()]
+}
+
+function placeOf(placed: string): TextPlace {
+  const [node, rest] = [placed.slice(0, placed.indexOf('/')), placed.slice(placed.indexOf('/') + 1)]
+  const [sessionID, localID] = node.split(':').map(Number)
+  const at = rest.indexOf('#')
+  return {
+    guid: { sessionID: sessionID!, localID: localID! },
+    field: rest.slice(0, at),
+    key: rest.slice(at + 1),
+  }
+}
+
+/** What a message does to a text; null for nothing. */
+function changeOf(message: Message, { guid, field, key }: TextPlace): TextWrite | null {
+  let found: TextWrite | null = null
+  for (const change of message.nodeChanges ?? []) {
+    if (!isOf(change.guid, guid) || change.phase === 'REMOVED') continue
+    const isCleared = change.clearedFields?.some((id) => nodeFieldName(id) === field)
+    if (!(field in change) && !isCleared && change.phase !== 'CREATED') continue
+    const items = message.itemChanges?.find((each) => each.field === field && isOf(each.guid, guid))
+    if (items && !items.others !== !!items.keys?.includes(key)) continue
+    const base = items?.texts?.find((each) => (each.key ?? '') === key)?.data
+    found = {
+      base,
+      isNew: change.phase === 'CREATED',
+      text: textAt(field, change[field as keyof typeof change], key),
+    }
+  }
+  return found
+}
+
+function setText(message: Message, { guid, field, key }: TextPlace, text: TextData) {
+  message.nodeChanges = message.nodeChanges?.map((change) =>
+    isOf(change.guid, guid) && field in change
+      ? { ...change, [field]: withTextAt(field, change[field as keyof typeof change], key, text) }
+      : change,
+  )
+  message.itemChanges = message.itemChanges?.map((each) => {
+    if (each.field !== field || !isOf(each.guid, guid)) return each
+    const keys = (each.keys ?? []).filter((own) => own !== key)
+    const texts = each.texts?.filter((own) => (own.key ?? '') !== key)
+    return { ...each, keys: each.others ? keys : [...keys, key], ...(texts && { texts }) }
+  })
+}

@@ -1,0 +1,215 @@
+import { countParagraphs, difference, fitLines, isHigh, type StyledText } from './text-data.ts'
+
+/**
+ * Two people's changes of one text, three ways: what one did to `base`, as `next` has it, is done to `now`, which has
+ * what the other did. No letter goes that nobody took away. Everybody who merges the same gets the same.
+ */
+export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
+  if (isSame(base, now) || isSame(now, next)) return next
+  if (isSame(base, next)) return now
+  const [from, here, there] = [lettersOf(base), lettersOf(now), lettersOf(next)]
+  const [toHere, toThere] = [matches(from.text, here.text), matches(from.text, there.text)]
+  const out: Letter[] = []
+  const put = (side: Letters, from: number, to: number) => {
+    for (let at = from; at < to; at++) out.push(side.at(at))
+  }
+  let [hereAt, thereAt] = [0, 0]
+  for (let i = 0; i <= from.text.length; i++) {
+    const isEnd = i === from.text.length
+    const [a, b] = isEnd ? [here.text.length, there.text.length] : [toHere[i]!, toThere[i]!]
+    // what was put in before this letter
+    if (a >= 0) {
+      put(here, hereAt, a)
+      hereAt = a + 1
+    }
+    if (b >= 0) {
+      put(there, thereAt, b)
+      thereAt = b + 1
+    }
+    if (!isEnd && a >= 0 && b >= 0) out.push(changed(from.at(i), here.at(a), there.at(b)))
+  }
+  const first = changed(from.first, here.first, there.first)
+  return written(now, next, first, out)
+}
+
+interface Letter {
+  unit: string
+  /** Its run's fields; null for the layer's own. */
+  style: object | null
+  /** Of the paragraph that a line feed begins. */
+  line: object | null
+}
+
+interface Letters {
+  text: string
+  /** What the first paragraph begins with. */
+  first: Letter
+  at(index: number): Letter
+}
+
+const PLAIN = { lineType: 'PLAIN', indentationLevel: 0 }
+
+function lettersOf({ characters: text = '', characterStyleIDs: ids, styleOverrideTable, lines }: StyledText) {
+  const styles = new Map((styleOverrideTable ?? []).map((entry) => [entry.styleID, entry]))
+  const settings = fitLines<object>(lines?.length ? lines : [PLAIN], countParagraphs(text))
+  const paragraphs = new Map<number, object>()
+  let count = 0
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1))
+    paragraphs.set(at, settings[++count]!)
+  const letters: Letters = {
+    text,
+    first: { unit: '', style: null, line: settings[0]! },
+    at: (index) => ({
+      unit: text[index]!,
+      style: styles.get(ids?.[index] || undefined) ?? null,
+      line: paragraphs.get(index) ?? null,
+    }),
+  }
+  return letters
+}
+
+/** A letter that both have: each setting as whoever changed it has it. */
+function changed(base: Letter, now: Letter, next: Letter): Letter {
+  return {
+    unit: now.unit,
+    style: isSameStyle(base.style, next.style) ? now.style : next.style,
+    line: isSame(base.line, next.line) ? now.line : next.line,
+  }
+}
+
+function written<T extends StyledText>(now: T, next: T, first: Letter, letters: readonly Letter[]): T {
+  const merged: T = { ...now, ...next, characters: letters.map(({ unit }) => unit).join('') }
+  const table: { styleID?: number }[] = []
+  const known = new Map<object, number>()
+  const idOf = (style: object | null): number => {
+    if (!style) return 0
+    let id = known.get(style)
+    if (id !== undefined) return id
+    const same = table.find((entry) => isSameStyle(entry, style))
+    if (same) id = same.styleID!
+    else {
+      const own = (style as { styleID?: number }).styleID!
+      id = table.some(({ styleID }) => styleID === own)
+        ? 1 + Math.max(...table.map(({ styleID }) => styleID!))
+        : own
+      table.push({ ...style, styleID: id })
+    }
+    known.set(style, id)
+    return id
+  }
+  const ids = letters.map(({ style }) => idOf(style))
+  if (now.characterStyleIDs || next.characterStyleIDs) merged.characterStyleIDs = table.length ? ids : []
+  if (now.styleOverrideTable || next.styleOverrideTable) merged.styleOverrideTable = table
+  if (now.lines?.length || next.lines?.length)
+    merged.lines = [first, ...letters].flatMap(({ line }) => line ?? []) as T['lines']
+  return merged
+}
+
+function isSameStyle(a: object | null, b: object | null): boolean {
+  if (a === b || !a || !b) return a === b
+  return isSame({ ...a, styleID: 0 }, { ...b, styleID: 0 })
+}
+
+function isSame(a: unknown, b: unknown): boolean {
+  if (a === b) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
+  const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
+  for (const key in left) if (!isSame(left[key], right[key])) return false
+  for (const key in right) if (right[key] !== undefined && left[key] === undefined) return false
+  return true
+}
+
+// ---------------------------------------------------------------- which letters stayed
+
+/** Cells of the table in which letters are compared with each other. */
+const MOST_CELLS = 1_000_000
+/** Long texts are first tied together where so many letters stand once in each. */
+const GRAM = 12
+
+/** For each letter of a text, where it stands in another one that was made of it; -1 for those that went. */
+export function matches(old: string, now: string): Int32Array {
+  const found = new Int32Array(old.length).fill(-1)
+  const { from, to, end } = difference(old, now)
+  for (let i = 0; i < from; i++) found[i] = i
+  for (let i = to; i < old.length; i++) found[i] = i - to + end
+  align(old, now, from, to, from, end, found)
+  // two halves of one sign stay together
+  for (let i = 0; i + 1 < old.length; i++)
+    if (isHigh(old.charCodeAt(i)) && (found[i]! < 0 || found[i + 1] !== found[i]! + 1))
+      found[i] = found[i + 1] = -1
+  return found
+}
+
+function align(
+  old: string,
+  now: string,
+  from: number,
+  to: number,
+  start: number,
+  end: number,
+  found: Int32Array,
+) {
+  if (from === to || start === end) return
+  if ((to - from) * (end - start) <= MOST_CELLS) return alignLetters(old, now, from, to, start, end, found)
+  const places = new Map<string, number>()
+  for (let at = start; at + GRAM <= end; at++) {
+    const gram = now.slice(at, at + GRAM)
+    places.set(gram, places.has(gram) ? -1 : at)
+  }
+  let [i, j] = [from, start]
+  for (let at = from; at + GRAM <= to; at++) {
+    const place = places.get(old.slice(at, at + GRAM)) ?? -1
+    if (place < j) continue
+    if ((at - i) * (place - j) <= MOST_CELLS) alignLetters(old, now, i, at, j, place, found)
+    for (j = place; at < to && j < end && old[at] === now[j]; at++, j++) found[at] = j
+    i = at--
+  }
+  if ((to - i) * (end - j) <= MOST_CELLS) alignLetters(old, now, i, to, j, end, found)
+}
+
+const MATCH = 2
+const NONE = -1e9
+
+/** As many letters as possible stay, and in as few pieces: a word that somebody put in isn't taken apart. */
+function alignLetters(
+  old: string,
+  now: string,
+  from: number,
+  to: number,
+  start: number,
+  end: number,
+  found: Int32Array,
+) {
+  const [rows, columns] = [to - from, end - start]
+  if (!rows || !columns) return
+  const width = columns + 1
+  // the best that ends with a letter that stayed, and with one that went or came
+  const stays = new Int32Array((rows + 1) * width).fill(NONE)
+  const breaks = new Int32Array((rows + 1) * width).fill(NONE)
+  stays[0] = 0
+  for (let i = 0; i <= rows; i++)
+    for (let j = 0; j <= columns; j++) {
+      const at = i * width + j
+      if (i && j && old[from + i - 1] === now[start + j - 1])
+        stays[at] = Math.max(stays[at - width - 1]!, breaks[at - width - 1]!) + MATCH
+      const up = i ? Math.max(breaks[at - width]!, stays[at - width]! - 1) : NONE
+      const left = j ? Math.max(breaks[at - 1]!, stays[at - 1]! - 1) : NONE
+      breaks[at] = Math.max(up, left)
+    }
+  let [i, j] = [rows, columns]
+  let isStay = stays[i * width + j]! >= breaks[i * width + j]!
+  while (i || j) {
+    const at = i * width + j
+    if (isStay) {
+      found[from + --i] = start + --j
+      isStay = stays[at - width - 1]! >= breaks[at - width - 1]!
+      continue
+    }
+    const best = breaks[at]!
+    const isUp = i > 0 && Math.max(breaks[at - width]!, stays[at - width]! - 1) === best
+    const before = isUp ? at - width : at - 1
+    if (isUp) i--
+    else j--
+    isStay = stays[before]! - 1 === best
+  }
+}
