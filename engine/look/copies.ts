@@ -13,6 +13,9 @@ interface Copies {
   used: number
 }
 
+/** The longest side of a picture that the graphics card takes; in memory any has room. */
+export const graphics = { mostTexture: 16_384 }
+
 /** What copies in memory may take, in bytes: the drawing module's memory has an end, and never shrinks. */
 const MOST_BYTES = 128 * 2 ** 20
 /** No copy is made smaller than this. */

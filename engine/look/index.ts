@@ -2,6 +2,7 @@ import { clipsChildren } from '../doc/layers.ts'
 import { E_INVALID, E_MEMORY, IMAGE_DISPLAY_P3, IMAGE_STRAIGHT, OK } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import { drawnBox } from './bounds.ts'
+import { graphics } from './copies.ts'
 import { followDemand } from './demand.ts'
 import { hitsLayer } from './hits.ts'
 import { kitLoaded, setKit } from './kit.ts'
@@ -68,8 +69,5 @@ export const pictureCalls = {
   imageFailed: (_it, hash) => markFailed(hash.toLowerCase()),
   addPlaceholders,
   imageColorFlags: () => IMAGE_STRAIGHT | IMAGE_DISPLAY_P3,
-  maxTextureSize: () => MOST_TEXTURE,
+  maxTextureSize: () => graphics.mostTexture,
 } satisfies Hooks['calls']
-
-/** Every graphics card that runs the canvas takes textures this large. */
-const MOST_TEXTURE = 4096

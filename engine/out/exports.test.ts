@@ -175,7 +175,7 @@ describe('SVG', () => {
 
   it('gives ids that no layer’s name can take, and keeps signs out that are no XML', () => {
     const children: Drawn[] = [
-      { name: 'clip0', fillPaints: red },
+      { name: 'clip0', x: -5, fillPaints: red },
       { name: 'a\u0007b', fillPaints: red },
     ]
     const text = svg(engineOf(kit, [{ type: 'FRAME', name: 'clip1', children }]), { svgIDMode: 'ALWAYS' })

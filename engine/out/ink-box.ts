@@ -3,7 +3,7 @@ import { boundsOf, IDENTITY, multiply } from '../../src/shared/geometry/matrix.t
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import { clipsChildren, paintsItself } from '../doc/layers.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { effectReach } from '../look/bounds.ts'
+import { drawnBounds, effectReach } from '../look/bounds.ts'
 import { colorLetters } from '../look/color-letters.ts'
 import { outline } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
@@ -60,6 +60,21 @@ export function inkBox(layer: Layer, m: Matrix): Box | null {
   }
 }
 
+/** Whether a frame's edge cuts off anything: a clip that doesn't only stands in the way of whoever edits the file. */
+export function reachesOut(layer: Layer): boolean {
+  const { box, round } = outline(layer)
+  if (!box || round) return true
+  const { x: w, y: h } = layer.laid.size
+  const isOut = ({ x, y, width, height }: Box) =>
+    x < -1e-3 || y < -1e-3 || x + width > w + 1e-3 || y + height > h + 1e-3
+  const roughly = layer.children.some((child) => {
+    const { x, y, width, height } = drawnBounds(child)
+    return child.get('visible') && isOut(boundsOf(child.laid.transform, x, y, width, height))
+  })
+  const ink = roughly && childrenBox(layer, IDENTITY)
+  return ink ? isOut(ink) : false
+}
+
 function fillBox(layer: Layer, m: Matrix): Box | null {
   const type = layer.get('type')
   if (isText(type)) {
@@ -105,9 +120,13 @@ function childrenBox(layer: Layer, m: Matrix): Box | null {
   let box: Box | null = null
   for (const place of places) {
     const at = repeats ? multiply(m, place) : m
+    // what stands behind a mask shows in its box alone, and nowhere when it draws nothing
+    let mask: Box | null | undefined
     for (const child of layer.children) {
-      if (child.get('visible') && !child.get('mask'))
-        box = unionOf(box, inkBox(child, multiply(at, child.laid.transform)))
+      if (!child.get('visible')) continue
+      const own = inkBox(child, multiply(at, child.laid.transform))
+      if (child.get('mask')) mask = own
+      else box = unionOf(box, mask === undefined ? own : own && mask && meet(own, mask))
     }
   }
   return box

@@ -11,10 +11,10 @@ import { paintShadows } from '../look/painter.ts'
 import { isShown, nativeMatrix, setPaint } from '../look/paints.ts'
 import { drawRuns } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
-import { drawOnPage, drawPixels, MOST_PIXELS, MOST_SIDE, pictureLook } from './pixels.ts'
+import { drawOnPage, drawPixels, type Ground, MOST_PIXELS, MOST_SIDE, pictureLook } from './pixels.ts'
 
 /** Pictures inside vector files stay below this, whatever the scale asked for. */
-const MOST = MOST_PIXELS / 8
+const MOST = MOST_PIXELS / 4
 
 function sizeAt(box: Box, density: number): { width: number; height: number } {
   const fit = Math.min(density, Math.sqrt(MOST / Math.max(1, box.width * box.height)))
@@ -93,6 +93,7 @@ export function groundUnder(
   box: Box,
   effect: Effect,
   density: number,
+  ground: Ground | null,
 ): EnginePixels | null {
   const { width, height } = sizeAt(box, density)
   let reached = false
@@ -105,7 +106,7 @@ export function groundUnder(
     hooks.paint(canvas, reached ? bare : child, look)
     canvas.restore()
   })
-  return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
+  return drawPixels(box, width, height, ground, isP3(layer.node), (canvas) => {
     reached = false
     for (const root of roots) {
       if (reached) break

@@ -63,6 +63,8 @@ interface Open {
 
 class PdfWriter implements Sink {
   readonly filters = false
+  /** As sharp as print needs it: 300 to the inch, which has 72 points */
+  readonly density = 300 / 72
   readonly cutsStrokes = false
   readonly writesColors = false
   readonly keepsGroups = false

@@ -9,7 +9,7 @@ import { paintsChildren } from '../doc/layers.ts'
 import { dashLengths } from '../geom/measure.ts'
 import type { LineStyle } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Layer, Matrix } from '../layer.ts'
+import type { Box, Layer, Matrix } from '../layer.ts'
 import { blends, isP3 } from '../look/blend.ts'
 import { drawnBounds, effectReach } from '../look/bounds.ts'
 import { pictureHash } from '../look/pictures.ts'
@@ -30,10 +30,12 @@ export function svgFile(
   const { box, scale } = target
   const width = Math.max(1, Math.round(box.width * scale))
   const height = Math.max(1, Math.round(box.height * scale))
-  const writer = new SvgWriter(instance, settings)
+  const writer = new SvgWriter(instance, settings, { x: 0, y: 0, width, height })
   new Visitor(instance, writer, target).walk()
+  // only pictures refer to anything, and most files have none
+  const pictures = writer.refers ? ' xmlns:xlink="http://www.w3.org/1999/xlink"' : ''
   const lines = [
-    `<svg width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" fill="none" xmlns="http://www.w3.org/2000/svg">`,
+    `<svg width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" fill="none" xmlns="http://www.w3.org/2000/svg"${pictures}>`,
     ...writer.body.lines,
     ...(writer.defs.length ? ['<defs>', ...writer.defs, '</defs>'] : []),
     '</svg>',
@@ -54,12 +56,17 @@ interface Written {
 
 class SvgWriter implements Sink {
   readonly filters = true
+  readonly density = 2
   readonly cutsStrokes: boolean
   readonly writesColors = true
   readonly keepsGroups: boolean
   private readonly outlinesText: boolean
   readonly body = new SvgLines()
   readonly defs: string[] = []
+  refers = false
+  /** Of a mask of which only the alpha counts */
+  private inAlpha = false
+  private whitener: string | null = null
   private out = this.body
   private counts = new Map<string, number>()
   private ids = new Set<string>()
@@ -72,6 +79,7 @@ class SvgWriter implements Sink {
   constructor(
     private readonly instance: EngineInstance,
     settings: Partial<ExportSettings>,
+    private readonly view: Box,
   ) {
     this.cutsStrokes = settings.svgForceStrokeMasks === true
     this.keepsGroups = settings.svgIDMode === 'ALWAYS'
@@ -81,13 +89,13 @@ class SvgWriter implements Sink {
   // ---------------------------------------------------------------- groups
 
   open(group: Group): void {
-    const { layer, clip, mask, blendMode } = group
+    const { layer, matrix, clip, mask, blendMode } = group
     const attributes = {
       id: group.whole && paintsChildren(layer) && this.nameOf(layer),
       opacity: group.opacity < 1 && num(group.opacity),
       style: blendMode === 'NORMAL' && 'isolation:isolate',
       'clip-path': clip && `url(#${this.clip(clip)})`,
-      mask: mask && `url(#${this.mask(mask)})`,
+      mask: mask && `url(#${this.mask(mask, layer, matrix)})`,
       filter: group.effects.length > 0 && `url(#${this.filter(group)})`,
     }
     this.out.open(attributes, blendMode)
@@ -127,15 +135,18 @@ class SvgWriter implements Sink {
     return id
   }
 
-  private mask(mask: NonNullable<Group['mask']>): string {
+  /** Some programs know masks by their brightness only: for them all that counts by its alpha is white. */
+  private mask(mask: NonNullable<Group['mask']>, layer: Layer, matrix: Matrix): string {
     const id = this.id('mask')
-    const before = this.out
+    const before = { out: this.out, inAlpha: this.inAlpha }
     const content = new SvgLines()
     this.out = content
+    this.inAlpha ||= mask.type === 'ALPHA'
     mask.write()
-    this.out = before
+    Object.assign(this, before)
     const type = mask.type === 'ALPHA' ? 'alpha' : 'luminance'
-    const start = `<mask id="${id}" style="mask-type:${type}" maskUnits="userSpaceOnUse" x="-100000" y="-100000" width="200000" height="200000">`
+    const { x, y, width, height } = drawnBounds(layer)
+    const start = `<mask id="${id}" style="mask-type:${type}" ${areaText(boundsOf(matrix, x, y, width, height))}>`
     this.defs.push([start, ...content.lines, '</mask>'].join('\n'))
     return id
   }
@@ -238,6 +249,7 @@ class SvgWriter implements Sink {
   }
 
   private hex(c: Color, layer: Layer): string {
+    if (this.inAlpha) return '#FFFFFF'
     if (isP3(layer.node)) return `color(display-p3 ${num(c.r)} ${num(c.g)} ${num(c.b)})`
     const byte = (v: number) =>
       Math.round(Math.min(1, Math.max(0, v)) * 255)
@@ -248,6 +260,26 @@ class SvgWriter implements Sink {
 
   // ---------------------------------------------------------------- pictures
 
+  /** The old name of the attribute: browsers read both, many other programs this one alone. */
+  private refer(to: string): string {
+    this.refers = true
+    return `xlink:href="${to}"`
+  }
+
+  /** Turns pictures white that stand in a mask of which only the alpha counts. */
+  private whitened(): string | false {
+    if (!this.inAlpha) return false
+    if (!this.whitener) {
+      this.whitener = this.id('white')
+      this.defs.push(
+        `<filter id="${this.whitener}" color-interpolation-filters="sRGB">`,
+        '<feColorMatrix values="0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 0 0 0 1 0"/>',
+        '</filter>',
+      )
+    }
+    return `url(#${this.whitener})`
+  }
+
   private file(hash: string): { id: string; width: number; height: number } | null {
     const known = this.files.get(hash)
     if (known) return known
@@ -255,7 +287,7 @@ class SvgWriter implements Sink {
     if (!file) return null
     const entry = { id: this.id('image'), width: file.width, height: file.height }
     this.defs.push(
-      `<image id="${entry.id}" width="${file.width}" height="${file.height}" preserveAspectRatio="none" href="data:${imageMime(file.data)};base64,${bytesToBase64(file.data)}"/>`,
+      `<image id="${entry.id}" width="${file.width}" height="${file.height}" preserveAspectRatio="none" ${this.refer(`data:${imageMime(file.data)};base64,${bytesToBase64(file.data)}`)}/>`,
     )
     this.files.set(hash, entry)
     return entry
@@ -274,7 +306,7 @@ class SvgWriter implements Sink {
       const id = this.id('pattern')
       this.defs.push(
         `<pattern id="${id}" patternUnits="userSpaceOnUse" width="${file.width}" height="${file.height}" patternTransform="${place}">`,
-        `<use href="#${file.id}"/>`,
+        `<use ${this.refer(`#${file.id}`)}/>`,
         '</pattern>',
       )
       return this.shape(area, { value: `url(#${id})`, alpha })
@@ -283,8 +315,9 @@ class SvgWriter implements Sink {
       id: this.nameOf(layer),
       'clip-path': `url(#${this.clip(area.path)})`,
       opacity: alpha < 1 && num(alpha),
+      filter: this.whitened(),
     })
-    this.out.add(`<use href="#${file.id}" transform="${place}"/>`)
+    this.out.add(`<use ${this.refer(`#${file.id}`)} transform="${place}"/>`)
     this.out.close()
   }
 
@@ -296,11 +329,9 @@ class SvgWriter implements Sink {
     if (!clip || !pixels.some((alpha, i) => i % 4 === 3 && alpha < 255)) return
     const id = this.id('ground')
     const hole = { d: pathText(clip), 'fill-rule': clip.evenOdd && 'evenodd', fill: 'black' }
-    const size = 'x="-100000" y="-100000" width="200000" height="200000"'
+    const whole = '<rect width="100%" height="100%" fill="white"/>'
     if (this.out.enclose({ mask: `url(#${id})` }))
-      this.defs.push(
-        `<mask id="${id}" maskUnits="userSpaceOnUse" ${size}><rect ${size} fill="white"/>${tagText('path', hole)}</mask>`,
-      )
+      this.defs.push(`<mask id="${id}" ${areaText(this.view)}>${whole}${tagText('path', hole)}</mask>`)
   }
 
   raster(r: Raster): void {
@@ -321,10 +352,11 @@ class SvgWriter implements Sink {
       id: !gradient && r.blurred === null && this.nameOf(layer),
       'clip-path': clip && `url(#${this.clip(clip)})`,
       'data-vuzir-skip-parse': (gradient !== null || r.blurred !== null) && 'true',
+      filter: this.whitened(),
     }
     this.out.open(attributes, area?.paint.blendMode)
     this.out.add(
-      `<image width="${pixels.width}" height="${pixels.height}" transform="${matrixText(multiply(matrix, place))}" preserveAspectRatio="none" href="data:image/png;base64,${data}"/>`,
+      `<image width="${pixels.width}" height="${pixels.height}" transform="${matrixText(multiply(matrix, place))}" preserveAspectRatio="none" ${this.refer(`data:image/png;base64,${data}`)}/>`,
     )
     this.out.close()
     if (gradient && !gradient.line) this.shape(gradient, UNSEEN, { 'data-vuzir-gradient-fill': json })
@@ -343,6 +375,10 @@ class SvgWriter implements Sink {
     return true
   }
 }
+
+/** The box of a mask, with a pixel around it for edges that end between two. */
+const areaText = ({ x, y, width, height }: Box): string =>
+  `maskUnits="userSpaceOnUse" x="${num(x - 1)}" y="${num(y - 1)}" width="${num(width + 2)}" height="${num(height + 2)}"`
 
 /** SVG has words for it. */
 const isWritten = ({ type = 'SOLID' }: Paint): boolean =>

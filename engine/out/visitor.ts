@@ -21,10 +21,12 @@ import { contentBox, repeatPlaces } from '../look/repeats.ts'
 import { inkArea, liesOutside, sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
-import { meet } from './ink-box.ts'
+import { meet, reachesOut } from './ink-box.ts'
 import { groundUnder, letterPixels, paintPixels, partPixels } from './parts.ts'
 import { type Figure, movedCentreLine, type PlainShape, plainShape } from './plain-shapes.ts'
+import type { Ground } from './pixels.ts'
 import type { Target } from './target.ts'
+import { pageGround } from './thumbnails.ts'
 
 /** A picture inside a vector file, where the format knows no better. */
 export interface Raster {
@@ -72,6 +74,8 @@ export interface Group {
 export interface Sink {
   /** It can throw shadows and blur by itself. */
   readonly filters: boolean
+  /** Pixels per root unit of the pictures in it */
+  readonly density: number
   open(group: Group): void
   close(): void
   area(area: Area): void
@@ -90,28 +94,45 @@ export interface Sink {
   paints(paint: Paint): boolean
 }
 
-/** Pixels per root unit of the pictures inside vector files */
-const DENSITY = 2
-
 /** Walks layers in painting order and hands their parts to a format. Root space starts at the export's corner. */
 export class Visitor {
   private readonly place: Matrix
   private readonly roots: Target['layers']
+  /** The colour under a whole page */
+  private readonly ground: Ground | null
 
   constructor(
     private readonly instance: EngineInstance,
     private readonly sink: Sink,
     private readonly target: Target,
   ) {
-    const { box, scale, layers } = target
+    const { box, scale, layers, page } = target
+    const ground = page && pageGround(page)
+    this.ground = ground && ground.a > 0 ? ground : null
     this.place = multiply({ ...IDENTITY, m00: scale, m11: scale }, translation(-box.x, -box.y))
     this.roots = layers.map(({ layer, matrix }) => ({ layer, matrix: multiply(this.place, matrix) }))
   }
 
   walk(): void {
     // Masks that lie on a page hide their neighbours there; a layer exported by itself shows.
-    if (this.target.page) this.siblings(this.target.page.children, this.place)
-    else for (const { layer, matrix } of this.roots) this.layer(layer, matrix)
+    const { page, box } = this.target
+    if (page) {
+      if (this.ground) this.pageColor(page, box, this.ground)
+      this.siblings(page.children, this.place)
+    } else for (const { layer, matrix } of this.roots) this.layer(layer, matrix)
+  }
+
+  private pageColor(layer: Layer, box: Box, color: Ground): void {
+    const { x, y } = box
+    // files are whole pixels wide
+    const { scale } = this.target
+    const [width, height] = [box.width, box.height].map((side) => Math.ceil(side * scale) / scale)
+    const path = transformPath(
+      new Pen().move(x, y).line(x + width, y).line(x + width, y + height).line(x, y + height).close().path(),
+      this.place,
+    )
+    const plain = { x, y, width, height, oval: false, radius: 0 }
+    this.sink.area({ layer, matrix: this.place, path, paint: { type: 'SOLID', color }, plain, line: null })
   }
 
   private layer(layer: Layer, m: Matrix): void {
@@ -181,7 +202,8 @@ export class Visitor {
     const joined = centre && inner.length === 0 && strokes.some(isOpaque) ? centre : null
     const under = !joined && strokesUnder(layer)
     if (under) this.strokes(layer, m, true)
-    const clip = paintsChildren(layer) && clipsChildren(layer) ? transformPath(outline(layer).fill, m) : null
+    const clips = paintsChildren(layer) && clipsChildren(layer) && (mixes(layer) || reachesOut(layer))
+    const clip = clips ? transformPath(outline(layer).fill, m) : null
     // What blends in an opaque frame looks no further than its fill: both can be set apart under one clip.
     const grounded = clip !== null && mixes(layer) && layer.get('fillPaints').some(isOpaque)
     if (grounded) this.open(layer, m, { clip, blendMode: 'NORMAL' })
@@ -248,7 +270,7 @@ export class Visitor {
   }
 
   private densityOf(m: Matrix): number {
-    return DENSITY * (Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10)) || 1)
+    return this.sink.density * (Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10)) || 1)
   }
 
   private picture(part: Layer, matrix: Matrix, box: Box): void {
@@ -278,7 +300,8 @@ export class Visitor {
       boundsOf(matrix, -by, -by, w + by * 2, h + by * 2),
       boundsOf(this.place, x, y, width, height),
     )
-    const under = box && groundUnder(this.instance, this.roots, layer, box, effect, DENSITY)
+    const under =
+      box && groundUnder(this.instance, this.roots, layer, box, effect, this.sink.density, this.ground)
     if (!under) return
     if (opacity < 1) this.open(layer, matrix, { opacity })
     this.sink.raster({

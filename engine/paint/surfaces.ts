@@ -1,5 +1,6 @@
 import type { Canvas, CanvasKit, ColorSpace, GrDirectContext, MallocObj, Surface } from 'canvaskit-wasm'
 import type { Box } from '../layer.ts'
+import { graphics } from '../look/copies.ts'
 import { roomFor } from '../room.ts'
 import { covered } from './pixels.ts'
 
@@ -50,6 +51,7 @@ export class CardSurfaces implements Surfaces {
     if (!this.#context) throw new Error('this browser gives no WebGL2 canvas')
     // Only what leaves is marked: bitmaps come with their file's own values, which the library converts.
     const gl = element.getContext('webgl2')
+    if (gl) graphics.mostTexture = gl.getParameter(gl.MAX_TEXTURE_SIZE) || 4096
     const space = p3 ? 'display-p3' : 'srgb'
     if (gl && gl.drawingBufferColorSpace !== space) gl.drawingBufferColorSpace = space
   }

@@ -125,7 +125,8 @@ export async function handImages(
     const bitmap = await createImageBitmap(blob).catch(() => null)
     if (!bitmap) continue
     const { width, height } = bitmap
-    if (settings.imageType === 'SVG') engine.exportImage(hash, { kind: 'file', width, height, data })
+    if (settings.imageType === 'SVG')
+      engine.exportImage(hash, { kind: 'file', width, height, data: await commonFile(bitmap, data) })
     else {
       const image = await jpegOf(bitmap, data, qualityOf(settings))
       if (image) engine.exportImage(hash, image)
@@ -134,20 +135,33 @@ export async function handImages(
   }
 }
 
-/** A JPEG and, for pictures that can be seen through, their alpha beside it. */
-async function jpegOf(bitmap: ImageBitmap, data: Uint8Array, quality: number): Promise<HandedImage | null> {
+/** Every reader of SVG knows PNG and upright JPEG, and no other kind: a picture in one of the two. */
+async function commonFile(bitmap: ImageBitmap, data: Uint8Array): Promise<Uint8Array> {
+  if (sniffMime(data) === 'image/png' || isPlainJpeg(data)) return data
+  const drawn = drawnPicture(bitmap)
+  if (!drawn) return data
+  const opaque = drawn.alpha.every((each) => each === 255)
+  const blob = await encodeCanvas(drawn.canvas, { type: opaque ? 'image/jpeg' : 'image/png', quality: 0.92 })
+  return new Uint8Array(await blob.arrayBuffer())
+}
+
+function drawnPicture(bitmap: ImageBitmap) {
   const { width, height } = bitmap
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d')
   if (!context) return null
   context.drawImage(bitmap, 0, 0)
   const pixels = context.getImageData(0, 0, width, height).data
-  const alpha = new Uint8Array(width * height)
-  let opaque = true
-  for (let i = 0; i < alpha.length; i++) {
-    alpha[i] = pixels[i * 4 + 3]
-    if (alpha[i] !== 255) opaque = false
-  }
+  return { canvas, context, alpha: Uint8Array.from({ length: width * height }, (_, i) => pixels[i * 4 + 3]) }
+}
+
+/** A JPEG and, for pictures that can be seen through, their alpha beside it. */
+async function jpegOf(bitmap: ImageBitmap, data: Uint8Array, quality: number): Promise<HandedImage | null> {
+  const { width, height } = bitmap
+  const drawn = drawnPicture(bitmap)
+  if (!drawn) return null
+  const { canvas, context, alpha } = drawn
+  const opaque = alpha.every((each) => each === 255)
   if (opaque && isPlainJpeg(data)) return { kind: 'jpeg', width, height, data, alpha: null }
   context.fillStyle = 'white'
   context.fillRect(0, 0, width, height)

@@ -24,6 +24,8 @@ export interface ImportedImage {
   video?: string
   /** Seconds; 0 when unknown. */
   duration?: number
+  /** It was larger than pictures may be. */
+  reduced?: boolean
 }
 export interface Thumbnail {
   hash: string
@@ -46,7 +48,8 @@ const VIDEO_TYPES = ['video/mp4', 'video/quicktime', 'video/webm']
 export const ACCEPTED_MEDIA = [...IMAGE_TYPES, ...VIDEO_TYPES].join(',')
 
 export const MAX_VIDEO_BYTES = 300_000_000
-const MAX_IMAGE_SIZE = 4096
+/** On their longer side, in pixels. */
+const MAX_IMAGE_SIZE = 8192
 const DEFAULT_MAX_TEXTURE_SIZE = 4096
 /** Serves paints of up to this many device pixels. */
 export const TIER_SIZE = 512
@@ -109,7 +112,14 @@ export async function importImage(
     }
     const hash = await store.put(bytes, mime)
     const progressive = await deriveProgressive(bitmap, { hash, ...size, mime }, store)
-    return { hash, ...size, name: imageLayerName(file.name), mime, ...progressive }
+    return {
+      hash,
+      ...size,
+      name: imageLayerName(file.name),
+      mime,
+      ...progressive,
+      ...(resized && { reduced: true }),
+    }
   } finally {
     bitmap.close()
   }

@@ -1,5 +1,7 @@
 import { type Engine, type EngineEvent, IMAGE_DISPLAY_P3, OK } from '../../../../engine/index.ts'
+import { tp } from '../../../shared/i18n/index.ts'
 import { sniffImage } from '../../../shared/media/sniff.ts'
+import { showToast } from '../../design/index.ts'
 import type { ImageStore } from '../source/contract.ts'
 import { decodeImage } from './decode.ts'
 import {
@@ -53,6 +55,20 @@ export interface ImportResult {
   images: ImportedImage[]
   /** By file name, with the sentence to show. */
   failed: { name: string; reason: string }[]
+}
+
+/** Whoever prints wants to know that pixels are gone. */
+function tellReduced(images: readonly ImportedImage[]): void {
+  const reduced = images.filter((image) => image.reduced)
+  if (reduced.length === 0) return
+  const side = Math.max(...reduced.flatMap(({ width, height }) => [width, height]))
+  const message = tp(
+    reduced.length,
+    '{n} image was made smaller: {side} pixels a side is the most',
+    '{n} images were made smaller: {side} pixels a side is the most',
+    { side },
+  )
+  showToast({ message })
 }
 
 /**
@@ -346,6 +362,7 @@ export class ImageService {
         })
       }
     }
+    tellReduced(result.images)
     return result
   }
 

@@ -1,0 +1,87 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, describe, expect, it } from 'vitest'
+import type { Paint } from '../../src/shared/schema/index.ts'
+import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
+import { hooks } from '../parts.ts'
+
+/** What other programs make of exported files. */
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const red = [solid(1, 0, 0)]
+const photo = {
+  type: 'IMAGE',
+  image: { hash: new Uint8Array(20).fill(5) },
+  originalImageWidth: 40,
+  originalImageHeight: 40,
+} as Paint
+const noise = { type: 'NOISE', noiseType: 'MONOTONE', noiseSize: { x: 1, y: 1 }, density: 0.5 } as const
+const blur = { type: 'BACKGROUND_BLUR', radius: 8 } as const
+const masked: Drawn[] = [
+  { type: 'ELLIPSE', x: 20, y: 20, w: 40, h: 40, mask: true, fillPaints: [solid(0, 0, 0)] },
+  { w: 100, h: 100, fillPaints: red },
+]
+
+function file(layers: Drawn[], settings: object, refs = ['1:10']) {
+  const engine = engineOf(kit, layers)
+  const data = Uint8Array.from([0xff, 0xd8, 1, 2, 3])
+  hooks.calls.exportImage?.(engine, '05'.repeat(20), { kind: 'file', width: 40, height: 40, data })
+  const answer = hooks.calls.exportNodes?.(engine, refs, { ...settings }, { allowPending: true })
+  if (answer?.status !== 'ok') throw new Error('nothing exported')
+  return 'bytes' in answer ? new TextDecoder('latin1').decode(answer.bytes) : answer.pixels
+}
+const svg = (layers: Drawn[], refs?: string[]) => String(file(layers, { imageType: 'SVG' }, refs))
+
+describe('SVG for programs that know little of it', () => {
+  it.each([
+    ['photos', { w: 40, h: 40, fillPaints: [photo] }],
+    ['tiles', { w: 40, h: 40, fillPaints: [{ ...photo, imageScaleMode: 'TILE' } as Paint] }],
+    ['noise', { fillPaints: red, effects: [noise as never] }],
+    ['what shows blurred', { w: 99, children: [{ fillPaints: red }, { effects: [blur] }], type: 'FRAME' }],
+  ] as [string, Drawn][])('refers by the old name to %s', (_, layer) => {
+    const text = svg([layer])
+    expect(text).toMatch(/<svg [^>]*xmlns:xlink=/)
+    expect(text).toMatch(/<image [^>]*xlink:href="data:/)
+    expect(text).not.toMatch(/ href=/)
+  })
+
+  it('masks in white, in the room of the mask', () => {
+    const text = svg([{ type: 'GROUP' as never, resizeToFit: true, children: masked }])
+    const [mask] = text.match(/<mask [\s\S]*?<\/mask>/) ?? ['']
+    expect(mask).toMatch(/ width="42" height="42">/)
+    expect(mask).toContain('fill="#FFFFFF"')
+    const luminance = [{ ...masked[0], maskType: 'LUMINANCE' as const }, masked[1]]
+    expect(svg([{ type: 'FRAME', children: luminance }])).toMatch(/<mask [^>]*>\n<ellipse [^>]*"#000000"/)
+  })
+
+  it('clips only where that cuts something off', () => {
+    const frame = (x: number): Drawn => ({ type: 'FRAME', children: [{ x, w: 50, fillPaints: red }] })
+    expect([0, 70].map((x) => svg([frame(x)]).includes('clip-path'))).toEqual([false, true])
+  })
+})
+
+it('makes the file of a masked photo as large as what shows of it', () => {
+  const group: Drawn = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true, children: masked }
+  expect(file([group], { imageType: 'PNG' })).toMatchObject({ width: 40, height: 40 })
+})
+
+it('gives a whole page its colour in every format', () => {
+  const layer = { w: 40, h: 40, fillPaints: [solid(1, 0, 0, 0)] }
+  expect(svg([layer, { ...layer, x: 80, fillPaints: red }], [])).toMatch(/<svg .*\n<rect width="\d+" height="40"/)
+  const pdf = (refs: string[]) => String(file([{ fillPaints: red }], { imageType: 'PDF' }, refs)).length
+  expect(pdf([])).toBeGreaterThan(pdf(['1:10']))
+})
+
+it('makes pictures in a PDF as sharp as print needs them', () => {
+  const sizes = [1, 2].map((value) => {
+    const constraint = { type: 'CONTENT_SCALE', value }
+    const layer: Drawn = { w: 72, h: 72, fillPaints: red, effects: [noise as never] }
+    const text = String(file([layer], { imageType: 'PDF', constraint }))
+    return Math.max(...[...text.matchAll(/\/Subtype\/Image\/Width (\d+)/g)].map(([, width]) => Number(width)))
+  })
+  expect(sizes[0]).toBeGreaterThanOrEqual(300)
+  expect(sizes[1]).toBeGreaterThanOrEqual(600)
+})
