@@ -11,7 +11,7 @@ export const PHOTO = { hash: 'ab'.repeat(20), width: 80, height: 60 }
 
 const color = (r: number, g: number, b: number, a = 1) => ({ r, g, b, a })
 const blue = [solid(0.2, 0.5, 1)]
-const ink = [solid(0.1, 0.1, 0.2)]
+export const ink = [solid(0.1, 0.1, 0.2)]
 const stops = [
   { color: color(1, 0, 0), position: 0 },
   { color: color(1, 1, 0), position: 0.5 },
@@ -42,7 +42,7 @@ const shadow = (more = {}) => ({
   visible: true,
   ...more,
 })
-const text = (characters: string, more: Drawn = {}): Drawn => ({
+export const text = (characters: string, more: Drawn = {}): Drawn => ({
   type: 'TEXT',
   textData: { characters },
   fontName: { family: 'Inter', style: 'Regular', postscript: '' },
@@ -51,14 +51,14 @@ const text = (characters: string, more: Drawn = {}): Drawn => ({
   textAutoResize: 'HEIGHT',
   ...more,
 })
-const frame = (children: Drawn[], more: Drawn = {}): Drawn => ({
+export const frame = (children: Drawn[], more: Drawn = {}): Drawn => ({
   type: 'FRAME',
   fillPaints: blue,
   children,
   ...more,
 })
-const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
-const flow = (stackMode: 'HORIZONTAL' | 'VERTICAL', children: Drawn[], more: Drawn = {}): Drawn =>
+export const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
+export const flow = (stackMode: 'HORIZONTAL' | 'VERTICAL', children: Drawn[], more: Drawn = {}): Drawn =>
   frame(children, {
     stackMode,
     stackSpacing: 6,
@@ -70,7 +70,7 @@ const flow = (stackMode: 'HORIZONTAL' | 'VERTICAL', children: Drawn[], more: Dra
     stackCounterSizing: 'FIXED',
     ...more,
   })
-const box = (w: number, h: number, more: Drawn = {}): Drawn => ({
+export const box = (w: number, h: number, more: Drawn = {}): Drawn => ({
   w,
   h,
   fillPaints: [solid(1, 0.6, 0.2)],
@@ -444,6 +444,30 @@ export const LAYERS: Record<string, Drawn> = {
     ],
     { stackPrimaryAlignItems: 'CENTER', stackCounterAlignItems: 'CENTER' },
   ),
+  'row whose layers overlap': flow(
+    'HORIZONTAL',
+    [
+      box(30, 30),
+      box(30, 30, { fillPaints: ink }),
+      box(30, 30, { x: 50, y: 50, stackPositioning: 'ABSOLUTE' }),
+      box(30, 30),
+    ],
+    { stackSpacing: -10 },
+  ),
+  'column with a line at its bottom': flow('VERTICAL', [box(20, 20), box(20, 20)], {
+    strokePaints: ink,
+    strokeAlign: 'INSIDE',
+    borderStrokeWeightsIndependent: true,
+    borderTopWeight: 0,
+    borderRightWeight: 0,
+    borderBottomWeight: 6,
+    borderLeftWeight: 0,
+  }),
+  'words cut in the middle of a line': boxed('Boats that leave before the sun is up, every day but Monday', {
+    h: 64,
+    textTruncation: 'ENDING',
+    lineHeight: { value: 18, units: 'PIXELS' },
+  }),
   'more corner than side': { h: 40, fillPaints: blue, cornerRadius: 60 },
   'seen through, with its layers': {
     ...frame([box(60, 60, { x: 10, y: 10 }), box(60, 60, { x: 25, y: 25 })], {
@@ -463,7 +487,6 @@ export const HEIGHT = Math.ceil(entries.length / COLUMNS) * CELL
 export const SHEET = '1:5'
 
 export function sheetOf(kit: CanvasKit): { engine: EngineInstance; doc: ViewerDoc } {
-  const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
   const cells = entries.map(
     ([name, layer], i): Drawn => ({
       type: 'FRAME',
@@ -478,10 +501,20 @@ export function sheetOf(kit: CanvasKit): { engine: EngineInstance; doc: ViewerDo
     }),
   )
   const guid = { sessionID: 1, localID: 5 }
-  const records = recordsOf([
-    { guid, type: 'FRAME', w: WIDTH, h: HEIGHT, fillPaints: [solid(1, 1, 1)], children: cells },
-  ])
-  engine.doc.load(records, [])
+  return viewedIn(kit, {
+    guid,
+    type: 'FRAME',
+    w: WIDTH,
+    h: HEIGHT,
+    fillPaints: [solid(1, 1, 1)],
+    children: cells,
+  })
+}
+
+/** A document with one layer and all in it, as Dev Mode reads it. */
+export function viewedIn(kit: CanvasKit, layer: Drawn): { engine: EngineInstance; doc: ViewerDoc } {
+  const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
+  engine.doc.load(recordsOf([layer]), [])
   engine.loaded(null)
   const calls = Object.fromEntries(
     Object.entries(hooks.calls).map(([name, call]) => [

@@ -7,11 +7,13 @@ import { startLookInNode } from '../engine/look/fixture.ts'
 import { addEncoded } from '../engine/look/pictures.ts'
 import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
+import { codeOf } from '../src/renderer/editor/features/clipboard/copy-code.ts'
 import { codeSections, cssText, sectionText } from '../src/shared/dev/code.ts'
 import { isVectorClass } from '../src/shared/dev/css-layer.ts'
 import type { CodeLanguage } from '../src/shared/dev/inspection.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
-import { CELL, COLUMNS, HEIGHT, LAYERS, PHOTO, SHEET, sheetOf, WIDTH } from './code-layers.ts'
+import { CELL, COLUMNS, HEIGHT, LAYERS, PHOTO, SHEET, sheetOf, viewedIn, WIDTH } from './code-layers.ts'
+import { PRODUCTS } from './code-page.ts'
 import { UPRIGHT } from './faces.ts'
 import { blockDifferences } from './ink.ts'
 import { pictureOf } from './shots.ts'
@@ -106,6 +108,42 @@ ${rules.join('\n').replaceAll(/url\([^)]*\) lightgray/g, `url(${photoUrl})`)}</s
     if (by > 0.2) wrong[name] = Math.max(wrong[name] ?? 0, Math.round(by * 100) / 100)
   }
   expect(wrong).toEqual({})
+})
+
+it('a whole page, copied with all its layers, stands where the design has it', async () => {
+  const { doc } = viewedIn(kit, PRODUCTS)
+  const css = await codeOf(doc.engine, [SHEET], 'css-all')
+  const rules = css.split(/^\/\* (.*) \*\/$/m).slice(1)
+  const named = new Map(rules.flatMap((name, i) => (i % 2 ? [] : [[name, rules[i + 1]]])))
+  expect(named.size).toBeGreaterThan(70)
+  const boxes: Record<string, number[]> = {}
+  const top = doc.pageBox(SHEET)!
+  const markup = (id: string): string => {
+    const { name, children } = doc.assetNode(id)!
+    const { x, y, width, height } = doc.pageBox(id)!
+    boxes[name] = [x - top.x, y - top.y, width, height]
+    const inside = children.map(markup).join('')
+    return `<div id="${name}" style="${named.get(name)!.replaceAll('"', "'")}">${doc.inspect(id)!.node.textData?.characters ?? inside}</div>`
+  }
+  const font = readFileSync(UPRIGHT).toString('base64')
+  const page = await web.browser.newPage({ viewport: { width: 800, height: 900 } })
+  await page.setContent(`<!doctype html><style>@font-face { font-family: Inter; font-weight: 100 900; src: url(data:font/ttf;base64,${font}) }
+body { margin: 0 }</style>${markup(SHEET)}`)
+  await page.evaluate(() => document.fonts.ready)
+  pictureOf('page of products', await page.screenshot())
+  const shown: Record<string, number[]> = await page.evaluate(() =>
+    Object.fromEntries(
+      [...document.querySelectorAll('div')].map((each) => {
+        const { x, y, width, height } = each.getBoundingClientRect()
+        return [each.id, [x, y, width, height]]
+      }),
+    ),
+  )
+  await page.close()
+  const off = Object.entries(boxes).filter(([name, box]) =>
+    box.some((side, i) => Math.abs(side - shown[name][i]) > 1),
+  )
+  expect(off.map(([name, box]) => ({ name, box, shown: shown[name] }))).toEqual([])
 })
 
 /** Each part of each layer's code, as a developer copies it. */

@@ -70,7 +70,9 @@ it('makes the file of a masked photo as large as what shows of it', () => {
 
 it('gives a whole page its colour in every format', () => {
   const layer = { w: 40, h: 40, fillPaints: [solid(1, 0, 0, 0)] }
-  expect(svg([layer, { ...layer, x: 80, fillPaints: red }], [])).toMatch(/<svg .*\n<rect width="\d+" height="40"/)
+  expect(svg([layer, { ...layer, x: 80, fillPaints: red }], [])).toMatch(
+    /<svg .*\n<rect width="\d+" height="40"/,
+  )
   const pdf = (refs: string[]) => String(file([{ fillPaints: red }], { imageType: 'PDF' }, refs)).length
   expect(pdf([])).toBeGreaterThan(pdf(['1:10']))
 })

@@ -23,8 +23,8 @@ import { lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { meet, reachesOut } from './ink-box.ts'
 import { groundUnder, letterPixels, paintPixels, partPixels } from './parts.ts'
-import { type Figure, movedCentreLine, type PlainShape, plainShape } from './plain-shapes.ts'
 import type { Ground } from './pixels.ts'
+import { type Figure, movedCentreLine, type PlainShape, plainShape } from './plain-shapes.ts'
 import type { Target } from './target.ts'
 import { pageGround } from './thumbnails.ts'
 
@@ -128,7 +128,13 @@ export class Visitor {
     const { scale } = this.target
     const [width, height] = [box.width, box.height].map((side) => Math.ceil(side * scale) / scale)
     const path = transformPath(
-      new Pen().move(x, y).line(x + width, y).line(x + width, y + height).line(x, y + height).close().path(),
+      new Pen()
+        .move(x, y)
+        .line(x + width, y)
+        .line(x + width, y + height)
+        .line(x, y + height)
+        .close()
+        .path(),
       this.place,
     )
     const plain = { x, y, width, height, oval: false, radius: 0 }

@@ -38,10 +38,9 @@ export function declsOf(input: InspectInput): CssDecl[] {
   if (isFlow(node.stackMode)) flowDecls(input, set, v)
   if (isText(node.type)) {
     typography(node, input, (decl) => decls.set(decl.property, decl), v)
-    wordsInBox(node, set)
+    wordsInBox(node, sizingOf(input).height !== 'Hug', set)
   } else if (!isVectorClass(node)) boxDecls(input, set, v)
-  strokeDecls(input, set, v)
-  effectDecls(node, set)
+  effectDecls(node, set, strokeDecls(input, set, v))
   const { opacity = 1 } = node
   if (opacity !== 1) set('opacity', v('OPACITY', num(opacity)))
   if (blendCss(node) !== 'normal') set('mix-blend-mode', blendCss(node))
@@ -85,7 +84,7 @@ function placeDecls(input: InspectInput, set: Set) {
   set('transform', turns.join(' '))
   const flow = flowAbove(input)
   if (flow === 'GRID') gridPlace(input, set)
-  if (flow && rotate) set('margin', turnedMargin(node))
+  if (flow) marginDecls(input, flow, set)
   if (!parent || flow) return
   // CSS turns a layer round its middle, the document round its corner
   const { x, y } = sizeOf(node)
@@ -96,12 +95,26 @@ function placeDecls(input: InspectInput, set: Set) {
   set('top', px(middle ? middle.y - y / 2 : 0))
 }
 
-/** A transform takes no room in a row: margins make it, or give back what the turned layer doesn't need. */
-function turnedMargin(node: EngineNodeChange): string | null {
-  const [own, taken] = [sizeOf(node), turnedSize(node)]
-  const sides = [px((taken.y - own.y) / 2), px((taken.x - own.x) / 2)]
-  return sides.some((side) => side !== px(0)) ? shorthand(sides) : null
+/**
+ * A transform takes no room in a row: margins make it, or give back what the turned layer doesn't need. And gaps can't be
+ * negative: margins lay a layer over the one before.
+ */
+function marginDecls({ node, parent, first }: InspectInput, flow: string, set: Set) {
+  const [own, taken] = [sizeOf(node), rotationAndMirror(node).rotate ? turnedSize(node) : sizeOf(node)]
+  const [y, x] = [(taken.y - own.y) / 2, (taken.x - own.x) / 2]
+  const over = !first && parent && overlaps(parent) ? effective(parent, 'stackSpacing') : 0
+  const sides = [y + (flow === 'VERTICAL' ? over : 0), x, y, x + (flow === 'HORIZONTAL' ? over : 0)]
+  const used = sides.flatMap((side, i) => (px(side) === px(0) ? [] : [i]))
+  if (used.length === 1) set(`margin-${SIDES[used[0]]}`, px(sides[used[0]]))
+  else if (used.length) set('margin', shorthand(sides.map(px)))
 }
+
+/** Whether each layer of a row or column lies over the one before; one that breaks has no such order. */
+const overlaps = (node: NonNullable<InspectInput['parent']>): boolean =>
+  (node.stackMode === 'HORIZONTAL' || node.stackMode === 'VERTICAL') &&
+  node.stackWrap !== 'WRAP' &&
+  effective(node, 'stackSpacing') < 0 &&
+  !ALIGN[node.stackPrimaryAlignItems ?? 'MIN']?.startsWith('space')
 
 function gridPlace({ node, parent }: InspectInput, set: Set) {
   const line = (
@@ -223,7 +236,8 @@ function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter)
     set('overflow', 'hidden')
 }
 
-function strokeDecls(input: InspectInput, set: Set, v: VariableWriter) {
+/** Answers the strokes that are written as shadows: of single sides, where they take no room. */
+function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[] {
   const { node } = input
   if (isVectorClass(node)) {
     const fill = visiblePaints(node.fillPaints)[0]
@@ -235,24 +249,27 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter) {
   const paint = visiblePaints(node.strokePaints)[0]
   const strokeWeight = effective(node, 'strokeWeight')
   const strokeAlign = effective(node, 'strokeAlign')
-  if (!paint || isGroup(node)) return
+  if (!paint || isGroup(node)) return []
   const { value: color, hint } = colorOf(paint, input, 'strokePaints', node.strokePaints!.indexOf(paint))
   const width = v('STROKE_WEIGHT', px(strokeWeight))
   const line = node.dashPattern?.length ? 'dashed' : 'solid'
+  const takesSpace = strokeAlign === 'INSIDE' && (!isDesign(node) || node.bordersTakeSpace)
   if (isVectorClass(node)) {
     set('stroke', color, { hint })
     set('stroke-width', width)
   } else if (isText(node.type)) set('-webkit-text-stroke', `${width} ${color}`, { hint })
   else if (node.borderStrokeWeightsIndependent) {
     const sides = ['Top', 'Right', 'Bottom', 'Left'] as const
-    const widths = sides.map((side) =>
-      v(`BORDER_${side.toUpperCase()}_WEIGHT`, px(borderOf(node, `border${side}Weight`))),
-    )
+    const weights = sides.map((side) => borderOf(node, `border${side}Weight`))
+    const widths = weights.map((weight, i) => v(`BORDER_${sides[i].toUpperCase()}_WEIGHT`, px(weight)))
+    // shadows have no dashes
+    if (!takesSpace && line === 'solid')
+      return weights.flatMap((weight, i) => (weight > 0 ? sideShadows(i, weight, color, strokeAlign) : []))
     set('border-width', shorthand(widths))
     set('border-style', line)
     set('border-color', color, { hint })
     set('box-sizing', 'border-box')
-  } else if (strokeWeight > 0 && strokeAlign === 'INSIDE' && (!isDesign(node) || node.bordersTakeSpace)) {
+  } else if (strokeWeight > 0 && takesSpace) {
     set('border', `${width} ${line} ${color}`, { hint })
     set('box-sizing', 'border-box')
   } else if (strokeWeight > 0) {
@@ -261,9 +278,25 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter) {
     if (strokeAlign !== 'OUTSIDE')
       set('outline-offset', px(strokeAlign === 'CENTER' ? -strokeWeight / 2 : -strokeWeight))
   }
+  return []
 }
 
-function effectDecls(node: EngineNodeChange, set: Set) {
+function sideShadows(side: number, weight: number, color: string, align: EngineNodeChange['strokeAlign']) {
+  const [x, y] = [
+    [0, 1],
+    [-1, 0],
+    [0, -1],
+    [1, 0],
+  ][side]
+  const inner = align === 'OUTSIDE' ? 0 : align === 'CENTER' ? weight / 2 : weight
+  const shadow = (by: number) => `${px(x * by)} ${px(y * by)} 0px 0px ${color}`
+  return [
+    ...(inner > 0 ? [`inset ${shadow(inner)}`] : []),
+    ...(weight > inner ? [shadow(inner - weight)] : []),
+  ]
+}
+
+function effectDecls(node: EngineNodeChange, set: Set, strokes: readonly string[]) {
   const shadows: string[] = []
   const filters: string[] = []
   const text = isText(node.type)
@@ -284,6 +317,9 @@ function effectDecls(node: EngineNodeChange, set: Set) {
     if (type === 'FOREGROUND_BLUR') filters.push(`blur(${px(radius / 2)})`)
     if (type === 'BACKGROUND_BLUR') set('backdrop-filter', `blur(${px(radius / 2)})`, { part: 'effect' })
   }
-  set(text ? 'text-shadow' : 'box-shadow', shadows.reverse().join(', '), { part: 'shadow' })
+  // strokes lie over the layer's own shadows
+  set(text ? 'text-shadow' : 'box-shadow', [...strokes, ...shadows.reverse()].join(', '), {
+    ...(shadows.length > 0 && { part: 'shadow' }),
+  })
   set('filter', filters.join(' '), { part: 'effect' })
 }

@@ -57,14 +57,29 @@ export function typography(
 }
 
 /** Where words lie in a box higher than they are, and where they end in one that is too low. */
-export function wordsInBox(node: EngineNodeChange, set: (property: string, value: string) => void) {
+export function wordsInBox(
+  node: EngineNodeChange,
+  boxed: boolean,
+  set: (property: string, value: string) => void,
+) {
   const { textAlignVertical: place, textAutoResize = 'NONE', textTruncation, maxLines = 0 } = node
   if (textTruncation === 'ENDING') {
-    const lines = maxLines || Math.floor(sizeOf(node).y / lineOf(typographyOf(node)))
+    const line = lineOf(typographyOf(node))
+    const room = Math.max(1, Math.floor(sizeOf(node).y / line + 0.01))
+    const lines = maxLines && boxed ? Math.min(maxLines, room) : maxLines || room
     set('display', '-webkit-box')
     set('-webkit-box-orient', 'vertical')
-    set('-webkit-line-clamp', String(Math.max(1, lines)))
+    set('-webkit-line-clamp', String(lines))
     set('overflow', 'hidden')
+    const rest = boxed ? sizeOf(node).y - lines * line : 0
+    if (rest >= 0.5) {
+      // the next line would show in what the box has left, unless something else stands there
+      const [above, below] =
+        place === 'BOTTOM' ? [rest, 0] : place === 'CENTER' ? [rest / 2, rest / 2] : [0, rest]
+      if (above) set('border-top', `${px(above)} solid transparent`)
+      if (below) set('border-bottom', `${px(below)} solid transparent`)
+      set('box-sizing', 'border-box')
+    }
   }
   if (textAutoResize === 'NONE' && place && place !== 'TOP')
     set('align-content', place === 'CENTER' ? 'center' : 'end')

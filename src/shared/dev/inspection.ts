@@ -21,6 +21,9 @@ export type InspectedParent = Pick<
   | 'gridRows'
   | 'gridColumns'
   | 'gridReflowEnabled'
+  | 'stackSpacing'
+  | 'stackWrap'
+  | 'stackPrimaryAlignItems'
 >
 
 /** All that the code writers know of one layer. */
@@ -29,8 +32,13 @@ export interface InspectInput {
   parentStackMode: string | null
   /** Null for a layer that lies on the page itself. */
   parent: InspectedParent | null
-  /** The parent stands in a row, column or grid: by its own code it doesn't hold what is placed freely in it. */
+  /**
+   * The parent stands in a row, column or grid, or on the page itself: by its own code it doesn't hold what is placed
+   * freely in it.
+   */
   parentInFlow?: boolean
+  /** The first of its row or column: the others may lie over the one before. */
+  first?: boolean
   /** A wrapping layer whose children all stretch. */
   childrenFill: boolean
   /** By what each one is bound to: "FONT_SIZE", "fillPaints[0].color". */

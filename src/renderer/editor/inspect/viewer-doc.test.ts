@@ -75,7 +75,11 @@ test('a parent that stands in a row, and one that is placed freely in it', () =>
     ),
   )
   const doc = new ViewerDoc(engine)
-  expect(['1:2', '1:3', '1:5'].map((id) => doc.inspect(id)!.parentInFlow)).toEqual([false, true, false])
+  const inspected = (key: 'parentInFlow' | 'first') =>
+    ['1:2', '1:3', '1:5'].map((id) => doc.inspect(id)![key])
+  expect(inspected('parentInFlow')).toEqual([true, true, false])
+  expect(inspected('first')).toEqual([true, false, false])
+  expect(['1:1', '1:2', '1:3'].map((id) => doc.holdsPlaced(id))).toEqual([true, true, false])
 })
 
 const photo = [{ type: 'IMAGE', image: { hash: [10, 255] } }] as AssetNode['fillPaints']

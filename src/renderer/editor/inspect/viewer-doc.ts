@@ -76,6 +76,9 @@ const PARENT_FIELDS = [
   'gridRows',
   'gridColumns',
   'gridReflowEnabled',
+  'stackSpacing',
+  'stackWrap',
+  'stackPrimaryAlignItems',
 ]
 
 /**
@@ -89,6 +92,7 @@ export class ViewerDoc {
   private styleNames: ReadonlyMap<string, string> | null = null
   private collections: ReadonlyMap<string, { name: string; modes: ReadonlyMap<string, string> }> | null = null
   private readonly statusCache = new Map<string, StatusEntry[]>()
+  private readonly rows = new Map<string, readonly string[]>()
   private readonly annotationCache = new Map<string, AnnotationEntry[]>()
 
   constructor(readonly engine: ViewerEngine) {}
@@ -255,6 +259,7 @@ export class ViewerDoc {
       parentStackMode: parent?.stackMode ?? null,
       parent,
       parentInFlow: parentId !== null && this.inFlow(parentId),
+      first: parentId !== null && isFlow(parent?.stackMode) && this.flowing(parentId)[0] === id,
       childrenFill: wraps(node) && this.childrenFill(id),
       variables: this.variablesOf(id),
       styles: {
@@ -266,9 +271,29 @@ export class ViewerDoc {
     }
   }
 
+  /** Whether anything is placed freely in a layer. */
+  holdsPlaced(id: string): boolean {
+    const node = this.engine.readNode(id, { fields: ['stackMode'], childIds: true })
+    const shown = this.shownChildren(id)
+    return shown.length > (isFlow(node?.stackMode) ? this.flowing(id).length : 0)
+  }
+
+  /** The layers that stand in a row, column or grid, in its order. */
+  private flowing(id: string): readonly string[] {
+    return kept(this.rows, id, () =>
+      this.shownChildren(id).flatMap((child) => (child.stackPositioning === 'ABSOLUTE' ? [] : [child.guid])),
+    )
+  }
+
+  private shownChildren(id: string) {
+    const ids = this.childIds(id)
+    const fields = ['visible', 'stackPositioning']
+    return ids.length ? this.engine.readNodes(ids, { fields }).filter((each) => each.visible !== false) : []
+  }
+
   private inFlow(id: string): boolean {
     const above = this.parentOf(id)
-    if (above === null) return false
+    if (above === null) return true
     const [own, around] = [id, above].map((each) =>
       this.engine.readNode(each, { fields: ['stackPositioning', 'stackMode'] }),
     )

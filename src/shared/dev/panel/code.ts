@@ -23,7 +23,7 @@ const HINTS: Readonly<Record<string, string>> = {
   unsupported_gradient_paint: 'Gradients can’t be written here. This is the gradient’s first color.',
   unsupported_paint: 'This fill can’t be written as a color.',
   unsupported_fill_look: 'A fill’s own opacity, rotation or blend mode can’t be written here.',
-  negative_gap: 'Gaps can’t be negative in code. Give the layers inside negative margins.',
+  negative_gap: 'Gaps can’t be negative in code: the layers inside have negative margins.',
   parent_not_positioned: 'Counted from the layer around it: give that one “position: relative”.',
   exported_drawing:
     'Export this drawing and add it to your project. Its rotation and effects are part of the file.',

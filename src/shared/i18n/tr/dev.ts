@@ -95,8 +95,8 @@ export const dev: Catalogue = {
   'This fill can’t be written as a color.': 'Bu dolgu renk olarak yazılamaz.',
   'A fill’s own opacity, rotation or blend mode can’t be written here.':
     'Bir dolgunun kendi opaklığı, dönüşü veya karışım modu burada yazılamaz.',
-  'Gaps can’t be negative in code. Give the layers inside negative margins.':
-    'Kodda boşluklar eksi olamaz. İçteki katmanlara eksi kenar boşluğu ver.',
+  'Gaps can’t be negative in code: the layers inside have negative margins.':
+    'Kodda boşluklar eksi olamaz: içteki katmanların eksi kenar boşlukları var.',
   'Counted from the layer around it: give that one “position: relative”.':
     'Çevresindeki katmana göre ölçülür: ona “position: relative” ver.',
   'Export this drawing and add it to your project. Its rotation and effects are part of the file.':

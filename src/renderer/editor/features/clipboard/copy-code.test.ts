@@ -15,6 +15,9 @@ test('code of a frame, with all that shows in it, in each language', async () =>
   expect(all.match(/^\/\*.*/gm)).toEqual(['/* Card * / body { } */', '/* Shown */'])
   // who asks for a hidden layer gets it
   expect(await codeOf(engine, ['1:2'], 'css-all')).toMatch(/^\/\* Hidden \*\/\n/)
+  // what is copied along counts from the layer that holds it; alone it would say nothing
+  expect(all.match(/position: \w+/g)).toEqual(['position: relative', 'position: absolute'])
+  expect(await codeOf(engine, ['1:1'], 'css')).not.toContain('position')
   expect(await codeOf(engine, ['1:1'], 'css')).toContain('width: 100px;')
   expect(await codeOf(engine, ['1:1'], 'ios')).toContain('.frame(')
   expect(await codeOf(engine, ['1:1'], 'android')).toContain('Modifier')

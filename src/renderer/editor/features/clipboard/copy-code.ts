@@ -1,5 +1,6 @@
 import { codeSections, sectionsText } from '../../../../shared/dev/code.ts'
-import type { CodeLanguage } from '../../../../shared/dev/inspection.ts'
+import type { CodeLanguage, InspectInput } from '../../../../shared/dev/inspection.ts'
+import { px } from '../../../../shared/dev/numbers.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -36,14 +37,28 @@ export async function codeOf(
     await pause()
     if (stopped()) return ''
     const input = doc.inspect(layer)
-    const text = input && sectionsText(codeSections(input, LANGUAGES[format]))
+    const own = input && sectionsText(codeSections(input, LANGUAGES[format]))
+    const text = all && input && own ? `${among(doc, input, own)}${own}` : own
     // a name may hold what ends a comment
-    if (text) found.push(all ? `/* ${(input.node.name ?? '').replaceAll('*/', '* /')} */\n${text}` : text)
+    if (input && text)
+      found.push(all ? `/* ${(input.node.name ?? '').replaceAll('*/', '* /')} */\n${text}` : text)
     if (!all) continue
     const inner = doc.assetNode(layer)?.children ?? []
     left.push(...inner.filter((id) => doc.assetNode(id)?.visible).reverse())
   }
   return found.join('\n\n')
+}
+
+/** What a layer's code says besides where the layers around it and in it are copied along. */
+function among(doc: ViewerDoc, { node }: InspectInput, own: string): string {
+  const lines: string[] = []
+  // what is placed freely in it counts from it
+  if (doc.holdsPlaced(String(node.guid)) && !own.includes('position: absolute;'))
+    lines.push('position: relative;')
+  // the canvas ends words at whole pixels: without that each word of a row would push the next one a little
+  if (node.type === 'TEXT' && node.textAutoResize === 'WIDTH_AND_HEIGHT' && node.size)
+    lines.push(`min-width: ${px(node.size.x)};`)
+  return lines.map((line) => `${line}\n`).join('')
 }
 
 export async function copyAsCode(ed: EditorController, format: CodeFormat): Promise<void> {

@@ -1,0 +1,104 @@
+/** A page of products: what people copy as CSS with all its layers. */
+import { type Drawn, solid } from '../engine/look/fixture.ts'
+import { box, flow, frame, HUG, ink, text } from './code-layers.ts'
+
+const hugging: Drawn = { stackPrimarySizing: HUG, stackCounterSizing: HUG }
+const white = [solid(1, 1, 1)]
+const label = (name: string, characters: string, more: Drawn = {}) =>
+  text(characters, { name, textAutoResize: 'WIDTH_AND_HEIGHT', ...more })
+
+const avatars = (of: string): Drawn =>
+  flow(
+    'HORIZONTAL',
+    [1, 2, 3, 4].map((n) =>
+      box(28, 28, { name: `${of} face ${n}`, type: 'ELLIPSE', fillPaints: [solid(n / 4, 0.4, 0.6)] }),
+    ),
+    {
+      ...hugging,
+      name: `${of} faces`,
+      fillPaints: [],
+      stackSpacing: -8,
+      stackHorizontalPadding: 0,
+      stackVerticalPadding: 0,
+      stackPaddingRight: 0,
+      stackPaddingBottom: 0,
+    },
+  )
+
+/** The badge lies freely on the card, and the title ends in the middle of a line. */
+const card = (n: number): Drawn =>
+  flow(
+    'VERTICAL',
+    [
+      box(224, 120, { name: `Card ${n} photo` }),
+      text('A tent for three that stands in any wind, with room for boots and a dog', {
+        name: `Card ${n} title`,
+        w: 224,
+        h: 46,
+        textAutoResize: 'NONE',
+        textTruncation: 'ENDING',
+        lineHeight: { value: 18, units: 'PIXELS' },
+      }),
+      avatars(`Card ${n}`),
+      label(`Card ${n} price`, '240 a night', { fontSize: 18 }),
+      frame([label(`Card ${n} new`, 'New', { x: 8, y: 4, fontSize: 11 })], {
+        name: `Card ${n} badge`,
+        stackPositioning: 'ABSOLUTE',
+        x: 180,
+        y: 16,
+        w: 44,
+        h: 22,
+        fillPaints: white,
+        cornerRadius: 11,
+      }),
+    ],
+    {
+      name: `Card ${n}`,
+      w: 240,
+      stackPrimarySizing: HUG,
+      fillPaints: [solid(0.94, 0.95, 0.97)],
+      cornerRadius: 12,
+    },
+  )
+
+export const PRODUCTS: Drawn = flow(
+  'VERTICAL',
+  [
+    flow(
+      'HORIZONTAL',
+      [label('Name', 'Northern Tents', { fontSize: 20 }), label('Tents', 'Tents'), label('Boats', 'Boats')],
+      {
+        name: 'Header',
+        stackChildAlignSelf: 'STRETCH',
+        stackCounterSizing: HUG,
+        stackCounterAlignItems: 'CENTER',
+        stackSpacing: 24,
+        fillPaints: [],
+        strokePaints: ink,
+        strokeAlign: 'INSIDE',
+        borderStrokeWeightsIndependent: true,
+        borderTopWeight: 0,
+        borderRightWeight: 0,
+        borderBottomWeight: 1,
+        borderLeftWeight: 0,
+      },
+    ),
+    flow('HORIZONTAL', [1, 2, 3, 4, 5, 6].map(card), {
+      name: 'Cards',
+      stackWrap: 'WRAP',
+      stackChildAlignSelf: 'STRETCH',
+      stackCounterSizing: HUG,
+      stackSpacing: 16,
+      stackCounterSpacing: 16,
+      fillPaints: [],
+    }),
+  ],
+  {
+    guid: { sessionID: 1, localID: 5 },
+    name: 'Products',
+    w: 800,
+    stackPrimarySizing: HUG,
+    stackSpacing: 12,
+    fillPaints: white,
+  },
+)
