@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import { AccountTab } from './AccountTab.tsx'
+import { AgentsTab } from './agents/AgentsTab.tsx'
 import { AiTab } from './ai/AiTab.tsx'
 import { NotificationsTab } from './NotificationsTab.tsx'
 import { OperatorTab } from './operator/OperatorTab.tsx'
@@ -12,5 +13,6 @@ export const SETTINGS_TABS: readonly { id: SettingsTab; label: string; page: Com
   { id: 'notifications', label: 'Notifications', page: NotificationsTab },
   { id: 'security', label: 'Security', page: SecurityTab },
   { id: 'ai', label: 'AI', page: AiTab },
+  { id: 'agents', label: 'Agents', page: AgentsTab },
   { id: 'operator', label: 'Operator', page: OperatorTab },
 ]

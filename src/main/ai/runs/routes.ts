@@ -1,20 +1,11 @@
 import type { AiAction } from '../../../shared/ai/actions.ts'
+import { firstProvider } from '../../../shared/ai/automatic.ts'
 import { AiError } from '../../../shared/ai/errors.ts'
 import type { AiRoute, AiSettings } from '../../../shared/ai/settings.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { CliSpec } from '../cli/spec.ts'
 import { cliSpec } from '../cli/specs.ts'
 import { listModels, type ModelServer } from '../servers/models.ts'
-
-/** Who answers when nobody chose; after them any server that has a model. */
-export const AI_TEXT_DEFAULT_ORDER = [
-  'claude-code',
-  'codex',
-  'antigravity',
-  'cursor-agent',
-  'ollama',
-  'lmstudio',
-] as const
 
 const LISTING_MS = 3000
 
@@ -30,15 +21,6 @@ export interface Answerers {
   /** Null where none of its programs is installed. */
   cliPath(spec: CliSpec): Promise<string | null>
   serverRoute(id: string): Promise<(ModelServer & { apiKey?: string }) | null>
-}
-
-/** Null when nobody is there. */
-export function firstProvider(
-  providers: readonly { id: string; available: boolean; models: readonly string[] }[],
-): string | null {
-  const ready = providers.filter(({ available }) => available)
-  const known = AI_TEXT_DEFAULT_ORDER.find((id) => ready.some((provider) => provider.id === id))
-  return known ?? ready.find(({ models }) => models.length > 0)?.id ?? null
 }
 
 export async function resolveRoute(
@@ -71,8 +53,8 @@ export async function resolveRoute(
 }
 
 async function automatic({ providers }: Answerers): Promise<AiRoute> {
-  const providerId = firstProvider(await providers())
-  if (providerId) return { providerId }
+  const provider = firstProvider(await providers())
+  if (provider) return { providerId: provider.id }
   throw new AiError(
     'no-provider',
     t('No AI provider is connected. Pick one in Settings › AI, or set up an agent in Settings › Agents.'),

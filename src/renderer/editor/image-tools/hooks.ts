@@ -1,6 +1,7 @@
 /** What the tools need of the application: the bridge, credits, the month's record, and the user's word. */
 import { type AiBalance, type AiUsageEntry, isPriced } from '../../../shared/ai/actions.ts'
 import type { AiCalls } from '../../../shared/ai/calls.ts'
+import { resetDate } from '../../../shared/ai/credit-words.ts'
 import { AiRunError } from '../../../shared/ai/errors.ts'
 import type { AiModelInfo } from '../../../shared/ai/models.ts'
 import { type AiSettings, allowanceOf, DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
@@ -31,9 +32,6 @@ export interface CreditSources {
   /** Of this month, for an allowance; null where nobody counts. */
   balance(allowance: number): Promise<AiBalance | null>
 }
-
-export const resetDate = (time: number): string =>
-  new Intl.DateTimeFormat(intlLocale(), { month: 'long', day: 'numeric' }).format(time)
 
 /** Where nobody can say, credits count. */
 const UNKNOWN: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true }

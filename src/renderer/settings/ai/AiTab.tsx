@@ -1,10 +1,13 @@
 import { useEffect, useState } from 'react'
 import type { AiSettingsView } from '../../../shared/ai/settings.ts'
 import { Switch, useT } from '../../design/index.ts'
+import { attempt } from '../../reads.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
+import { CreditSettings } from './CreditSettings.tsx'
 import { aiClient } from './client.ts'
 import { ImageSettings, LocalModels } from './ImageSettings.tsx'
+import { TextSettings } from './TextSettings.tsx'
 
 export function AiTab() {
   const t = useT()
@@ -14,16 +17,23 @@ export function AiTab() {
       ?.settings()
       .then(setSettings, () => {})
   }, [])
-  if (!aiClient()) return <p>{t('AI features run in the desktop app.')}</p>
+  if (!aiClient()) return <p>{t('Agents run in the desktop app.')}</p>
   if (!settings) return null
-  const turn = (enabled: boolean) => void aiClient()!.setSettings({ patch: { enabled } }).then(setSettings)
+  const change = (patch: Partial<AiSettingsView>) =>
+    void attempt(async () => setSettings(await aiClient()!.setSettings({ patch })))
   return (
     <>
       <SettingsSection title={t('AI')} name="ai">
         <SettingsRow label={t('AI features')} value={t('Nothing is sent to anybody while they are off')}>
-          <Switch label={t('AI features')} checked={settings.enabled} onChange={turn} />
+          <Switch
+            label={t('AI features')}
+            checked={settings.enabled}
+            onChange={(enabled) => change({ enabled })}
+          />
         </SettingsRow>
       </SettingsSection>
+      <TextSettings settings={settings} change={change} />
+      <CreditSettings settings={settings} change={change} />
       <ImageSettings settings={settings} onChange={setSettings} />
       <LocalModels />
     </>

@@ -1,0 +1,84 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { Button, Spinner, useT } from '../../design/index.ts'
+import { attempt } from '../../reads.ts'
+import { ConnectorsGroup } from './connectors/ConnectorsGroup.tsx'
+import { McpGroup } from './mcp.tsx'
+import { settingsPageOf } from './pages.tsx'
+import { ProviderGroups } from './providers/ProviderGroups.tsx'
+import { Bar } from './rows.tsx'
+import { type AgentSettingsService, AgentSetupService, setupApi } from './service.ts'
+import { SkillsGroup } from './skills/SkillsGroup.tsx'
+
+export function AgentsTab() {
+  const t = useT()
+  const [service] = useState(() => new AgentSetupService())
+  useEffect(() => service.start(), [service])
+  if (!setupApi()) return <p className="settings-quiet">{t('Agents run in the desktop app.')}</p>
+  return <AgentSettings service={service} />
+}
+
+interface ServiceProps {
+  service: AgentSettingsService
+}
+
+export const useSetup = (service: AgentSettingsService) =>
+  useSyncExternalStore(service.subscribe, service.get)
+
+/** The list of all that concerns agents, or the page that was opened from it. */
+export function AgentSettings({ service }: ServiceProps) {
+  const { settingsItem } = useSetup(service)
+  useEffect(() => {
+    service.refreshSetup().catch((error) => console.warn('[agents]', error))
+  }, [service])
+  return settingsItem === null ? (
+    <SettingsList service={service} />
+  ) : (
+    <SettingsPage key={settingsItem} service={service} item={settingsItem} />
+  )
+}
+
+/** What lets agents look beyond the file, and work as a team, joins with what runs it. */
+function SettingsList({ service }: ServiceProps) {
+  const t = useT()
+  return (
+    <div className="agents-settings">
+      <Bar title={t('Agent settings')} back={service.leave} action={<LookAgain service={service} />} />
+      <ProviderGroups service={service} />
+      <SkillsGroup service={service} />
+      <ConnectorsGroup service={service} />
+      <McpGroup service={service} />
+      <p className="agents-note">{t('Connected agents show up in the chat’s agent menu.')}</p>
+    </div>
+  )
+}
+
+function LookAgain({ service }: ServiceProps) {
+  const t = useT()
+  const { providersLoading } = useSetup(service)
+  if (providersLoading) return <Spinner />
+  return (
+    <Button
+      variant="ghost"
+      icon="24.reset.instance.small"
+      onClick={() => void attempt(() => service.refreshProviders())}
+    >
+      {t('Look again')}
+    </Button>
+  )
+}
+
+function SettingsPage({ service, item }: ServiceProps & { item: string }) {
+  // the page's own name changes with what it shows
+  useSetup(service)
+  const { title, body } = settingsPageOf(service, item)
+  const back = () => {
+    service.openSetting(null)
+    service.refreshProviders().catch(() => {})
+  }
+  return (
+    <div className="agents-settings" data-agents-page={item}>
+      <Bar title={title} back={back} />
+      <div className="agents-page">{body}</div>
+    </div>
+  )
+}

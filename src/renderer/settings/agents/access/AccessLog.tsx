@@ -1,0 +1,41 @@
+import { intlLocale } from '../../../../shared/i18n/index.ts'
+import { Button, useT } from '../../../design/index.ts'
+import { attempt, useRead } from '../../../reads.ts'
+import { Waiting } from '../../Waiting.tsx'
+import { reachCalls } from './box.ts'
+import { CAPABILITIES, OUTCOME } from './capabilities.ts'
+
+export function AccessLog() {
+  const t = useT()
+  const calls = reachCalls()
+  const { data, error, setData, load } = useRead(async () => (await calls?.log()) ?? [])
+  if (!calls) return <p>{t('Access works in the desktop app.')}</p>
+  if (!data) return <Waiting error={error} onRetry={load} />
+  if (data.length === 0)
+    return <p>{t('Nothing yet. Each time an agent reaches outside the file, it is listed here.')}</p>
+  const time = new Intl.DateTimeFormat(intlLocale(), { dateStyle: 'short', timeStyle: 'short' })
+  const clear = async () => {
+    if (await attempt(() => calls.clearLog())) setData([])
+  }
+  return (
+    <>
+      <ul className="agents-log">
+        {data.map(({ at, capability, tool, outcome, target, agent, detail }) => (
+          <li key={`${at} ${tool} ${target}`}>
+            <b>
+              {t(CAPABILITIES.find(({ id }) => id === capability)?.label ?? capability)} · {tool}
+            </b>
+            <span>{t(OUTCOME[outcome])}</span>
+            <code className="agents-code" title={target}>
+              {target}
+            </code>
+            <small>{[time.format(at), agent, detail].filter(Boolean).join(' · ')}</small>
+          </li>
+        ))}
+      </ul>
+      <div className="settings-actions">
+        <Button onClick={() => void clear()}>{t('Clear log')}</Button>
+      </div>
+    </>
+  )
+}

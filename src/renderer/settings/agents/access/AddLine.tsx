@@ -1,0 +1,33 @@
+import { useState } from 'react'
+import { Button, TextInput, useT } from '../../../design/index.ts'
+
+interface AddLineProps {
+  label: string
+  placeholder: string
+  /** What would be added; null for what can't be. */
+  read: (text: string) => string | null
+  onAdd: (entry: string) => void
+}
+
+/** A field that adds one entry to a list. */
+export function AddLine({ label, placeholder, read, onAdd }: AddLineProps) {
+  const t = useT()
+  const [text, setText] = useState('')
+  const entry = read(text)
+  return (
+    <form
+      className="settings-line"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (!entry) return
+        onAdd(entry)
+        setText('')
+      }}
+    >
+      <TextInput {...{ label, placeholder, value: text }} onChange={setText} />
+      <Button type="submit" disabled={!entry}>
+        {t('Add')}
+      </Button>
+    </form>
+  )
+}

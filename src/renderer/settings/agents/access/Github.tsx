@@ -1,0 +1,128 @@
+import { useEffect, useState } from 'react'
+import type { AccessView } from '../../../../shared/agents/reach/access.ts'
+import { Button, Spinner, showToast, TextInput, useT } from '../../../design/index.ts'
+import { openOutside } from '../../../files/desktop.ts'
+import { attempt } from '../../../reads.ts'
+import { Field, Part } from '../rows.tsx'
+import { changeReach, reachCalls, refreshReach } from './box.ts'
+
+const POLL_MS = 3000
+const NEW_TOKEN = 'https://github.com/settings/personal-access-tokens/new'
+
+interface DeviceCode {
+  userCode: string
+  verificationUri: string
+}
+
+export function Connection({ view }: { view: AccessView }) {
+  const t = useT()
+  const { connected, login, deviceFlow } = view.github
+  const [token, setToken] = useState('')
+  const [busy, setBusy] = useState(false)
+  const connect = async () => {
+    setBusy(true)
+    await changeReach((calls) => calls.githubToken(token.trim()))
+    setBusy(false)
+    setToken('')
+  }
+  if (connected)
+    return (
+      <Part title={t('Connection')}>
+        <Field label={t('Status')}>
+          {t('Connected as {login}', { login: login ? `@${login}` : 'GitHub' })}
+          <Button onClick={() => void changeReach((calls) => calls.githubDisconnect())}>
+            {t('Disconnect')}
+          </Button>
+        </Field>
+      </Part>
+    )
+  return (
+    <Part title={t('Connection')}>
+      <Field label={t('Status')}>{t('Not connected')}</Field>
+      {deviceFlow && <DeviceSignIn />}
+      <p>
+        {deviceFlow
+          ? t(
+              'Or use a fine-grained token, read-only: Repository access — the repositories you want; Permissions — Contents: Read-only and Metadata: Read-only.',
+            )
+          : t(
+              'Use a fine-grained token, read-only: Repository access — the repositories you want; Permissions — Contents: Read-only and Metadata: Read-only.',
+            )}
+      </p>
+      <form
+        className="settings-line"
+        onSubmit={(event) => {
+          event.preventDefault()
+          if (token.trim()) void connect()
+        }}
+      >
+        <TextInput label={t('Token')} placeholder="github_pat_…" secret value={token} onChange={setToken} />
+        <Button type="submit" loading={busy} disabled={!token.trim()}>
+          {t('Connect')}
+        </Button>
+      </form>
+      <div className="settings-actions">
+        <Button variant="link" onClick={() => openOutside(NEW_TOKEN)}>
+          {t('Create a token on GitHub')}
+        </Button>
+      </div>
+    </Part>
+  )
+}
+
+/** The person enters a code on GitHub, and the page waits until they have. */
+function DeviceSignIn() {
+  const t = useT()
+  const [code, setCode] = useState<DeviceCode | null>(null)
+  useEffect(() => {
+    if (!code) return undefined
+    let isWaiting = true
+    const poll = async () => {
+      // one question that gets lost is no reason to begin anew
+      const { state } = await reachCalls()!
+        .githubDevicePoll()
+        .catch(() => ({ state: 'pending' as const }))
+      if (!isWaiting || state === 'pending') return
+      isWaiting = false
+      setCode(null)
+      if (state === 'connected') await refreshReach()
+      else
+        showToast({
+          kind: 'error',
+          message:
+            state === 'denied' ? t('GitHub sign-in was cancelled.') : t('The code expired. Try again.'),
+        })
+    }
+    const timer = setInterval(() => void poll(), POLL_MS)
+    return () => {
+      isWaiting = false
+      clearInterval(timer)
+    }
+  }, [code, t])
+  const start = async () => {
+    const done = await attempt(() => reachCalls()!.githubDeviceStart())
+    if (done) setCode(done.value)
+  }
+  if (!code)
+    return (
+      <div className="settings-actions">
+        <Button variant="primary" onClick={() => void start()}>
+          {t('Connect with GitHub')}
+        </Button>
+      </div>
+    )
+  const open = async () => {
+    await navigator.clipboard.writeText(code.userCode).catch(() => {})
+    openOutside(code.verificationUri)
+  }
+  return (
+    <>
+      <p>{t('Enter this code on GitHub:')}</p>
+      <div className="settings-actions">
+        <code className="agents-code">{code.userCode}</code>
+        <Button onClick={() => void open()}>{t('Copy code and open GitHub')}</Button>
+        <Spinner />
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,59 @@
+import { useEffect, useSyncExternalStore } from 'react'
+import type { AccessView, ReachCalls } from '../../../../shared/agents/reach/access.ts'
+import { Emitter } from '../../../../shared/store/index.ts'
+import { attempt, messageOf } from '../../../reads.ts'
+import { setupApi } from '../service.ts'
+
+interface ReachValue {
+  view: AccessView | null
+  error: string | null
+}
+
+let value: ReachValue = { view: null, error: null }
+let asked = false
+const changed = new Emitter<void>()
+/** Changes go one after another, each made from the newest answer. */
+let changes: Promise<unknown> = Promise.resolve()
+
+export const reachCalls = (): ReachCalls | undefined => setupApi()?.reach
+
+function set(next: ReachValue) {
+  value = next
+  changed.emit()
+}
+
+export async function refreshReach(): Promise<void> {
+  asked = true
+  try {
+    const view = await reachCalls()?.view()
+    if (view) set({ view, error: null })
+  } catch (error) {
+    set({ ...value, error: messageOf(error) })
+  }
+}
+
+/** What agents may reach, for all pages that show it. */
+export function useReach(): ReachValue {
+  useEffect(() => {
+    if (!asked) void refreshReach()
+  }, [])
+  return useSyncExternalStore(
+    (listener) => changed.on(listener),
+    () => value,
+  )
+}
+
+/** `step` is given the newest view. Resolves once it is done, also when it failed: the person has read why. */
+export function changeReach(
+  step: (calls: ReachCalls, now: AccessView) => Promise<AccessView>,
+): Promise<void> {
+  const change = async () => {
+    const calls = reachCalls()
+    if (!calls) return
+    const done = await attempt(async () => step(calls, value.view ?? (await calls.view())))
+    if (done) set({ view: done.value, error: null })
+  }
+  const mine = changes.then(change)
+  changes = mine
+  return mine
+}

@@ -1,0 +1,47 @@
+import type {
+  AccessLogEntry,
+  AccessView,
+  ReachCapability,
+  ReachPolicy,
+} from '../../../../shared/agents/reach/access.ts'
+import type { IconName } from '../../../design/icons/icons.ts'
+
+/** English keys. */
+export const CAPABILITIES: readonly { id: ReachCapability; label: string; icon: IconName; about: string }[] =
+  [
+    {
+      ...{ id: 'web', label: 'Web pages', icon: '24.globe' },
+      about:
+        'Agents open pages of the web, look at them and bring their designs into your file. They see what anybody sees: they aren’t signed in anywhere.',
+    },
+    {
+      ...{ id: 'github', label: 'GitHub', icon: '24.branch' },
+      about:
+        'Agents read code in the repositories you pick, so that designs fit what is built. They can’t write.',
+    },
+    {
+      ...{ id: 'files', label: 'Folders', icon: '24.folder' },
+      about:
+        'Agents read files in the folders you pick. Places that may hold secrets, such as keys and passwords, stay closed.',
+    },
+    {
+      ...{ id: 'apps', label: 'Other apps’ windows', icon: '24.window.layout' },
+      about: 'Agents see a picture of one window of another app, once you have picked it.',
+    },
+  ]
+
+export const POLICIES: readonly { id: ReachPolicy; label: string }[] = [
+  { id: 'off', label: 'Off' },
+  { id: 'ask', label: 'Ask each time' },
+  { id: 'allow', label: 'Always allow' },
+]
+
+export const OUTCOME: Readonly<Record<AccessLogEntry['outcome'], string>> = {
+  ...{ ok: 'Allowed', refused: 'Refused', denied: 'You said no', error: 'Failed' },
+}
+
+/** What holds: an organisation's "off" goes before the person's own choice. */
+export const policyIn = ({ settings, forcedOff }: AccessView, id: ReachCapability): ReachPolicy =>
+  forcedOff.includes(id) ? 'off' : settings.policies[id]
+export const policyText = (view: AccessView, id: ReachCapability): string =>
+  POLICIES.find((policy) => policy.id === policyIn(view, id))!.label

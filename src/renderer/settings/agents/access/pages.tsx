@@ -1,0 +1,49 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import { Spinner, useT } from '../../../design/index.ts'
+import type { SettingsPageOf } from '../pages.tsx'
+import { Group, Row2 } from '../rows.tsx'
+import type { AgentSettingsService } from '../service.ts'
+import { AccessLog } from './AccessLog.tsx'
+import { reachCalls, useReach } from './box.ts'
+import { CapabilityPage } from './CapabilityPage.tsx'
+import { CAPABILITIES, policyIn, policyText } from './capabilities.ts'
+
+/** What agents may reach beyond the open file. */
+export function AccessGroup({ service }: { service: AgentSettingsService }) {
+  const t = useT()
+  const { view, error } = useReach()
+  if (!reachCalls()) return null
+  return (
+    <Group title={t('Access')} name="access">
+      {error && <p className="settings-failure">{error}</p>}
+      {!view && !error && <Spinner />}
+      {view &&
+        CAPABILITIES.map(({ id, label, icon }) => {
+          const on = policyIn(view, id) !== 'off'
+          return (
+            <Row2
+              key={id}
+              {...{ icon, label: t(label), status: t(policyText(view, id)), on, dimmed: !on }}
+              {...{ item: `access:${id}`, onOpen: service.openSetting }}
+            />
+          )
+        })}
+      {view && (
+        <Row2 icon="24.lock.small" label={t('Access log')} item="access:log" onOpen={service.openSetting} />
+      )}
+    </Group>
+  )
+}
+
+export function accessSettingsPage(
+  kind: string,
+  id: string,
+  _service: AgentSettingsService,
+): SettingsPageOf | null {
+  if (kind !== 'access') return null
+  if (id === 'log') return { title: t('Access log'), body: <AccessLog /> }
+  const capability = CAPABILITIES.find((each) => each.id === id)
+  return capability
+    ? { title: t(capability.label), body: <CapabilityPage key={id} capability={capability} /> }
+    : null
+}

@@ -1,0 +1,105 @@
+import { useState } from 'react'
+import { Button, Select, TextInput, useT } from '../../../design/index.ts'
+import { Field } from '../rows.tsx'
+import type { AgentSettingsService } from '../service.ts'
+import { changeConnectors, testConnector } from './box.ts'
+import { splitCommand } from './command.ts'
+
+export function AddConnector({ service }: { service: AgentSettingsService }) {
+  const t = useT()
+  const [name, setName] = useState('')
+  const [kind, setKind] = useState<'http' | 'stdio'>('http')
+  const [address, setAddress] = useState('')
+  const [key, setKey] = useState('')
+  const [line, setLine] = useState('')
+  const [busy, setBusy] = useState(false)
+  const url = address.trim()
+  const [command = '', ...args] = splitCommand(line)
+  const isWhole = kind === 'http' ? /^https?:\/\/\S+$/i.test(url) : command !== ''
+  const add = async () => {
+    const api = service.api!
+    const transport = kind === 'http' ? { kind, url, ...(key && { key }) } : { kind, command, args }
+    setBusy(true)
+    let added: string | undefined
+    const done = await changeConnectors(async () => {
+      const before = new Set((await api.connectors!()).map(({ id }) => id))
+      const list = await api.addConnector!({ name: name.trim(), transport })
+      added = list.find(({ id }) => !before.has(id))?.id
+      return list
+    })
+    setBusy(false)
+    if (!done) return
+    service.openSetting(added ? `connector:${added}` : null)
+    if (added) await testConnector(added)
+  }
+  return (
+    <form
+      className="agents-page"
+      onSubmit={(event) => {
+        event.preventDefault()
+        void add()
+      }}
+    >
+      <Field label={t('Name')}>
+        <TextInput label={t('Name')} placeholder={t('Name')} value={name} onChange={setName} />
+      </Field>
+      <Field label={t('Connection')}>
+        <Select
+          label={t('Connection')}
+          variant="outlined"
+          width={220}
+          value={kind}
+          options={[
+            { value: 'http', label: t('Server URL') },
+            { value: 'stdio', label: t('Command on this computer') },
+          ]}
+          onChange={setKind}
+        />
+      </Field>
+      {kind === 'http' ? (
+        <>
+          <Field label={t('Server URL')}>
+            <TextInput
+              label={t('Server URL')}
+              placeholder="https://mcp.example.com/mcp"
+              value={address}
+              onChange={setAddress}
+            />
+          </Field>
+          <Field label={t('API key (optional)')}>
+            <TextInput label={t('API key (optional)')} secret value={key} onChange={setKey} />
+          </Field>
+          <p className="agents-note">
+            {t(
+              'A server you sign in to (Notion, Linear, Asana) needs no key: add it, then Sign in on its page.',
+            )}
+          </p>
+        </>
+      ) : (
+        <Field label={t('Command')}>
+          <TextInput
+            label={t('Command')}
+            placeholder="npx -y @example/mcp-server"
+            value={line}
+            onChange={setLine}
+          />
+        </Field>
+      )}
+      <div className="settings-actions">
+        <Button
+          variant="primary"
+          type="submit"
+          loading={busy}
+          disabled={!name.trim() || !isWhole || !service.api?.addConnector}
+        >
+          {t('Add connector')}
+        </Button>
+      </div>
+      <p className="agents-note">
+        {t(
+          'An MCP server your agents can use in chats where you turn it on. Agents reach it through this app: each tool asks before it runs unless you allow it. Keys are kept in your keychain.',
+        )}
+      </p>
+    </form>
+  )
+}

@@ -1,0 +1,102 @@
+import { useState } from 'react'
+import type { ConnectorView, ToolPolicy } from '../../../../shared/agents/connectors.ts'
+import { Button, Select, Spinner, Switch, useT } from '../../../design/index.ts'
+import { Dot, Field, Part } from '../rows.tsx'
+import type { AgentSettingsService } from '../service.ts'
+import { changeConnectors, connectorStatus, testConnector, updateConnector, useConnectors } from './box.ts'
+
+interface ConnectorPageProps {
+  service: AgentSettingsService
+  id: string
+}
+
+export function ConnectorPage({ service, id }: ConnectorPageProps) {
+  const t = useT()
+  const { list, loading } = useConnectors()
+  const connector = list.find((each) => each.id === id)
+  if (!connector) return loading ? <Spinner /> : <p>{t('This connector isn’t listed any more.')}</p>
+  return <Connector service={service} connector={connector} />
+}
+
+const addressOf = ({ transport }: ConnectorView): string =>
+  transport.kind === 'http' ? transport.url : [transport.command, ...transport.args].join(' ')
+
+function Connector({ service, connector }: { service: AgentSettingsService; connector: ConnectorView }) {
+  const t = useT()
+  const [busy, setBusy] = useState<string | null>(null)
+  const { id, name, enabled, state, error, tools, transport } = connector
+  const api = service.api!
+  const button = (what: string, label: string, step: () => Promise<boolean>, primary = false) => (
+    <Button
+      variant={primary ? 'primary' : 'secondary'}
+      loading={busy === what}
+      disabled={busy !== null}
+      onClick={async () => {
+        setBusy(what)
+        await step()
+        setBusy(null)
+      }}
+    >
+      {label}
+    </Button>
+  )
+  const remove = async () => {
+    const done = await changeConnectors(() => api.removeConnector!({ id }))
+    if (done) service.openSetting(null)
+    return done
+  }
+  const isSignedIn = transport.kind === 'http' && transport.signedIn === true
+  return (
+    <>
+      <Field label={t('Name')}>{name}</Field>
+      <Field label={t('Status')}>
+        <Dot on={enabled && state === 'connected'} />
+        {connectorStatus(connector)}
+      </Field>
+      <Field label={transport.kind === 'http' ? t('Address') : t('Command')}>
+        <code className="agents-code">{addressOf(connector)}</code>
+      </Field>
+      <Field label={t('Chats may use it')}>
+        <Switch
+          label={t('Chats may use it')}
+          checked={enabled}
+          onChange={(on) => void changeConnectors(() => api.updateConnector!({ id, enabled: on }))}
+        />
+      </Field>
+      {error && <p className="settings-failure">{error}</p>}
+      <div className="settings-actions">
+        {state === 'sign-in' &&
+          button('sign-in', t('Sign in'), () => updateConnector(() => api.signInConnector!({ id })), true)}
+        {button('test', t('Test'), () => testConnector(id))}
+        {isSignedIn &&
+          button('sign-out', t('Sign out'), () => changeConnectors(() => api.signOutConnector!({ id })))}
+        {button('remove', t('Remove'), remove)}
+      </div>
+      {tools.length > 0 && (
+        <Part
+          title={t('Tools')}
+          note={t('“Always allow” lets agents use a tool without asking, whatever they send with it.')}
+        >
+          {tools.map((tool) => (
+            <div key={tool.name} className="agents-line" title={tool.description}>
+              <span>{tool.name}</span>
+              <Select<ToolPolicy>
+                label={tool.name}
+                width={150}
+                value={tool.policy}
+                options={[
+                  { value: 'ask', label: t('Ask each time') },
+                  { value: 'allow', label: t('Always allow') },
+                  { value: 'off', label: t('Off') },
+                ]}
+                onChange={(policy) =>
+                  void changeConnectors(() => api.updateConnector!({ id, policies: { [tool.name]: policy } }))
+                }
+              />
+            </div>
+          ))}
+        </Part>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,30 @@
+import { useT } from '../../../design/index.ts'
+import { Group, Row2 } from '../rows.tsx'
+import type { AgentSettingsService } from '../service.ts'
+import { connectorStatus, useConnectors } from './box.ts'
+
+export function ConnectorsGroup({ service }: { service: AgentSettingsService }) {
+  const t = useT()
+  const { list, error } = useConnectors()
+  if (!service.api?.connectors) return null
+  return (
+    <Group title={t('Connectors')} name="connectors">
+      {error && <p className="settings-failure">{error}</p>}
+      {list.map((connector) => {
+        const { id, name, enabled, state } = connector
+        return (
+          <Row2
+            key={id}
+            {...{ icon: '24.link', label: name, status: connectorStatus(connector), dimmed: !enabled }}
+            {...{
+              on: enabled && state === 'connected',
+              item: `connector:${id}`,
+              onOpen: service.openSetting,
+            }}
+          />
+        )
+      })}
+      <Row2 icon="24.plus" label={t('Add connector')} item="add-connector" onOpen={service.openSetting} />
+    </Group>
+  )
+}

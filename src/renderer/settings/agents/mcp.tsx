@@ -1,0 +1,118 @@
+import type { OutsideApp } from '../../../shared/agents/calls.ts'
+import { tp } from '../../../shared/i18n/index.ts'
+import { Button, showToast, useT } from '../../design/index.ts'
+import { attempt } from '../../reads.ts'
+import { useSetup } from './AgentsTab.tsx'
+import { About, Dot, Field, Group, PathText, Row2, shortPath } from './rows.tsx'
+import type { AgentSettingsService } from './service.ts'
+
+interface ServiceProps {
+  service: AgentSettingsService
+}
+
+const appStatus = ({ connected, installed }: OutsideApp) =>
+  connected ? 'Connected' : installed ? 'Not connected' : 'Not installed'
+
+/** Other programs that may work in the open file. */
+export function McpGroup({ service }: ServiceProps) {
+  const t = useT()
+  const { mcp, clients } = useSetup(service)
+  const count = mcp.connections.length
+  return (
+    <Group title={t('Connect other apps')} name="mcp">
+      <Row2
+        {...{
+          icon: '24.link',
+          label: t('MCP server'),
+          item: 'mcp',
+          onOpen: service.openSetting,
+          on: count > 0,
+        }}
+        status={mcp.url ? tp(count, '{n} connection', '{n} connections') : t('Not running')}
+      />
+      {clients.map((client) => (
+        <Row2
+          key={client.id}
+          {...{ icon: '24.plugin', agent: client.id, label: client.label, onOpen: service.openSetting }}
+          {...{ item: `client:${client.id}`, on: client.connected, dimmed: !client.installed }}
+          status={t(appStatus(client))}
+        />
+      ))}
+    </Group>
+  )
+}
+
+export function McpPage({ service }: ServiceProps) {
+  const t = useT()
+  const { url, connections } = useSetup(service).mcp
+  const copy = async (address: string) => {
+    await navigator.clipboard.writeText(address)
+    showToast({ message: t('Copied to clipboard') })
+  }
+  return (
+    <>
+      <Field label={t('Address')}>
+        {url ? <code className="agents-code">{url}</code> : t('Not running')}
+        {url && (
+          <Button icon="24.copy.small" onClick={() => void copy(url).catch(() => {})}>
+            {t('Copy URL')}
+          </Button>
+        )}
+      </Field>
+      <Field label={t('Connections')}>
+        {[...new Set(connections.map(({ client }) => client))].join(', ') || t('None')}
+      </Field>
+      <About text="Apps on this computer that have its token can read and edit the file in front. Connect them from the list." />
+    </>
+  )
+}
+
+export function ClientPage({ service, client }: ServiceProps & { client: OutsideApp }) {
+  const t = useT()
+  const { api } = service
+  const { id, label: name, connected, installed, configPath } = client
+  const change = async (call: 'connect' | 'disconnect') => {
+    const done = await attempt(() => api![call]!({ client: id }))
+    // whoever said no needn't read that they did
+    if (done && !done.value.ok && done.value.error) showToast({ kind: 'error', message: done.value.error })
+    if (done?.value.ok && call === 'connect')
+      showToast({
+        message: done.value.backup
+          ? t('Connected {name} (the old config was kept as a backup). Restart it if it was open.', { name })
+          : t('Connected {name}. Restart it if it was open.', { name }),
+      })
+    await service.refreshSetup().catch(() => {})
+  }
+  const copy = async () => {
+    const { path, text } = await api!.clientConfig!({ client: id })
+    await navigator.clipboard.writeText(text)
+    showToast({ message: t('Copied — paste it into {path}', { path: shortPath(path) }) })
+  }
+  return (
+    <>
+      <Field label={t('Status')}>
+        <Dot on={connected} />
+        {t(appStatus(client))}
+      </Field>
+      <Field label={t('Config')}>
+        <PathText path={configPath} />
+      </Field>
+      <div className="settings-actions">
+        {connected ? (
+          <Button onClick={() => void change('disconnect')}>{t('Disconnect')}</Button>
+        ) : (
+          <Button variant="primary" disabled={!installed} onClick={() => void change('connect')}>
+            {t('Connect to {name}', { name })}
+          </Button>
+        )}
+        <Button onClick={() => void copy().catch(() => {})}>{t('Copy config')}</Button>
+      </div>
+      <p className="agents-note">
+        {t(
+          'Connect adds this app’s MCP server to {name}’s config, so {name} can read and edit the file in front. Restart {name} after connecting.',
+          { name },
+        )}
+      </p>
+    </>
+  )
+}

@@ -1,0 +1,69 @@
+import type { ReactNode } from 'react'
+import { t } from '../../../shared/i18n/index.ts'
+import { accessSettingsPage } from './access/pages.tsx'
+import { AddConnector } from './connectors/AddConnector.tsx'
+import { ConnectorPage } from './connectors/ConnectorPage.tsx'
+import { ClientPage, McpPage } from './mcp.tsx'
+import { AddServer } from './providers/AddServer.tsx'
+import { ProviderPage } from './providers/ProviderPage.tsx'
+import type { AgentSettingsService } from './service.ts'
+import { SkillPage } from './skills/SkillPage.tsx'
+import { ManagerPage } from './team/ManagerPage.tsx'
+import { teamSettingsPage } from './team/pages.tsx'
+
+export interface SettingsPageOf {
+  title: string
+  body: ReactNode
+}
+
+/** The page of "kind:id"; an id may hold colons of its own. */
+export function settingsPageOf(service: AgentSettingsService, item: string): SettingsPageOf {
+  const at = item.indexOf(':')
+  const [kind, id] = at < 0 ? [item, ''] : [item.slice(0, at), item.slice(at + 1)]
+  const { providers, clients } = service.get()
+  switch (kind) {
+    case 'provider': {
+      const provider = providers.find((each) => each.id === id)
+      return {
+        title: provider?.label ?? t('Agent'),
+        body: provider ? (
+          <ProviderPage service={service} provider={provider} />
+        ) : (
+          <p>{t('This agent isn’t listed any more.')}</p>
+        ),
+      }
+    }
+    case 'client': {
+      const client = clients.find((each) => each.id === id)
+      return {
+        title: client?.label ?? t('App'),
+        body: client && <ClientPage service={service} client={client} />,
+      }
+    }
+    case 'add-server':
+      return { title: t('Add a server'), body: <AddServer service={service} /> }
+    case 'manager':
+      return { title: t('Manager'), body: <ManagerPage service={service} /> }
+    case 'mcp':
+      return { title: t('MCP server'), body: <McpPage service={service} /> }
+  }
+  return (
+    aiSettingsPage(kind, id, service) ??
+    teamSettingsPage(kind, id, service) ??
+    accessSettingsPage(kind, id, service) ?? { title: '', body: null }
+  )
+}
+
+function aiSettingsPage(kind: string, id: string, service: AgentSettingsService): SettingsPageOf | null {
+  switch (kind) {
+    case 'add-skill':
+      return { title: t('Add skill'), body: <SkillPage service={service} /> }
+    case 'skill':
+      return { title: t('Skill'), body: <SkillPage service={service} id={id} /> }
+    case 'add-connector':
+      return { title: t('Add connector'), body: <AddConnector service={service} /> }
+    case 'connector':
+      return { title: t('Connector'), body: <ConnectorPage service={service} id={id} /> }
+  }
+  return null
+}

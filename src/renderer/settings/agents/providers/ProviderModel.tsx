@@ -1,0 +1,35 @@
+import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
+import { currentOf, modelOptions, pickModel } from '../../../../shared/ai/model-menu.ts'
+import { Select, useT } from '../../../design/index.ts'
+import { attempt } from '../../../reads.ts'
+import { useSetup } from '../AgentsTab.tsx'
+import { Field } from '../rows.tsx'
+import type { AgentSettingsService } from '../service.ts'
+
+interface ProviderModelProps {
+  service: AgentSettingsService
+  provider: ProviderInfo
+}
+
+/** The model that a provider's chats begin with. */
+export function ProviderModel({ service, provider }: ProviderModelProps) {
+  const t = useT()
+  useSetup(service)
+  const options = modelOptions(provider)
+  const { option } = currentOf(provider, service.modelOf(provider))
+  if (options.length < 2 || !option) return null
+  const choose = (key: string) =>
+    void attempt(() => service.keepModel(provider.id, pickModel(provider, key).model))
+  return (
+    <Field label={t('Model')}>
+      <Select
+        label={t('Model')}
+        variant="outlined"
+        width={220}
+        value={option.key}
+        options={options.map(({ key, label }) => ({ value: key, label }))}
+        onChange={choose}
+      />
+    </Field>
+  )
+}

@@ -1,0 +1,178 @@
+import { useEffect, useState } from 'react'
+import type { ProviderInfo, ProviderTest } from '../../../../shared/agents/providers.ts'
+import { tp } from '../../../../shared/i18n/index.ts'
+import { Button, Dialog, showToast, useT } from '../../../design/index.ts'
+import { openOutside } from '../../../files/desktop.ts'
+import { attempt } from '../../../reads.ts'
+import { useSetup } from '../AgentsTab.tsx'
+import { About, Dot, Field, PathText } from '../rows.tsx'
+import type { AgentSettingsService } from '../service.ts'
+import { ProviderModel } from './ProviderModel.tsx'
+import { isCustom, isServer, stateText } from './status.ts'
+
+const SIGN_IN_EVERY_MS = 2000
+
+interface ProviderPageProps {
+  service: AgentSettingsService
+  provider: ProviderInfo
+}
+
+export function ProviderPage({ service, provider }: ProviderPageProps) {
+  const t = useT()
+  const { settings } = useSetup(service)
+  const [busy, setBusy] = useState<string | null>(null)
+  const [tested, setTested] = useState<ProviderTest | null>(null)
+  const { id, label: name, auth, detail, available, install, note } = provider
+  const api = service.api!
+  const status = stateText(provider)
+  const isSigningIn = auth?.state === 'signing-in'
+
+  useEffect(() => {
+    if (!isSigningIn) return undefined
+    const timer = setInterval(() => void service.refreshProviders().catch(() => {}), SIGN_IN_EVERY_MS)
+    return () => clearInterval(timer)
+  }, [isSigningIn, service])
+
+  const run = async (what: string, step: () => Promise<unknown>) => {
+    setBusy(what)
+    await step()
+    await service.refreshProviders().catch(() => {})
+    setBusy(null)
+  }
+  const button = (what: string, label: string, step: () => Promise<unknown>, primary = false) => (
+    <Button
+      variant={primary ? 'primary' : 'secondary'}
+      loading={busy === what}
+      disabled={busy !== null}
+      onClick={() => void run(what, step)}
+    >
+      {label}
+    </Button>
+  )
+  const sign = (call: 'signIn' | 'signOut') => async () => {
+    const done = await attempt(() => api[call]!({ providerId: id }))
+    const told = done?.value.state !== 'signing-in' && done?.value.detail
+    if (told) showToast({ message: told })
+  }
+  const test = async () =>
+    setTested(
+      await api.test!({ providerId: id }).catch((error: Error) => ({
+        ok: false,
+        models: [],
+        error: error.message,
+      })),
+    )
+  const remove = async () => {
+    if (await attempt(() => api.removeServer!({ id }))) service.openSetting(null)
+  }
+  return (
+    <>
+      {note && <p className="agents-note">{note}</p>}
+      <Field label={t('Status')}>
+        <Dot on={status === 'Connected'} />
+        {t(status)}
+      </Field>
+      {detail && (
+        <Field label={isServer(provider) ? t('Address') : t('Program')}>
+          {isServer(provider) ? <code className="agents-code">{detail}</code> : <PathText path={detail} />}
+        </Field>
+      )}
+      {auth?.account && <Field label={t('Account')}>{auth.account}</Field>}
+      {auth?.plan && <Field label={t('Plan')}>{auth.plan}</Field>}
+      {available && <ProviderModel service={service} provider={provider} />}
+      {auth?.detail && auth.state !== 'connected' && <p className="agents-note">{auth.detail}</p>}
+      <div className="settings-actions">
+        {status === 'Not installed' && <Install {...{ service, provider }} />}
+        {auth?.state === 'signed-out' && button('sign-in', t('Sign in'), sign('signIn'), true)}
+        {isSigningIn && auth.url && (
+          <Button onClick={() => openOutside(auth.url!)}>{t('Open the sign-in page')}</Button>
+        )}
+        {status === 'Not running' && install && !isCustom(provider) && (
+          <Button onClick={() => openOutside(install.page)}>{t('Get {name}', { name })}</Button>
+        )}
+        {available && settings.providerId !== id && (
+          <Button onClick={() => void attempt(() => service.choose(id))}>{t('Use in new chats')}</Button>
+        )}
+        {status !== 'Not installed' && button('test', t('Test'), test)}
+        {auth?.state === 'connected' && button('sign-out', t('Sign out'), sign('signOut'))}
+        {isCustom(provider) && button('remove', t('Remove'), remove)}
+      </div>
+      {tested && (
+        <p role="status" className={tested.ok ? undefined : 'settings-failure'} data-agents-test={tested.ok}>
+          {testText(provider, tested, t)}
+        </p>
+      )}
+      {settings.providerId === id && <p className="agents-note">{t('New chats begin with this agent.')}</p>}
+      {isServer(provider) && (
+        <p className="agents-note">
+          {t(
+            'Chats need a model with a context of about 64,000 tokens: the design tools alone fill a good part of a smaller one.',
+          )}
+        </p>
+      )}
+      <About page={isCustom(provider) ? undefined : install?.page} label={name} />
+    </>
+  )
+}
+
+function testText(
+  provider: ProviderInfo,
+  { ok, error, version, models }: ProviderTest,
+  t: (text: string) => string,
+) {
+  if (!ok) return error || t('Failed')
+  if (!isServer(provider)) return [t('Ready'), version].filter(Boolean).join(' · ')
+  return `${t('Connected')} · ${tp(models.length, '{n} model', '{n} models')}`
+}
+
+/** Runs somebody else's installer: the person sees what, and says yes first. */
+function Install({ service, provider }: ProviderPageProps) {
+  const t = useT()
+  const [asking, setAsking] = useState(false)
+  const [busy, setBusy] = useState(false)
+  const { id, label: name, install } = provider
+  const run = async () => {
+    setAsking(false)
+    setBusy(true)
+    const done = await attempt(() => service.api!.install!({ providerId: id }), {
+      as: (error) => error || t("Couldn't install {name}", { name }),
+    })
+    const { ok = false, opened, error } = done?.value ?? {}
+    if (ok)
+      showToast({
+        message:
+          opened === 'page' ? t('Opened {name}’s download page', { name }) : t('{name} installed', { name }),
+      })
+    else if (done) showToast({ kind: 'error', message: error || t("Couldn't install {name}", { name }) })
+    if (ok) await service.refreshProviders().catch(() => {})
+    setBusy(false)
+  }
+  return (
+    <>
+      <Button
+        variant="primary"
+        loading={busy}
+        onClick={() => (install?.command ? setAsking(true) : void run())}
+      >
+        {t('Install')}
+      </Button>
+      <Dialog
+        title={t('Install {name}?', { name })}
+        size="small"
+        open={asking}
+        onClose={() => setAsking(false)}
+        footer={
+          <>
+            <Button onClick={() => setAsking(false)}>{t('Cancel')}</Button>
+            <Button variant="primary" data-autofocus="" onClick={() => void run()}>
+              {t('Install')}
+            </Button>
+          </>
+        }
+      >
+        <p>{t('This runs the maker’s own installer on your computer:')}</p>
+        <p className="agents-code">{install?.command}</p>
+      </Dialog>
+    </>
+  )
+}

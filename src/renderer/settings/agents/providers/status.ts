@@ -1,0 +1,28 @@
+import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
+
+export const isServer = ({ kind }: Pick<ProviderInfo, 'kind'>): boolean => kind === 'openai-compatible'
+/** One that the person added. */
+export const isCustom = ({ id }: Pick<ProviderInfo, 'id'>): boolean => id.startsWith('custom:')
+
+/** How a provider stands, as an English key. */
+export function stateText(
+  provider: Pick<ProviderInfo, 'kind' | 'available' | 'models' | 'problem' | 'auth'>,
+): string {
+  if (isServer(provider)) {
+    if (provider.available) return 'Connected'
+    const isEmpty = provider.models.length > 0 || provider.problem === 'No models loaded'
+    return isEmpty ? 'No models loaded' : 'Not running'
+  }
+  switch (provider.auth?.state) {
+    case 'connected':
+      return 'Connected'
+    case 'signing-in':
+      return 'Signing in…'
+    case 'signed-out':
+      return 'Sign in needed'
+    default:
+      return 'Not installed'
+  }
+}
+
+export const isAbsent = (status: string): boolean => status === 'Not installed' || status === 'Not running'

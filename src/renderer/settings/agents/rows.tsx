@@ -1,0 +1,153 @@
+import { type ReactNode, useId } from 'react'
+import type { IconName } from '../../design/icons/icons.ts'
+import { AgentLogo, Badge, Button, cx, hasAgentLogo, Icon, IconButton, useT } from '../../design/index.ts'
+import { openOutside } from '../../files/desktop.ts'
+import './agents.css'
+
+/** What pages about agents are made of. */
+
+interface GroupProps {
+  title: string
+  name?: string
+  children: ReactNode
+}
+
+export function Group({ title, name, children }: GroupProps) {
+  const id = useId()
+  return (
+    <section className="agents-group" aria-labelledby={id} data-agents-group={name}>
+      <h3 id={id}>{title}</h3>
+      <div className="agents-rows">{children}</div>
+    </section>
+  )
+}
+
+export const Dot = ({ on }: { on?: boolean }) => <i className="agents-dot" data-on={on || undefined} />
+
+interface Row2Props {
+  icon: IconName
+  /** Of the agent whose mark stands in the icon's place. */
+  agent?: string
+  label: string
+  badge?: string
+  status?: string
+  on?: boolean
+  dimmed?: boolean
+  /** The page that it opens. */
+  item: string
+  onOpen: (item: string) => void
+}
+
+export function Row2({ icon, agent, label, badge, status, on, dimmed, item, onOpen }: Row2Props) {
+  return (
+    <button
+      type="button"
+      className={cx('agents-row', dimmed && 'agents-dimmed')}
+      data-agents-row={item}
+      onClick={() => onOpen(item)}
+    >
+      {agent && hasAgentLogo(agent) ? <AgentLogo id={agent} size={16} /> : <Icon name={icon} size={20} />}
+      <span className="agents-label">{label}</span>
+      {badge && <Badge>{badge}</Badge>}
+      {status && (
+        <span className="agents-status">
+          {on && <Dot on />}
+          {status}
+        </span>
+      )}
+      <Icon name="16.chevron.right" />
+    </button>
+  )
+}
+
+export const Field = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="agents-field">
+    <span>{label}</span>
+    <div>{children}</div>
+  </div>
+)
+
+/** A path of the person's own folder begins with "~". */
+export const shortPath = (path: string): string =>
+  path.replace(/^(?:\/Users|\/home|[A-Za-z]:\\Users)[/\\][^/\\]+(?=[/\\]|$)/, '~')
+
+/** The end of a path says most: it is cut last. */
+export function PathText({ path }: { path: string }) {
+  const shown = shortPath(path)
+  const at = shown.slice(0, -1).lastIndexOf('/')
+  return (
+    <span className="agents-path" title={path}>
+      {at > 0 && <span>{shown.slice(0, at)}</span>}
+      <span>{at > 0 ? shown.slice(at) : shown}</span>
+    </span>
+  )
+}
+
+interface PartProps {
+  title: string
+  note?: string
+  children?: ReactNode
+}
+
+export function Part({ title, note, children }: PartProps) {
+  const id = useId()
+  return (
+    <section className="agents-part" aria-labelledby={id}>
+      <h4 id={id}>{title}</h4>
+      {children}
+      {note && <p>{note}</p>}
+    </section>
+  )
+}
+
+interface BarProps {
+  title: string
+  back?: () => void
+  action?: ReactNode
+}
+
+export function Bar({ title, back, action }: BarProps) {
+  const t = useT()
+  return (
+    <header className="agents-bar">
+      {back && <IconButton icon="24.arrow.left" label={t('Back')} tooltip={false} onClick={back} />}
+      <h2>{title}</h2>
+      {action}
+    </header>
+  )
+}
+
+export function About({ text, page, label }: { text?: string; page?: string; label?: string }) {
+  const t = useT()
+  if (!text && !page) return null
+  return (
+    <p className="agents-about">
+      {text && t(text)}
+      {page && (
+        <Button variant="link" onClick={() => openOutside(page)}>
+          {t('Learn more about {name}', { name: label ?? '' })}
+        </Button>
+      )}
+    </p>
+  )
+}
+
+interface ListLineProps {
+  text: string
+  onRemove: () => void
+}
+
+export function ListLine({ text, onRemove }: ListLineProps) {
+  const t = useT()
+  return (
+    <li className="agents-line">
+      <span title={text}>{text}</span>
+      <IconButton
+        icon="24.close.small"
+        label={t('Remove')}
+        aria-label={`${t('Remove')}: ${text}`}
+        onClick={onRemove}
+      />
+    </li>
+  )
+}

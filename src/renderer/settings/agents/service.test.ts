@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { Box } from './box.ts'
+import { AgentSetupService, type SetupApi } from './service.ts'
+
+const settings = { providerId: null, models: { ollama: 'gone', 'claude-code': 'alias' }, custom: [] }
+const provider = (id: string, kind: string, models: string[]) => ({
+  ...{ id, kind, models, label: id, available: true },
+})
+
+test('what is asked of the main process shows, also when half of it fails', async () => {
+  const sent: unknown[] = []
+  let fails = false
+  const api: SetupApi = {
+    providers: async () => {
+      if (fails) throw new Error('no')
+      return [provider('ollama', 'openai-compatible', ['llama'])]
+    },
+    settings: async () => settings,
+    setSettings: async (patch) => {
+      sent.push(patch)
+      return { ...settings, providerId: 'ollama' }
+    },
+  }
+  const service = new AgentSetupService(api)
+  await service.refreshProviders()
+  const [ollama] = service.get().providers
+  expect(service.modelOf(ollama!)).toBe('llama')
+  expect(service.modelOf(provider('claude-code', 'claude-code', ['default']))).toBe('alias')
+  await service.choose('ollama', 'llama')
+  expect(sent).toEqual([{ providerId: 'ollama', models: { ollama: 'llama' } }])
+  expect(service.get().settings.providerId).toBe('ollama')
+  fails = true
+  await expect(service.refreshProviders()).rejects.toThrow('no')
+  expect(service.get()).toMatchObject({ providersLoading: false, providers: [{ id: 'ollama' }] })
+  await service.setTeam({ members: [], removed: service.team().map(({ id }) => id) })
+  expect(sent).toHaveLength(2)
+})
+
+test('without the application nothing is asked, and changes only show', async () => {
+  const service = new AgentSetupService(null)
+  service.start()()
+  await service.refreshProviders()
+  await service.setManager({ enabled: true })
+  expect(service.managerSettings().enabled).toBe(true)
+})
+
+test('a list that can’t be read again stays', async () => {
+  let reads = 0
+  const box = new Box(async () => {
+    if (++reads === 2) throw new Error('Offline')
+    return [reads]
+  })
+  await box.refresh()
+  await box.refresh()
+  box.ensure()
+  expect([box.get(), reads]).toEqual([{ list: [1], loading: false, error: 'Offline' }, 2])
+})

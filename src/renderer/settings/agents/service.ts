@@ -1,0 +1,131 @@
+import type { AgentSettings, AgentSetupCalls, McpState, OutsideApp } from '../../../shared/agents/calls.ts'
+import { DEFAULT_MANAGER_SETTINGS, type ManagerSettings } from '../../../shared/agents/manager.ts'
+import type { ProviderInfo } from '../../../shared/agents/providers.ts'
+import type { ReachCalls } from '../../../shared/agents/reach/access.ts'
+import type { Team } from '../../../shared/agents/team.ts'
+import { EMPTY_TEAM, type ShownMember, teamOf } from '../../../shared/agents/team-changes.ts'
+import { Emitter } from '../../../shared/store/index.ts'
+import { bridge } from '../../files/desktop.ts'
+
+/** Pages hide what isn't there. */
+export type SetupApi = Partial<AgentSetupCalls> & { reach?: ReachCalls }
+
+export interface AgentSetupState {
+  /** "provider:ollama": a page and whose it is. Null: the list of all. */
+  settingsItem: string | null
+  providers: ProviderInfo[]
+  providersLoading: boolean
+  settings: AgentSettings
+  mcp: McpState
+  clients: OutsideApp[]
+}
+
+/** All that the pages about agents ask for: in the settings, and wherever else they stand. */
+export interface AgentSettingsService {
+  readonly api: SetupApi | null
+  get(): AgentSetupState
+  subscribe(listener: () => void): () => void
+  openSetting(item: string | null): void
+  refreshProviders(): Promise<void>
+  refreshSetup(): Promise<void>
+  modelOf(provider: ProviderInfo): string | undefined
+  /** Who answers in new chats. */
+  choose(providerId: string, model?: string): Promise<void>
+  /** The model that a provider's chats begin with. */
+  keepModel(providerId: string, model: string): Promise<void>
+  managerSettings(): ManagerSettings
+  setManager(patch: Partial<ManagerSettings>): Promise<void>
+  team(): ShownMember[]
+  teamSettings(): Team
+  setTeam(team: Team): Promise<void>
+  /** Leads out of the settings, where there is a way. */
+  leave?(): void
+}
+
+export const setupApi = (): SetupApi | null => {
+  const desktop = bridge()
+  return desktop && 'agents' in desktop ? (desktop.agents as SetupApi) : null
+}
+
+export class AgentSetupService implements AgentSettingsService {
+  #state: AgentSetupState = {
+    ...{ settingsItem: null, providers: [], providersLoading: false, clients: [] },
+    settings: { providerId: null, models: {}, custom: [] },
+    mcp: { running: false, url: null, connections: [] },
+  }
+  readonly #changed = new Emitter<void>()
+
+  constructor(readonly api: SetupApi | null = setupApi()) {}
+
+  get = (): AgentSetupState => this.#state
+  subscribe = (listener: () => void): (() => void) => this.#changed.on(listener)
+  #set(patch: Partial<AgentSetupState>) {
+    this.#state = { ...this.#state, ...patch }
+    this.#changed.emit()
+  }
+
+  /** Follows the agents' server until it is told to stop. */
+  start(): () => void {
+    if (!this.api) return () => {}
+    const off = this.api.onMcpState?.((mcp) => this.#set({ mcp }))
+    this.refreshProviders().catch(() => {})
+    return off ?? (() => {})
+  }
+
+  openSetting = (settingsItem: string | null): void => this.#set({ settingsItem })
+
+  /** Asks them anew: whoever looks has perhaps just started one. */
+  async refreshProviders(): Promise<void> {
+    const { api } = this
+    if (!api?.providers || !api.settings) return
+    this.#set({ providersLoading: true })
+    try {
+      const [providers, settings] = await Promise.all([api.providers({ fresh: true }), api.settings()])
+      this.#set({ providers, settings })
+    } finally {
+      this.#set({ providersLoading: false })
+    }
+  }
+
+  async refreshSetup(): Promise<void> {
+    const { api } = this
+    if (!api?.mcp || !api.clients) return
+    const [mcp, clients] = await Promise.all([api.mcp(), api.clients()])
+    this.#set({ mcp, clients })
+  }
+
+  /** Programs take a model that they don't list, servers only those that they have. */
+  modelOf({ id, kind, models }: ProviderInfo): string | undefined {
+    const known = this.#state.settings.models
+    const stored = Object.hasOwn(known, id) ? known[id] : undefined
+    return stored && (kind !== 'openai-compatible' || models.includes(stored)) ? stored : models[0]
+  }
+
+  async choose(providerId: string, model?: string): Promise<void> {
+    await this.#save({ providerId, ...(model && { models: { [providerId]: model } }) })
+  }
+
+  keepModel = (providerId: string, model: string): Promise<void> =>
+    this.#save({ models: { [providerId]: model } })
+
+  managerSettings = (): ManagerSettings => this.#state.settings.manager ?? DEFAULT_MANAGER_SETTINGS
+
+  async setManager(patch: Partial<ManagerSettings>): Promise<void> {
+    const manager = { ...this.managerSettings(), ...patch }
+    this.#set({ settings: { ...this.#state.settings, manager } })
+    await this.#save({ manager })
+  }
+
+  team = (): ShownMember[] => teamOf(this.#state.settings.team)
+  teamSettings = (): Team => this.#state.settings.team ?? EMPTY_TEAM
+
+  async setTeam(team: Team): Promise<void> {
+    this.#set({ settings: { ...this.#state.settings, team } })
+    await this.#save({ team })
+  }
+
+  async #save(patch: Parameters<AgentSetupCalls['setSettings']>[0]): Promise<void> {
+    const settings = await this.api?.setSettings?.(patch)
+    if (settings) this.#set({ settings })
+  }
+}

@@ -1,0 +1,124 @@
+import { useState } from 'react'
+import {
+  DEFAULT_SKILLS,
+  type SkillDraft,
+  type SkillRecord,
+  skillProblem,
+} from '../../../../shared/ai/skills.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import { Button, Spinner, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
+import { attempt } from '../../../reads.ts'
+import { Field } from '../rows.tsx'
+import type { AgentSettingsService } from '../service.ts'
+import { skillsBox, useSkills } from './box.ts'
+
+interface SkillPageProps {
+  service: AgentSettingsService
+  /** None for a new one. */
+  id?: string
+}
+
+export function SkillPage({ service, id }: SkillPageProps) {
+  const t = useT()
+  const { list, loading } = useSkills()
+  if (id === undefined) return <SkillEditor service={service} />
+  const skill = list.find((each) => each.id === id)
+  if (!skill) return loading ? <Spinner /> : <p>{t('This skill isn’t listed any more.')}</p>
+  return <SkillEditor key={`${id} ${skill.origin}`} service={service} skill={skill} />
+}
+
+const EMPTY: SkillDraft = { name: '', description: '', instructions: '' }
+
+function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?: SkillRecord }) {
+  const t = useT()
+  const [draft, setDraft] = useState<SkillDraft>(skill ?? EMPTY)
+  const [problem, setProblem] = useState<string | null>(null)
+  const { ai } = getStoreClient()
+  const isBuiltIn = skill?.origin === 'default'
+  const own = skill && !isBuiltIn ? { id: skill.id } : {}
+  const { name, description, instructions } = draft
+  const edit = (patch: Partial<SkillDraft>) => {
+    setDraft({ ...draft, ...patch })
+    setProblem(null)
+  }
+  const run = async (step: () => Promise<unknown>, leaves = true) => {
+    const done = await attempt(step)
+    if (!done) return
+    await skillsBox.refresh()
+    if (leaves) service.openSetting(null)
+  }
+  const save = () => {
+    const clean = { name: name.trim(), description: description.trim(), instructions: instructions.trim() }
+    const found = skillProblem(clean)
+    if (found) return setProblem(found)
+    // a built-in one that was changed is the person's own from then on
+    void run(() => ai.saveSkill({ ...clean, ...own }))
+  }
+  const turn = (enabled: boolean) =>
+    void run(
+      () => (isBuiltIn ? ai.setDefaultSkillOn(skill.name, enabled) : ai.saveSkill({ ...skill!, enabled })),
+      false,
+    )
+  return (
+    <form
+      className="agents-page"
+      onSubmit={(event) => {
+        event.preventDefault()
+        save()
+      }}
+    >
+      {skill && (
+        <Field label={t('Agents may use it')}>
+          <Switch label={t('Agents may use it')} checked={skill.enabled} onChange={turn} />
+        </Field>
+      )}
+      <Field label={t('Name')}>
+        <TextInput
+          label={t('Name')}
+          placeholder="tidy-up"
+          disabled={isBuiltIn}
+          value={name}
+          onChange={(value) => edit({ name: value })}
+        />
+      </Field>
+      <Field label={t('Description')}>
+        <TextArea
+          label={t('Description')}
+          placeholder={t('When agents should use it')}
+          minRows={2}
+          value={description}
+          onChange={(value) => edit({ description: value })}
+        />
+      </Field>
+      <Field label={t('Instructions')}>
+        <TextArea
+          label={t('Instructions')}
+          minRows={10}
+          maxRows={18}
+          value={instructions}
+          onChange={(value) => edit({ instructions: value })}
+        />
+      </Field>
+      {problem && (
+        <p role="alert" className="settings-failure">
+          {problem}
+        </p>
+      )}
+      <div className="settings-actions">
+        <Button variant="primary" type="submit">
+          {t('Save')}
+        </Button>
+        {skill && !isBuiltIn && (
+          <Button onClick={() => void run(() => ai.removeSkill(skill.id))}>
+            {DEFAULT_SKILLS.some((each) => each.name === skill.name) ? t('Reset to default') : t('Remove')}
+          </Button>
+        )}
+      </div>
+      <p className="agents-note">
+        {t(
+          'Agents fetch a skill when it fits their task. Type “/” and its name in a message to run it yourself.',
+        )}
+      </p>
+    </form>
+  )
+}

@@ -1,0 +1,12 @@
+import { type SkillRecord, withDefaults } from '../../../../shared/ai/skills.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import { Box, type BoxValue, useBox } from '../box.ts'
+
+/** The person's own skills with the built-in ones. Whoever changes one reads it again. */
+export const skillsBox = new Box<SkillRecord>(async () => {
+  const { ai } = getStoreClient()
+  const [own, off] = await Promise.all([ai.skills(), ai.defaultSkillsOff()])
+  return withDefaults(own, off)
+})
+
+export const useSkills = (): BoxValue<SkillRecord> => useBox(skillsBox)

@@ -1,0 +1,72 @@
+import {
+  DEFAULT_MANAGER_NAME,
+  MANAGER_NAME_MAX,
+  type ManagerSettings,
+} from '../../../../shared/agents/manager.ts'
+import { Select, Switch, TextInput, useT } from '../../../design/index.ts'
+import { attempt } from '../../../reads.ts'
+import { useSetup } from '../AgentsTab.tsx'
+import { Field, Group, Part, Row2 } from '../rows.tsx'
+import type { AgentSettingsService } from '../service.ts'
+import { RouteFields } from './RouteFields.tsx'
+import { TeamSection } from './TeamSection.tsx'
+
+interface ServiceProps {
+  service: AgentSettingsService
+}
+
+/** The way to an agent that hands its work out to others. */
+export function StudioGroup({ service }: ServiceProps) {
+  const t = useT()
+  useSetup(service)
+  const { enabled } = service.managerSettings()
+  return (
+    <Group title={t('Studio')} name="studio">
+      <Row2
+        {...{ icon: '24.agents', label: t('Manager'), status: enabled ? t('On') : t('Off'), on: enabled }}
+        {...{ item: 'manager', onOpen: service.openSetting }}
+      />
+    </Group>
+  )
+}
+
+export function ManagerPage({ service }: ServiceProps) {
+  const t = useT()
+  const { providers } = useSetup(service)
+  const { enabled, name, manager, general, parallel } = service.managerSettings()
+  const change = (patch: Partial<ManagerSettings>) => void attempt(() => service.setManager(patch))
+  return (
+    <>
+      <Field label={t('Chats talk with it')}>
+        <Switch
+          {...{ label: t('Chats talk with it'), checked: enabled }}
+          onChange={(on) => change({ enabled: on })}
+        />
+      </Field>
+      <Field label={t('Name')}>
+        <TextInput
+          {...{ label: t('Name'), maxLength: MANAGER_NAME_MAX, value: name }}
+          onCommit={(text) => change({ name: text.trim() || DEFAULT_MANAGER_NAME })}
+        />
+      </Field>
+      <RouteFields
+        {...{ label: t('Manager'), route: manager, providers, withEffort: true }}
+        onChange={(route) => change({ manager: route })}
+      />
+      <RouteFields
+        {...{ label: t('General work'), route: general, providers, withEffort: true }}
+        onChange={(route) => change({ general: route })}
+      />
+      <Field label={t('Tasks at once')}>
+        <Select
+          {...{ label: t('Tasks at once'), variant: 'outlined', width: 80, value: parallel }}
+          options={[1, 2, 3, 4].map((value) => ({ value, label: String(value) }))}
+          onChange={(value) => change({ parallel: value })}
+        />
+      </Field>
+      <Part title={t('Team')}>
+        <TeamSection service={service} />
+      </Part>
+    </>
+  )
+}

@@ -1,0 +1,153 @@
+import { useState } from 'react'
+import { TEAM_LIMITS, type TeamMember } from '../../../../shared/agents/team.ts'
+import {
+  resetMember,
+  type ShownMember,
+  saveMember,
+  withoutMember,
+} from '../../../../shared/agents/team-changes.ts'
+import { TOOL_GROUP_IDS, TOOL_GROUPS } from '../../../../shared/agents/tool-groups.ts'
+import { skillNameOf } from '../../../../shared/ai/skills.ts'
+import { Button, Checkbox, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
+import { attempt } from '../../../reads.ts'
+import { useSetup } from '../AgentsTab.tsx'
+import { Field, Part } from '../rows.tsx'
+import type { AgentSettingsService } from '../service.ts'
+import { useSkills } from '../skills/box.ts'
+import { ImageField } from './ImageField.tsx'
+import { RouteFields } from './RouteFields.tsx'
+
+const NEW: TeamMember = {
+  ...{ id: '', name: '', role: '', instructions: '', route: null, image: null },
+  ...{ skills: [], tools: null, enabled: true },
+}
+
+/** A name as messages address it, unlike any other member's. */
+function freeId(name: string, team: readonly TeamMember[]): string {
+  const own = skillNameOf(name).slice(0, TEAM_LIMITS.name).replace(/-$/, '') || 'member'
+  const isTaken = (id: string) => team.some((member) => member.id === id)
+  for (let n = 1; ; n++) {
+    const id = n === 1 ? own : `${own}-${n}`
+    if (!isTaken(id)) return id
+  }
+}
+
+export function MemberEditor({ service, member }: { service: AgentSettingsService; member?: ShownMember }) {
+  const t = useT()
+  const { providers } = useSetup(service)
+  const skills = useSkills().list
+  const [draft, setDraft] = useState<ShownMember>(member ?? NEW)
+  const edit = (patch: Partial<TeamMember>) => setDraft({ ...draft, ...patch })
+  const { name, role, instructions, route, tools } = draft
+  const team = service.team()
+  const isFull = !member && team.length >= TEAM_LIMITS.members
+  const run = async (change: () => Promise<void>) => {
+    if (await attempt(change)) service.openSetting(null)
+  }
+  const save = () =>
+    void run(() =>
+      service.setTeam(
+        saveMember(service.teamSettings(), {
+          ...draft,
+          name: name.trim(),
+          id: draft.id || freeId(name, team),
+        }),
+      ),
+    )
+  const toggle = <Of extends string>(list: readonly Of[], one: Of, on: boolean): Of[] =>
+    on ? [...list, one] : list.filter((each) => each !== one)
+  return (
+    <form
+      className="agents-page"
+      onSubmit={(event) => {
+        event.preventDefault()
+        save()
+      }}
+    >
+      <Field label={t('Name')}>
+        <TextInput
+          {...{ label: t('Name'), maxLength: TEAM_LIMITS.name, value: name }}
+          onChange={(value) => edit({ name: value })}
+        />
+      </Field>
+      <Field label={t('Role')}>
+        <TextArea
+          {...{ label: t('Role'), maxLength: TEAM_LIMITS.role, minRows: 2, value: role }}
+          onChange={(value) => edit({ role: value })}
+        />
+      </Field>
+      <Field label={t('Instructions')}>
+        <TextArea
+          {...{
+            label: t('Instructions'),
+            maxLength: TEAM_LIMITS.instructions,
+            minRows: 6,
+            value: instructions,
+          }}
+          onChange={(value) => edit({ instructions: value })}
+        />
+      </Field>
+      <Field label={t('An agent of its own')}>
+        <Switch
+          {...{ label: t('An agent of its own'), checked: route !== null }}
+          onChange={(on) => edit({ route: on ? { ...service.managerSettings().general } : null })}
+        />
+      </Field>
+      {route && (
+        <RouteFields
+          {...{ label: t('Agent'), route, providers, withEffort: true }}
+          onChange={(next) => edit({ route: next })}
+        />
+      )}
+      <ImageField image={draft.image} onChange={(image) => edit({ image })} />
+      {skills.length > 0 && (
+        <Part title={t('Skills')}>
+          {skills.map((skill) => (
+            <Checkbox
+              key={skill.id}
+              label={`/${skill.name}`}
+              checked={draft.skills.includes(skill.name)}
+              disabled={!draft.skills.includes(skill.name) && draft.skills.length >= TEAM_LIMITS.skills}
+              onChange={(on) => edit({ skills: toggle(draft.skills, skill.name, on) })}
+            />
+          ))}
+        </Part>
+      )}
+      <Part title={t('Tools')}>
+        {TOOL_GROUPS.map(({ id, label }) => (
+          <Checkbox
+            key={id}
+            label={t(label)}
+            checked={tools === null || tools.includes(id)}
+            onChange={(on) => {
+              const next = toggle(tools ?? TOOL_GROUP_IDS, id, on)
+              edit({ tools: next.length === TOOL_GROUP_IDS.length ? null : next })
+            }}
+          />
+        ))}
+      </Part>
+      <div className="settings-actions">
+        <Button variant="primary" type="submit" disabled={!name.trim() || isFull}>
+          {t('Save')}
+        </Button>
+        {member?.origin === 'override' && (
+          <Button
+            onClick={() => void run(() => service.setTeam(resetMember(service.teamSettings(), member.id)))}
+          >
+            {t('Reset to default')}
+          </Button>
+        )}
+        {member && (
+          <Button
+            onClick={() => void run(() => service.setTeam(withoutMember(service.teamSettings(), member.id)))}
+          >
+            {t('Remove')}
+          </Button>
+        )}
+      </div>
+      {isFull && (
+        <p className="agents-note">{t('A team has at most {n} members.', { n: TEAM_LIMITS.members })}</p>
+      )}
+    </form>
+  )
+}

@@ -1,0 +1,66 @@
+import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
+import { effortLabel, modelOptions } from '../../../../shared/ai/model-menu.ts'
+import type { AiRoute } from '../../../../shared/ai/settings.ts'
+import { Select, useT } from '../../../design/index.ts'
+import { Field } from '../rows.tsx'
+
+interface RouteFieldsProps {
+  label: string
+  route: AiRoute
+  providers: readonly ProviderInfo[]
+  onChange: (route: AiRoute) => void
+  withEffort?: boolean
+}
+
+/** A model's name as its provider's menu has it. */
+function modelLabel(provider: ProviderInfo | undefined, model: string): string {
+  const option =
+    provider && provider.kind !== 'antigravity' && modelOptions(provider).find(({ key }) => key === model)
+  return (option && option.label) || provider?.modelLabels?.[model] || model
+}
+
+/** Which agent answers, with which model and how much thought. */
+export function RouteFields({ label, route, providers, onChange, withEffort = false }: RouteFieldsProps) {
+  const t = useT()
+  const { providerId, model, effort } = route
+  const provider = providers.find(({ id }) => id === providerId)
+  const { models = [], efforts = [] } = provider ?? {}
+  const listed = model && !models.includes(model) ? [...models, model] : models
+  return (
+    <>
+      <Field label={label}>
+        <Select
+          {...{ label, variant: 'outlined', width: 220, value: providerId }}
+          options={[
+            ...providers.map(({ id, label: name, available }) => ({
+              ...{ value: id, label: name, disabled: !available },
+            })),
+            ...(provider ? [] : [{ value: providerId, label: providerId, disabled: true }]),
+          ]}
+          onChange={(id) => onChange({ providerId: id })}
+        />
+      </Field>
+      {listed.length > 0 && (
+        <Field label={t('Model')}>
+          <Select
+            label={t('{label} model', { label })}
+            {...{ variant: 'outlined', width: 220, value: model ?? models[0]! }}
+            options={listed.map((value) => ({ value, label: modelLabel(provider, value) }))}
+            onChange={(value) => onChange({ ...route, model: value })}
+          />
+        </Field>
+      )}
+      {withEffort && efforts.length > 0 && (
+        <Field label={t('Effort')}>
+          <Select
+            label={t('{label} effort', { label })}
+            {...{ variant: 'outlined', width: 220 }}
+            value={effort && efforts.includes(effort) ? effort : efforts[0]!}
+            options={efforts.map((value) => ({ value, label: effortLabel(value) }))}
+            onChange={(value) => onChange({ ...route, effort: value })}
+          />
+        </Field>
+      )}
+    </>
+  )
+}

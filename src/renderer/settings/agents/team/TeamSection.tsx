@@ -1,0 +1,96 @@
+import {
+  resetMember,
+  type ShownMember,
+  saveMember,
+  withoutMember,
+} from '../../../../shared/agents/team-changes.ts'
+import { Badge, cx, Icon, MenuButton, Switch, useT } from '../../../design/index.ts'
+import { attempt } from '../../../reads.ts'
+import { useSetup } from '../AgentsTab.tsx'
+import { Group, Row2 } from '../rows.tsx'
+import type { AgentSettingsService } from '../service.ts'
+
+interface ServiceProps {
+  service: AgentSettingsService
+}
+
+export const memberName = ({ name }: Pick<ShownMember, 'name'>): string => name
+
+export function TeamGroup({ service }: ServiceProps) {
+  const t = useT()
+  useSetup(service)
+  return (
+    <Group title={t('Team')} name="team">
+      {service.team().map((member) => (
+        <Row2
+          key={member.id}
+          {...{ icon: '24.person', label: memberName(member), on: member.enabled, dimmed: !member.enabled }}
+          status={member.enabled ? t('On') : t('Off')}
+          {...{ item: `member:${member.id}`, onOpen: service.openSetting }}
+        />
+      ))}
+      <Row2 icon="24.plus" label={t('New team member')} item="add-member" onOpen={service.openSetting} />
+    </Group>
+  )
+}
+
+/** The team with what can be done to each member. */
+export function TeamSection({ service }: ServiceProps) {
+  const t = useT()
+  useSetup(service)
+  const members = service.team()
+  return (
+    <div className="agents-page">
+      <p className="agents-note">
+        {t(
+          'Agents with one job each. The manager gives every task to the member whose role fits it; type @ and a member’s name in a message to ask one directly.',
+        )}
+      </p>
+      {members.length === 0 && <p>{t('No team members yet.')}</p>}
+      {members.map((member) => (
+        <MemberRow key={member.id} service={service} member={member} />
+      ))}
+    </div>
+  )
+}
+
+function MemberRow({ service, member }: ServiceProps & { member: ShownMember }) {
+  const t = useT()
+  const { id, role, enabled, origin } = member
+  const name = memberName(member)
+  const change = (to: typeof withoutMember) =>
+    void attempt(() => service.setTeam(to(service.teamSettings(), id)))
+  const actions: Record<string, () => void> = {
+    edit: () => service.openSetting(`member:${id}`),
+    reset: () => change(resetMember),
+    remove: () => change(withoutMember),
+  }
+  return (
+    <div className={cx('agents-member', !enabled && 'agents-dimmed')}>
+      <button type="button" onClick={actions.edit}>
+        <b>
+          {name} {origin === 'override' && <Badge>{t('Edited')}</Badge>}
+        </b>
+        <span>{[`@${id}`, role].filter(Boolean).join(' · ')}</span>
+      </button>
+      <MenuButton
+        label={t('More')}
+        entries={[
+          { id: 'edit', label: t('Edit') },
+          ...(origin === 'override' ? [{ id: 'reset', label: t('Reset to default') }] : []),
+          { id: 'remove', label: t('Remove') },
+        ]}
+        onSelect={(action) => actions[action]?.()}
+      >
+        <Icon name="24.more" />
+      </MenuButton>
+      <Switch
+        label={name}
+        checked={enabled}
+        onChange={(on) =>
+          void attempt(() => service.setTeam(saveMember(service.teamSettings(), { ...member, enabled: on })))
+        }
+      />
+    </div>
+  )
+}

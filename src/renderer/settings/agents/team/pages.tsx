@@ -1,0 +1,21 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import type { SettingsPageOf } from '../pages.tsx'
+import type { AgentSettingsService } from '../service.ts'
+import { MemberEditor } from './MemberEditor.tsx'
+import { memberName } from './TeamSection.tsx'
+
+export function teamSettingsPage(
+  kind: string,
+  id: string,
+  service: AgentSettingsService,
+): SettingsPageOf | null {
+  if (kind === 'add-member') return { title: t('New team member'), body: <MemberEditor service={service} /> }
+  if (kind !== 'member') return null
+  const member = service.team().find((each) => each.id === id)
+  if (!member) return { title: t('Team member'), body: <p>{t('This member isn’t in the team any more.')}</p> }
+  return {
+    title: memberName(member),
+    // one that was reset shows what was built in
+    body: <MemberEditor key={`${id} ${member.origin}`} service={service} member={member} />,
+  }
+}

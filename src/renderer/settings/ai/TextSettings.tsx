@@ -1,0 +1,88 @@
+import { firstProvider } from '../../../shared/ai/automatic.ts'
+import { currentOf, modelOptions, pickModel } from '../../../shared/ai/model-menu.ts'
+import type { AiRoute, AiSettingsView } from '../../../shared/ai/settings.ts'
+import { Button, Select, Spinner, useT } from '../../design/index.ts'
+import { useRead } from '../../reads.ts'
+import { setupApi } from '../agents/service.ts'
+import { SettingsRow } from '../SettingsRow.tsx'
+import { SettingsSection } from '../SettingsSection.tsx'
+import { setSettingsTab } from '../state.ts'
+
+const AUTOMATIC = ''
+
+interface TextSettingsProps {
+  settings: AiSettingsView
+  change: (patch: Partial<AiSettingsView>) => void
+}
+
+/** Who writes: names of layers, texts, first drafts. */
+export function TextSettings({ settings, change }: TextSettingsProps) {
+  const t = useT()
+  const { data: providers } = useRead(async () => (await setupApi()?.providers?.({})) ?? [])
+  const { text } = settings
+  if (!providers)
+    return (
+      <SettingsSection title={t('Text')} name="ai-text">
+        <Spinner />
+      </SettingsSection>
+    )
+  const automatic = firstProvider(providers)
+  const provider = text && providers.find(({ id }) => id === text.providerId)
+  const choose = (next: AiRoute | null) => change({ text: next })
+  const options = provider ? modelOptions(provider) : []
+  const { option, effort } = provider ? currentOf(provider, text.model, text.effort) : {}
+  // a model that has its effort in its name is stored whole
+  const pick = (key: string, wished?: string) => {
+    const { model, effort: chosen } = pickModel(provider!, key, wished)
+    choose({
+      ...{ providerId: provider!.id, ...(model && { model }) },
+      ...(chosen && !option?.inSlug && { effort: chosen }),
+    })
+  }
+  return (
+    <SettingsSection title={t('Text')} name="ai-text">
+      {!automatic && (
+        <p data-ai-nobody="">
+          {t('Nothing is connected yet.')}{' '}
+          <Button variant="link" onClick={() => setSettingsTab('agents')}>
+            {t('Connect an agent or a model server')}
+          </Button>
+        </p>
+      )}
+      <SettingsRow label={t('Agent')} value={t('Names layers and writes texts')}>
+        <Select
+          {...{ label: t('Agent'), variant: 'outlined', width: 240, value: text?.providerId ?? AUTOMATIC }}
+          options={[
+            {
+              value: AUTOMATIC,
+              label: automatic ? t('Automatic ({name})', { name: automatic.label }) : t('Automatic'),
+            },
+            ...providers.map(({ id, label, available }) => ({ value: id, label, disabled: !available })),
+            ...(text && !provider
+              ? [{ value: text.providerId, label: text.providerId, disabled: true }]
+              : []),
+          ]}
+          onChange={(providerId) => choose(providerId === AUTOMATIC ? null : { providerId })}
+        />
+      </SettingsRow>
+      {option && options.length > 1 && (
+        <SettingsRow label={t('Model')} value="">
+          <Select
+            {...{ label: t('Model'), variant: 'outlined', width: 240, value: option.key }}
+            options={options.map(({ key, label }) => ({ value: key, label }))}
+            onChange={(key) => pick(key, effort?.id)}
+          />
+        </SettingsRow>
+      )}
+      {option && effort && option.efforts.length > 1 && (
+        <SettingsRow label={t('Effort')} value="">
+          <Select
+            {...{ label: t('Effort'), variant: 'outlined', width: 240, value: effort.id }}
+            options={option.efforts.map(({ id, label }) => ({ value: id, label }))}
+            onChange={(id) => pick(option.key, id)}
+          />
+        </SettingsRow>
+      )}
+    </SettingsSection>
+  )
+}

@@ -1,0 +1,40 @@
+import { DEFAULT_TEAM } from './default-team.ts'
+import type { Team, TeamMember } from './team.ts'
+
+/** A member as people see it: built in, changed by the owner, or all their own. */
+export type ShownMember = TeamMember & { origin?: 'default' | 'override' }
+
+export const EMPTY_TEAM: Team = { members: [], removed: [] }
+
+export function teamOf(
+  { members, removed }: Team = EMPTY_TEAM,
+  defaults: readonly TeamMember[] = DEFAULT_TEAM,
+): ShownMember[] {
+  const builtIn = defaults
+    .filter(({ id }) => !removed.includes(id))
+    .map((member): ShownMember => {
+      const own = members.find(({ id }) => id === member.id)
+      return own ? { ...own, origin: 'override' } : { ...structuredClone(member), origin: 'default' }
+    })
+  return [...builtIn, ...members.filter(({ id }) => !defaults.some((member) => member.id === id))]
+}
+
+const without = (members: readonly TeamMember[], id: string) => members.filter((member) => member.id !== id)
+
+export function saveMember({ members, removed }: Team, { origin: _, ...member }: ShownMember): Team {
+  const isKnown = members.some(({ id }) => id === member.id)
+  return {
+    members: isKnown ? members.map((each) => (each.id === member.id ? member : each)) : [...members, member],
+    removed: removed.filter((id) => id !== member.id),
+  }
+}
+
+/** As it was built in. */
+export const resetMember = ({ members, removed }: Team, id: string): Team => ({
+  ...{ members: without(members, id), removed },
+})
+
+export const withoutMember = ({ members, removed }: Team, id: string): Team => ({
+  members: without(members, id),
+  removed: DEFAULT_TEAM.some((member) => member.id === id) ? [...new Set([...removed, id])] : removed,
+})

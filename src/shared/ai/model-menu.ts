@@ -1,0 +1,145 @@
+import type { ProviderInfo } from '../agents/providers.ts'
+import { t } from '../i18n/index.ts'
+
+/** How a provider's raw list of models is offered to people, and what their choice stores. */
+
+export interface EffortOption {
+  id: string
+  label: string
+  /** That is stored with it. */
+  model: string
+}
+
+export interface ModelOption {
+  /** The model that is stored, or its family's name. */
+  key: string
+  label: string
+  efforts: EffortOption[]
+  /** Whether each effort is a model of its own. */
+  inSlug: boolean
+}
+
+type Provider = Pick<ProviderInfo, 'id' | 'kind' | 'label' | 'models' | 'modelLabels' | 'efforts'>
+/** Of each provider, the real names behind its models', as answers told them; "default" is the provider's own choice. */
+export type ResolvedNames = Readonly<Record<string, Readonly<Record<string, string>>>>
+
+const VENDOR = /^(?:anthropic|claude|google|gemini|openai)(?:[\s/-]+|$)/i
+const ALIAS_LABEL: Readonly<Record<string, string>> = { default: 'Default', auto: 'Automatic' }
+const RANK = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max']
+const EFFORT_LABEL: Readonly<Record<string, string>> = {
+  ...{ minimal: 'Minimal', low: 'Low', medium: 'Medium', high: 'High', xhigh: 'Extra high', max: 'Max' },
+}
+
+const own = <T>(record: Readonly<Record<string, T>> | undefined, key: string): T | undefined =>
+  record && Object.hasOwn(record, key) ? record[key] : undefined
+const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
+
+export const effortLabel = (effort: string): string => t(own(EFFORT_LABEL, effort) ?? capital(effort))
+const rank = (id: string) => (RANK.includes(id) ? RANK.indexOf(id) : RANK.length)
+const byEffort = (a: { id: string }, b: { id: string }) => rank(a.id) - rank(b.id)
+
+/** "claude-opus-4-1-20260101" is "Opus 4.1". */
+export function shortModelName(name: string): string {
+  const trimmed = name.trim()
+  if (/\s/.test(trimmed) || /^[A-Z]/.test(trimmed)) return trimmed.replace(VENDOR, '') || trimmed
+  const id = trimmed
+    .replace(/\[[^[\]]*\]$/, '')
+    .replace(/-\d{8}$/, '')
+    .replace(/@.*$/s, '')
+  if (!/^(?:claude|gemini)-/i.test(id)) return trimmed
+  const words: string[] = []
+  for (const piece of id.replace(VENDOR, '').split('-').filter(Boolean)) {
+    const last = words.at(-1)
+    if (/^\d+$/.test(piece) && last && /^\d+$/.test(last)) words[words.length - 1] = `${last}.${piece}`
+    else words.push(capital(piece))
+  }
+  return words.join(' ') || trimmed
+}
+
+/** Some programs write the effort into the model's name. */
+function splitSlug(model: string, label?: string): { key: string; name: string; effort?: string } {
+  const [, key, effort] = /^(.+)-(low|medium|high)$/.exec(model) ?? []
+  if (!key) return { key: model, name: label ?? model }
+  return { key, name: label?.replace(/\s*\((?:low|medium|high)\)$/i, '') ?? key, effort }
+}
+
+const isInSlug = ({ kind, efforts = [] }: Provider) => kind === 'antigravity' && efforts.length === 0
+const modelsOf = ({ models }: Provider) => (models.length > 0 ? models : [''])
+
+export function modelOptions(provider: Provider, resolved: ResolvedNames = {}): ModelOption[] {
+  if (isInSlug(provider)) return families(provider)
+  const { efforts = [] } = provider
+  return modelsOf(provider).map((model) => ({
+    ...{ key: model, label: labelOf(provider, model, resolved), inSlug: false },
+    efforts: efforts.map((id) => ({ id, label: effortLabel(id), model })).sort(byEffort),
+  }))
+}
+
+function families(provider: Provider): ModelOption[] {
+  const found = new Map<string, ModelOption>()
+  for (const model of modelsOf(provider)) {
+    const { key, name, effort } = splitSlug(model, own(provider.modelLabels, model))
+    const option = found.get(key) ?? {
+      ...{ key, label: shortModelName(name) || provider.label, efforts: [], inSlug: true },
+    }
+    found.set(key, option)
+    if (effort) option.efforts.push({ id: effort, label: effortLabel(effort), model })
+  }
+  for (const { efforts } of found.values()) efforts.sort(byEffort)
+  return [...found.values()]
+}
+
+function labelOf(provider: Provider, model: string, resolved: ResolvedNames): string {
+  const real = own(own(resolved, provider.id), model || 'default')
+  if (real) return shortModelName(real)
+  if (!model) return provider.label
+  const label = own(provider.modelLabels, model)
+  if (label) return shortModelName(label)
+  const alias = own(ALIAS_LABEL, model)
+  if (alias) return t(alias)
+  return provider.kind === 'openai-compatible' ? model : capital(model)
+}
+
+const firstEffort = ({ efforts: listed = [] }: Provider, { efforts }: ModelOption) =>
+  efforts.find(({ id }) => id === listed[0])
+
+/** What stands for a stored choice; either may be missing when the provider offers nothing. */
+export function currentOf(
+  provider: Provider,
+  model?: string,
+  effort?: string,
+  resolved?: ResolvedNames,
+): { option?: ModelOption; effort?: EffortOption } {
+  const options = modelOptions(provider, resolved)
+  const wanted = model ?? provider.models[0] ?? ''
+  const chosen = (option: ModelOption) =>
+    option.efforts.find(({ id }) => id === effort) ?? firstEffort(provider, option) ?? option.efforts[0]
+  for (const option of options) {
+    const inSlug = option.inSlug ? option.efforts.find((each) => each.model === wanted) : undefined
+    if (inSlug) return { option, effort: inSlug }
+    if (option.key === wanted) return { option, effort: option.inSlug ? undefined : chosen(option) }
+  }
+  const [option] = options
+  if (!option) return {}
+  const { efforts, inSlug } = option
+  if (!inSlug) return { option, effort: chosen(option) }
+  return { option, effort: efforts.find((each) => each.model === provider.models[0]) ?? efforts[0] }
+}
+
+/** What to store when somebody picks an option. */
+export function pickModel(
+  provider: Provider,
+  key: string,
+  effort?: string,
+  resolved?: ResolvedNames,
+): { model: string; effort?: string } {
+  const option = modelOptions(provider, resolved).find((each) => each.key === key)
+  if (!option) return { model: key }
+  const { efforts, inSlug } = option
+  const picked =
+    efforts.find(({ id }) => id === effort) ??
+    (inSlug ? efforts.find(({ model }) => model === provider.models[0]) : firstEffort(provider, option)) ??
+    efforts.find(({ id }) => id === 'medium') ??
+    efforts[0]
+  return { model: picked?.model ?? key, ...(picked && { effort: picked.id }) }
+}
