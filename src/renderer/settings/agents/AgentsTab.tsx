@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useState } from 'react'
 import { Button, Spinner, useT } from '../../design/index.ts'
 import { attempt } from '../../reads.ts'
 import { ConnectorsGroup } from './connectors/ConnectorsGroup.tsx'
@@ -8,6 +8,7 @@ import { ProviderGroups } from './providers/ProviderGroups.tsx'
 import { Bar } from './rows.tsx'
 import { type AgentSettingsService, AgentSetupService, setupApi } from './service.ts'
 import { SkillsGroup } from './skills/SkillsGroup.tsx'
+import { useSetup } from './use-setup.ts'
 
 export function AgentsTab() {
   const t = useT()
@@ -20,9 +21,6 @@ export function AgentsTab() {
 interface ServiceProps {
   service: AgentSettingsService
 }
-
-export const useSetup = (service: AgentSettingsService) =>
-  useSyncExternalStore(service.subscribe, service.get)
 
 /** The list of all that concerns agents, or the page that was opened from it. */
 export function AgentSettings({ service }: ServiceProps) {

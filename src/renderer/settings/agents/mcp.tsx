@@ -2,9 +2,9 @@ import type { OutsideApp } from '../../../shared/agents/calls.ts'
 import { tp } from '../../../shared/i18n/index.ts'
 import { Button, showToast, useT } from '../../design/index.ts'
 import { attempt } from '../../reads.ts'
-import { useSetup } from './AgentsTab.tsx'
 import { About, Dot, Field, Group, PathText, Row2, shortPath } from './rows.tsx'
 import type { AgentSettingsService } from './service.ts'
+import { useSetup } from './use-setup.ts'
 
 interface ServiceProps {
   service: AgentSettingsService

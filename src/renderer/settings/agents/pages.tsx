@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import { t } from '../../../shared/i18n/index.ts'
 import { accessSettingsPage } from './access/pages.tsx'
 import { AddConnector } from './connectors/AddConnector.tsx'
@@ -6,15 +5,11 @@ import { ConnectorPage } from './connectors/ConnectorPage.tsx'
 import { ClientPage, McpPage } from './mcp.tsx'
 import { AddServer } from './providers/AddServer.tsx'
 import { ProviderPage } from './providers/ProviderPage.tsx'
+import type { SettingsPageOf } from './rows.tsx'
 import type { AgentSettingsService } from './service.ts'
 import { SkillPage } from './skills/SkillPage.tsx'
 import { ManagerPage } from './team/ManagerPage.tsx'
 import { teamSettingsPage } from './team/pages.tsx'
-
-export interface SettingsPageOf {
-  title: string
-  body: ReactNode
-}
 
 /** The page of "kind:id"; an id may hold colons of its own. */
 export function settingsPageOf(service: AgentSettingsService, item: string): SettingsPageOf {

@@ -151,3 +151,8 @@ export function ListLine({ text, onRemove }: ListLineProps) {
     </li>
   )
 }
+
+export interface SettingsPageOf {
+  title: string
+  body: ReactNode
+}

@@ -1,7 +1,6 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { Spinner, useT } from '../../../design/index.ts'
-import type { SettingsPageOf } from '../pages.tsx'
-import { Group, Row2 } from '../rows.tsx'
+import { Group, Row2, type SettingsPageOf } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { AccessLog } from './AccessLog.tsx'
 import { reachCalls, useReach } from './box.ts'

@@ -1,8 +1,8 @@
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import { Spinner, useT } from '../../../design/index.ts'
-import { useSetup } from '../AgentsTab.tsx'
 import { Group, Row2 } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
+import { useSetup } from '../use-setup.ts'
 import { isAbsent, isCustom, isServer, stateText } from './status.ts'
 
 /** Who can answer: on this computer, and on servers that the person added. */

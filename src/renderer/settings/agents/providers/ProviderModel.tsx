@@ -2,9 +2,9 @@ import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import { currentOf, modelOptions, pickModel } from '../../../../shared/ai/model-menu.ts'
 import { Select, useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
-import { useSetup } from '../AgentsTab.tsx'
 import { Field } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
+import { useSetup } from '../use-setup.ts'
 
 interface ProviderModelProps {
   service: AgentSettingsService

@@ -5,9 +5,9 @@ import {
 } from '../../../../shared/agents/manager.ts'
 import { Select, Switch, TextInput, useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
-import { useSetup } from '../AgentsTab.tsx'
 import { Field, Group, Part, Row2 } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
+import { useSetup } from '../use-setup.ts'
 import { RouteFields } from './RouteFields.tsx'
 import { TeamSection } from './TeamSection.tsx'
 

@@ -10,10 +10,10 @@ import { TOOL_GROUP_IDS, TOOL_GROUPS } from '../../../../shared/agents/tool-grou
 import { skillNameOf } from '../../../../shared/ai/skills.ts'
 import { Button, Checkbox, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
-import { useSetup } from '../AgentsTab.tsx'
 import { Field, Part } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSkills } from '../skills/box.ts'
+import { useSetup } from '../use-setup.ts'
 import { ImageField } from './ImageField.tsx'
 import { RouteFields } from './RouteFields.tsx'
 

@@ -6,9 +6,9 @@ import {
 } from '../../../../shared/agents/team-changes.ts'
 import { Badge, cx, Icon, MenuButton, Switch, useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
-import { useSetup } from '../AgentsTab.tsx'
 import { Group, Row2 } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
+import { useSetup } from '../use-setup.ts'
 
 interface ServiceProps {
   service: AgentSettingsService

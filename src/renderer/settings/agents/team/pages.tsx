@@ -1,5 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import type { SettingsPageOf } from '../pages.tsx'
+import type { SettingsPageOf } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { MemberEditor } from './MemberEditor.tsx'
 import { memberName } from './TeamSection.tsx'
