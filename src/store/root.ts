@@ -13,6 +13,8 @@ import { LocalBlobs } from './blobs.ts'
 import { blobsOfBases, branchesOnDisk } from './branches/disk.ts'
 import { branchRepository } from './branches/repository.ts'
 import { BranchService } from './branches/service.ts'
+import { brandFilesOnDisk } from './brands/files.ts'
+import { BrandsService } from './brands/service.ts'
 import { type Clock, HlcClock, systemClock } from './clock.ts'
 import { ensureDir, readJsonOrNull } from './disk/atomic.ts'
 import { readDeviceOrdinal, writeDeviceOrdinal } from './disk/device.ts'
@@ -105,6 +107,7 @@ export class LocalStore implements ServedStore {
   readonly branches: BranchService
   /** Only a workspace on a disk has it: agents' programs run nowhere else. */
   readonly ai: ReturnType<typeof aiService>
+  readonly brands: BrandsService
   readonly operations: FileOperationsOnDisk
   /** What services inside this process work through. */
   readonly hosts: ServiceHosts
@@ -137,6 +140,12 @@ export class LocalStore implements ServedStore {
         return () => parts.timers.clearTimeout(timer)
       },
     })
+    this.brands = new BrandsService({
+      files: brandFilesOnDisk(join(parts.dirs.root, 'brands'), parts.dirs.tmp),
+      log: parts.log,
+      now: () => parts.clock.now(),
+    })
+    this.brands.events.on((d) => this.serviceEvents.emit({ topic: 'brands', d }))
     this.operations = new FileOperationsOnDisk({
       ...parts,
       comments: this.services.comments,
@@ -278,6 +287,7 @@ export class LocalStore implements ServedStore {
       libraries: localLibraries(this.libraries),
       ...callsOf(this.services),
       ai: this.ai.repository,
+      brands: this.brands.repository(),
       branches: branchRepository(this.branches),
       store: {
         info: async () => this.info(),

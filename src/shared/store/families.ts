@@ -7,6 +7,7 @@ import type { NotificationEvent } from '../notifications/records.ts'
 import type { AiRepository } from './ai.ts'
 import type { AnalyticsRepository } from './analytics.ts'
 import type { BranchEvent, BranchesRepository } from './branches.ts'
+import type { BrandsRepository } from './brands.ts'
 import type { ChatsRepository } from './chats.ts'
 import type { CommentsEvent, CommentsRepository } from './comments.ts'
 import type { DraftsEvent, DraftsRepository } from './drafts.ts'
@@ -238,18 +239,18 @@ export const FAMILIES = {
     defaultSkillsOff: AGAIN,
     setDefaultSkillOn: AGAIN,
   }),
-  brands: unbuilt(
-    'list',
-    'get',
-    'find',
-    'saveBrand',
-    'removeBrand',
-    'saveProduct',
-    'removeProduct',
-    'addImage',
-    'removeImage',
-    'image',
-  ),
+  brands: family<BrandsRepository, string>({
+    list: AGAIN,
+    get: AGAIN,
+    find: AGAIN,
+    saveBrand: ONCE,
+    removeBrand: AGAIN,
+    saveProduct: ONCE,
+    removeProduct: AGAIN,
+    addImage: ONCE,
+    removeImage: AGAIN,
+    image: AGAIN,
+  }),
 }
 
 export type RepositoryName = keyof typeof FAMILIES

@@ -1,6 +1,7 @@
 export type * from './ai.ts'
 export type * from './analytics.ts'
 export type * from './branches.ts'
+export type * from './brands.ts'
 export * from './browse.ts'
 export type * from './chats.ts'
 export * from './client.ts'

@@ -1,0 +1,60 @@
+import { hexToRgba } from '../design/color.ts'
+import { contrastRatio } from '../design/contrast.ts'
+import { searchKey } from '../store/browse.ts'
+import type { Brand } from './records.ts'
+
+/** What every brand has in the brands library, so that any post can wear any of them. */
+
+export const COLOR_SLOTS = ['Primary', 'Secondary', 'Accent', 'Background', 'Text'] as const
+export const ON_PRIMARY = 'On primary'
+const FALLBACK: Readonly<Record<string, string>> = {
+  Primary: '#111111',
+  Background: '#FFFFFF',
+  Text: '#111111',
+}
+
+/** Black or white, whichever stands out more. */
+export function onPrimary(hex: string): string {
+  const color = hexToRgba(hex)
+  if (!color) return '#FFFFFF'
+  const [black, white] = ['#000000', '#FFFFFF'].map((each) => contrastRatio(hexToRgba(each)!, color))
+  return black! > white! ? '#000000' : '#FFFFFF'
+}
+
+/** Its colours by name: the slots, what stands on the primary one, and all others. */
+export function brandColors({ colors }: Pick<Brand, 'colors'>): Map<string, string> {
+  const left = colors
+    .filter(({ hex }) => hexToRgba(hex))
+    .map(({ name, hex }) => ({ name: name.trim(), hex: hex.toUpperCase() }))
+  const slots = new Map<string, string>()
+  for (const slot of COLOR_SLOTS) {
+    const at = left.findIndex(({ name }) => searchKey(name) === searchKey(slot))
+    if (at >= 0) slots.set(slot, left.splice(at, 1)[0]!.hex)
+  }
+  for (const slot of COLOR_SLOTS) if (!slots.has(slot) && left.length) slots.set(slot, left.shift()!.hex)
+  const primary = slots.get('Primary') ?? FALLBACK.Primary!
+  const named = new Map<string, string>(
+    COLOR_SLOTS.map((slot) => [slot, slots.get(slot) ?? FALLBACK[slot] ?? primary]),
+  )
+  named.set(ON_PRIMARY, onPrimary(primary))
+  for (const [at, { name, hex }] of left.entries())
+    named.set(name || `Color ${COLOR_SLOTS.length + at + 1}`, hex)
+  return named
+}
+
+const FONT = 'Inter'
+export const brandFonts = ({ fonts }: Pick<Brand, 'fonts'>): { heading: string; body: string } => ({
+  heading: fonts[0] ?? FONT,
+  body: fonts[1] ?? fonts[0] ?? FONT,
+})
+
+const LONGEST = 64
+
+/**
+ * A brand as modes and variants are called after it. "," and "=" would end a variant's value, and modes hold no longer
+ * names; the id keeps two long ones apart.
+ */
+export function modeName({ id, name }: Pick<Brand, 'id' | 'name'>): string {
+  const safe = name.replaceAll(',', '，').replaceAll('=', '＝').trim()
+  return safe.length <= LONGEST ? safe : `${safe.slice(0, LONGEST - 7).trim()} ${id.slice(0, 6)}`
+}

@@ -1,0 +1,97 @@
+import type { Brand, Product } from './records.ts'
+import { hasPhoto, seriesCounts } from './search.ts'
+
+export type MissingField =
+  | 'brand'
+  | 'logo'
+  | 'colors'
+  | 'product'
+  | 'packshot'
+  | 'shape'
+  | 'labels'
+  | 'labels-confirmed'
+
+/** What posts of a brand still lack. People and agents read the same sentence. */
+export interface MissingItem {
+  brandId: string | null
+  productId: string | null
+  field: MissingField
+  message: string
+}
+
+const CHECKS: readonly [MissingField, (product: Product) => boolean, string][] = [
+  ['packshot', (product) => !hasPhoto(product), ' has no product photo'],
+  ['shape', ({ shape }) => !shape.trim(), ' has no shape described'],
+  ['labels', ({ labels }) => !labels.length, ' has no label texts'],
+  [
+    'labels-confirmed',
+    ({ labels, labelsConfirmed }) => labels.length > 0 && !labelsConfirmed,
+    "'s label texts aren't confirmed",
+  ],
+]
+
+export function missingFor(brand: Brand | null, products: readonly Product[]): MissingItem[] {
+  if (!brand)
+    return [{ brandId: null, productId: null, field: 'brand', message: "The brand isn't in the library" }]
+  const of = (field: MissingField, message: string, productId: string | null = null): MissingItem => ({
+    ...{ brandId: brand.id, productId, field, message },
+  })
+  const own = products.filter(({ brandId }) => brandId === brand.id)
+  return [
+    ...(brand.logos.some(({ role }) => role === 'logo') ? [] : [of('logo', `${brand.name} has no logo`)]),
+    ...(brand.colors.length ? [] : [of('colors', `${brand.name} has no colours`)]),
+    ...(own.length ? [] : [of('product', 'No product is named')]),
+    ...CHECKS.flatMap(([field, lacks, words]) =>
+      own.filter(lacks).map(({ id, name }) => of(field, name + words, id)),
+    ),
+  ]
+}
+
+export const STEPS: readonly { field: MissingField; label: string }[] = [
+  { field: 'brand', label: 'Brand in the library' },
+  { field: 'logo', label: 'Brand logo' },
+  { field: 'colors', label: 'Brand colours' },
+  { field: 'product', label: 'Product in the library' },
+  { field: 'packshot', label: 'Product photo' },
+  { field: 'shape', label: 'Shape described' },
+  { field: 'labels', label: 'Label texts' },
+  { field: 'labels-confirmed', label: 'Label texts confirmed' },
+]
+
+export function productReadiness(brand: Brand, product: Product) {
+  const missing = missingFor(brand, [product])
+  const lacks = new Set(missing.map(({ field }) => field))
+  const steps = STEPS.map((step) => ({
+    ...step,
+    done: !lacks.has(step.field) && (step.field !== 'labels-confirmed' || product.labelsConfirmed),
+  }))
+  return { missing, steps }
+}
+
+export const brandStats = ({ products, logos }: Brand) => ({
+  products: products.length,
+  series: seriesCounts(products).series.length,
+  logos: logos.filter(({ role }) => role === 'logo').length,
+  withPhoto: products.filter(hasPhoto).length,
+  labelsConfirmed: products.filter(({ labelsConfirmed }) => labelsConfirmed).length,
+})
+
+/** In a few words each, for cards. */
+export function brandGaps({ logos, colors, fonts, products }: Brand): string[] {
+  const gaps: [boolean, string][] = [
+    [!logos.some(({ role }) => role === 'logo'), 'No logo yet'],
+    [!colors.length, 'No colours yet'],
+    [!fonts.length, 'No font yet'],
+    [!products.length, 'No products yet'],
+  ]
+  return gaps.filter(([lacks]) => lacks).map(([, label]) => label)
+}
+
+const PRODUCT_GAP: Partial<Record<MissingField, string>> = {
+  packshot: 'No photo',
+  shape: 'No shape',
+  labels: 'No label texts',
+  'labels-confirmed': 'Labels not confirmed',
+}
+export const productGaps = (product: Product): string[] =>
+  CHECKS.filter(([, lacks]) => lacks(product)).map(([field]) => PRODUCT_GAP[field]!)

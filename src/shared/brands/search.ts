@@ -1,0 +1,103 @@
+import { searchKey } from '../store/browse.ts'
+import { compareNames } from '../text-rules.ts'
+import type { Brand, Product } from './records.ts'
+
+/** How well a name answers a query; 0 for not at all. */
+export function nameScore(name: string, query: string): number {
+  const [said, wanted] = [searchKey(name), searchKey(query)]
+  if (!wanted) return 0
+  if (said === wanted) return 4
+  if (said.startsWith(wanted)) return 3
+  if (said.split(' ').some((word) => word.startsWith(wanted))) return 2.5
+  if (said.includes(wanted)) return 2
+  const words = wanted.split(' ')
+  return words.length > 1 && words.every((word) => said.includes(word)) ? 1 : 0
+}
+
+export const byName = (a: { name: string }, b: { name: string }): number =>
+  compareNames(searchKey(a.name), searchKey(b.name))
+
+/** Those that answer it, the best first. */
+export function best<Item>(
+  items: readonly Item[],
+  score: (item: Item) => number,
+  ties: (a: Item, b: Item) => number = () => 0,
+): Item[] {
+  return items
+    .map((item) => ({ item, score: score(item) }))
+    .filter((each) => each.score > 0)
+    .sort((a, b) => b.score - a.score || ties(a.item, b.item))
+    .map(({ item }) => item)
+}
+
+const productScore = ({ name, series }: Product, query: string) =>
+  Math.max(nameScore(name, query), series ? nameScore(series, query) : 0)
+
+export const filterBrands = (brands: readonly Brand[], query: string): Brand[] =>
+  searchKey(query).trim()
+    ? best(brands, ({ name, products }) =>
+        Math.max(nameScore(name, query), ...products.map((product) => productScore(product, query))),
+      )
+    : [...brands]
+
+/** In which two names of a series are the same. */
+export const seriesKey = ({ series }: Pick<Product, 'series'>): string | null =>
+  searchKey(series ?? '')
+    .trim()
+    .replace(/\s+/g, ' ') || null
+
+export interface SeriesCount {
+  key: string
+  name: string
+  count: number
+}
+
+export function seriesCounts(products: readonly Product[]): { series: SeriesCount[]; none: number } {
+  const series = new Map<string, SeriesCount>()
+  let none = 0
+  for (const product of products) {
+    const key = seriesKey(product)
+    if (!key) none++
+    else {
+      const known = series.get(key) ?? { key, name: product.series!.trim(), count: 0 }
+      series.set(key, { ...known, count: known.count + 1 })
+    }
+  }
+  return { series: [...series.values()].sort((a, b) => compareNames(a.key, b.key)), none }
+}
+
+export interface ProductFilter {
+  query: string
+  /** "none" for those without any; null for all. */
+  series: 'none' | SeriesCount | null
+  labelsUnconfirmed: boolean
+  noPhoto: boolean
+  sort: 'name' | 'series'
+}
+export const NO_FILTER: ProductFilter = {
+  query: '',
+  series: null,
+  labelsUnconfirmed: false,
+  noPhoto: false,
+  sort: 'name',
+}
+
+export const hasPhoto = ({ images }: Pick<Product, 'images'>): boolean =>
+  images.some(({ role }) => role === 'packshot')
+
+export function filterProducts(products: readonly Product[], filter: ProductFilter): Product[] {
+  const { query, series, labelsUnconfirmed, noPhoto, sort } = filter
+  const left = products.filter((product) => {
+    if (series === 'none' && seriesKey(product)) return false
+    if (series && series !== 'none' && seriesKey(product) !== series.key) return false
+    return !(labelsUnconfirmed && product.labelsConfirmed) && !(noPhoto && hasPhoto(product))
+  })
+  if (searchKey(query).trim()) return best(left, (product) => productScore(product, query), byName)
+  left.sort(byName)
+  if (sort === 'name') return left
+  const key = (product: Product) => seriesKey(product)
+  return left.sort((a, b) => {
+    const [one, other] = [key(a), key(b)]
+    return one && other ? compareNames(one, other) : Number(!one) - Number(!other)
+  })
+}

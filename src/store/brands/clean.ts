@@ -1,0 +1,72 @@
+import { type BrandColor, isBrandId, type Product, type ProductLabel } from '../../shared/brands/records.ts'
+import { seriesKey } from '../../shared/brands/search.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { isObject } from '../../shared/json.ts'
+import type { BrandFormat } from '../../shared/social/formats.ts'
+import { searchKey } from '../../shared/store/browse.ts'
+import { invalid, newId } from '../workspace/rules.ts'
+
+/** What callers give, cut to what records hold. */
+
+export const cut = (value: unknown, most: number): string =>
+  typeof value === 'string' ? value.trim().slice(0, most) : ''
+
+const firstOf = (value: unknown, most: number) =>
+  Array.isArray(value) ? value.slice(0, most).map((each) => (isObject(each) ? each : {})) : []
+
+export const cleanColors = (value: unknown): BrandColor[] =>
+  firstOf(value, 32).map((color) => {
+    const hex = cut(color.hex, 9)
+    if (!/^#(?:[0-9a-f]{3}|[0-9a-f]{6}|[0-9a-f]{8})$/i.test(hex))
+      throw invalid(`"${hex}" isn't a colour (use #RRGGBB)`)
+    return { name: cut(color.name, 60), hex: hex.toUpperCase() }
+  })
+
+export const cleanFonts = (value: unknown): string[] =>
+  (Array.isArray(value) ? value : [])
+    .map((font) => cut(font, 80))
+    .filter(Boolean)
+    .slice(0, 16)
+
+export const cleanFormats = (value: unknown): BrandFormat[] =>
+  firstOf(value, 16).map((format) => {
+    const [width, height] = [Math.round(Number(format.width)), Math.round(Number(format.height))]
+    const isSide = (side: number) => side >= 16 && side <= 8192
+    if (!isSide(width) || !isSide(height))
+      throw invalid(
+        t('Format "{name}" needs a width and a height between 16 and 8192', { name: cut(format.name, 40) }),
+      )
+    const folded = searchKey(cut(format.name, 40)).replace(/[^a-z0-9]+/g, '-')
+    return {
+      id: cut(format.id, 40) || folded || 'format',
+      name: cut(format.name, 60) || `${width} × ${height}`,
+      ...{ width, height },
+    }
+  })
+
+export function freshId(taken: (id: string) => boolean): string {
+  let id = newId()
+  while (taken(id)) id = newId()
+  return id
+}
+
+export function cleanLabels(value: readonly unknown[]): ProductLabel[] {
+  const labels: ProductLabel[] = []
+  const isTaken = (id: string) => labels.some((label) => label.id === id)
+  for (const { id, text: given, tier } of firstOf(value, 100)) {
+    const text = cut(given, 500)
+    if (!text) continue
+    if (tier !== 'sharp' && tier !== 'soft')
+      throw invalid(`A label text is "sharp" or "soft", not "${String(tier).slice(0, 40)}"`)
+    labels.push({ id: isBrandId(id) && !isTaken(id) ? id : freshId(isTaken), text, tier })
+  }
+  return labels
+}
+
+/** One series has one spelling: that of the product that had it first. */
+export function cleanSeries(value: unknown, others: readonly Product[]): string | null {
+  const series = cut(typeof value === 'string' ? value.replace(/\s+/g, ' ') : value, 80)
+  if (!series) return null
+  const key = seriesKey({ series })
+  return others.find((other) => seriesKey(other) === key)?.series ?? series
+}

@@ -1,0 +1,43 @@
+import { readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { atomicWrite, ensureDir, isMissing, readJsonWithBackup, writeJsonWithBackup } from '../disk/atomic.ts'
+
+/** A folder for each brand: its record, and its pictures as they were added. */
+export interface BrandFiles {
+  folders(): Promise<string[]>
+  /** Null when neither the record nor the one before can be read. */
+  load(brandId: string, isSound: (value: unknown) => boolean): Promise<unknown>
+  save(brandId: string, record: object): Promise<void>
+  removeBrand(brandId: string): Promise<void>
+  picture(brandId: string, name: string): Promise<Uint8Array | null>
+  savePicture(brandId: string, name: string, bytes: Uint8Array): Promise<void>
+  removePicture(brandId: string, name: string): Promise<void>
+}
+
+export function brandFilesOnDisk(root: string, tmp: string): BrandFiles {
+  const path = (brandId: string, name = 'brand.json') => join(root, brandId, name)
+  const unless =
+    <T>(answer: T) =>
+    (error: unknown) => {
+      if (isMissing(error)) return answer
+      throw error
+    }
+  return {
+    async folders() {
+      const entries = await readdir(root, { withFileTypes: true }).catch(unless([]))
+      return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name)
+    },
+    load: async (brandId, isSound) => (await readJsonWithBackup(path(brandId), isSound))?.value ?? null,
+    async save(brandId, record) {
+      await ensureDir(join(root, brandId))
+      await writeJsonWithBackup(tmp, path(brandId), record)
+    },
+    removeBrand: (brandId) => rm(join(root, brandId), { recursive: true, force: true }),
+    picture: (brandId, name) => readFile(path(brandId, name)).catch(unless(null)),
+    async savePicture(brandId, name, bytes) {
+      await ensureDir(join(root, brandId))
+      await atomicWrite(tmp, path(brandId, name), bytes)
+    },
+    removePicture: (brandId, name) => rm(path(brandId, name), { force: true }),
+  }
+}

@@ -1,0 +1,234 @@
+import {
+  type Brand,
+  type BrandImage,
+  brandIn,
+  defaultFormats,
+  isBrandId,
+  MAX_IMAGES,
+  PICTURE_EXTENSION,
+  type Product,
+  pictureOf,
+  ROLES,
+} from '../../shared/brands/records.ts'
+import { best, byName, nameScore } from '../../shared/brands/search.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { isObject } from '../../shared/json.ts'
+import { bytesToBase64 } from '../../shared/schema/index.ts'
+import { searchKey } from '../../shared/store/browse.ts'
+import { Emitter } from '../../shared/store/emitter.ts'
+import { type BrandsRepository, StoreError } from '../../shared/store/index.ts'
+import type { Log } from '../log.ts'
+import { SerialQueue } from '../queue.ts'
+import { invalid } from '../workspace/rules.ts'
+import { cleanColors, cleanFonts, cleanFormats, cleanLabels, cleanSeries, cut, freshId } from './clean.ts'
+import type { BrandFiles } from './files.ts'
+import { pictureBytes, readPicture } from './pictures.ts'
+
+export interface BrandsHost {
+  files: BrandFiles
+  log: Log
+  now(): number
+}
+
+const missing = (message: string) => new StoreError('not-found', message)
+const noProduct = () => missing(t("That product isn't in the library"))
+const same = (a: string, b: string) => searchKey(a) === searchKey(b)
+const fileOf = ({ id, mime }: BrandImage) => `${id}.${PICTURE_EXTENSION[mime]}`
+const fields = <Input extends object>(input: Input): Partial<Input> => (isObject(input) ? input : {})
+
+/** The brands of a workspace. What it answers are copies; the folder is its alone and is read once. */
+export class BrandsService {
+  /** The id of each brand that changed or went. */
+  readonly events = new Emitter<string>()
+  readonly #host: BrandsHost
+  readonly #queue = new SerialQueue()
+  #loaded: Map<string, Brand> | null = null
+
+  constructor(host: BrandsHost) {
+    this.#host = host
+  }
+
+  async #brands(): Promise<Map<string, Brand>> {
+    if (this.#loaded) return this.#loaded
+    const { files, log } = this.#host
+    const brands = new Map<string, Brand>()
+    for (const id of (await files.folders()).filter(isBrandId)) {
+      const isSound = (value: unknown) => brandIn(value, id) !== null
+      const brand = brandIn(await files.load(id, isSound).catch(() => null), id)
+      if (brand) brands.set(id, brand)
+      else log('warn', `brands: ${id}/brand.json can't be read`)
+    }
+    this.#loaded = brands
+    return brands
+  }
+
+  async #need(brandId: unknown): Promise<Brand> {
+    const brand = (await this.#brands()).get(brandId as string)
+    if (!brand) throw missing(t("That brand isn't in the library"))
+    return structuredClone(brand)
+  }
+
+  async #put(brand: Brand): Promise<Brand> {
+    const changed = { ...brand, updated: this.#host.now() }
+    await this.#host.files.save(brand.id, changed)
+    this.#loaded!.set(brand.id, changed)
+    this.events.emit(brand.id)
+    return structuredClone(changed)
+  }
+
+  /** The record no longer names it: a file left over does no harm. */
+  async #removeFiles(brandId: string, images: readonly BrandImage[]) {
+    const { files, log } = this.#host
+    for (const image of images)
+      await files
+        .removePicture(brandId, fileOf(image))
+        .catch((error) => log('warn', "brands: a picture wasn't removed", error))
+  }
+
+  async #saveBrand(given: Parameters<BrandsRepository['saveBrand']>[0]): Promise<Brand> {
+    const input = fields(given)
+    const name = cut(input.name, 120)
+    if (!name) throw invalid(t('A brand needs a name'))
+    const all = await this.#brands()
+    const old = input.id === undefined ? null : await this.#need(input.id)
+    if ([...all.values()].some((each) => each.id !== old?.id && same(each.name, name)))
+      throw invalid(t('There is already a brand named {name}', { name }))
+    const now = this.#host.now()
+    const brand: Brand = old ?? {
+      ...{ id: freshId((id) => all.has(id)), name, colors: [], fonts: [], tone: '', logos: [] },
+      ...{ formats: defaultFormats(), libraryFileKey: null, products: [], created: now, updated: now },
+    }
+    brand.name = name
+    if (input.colors != null) brand.colors = cleanColors(input.colors)
+    if (input.fonts != null) brand.fonts = cleanFonts(input.fonts)
+    if (input.tone !== undefined) brand.tone = cut(input.tone, 2000)
+    if (input.description !== undefined) brand.description = cut(input.description, 150)
+    if (input.avatar !== undefined)
+      brand.avatar = brand.logos.find(({ id, role }) => id === input.avatar && role === 'logo')?.id ?? null
+    if (input.formats != null) brand.formats = cleanFormats(input.formats)
+    if (input.libraryFileKey !== undefined) brand.libraryFileKey = cut(input.libraryFileKey, 64) || null
+    return this.#put(brand)
+  }
+
+  async #saveProduct(given: Parameters<BrandsRepository['saveProduct']>[0]): Promise<Product> {
+    const input = fields(given)
+    const brand = await this.#need(input.brandId)
+    const name = cut(input.name, 120)
+    if (!name) throw invalid(t('A product needs a name'))
+    const old = brand.products.find(({ id }) => id === input.id)
+    if (input.id !== undefined && !old) throw noProduct()
+    const others = brand.products.filter((each) => each !== old)
+    if (others.some((each) => same(each.name, name)))
+      throw invalid(`${brand.name} already has a product named ${name}`)
+    const now = this.#host.now()
+    const id = old?.id ?? freshId((taken) => others.some((each) => each.id === taken))
+    const product: Product = old ?? {
+      ...{ id, brandId: brand.id, name, shape: '', images: [], labels: [], labelsConfirmed: false },
+      ...{ notes: '', created: now, updated: now },
+    }
+    product.name = name
+    if (input.series !== undefined) product.series = cleanSeries(input.series, others)
+    if (input.shape !== undefined) product.shape = cut(input.shape, 2000)
+    if (input.notes !== undefined) product.notes = cut(input.notes, 4000)
+    if (Array.isArray(input.labels)) {
+      const labels = cleanLabels(input.labels)
+      const said = (list: Product['labels']) => JSON.stringify(list.map(({ text, tier }) => [text, tier]))
+      // changed texts have to be checked again
+      if (said(labels) !== said(product.labels)) product.labelsConfirmed = false
+      product.labels = labels
+    }
+    if (input.labelsConfirmed !== undefined) product.labelsConfirmed = Boolean(input.labelsConfirmed)
+    if (!product.labels.length) product.labelsConfirmed = false
+    product.updated = now
+    if (!old) brand.products.push(product)
+    await this.#put(brand)
+    return structuredClone(product)
+  }
+
+  async #addImage(given: Parameters<BrandsRepository['addImage']>[0]): Promise<BrandImage> {
+    const input = fields(given)
+    const brand = await this.#need(input.brandId)
+    const role = ROLES.find((each) => each === input.role)
+    if (!role) throw invalid(`A picture's role is one of ${ROLES.join(', ')}`)
+    const product = brand.products.find(({ id }) => id === input.productId)
+    if (input.productId && !product) throw noProduct()
+    const ofProduct = role === 'packshot' || role === 'label'
+    if (ofProduct && !product)
+      throw invalid(`A ${role === 'label' ? 'label close-up' : 'product photo'} belongs to a product`)
+    if (!ofProduct && product) throw invalid(`A ${role} picture belongs to the brand, not to a product`)
+    const bytes = pictureBytes(input.data)
+    const picture = readPicture(bytes)
+    if (!picture) throw invalid(t('Only PNG, JPEG and WebP pictures can be added'))
+    const list = product?.images ?? brand.logos
+    if (list.length >= MAX_IMAGES) throw invalid(t('At most {n} pictures here', { n: MAX_IMAGES }))
+    const image: BrandImage = {
+      id: freshId((id) => pictureOf(brand, id) !== null),
+      role,
+      name: cut(input.name, 120) || `${role}.${PICTURE_EXTENSION[picture.mime]}`,
+      mime: picture.mime,
+      width: picture.width,
+      height: picture.height,
+    }
+    // the file first: a record never names one that isn't there
+    await this.#host.files.savePicture(brand.id, fileOf(image), bytes)
+    list.push(image)
+    await this.#put(brand)
+    return { ...image }
+  }
+
+  async #removeBrand(brandId: string): Promise<void> {
+    if (!isBrandId(brandId)) throw invalid('Bad brand id')
+    const all = await this.#brands()
+    if (!all.has(brandId)) return
+    await this.#host.files.removeBrand(brandId)
+    all.delete(brandId)
+    this.events.emit(brandId)
+  }
+
+  repository(): BrandsRepository {
+    const inTurn = <T>(task: () => Promise<T>) => this.#queue.run(task)
+    const listed = async () => structuredClone([...(await this.#brands()).values()]).sort(byName)
+    return {
+      list: () => inTurn(listed),
+      get: (id) => inTurn(async () => structuredClone((await this.#brands()).get(id) ?? null)),
+      find: (given) =>
+        inTurn(async () => {
+          const query = cut(given, 500)
+          const brands = await listed()
+          const score = ({ name }: { name: string }) => nameScore(name, query)
+          const products = brands.flatMap((brand) => brand.products)
+          return { brands: best(brands, score, byName), products: best(products, score, byName) }
+        }),
+      saveBrand: (input) => inTurn(() => this.#saveBrand(input)),
+      removeBrand: (id) => inTurn(() => this.#removeBrand(id)),
+      saveProduct: (input) => inTurn(() => this.#saveProduct(input)),
+      removeProduct: (brandId, productId) =>
+        inTurn(async () => {
+          const brand = await this.#need(brandId)
+          const gone = brand.products.find(({ id }) => id === productId)
+          if (!gone) return
+          await this.#put({ ...brand, products: brand.products.filter((each) => each !== gone) })
+          await this.#removeFiles(brandId, gone.images)
+        }),
+      addImage: (input) => inTurn(() => this.#addImage(input)),
+      removeImage: (brandId, imageId) =>
+        inTurn(async () => {
+          const brand = await this.#need(brandId)
+          const gone = pictureOf(brand, imageId)
+          if (!gone) return
+          const without = (list: readonly BrandImage[]) => list.filter((each) => each !== gone)
+          const products = brand.products.map((each) => ({ ...each, images: without(each.images) }))
+          await this.#put({ ...brand, logos: without(brand.logos), products })
+          await this.#removeFiles(brandId, [gone])
+        }),
+      image: (brandId, imageId) =>
+        inTurn(async () => {
+          const image = pictureOf(await this.#need(brandId), imageId)
+          if (!image) throw missing(t("That picture isn't in the library"))
+          const bytes = await this.#host.files.picture(brandId, fileOf(image))
+          if (!bytes) throw missing(t("That picture's file is missing"))
+          return { data: bytesToBase64(bytes), mime: image.mime }
+        }),
+    }
+  }
+}
