@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { lazy, Suspense, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { ContextMenu, Spinner } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
@@ -133,46 +133,59 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
         }}
       >
         <TopBar />
-        <PlaceBar
-          location={place}
-          index={index}
-          sort={sort}
-          layout={layout}
-          filters={kinds}
-          isEmpty={everything.length === 0}
-        />
-        <DropTarget dest={newFileFolder(place)} filesOnly className="home-content">
-          {(over) => (
-            <>
-              {place.kind === 'shared' ? (
-                <SharedFiles />
-              ) : items.length > 0 ? (
-                <Collection
-                  location={place}
-                  items={items}
-                  layout={layout}
-                  sort={sort}
-                  index={index}
-                  data={data}
-                />
-              ) : (
-                <Empty
-                  location={place}
-                  isGone={arrived && place.kind === 'folder' && index.hidden(place.folderId)}
-                  error={data.error}
-                  filtered={everything.length > 0}
-                  onRetry={live.reload}
-                />
+        {place.kind === 'brands' ? (
+          <Suspense fallback={<Waiting />}>
+            <div className="home-brands">
+              <Brands />
+            </div>
+          </Suspense>
+        ) : (
+          <>
+            <PlaceBar
+              location={place}
+              index={index}
+              sort={sort}
+              layout={layout}
+              filters={kinds}
+              isEmpty={everything.length === 0}
+            />
+            <DropTarget dest={newFileFolder(place)} filesOnly className="home-content">
+              {(over) => (
+                <>
+                  {place.kind === 'shared' ? (
+                    <SharedFiles />
+                  ) : items.length > 0 ? (
+                    <Collection
+                      location={place}
+                      items={items}
+                      layout={layout}
+                      sort={sort}
+                      index={index}
+                      data={data}
+                    />
+                  ) : (
+                    <Empty
+                      location={place}
+                      isGone={arrived && place.kind === 'folder' && index.hidden(place.folderId)}
+                      error={data.error}
+                      filtered={everything.length > 0}
+                      onRetry={live.reload}
+                    />
+                  )}
+                  {over && <div className="home-dropzone" />}
+                </>
               )}
-              {over && <div className="home-dropzone" />}
-            </>
-          )}
-        </DropTarget>
+            </DropTarget>
+          </>
+        )}
       </main>
     </div>
   )
 }
 
+const Brands = lazy(() =>
+  import('../brands/BrandsView.tsx').then(({ BrandsView }) => ({ default: BrandsView })),
+)
 const NO_FILES: never[] = []
 /** How long a new item may take to appear in its list. */
 const ON_ITS_WAY_MS = 1000

@@ -1,6 +1,7 @@
 import { memo, useState } from 'react'
 import type { ListedFile } from '../../shared/store/index.ts'
 import { useAccount } from '../account/use-account.ts'
+import { hasBrands } from '../brands/repo.ts'
 import { FileKindIcon, IconButton, ScrollArea, SidebarHeader, SidebarItem, useT } from '../design/index.ts'
 import { useBrowser, useBrowserState } from './browser.ts'
 import { sidebarFileMenu } from './commands.ts'
@@ -17,6 +18,7 @@ const PLACES = [
   ['shared', '24.people', 'Shared'],
   ['folders', '24.view.grid', 'All folders'],
   ['starred', '24.star.outline', 'Starred'],
+  ['brands', '24.library', 'Brands'],
   ['trash', '24.trash.outline', 'Trash'],
 ] as const
 
@@ -62,14 +64,15 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
       />
       <ScrollArea className="home-places">
         <div className="home-places-list">
-          {PLACES.filter(([kind]) => kind !== 'shared' || signedIn).map((each) =>
-            each[0] === 'drafts' ? (
-              <DropTarget key="drafts" dest={null}>
-                {(over) => entry(each, over)}
-              </DropTarget>
-            ) : (
-              entry(each)
-            ),
+          {PLACES.filter(([kind]) => (kind === 'shared' ? signedIn : kind !== 'brands' || hasBrands())).map(
+            (each) =>
+              each[0] === 'drafts' ? (
+                <DropTarget key="drafts" dest={null}>
+                  {(over) => entry(each, over)}
+                </DropTarget>
+              ) : (
+                entry(each)
+              ),
           )}
           {starredFiles.length > 0 && (
             <section>

@@ -2,14 +2,7 @@ import type { Brand, Product } from './records.ts'
 import { hasPhoto, seriesCounts } from './search.ts'
 
 export type MissingField =
-  | 'brand'
-  | 'logo'
-  | 'colors'
-  | 'product'
-  | 'packshot'
-  | 'shape'
-  | 'labels'
-  | 'labels-confirmed'
+  'brand' | 'logo' | 'colors' | 'product' | 'packshot' | 'shape' | 'labels' | 'labels-confirmed'
 
 /** What posts of a brand still lack. People and agents read the same sentence. */
 export interface MissingItem {

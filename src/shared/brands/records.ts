@@ -123,9 +123,7 @@ export function brandIn(value: unknown, id: string): Brand | null {
     formats: list(value.formats).flatMap((format) => {
       const { width, height } = format
       if (!text(format.id) || !(number(width) > 0 && number(height) > 0)) return []
-      return [
-        { id: text(format.id), name: text(format.name), width: number(width), height: number(height) },
-      ]
+      return [{ id: text(format.id), name: text(format.name), width: number(width), height: number(height) }]
     }),
     libraryFileKey: text(value.libraryFileKey) || null,
     products: productsIn(value.products, id),

@@ -6,8 +6,7 @@ import type { BrandsRepository } from '../../shared/store/index.ts'
 import { brandFilesOnDisk } from './files.ts'
 import { BrandsService } from './service.ts'
 
-const PNG =
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
 let root: string
 let brands: BrandsRepository
@@ -45,11 +44,18 @@ test('brands and products outlast a restart, with one spelling for each series',
     brandId: humus.id,
     name: 'Acılı',
     series: 'venta  line',
-    labels: [{ text: ' 250 g ', tier: 'sharp' }, { text: ' ', tier: 'soft' }],
+    labels: [
+      { text: ' 250 g ', tier: 'sharp' },
+      { text: ' ', tier: 'soft' },
+    ],
     labelsConfirmed: true,
   })
   expect(second).toMatchObject({ series: 'Venta Line', labelsConfirmed: true, labels: [{ text: '250 g' }] })
-  const logo = await brands.addImage({ brandId: humus.id, role: 'logo', data: `data:image/png;base64,${PNG}` })
+  const logo = await brands.addImage({
+    brandId: humus.id,
+    role: 'logo',
+    data: `data:image/png;base64,${PNG}`,
+  })
   expect(logo).toMatchObject({ name: 'logo.png', width: 1, height: 1 })
   open()
   expect(await brands.list()).toMatchObject([

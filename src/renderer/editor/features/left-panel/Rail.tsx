@@ -1,8 +1,10 @@
 import type { ComponentProps } from 'react'
+import { hasBrands } from '../../../brands/repo.ts'
 import { type IconName, RailItem, RailSeparator, useT } from '../../../design/index.ts'
 import { COMMAND_BY_ID, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { isSocialFile } from '../../controller/modes.ts'
+import type { EditorMode } from '../../controller/ui-state.ts'
 import type { PlaceName } from '../../places.ts'
 import { componentIn } from '../../registry.ts'
 import { setSocialView } from '../../social/camera.ts'
@@ -13,6 +15,8 @@ interface RailTab {
   label: string
   /** Offered only while somebody stands there. */
   place?: PlaceName
+  /** Whether this file, in this mode, has use for it. */
+  when?: (mode: EditorMode | undefined) => boolean
   /** Whose keys the tooltip shows. */
   command?: string
 }
@@ -21,6 +25,14 @@ const RAIL_TABS: readonly RailTab[] = [
   { tab: 'file', icon: '24.rail.file', label: 'File', command: 'view.layers-panel' },
   { tab: 'assets', icon: '24.component', label: 'Assets', place: 'tab.assets', command: 'view.assets-panel' },
   { tab: 'agents', icon: '24.agents', label: 'Agents', place: 'tab.agents' },
+  {
+    tab: 'templates',
+    icon: '24.window.layout',
+    label: 'Templates',
+    place: 'left.social-templates',
+    when: (mode) => mode === 'social',
+  },
+  { tab: 'brands', icon: '24.library', label: 'Brands', place: 'over.brands', when: hasBrands },
 ]
 
 const keysOf = (id: string | undefined) => {
@@ -36,14 +48,16 @@ export function useRailItems() {
   const variablesOpen = useUi((ui) => ui.variablesOpen)
   const mode = useUi((ui) => ui.mode)
   const offered = (place?: PlaceName) => !place || (mode !== 'dev' && componentIn(place))
-  const tabs = RAIL_TABS.filter(({ place }) => offered(place)).map(({ tab, icon, label, command }) => ({
-    icon,
-    label: t(label),
-    shortcut: keysOf(command),
-    active: tab === shown && !variablesOpen,
-    onClick: () =>
-      ed.ui.set({ railTab: tab, variablesOpen: false, ...(tab === 'file' ? {} : { find: null }) }),
-  }))
+  const tabs = RAIL_TABS.filter(({ place, when }) => offered(place) && when?.(mode) !== false).map(
+    ({ tab, icon, label, command }) => ({
+      icon,
+      label: t(label),
+      shortcut: keysOf(command),
+      active: tab === shown && !variablesOpen,
+      onClick: () =>
+        ed.ui.set({ railTab: tab, variablesOpen: false, ...(tab === 'file' ? {} : { find: null }) }),
+    }),
+  )
   const plugins = useUi((ui) => ui.devTab === 'plugins')
   // developers have no other lists, but plugins of their own beside the code
   if (mode === 'dev') {

@@ -1,0 +1,195 @@
+import { useState } from 'react'
+import type { Brand } from '../../shared/brands/records.ts'
+import { normalizeHex } from '../../shared/design/color.ts'
+import { Banner, Button, Dialog, NumericInput, TextArea, TextInput, useT } from '../design/index.ts'
+import { Field, HexField, Rows } from './Fields.tsx'
+import { Pictures } from './Pictures.tsx'
+import { usePictureEdits } from './pictures.ts'
+import { brandsRepo, problemText, useBrands } from './repo.ts'
+
+interface FormProps {
+  /** None for a new one. */
+  brand: Brand | null
+  onClose: () => void
+  onDone: (brandId: string) => void
+}
+
+const keyed = <Row extends object>(rows: readonly Row[]) => rows.map((row, key) => ({ ...row, key }))
+
+/** What is typed stays, whatever others do to the brand meanwhile. */
+export function BrandForm({ brand, onClose, onDone }: FormProps) {
+  const t = useT()
+  // a brand whose pictures were refused is there all the same
+  const [savedId, setSavedId] = useState(brand?.id ?? null)
+  const [name, setName] = useState(brand?.name ?? '')
+  const [description, setDescription] = useState(brand?.description ?? '')
+  const [fonts, setFonts] = useState(brand?.fonts.join(', ') ?? '')
+  const [tone, setTone] = useState(brand?.tone ?? '')
+  const [colors, setColors] = useState(() =>
+    keyed(brand?.colors ?? ['Primary', 'Secondary', 'Accent'].map((slot) => ({ name: slot, hex: '#' }))),
+  )
+  const [formats, setFormats] = useState(() => (brand ? keyed(brand.formats) : null))
+  const [problem, setProblem] = useState<string | null>(null)
+  const [busy, setBusy] = useState(false)
+  const edits = usePictureEdits()
+  const stored = useBrands().brands?.find(({ id }) => id === savedId)?.logos ?? brand?.logos ?? []
+
+  const save = async () => {
+    if (busy) return
+    setBusy(true)
+    setProblem(null)
+    try {
+      const saved = await brandsRepo().saveBrand({
+        ...(savedId && { id: savedId }),
+        ...{ name, tone, description },
+        colors: colors
+          .filter(({ hex }) => hex.trim().length > 1)
+          .map((color) => ({
+            name: color.name.trim(),
+            hex: normalizeHex(color.hex)?.toUpperCase() ?? color.hex.trim(),
+          })),
+        fonts: fonts
+          .split(',')
+          .map((font) => font.trim())
+          .filter(Boolean),
+        ...(formats && {
+          formats: formats
+            .filter(({ width, height }) => width > 0 && height > 0)
+            .map(({ key: _, ...format }) => format),
+        }),
+      })
+      setSavedId(saved.id)
+      await edits.apply(brandsRepo(), saved.id, undefined, saved.logos)
+      onDone(saved.id)
+    } catch (error) {
+      setProblem(problemText(error))
+      setBusy(false)
+    }
+  }
+  const pictures = { stored, edits, brandId: savedId, onProblem: setProblem }
+  return (
+    <Dialog
+      open
+      size="large"
+      className="brands-form"
+      title={brand ? t('Edit brand') : t('New brand')}
+      closeOnScrim={false}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>{t('Cancel')}</Button>
+          <Button variant="primary" loading={busy} onClick={() => void save()}>
+            {t('Save')}
+          </Button>
+        </>
+      }
+    >
+      <div className="brands-form-body">
+        {problem && (
+          <Banner tone="danger" role="alert">
+            {problem}
+          </Banner>
+        )}
+        <Field label={t('Name')}>
+          <TextInput
+            label={t('Name')}
+            size="large"
+            value={name}
+            maxLength={120}
+            autoFocus
+            onChange={setName}
+          />
+        </Field>
+        <Pictures role="logo" label={t('Logo')} {...pictures} />
+        <Rows
+          label={t('Colours')}
+          add={t('Add colour')}
+          most={32}
+          rows={colors}
+          blank={() => ({ name: '', hex: '#' })}
+          onChange={setColors}
+        >
+          {(row, set) => (
+            <>
+              <HexField hex={row.hex} onChange={(hex) => set({ hex })} />
+              <TextInput
+                label={t('Colour name')}
+                placeholder={t('Colour name')}
+                value={row.name}
+                maxLength={60}
+                onChange={(next) => set({ name: next })}
+              />
+            </>
+          )}
+        </Rows>
+        <Field label={t('Fonts')}>
+          <TextInput
+            label={t('Fonts')}
+            size="large"
+            placeholder={t('Headings first, then texts: Lora, Inter')}
+            value={fonts}
+            onChange={setFonts}
+          />
+        </Field>
+        <Field label={t('Description')}>
+          <TextArea
+            label={t('Description')}
+            minRows={2}
+            maxLength={150}
+            value={description}
+            onChange={setDescription}
+          />
+        </Field>
+        <Field label={t('Tone and look')}>
+          <TextArea
+            label={t('Tone and look')}
+            minRows={3}
+            maxLength={2000}
+            placeholder={t('How the brand speaks, and what its pictures look like')}
+            value={tone}
+            onChange={setTone}
+          />
+        </Field>
+        <Pictures role="style" label={t('Style pictures')} {...pictures} />
+        {formats && (
+          <Rows
+            label={t('Formats')}
+            add={t('Add format')}
+            most={16}
+            rows={formats}
+            blank={() => ({ id: '', name: '', width: 1080, height: 1080 })}
+            onChange={setFormats}
+          >
+            {(row, set) => (
+              <>
+                <TextInput
+                  label={t('Format name')}
+                  placeholder={t('Format name')}
+                  value={row.name}
+                  maxLength={60}
+                  onChange={(next) => set({ name: next })}
+                />
+                <NumericInput
+                  label={t('Width')}
+                  prefix="W"
+                  value={row.width}
+                  min={0}
+                  precision={0}
+                  onChange={(width) => set({ width })}
+                />
+                <NumericInput
+                  label={t('Height')}
+                  prefix="H"
+                  value={row.height}
+                  min={0}
+                  precision={0}
+                  onChange={(height) => set({ height })}
+                />
+              </>
+            )}
+          </Rows>
+        )}
+      </div>
+    </Dialog>
+  )
+}

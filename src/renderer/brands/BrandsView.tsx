@@ -1,0 +1,88 @@
+import { useState } from 'react'
+import type { Brand, Product } from '../../shared/brands/records.ts'
+import { filterProducts, NO_FILTER } from '../../shared/brands/search.ts'
+import { BrandForm } from './BrandForm.tsx'
+import { BrandList } from './BrandList.tsx'
+import { BrandPage, type BrandTab } from './BrandPage.tsx'
+import './brands.css'
+import { ProductForm } from './ProductForm.tsx'
+import { ProductPage } from './ProductPage.tsx'
+import { Gone } from './parts.tsx'
+import { useBrands } from './repo.ts'
+
+/** As it was when the form opened: what is typed outlasts even a deletion elsewhere. */
+type Form =
+  { kind: 'brand'; brand: Brand | null } | { kind: 'product'; brand: Brand; product: Product | null }
+
+/** The whole screen, in whatever holds it. */
+export function BrandsView({ onClose }: { onClose?: () => void }) {
+  const { brands, error } = useBrands()
+  const [query, setQuery] = useState('')
+  const [brandId, setBrandId] = useState<string | null>(null)
+  const [productId, setProductId] = useState<string | null>(null)
+  const [tab, setTab] = useState<BrandTab>('products')
+  const [filter, setFilter] = useState(NO_FILTER)
+  const [form, setForm] = useState<Form | null>(null)
+  const brand = brands?.find(({ id }) => id === brandId)
+  const product = brand?.products.find(({ id }) => id === productId)
+  const closeForm = () => setForm(null)
+  const openBrand = (id: string) => {
+    setBrandId(id)
+    setProductId(null)
+    if (id !== brandId) {
+      setTab('products')
+      setFilter(NO_FILTER)
+    }
+  }
+  const toList = () => setBrandId(null)
+  const toBrand = () => setProductId(null)
+  return (
+    <div className="brands">
+      {brandId === null ? (
+        <BrandList
+          {...{ brands, error, query, onClose }}
+          onQuery={setQuery}
+          onOpen={openBrand}
+          onNew={() => setForm({ kind: 'brand', brand: null })}
+          onEdit={(id) => setForm({ kind: 'brand', brand: brands?.find((each) => each.id === id) ?? null })}
+        />
+      ) : !brand ? (
+        <Gone what="brand" loading={!brands} onBack={toList} onClose={onClose} />
+      ) : productId === null ? (
+        <BrandPage
+          {...{ brand, tab, filter, onClose }}
+          onTab={setTab}
+          onFilter={setFilter}
+          onBack={toList}
+          onGone={toList}
+          onEdit={() => setForm({ kind: 'brand', brand })}
+          onProduct={setProductId}
+          onNewProduct={() => setForm({ kind: 'product', brand, product: null })}
+        />
+      ) : !product ? (
+        <Gone what="product" loading={!brands} onBack={toBrand} onClose={onClose} />
+      ) : (
+        <ProductPage
+          {...{ brand, product, onClose }}
+          products={filterProducts(brand.products, filter)}
+          onProduct={setProductId}
+          onBack={toBrand}
+          onEdit={() => setForm({ kind: 'product', brand, product })}
+        />
+      )}
+      {form?.kind === 'brand' && (
+        <BrandForm
+          brand={form.brand}
+          onClose={closeForm}
+          onDone={(id) => {
+            closeForm()
+            if (!form.brand) openBrand(id)
+          }}
+        />
+      )}
+      {form?.kind === 'product' && (
+        <ProductForm brand={form.brand} product={form.product} onClose={closeForm} onDone={closeForm} />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,89 @@
+import { type ReactNode, useState } from 'react'
+import { hexToRgba, normalizeHex, rgbToHex } from '../../shared/design/color.ts'
+import { Button, ColorPicker, IconButton, Swatch, TextInput, useT } from '../design/index.ts'
+
+export const Field = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="brands-field">
+    <span className="brands-label">{label}</span>
+    {children}
+  </div>
+)
+
+/** Rows of a form that are added and taken away. */
+export function Rows<Row extends { key: number }>({
+  label,
+  rows,
+  add,
+  most,
+  blank,
+  onChange,
+  children,
+}: {
+  label: string
+  rows: readonly Row[]
+  add: string
+  most: number
+  blank: () => Omit<Row, 'key'>
+  onChange: (rows: Row[]) => void
+  children: (row: Row, set: (patch: Partial<Row>) => void) => ReactNode
+}) {
+  const t = useT()
+  const next = () => Math.max(0, ...rows.map(({ key }) => key)) + 1
+  return (
+    <Field label={label}>
+      <div className="brands-rows">
+        {rows.map((row) => (
+          <div key={row.key} className="brands-row">
+            {children(row, (patch) =>
+              onChange(rows.map((each) => (each.key === row.key ? { ...each, ...patch } : each))),
+            )}
+            <IconButton
+              icon="24.minus.small"
+              label={t('Remove')}
+              onClick={() => onChange(rows.filter((each) => each.key !== row.key))}
+            />
+          </div>
+        ))}
+      </div>
+      {rows.length < most && (
+        <Button
+          variant="ghost"
+          icon="24.plus.small"
+          onClick={() => onChange([...rows, { ...blank(), key: next() } as Row])}
+        >
+          {add}
+        </Button>
+      )}
+    </Field>
+  )
+}
+
+/** A colour as text, and by the picker. */
+export function HexField({ hex, onChange }: { hex: string; onChange: (hex: string) => void }) {
+  const t = useT()
+  const [anchor, setAnchor] = useState<DOMRect | null>(null)
+  const color = hexToRgba(normalizeHex(hex) ?? '#000000')!
+  return (
+    <>
+      <button
+        type="button"
+        className="brands-swatch"
+        aria-label={t('Choose colour')}
+        onClick={(event) => setAnchor(event.currentTarget.getBoundingClientRect())}
+      >
+        <Swatch color={normalizeHex(hex) ?? 'transparent'} size={20} />
+      </button>
+      <TextInput label={t('Hex')} value={hex} maxLength={9} onChange={onChange} />
+      {anchor && (
+        <ColorPicker
+          plain
+          anchor={anchor}
+          placement="bottom-start"
+          value={{ type: 'SOLID', color, opacity: 1 }}
+          onChange={({ color: next }) => next && onChange(rgbToHex(next).toUpperCase())}
+          onClose={() => setAnchor(null)}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,166 @@
+import { useRef, useState } from 'react'
+import { type Brand, type BrandImage, logoOf, type PictureRole } from '../../shared/brands/records.ts'
+import { intlLocale } from '../../shared/i18n/index.ts'
+import { cutGraphemes } from '../../shared/text-rules.ts'
+import { Icon, IconButton, useT } from '../design/index.ts'
+import { type PictureEdits, type StagedPicture, stageFiles, useImageUrl } from './pictures.ts'
+import { problemText } from './repo.ts'
+
+const TYPES = 'image/png,image/jpeg,image/webp'
+
+/** The room is kept while the picture loads. */
+export function LibraryImage({
+  brandId,
+  imageId,
+  alt = '',
+}: {
+  brandId: string
+  imageId: string
+  alt?: string
+}) {
+  const url = useImageUrl(brandId, imageId)
+  return <span className="brands-image">{url && <img src={url} alt={alt} draggable={false} />}</span>
+}
+
+/** The logo, else the name's first letter. */
+export function BrandLogo({ brand }: { brand: Pick<Brand, 'id' | 'name' | 'logos'> }) {
+  const logo = logoOf(brand)
+  if (logo) return <LibraryImage brandId={brand.id} imageId={logo.id} alt={brand.name} />
+  const [first] = cutGraphemes(brand.name.trim())
+  return <span className="brands-initial">{first?.segment.toLocaleUpperCase(intlLocale())}</span>
+}
+
+function Shown({
+  name,
+  children,
+  onRemove,
+}: {
+  name: string
+  children: React.ReactNode
+  onRemove?: () => void
+}) {
+  const t = useT()
+  return (
+    <li className="brands-picture">
+      {children}
+      {onRemove && <IconButton icon="16.close" label={t('Remove {name}', { name })} onClick={onRemove} />}
+    </li>
+  )
+}
+
+export const StoredPicture = ({
+  brandId,
+  image,
+  onRemove,
+}: {
+  brandId: string
+  image: BrandImage
+  onRemove?: () => void
+}) => (
+  <Shown name={image.name} onRemove={onRemove}>
+    <LibraryImage brandId={brandId} imageId={image.id} alt={image.name} />
+  </Shown>
+)
+
+const Staged = ({ picture, onRemove }: { picture: StagedPicture; onRemove: () => void }) => (
+  <Shown name={picture.name} onRemove={onRemove}>
+    <span className="brands-image">
+      <img src={picture.url} alt={picture.name} draggable={false} />
+    </span>
+  </Shown>
+)
+
+interface PicturesProps {
+  role: PictureRole
+  label: string
+  /** What the list holds already, of any role. */
+  stored: readonly BrandImage[]
+  edits: PictureEdits
+  /** None for a brand that isn't saved yet. */
+  brandId: string | null
+  /** Null takes back what was told before. */
+  onProblem: (problem: string | null) => void
+}
+
+/** Pictures of a form: stored ones, and those that come with the next save. */
+export function Pictures({ role, label, stored, edits, brandId, onProblem }: PicturesProps) {
+  const t = useT()
+  const chooser = useRef<HTMLInputElement>(null)
+  const [over, setOver] = useState(false)
+  const { staged, removed } = edits.get()
+  const take = async (files: readonly File[]) => {
+    try {
+      const found = await stageFiles(files, role)
+      onProblem(found.refused[0] ?? null)
+      if (found.staged.length) edits.stage(found.staged)
+    } catch (error) {
+      onProblem(problemText(error))
+    }
+  }
+  const hasFiles = (event: React.DragEvent) => event.dataTransfer.types.includes('Files')
+  return (
+    <div className="brands-field">
+      <span className="brands-label">{label}</span>
+      <ul className="brands-pictures">
+        {brandId !== null &&
+          stored
+            .filter((image) => image.role === role && !removed.includes(image.id))
+            .map((image) => (
+              <StoredPicture
+                key={image.id}
+                {...{ brandId, image }}
+                onRemove={() => edits.removeStored(image.id)}
+              />
+            ))}
+        {staged
+          .filter((picture) => picture.role === role)
+          .map((picture) => (
+            <Staged key={picture.key} picture={picture} onRemove={() => edits.unstage(picture.key)} />
+          ))}
+        <li>
+          <button
+            type="button"
+            className="brands-drop"
+            aria-label={t('Add {what}', { what: label.toLocaleLowerCase(intlLocale()) })}
+            data-over={over || undefined}
+            onClick={() => chooser.current?.click()}
+            onDragOver={(event) => {
+              if (!hasFiles(event)) return
+              event.preventDefault()
+              event.stopPropagation()
+              setOver(true)
+            }}
+            onDragLeave={() => setOver(false)}
+            onDrop={(event) => {
+              event.preventDefault()
+              event.stopPropagation()
+              setOver(false)
+              void take([...event.dataTransfer.files])
+            }}
+            onPaste={(event) => {
+              const files = [...event.clipboardData.files]
+              if (!files.length) return
+              event.preventDefault()
+              void take(files)
+            }}
+          >
+            <Icon name="24.image" />
+            <span>{t('Drop, paste or choose pictures')}</span>
+          </button>
+          <input
+            ref={chooser}
+            type="file"
+            accept={TYPES}
+            multiple
+            hidden
+            onChange={(event) => {
+              const files = [...(event.target.files ?? [])]
+              event.target.value = ''
+              void take(files)
+            }}
+          />
+        </li>
+      </ul>
+    </div>
+  )
+}

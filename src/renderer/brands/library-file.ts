@@ -1,0 +1,61 @@
+import type { Brand } from '../../shared/brands/records.ts'
+import {
+  type BrandsRepository,
+  type FileMeta,
+  type FolderRecord,
+  isStoreError,
+} from '../../shared/store/index.ts'
+import { getStoreClient } from '../../store/page/index.ts'
+import { openFileTab } from '../files/open.ts'
+import { brandsRepo } from './repo.ts'
+
+/** The file that holds every brand's colours, fonts and logo for designs. */
+
+interface Deps {
+  getFile(fileKey: string): Promise<Pick<FileMeta, 'trashedAt' | 'folderId'>>
+  createFile(input: { name: string; folderId: string | null }): Promise<Pick<FileMeta, 'fileKey' | 'name'>>
+  listFolders(): Promise<Pick<FolderRecord, 'id' | 'trashedAt' | 'parentId'>[]>
+  saveBrand: BrandsRepository['saveBrand']
+  open(fileKey: string, title: string): Promise<unknown>
+}
+
+export function storeDeps(): Deps {
+  const { workspace } = getStoreClient()
+  return {
+    getFile: workspace.getFile,
+    createFile: workspace.createFile,
+    listFolders: workspace.listFolders,
+    saveBrand: brandsRepo().saveBrand,
+    open: (fileKey, title) => openFileTab(fileKey, { title }, { workspace }),
+  }
+}
+
+const NAME = 'Brands'
+
+/** Opens it, or makes it: empty then, for its editor to fill. One that was thrown away counts for nothing. */
+export async function createBrandsLibrary(brands: readonly Brand[], deps: Deps): Promise<string> {
+  const folders = await deps.listFolders().catch(() => [])
+  const inTrash = (id: string | null | undefined): boolean => {
+    const folder = folders.find((each) => each.id === id)
+    return folder ? Boolean(folder.trashedAt) || inTrash(folder.parentId) : false
+  }
+  const isThere = (fileKey: string) =>
+    deps.getFile(fileKey).then(
+      ({ trashedAt, folderId }) => !trashedAt && !inTrash(folderId),
+      (error) => {
+        if (isStoreError(error) && error.code === 'not-found') return false
+        throw error
+      },
+    )
+  for (const fileKey of new Set(brands.flatMap((brand) => brand.libraryFileKey ?? []))) {
+    if (!(await isThere(fileKey))) continue
+    await deps.open(fileKey, NAME)
+    return fileKey
+  }
+  const folder = folders.find(({ id }) => !inTrash(id))
+  const { fileKey, name } = await deps.createFile({ name: NAME, folderId: folder?.id ?? null })
+  for (const brand of brands)
+    await deps.saveBrand({ id: brand.id, name: brand.name, libraryFileKey: fileKey })
+  await deps.open(fileKey, name)
+  return fileKey
+}

@@ -1,0 +1,45 @@
+import { lazy, Suspense, useEffect, useRef } from 'react'
+import { useT } from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import './brands-window.css'
+
+const BrandsView = lazy(() =>
+  import('../../../brands/BrandsView.tsx').then((found) => ({ default: found.BrandsView })),
+)
+
+/** The brands, over the open file. */
+export function BrandsWindow() {
+  const isOpen = useUi(
+    ({ railTab, variablesOpen, mode, uiHidden }) =>
+      railTab === 'brands' && !variablesOpen && mode !== 'dev' && !uiHidden,
+  )
+  return isOpen ? <OpenWindow /> : null
+}
+
+function OpenWindow() {
+  const t = useT()
+  const ed = useEditor()
+  const root = useRef<HTMLElement>(null)
+  const noRail = useUi((ui) => ui.navMinimized === true || ui.uiMinimized)
+  useEffect(() => root.current?.focus({ preventScroll: true }), [])
+  return (
+    <section
+      ref={root}
+      role="dialog"
+      aria-label={t('Brands')}
+      tabIndex={-1}
+      className="brands-window"
+      data-no-rail={noRail || undefined}
+      onKeyDown={(event) => event.stopPropagation()}
+    >
+      <Suspense fallback={null}>
+        <BrandsView
+          onClose={() => {
+            ed.ui.set({ railTab: ed.ui.get().mode === 'social' ? 'agents' : 'file' })
+            ed.focusCanvas()
+          }}
+        />
+      </Suspense>
+    </section>
+  )
+}

@@ -1,0 +1,5 @@
+import type { Feature } from '../../registry.ts'
+import { BrandsWindow } from './BrandsWindow.tsx'
+
+/** The brands that designs wear: where they are kept, and the file that lends them to others. */
+export const feature: Feature = { places: { 'over.brands': BrandsWindow } }
