@@ -1,3 +1,4 @@
+import type { AiRoute } from '../ai/settings.ts'
 import type { ChatAttachment } from './files.ts'
 import type { TokenUsage } from './turns.ts'
 
@@ -56,13 +57,61 @@ export interface AnswerChanges {
   overwritten?: number
 }
 
-/** A question of the manager's. */
-export interface QuestionCard {
-  id: string
-  kind: 'choice' | 'brand-form' | 'product-form' | 'review'
-  answer?: unknown
-  [more: string]: unknown
+/** What the owner said to a card. */
+export interface CardAnswer {
+  optionId?: string
+  /** Also for the rest of the chat. */
+  remember?: boolean
+  text?: string
+  /** The problems to mend. */
+  fix?: string[]
+  brandId?: string
+  productId?: string
+  cancelled?: true
 }
+
+export interface ReviewProblem {
+  id: string
+  kind: string
+  detail: string
+  /** In the frame's own coordinates. */
+  box?: { x: number; y: number; width: number; height: number }
+}
+export interface ReviewReport {
+  briefId: string
+  items: { nodeId: string; name: string; ok: boolean; problems: ReviewProblem[] }[]
+}
+
+interface Card<Kind extends string> {
+  id: string
+  kind: Kind
+  answer?: CardAnswer
+}
+export interface ChoiceCard extends Card<'choice'> {
+  question: string
+  options: { id: string; label: string; detail?: string }[]
+  /** The answer can be kept for the chat. */
+  remember?: boolean
+  /** Options that can't be picked. */
+  disabled?: string[]
+  /** What to do next, not a question that somebody waits for. */
+  suggestions?: boolean
+}
+export interface ReviewCard extends Card<'review'> {
+  report: ReviewReport
+}
+export interface BrandFormCard extends Card<'brand-form'> {
+  brandId?: string
+  prefill?: unknown
+}
+export interface ProductFormCard extends Card<'product-form'> {
+  brandId: string
+  productId?: string
+  prefill?: unknown
+}
+
+/** A question of the manager's. */
+export type QuestionCard = ChoiceCard | ReviewCard | BrandFormCard | ProductFormCard
 
 export interface AnswerMessage {
   id: string
@@ -87,8 +136,21 @@ export type ChatMessage = UserMessage | AnswerMessage
 /** One of the manager's tasks. */
 export interface StudioTask {
   id: string
-  state: 'queued' | 'running' | 'done' | 'error' | 'stopped'
-  [more: string]: unknown
+  kind: 'agent' | 'image' | 'review'
+  title: string
+  state: 'queued' | 'running' | 'done' | 'failed' | 'stopped'
+  /** The answer that gave it out. */
+  messageId: string
+  route: AiRoute
+  /** Whoever of the team does it, by name. */
+  member?: string
+  /** An agent's answer to it. */
+  worker?: { turnId: string; provider: string; parts: MessagePart[] }
+  prompt?: string
+  summary?: string
+  error?: string
+  startedAt?: number
+  endedAt?: number
 }
 
 export interface AgentChat {

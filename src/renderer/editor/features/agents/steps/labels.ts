@@ -1,0 +1,139 @@
+import { t } from '../../../../../shared/i18n/index.ts'
+
+/** What people read of agents' tools: while one runs, and when it is over. */
+
+type Texts = readonly [running: string | null, over: string]
+
+const ATTACHED: Texts = ['Looking at the attached file…', 'Looked at the attached file']
+
+export const TOOL_TEXTS: Readonly<Record<string, Texts>> = {
+  get_selection: ['Looking at the selection…', 'Looked at the selection'],
+  // the agents' own tools for files
+  view_file: ATTACHED,
+  Read: ATTACHED,
+  get_metadata: ['Reading the layers…', 'Read the layers'],
+  get_design_context: ['Reading the design…', 'Read the design'],
+  get_screenshot: ['Taking a screenshot…', 'Took a screenshot'],
+  get_variable_defs: ['Reading variables and styles…', 'Read variables and styles'],
+  get_code_connect_map: ['Looking for connected code…', 'Looked for connected code'],
+  describe_schema: ['Reading what layers can have…', 'Read what layers can have'],
+  create_nodes: ['Creating layers…', 'Created layers'],
+  update_nodes: ['Editing layers…', 'Edited layers'],
+  set_properties: ['Changing properties…', 'Changed properties'],
+  delete_nodes: ['Deleting layers…', 'Deleted layers'],
+  duplicate_nodes: ['Duplicating layers…', 'Duplicated layers'],
+  reparent_nodes: ['Moving layers…', 'Moved layers'],
+  set_auto_layout: ['Setting auto layout…', 'Set auto layout'],
+  apply_variable: ['Applying a variable…', 'Applied a variable'],
+  apply_style: ['Applying a style…', 'Applied a style'],
+  create_responsive_variant: ['Making a responsive version…', 'Made a responsive version'],
+  pathfinder: ['Running a Pathfinder…', 'Ran a Pathfinder'],
+  set_selection: ['Selecting the result…', 'Selected the result'],
+  set_current_page: ['Going to another page…', 'Went to another page'],
+  place_image: ['Placing the image…', 'Placed an image'],
+  generate_image: ['Making an image…', 'Made an image'],
+  animate: ['Animating…', 'Animated layers'],
+  get_motion_frames: ['Watching the animation…', 'Watched the animation'],
+  generate_sound: ['Making sound…', 'Made sound'],
+  score_motion: ['Reading the animation’s beats…', 'Read the animation’s beats'],
+  get_sound_mix: ['Listening to the mix…', 'Listened to the mix'],
+  list_skills: ['Reading your skills…', 'Read your skills'],
+  create_skill: ['Adding a skill…', 'Added a skill'],
+  update_skill: ['Changing a skill…', 'Changed a skill'],
+  remove_skill: ['Removing a skill…', 'Removed a skill'],
+  install_skill: ['Installing a skill…', 'Installed a skill'],
+  find_skills: ['Looking for skills…', 'Looked for skills'],
+  read_skill: ['Reading a skill…', 'Read a skill'],
+  get_comments: ['Reading the comments…', 'Read the comments'],
+  add_comment: ['Commenting…', 'Commented'],
+  reply_comment: ['Replying…', 'Replied'],
+  list_versions: ['Reading the version history…', 'Read the version history'],
+  save_version: ['Saving a version…', 'Saved a version'],
+  restore_version: ['Restoring a version…', 'Restored a version'],
+  export_nodes: ['Exporting…', 'Exported'],
+  get_libraries: ['Reading the libraries…', 'Read the libraries'],
+  publish_library: ['Publishing the library…', 'Published the library'],
+  list_files: ['Looking at your files…', 'Looked at your files'],
+  create_file: ['Creating a file…', 'Created a file'],
+  file_action: ['Working on files…', 'Worked on files'],
+  set_app_setting: ['Changing a setting…', 'Changed a setting'],
+  run_plugin: ['Running a plugin…', 'Ran a plugin'],
+  delegate_task: ['Handing out a task…', 'Handed out a task'],
+  wait_tasks: ['Waiting for the tasks…', 'Waited for the tasks'],
+  stop_task: [null, 'Stopped a task'],
+  ask_choice: ['Waiting for your answer…', 'Asked you'],
+  show_form: ['Waiting for the form…', 'Opened a form'],
+  make_posts: ['Starting the posts…', 'Started the posts'],
+  review: ['Looking at the results…', 'Looked at the results'],
+  report_review: ['Waiting for your answer…', 'Reported the review'],
+  library_find: ['Searching the library…', 'Searched the library'],
+  library_get: ['Reading the library…', 'Read the library'],
+  library_missing: ['Checking what is missing…', 'Checked what is missing'],
+  library_save_brand: [null, 'Saved the brand'],
+  library_save_product: [null, 'Saved the product'],
+  library_add_image: [null, 'Added a picture to the library'],
+  library_read_labels: ['Reading the labels…', 'Read the labels'],
+  library_image: ['Looking at a library picture…', 'Looked at a library picture'],
+}
+
+const textsOf = (name: string): Texts | undefined =>
+  Object.hasOwn(TOOL_TEXTS, name) ? TOOL_TEXTS[name] : undefined
+
+/** A connector's tool bears the connector's name before its own. */
+function plainName(name: string): string {
+  const own = name.slice(name.lastIndexOf('__') + 2)
+  const words = (name.includes('__') && own ? own : name).replaceAll('_', ' ').trim()
+  return words.charAt(0).toUpperCase() + words.slice(1)
+}
+
+export function toolActiveLabel(name: string): string {
+  const running = textsOf(name)?.[0]
+  if (running) return t(running)
+  const plain = plainName(name)
+  return plain ? `${plain}…` : t('Working…')
+}
+
+export function toolLabel(name: string): string {
+  const over = textsOf(name)?.[1]
+  return over ? t(over) : plainName(name) || t('Worked')
+}
+
+export const thinking = (): string => t('Thinking…')
+
+export const stepsSummary = (steps: readonly { name: string }[]): string => {
+  const last = steps.at(-1)
+  return last ? toolLabel(last.name) : t('Thinking')
+}
+
+const QUIET_S = 5
+
+/** How long an answer has been running; nothing for its first seconds. */
+export function elapsedLabel(startedAt: number | undefined, now: number): string {
+  const seconds = startedAt ? Math.floor((now - startedAt) / 1000) : 0
+  return seconds < QUIET_S ? '' : durationLabel(seconds)
+}
+
+export function durationLabel(seconds: number): string {
+  if (seconds < 60) return t('{s}s', { s: seconds })
+  return t('{m}m {s}s', { m: Math.floor(seconds / 60), s: String(seconds % 60).padStart(2, '0') })
+}
+
+const DETAIL_CHARS = 60
+/** What of a tool's answer names the thing it worked on. */
+const NAMES = ['name', 'title', 'file', 'fileName'] as const
+
+/** A few words from a finished step's answer: how many layers, or which thing. */
+export function stepDetail(summary: string | undefined): string {
+  const text = summary?.trim() ?? ''
+  // the answer is for the agent; only what people can read of it is shown
+  if (!/^[{[]/.test(text)) return text.length <= DETAIL_CHARS && !text.includes('\n') ? text : ''
+  try {
+    const answer = JSON.parse(text) as Record<string, unknown>
+    for (const key of ['created', 'updated', 'deleted', 'moved', 'duplicated'])
+      if (Array.isArray(answer[key])) return String((answer[key] as unknown[]).length)
+    const name = NAMES.map((key) => answer[key]).find((value) => typeof value === 'string')
+    return typeof name === 'string' && name.length <= DETAIL_CHARS ? name : ''
+  } catch {
+    return ''
+  }
+}

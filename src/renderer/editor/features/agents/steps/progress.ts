@@ -1,0 +1,164 @@
+import type { AgentChat, AnswerMessage, MessagePart, StudioTask } from '../../../../../shared/agents/chats.ts'
+import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
+import { t } from '../../../../../shared/i18n/index.ts'
+import { thinking, toolActiveLabel, toolLabel } from './labels.ts'
+import type { ToolPart } from './segments.ts'
+
+/** What the dock says of a chat's last answer. */
+
+export interface ProgressPhase {
+  label: string
+  state: 'done' | 'now' | 'next' | 'ended'
+}
+export interface ProgressRow {
+  taskId: string
+  kind: StudioTask['kind']
+  providerId?: string
+  title: string
+  state: StudioTask['state']
+  /** For the owner's word. */
+  waiting: boolean
+  step: string
+  /** That have ended. */
+  steps: number
+  startedAt?: number
+  endedAt?: number
+  live: boolean
+}
+export type Outcome = 'running' | 'stopped' | 'error' | 'done'
+export interface RunProgress {
+  messageId: string
+  manager: boolean
+  live: boolean
+  outcome: Outcome
+  providerId?: string
+  label: string
+  phases: ProgressPhase[]
+  done: number
+  /** Null while nobody knows. */
+  total: number | null
+  unit: 'steps' | 'tasks'
+  /** 0 to 100; null while nobody knows. */
+  pct: number | null
+  rows: ProgressRow[]
+  working: number
+  waiting: number
+  startedAt: number
+  endedAt?: number
+}
+
+export const AGENT_PHASES = ['Reading', 'Working', 'Your approval', 'Checking', 'Done'] as const
+export const MANAGER_PHASES = ['Planning', 'Working', 'Your answer', 'Reviewing', 'Done'] as const
+const WORKING = 1
+const WAITING = 2
+const ANSWERING = 3
+const FINISHED = 4
+
+const LOOKS: ReadonlySet<string> = new Set(['get_screenshot', 'get_motion_frames', 'get_sound_mix', 'review'])
+const READS = /^(?:get|list|find|read|describe)_|^(?:Read|view_file|review|library_(?:find|get|missing|image))$/
+
+const stepsOf = (parts: readonly MessagePart[]) => parts.filter((part): part is ToolPart => part.kind === 'tool')
+const hasEnded = ({ state }: ToolPart) => state !== 'running'
+
+export function agentPhase(parts: readonly MessagePart[]): 0 | 1 | 3 {
+  const steps = stepsOf(parts)
+  if (steps.length === 0) return 0
+  const last = parts.at(-1)
+  if (last?.kind === 'text' && last.text.trim()) return ANSWERING
+  const running = steps.findLast((step) => !hasEnded(step))
+  const hasChanged = steps.some((step) => step !== running && !READS.test(step.name))
+  return running && hasChanged && LOOKS.has(running.name) ? ANSWERING : WORKING
+}
+
+export function taskStep(task: StudioTask, waiting: boolean): string {
+  const steps = stepsOf(task.worker?.parts ?? [])
+  if (waiting) return t('Waiting for approval')
+  switch (task.state) {
+    case 'queued':
+      return t('Queued')
+    case 'running': {
+      const running = steps.findLast((step) => !hasEnded(step))
+      return running ? toolActiveLabel(running.name) : thinking()
+    }
+    case 'failed':
+      return t('Failed')
+    case 'stopped':
+      return t('Stopped')
+    default: {
+      const last = steps.at(-1)
+      return last ? toolLabel(last.name) : t('Done')
+    }
+  }
+}
+
+function phaseList(labels: readonly string[], at: number, outcome: Outcome): ProgressPhase[] {
+  const here = outcome === 'running' ? 'now' : outcome === 'done' ? 'done' : 'ended'
+  return labels.map((label, i) => ({ label: t(label), state: i < at ? 'done' : i === at ? here : 'next' }))
+}
+
+export interface ProgressOptions {
+  running: boolean
+  consents: readonly ConsentRequest[]
+  /** Whether the manager still waits for a card's answer. */
+  cardOpen?: (cardId: string) => boolean
+}
+
+export function runProgress(chat: AgentChat | undefined, options: ProgressOptions): RunProgress | undefined {
+  const answer = chat?.messages.findLast((message): message is AnswerMessage => message.role === 'assistant')
+  if (!chat || !answer) return undefined
+  const live = options.running && answer.state === 'running'
+  const outcome: Outcome = live
+    ? 'running'
+    : answer.state === 'stopped' || answer.state === 'error'
+      ? answer.state
+      : 'done'
+  const tasks = answer.manager ? (chat.tasks ?? []).filter(({ messageId }) => messageId === answer.id) : []
+  const steps = stepsOf(answer.parts)
+  if (!live && steps.length === 0 && tasks.length === 0) return undefined
+
+  const workers = new Set(tasks.flatMap(({ worker }) => (worker ? [worker.turnId] : [])))
+  const questions = options.consents.filter(
+    ({ chatId, turnId }) => (chatId ? chatId === chat.id : turnId === answer.turnId) || workers.has(turnId),
+  )
+  const shared = {
+    ...{ messageId: answer.id, live, outcome, label: answer.provider, startedAt: answer.startedAt },
+  }
+  if (!answer.manager) {
+    const waiting = live ? questions.length : 0
+    const done = steps.filter(hasEnded).length
+    const phase = outcome === 'done' ? FINISHED : waiting > 0 ? WAITING : agentPhase(answer.parts)
+    return {
+      ...{ ...shared, manager: false, phases: phaseList(AGENT_PHASES, phase, outcome), rows: [], waiting },
+      ...{ done, total: live ? null : done, unit: 'steps', pct: live ? null : 100, working: live ? 1 : 0 },
+      ...(answer.providerId && { providerId: answer.providerId }),
+      ...(answer.endedAt !== undefined && { endedAt: answer.endedAt }),
+    }
+  }
+
+  const rows = tasks.map((task) => rowOf(task, live && questions.some(({ turnId }) => turnId === task.worker?.turnId)))
+  const working = rows.filter((row) => row.live).length
+  const cards = answer.cards?.some(({ id }) => options.cardOpen?.(id)) ? 1 : 0
+  const waiting = live ? questions.length + cards : 0
+  const going = working > 0 ? WORKING : tasks.length > 0 ? ANSWERING : 0
+  const phase = outcome === 'done' ? FINISHED : waiting > 0 ? WAITING : going
+  const done = rows.length - working
+  const ended = answer.endedAt ?? (live ? 0 : Math.max(0, ...tasks.map((task) => task.endedAt ?? 0)))
+  return {
+    ...{ ...shared, manager: true, phases: phaseList(MANAGER_PHASES, phase, outcome), working, waiting },
+    ...{ done, total: tasks.length || null, unit: 'tasks', rows: rows.length > 1 ? rows : [] },
+    pct: live ? (tasks.length > 0 ? Math.round((done / tasks.length) * 100) : null) : 100,
+    ...(ended > 0 && { endedAt: ended }),
+  }
+}
+
+function rowOf(task: StudioTask, waiting: boolean): ProgressRow {
+  const { id, kind, title, state, route, startedAt, endedAt, worker } = task
+  return {
+    ...{ taskId: id, kind, title, state, waiting, step: taskStep(task, waiting) },
+    ...{ steps: stepsOf(worker?.parts ?? []).filter(hasEnded).length },
+    live: state === 'queued' || state === 'running',
+    ...(kind === 'agent' && { providerId: route.providerId }),
+    ...(startedAt !== undefined && { startedAt }),
+    ...(endedAt !== undefined && { endedAt }),
+  }
+}

@@ -1,0 +1,149 @@
+import type { AnswerMessage, ImageCard, MessagePart } from '../../../../../shared/agents/chats.ts'
+import { t } from '../../../../../shared/i18n/index.ts'
+import { stepsSummary, thinking, toolActiveLabel, toolLabel } from './labels.ts'
+
+/** An answer's parts as they are read: words, then steps under one heading, then a picture, then words again. */
+
+export type ToolPart = Extract<MessagePart, { kind: 'tool' }>
+export interface TextSegment {
+  kind: 'text'
+  key: string
+  text: string
+}
+export interface StepsSegment {
+  kind: 'steps' | 'image'
+  /** Follows from the parts' places alone: an opened group stays open while the answer grows. */
+  key: string
+  steps: ToolPart[]
+  image?: ImageCard
+  active: boolean
+  label: string
+}
+export type Segment = TextSegment | StepsSegment
+
+const MAKES = 'generate_image'
+const PLACES = 'place_image'
+const isTool = (part: MessagePart | undefined, name?: string): part is ToolPart =>
+  part?.kind === 'tool' && (!name || part.name === name)
+
+export function segmentsOf(answer: Pick<AnswerMessage, 'parts' | 'state'>): Segment[] {
+  const { parts, state } = answer
+  const segments = new Folding(parts).segments
+  for (const segment of segments)
+    if (segment.kind === 'steps') segment.label = stepsSummary(segment.steps)
+    else if (segment.kind === 'image' && !segment.image?.asked && !segment.steps.some((step) => isTool(step, MAKES)))
+      segment.label = t('Place image')
+  if (state !== 'running') return segments
+  const active = activeOf(segments) ?? emptySteps(parts.length)
+  if (!segments.includes(active)) segments.push(active)
+  active.active = true
+  active.label = activityOf(answer) ?? active.label
+  return segments
+}
+
+const emptySteps = (at: number): StepsSegment => ({
+  ...{ kind: 'steps', key: `steps:${at}`, steps: [], active: false, label: '' },
+})
+
+/** The one group that works now. */
+function activeOf(segments: readonly Segment[]): StepsSegment | undefined {
+  const groups = segments.filter((segment): segment is StepsSegment => segment.kind !== 'text')
+  const last = segments.at(-1)
+  return (
+    groups.findLast(({ steps }) => steps.some(({ state }) => state === 'running')) ??
+    groups.find(({ image }) => image?.state === 'ready') ??
+    (last?.kind === 'steps' ? last : undefined)
+  )
+}
+
+/** What a running answer is doing. */
+export function activityOf({ parts, state }: Pick<AnswerMessage, 'parts' | 'state'>): string | undefined {
+  if (state !== 'running') return undefined
+  const running = parts.findLast((part): part is ToolPart => isTool(part) && part.state === 'running')
+  if (running) return toolActiveLabel(running.name)
+  if (parts.some((part) => part.kind === 'image' && part.state === 'ready')) return toolActiveLabel(PLACES)
+  const status = parts.find((part) => part.kind === 'status')
+  if (status && parts.every(({ kind }) => kind === 'status' || kind === 'image')) return status.text
+  const last = parts.at(-1)
+  return isTool(last) ? toolLabel(last.name) : thinking()
+}
+
+class Folding {
+  readonly segments: Segment[] = []
+  #open: StepsSegment | null = null
+  /** By the step that makes the picture. */
+  readonly #made = new Map<string, StepsSegment>()
+  /** Pictures that somebody has still to place. */
+  readonly #waiting: StepsSegment[] = []
+
+  constructor(private readonly parts: readonly MessagePart[]) {
+    parts.forEach((part, at) => {
+      if (part.kind === 'text') {
+        if (!part.text.trim()) return
+        this.segments.push({ kind: 'text', key: `text:${at}`, text: part.text })
+        this.#open = null
+      } else if (part.kind === 'status') this.#steps(at)
+      else if (part.kind === 'image') this.#image(part, at)
+      else this.#tool(part, at)
+    })
+  }
+
+  #steps(at: number): StepsSegment {
+    if (this.#open) return this.#open
+    this.#open = emptySteps(at)
+    this.segments.push(this.#open)
+    return this.#open
+  }
+
+  #picture(key: string): StepsSegment {
+    const group: StepsSegment = { kind: 'image', key, steps: [], active: false, label: t('Generate image') }
+    this.segments.push(group)
+    this.#open = null
+    return group
+  }
+
+  #tool(step: ToolPart, at: number) {
+    if (step.name === MAKES) {
+      let group = this.#made.get(step.id)
+      if (!group) {
+        group = this.#picture(`image:${step.id}`)
+        this.#made.set(step.id, group)
+        this.#waiting.push(group)
+      }
+      group.steps.unshift(step)
+      return
+    }
+    const isMade = ({ steps }: StepsSegment) =>
+      steps.some((each) => isTool(each, MAKES) && each.state !== 'error')
+    const waits = step.name === PLACES ? this.#waiting.findIndex(isMade) : -1
+    if (waits >= 0) this.#waiting.splice(waits, 1)[0]!.steps.push(step)
+    else this.#steps(at).steps.push(step)
+  }
+
+  #image(image: ImageCard, at: number) {
+    const isMaker = (part: MessagePart) => isTool(part, MAKES) && image.id === `image:${part.id}`
+    const maker = this.parts.find(isMaker)
+    const step = image.tool ?? (isTool(maker) ? maker.id : undefined)
+    let group = step === undefined ? undefined : this.#made.get(step)
+    if (!group) {
+      const placing = step === undefined && !image.asked ? this.#takePlacing(at) : undefined
+      group = this.#picture(image.id)
+      if (placing) group.steps.push(placing)
+      else if (image.asked || step !== undefined) this.#waiting.push(group)
+      if (step !== undefined) this.#made.set(step, group)
+    }
+    group.image = image
+  }
+
+  /** The step right before a picture that came from a file: it belongs to the picture. */
+  #takePlacing(at: number): ToolPart | undefined {
+    const before = this.parts[at - 1]
+    if (!isTool(before, PLACES)) return undefined
+    const open = this.#open
+    if (open?.steps.at(-1) === before) {
+      open.steps.pop()
+      if (open.steps.length === 0) this.segments.splice(this.segments.indexOf(open), 1)
+    }
+    return before
+  }
+}
