@@ -100,6 +100,7 @@ export {
 export * from './files/navigation.tsx'
 export { AgentLogo, hasAgentLogo, Icon } from './icons/Icon.tsx'
 export { ICON_NAMES, type IconName, iconBox } from './icons/icons.ts'
+export { pickKey } from './lists/pick-key.ts'
 export { moveFocus, nextEnabled, rovingTarget } from './lists/roving.ts'
 export { ScrollArea } from './lists/ScrollArea.tsx'
 export {

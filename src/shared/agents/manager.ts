@@ -79,3 +79,6 @@ export function cleanManagerTools(list: unknown): GivenTool[] {
   }
   return [...tools.values()]
 }
+
+export const managerName = ({ name }: Pick<ManagerSettings, 'name'>): string =>
+  oneLine(name, MANAGER_NAME_MAX) || DEFAULT_MANAGER_NAME

@@ -25,6 +25,8 @@ export type SelectOption<Value extends SelectValue = string> =
       label: string
       /** Shown in the field in place of the label. */
       valueLabel?: string
+      /** Stands before the label. */
+      mark?: React.ReactElement
       /** Shown in the field in place of text. */
       image?: React.ReactElement
       hint?: string
@@ -176,6 +178,7 @@ export function Listbox<Value extends SelectValue>({
             {!noCheck && (
               <span className="ds-menu-column">{index === chosen && <Icon name="16.check" />}</span>
             )}
+            {option.mark}
             <span className="ds-menu-label">{option.label}</span>
             {option.hint && (
               <>

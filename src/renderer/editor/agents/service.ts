@@ -1,7 +1,9 @@
 import type { AgentChat, ContextItem } from '../../../shared/agents/chats.ts'
 import { type AttachAnswer, type ChatAttachment, MAX_ATTACHMENTS } from '../../../shared/agents/files.ts'
+import { DEFAULT_MANAGER_SETTINGS, type ManagerSettings } from '../../../shared/agents/manager.ts'
 import { toolType } from '../../../shared/agents/schema/layers/types.ts'
 import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
+import { currentOf } from '../../../shared/ai/model-menu.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { Store } from '../controller/store.ts'
@@ -21,6 +23,7 @@ import {
 } from './chats/choice.ts'
 import { shortTitle } from './chats/prompts.ts'
 import { type AgentsState, INITIAL } from './chats/state.ts'
+import type { Studio } from './chats/studio.ts'
 import { Talk, type TurnTarget, uid } from './chats/talk.ts'
 import { ImagePlaceholders } from './placeholders/placeholders.ts'
 import { placeholderArgs } from './placeholders/places.ts'
@@ -41,6 +44,8 @@ export class AgentsService {
   readonly calls: ToolCalls
   readonly placeholders = new ImagePlaceholders()
   readonly state: Store<AgentsState>
+  /** The manager, once somebody brings one. */
+  studio: Studio | null = null
   readonly #talk: Talk
   readonly #book: ChatBook
   readonly #offs: (() => void)[] = []
@@ -52,7 +57,7 @@ export class AgentsService {
 
   constructor(
     private readonly ed: EditorController,
-    private readonly api: AgentsApi | null = agentsBackend(),
+    readonly api: AgentsApi | null = agentsBackend(),
   ) {
     const { fileKey, fileName } = ed.source
     this.#file = fileKey ?? fileName
@@ -165,6 +170,8 @@ export class AgentsService {
   subscribe = (listener: () => void): (() => void) => this.state.subscribe(listener)
 
   currentChat = (): AgentChat | undefined => this.#talk.chat(this.get().current ?? '')
+  /** An empty page; there is a chat once something was written. */
+  startChat = (): void => this.state.set({ current: null, view: 'chat' })
   openChat = (id: string): void => this.state.set({ current: id, view: 'chat' })
   setView = (view: AgentsState['view']): void =>
     this.state.set({ view, ...(view === 'list' && { current: null }) })
@@ -195,6 +202,11 @@ export class AgentsService {
   modelOf = (provider: ProviderInfo) => modelOf(this.get(), provider, this.currentChat(), this.#choice)
   effortOf = (provider: ProviderInfo) => effortOf(provider, this.currentChat(), this.#choice)
 
+  /** The open chat's model and effort, as the menus name them. */
+  current = (provider: ProviderInfo) =>
+    currentOf(provider, this.modelOf(provider), this.effortOf(provider), this.get().resolved)
+  managerSettings = (): ManagerSettings => this.get().settings.manager ?? DEFAULT_MANAGER_SETTINGS
+
   choose(providerId: string, model?: string, effort?: string): void {
     const provider = this.get().providers.find(({ id }) => id === providerId)
     const chosen = model ?? (provider && this.modelOf(provider))
@@ -212,10 +224,17 @@ export class AgentsService {
     )
   }
 
-  async refreshProviders(): Promise<void> {
+  /** In a Social file: an agent answers by itself; null gives the chat back to the manager. */
+  chooseInSocial(choice: Choice | null): void {
+    this.state.set({ socialDirect: choice !== null })
+    if (choice) this.choose(choice.providerId, choice.model, choice.effort)
+  }
+
+  /** `fresh`: somebody has perhaps just started one. */
+  async refreshProviders(fresh = false): Promise<void> {
     if (!this.api?.providers) return
     this.state.set({ providersLoading: true })
-    const providers = await this.api.providers().catch(() => this.get().providers)
+    const providers = await this.api.providers({ fresh }).catch(() => this.get().providers)
     this.state.set({ providers, providersLoading: false })
   }
 

@@ -3,6 +3,7 @@ import { access } from './access.ts'
 import { actions } from './actions.ts'
 import { admin } from './admin.ts'
 import { agents } from './agents.ts'
+import { agentsPanel } from './agents-panel.ts'
 import { app } from './app.ts'
 import { assets } from './assets.ts'
 import { branches } from './branches.ts'
@@ -46,6 +47,7 @@ export const TR: Catalogue = {
   ...notifications,
   ...comments,
   ...plugins,
+  ...agentsPanel,
   ...agents,
   ...motion,
   ...social,

@@ -12,11 +12,11 @@ export interface AgentsState {
   chats: readonly AgentChat[]
   /** The open chat. */
   current: string | null
-  providers: readonly ProviderInfo[]
+  providers: ProviderInfo[]
   providersLoading: boolean
   settings: AgentSettings
   mcp: McpState
-  clients: readonly OutsideApp[]
+  clients: OutsideApp[]
   /** The turn that runs in each chat. */
   running: Readonly<Record<string, string>>
   usage: Readonly<Record<string, UsageInfo | null>>

@@ -4,10 +4,12 @@ import { endAll } from '../../ends.ts'
 import type { Feature } from '../../registry.ts'
 import { AgentFaces, FollowedAgent } from './Faces.tsx'
 import { AgentImagePlaceholders } from './Placeholders.tsx'
+import { AgentsPanel } from './panel/AgentsPanel.tsx'
 
-/** Agents at work in the open file. */
+/** Agents at work in the open file, and the chats with them. */
 export const feature: Feature = {
   places: {
+    'tab.agents': AgentsPanel,
     'header.agents': AgentFaces,
     'view.agents': FollowedAgent,
     'canvas.agent-placeholders': AgentImagePlaceholders,

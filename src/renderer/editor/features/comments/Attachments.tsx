@@ -2,28 +2,9 @@ import { useEffect, useState } from 'react'
 import { isAttachmentVideo } from '../../../../shared/comments/attachments.ts'
 import type { CommentAttachment } from '../../../../shared/comments/records.ts'
 import { Button, IconButton, Portal, useT } from '../../../design/index.ts'
+import { useBlobUrl } from '../../images/blob-url.ts'
 import type { ImageStore } from '../../source/contract.ts'
 import { fittedSize } from './attachments.ts'
-
-/** An address for a blob's bytes while somebody shows them. */
-function useBlobUrl(images: ImageStore, id: string, mime = 'image/png'): string | null {
-  const [url, setUrl] = useState<string | null>(null)
-  useEffect(() => {
-    let made: string | null = null
-    let isGone = false
-    void images.get(id).then((bytes) => {
-      if (!bytes || isGone) return
-      made = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mime }))
-      setUrl(made)
-    })
-    return () => {
-      isGone = true
-      setUrl(null)
-      if (made) URL.revokeObjectURL(made)
-    }
-  }, [images, id, mime])
-  return url
-}
 
 interface AttachmentThumbProps {
   images: ImageStore

@@ -9,7 +9,7 @@ import {
 } from 'react'
 import type { CommentAttachment, Mentionable } from '../../../../shared/comments/records.ts'
 import { commentLength, MAX_COMMENT_LENGTH, segmentsText } from '../../../../shared/comments/text.ts'
-import { Avatar, cx, IconButton, IS_MAC, TextInput, useT } from '../../../design/index.ts'
+import { Avatar, cx, IconButton, IS_MAC, pickKey, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { AttachmentThumb } from './Attachments.tsx'
 import { addAttachments } from './attachments.ts'
@@ -188,11 +188,11 @@ export function Composer({
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
     const { key } = event
-    if (found.length > 0 && ['ArrowDown', 'ArrowUp', 'Enter', 'Tab'].includes(key)) {
+    const pick = pickKey(key, found.length, at)
+    if (pick !== null) {
       event.preventDefault()
-      if (key === 'ArrowDown' || key === 'ArrowUp')
-        setAt((at + (key === 'ArrowDown' ? 1 : -1) + found.length) % found.length)
-      else mention(found[Math.min(at, found.length - 1)]!)
+      if (pick === 'take') mention(found[Math.min(at, found.length - 1)]!)
+      else setAt(pick)
       return
     }
     const command = formatKey(event.nativeEvent, IS_MAC)

@@ -119,21 +119,10 @@ export function durationLabel(seconds: number): string {
 }
 
 const DETAIL_CHARS = 60
-/** What of a tool's answer names the thing it worked on. */
-const NAMES = ['name', 'title', 'file', 'fileName'] as const
 
-/** A few words from a finished step's answer: how many layers, or which thing. */
-export function stepDetail(summary: string | undefined): string {
-  const text = summary?.trim() ?? ''
-  // the answer is for the agent; only what people can read of it is shown
-  if (!/^[{[]/.test(text)) return text.length <= DETAIL_CHARS && !text.includes('\n') ? text : ''
-  try {
-    const answer = JSON.parse(text) as Record<string, unknown>
-    for (const key of ['created', 'updated', 'deleted', 'moved', 'duplicated'])
-      if (Array.isArray(answer[key])) return String((answer[key] as unknown[]).length)
-    const name = NAMES.map((key) => answer[key]).find((value) => typeof value === 'string')
-    return typeof name === 'string' && name.length <= DETAIL_CHARS ? name : ''
-  } catch {
-    return ''
-  }
+/** What a finished step's answer adds to its label, where people can read it: not records, not that all went well. */
+export function stepDetail(name: string, summary: string | undefined): string {
+  const text = summary?.trim().replace(`${name}: `, '') ?? ''
+  const isForAgents = /^[{[<]/.test(text) || text.includes('\n') || text.startsWith('everything applied')
+  return isForAgents || text.length > DETAIL_CHARS ? '' : text
 }

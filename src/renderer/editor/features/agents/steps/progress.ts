@@ -1,6 +1,6 @@
 import type { AgentChat, AnswerMessage, MessagePart, StudioTask } from '../../../../../shared/agents/chats.ts'
 import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
-import { t } from '../../../../../shared/i18n/index.ts'
+import { t, tx } from '../../../../../shared/i18n/index.ts'
 import { thinking, toolActiveLabel, toolLabel } from './labels.ts'
 import type { ToolPart } from './segments.ts'
 
@@ -47,17 +47,19 @@ export interface RunProgress {
   endedAt?: number
 }
 
-export const AGENT_PHASES = ['Reading', 'Working', 'Your approval', 'Checking', 'Done'] as const
-export const MANAGER_PHASES = ['Planning', 'Working', 'Your answer', 'Reviewing', 'Done'] as const
+export const AGENT_PHASES = ['Read', 'Work', 'Ask', 'Check', 'Done'] as const
+export const MANAGER_PHASES = ['Plan', 'Work', 'Ask', 'Check', 'Done'] as const
 const WORKING = 1
 const WAITING = 2
 const ANSWERING = 3
 const FINISHED = 4
 
 const LOOKS: ReadonlySet<string> = new Set(['get_screenshot', 'get_motion_frames', 'get_sound_mix', 'review'])
-const READS = /^(?:get|list|find|read|describe)_|^(?:Read|view_file|review|library_(?:find|get|missing|image))$/
+const READS =
+  /^(?:get|list|find|read|describe)_|^(?:Read|view_file|review|library_(?:find|get|missing|image))$/
 
-const stepsOf = (parts: readonly MessagePart[]) => parts.filter((part): part is ToolPart => part.kind === 'tool')
+const stepsOf = (parts: readonly MessagePart[]) =>
+  parts.filter((part): part is ToolPart => part.kind === 'tool')
 const hasEnded = ({ state }: ToolPart) => state !== 'running'
 
 export function agentPhase(parts: readonly MessagePart[]): 0 | 1 | 3 {
@@ -93,7 +95,10 @@ export function taskStep(task: StudioTask, waiting: boolean): string {
 
 function phaseList(labels: readonly string[], at: number, outcome: Outcome): ProgressPhase[] {
   const here = outcome === 'running' ? 'now' : outcome === 'done' ? 'done' : 'ended'
-  return labels.map((label, i) => ({ label: t(label), state: i < at ? 'done' : i === at ? here : 'next' }))
+  return labels.map((label, i) => ({
+    label: tx('phase', label),
+    state: i < at ? 'done' : i === at ? here : 'next',
+  }))
 }
 
 export interface ProgressOptions {
@@ -135,7 +140,9 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
     }
   }
 
-  const rows = tasks.map((task) => rowOf(task, live && questions.some(({ turnId }) => turnId === task.worker?.turnId)))
+  const rows = tasks.map((task) =>
+    rowOf(task, live && questions.some(({ turnId }) => turnId === task.worker?.turnId)),
+  )
   const working = rows.filter((row) => row.live).length
   const cards = answer.cards?.some(({ id }) => options.cardOpen?.(id)) ? 1 : 0
   const waiting = live ? questions.length + cards : 0

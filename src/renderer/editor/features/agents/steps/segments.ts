@@ -31,7 +31,11 @@ export function segmentsOf(answer: Pick<AnswerMessage, 'parts' | 'state'>): Segm
   const segments = new Folding(parts).segments
   for (const segment of segments)
     if (segment.kind === 'steps') segment.label = stepsSummary(segment.steps)
-    else if (segment.kind === 'image' && !segment.image?.asked && !segment.steps.some((step) => isTool(step, MAKES)))
+    else if (
+      segment.kind === 'image' &&
+      !segment.image?.asked &&
+      !segment.steps.some((step) => isTool(step, MAKES))
+    )
       segment.label = t('Place image')
   if (state !== 'running') return segments
   const active = activeOf(segments) ?? emptySteps(parts.length)

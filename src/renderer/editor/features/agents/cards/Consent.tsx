@@ -1,0 +1,169 @@
+import { type ReactNode, useEffect, useState } from 'react'
+import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
+import { tp } from '../../../../../shared/i18n/index.ts'
+import { Button, Icon, useT } from '../../../../design/index.ts'
+import { AgentMark } from '../steps/AgentMark.tsx'
+import { type Answered, type Asker, askOf } from './questions.ts'
+import './cards.css'
+
+/** A card comes under a hand that was about to press something else: for so long, in ms, it takes no press. */
+const DEAF_MS = 500
+const DETAILS_CHARS = 2000
+const TARGET_CHARS = 160
+
+/** Cards that come and go move the others: all begin anew. */
+export function useDeaf(cards: string): boolean {
+  const [heard, setHeard] = useState('')
+  useEffect(() => {
+    const timer = setTimeout(() => setHeard(cards), DEAF_MS)
+    return () => clearTimeout(timer)
+  }, [cards])
+  return heard !== cards
+}
+
+export type AnswerCard = (allow: boolean, remember?: boolean, windowId?: string) => void
+
+interface CardProps {
+  request: ConsentRequest
+  who: Asker
+  answer: AnswerCard
+  deaf: boolean
+}
+
+/** What an agent may not do before its owner said so. */
+export function QuestionCard(props: CardProps) {
+  const { request } = props
+  if ('confirm' in request) return <ConfirmCard {...props} />
+  return 'access' in request ? <AccessCard {...props} /> : <ConsentCard {...props} />
+}
+
+function Frame({ request, who, deaf, children }: Omit<CardProps, 'answer'> & { children: ReactNode }) {
+  const t = useT()
+  const { what, target, details } = askOf(request)
+  const isLong = target.length > TARGET_CHARS
+  const label = t('{who} wants to {action}', { who: who.name, action: what })
+  return (
+    <section className="agent-card" role="alertdialog" aria-label={label} data-deaf={deaf ? '' : undefined}>
+      <div className="agent-ask">
+        <AgentMark providerId={who.providerId} manager={who.manager} />
+        <p>
+          {label}
+          {target && (
+            <>
+              {' · '}
+              <bdi>{isLong ? `${target.slice(0, TARGET_CHARS)}…` : target}</bdi>
+            </>
+          )}
+        </p>
+      </div>
+      {(details || isLong) && <AskDetails text={isLong ? `${target}\n\n${details}`.trim() : details} />}
+      {children}
+    </section>
+  )
+}
+
+/** Cut, it says how much is missing and opens whole. */
+function AskDetails({ text }: { text: string }) {
+  const t = useT()
+  const [isWhole, setWhole] = useState(false)
+  const missing = isWhole ? 0 : text.length - DETAILS_CHARS
+  return (
+    <details className="agent-details">
+      <summary>{t('Details')}</summary>
+      <pre>{missing > 0 ? text.slice(0, DETAILS_CHARS) : text}</pre>
+      {missing > 0 && (
+        <Button variant="link" onClick={() => setWhole(true)}>
+          {tp(missing, 'Show {n} more character', 'Show {n} more characters')}
+        </Button>
+      )}
+    </details>
+  )
+}
+
+/** The safe answers stand first: what holds for ever is neither first nor marked. */
+function Answers({ answer, deaf, forever }: Pick<CardProps, 'answer' | 'deaf'> & { forever: boolean }) {
+  const t = useT()
+  const say =
+    (allow: boolean, remember = false) =>
+    () => {
+      if (!deaf) answer(allow, remember)
+    }
+  return (
+    <div className="agent-card-buttons">
+      <Button variant="primary" aria-disabled={deaf} onClick={say(true)}>
+        {forever ? t('Allow once') : t('Allow')}
+      </Button>
+      <Button aria-disabled={deaf} onClick={say(false)}>
+        {t('Deny')}
+      </Button>
+      {forever && (
+        <Button variant="ghost" aria-disabled={deaf} onClick={say(true, true)}>
+          {t('Always allow')}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+const ConsentCard = (props: CardProps) => (
+  <Frame {...props}>
+    <Answers {...props} forever />
+  </Frame>
+)
+const ConfirmCard = (props: CardProps) => (
+  <Frame {...props}>
+    <Answers {...props} forever={false} />
+  </Frame>
+)
+
+/** The web, folders, or another application's window, of which the owner picks one. */
+function AccessCard(props: CardProps) {
+  const t = useT()
+  const { request, answer, deaf } = props
+  const windows = 'access' in request ? request.access.windows : undefined
+  if (!windows)
+    return (
+      <Frame {...props}>
+        <Answers {...props} forever />
+      </Frame>
+    )
+  return (
+    <Frame {...props}>
+      {windows.length === 0 && (
+        <p className="agent-note">{t('No windows to pick: open the app and ask again.')}</p>
+      )}
+      <div className="agent-windows">
+        {windows.map(({ id, name, thumb }) => (
+          <button
+            key={id}
+            type="button"
+            aria-disabled={deaf}
+            onClick={() => {
+              if (!deaf) answer(true, false, id)
+            }}
+          >
+            <img src={thumb} alt="" draggable={false} />
+            <span>{name}</span>
+          </button>
+        ))}
+      </div>
+      <div className="agent-card-buttons">
+        <Button aria-disabled={deaf} onClick={() => !deaf && answer(false)}>
+          {t('Deny')}
+        </Button>
+      </div>
+    </Frame>
+  )
+}
+
+export function AnsweredLine({ allowed, text }: Answered) {
+  const t = useT()
+  return (
+    <p className="agent-answered">
+      <Icon name={allowed ? '16.check' : '16.close'} />
+      <span>
+        {allowed ? t('Allowed') : t('Denied')} · {text}
+      </span>
+    </p>
+  )
+}

@@ -1,0 +1,184 @@
+import { useMemo, useState } from 'react'
+import type { AgentChat } from '../../../../../shared/agents/chats.ts'
+import { managerName } from '../../../../../shared/agents/manager.ts'
+import { tp } from '../../../../../shared/i18n/index.ts'
+import { Icon, IconButton, Spinner, useT } from '../../../../design/index.ts'
+import { useAgents, useAgentsState } from '../agents-context.ts'
+import { AgentMark } from '../steps/AgentMark.tsx'
+import { useSeconds } from '../steps/clock.ts'
+import { type ProgressRow, type RunProgress, runProgress } from '../steps/progress.ts'
+import { headLine, spanLabel } from './head-line.ts'
+import { routeText } from './route-text.ts'
+import './dock.css'
+
+const MOST_MARKS = 4
+
+interface RunDockProps {
+  chat: AgentChat
+  running: boolean
+  /** Shows a task's card. */
+  onReveal: (taskId: string) => void
+}
+
+/** Sums up a chat's last answer between the messages and the composer. */
+export function RunDock({ chat, running, onReveal }: RunDockProps) {
+  const { studio } = useAgents()
+  const consents = useAgentsState((state) => state.consents)
+  const progress = useMemo(
+    () => runProgress(chat, { running, consents, ...(studio && { cardOpen: studio.cardOpen }) }),
+    [chat, running, consents, studio],
+  )
+  return progress ? <Dock chat={chat} progress={progress} onReveal={onReveal} /> : null
+}
+
+function Dock({ chat, progress, onReveal }: Omit<RunDockProps, 'running'> & { progress: RunProgress }) {
+  const agents = useAgents()
+  const providers = useAgentsState((state) => state.providers)
+  const { live, manager, rows, label, phases } = progress
+  const now = useSeconds(live)
+  const key = `${progress.messageId}:${live}`
+  const [toggled, setToggled] = useState<{ key: string; open: boolean } | null>(null)
+  const isOpen = toggled?.key === key ? toggled.open : live
+  const name = manager ? managerName(agents.managerSettings()) : label || 'Agent'
+  const providerId = progress.providerId ?? providers.find((one) => one.label === label)?.id
+  const agentOf = ({ taskId, providerId: id }: ProgressRow) => {
+    const task = chat.tasks?.find((one) => one.id === taskId)
+    if (id) return providers.find((one) => one.id === id)?.label ?? id
+    return task ? routeText(task, providers, [], name) : ''
+  }
+  const working = rows.find((row) => row.live)
+  const { title, rest } = headLine(progress, name, working ? agentOf(working) : '')
+  return (
+    <section className="agent-dock">
+      <button
+        type="button"
+        className="agent-dock-head"
+        aria-expanded={isOpen}
+        onClick={() => setToggled({ key, open: !isOpen })}
+      >
+        <span className="agent-dock-marks">
+          {marksOf(progress, providerId).map((mark) => (
+            <RowMark key={mark} mark={mark} />
+          ))}
+        </span>
+        <strong>{title}</strong>
+        {rest && <span> · {rest}</span>}
+        <Icon name={isOpen ? '16.chevron.down' : '16.chevron.up'} />
+      </button>
+      {isOpen && (
+        <>
+          <ol className="agent-phases">
+            {phases.map((phase) => (
+              <li key={phase.label} data-state={phase.state}>
+                {phase.state === 'done' && <Icon name="16.check" size={12} />}
+                {phase.label}
+              </li>
+            ))}
+          </ol>
+          <Count progress={progress} />
+          {rows.map((row) => (
+            <DockRow
+              key={row.taskId}
+              r={row}
+              agent={agentOf(row)}
+              now={now}
+              onStop={() => agents.studio?.stopTask(row.taskId)}
+              onReveal={() => onReveal(row.taskId)}
+            />
+          ))}
+        </>
+      )}
+    </section>
+  )
+}
+
+const IMAGE = 'image'
+const MANAGER = 'manager'
+const markOf = ({ kind, providerId }: ProgressRow) => (kind === 'image' ? IMAGE : (providerId ?? MANAGER))
+const RowMark = ({ mark }: { mark: string }) =>
+  mark === IMAGE ? <Icon name="16.image" /> : <AgentMark providerId={mark} manager={mark === MANAGER} />
+
+function marksOf({ manager, rows }: RunProgress, providerId: string | undefined): string[] {
+  const marks = manager ? rows.map(markOf) : providerId ? [providerId] : ['agent']
+  return marks.length > 0 ? [...new Set(marks)].slice(0, MOST_MARKS) : [MANAGER]
+}
+
+function Count({ progress }: { progress: RunProgress }) {
+  const t = useT()
+  const { done, total, unit, pct } = progress
+  return (
+    <div className="agent-count">
+      <span>
+        {unit === 'tasks' && total !== null
+          ? t('{done}/{total} tasks', { done, total })
+          : tp(done, '{n} step', '{n} steps')}
+      </span>
+      <span
+        className="agent-bar"
+        role="progressbar"
+        aria-valuenow={pct ?? undefined}
+        data-moving={pct === null ? '' : undefined}
+      >
+        <i style={{ width: pct === null ? undefined : `${pct}%` }} />
+      </span>
+      {pct !== null && <span>{t('{pct}%', { pct })}</span>}
+    </div>
+  )
+}
+
+interface DockRowProps {
+  r: ProgressRow
+  agent: string
+  now: number
+  onStop: () => void
+  onReveal: () => void
+}
+
+const STATE_ICON = { done: '16.check', failed: '16.warning', stopped: '16.close' } as const
+
+/** One of the manager's tasks. The whole line leads to its card. */
+export function DockRow({ r, agent, now, onStop, onReveal }: DockRowProps) {
+  const t = useT()
+  const { state, startedAt, endedAt } = r
+  const time = state === 'queued' ? '' : spanLabel(startedAt, state === 'running' ? now : (endedAt ?? now))
+  return (
+    <div
+      className="agent-dock-row"
+      role="button"
+      tabIndex={0}
+      onClick={onReveal}
+      onKeyDown={(event) => {
+        if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return
+        event.preventDefault()
+        event.stopPropagation()
+        onReveal()
+      }}
+    >
+      <div>
+        <RowMark mark={markOf(r)} />
+        <span className="agent-chip-name">{r.title}</span>
+        {time && <time>{time}</time>}
+        {r.waiting ? (
+          <Icon name="16.warning" />
+        ) : state === 'queued' || state === 'running' ? (
+          <Spinner />
+        ) : (
+          <Icon name={STATE_ICON[state]} />
+        )}
+        {r.live && (
+          <IconButton
+            icon="24.stop"
+            label={t('Stop')}
+            onClick={(event) => {
+              event.stopPropagation()
+              onStop()
+            }}
+          />
+        )}
+      </div>
+      <small data-asks={r.waiting ? '' : undefined}>
+        {agent} · {r.step} · {tp(r.steps, '{n} step', '{n} steps')}
+      </small>
+    </div>
+  )
+}

@@ -1,0 +1,72 @@
+import { useEffect, useRef, useState } from 'react'
+import type { StudioTask } from '../../../../../shared/agents/chats.ts'
+import { managerName } from '../../../../../shared/agents/manager.ts'
+import { Button, Icon, Spinner, TextArea, useT } from '../../../../design/index.ts'
+import { useAgents, useAgentsState } from '../agents-context.ts'
+import { taskStep } from '../steps/progress.ts'
+import { routeText } from './route-text.ts'
+import './cards.css'
+
+/** Opens the card that hears it. */
+export const REVEAL_TASK = 'mirelo:reveal-task'
+
+/** What the manager gave out in an answer. */
+export function ManagerTasks({ answerId }: { answerId: string }) {
+  const tasks = useAgentsState(({ chats, current }) => chats.find(({ id }) => id === current)?.tasks)
+  return tasks
+    ?.filter(({ messageId }) => messageId === answerId)
+    .map((task) => <TaskCard key={task.id} task={task} />)
+}
+
+export function TaskCard({ task }: { task: StudioTask }) {
+  const t = useT()
+  const agents = useAgents()
+  const { studio } = agents
+  const providers = useAgentsState((state) => state.providers)
+  const waits = useAgentsState(({ consents }) =>
+    consents.some(({ turnId }) => turnId === task.worker?.turnId),
+  )
+  const card = useRef<HTMLDetailsElement>(null)
+  const [prompt, setPrompt] = useState(task.prompt ?? '')
+  const [problem, setProblem] = useState<string | null>(null)
+  useEffect(() => {
+    const element = card.current
+    const open = () => {
+      if (element) element.open = true
+    }
+    element?.addEventListener(REVEAL_TASK, open)
+    return () => element?.removeEventListener(REVEAL_TASK, open)
+  }, [])
+
+  const { id, title, state, summary, error } = task
+  const isOver = state !== 'queued' && state !== 'running'
+  const again = async () => setProblem((await studio?.runTaskAgain(id, prompt)) ?? null)
+  return (
+    <details ref={card} className="agent-card agent-task" data-task={id}>
+      <summary>
+        {isOver ? (
+          <Icon name={state === 'done' ? '16.check' : state === 'failed' ? '16.warning' : '16.close'} />
+        ) : (
+          <Spinner />
+        )}
+        <span>
+          <strong>{title}</strong>
+          <small>{routeText(task, providers, [], managerName(agents.managerSettings()))}</small>
+          <small>{taskStep(task, waits)}</small>
+        </span>
+        <Icon name="16.chevron.right" />
+      </summary>
+      {summary && <p>{summary}</p>}
+      {error && <p role="alert">{error}</p>}
+      {isOver && studio && task.prompt !== undefined && (
+        <div className="agent-own">
+          <TextArea label={t('What to do')} minRows={2} maxRows={8} value={prompt} onChange={setPrompt} />
+          <Button disabled={!prompt.trim()} onClick={() => void again()}>
+            {t('Run again')}
+          </Button>
+          {problem && <p role="alert">{problem}</p>}
+        </div>
+      )}
+    </details>
+  )
+}

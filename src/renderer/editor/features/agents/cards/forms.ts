@@ -1,0 +1,12 @@
+import type { ComponentType } from 'react'
+import type { BrandFormCard, CardAnswer, ProductFormCard } from '../../../../../shared/agents/chats.ts'
+
+/** Forms that other parts of the editor bring for the manager's cards. */
+
+type FormCard = BrandFormCard | ProductFormCard
+export type CardForm = ComponentType<{ card: FormCard; onAnswer: (answer: CardAnswer) => void }>
+
+const forms = new Map<FormCard['kind'], CardForm>()
+
+export const provideCardForm = (kind: FormCard['kind'], form: CardForm): void => void forms.set(kind, form)
+export const cardForm = (kind: FormCard['kind']): CardForm | undefined => forms.get(kind)

@@ -1,0 +1,29 @@
+import type { StudioTask } from '../../../../../shared/agents/chats.ts'
+import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
+import { shortModelName } from '../../../../../shared/ai/model-menu.ts'
+
+/** Who can make pictures, as the settings list them. */
+export interface ImageRouteInfo {
+  id: string
+  label: string
+  models: readonly { id: string; label: string }[]
+}
+
+/** Who does a task, and with which model. */
+export function routeText(
+  { kind, route, member }: Pick<StudioTask, 'kind' | 'route' | 'member'>,
+  providers: readonly ProviderInfo[],
+  images: readonly ImageRouteInfo[],
+  manager: string,
+): string {
+  const { providerId, model } = route
+  if (kind === 'review') return manager
+  if (kind === 'image') {
+    const found = images.find(({ id }) => id === providerId)
+    const label = model && (found?.models.find(({ id }) => id === model)?.label ?? model)
+    return [found?.label ?? providerId, label].filter(Boolean).join(' · ')
+  }
+  const provider = providers.find(({ id }) => id === providerId)
+  const named = model && shortModelName(provider?.modelLabels?.[model] ?? model)
+  return [member, provider?.label ?? providerId, named].filter(Boolean).join(' · ')
+}

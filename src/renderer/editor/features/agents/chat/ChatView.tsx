@@ -1,0 +1,139 @@
+import { type RefObject, useCallback, useRef, useState } from 'react'
+import type { AgentChat } from '../../../../../shared/agents/chats.ts'
+import { Button, Icon, useT } from '../../../../design/index.ts'
+import { useEditor, useEngineSelection } from '../../../controller/hooks.ts'
+import { useAgents, useAgentsState } from '../agents-context.ts'
+import { type AnswerCard, AnsweredLine, QuestionCard, useDeaf } from '../cards/Consent.tsx'
+import { type Answered, askText, lastAnswer, questionsOf, whoAsks } from '../cards/questions.ts'
+import { RunDock } from '../cards/RunDock.tsx'
+import { REVEAL_TASK } from '../cards/TaskCard.tsx'
+import { Composer } from '../composer/Composer.tsx'
+import { AgentMessage, UserMessage } from './Messages.tsx'
+import { useScroll } from './scroll.ts'
+import './chat.css'
+
+const FLASH_MS = 1200
+/** Messages that are drawn at once, and with each look further back. */
+const DRAWN = 12
+
+/** One chat: its messages, what it asks of its owner, and where one writes. */
+export function ChatView({ chat }: { chat: AgentChat | undefined }) {
+  const running = useAgentsState((state) => (chat ? state.running[chat.id] !== undefined : false))
+  const list = useRef<HTMLDivElement>(null)
+  const reveal = (taskId: string) => {
+    const card = list.current?.querySelector(`[data-task="${CSS.escape(taskId)}"]`)
+    if (!card) return
+    card.dispatchEvent(new Event(REVEAL_TASK))
+    card.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
+    card.setAttribute('data-flash', '')
+    setTimeout(() => card.removeAttribute('data-flash'), FLASH_MS)
+  }
+  return (
+    <div className="agent-chat">
+      <div ref={list} className="agent-scroller">
+        {chat?.messages.length ? <Messages key={chat.id} chat={chat} list={list} /> : <Introduction />}
+      </div>
+      {chat && <RunDock chat={chat} running={running} onReveal={reveal} />}
+      <Composer chat={chat} running={running} />
+    </div>
+  )
+}
+
+const SUGGESTIONS = ['Design a sign-in screen', 'Make three pricing cards', 'Tidy up this page']
+const SUGGESTIONS_WITH_SELECTION = [
+  'Make a dark version of this',
+  'Write better texts for this',
+  'Make a phone version of this',
+]
+
+function Introduction() {
+  const t = useT()
+  const agents = useAgents()
+  const isReady = useAgentsState(({ providers }) => providers.some(({ available }) => available))
+  const isLooking = useAgentsState((state) => state.providersLoading)
+  const { refs } = useEngineSelection(useEditor().store)
+  const suggestions = refs.length > 0 ? SUGGESTIONS_WITH_SELECTION : SUGGESTIONS
+  return (
+    <div className="agent-intro">
+      <Icon name="24.agents" size={32} />
+      <h3>{t('What should we design?')}</h3>
+      <p>
+        {t(
+          'Agents on this computer read and edit this file. Select a frame and ask — every reply’s changes are one undo step.',
+        )}
+      </p>
+      {isReady ? (
+        suggestions.map((text) => (
+          <button
+            key={text}
+            type="button"
+            className="agent-suggestion"
+            onClick={() => void agents.send(t(text))}
+          >
+            {t(text)}
+          </button>
+        ))
+      ) : isLooking ? null : (
+        <Button variant="primary" onClick={() => agents.openSetting('section:agents')}>
+          {t('Set up an agent')}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+interface MessagesProps {
+  chat: AgentChat
+  list: RefObject<HTMLDivElement | null>
+}
+
+function Messages({ chat, list }: MessagesProps) {
+  const { messages } = chat
+  const [first, setFirst] = useState(() => Math.max(0, messages.length - DRAWN))
+  const more = useCallback(() => setFirst((now) => Math.max(0, now - DRAWN)), [])
+  const content = useScroll(list, first, more, messages.findLast(({ role }) => role === 'user')?.id)
+  return (
+    <div ref={content} className="agent-messages">
+      {messages
+        .slice(first)
+        .map((message) =>
+          message.role === 'user' ? (
+            <UserMessage key={message.id} message={message} />
+          ) : (
+            <AgentMessage key={message.id} answer={message} />
+          ),
+        )}
+      <Questions chat={chat} />
+    </div>
+  )
+}
+
+/** What was answered since the last answer began, and what waits for the owner's word. */
+function Questions({ chat }: { chat: AgentChat }) {
+  const agents = useAgents()
+  const running = useAgentsState((state) => state.running)
+  const consents = useAgentsState((state) => state.consents)
+  const [answered, setAnswered] = useState<readonly Answered[]>([])
+  const last = lastAnswer(chat)?.id
+  const questions = questionsOf(chat, { consents, running })
+  const deaf = useDeaf(questions.map(({ reqId }) => reqId).join())
+  return (
+    <>
+      {answered
+        .filter(({ messageId }) => messageId === last)
+        .map((line) => (
+          <AnsweredLine key={line.reqId} {...line} />
+        ))}
+      {questions.map((request) => {
+        const who = whoAsks(request, chat, agents)
+        const answer: AnswerCard = (allow, remember = false, windowId) => {
+          const { reqId } = request
+          const line = { reqId, chatId: chat.id, messageId: last, allowed: allow }
+          setAnswered((lines) => [...lines, { ...line, text: askText(request, who.name) }])
+          agents.answerConsent(reqId, allow, remember, windowId)
+        }
+        return <QuestionCard key={request.reqId} {...{ request, who, answer, deaf }} />
+      })}
+    </>
+  )
+}

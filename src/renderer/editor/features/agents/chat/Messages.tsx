@@ -1,0 +1,83 @@
+import { memo } from 'react'
+import type { AnswerMessage, UserMessage as Question } from '../../../../../shared/agents/chats.ts'
+import { managerName } from '../../../../../shared/agents/manager.ts'
+import { useT } from '../../../../design/index.ts'
+import { useAgents, useAgentsState } from '../agents-context.ts'
+import { ManagerCard } from '../cards/ManagerCard.tsx'
+import { ManagerTasks } from '../cards/TaskCard.tsx'
+import { AgentMark } from '../steps/AgentMark.tsx'
+import { StepGroup } from '../steps/StepGroup.tsx'
+import { segmentsOf } from '../steps/segments.ts'
+import { Changes, Credits } from './Changes.tsx'
+import { AttachmentChip, ContextChip } from './chips.tsx'
+import { AnswerText } from './markup.tsx'
+
+/** Messages are values: one is drawn again when it is another one, not when its neighbour grows. */
+
+const CONTEXT_SHOWN = 3
+
+export const UserMessage = memo(function UserMessage({ message }: { message: Question }) {
+  const { context = [], attachments = [], text } = message
+  return (
+    <article className="agent-question">
+      {context.length + attachments.length > 0 && (
+        <div className="agent-chips">
+          {context.slice(0, CONTEXT_SHOWN).map((item) => (
+            <ContextChip key={item.id} item={item} />
+          ))}
+          {context.length > CONTEXT_SHOWN && <small>+{context.length - CONTEXT_SHOWN}</small>}
+          {attachments.map((file) => (
+            <AttachmentChip key={file.id} file={file} />
+          ))}
+        </div>
+      )}
+      {text && <p className="agent-bubble">{text}</p>}
+    </article>
+  )
+})
+
+export const AgentMessage = memo(function AgentMessage({ answer }: { answer: AnswerMessage }) {
+  const t = useT()
+  const agents = useAgents()
+  const { provider, manager, changes, turnId, usage, error, state, startedAt } = answer
+  const known = useAgentsState(({ providers }) => providers.find(({ label }) => label === provider)?.id)
+  const providerId = manager ? undefined : (answer.providerId ?? known)
+  return (
+    <article className="agent-answer">
+      {(manager || provider) && (
+        <header>
+          <AgentMark providerId={providerId} manager={manager} />
+          <span>{manager ? managerName(agents.managerSettings()) : provider}</span>
+        </header>
+      )}
+      {segmentsOf(answer).map((segment) =>
+        segment.kind === 'text' ? (
+          <AnswerText key={segment.key} text={segment.text} />
+        ) : (
+          <StepGroup
+            key={segment.key}
+            segment={segment}
+            since={startedAt}
+            who={provider ? providerId : undefined}
+          />
+        ),
+      )}
+      {manager && <ManagerTasks answerId={answer.id} />}
+      {answer.cards?.map((card) => (
+        <ManagerCard key={card.id} card={card} />
+      ))}
+      {error && (
+        <div className="agent-error" role="alert">
+          {error}
+        </div>
+      )}
+      {state === 'stopped' && <p className="agent-stopped">{t('Stopped')}</p>}
+      {((changes && turnId) || (usage && state !== 'running')) && (
+        <footer>
+          {changes && turnId && <Changes turnId={turnId} changes={changes} />}
+          {usage && state !== 'running' && <Credits usage={usage} />}
+        </footer>
+      )}
+    </article>
+  )
+})

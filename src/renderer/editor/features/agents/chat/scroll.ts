@@ -1,0 +1,59 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+
+/** px from the end that count as the end. */
+const NEAR_END = 24
+/** px from the top at which earlier messages are drawn. */
+const NEAR_TOP = 400
+
+/**
+ * Keeps whoever is at the end there while an answer grows, and whoever reads further up where they are. One's own new
+ * message leads to the end. `first` is the first message drawn; `more` draws earlier ones.
+ */
+export function useScroll(
+  list: RefObject<HTMLElement | null>,
+  first: number,
+  more: () => void,
+  ownMessage: string | undefined,
+): RefObject<HTMLDivElement | null> {
+  const content = useRef<HTMLDivElement>(null)
+  const isAtEnd = useRef(true)
+  /** From the end, so that messages that come above move nothing. */
+  const fromEnd = useRef(0)
+
+  useLayoutEffect(() => {
+    const [view, inside] = [list.current, content.current]
+    if (!view || !inside) return
+    const toEnd = () => {
+      if (isAtEnd.current) view.scrollTop = view.scrollHeight
+      if (view.scrollTop < NEAR_TOP) more()
+    }
+    const look = () => {
+      fromEnd.current = view.scrollHeight - view.scrollTop
+      isAtEnd.current = fromEnd.current - view.clientHeight < NEAR_END
+      if (view.scrollTop < NEAR_TOP) more()
+    }
+    toEnd()
+    const sizes = new ResizeObserver(toEnd)
+    sizes.observe(inside)
+    sizes.observe(view)
+    view.addEventListener('scroll', look, { passive: true })
+    return () => {
+      sizes.disconnect()
+      view.removeEventListener('scroll', look)
+    }
+  }, [list, more])
+
+  const known = useRef(first)
+  useLayoutEffect(() => {
+    const view = list.current
+    if (!view || known.current === first) return
+    known.current = first
+    if (!isAtEnd.current) view.scrollTop = view.scrollHeight - fromEnd.current
+  }, [list, first])
+
+  useEffect(() => {
+    isAtEnd.current = true
+    if (list.current) list.current.scrollTop = list.current.scrollHeight
+  }, [list, ownMessage])
+  return content
+}

@@ -1,0 +1,322 @@
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import type { AgentChat } from '../../../../../shared/agents/chats.ts'
+import { cx, Icon, pickKey, Spinner, tooltipProps, useT } from '../../../../design/index.ts'
+import { useSkills } from '../../../../settings/agents/skills/box.ts'
+import { agentsOf } from '../../../agents/index.ts'
+import { useEditor, useEngineSelection, useStoreSlice, useUi } from '../../../controller/hooks.ts'
+import { AttachmentChip, ContextChip } from '../chat/chips.tsx'
+import { agentSettingsOf } from '../settings/service.ts'
+import { type Draft, draftsOf } from './drafts.ts'
+import { ModelPicker } from './ModelPicker.tsx'
+import { PlusMenu } from './PlusMenu.tsx'
+import { SocialAgentMenu } from './SocialAgentMenu.tsx'
+import { UsagePie } from './UsagePie.tsx'
+import { matching, typedWord, withName } from './words.ts'
+import './composer.css'
+
+const CONTEXT_SHOWN = 3
+const MOST_MATCHES = 8
+const LIST = 'agent-picks'
+
+interface ComposerProps {
+  /** Without one the first message begins a chat. */
+  chat: AgentChat | undefined
+  running: boolean
+}
+
+/** Where people write to their agents. */
+export function Composer({ chat, running }: ComposerProps) {
+  const t = useT()
+  const ed = useEditor()
+  const agents = agentsOf(ed)
+  const drafts = draftsOf(ed)
+  const id = agents.draftChatId
+  const draft = useSyncExternalStore(drafts.subscribe, () => drafts.of(id))
+  const { text, files, problems, adding } = draft
+  const change = useCallback((patch: Partial<Draft>) => drafts.change(id, patch), [drafts, id])
+
+  const field = useRef<HTMLTextAreaElement>(null)
+  const [caret, setCaret] = useState(0)
+  const next = useRef<number | null>(null)
+  useLayoutEffect(() => {
+    if (next.current === null || !field.current) return
+    field.current.focus({ preventScroll: true })
+    field.current.setSelectionRange(next.current, next.current)
+    next.current = null
+  })
+  const write = (edited: { text: string; caret: number }) => {
+    next.current = edited.caret
+    setCaret(edited.caret)
+    change({ text: edited.text })
+  }
+  useDraftOfOthers(text, write)
+
+  // ------------------------------------------------------------ the lists at "/" and "@"
+  const skills = useSkills().list.filter(({ enabled }) => enabled)
+  const [at, setAt] = useState(0)
+  const [closedAt, setClosedAt] = useState<string | null>(null)
+  const isClosed = closedAt === text
+  const slash = isClosed ? null : typedWord(text, caret, '/')
+  const mention = isClosed || !agents.studio ? null : typedWord(text, caret, '@')
+  const team = () =>
+    agentSettingsOf(ed)
+      .team()
+      .filter(({ enabled }) => enabled)
+  const found: Pick[] = slash
+    ? matching(skills, slash.query, ({ name }) => name).map(({ name, description }) => ({
+        ...{ name, about: description, take: () => write(withName(text, slash, '/', name)) },
+      }))
+    : mention
+      ? matching(team(), mention.query, (member) => member.id).map((member) => ({
+          ...{
+            name: member.id,
+            about: member.role,
+            take: () => write(withName(text, mention, '@', member.id)),
+          },
+        }))
+      : []
+  const picks = found.slice(0, MOST_MATCHES)
+  const take = (pick: Pick | undefined) => {
+    pick?.take()
+    setAt(0)
+  }
+
+  // ------------------------------------------------------------ layers and files
+  const { context, remove } = useContextItems()
+  const add = (job: ReturnType<typeof agents.pickAttachments>) => void drafts.add(id, job)
+  const [isOver, setOver] = useState(false)
+  const onPaste = (event: ClipboardEvent) => {
+    const { files: given, types } = event.clipboardData
+    // offices copy words together with a picture of them
+    if (
+      given.length === 0 ||
+      (types.includes('text/html') && event.clipboardData.getData('text/plain').trim())
+    )
+      return
+    event.preventDefault()
+    add(agents.attachPasted(Array.from(given)))
+  }
+  const plus = (picked: string) => {
+    const [kind, name = ''] = picked.split(/:(.*)/s)
+    if (kind === 'files') add(agents.pickAttachments())
+    else if (kind === 'skill') write(withName(text, slash, '/', name))
+    else if (kind === 'connector') agents.toggleConnector(chat?.id ?? null, name)
+    else if (kind?.startsWith('manage-')) agents.openSetting(`section:${kind.slice('manage-'.length)}`)
+    else agents.openSetting(picked)
+  }
+
+  // ------------------------------------------------------------ sending
+  const providersLoading = useStoreSlice(agents.state, (state) => state.providersLoading)
+  useStoreSlice(agents.state, (state) => state.providers)
+  useStoreSlice(agents.state, (state) => state.settings)
+  const provider = agents.activeProvider()
+  const [hint, setHint] = useState('')
+  const why = running
+    ? t('The answer goes first. Your message stays here.')
+    : adding > 0
+      ? t('Adding files…')
+      : provider
+        ? ''
+        : providersLoading
+          ? t('Looking for agents…')
+          : t('Set up an agent to send messages.')
+  useEffect(() => setHint(''), [why])
+  const send = () => {
+    if (!text.trim()) return
+    if (why) return setHint(why)
+    void agents.send(
+      text,
+      context.map((item) => item.id),
+      files,
+    )
+    drafts.clear(id)
+    setCaret(0)
+  }
+
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    event.stopPropagation()
+    if (event.nativeEvent.isComposing) return
+    const pick = pickKey(event.key, picks.length, at)
+    if (pick !== null) {
+      event.preventDefault()
+      if (pick === 'take') take(picks[Math.min(at, picks.length - 1)])
+      else setAt(pick)
+    } else if (event.key === 'Escape') {
+      event.preventDefault()
+      if (picks.length > 0) setClosedAt(text)
+      else ed.focusCanvas()
+    } else if (event.key === 'Enter' && !event.shiftKey) {
+      event.preventDefault()
+      send()
+    }
+  }
+  const isSocial = useUi((ui) => ui.mode === 'social') && !!agents.studio
+  const shownHint = hint || (!provider && !providersLoading ? why : '')
+  return (
+    <div
+      className={cx('agent-composer', isOver && 'is-over')}
+      onDragOver={(event) => {
+        if (!event.dataTransfer.types.includes('Files')) return
+        event.preventDefault()
+        event.stopPropagation()
+        setOver(true)
+      }}
+      onDragLeave={() => setOver(false)}
+      onDrop={(event) => {
+        setOver(false)
+        if (event.dataTransfer.files.length === 0) return
+        event.preventDefault()
+        event.stopPropagation()
+        add(agents.attachFiles(Array.from(event.dataTransfer.files)))
+      }}
+    >
+      {picks.length > 0 && <Picks picks={picks} at={Math.min(at, picks.length - 1)} onTake={take} />}
+      {context.length + files.length + adding > 0 && (
+        <div className="agent-chips">
+          {context.slice(0, CONTEXT_SHOWN).map((item) => (
+            <ContextChip key={item.id} item={item} onRemove={() => remove(item.id)} />
+          ))}
+          {context.length > CONTEXT_SHOWN && <small>+{context.length - CONTEXT_SHOWN}</small>}
+          {files.map((file) => (
+            <AttachmentChip
+              key={file.id}
+              file={file}
+              onRemove={() => change({ files: files.filter((one) => one !== file) })}
+            />
+          ))}
+          {adding > 0 && <Spinner label={t('Adding files…')} />}
+        </div>
+      )}
+      <textarea
+        ref={field}
+        rows={2}
+        aria-label={t('Message')}
+        placeholder={chat?.messages.length ? t('Ask for changes…') : t('What should we design?')}
+        aria-expanded={picks.length > 0}
+        aria-controls={picks.length > 0 ? LIST : undefined}
+        aria-activedescendant={picks.length > 0 ? `${LIST}-${Math.min(at, picks.length - 1)}` : undefined}
+        value={text}
+        onChange={(event) => {
+          setCaret(event.target.selectionStart)
+          setHint('')
+          change({ text: event.target.value })
+        }}
+        onSelect={(event) => setCaret(event.currentTarget.selectionStart)}
+        onKeyDown={onKeyDown}
+        onKeyUp={(event) => event.stopPropagation()}
+        onPaste={onPaste}
+      />
+      {[...problems, ...(shownHint ? [shownHint] : [])].map((line) => (
+        <p key={line} className="agent-hint" role="status">
+          {line}
+        </p>
+      ))}
+      <div className="agent-tools">
+        <PlusMenu chatId={chat?.id ?? null} skills={skills} onPick={plus} />
+        {provider &&
+          (isSocial ? <SocialAgentMenu provider={provider} /> : <ModelPicker provider={provider} />)}
+        <span className="agent-gap" />
+        {provider && <UsagePie provider={provider} />}
+        {running ? (
+          <SendButton label={t('Stop')} onClick={() => agents.stop()}>
+            <i />
+          </SendButton>
+        ) : (
+          <SendButton label={t('Send')} why={why} disabled={!text.trim() || why !== ''} onClick={send}>
+            <Icon name="24.arrow.up" />
+          </SendButton>
+        )}
+      </div>
+    </div>
+  )
+}
+
+interface SendButtonProps {
+  label: string
+  why?: string
+  disabled?: boolean
+  onClick: () => void
+  children: ReactNode
+}
+
+const SendButton = ({ label, why, disabled = false, onClick, children }: SendButtonProps) => (
+  <button
+    type="button"
+    className="agent-send"
+    aria-label={label}
+    aria-disabled={disabled}
+    onClick={onClick}
+    {...tooltipProps(why || label)}
+  >
+    {children}
+  </button>
+)
+
+interface Pick {
+  name: string
+  about: string
+  take: () => void
+}
+
+/** What the word at the caret may become. The focus stays in the field. */
+function Picks({ picks, at, onTake }: { picks: readonly Pick[]; at: number; onTake: (pick: Pick) => void }) {
+  const t = useT()
+  return (
+    <ul id={LIST} className="agent-picks" role="listbox" aria-label={t('Suggestions')}>
+      {picks.map((pick, i) => (
+        <li
+          key={pick.name}
+          id={`${LIST}-${i}`}
+          role="option"
+          aria-selected={i === at}
+          onPointerDown={(event) => {
+            event.preventDefault()
+            onTake(pick)
+          }}
+        >
+          <span>{pick.name}</span>
+          <small>{pick.about}</small>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+/** The selected layers that go with the message. Whoever takes one out has it back with the next selection. */
+function useContextItems() {
+  const ed = useEditor()
+  const selection = useEngineSelection(ed.store)
+  const [without, setWithout] = useState<{ selection: unknown; ids: readonly string[] }>({
+    selection,
+    ids: [],
+  })
+  const left = without.selection === selection ? without.ids : []
+  const context = useMemo(
+    () => agentsOf(ed).contextOf(selection.refs.filter((ref) => !left.includes(ref))),
+    [ed, selection, left.join()],
+  )
+  return { context, remove: (id: string) => setWithout({ selection, ids: [...left, id] }) }
+}
+
+/** Other parts of the editor begin a sentence here: what was written before stays. */
+function useDraftOfOthers(text: string, write: (edited: { text: string; caret: number }) => void) {
+  const { ui } = useEditor()
+  const given = useUi((now) => now.socialDraft)
+  useEffect(() => {
+    if (given === null || given === undefined) return
+    ui.set({ socialDraft: null })
+    const before = text.trim() && given ? `${text.trimEnd()}\n` : text
+    write({ text: before + given, caret: before.length + given.length })
+  }, [given])
+}

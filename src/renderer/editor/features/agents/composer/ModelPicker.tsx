@@ -1,0 +1,107 @@
+import type { ReactElement } from 'react'
+import { managerName } from '../../../../../shared/agents/manager.ts'
+import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
+import { pickModel } from '../../../../../shared/ai/model-menu.ts'
+import { Select, type SelectOption, type SelectProps, useT } from '../../../../design/index.ts'
+import { type AgentsService, agentsOf } from '../../../agents/index.ts'
+import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
+import { agentSettingsOf } from '../settings/service.ts'
+import { AgentMark } from '../steps/AgentMark.tsx'
+import { effortMenu, MANAGER_VALUE, modelMenu, modelValue, splitModelValue } from './models.ts'
+
+/** A long name gives way at its middle: its end tells versions apart. */
+export function MiddleText({ text }: { text: string }) {
+  const tail = Math.min(6, Math.floor(text.length / 2))
+  return (
+    <span className="agent-middle" aria-label={text}>
+      <span>{text.slice(0, text.length - tail)}</span>
+      <span>{text.slice(text.length - tail)}</span>
+    </span>
+  )
+}
+
+const face = (mark: ReactElement, label: string) => (
+  <span className="agent-model">
+    {mark}
+    <MiddleText text={label} />
+  </span>
+)
+
+/** The menu of models, under the manager where there is one. */
+export function modelEntries(agents: AgentsService): SelectOption[] {
+  const { providers, resolved } = agents.get()
+  const entries = modelMenu(providers, resolved).map((entry): SelectOption => {
+    if (entry === '-') return entry
+    const mark = <AgentMark providerId={splitModelValue(entry.value).providerId} />
+    return { ...entry, mark, image: face(mark, entry.label) }
+  })
+  const manager = agents.managerSettings()
+  const canManage = providers.some(({ id, available }) => available && id === manager.manager.providerId)
+  if (!agents.studio || !canManage) return entries
+  const label = managerName(manager)
+  const mark = <AgentMark manager />
+  return [{ value: MANAGER_VALUE, label, mark, image: face(mark, label) }, '-', ...entries]
+}
+
+interface PickerProps extends Pick<SelectProps<string>, 'variant' | 'width' | 'className'> {
+  provider: ProviderInfo | undefined
+  withEffort?: boolean
+}
+
+/** Which agent answers in the chat, with which of its models. */
+export function ModelPicker({
+  provider,
+  variant = 'ghost',
+  width = 'hug',
+  withEffort = true,
+  className,
+}: PickerProps) {
+  const t = useT()
+  const ed = useEditor()
+  const agents = agentsOf(ed)
+  const settings = agentSettingsOf(ed)
+  useStoreSlice(agents.state, ({ settings }) => settings)
+  const managing = !!agents.studio && agents.managerSettings().enabled
+  const { option, effort } = provider ? agents.current(provider) : {}
+  const value = managing ? MANAGER_VALUE : provider ? modelValue(provider.id, option?.key) : ''
+  const pick = (next: string) => {
+    if (next === MANAGER_VALUE) return void settings.setManager({ enabled: true })
+    const { providerId, key } = splitModelValue(next)
+    const { providers, resolved } = agents.get()
+    const picked = providers.find(({ id }) => id === providerId)
+    if (!picked) return
+    if (managing) void settings.setManager({ enabled: false })
+    const { model, effort: kept } = pickModel(picked, key, effort?.id, resolved)
+    agents.choose(providerId, model || undefined, picked.efforts?.length ? kept : undefined)
+  }
+  return (
+    <>
+      <Select
+        {...{ variant, width, className, value }}
+        label={t('Model')}
+        options={modelEntries(agents)}
+        onChange={pick}
+      />
+      {withEffort && !managing && <EffortPicker provider={provider} variant={variant} width={width} />}
+    </>
+  )
+}
+
+export function EffortPicker({ provider, variant = 'ghost', width = 'hug', className }: PickerProps) {
+  const t = useT()
+  const agents = agentsOf(useEditor())
+  const { option, effort } = provider ? agents.current(provider) : {}
+  const options = effortMenu(option)
+  if (!provider || !option || options.length === 0) return null
+  return (
+    <Select
+      {...{ variant, width, className, options }}
+      label={t('Effort')}
+      value={effort?.id ?? ''}
+      onChange={(id) => {
+        const picked = option.efforts.find((each) => each.id === id)
+        if (picked) agents.choose(provider.id, picked.model || undefined, option.inSlug ? undefined : id)
+      }}
+    />
+  )
+}

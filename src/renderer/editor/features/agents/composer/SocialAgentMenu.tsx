@@ -1,0 +1,37 @@
+import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
+import { pickModel } from '../../../../../shared/ai/model-menu.ts'
+import { Select, useT } from '../../../../design/index.ts'
+import { agentsOf } from '../../../agents/index.ts'
+import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
+import { modelEntries } from './ModelPicker.tsx'
+import { MANAGER_VALUE, modelValue, splitModelValue } from './models.ts'
+
+/** Who answers in a Social file: the manager, or one agent. */
+export function SocialAgentMenu({ provider }: { provider: ProviderInfo | undefined }) {
+  const t = useT()
+  const agents = agentsOf(useEditor())
+  const isDirect = useStoreSlice(agents.state, ({ socialDirect }) => socialDirect)
+  const { option, effort } = provider ? agents.current(provider) : {}
+  const pick = (value: string) => {
+    if (value === MANAGER_VALUE) return agents.chooseInSocial(null)
+    const { providerId, key } = splitModelValue(value)
+    const { providers, resolved } = agents.get()
+    const picked = providers.find(({ id }) => id === providerId)
+    if (!picked) return
+    const { model, effort: kept } = pickModel(picked, key, effort?.id, resolved)
+    agents.chooseInSocial({
+      providerId,
+      ...(model && { model }),
+      ...(kept && picked.efforts?.length && { effort: kept }),
+    })
+  }
+  return (
+    <Select
+      {...{ variant: 'ghost', width: 'hug' }}
+      label={t('Agent')}
+      value={isDirect && provider ? modelValue(provider.id, option?.key) : MANAGER_VALUE}
+      options={modelEntries(agents)}
+      onChange={pick}
+    />
+  )
+}

@@ -1,0 +1,46 @@
+import type { AttachAnswer, ChatAttachment } from '../../../../../shared/agents/files.ts'
+import { MAX_ATTACHMENTS } from '../../../../../shared/agents/files.ts'
+import { Store } from '../../../controller/store.ts'
+import { perFile } from '../../../per-file.ts'
+
+export interface Draft {
+  text: string
+  files: readonly ChatAttachment[]
+  /** Why the last files aren't there. */
+  problems: readonly string[]
+  /** Files on their way. */
+  adding: number
+}
+export const EMPTY_DRAFT: Draft = { text: '', files: [], problems: [], adding: 0 }
+
+/** What is written in each chat and not sent yet: it outlives a look at the layers. */
+export class Drafts {
+  readonly #store = new Store<Record<string, Draft>>({})
+
+  subscribe = this.#store.subscribe
+  of = (chat: string): Draft => this.#store.get()[chat] ?? EMPTY_DRAFT
+  change(chat: string, patch: Partial<Draft>): void {
+    this.#store.set({ [chat]: { ...this.of(chat), ...patch } })
+  }
+
+  /** Sent: the next one begins. What still comes stays with it. */
+  clear(chat: string): void {
+    this.#store.set({ [chat]: { ...EMPTY_DRAFT, adding: this.of(chat).adding } })
+  }
+
+  /** Files join in the order in which they are there. */
+  async add(chat: string, job: Promise<AttachAnswer>): Promise<void> {
+    const count = (by: number) => this.change(chat, { adding: this.of(chat).adding + by })
+    count(1)
+    try {
+      const { attachments, errors } = await job
+      const files = [...this.of(chat).files, ...attachments].slice(0, MAX_ATTACHMENTS)
+      this.change(chat, { files, problems: errors })
+    } catch (error) {
+      this.change(chat, { problems: [error instanceof Error ? error.message : String(error)] })
+    }
+    count(-1)
+  }
+}
+
+export const draftsOf = perFile((_: object) => new Drafts())

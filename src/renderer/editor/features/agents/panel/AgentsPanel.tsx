@@ -1,0 +1,158 @@
+import { useEffect, useState } from 'react'
+import {
+  EmptyState,
+  Icon,
+  IconButton,
+  MenuButton,
+  type MenuEntry,
+  RenameField,
+  SearchField,
+  useT,
+} from '../../../../design/index.ts'
+import { type AgentsService, agentsOf } from '../../../agents/index.ts'
+import { useEditor, useStoreSlice, useUi } from '../../../controller/hooks.ts'
+import { AgentsContext } from '../agents-context.ts'
+import { ChatView } from '../chat/ChatView.tsx'
+import { PanelSettings } from '../settings/PanelSettings.tsx'
+import { ChatList } from './ChatList.tsx'
+import { Header } from './Header.tsx'
+import { NO_FILTER } from './search.ts'
+import './panel.css'
+
+/** The tab "Agents": the file's chats, one of them, or the settings. */
+export function AgentsPanel() {
+  const t = useT()
+  const ed = useEditor()
+  const service = agentsOf(ed)
+  const isThere = useStoreSlice(service.state, ({ available }) => available)
+  const view = useStoreSlice(service.state, (state) => (state.settingsOpen ? 'settings' : state.view))
+  // a sentence that somebody began for the composer
+  const hasDraft = useUi((ui) => typeof ui.socialDraft === 'string')
+  useEffect(() => {
+    if (hasDraft) service.closeSettings()
+  }, [service, hasDraft])
+  useEffect(() => {
+    // whoever looks here wants to know who can answer
+    if (service.get().providers.length === 0) void service.refreshProviders()
+  }, [service])
+  if (!isThere)
+    return (
+      <div className="agents-panel">
+        <EmptyState icon="24.agents" title={t('Agents')} body={t('Agents run in the desktop app.')} />
+      </div>
+    )
+  return (
+    <AgentsContext value={service}>
+      <section className="agents-panel" aria-label={t('Agents')} onKeyUp={(event) => event.stopPropagation()}>
+        {view === 'settings' ? (
+          <PanelSettings />
+        ) : view === 'list' ? (
+          <Chats service={service} />
+        ) : (
+          <OpenChat service={service} />
+        )}
+      </section>
+    </AgentsContext>
+  )
+}
+
+const Buttons = ({ service, isNew = false }: { service: AgentsService; isNew?: boolean }) => {
+  const t = useT()
+  return (
+    <>
+      <IconButton icon="24.plus" label={t('New chat')} disabled={isNew} onClick={service.startChat} />
+      <IconButton icon="24.settings" label={t('Agent settings')} onClick={() => service.openSetting(null)} />
+    </>
+  )
+}
+
+function Chats({ service }: { service: AgentsService }) {
+  const t = useT()
+  const chats = useStoreSlice(service.state, (state) => state.chats)
+  const providers = useStoreSlice(service.state, (state) => state.providers)
+  const [filter, setFilter] = useState(NO_FILTER)
+  const used = new Set(chats.map(({ providerId }) => providerId))
+  const order = (id: typeof filter.sort, label: string): MenuEntry => ({
+    ...{ id: `sort:${id}`, label, radio: true, checked: filter.sort === id },
+  })
+  const entries: MenuEntry[] = [
+    order('newest', t('Newest first')),
+    order('oldest', t('Oldest first')),
+    '-',
+    { id: 'agent:', label: t('All agents'), radio: true, checked: filter.agent === null },
+    ...providers
+      .filter(({ id }) => used.has(id))
+      .map(({ id, label }) => ({ id: `agent:${id}`, label, radio: true, checked: filter.agent === id })),
+  ]
+  const choose = (picked: string) => {
+    const [kind, value] = picked.split(/:(.*)/s)
+    setFilter(
+      kind === 'sort'
+        ? { ...filter, sort: value === 'oldest' ? 'oldest' : 'newest' }
+        : { ...filter, agent: value || null },
+    )
+  }
+  const isFiltered = filter.agent !== null || filter.sort !== 'newest'
+  return (
+    <>
+      <Header title={t('Agents')}>
+        <Buttons service={service} />
+      </Header>
+      <div className="agent-search">
+        <SearchField
+          label={t('Search chats')}
+          placeholder={t('Search chats')}
+          value={filter.query}
+          onChange={(query) => setFilter({ ...filter, query })}
+        />
+        <MenuButton
+          label={t('Agent and order')}
+          tooltip
+          align="end"
+          entries={entries}
+          onSelect={choose}
+          data-on={isFiltered ? '' : undefined}
+        >
+          <Icon name="24.filter" />
+        </MenuButton>
+      </div>
+      <ChatList service={service} chats={chats} filter={filter} />
+    </>
+  )
+}
+
+function OpenChat({ service }: { service: AgentsService }) {
+  const t = useT()
+  const chat = useStoreSlice(service.state, ({ chats, current }) => chats.find(({ id }) => id === current))
+  const hasOthers = useStoreSlice(service.state, ({ chats }) => chats.some((each) => each !== chat))
+  const [isRenaming, setRenaming] = useState(false)
+  const title = chat?.title || t('New chat')
+  const back = hasOthers ? () => service.setView('list') : undefined
+  return (
+    <>
+      <Header
+        back={back}
+        title={
+          chat && isRenaming ? (
+            <RenameField
+              className="agent-title-field"
+              label={t('Chat name')}
+              value={chat.title}
+              onDone={(name) => {
+                setRenaming(false)
+                if (name) service.renameChat(chat.id, name)
+              }}
+            />
+          ) : (
+            <h2 title={title} onDoubleClick={() => chat && setRenaming(true)}>
+              {title}
+            </h2>
+          )
+        }
+      >
+        <Buttons service={service} isNew={!chat} />
+      </Header>
+      <ChatView key={chat?.id} chat={chat} />
+    </>
+  )
+}

@@ -1,0 +1,110 @@
+import { type MouseEvent, useCallback, useMemo, useState } from 'react'
+import type { AgentChat } from '../../../../../shared/agents/chats.ts'
+import { timeAgo } from '../../../../../shared/i18n/times.ts'
+import { ContextMenu, RenameField, useNow, useT, VirtualList } from '../../../../design/index.ts'
+import type { AgentsService } from '../../../agents/index.ts'
+import { useStoreSlice } from '../../../controller/hooks.ts'
+import { Composer } from '../composer/Composer.tsx'
+import { type ChatFilter, filterChats, matchSnippet, splitMatches } from './search.ts'
+
+const ROW = 52
+
+interface ChatListProps {
+  service: AgentsService
+  chats: readonly AgentChat[]
+  filter: ChatFilter
+}
+
+/** The file's chats; what is written below them begins another one. */
+export function ChatList({ service, chats, filter }: ChatListProps) {
+  const t = useT()
+  const { query } = filter
+  const running = useStoreSlice(service.state, (state) => state.running)
+  const shown = useMemo(() => filterChats(chats, filter), [chats, filter])
+  const now = useNow(Math.max(0, ...shown.map(({ updatedAt }) => updatedAt)))
+  const [menu, setMenu] = useState<{ at: { x: number; y: number }; id: string } | null>(null)
+  const [renaming, setRenaming] = useState<string | null>(null)
+
+  const renderRow = useCallback(
+    (index: number) => {
+      const chat = shown[index]!
+      const { id, title, updatedAt } = chat
+      const found = query.trim() && splitMatches(title, query).length < 2 ? matchSnippet(chat, query) : null
+      const status = found ?? (running[id] === undefined ? (chat.status ?? '') : t('Working on it…'))
+      const about = (
+        <small>
+          <Highlighted text={status} query={query} />
+        </small>
+      )
+      if (renaming === id)
+        return (
+          <div className="agent-chat-row">
+            <RenameField
+              label={t('Chat name')}
+              value={title}
+              onDone={(name) => {
+                setRenaming(null)
+                if (name) service.renameChat(id, name)
+              }}
+            />
+            {about}
+          </div>
+        )
+      return (
+        <button
+          type="button"
+          className="agent-chat-row"
+          data-chat={id}
+          data-marked={menu?.id === id ? '' : undefined}
+          onClick={() => service.openChat(id)}
+          onContextMenu={(event: MouseEvent) => {
+            event.preventDefault()
+            setMenu({ at: { x: event.clientX, y: event.clientY }, id })
+          }}
+        >
+          <span>
+            <strong>
+              <Highlighted text={title || t('New chat')} query={query} />
+            </strong>
+            <time>{timeAgo(updatedAt, now)}</time>
+          </span>
+          {about}
+        </button>
+      )
+    },
+    [shown, query, running, renaming, menu, now, service, t],
+  )
+  const choose = (choice: string) => {
+    if (!menu) return
+    if (choice === 'rename') setRenaming(menu.id)
+    else void service.deleteChat(menu.id)
+  }
+  return (
+    <div className="agent-chat">
+      <div className="agent-chats">
+        {shown.length > 0 ? (
+          <VirtualList label={t('Chats')} count={shown.length} rowHeight={ROW} renderRow={renderRow} />
+        ) : (
+          <p className="agent-note">{t('No chats found')}</p>
+        )}
+      </div>
+      <Composer chat={undefined} running={false} />
+      {menu && (
+        <ContextMenu
+          at={menu.at}
+          label={t('Chat')}
+          entries={[{ id: 'rename', label: t('Rename') }, '-', { id: 'delete', label: t('Delete') }]}
+          onSelect={choose}
+          onClose={() => setMenu(null)}
+        />
+      )}
+    </div>
+  )
+}
+
+/** A text with what was searched for marked in it. */
+export function Highlighted({ text, query }: { text: string; query: string }) {
+  const pieces = splitMatches(text, query)
+  if (pieces.length < 2) return text
+  return pieces.map((piece, i) => (i % 2 === 0 ? piece : <mark key={i}>{piece}</mark>))
+}

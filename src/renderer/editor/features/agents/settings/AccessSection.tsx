@@ -1,0 +1,110 @@
+import { useEffect, useState } from 'react'
+import type { AccessLogEntry, AccessView, ReachPolicy } from '../../../../../shared/agents/reach/access.ts'
+import { intlLocale } from '../../../../../shared/i18n/index.ts'
+import { Badge, Button, Select, Spinner, useT } from '../../../../design/index.ts'
+import { attempt } from '../../../../reads.ts'
+import { changeReach, reachCalls, useReach } from '../../../../settings/agents/access/box.ts'
+import { CAPABILITIES, OUTCOME, POLICIES, policyIn } from '../../../../settings/agents/access/capabilities.ts'
+import { useAgents } from '../agents-context.ts'
+import { SettingsGroup, SettingsRow } from './rows.tsx'
+
+const LOG_SHOWN = 10
+
+/** How far agents reach beyond the file, and where they have been. */
+export function AccessSection() {
+  const t = useT()
+  const { view, error } = useReach()
+  if (!reachCalls()) return <p className="agent-note">{t('Access works in the desktop app.')}</p>
+  return (
+    <>
+      <SettingsGroup
+        title={t('What agents can reach')}
+        note={t(
+          'Ask each time shows a card in the chat before each use; Always allow lets agents use it without asking. Every use is in the access log.',
+        )}
+      >
+        {error && <p className="agent-note">{error}</p>}
+        {view
+          ? CAPABILITIES.map((one) => <Capability key={one.id} view={view} {...one} />)
+          : !error && <Spinner />}
+      </SettingsGroup>
+      <Log />
+    </>
+  )
+}
+
+function Capability({ view, id, label, icon, about }: { view: AccessView } & (typeof CAPABILITIES)[number]) {
+  const t = useT()
+  const agents = useAgents()
+  const isForced = view.forcedOff.includes(id)
+  const policy = policyIn(view, id)
+  return (
+    <SettingsRow
+      icon={icon}
+      title={t(label)}
+      about={isForced ? t('Turned off by your organization') : t(about)}
+      dimmed={policy === 'off'}
+      chevron={false}
+      onOpen={() => agents.openSetting(`access:${id}`)}
+    >
+      <Select<ReachPolicy>
+        {...{ variant: 'ghost', width: 'hug', value: policy, disabled: isForced }}
+        label={t('{name} access', { name: t(label) })}
+        options={POLICIES.map((one) => ({ value: one.id, label: t(one.label) }))}
+        onChange={(next) => void changeReach((calls) => calls.set({ policies: { [id]: next } }))}
+      />
+    </SettingsRow>
+  )
+}
+
+function Log() {
+  const t = useT()
+  const agents = useAgents()
+  const [log, setLog] = useState<readonly AccessLogEntry[] | null>(null)
+  useEffect(() => {
+    let isGone = false
+    const show = (entries: readonly AccessLogEntry[]) => !isGone && setLog(entries)
+    reachCalls()
+      ?.log()
+      .then(show, () => show([]))
+    return () => {
+      isGone = true
+    }
+  }, [])
+  const clear = async () => {
+    if (await attempt(async () => reachCalls()?.clearLog())) setLog([])
+  }
+  const time = new Intl.DateTimeFormat(intlLocale(), { dateStyle: 'short', timeStyle: 'short' })
+  const more = (log?.length ?? 0) - LOG_SHOWN
+  return (
+    <SettingsGroup
+      title={t('Access log')}
+      action={
+        log?.length ? (
+          <Button variant="ghost" onClick={() => void clear()}>
+            {t('Clear log')}
+          </Button>
+        ) : undefined
+      }
+    >
+      {!log && <Spinner />}
+      {log?.length === 0 && (
+        <p className="agent-note">
+          {t('Nothing yet. Each time an agent reaches outside the file, it is listed here.')}
+        </p>
+      )}
+      {log?.slice(0, LOG_SHOWN).map(({ at, capability, target, agent, tool, outcome }) => (
+        <SettingsRow
+          key={`${at} ${tool} ${target}`}
+          title={`${t(CAPABILITIES.find(({ id }) => id === capability)?.label ?? capability)} · ${target}`}
+          about={[time.format(at), agent, tool].filter(Boolean).join(' · ')}
+        >
+          <Badge tone={outcome === 'ok' ? 'default' : 'danger'}>{t(OUTCOME[outcome])}</Badge>
+        </SettingsRow>
+      ))}
+      {more > 0 && (
+        <SettingsRow title={t('{n} more', { n: more })} onOpen={() => agents.openSetting('access:log')} />
+      )}
+    </SettingsGroup>
+  )
+}

@@ -1,0 +1,81 @@
+import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
+import { AgentLogo, Button, hasAgentLogo, IconButton, Spinner, useT } from '../../../../design/index.ts'
+import { isCustom, isServer, stateText } from '../../../../settings/agents/providers/status.ts'
+import { useAgents, useAgentsState } from '../agents-context.ts'
+import { SettingsGroup, SettingsRow } from './rows.tsx'
+
+/** Who can answer on this computer. */
+export function AgentsSection() {
+  const t = useT()
+  const agents = useAgents()
+  const providers = useAgentsState((state) => state.providers)
+  const isLooking = useAgentsState((state) => state.providersLoading)
+  const programs = providers.filter((one) => !isServer(one))
+  const servers = providers.filter(isServer)
+  return (
+    <>
+      <SettingsGroup
+        title={t('On this computer')}
+        note={t('Connected agents show up in the chat’s agent menu.')}
+      >
+        {programs.map((p) => (
+          <ProviderRow key={p.id} p={p} />
+        ))}
+        {programs.length === 0 &&
+          (isLooking ? (
+            <p className="agent-note">
+              <Spinner /> {t('Looking for agents…')}
+            </p>
+          ) : (
+            <p className="agent-note">{t('No agent is connected.')}</p>
+          ))}
+      </SettingsGroup>
+      <SettingsGroup
+        title={t('Local models')}
+        action={
+          <IconButton
+            icon="24.plus"
+            label={t('Add a server')}
+            onClick={() => agents.openSetting('add-server')}
+          />
+        }
+      >
+        {servers.map((p) => (
+          <ProviderRow key={p.id} p={p} />
+        ))}
+        {servers.length === 0 && <p className="agent-note">{t('No servers yet.')}</p>}
+      </SettingsGroup>
+    </>
+  )
+}
+
+const ACTION: Readonly<Record<string, string>> = { 'Not installed': 'Install', 'Sign in needed': 'Sign in' }
+
+export function ProviderRow({ p }: { p: ProviderInfo }) {
+  const t = useT()
+  const agents = useAgents()
+  const status = stateText(p)
+  const isOn = status === 'Connected'
+  const plan = isOn && p.auth?.state === 'connected' ? p.auth.plan : undefined
+  const place = isServer(p) || isCustom(p) ? p.detail : undefined
+  const action = ACTION[status]
+  const open = () => agents.openSetting(`provider:${p.id}`)
+  return (
+    <SettingsRow
+      {...(hasAgentLogo(p.id)
+        ? { mark: <AgentLogo id={p.id} size={16} className="agent-row-logo" /> }
+        : { icon: isServer(p) ? ('24.laptop' as const) : ('24.agents' as const) })}
+      title={p.label}
+      on={isOn}
+      about={[isOn ? plan : t(status), place].filter(Boolean).join(' · ')}
+      dimmed={!isOn && status !== 'Sign in needed'}
+      onOpen={open}
+    >
+      {action && (
+        <Button variant="link" onClick={open}>
+          {t(action)}
+        </Button>
+      )}
+    </SettingsRow>
+  )
+}

@@ -1,0 +1,94 @@
+import { tp } from '../../../../../shared/i18n/index.ts'
+import { IconButton, Switch, showToast, useT } from '../../../../design/index.ts'
+import {
+  changeConnectors,
+  connectorStatus,
+  useConnectors,
+} from '../../../../settings/agents/connectors/box.ts'
+import { useAgents, useAgentsState } from '../agents-context.ts'
+import { SettingsGroup, SettingsRow } from './rows.tsx'
+
+/** Outside servers whose tools chats may use, and programs that use ours. */
+export function ConnectorsSection() {
+  const { api } = useAgents()
+  return (
+    <>
+      {api?.connectors && <OutsideServers />}
+      <OtherApps />
+    </>
+  )
+}
+
+function OutsideServers() {
+  const t = useT()
+  const agents = useAgents()
+  const { list, error, loading } = useConnectors()
+  const update = agents.api?.updateConnector
+  return (
+    <SettingsGroup
+      title={t('MCP servers')}
+      action={
+        <IconButton icon="24.plus" label={t('Add')} onClick={() => agents.openSetting('add-connector')} />
+      }
+    >
+      {error && <p className="agent-note">{error}</p>}
+      {!error && !loading && list.length === 0 && <p className="agent-note">{t('No connectors yet.')}</p>}
+      {list.map((connector) => (
+        <SettingsRow
+          key={connector.id}
+          icon="24.link"
+          title={connector.name}
+          about={connectorStatus(connector)}
+          dimmed={!connector.enabled}
+          chevron={!update}
+          onOpen={() => agents.openSetting(`connector:${connector.id}`)}
+        >
+          {update && (
+            <Switch
+              label={t('{name} on', { name: connector.name })}
+              checked={connector.enabled}
+              onChange={(enabled) => void changeConnectors(() => update({ id: connector.id, enabled }))}
+            />
+          )}
+        </SettingsRow>
+      ))}
+    </SettingsGroup>
+  )
+}
+
+function OtherApps() {
+  const t = useT()
+  const agents = useAgents()
+  const { url, connections } = useAgentsState((state) => state.mcp)
+  const clients = useAgentsState((state) => state.clients)
+  const copy = (address: string) =>
+    navigator.clipboard.writeText(address).then(
+      () => showToast({ message: t('Copied to clipboard') }),
+      () => {},
+    )
+  return (
+    <SettingsGroup
+      title={t('Connect other apps')}
+      note={t('Apps on this computer that have its token can read and edit the file in front.')}
+    >
+      <SettingsRow
+        icon="24.link"
+        title={t('MCP server')}
+        about={url ? tp(connections.length, '{n} connection', '{n} connections') : t('Not running')}
+        onOpen={() => agents.openSetting('mcp')}
+      >
+        {url && <IconButton icon="24.copy" label={t('Copy URL')} onClick={() => void copy(url)} />}
+      </SettingsRow>
+      {clients.map(({ id, label, connected, installed }) => (
+        <SettingsRow
+          key={id}
+          icon="24.plugin"
+          title={label}
+          about={connected ? t('Connected') : installed ? t('Not connected') : t('Not installed')}
+          dimmed={!installed}
+          onOpen={() => agents.openSetting(`client:${id}`)}
+        />
+      ))}
+    </SettingsGroup>
+  )
+}

@@ -1,0 +1,140 @@
+import { type ReactNode, useEffect } from 'react'
+import { IconButton, Spinner, useT } from '../../../../design/index.ts'
+import { settingsPageOf } from '../../../../settings/agents/pages.tsx'
+import { setupApi } from '../../../../settings/agents/service.ts'
+import { TeamSection } from '../../../../settings/agents/team/TeamSection.tsx'
+import { settingsParentOf, settingsSectionOf } from '../../../agents/chats/state.ts'
+import { agentsOf } from '../../../agents/index.ts'
+import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
+import { useAgents, useAgentsState } from '../agents-context.ts'
+import { Header } from '../panel/Header.tsx'
+import { AccessSection } from './AccessSection.tsx'
+import { AgentsSection } from './AgentsSection.tsx'
+import { ConnectorsSection } from './ConnectorsSection.tsx'
+import { SettingsGroup, SettingsRow } from './rows.tsx'
+import { SkillsSection } from './SkillsSection.tsx'
+import { SECTIONS, type SectionId } from './sections.ts'
+import { agentSettingsOf } from './service.ts'
+import { UsageCards, UsageSection } from './Usage.tsx'
+
+/** The settings of agents in the panel's place: a list, a section, or one thing's page. */
+export function PanelSettings() {
+  const t = useT()
+  const ed = useEditor()
+  const agents = agentsOf(ed)
+  const settings = agentSettingsOf(ed)
+  // pages are named by what they show
+  useStoreSlice(agents.state, (state) => state.providers)
+  useStoreSlice(agents.state, (state) => state.clients)
+  useStoreSlice(agents.state, (state) => state.settings)
+  const item = useAgentsState((state) => state.settingsItem)
+  useEffect(() => void settings.refreshSetup().catch(() => {}), [settings])
+
+  const isSection = item !== null && (item.startsWith('section:') || item === 'manager')
+  const section = isSection ? (settingsSectionOf(item) as SectionId | null) : null
+  const back = () => {
+    if (item === null) return agents.closeSettings()
+    agents.openSetting(settingsParentOf(item))
+    if (!isSection) void settings.refreshProviders().catch(() => {})
+  }
+  const page = item === null || isSection ? null : settingsPageOf(settings, item)
+  const title = page?.title ?? (section ? t(SECTIONS[section].title) : t('Agent settings'))
+  return (
+    <div
+      className="agent-settings"
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing || event.defaultPrevented) return
+        event.preventDefault()
+        event.stopPropagation()
+        back()
+      }}
+    >
+      <Header title={title} back={back}>
+        {section && <PageAction section={section} />}
+      </Header>
+      <div className="agent-page" key={item}>
+        {page ? page.body : section ? <SectionPage section={section} /> : <SettingsHome />}
+      </div>
+    </div>
+  )
+}
+
+/** Those whose other half is there. */
+function useSections(): SectionId[] {
+  const { studio } = useAgents()
+  const isThere: Partial<Record<SectionId, boolean>> = {
+    ...{ manager: studio !== null, team: studio !== null, access: !!setupApi()?.reach },
+  }
+  return (Object.keys(SECTIONS) as SectionId[]).filter((id) => isThere[id] ?? true)
+}
+
+function SettingsHome() {
+  const t = useT()
+  const agents = useAgents()
+  return (
+    <>
+      <SettingsGroup>
+        {useSections().map((id) => (
+          <SettingsRow
+            key={id}
+            icon={SECTIONS[id].icon}
+            title={t(SECTIONS[id].title)}
+            onOpen={() => agents.openSetting(`section:${id}`)}
+          />
+        ))}
+      </SettingsGroup>
+      <UsageCards />
+    </>
+  )
+}
+
+function PageAction({ section }: { section: SectionId }): ReactNode {
+  const t = useT()
+  const agents = useAgents()
+  const settings = agentSettingsOf(useEditor())
+  const isLooking = useAgentsState((state) => state.providersLoading)
+  const add = (label: string, item: string) => (
+    <IconButton icon="24.plus" label={label} onClick={() => agents.openSetting(item)} />
+  )
+  switch (section) {
+    case 'agents':
+      return isLooking ? (
+        <Spinner />
+      ) : (
+        <IconButton
+          icon="24.refresh"
+          label={t('Look again')}
+          onClick={() => void settings.refreshProviders().catch(() => {})}
+        />
+      )
+    case 'team':
+      return add(t('New team member'), 'add-member')
+    case 'skills':
+      return add(t('New skill'), 'add-skill')
+    default:
+      return null
+  }
+}
+
+function SectionPage({ section }: { section: SectionId }) {
+  const settings = agentSettingsOf(useEditor())
+  useEffect(() => {
+    if (section === 'agents') void settings.refreshProviders().catch(() => {})
+  }, [settings, section])
+  switch (section) {
+    case 'agents':
+      return <AgentsSection />
+    case 'manager':
+      return settingsPageOf(settings, 'manager').body
+    case 'team':
+      return <TeamSection service={settings} />
+    case 'skills':
+      return <SkillsSection />
+    case 'connectors':
+      return <ConnectorsSection />
+    case 'access':
+      return <AccessSection />
+    case 'usage':
+      return <UsageSection />
+  }
+}

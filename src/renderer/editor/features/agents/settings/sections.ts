@@ -1,0 +1,14 @@
+import type { IconName } from '../../../../design/index.ts'
+
+export type SectionId = 'agents' | 'manager' | 'team' | 'skills' | 'connectors' | 'access' | 'usage'
+
+/** In their order; titles are English keys. */
+export const SECTIONS: Readonly<Record<SectionId, { title: string; icon: IconName }>> = {
+  agents: { title: 'Agents', icon: '24.agents' },
+  manager: { title: 'Manager', icon: '24.sparkle' },
+  team: { title: 'Team', icon: '24.people' },
+  skills: { title: 'Skills', icon: '24.book' },
+  connectors: { title: 'Connectors', icon: '24.link' },
+  access: { title: 'Access', icon: '24.globe' },
+  usage: { title: 'Usage', icon: '24.chart' },
+}

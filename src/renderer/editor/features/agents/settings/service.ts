@@ -1,0 +1,48 @@
+import { EMPTY_TEAM, teamOf } from '../../../../../shared/agents/team-changes.ts'
+import type { AgentSettingsService, SetupApi } from '../../../../settings/agents/service.ts'
+import type { AgentsState } from '../../../agents/chats/state.ts'
+import { agentsOf } from '../../../agents/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { perFile } from '../../../per-file.ts'
+
+/** The settings' pages about agents, asked of the open file's: what is chosen here shows in its chats at once. */
+export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsService => {
+  const agents = agentsOf(ed)
+  const { state } = agents
+  const api = agents.api as SetupApi | null
+  const change = async (
+    patch: Partial<AgentsState['settings']>,
+    sent: Parameters<NonNullable<SetupApi['setSettings']>>[0],
+  ) => {
+    state.set({ settings: { ...state.get().settings, ...patch } })
+    const settings = await api?.setSettings?.(sent)
+    if (settings) state.set({ settings })
+  }
+  return {
+    api,
+    get: agents.get,
+    subscribe: agents.subscribe,
+    openSetting: agents.openSetting,
+    async refreshProviders() {
+      const settings = api?.settings?.().then((now) => state.set({ settings: now }))
+      await Promise.all([agents.refreshProviders(true), settings])
+    },
+    async refreshSetup() {
+      if (!api?.mcp || !api.clients) return
+      const [mcp, clients] = await Promise.all([api.mcp(), api.clients()])
+      state.set({ mcp, clients })
+    },
+    modelOf: agents.modelOf,
+    choose: async (providerId, model) => agents.choose(providerId, model),
+    keepModel: (providerId, model) => change({}, { models: { [providerId]: model } }),
+    managerSettings: agents.managerSettings,
+    setManager(patch) {
+      const manager = { ...agents.managerSettings(), ...patch }
+      return change({ manager }, { manager })
+    },
+    team: () => teamOf(state.get().settings.team),
+    teamSettings: () => state.get().settings.team ?? EMPTY_TEAM,
+    setTeam: (team) => change({ team }, { team }),
+    leave: agents.closeSettings,
+  }
+})

@@ -1,0 +1,45 @@
+import type { UsageInfo } from '../../../../../shared/agents/providers.ts'
+import type { UsageWindow } from '../../../../../shared/agents/turns.ts'
+import { t, tp } from '../../../../../shared/i18n/index.ts'
+
+/** How much of an agent's plan is used, in words. */
+
+/** A window of some models alone counts for these. */
+export const relevantWindows = (
+  usage: UsageInfo | null | undefined,
+  model: string | undefined,
+): UsageWindow[] =>
+  (usage?.windows ?? []).filter(
+    ({ group }) => !group || !model || model.toLowerCase().includes(group.toLowerCase().split(/\s/)[0]!),
+  )
+
+export const usedShare = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): number =>
+  Math.min(100, Math.max(0, usedPct))
+
+export type UsageLevel = 'none' | 'fine' | 'high' | 'full'
+const HIGH = 75
+const FULL = 95
+export const ringOf = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): UsageLevel =>
+  usedPct >= FULL ? 'full' : usedPct >= HIGH ? 'high' : 'fine'
+
+export const usedLabel = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): string =>
+  t('{pct}% used', { pct: Math.round(usedPct) })
+
+/** The one that is used most; of equals the first. */
+export const fullest = (windows: readonly UsageWindow[]): UsageWindow | undefined =>
+  windows.reduce<UsageWindow | undefined>(
+    (most, one) => (most && most.usedPct >= one.usedPct ? most : one),
+    undefined,
+  )
+
+const MINUTE_MS = 60_000
+
+export function resetLabel({ resetsAt, resetText }: UsageWindow, now: number): string | undefined {
+  if (resetsAt === undefined) return resetText ? t('Resets {when}', { when: resetText }) : undefined
+  const minutes = Math.max(0, Math.round((resetsAt - now) / MINUTE_MS))
+  if (minutes < 60) return t('Resets in {n} min', { n: minutes })
+  const hours = Math.floor(minutes / 60)
+  if (hours >= 24) return tp(Math.round(hours / 24), 'Resets in {n} day', 'Resets in {n} days')
+  const rest = minutes % 60
+  return rest > 0 ? t('Resets in {h} h {m} min', { h: hours, m: rest }) : t('Resets in {h} h', { h: hours })
+}

@@ -1,0 +1,14 @@
+import { AgentLogo, hasAgentLogo, Icon } from '../../../../design/index.ts'
+
+interface AgentMarkProps {
+  providerId?: string | undefined
+  manager?: boolean | undefined
+  className?: string
+}
+
+/** Stands before an agent's name. */
+export function AgentMark({ providerId, manager = false, className }: AgentMarkProps) {
+  if (manager) return <Icon name="16.sparkle" className={className} />
+  if (providerId && hasAgentLogo(providerId)) return <AgentLogo id={providerId} className={className} />
+  return <Icon name="24.agents" size={16} className={className} />
+}

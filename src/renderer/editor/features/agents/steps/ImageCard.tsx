@@ -1,0 +1,55 @@
+import { useContext, useEffect, useRef, useState } from 'react'
+import type { ImageCard as Picture } from '../../../../../shared/agents/chats.ts'
+import { useT } from '../../../../design/index.ts'
+import { EditorContext } from '../../../controller/controller.ts'
+import { useBlobUrl } from '../../../images/blob-url.ts'
+
+/** How long a placed picture may take to be read before it shows without its arrival, in ms. */
+const REVEAL_WAIT_MS = 4000
+/** As on the canvas (`--ds-duration-reveal`). */
+const REVEAL_MS = 700
+
+/** How wide a picture stands for its height. */
+export const cardAspect = (aspect: number): number => Math.min(4, Math.max(0.25, aspect || 1))
+
+/** A picture in an answer: being made, arriving, there. */
+export function ImageCard({ image }: { image: Picture }) {
+  const t = useT()
+  const { state, aspect, hash } = image
+  const images = useContext(EditorContext)?.source.images ?? null
+  const url = useBlobUrl(images, state === 'placed' ? hash : undefined)
+  const [reveal, setReveal] = useState<'none' | 'waiting' | 'playing'>('none')
+  const before = useRef(state)
+  useEffect(() => {
+    const wasBusy = before.current === 'generating' || before.current === 'ready'
+    before.current = state
+    if (state === 'placed' && wasBusy) setReveal('waiting')
+  }, [state])
+  useEffect(() => {
+    if (reveal === 'none') return
+    const timer = setTimeout(() => setReveal('none'), reveal === 'waiting' ? REVEAL_WAIT_MS : REVEAL_MS)
+    return () => clearTimeout(timer)
+  }, [reveal])
+
+  const isVeiled = state === 'generating' || state === 'ready' || state === 'cancelled' || reveal !== 'none'
+  const caption =
+    state === 'generating' || state === 'cancelled'
+      ? t('Making an image…')
+      : state === 'ready' || reveal !== 'none'
+        ? t('Placing the image…')
+        : state === 'failed' && t('Image not placed')
+  return (
+    <figure className="agent-image" data-state={state} style={{ aspectRatio: cardAspect(aspect) }}>
+      {url && (
+        <img
+          src={url}
+          alt=""
+          draggable={false}
+          onLoad={() => setReveal((now) => (now === 'waiting' ? 'playing' : now))}
+        />
+      )}
+      {isVeiled && <span className="agent-veil" data-leaving={reveal === 'playing' ? '' : undefined} />}
+      {caption && <figcaption>{caption}</figcaption>}
+    </figure>
+  )
+}

@@ -1,0 +1,32 @@
+import { useState } from 'react'
+import { readableError } from '../../../../../shared/ai/errors.ts'
+import { Icon, Spinner, tooltipProps } from '../../../../design/index.ts'
+import { stepDetail, toolActiveLabel, toolLabel } from './labels.ts'
+import type { ToolPart } from './segments.ts'
+
+const TOOLTIP_CHARS = 300
+
+/** One step of an answer. What failed opens and says why. */
+export function ToolRow({ step }: { step: ToolPart }) {
+  const [isOpen, setOpen] = useState(false)
+  const { name, state, summary } = step
+  if (state === 'error' && summary)
+    return (
+      <div className="agent-step-failed">
+        <button type="button" className="agent-step" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          <Icon name="16.warning" />
+          <span>{toolLabel(name)}</span>
+          <Icon name={isOpen ? '16.chevron.down' : '16.chevron.right'} />
+        </button>
+        {isOpen && <pre className="agent-step-error">{readableError(summary)}</pre>}
+      </div>
+    )
+  const detail = state === 'running' ? '' : stepDetail(name, summary)
+  return (
+    <div className="agent-step" {...tooltipProps(summary?.slice(0, TOOLTIP_CHARS))}>
+      {state === 'running' ? <Spinner /> : <Icon name={state === 'error' ? '16.warning' : '16.check'} />}
+      <span>{state === 'running' ? toolActiveLabel(name) : toolLabel(name)}</span>
+      {detail && <small>{detail}</small>}
+    </div>
+  )
+}
