@@ -84,18 +84,38 @@ const changed = async (id: string, work: () => Promise<unknown>) => {
 const select = (id: string) =>
   editor.page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), id)
 const tool = (id: string) => editor.page.click(`[data-image-tool="${id}"]`)
-/** The layer as its file would show it, four times as large. */
-const exported = (id: string) =>
-  editor.page.evaluate(async (ref) => {
-    const { engine } = window.__quorixEditor!
-    const settings = { imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value: 4 } }
-    for (;;) {
-      const answer = engine.exportNodes([ref], settings)
-      if (answer.status === 'ok' && 'pixels' in answer)
-        return { ...answer.pixels, pixels: [...answer.pixels.pixels] }
-      await new Promise((done) => setTimeout(done, 30))
-    }
-  }, id)
+/**
+ * By how much an export of the layer differs from the one before, four times as large: beyond `margin` around a lasso of
+ * 40 × 24 in its middle, and within.
+ */
+const difference = (id: string, margin = 0) =>
+  editor.page.evaluate(
+    async ([ref, beside]) => {
+      const { engine } = window.__quorixEditor!
+      const settings = { imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value: 4 } }
+      let answer = engine.exportNodes([ref], settings)
+      while (answer.status === 'busy') {
+        await new Promise((done) => setTimeout(done, 30))
+        answer = engine.exportNodes([ref], settings)
+      }
+      if (answer.status !== 'ok' || !('pixels' in answer)) throw new Error('no pixels')
+      const { pixels, width, height } = answer.pixels
+      const kept = window as unknown as { before?: Uint8ClampedArray }
+      const before = kept.before ?? pixels
+      kept.before = pixels
+      let [outside, within] = [0, 0]
+      for (let i = 0; i < pixels.length; i++) {
+        const at = i >> 2
+        const dx = Math.abs((at % width) - width / 2) / 4
+        const dy = Math.abs(Math.floor(at / width) - height / 2) / 4
+        const by = Math.abs(pixels[i]! - before[i]!)
+        if (dx > 22 + beside || dy > 14 + beside) outside = Math.max(outside, by)
+        else if (dx < 18 && dy < 10) within = Math.max(within, by)
+      }
+      return { outside, within }
+    },
+    [id, margin] as const,
+  )
 
 test('a lasso changes what it surrounds and nothing else, however the layer lies', async () => {
   const turn = (angle: number, x: number, y: number, mirror = 1) => {
@@ -130,7 +150,8 @@ test('a lasso changes what it surrounds and nothing else, however the layer lies
     await select(id)
     const box = await editor.page.evaluate((ref) => window.__quorixEditor!.engine.pageBox([ref])!, id)
     const [x, y] = [300 + box.x + box.width / 2, 100 + box.y + box.height / 2]
-    const before = await exported(id)
+    await editor.page.evaluate(() => delete (window as { before?: unknown }).before)
+    await difference(id)
     await tool(name)
     const frame = (await (await editor.page.frameElement()).boundingBox())!
     const { mouse, keyboard } = app.window
@@ -145,15 +166,7 @@ test('a lasso changes what it surrounds and nothing else, however the layer lies
       await to(dx, dy)
     await mouse.up()
     await changed(id, () => keyboard.press('Enter'))
-    const after = await exported(id)
-    let [outside, within] = [0, 0]
-    for (let i = 0; i < after.pixels.length; i += 4) {
-      const dx = Math.abs(((i / 4) % after.width) - after.width / 2) / 4
-      const dy = Math.abs(Math.floor(i / 4 / after.width) - after.height / 2) / 4
-      const by = Math.max(...[0, 1, 2, 3].map((k) => Math.abs(after.pixels[i + k]! - before.pixels[i + k]!)))
-      if (dx > 22 + margin || dy > 14 + margin) outside = Math.max(outside, by)
-      else if (dx < 18 && dy < 10) within = Math.max(within, by)
-    }
+    const { outside, within } = await difference(id, margin)
     expect([name, outside <= 2, within > 8]).toEqual([name, true, true])
   }
 })
