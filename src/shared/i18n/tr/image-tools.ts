@@ -42,8 +42,10 @@ export const imageTools: Catalogue = {
     'Bu bilgisayarın anahtar zincirine ulaşılamıyor: anahtar saklanmadı',
 
   // the bar
-  // elsewhere it is the name of the eraser
+  // elsewhere these name an eraser, a menu and an effect
   'image|Erase': 'Sil',
+  'image|Edit': 'Düzenle',
+  'image|Blur': 'Bulanıklaştır',
   'Image tools': 'Görsel araçları',
   'More image tools': 'Diğer görsel araçları',
   Isolate: 'Ayır',

@@ -10,6 +10,7 @@ import {
   Toolbar,
   ToolbarDivider,
   ToolTextButton,
+  tooltipProps,
   useT,
 } from '../../../design/index.ts'
 import {
@@ -108,6 +109,8 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
   const nodes = useNodes(refs.length > MOST_SHOWN ? NONE : refs)
   const tool = useTopic(ed.store, 'tool', (store) => store.tool)
   const [fit, setFit] = useState<number>(IMAGE_TOOLS.length)
+  /** Without room for words the icons stay, and say what they are when somebody points at them. */
+  const [wordless, setWordless] = useState(false)
   const row = useRef<HTMLDivElement>(null)
   const count = tool === 'MOVE' ? nodes.filter((node) => imageTargetOf(node)).length : 0
   const offered = IMAGE_TOOLS.filter(({ single }) => !single || count === 1)
@@ -118,6 +121,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
       const items = [...element.children] as HTMLElement[]
       const inRow = items.findIndex((item) => item.offsetTop > items[0]!.offsetTop)
       setFit(inRow < 0 ? items.length : inRow)
+      setWordless(element.closest('[data-narrow]') !== null)
     }
     const observer = new ResizeObserver(measure)
     observer.observe(element)
@@ -138,6 +142,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
             label={tx('image', tool.label)}
             data-image-tool={tool.id}
             data-hidden={i >= fit ? '' : undefined}
+            {...(wordless && tooltipProps(tx('image', tool.label), undefined, 'top'))}
             onSelect={() => tool.open(tools)}
           />
         ))}
