@@ -1,7 +1,7 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { FileAccess } from '../../src/shared/cloud/records.ts'
 import { type Db, one } from '../engines/db.ts'
-import { type PlaceRole, placeFor } from '../orgs/folders.ts'
+import { closedBy, type PlaceRole, placeFor } from '../orgs/folders.ts'
 import { passGates } from '../orgs/gates.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
@@ -80,9 +80,19 @@ export async function accessOf(
   if (!bounds) return outside(judge(service, person, { ...row, place }, pass), keepers)
   const access = judge(service, person, { ...linkWithin(row, bounds, service.now()), place }, pass)
   if (bounds.role !== null) await passGates(service, db, row.org_id ?? '', person)
+  await passClosed(db, row)
   const { link_access, proto_link_access } = row
   const judged = { ...access, file: { ...access.file, link_access, proto_link_access } }
   return outside(within(judged, bounds), keepers)
+}
+
+/** Copies on people's computers stay linked, and wait until the team or folder is restored. */
+async function passClosed(db: Db, { folder_id }: FileRow): Promise<void> {
+  const closed = folder_id && (await closedBy(db, folder_id))
+  if (closed === 'team')
+    throw new Refusal('place_closed', 'This file’s team was deleted. An admin can restore it.')
+  if (closed === 'folder')
+    throw new Refusal('place_closed', 'This file’s folder is in the trash. Restore it to open the file.')
 }
 
 /** Whether a file is somebody's by more than its link, which opens it for everybody. */

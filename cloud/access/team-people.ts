@@ -4,17 +4,25 @@ import { placeFor } from '../orgs/folders.ts'
 import type { Access, FileRow } from './access.ts'
 import { membersOf } from './members.ts'
 
+type Given = 'none' | 'viewer' | 'editor'
+
 /** The organisation and the team that a file lies in. */
 export async function placeOf(db: Db, { org_id, folder_id }: FileRow): Promise<FileInfo['org']> {
   if (!org_id) return undefined
   const place = await one(
-    db.all<{ id: string; name: string; team_id: string | null; team: string | null }>(
-      `SELECT o.id, o.name, t.id AS team_id, t.name AS team FROM orgs o
-       LEFT JOIN folders f ON f.id = $2 LEFT JOIN teams t ON t.id = f.team_id WHERE o.id = $1`,
+    db.all<{ id: string; name: string; team_id: string | null; team: string | null; access: Given | null }>(
+      `WITH RECURSIVE around (parent_id, access) AS (
+         SELECT parent_id, access FROM folders WHERE id = $2
+         UNION ALL SELECT f.parent_id, f.access FROM folders f JOIN around a ON f.id = a.parent_id)
+       SELECT o.id, o.name, t.id AS team_id, t.name AS team,
+         CASE WHEN EXISTS (SELECT 1 FROM around WHERE access = 'limited') THEN 'none' ELSE t.org_access END AS access
+       FROM orgs o LEFT JOIN folders f ON f.id = $2 LEFT JOIN teams t ON t.id = f.team_id WHERE o.id = $1`,
       [org_id, folder_id],
     ),
   )
-  return place && { id: place.id, name: place.name, teamId: place.team_id, teamName: place.team }
+  if (!place) return undefined
+  const { id, name, team_id: teamId, team: teamName, access } = place
+  return { id, name, teamId, teamName, access: access ?? 'none' }
 }
 
 /**

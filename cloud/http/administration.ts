@@ -175,6 +175,8 @@ export const registerAdministration: Group = (serve, service) => {
   serve('PATCH /orgs/:org/admin/settings', async (call) => {
     const { org } = call.params
     await orgOf(db, call.caller, org, 'admin')
+    if (call.body.authMethod === 'google' && service.provider === null)
+      throw new Refusal('invalid', 'This service has no log-in with Google', { field: 'authMethod' })
     const add = await loadOutside(org)
     const settings = await ruled(call, true, ({ admin }) => admin.updateSettings(org, call.body), add)
     if (call.body.externalContent) for (const scope of await raisePeople(db, org)) tellRights(service, scope)
@@ -236,7 +238,10 @@ export const registerAdministration: Group = (serve, service) => {
     admin.revokePlanToken(org, params.id),
   )
 
-  rule('GET /orgs/:org/admin/identity', ({ identity }, _, org) => identity.overview(org))
+  rule('GET /orgs/:org/admin/identity', ({ identity }, _, org) => ({
+    ...identity.overview(org),
+    google: service.provider !== null,
+  }))
   rule(
     'PUT /orgs/:org/admin/identity/saml',
     ({ identity }, { body }, org) => ({ idp: identity.saveIdp(org, body as never) }),

@@ -8,7 +8,7 @@ import { registerFile } from '../files/register.ts'
 import { libraryRow } from '../libraries/library.ts'
 import { tellLibrary } from '../libraries/tell.ts'
 import { tellListed, tellPlaced } from '../orgs/files.ts'
-import { placeFor } from '../orgs/folders.ts'
+import { closedBy, placeFor } from '../orgs/folders.ts'
 import { passGates } from '../orgs/gates.ts'
 import { Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
@@ -52,6 +52,7 @@ export const registerFiles: Group = (serve, service) => {
     const files = []
     for (const row of rows) {
       try {
+        if (row.folder_id && (await closedBy(db, row.folder_id))) continue
         const place = row.folder_id ? await placeFor(db, person.id, row.folder_id) : null
         const bounds = await boundsOf(db, row, person.id)
         const file = { ...(bounds ? linkWithin(row, bounds, service.now()) : row), place }

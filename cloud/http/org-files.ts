@@ -1,6 +1,7 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
+import { searchKey } from '../../src/shared/store/browse.ts'
 import { registerFile } from '../files/register.ts'
 import { browse, filesIn, filesWhere, placeToFill, putInto, tellPlaced, trashIn } from '../orgs/files.ts'
 import { folderOf, foldersOf, foldersOfAll, listed, projectRecord } from '../orgs/folders.ts'
@@ -45,9 +46,9 @@ export const registerOrgFiles: Group = (serve, service) => {
 
   serve('GET /orgs/:org/search', async ({ caller, params, query }) => {
     const org = await orgOf(db, caller, params.org)
-    const wanted = query.text?.trim().toLowerCase()
+    const wanted = searchKey(query.text?.trim() ?? '')
     if (!wanted) return { teams: [], projects: [], files: [] }
-    const isWanted = (name: string) => name.toLowerCase().includes(wanted)
+    const isWanted = (name: string) => searchKey(name).includes(wanted)
     const found = await browse(service, caller, org.id, { isWanted })
     const { teams, projects, files } = found
     const most = COUNTS.page

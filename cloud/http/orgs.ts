@@ -1,5 +1,6 @@
 import { NEW_SETTINGS } from '../../src/shared/cloud/orgs/settings.ts'
 import { t as text } from '../../src/shared/i18n/index.ts'
+import { searchKey } from '../../src/shared/store/browse.ts'
 import { raiseOrg, tellRights } from '../access/revs.ts'
 import { exceeded, limitOf, orgsMadeBy } from '../accounts/quotas.ts'
 import { ring } from '../comments/tell.ts'
@@ -133,14 +134,14 @@ export const registerOrgs: Group = (serve, service) => {
 
   serve('GET /orgs/:org/people', async ({ caller, params, query }) => {
     const org = await orgOf(db, caller, params.org, 'member')
-    const wanted = query.text?.trim().toLowerCase() ?? ''
+    const wanted = searchKey(query.text?.trim() ?? '')
     const all = await peopleOf(db, org.id)
     const people = all
       .filter(({ pending }) => !pending)
       .map(({ id, email, name, picture }) => ({ id, email, name: name ?? '', picture: picture ?? '' }))
-      .filter(({ email, name }) => email.includes(wanted) || name.toLowerCase().includes(wanted))
+      .filter(({ email, name }) => searchKey(email).includes(wanted) || searchKey(name).includes(wanted))
     const groups = withPeople(await partOf(db, org.id, 'groups'), all).filter(({ name }) =>
-      name.toLowerCase().includes(wanted),
+      searchKey(name).includes(wanted),
     )
     const most = Number(query.limit ?? Number.MAX_SAFE_INTEGER)
     return { people: people.slice(0, most), groups: groups.slice(0, most) }

@@ -108,6 +108,48 @@ it.each([
   expect(await drafts()).toEqual([])
 })
 
+it.each(['team', 'folder'] as const)(
+  'closes the files of a deleted %s for everybody until it is restored',
+  async (what) => {
+    const { here, there, org, team, folder } = await studio()
+    const { file } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
+    const open = async (at: typeof here) =>
+      ((await at.multiplayer.openShared(file.key, undefined, undefined, {})) as { fileKey: string }).fileKey
+    const copies = [
+      { at: here, fileKey: await open(here) },
+      { at: there, fileKey: await open(there) },
+    ]
+    const places = {
+      team: here.api.teams,
+      folder: { remove: here.api.projects.trash, restore: here.api.projects.restore },
+    }
+    const id = what === 'team' ? team.id : folder.id
+    await places[what].remove(id)
+    for (const { at, fileKey } of copies)
+      await vi.waitFor(
+        async () =>
+          expect(await at.multiplayer.fileState(fileKey)).toMatchObject({
+            blocked: { code: 'place_closed' },
+          }),
+        { timeout: 10_000 },
+      )
+    await expect(open(await computer())).rejects.toThrow()
+    await places[what].restore(id)
+    for (const { at, fileKey } of copies)
+      await vi.waitFor(
+        async () => expect(await at.multiplayer.fileState(fileKey)).toMatchObject({ blocked: null }),
+        {
+          timeout: 10_000,
+        },
+      )
+    await there.draw(copies[1]!.fileKey, 'Again')
+    await vi.waitFor(async () => expect(await here.layers(copies[0]!.fileKey)).toEqual(['Again']), {
+      timeout: 10_000,
+    })
+    expect(await here.api.orgs.files(org.id, { from: 0, count: 9 })).toMatchObject([{ name: 'Poster' }])
+  },
+)
+
 it('keeps what was read for the next start, and shows it to nobody else', async () => {
   const { there, bob, org, team } = await studio()
   await there.api.teams.page(team.id)

@@ -1,6 +1,6 @@
 import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import type { Db } from '../engines/db.ts'
+import { type Db, one } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { better, manages, type Role, roleIn, type Team, teamsWhere } from './teams.ts'
 
@@ -125,6 +125,20 @@ export async function placeFor(db: Db, userId: string, folderId: string): Promis
   ])
   const role = team && (await foldersOf(db, team)).get(folderId)?.role
   return role ? { role, manages: role === 'editor' && manages(team) } : null
+}
+
+/** What keeps a folder's files from everybody, their owners too, until it is restored. */
+export async function closedBy(db: Db, folderId: string): Promise<'team' | 'folder' | null> {
+  const found = await one(
+    db.all<{ team: number | null; folder: number | null }>(
+      `WITH RECURSIVE around (id, parent_id, team_id, trashed_at) AS (
+         SELECT id, parent_id, team_id, trashed_at FROM folders WHERE id = $1
+         UNION ALL SELECT f.id, f.parent_id, f.team_id, f.trashed_at FROM folders f JOIN around a ON f.id = a.parent_id)
+       SELECT MAX(t.deleted_at) AS team, MAX(a.trashed_at) AS folder FROM around a JOIN teams t ON t.id = a.team_id`,
+      [folderId],
+    ),
+  )
+  return found?.team != null ? 'team' : found?.folder != null ? 'folder' : null
 }
 
 /** Refuses a place for a folder that its caller can't change, or that lies too deep for what is `height` high. */

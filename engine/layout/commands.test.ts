@@ -117,6 +117,30 @@ test('a screen keeps its size however its layers lie, and a text goes on followi
   ])
 })
 
+test('a phone screen stays as wide as it is when its headline grows, and a button goes on with its words', () => {
+  const text = (characters: string, fields: Fields): Fields => ({
+    ...fields,
+    type: 'TEXT',
+    fontSize: 16,
+    textData: { characters },
+    textAutoResize: 'WIDTH_AND_HEIGHT',
+  })
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 393, 852) }),
+      layer('1:2', '1:1', '!', box(16, 60, 361, 200)),
+      layer('1:3', '1:1', '"', text('Coffee', box(16, 280, 60, 20))),
+      layer('1:4', '0:1', '"', { type: 'FRAME', ...box(500, 0, 92, 40) }),
+      layer('1:5', '1:4', '!', text('Coffee', box(16, 10, 60, 20))),
+    ),
+  )
+  const headline = 'Coffee that somebody roasted this very morning, just round the corner from you'
+  for (const frame of ['1:1', '1:4']) engine.runCommand('ADD_AUTO_LAYOUT', { refs: [frame] })
+  engine.setProps(['1:3', '1:5'], { textData: { characters: headline } })
+  expect(engine.readNode('1:1')!.size).toEqual({ x: 393, y: 852 })
+  expect(engine.readNode('1:4')!.size!.x).toBeGreaterThan(200)
+})
+
 test.each([
   ['one wide list', [[70, 740, 1268, 202]]],
   ['three cards', [0, 1, 2].map((i) => [70 + i * 430, 740, 400, 300])],

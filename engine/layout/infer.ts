@@ -24,6 +24,9 @@ export const DEFAULT_SPACE = 10
 /** Two edges this near count as one. */
 const NEAR = 1
 
+/** Paddings may be uneven by this much where they are too small to compare. */
+const ODD = 12
+
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
 
 /** Finds the row or column that things already stand in. `keepsSize`: the container is there to stay as it is. */
@@ -91,13 +94,18 @@ export function findLayout(
       stackPaddingRight: down ? below : end,
       stackVerticalPadding: down ? before : above,
       stackPaddingBottom: down ? end : below,
-      stackPrimarySizing: !keepsSize || exactAlong ? HUG : 'FIXED',
-      stackCounterSizing: !keepsSize || (exactAcross && !stretched) ? HUG : 'FIXED',
+      stackPrimarySizing: !keepsSize || (exactAlong && isLike(before, end)) ? HUG : 'FIXED',
+      // a screen's column stays as wide as the screen, however long its headline gets
+      stackCounterSizing:
+        !keepsSize || (!down && exactAcross && !stretched && isLike(above, below)) ? HUG : 'FIXED',
       stackPrimaryAlignItems: 'MIN',
       stackCounterAlignItems: alignment(wholes, crossStart, crossLength, low, high),
     },
   }
 }
+
+/** Whether room on two sides was meant as one padding, as in a button or a card. Behind the rest of a screen is more. */
+const isLike = (a: number, b: number) => Math.abs(a - b) <= Math.max(ODD, Math.min(a, b) / 2)
 
 /** In order along the direction; things side by side across it, as in a grid, stand in one line. */
 function linesOf(flow: readonly number[], items: readonly Item[], down: boolean) {

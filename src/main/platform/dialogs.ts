@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { link, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, extname, join, resolve } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import type { FolderData, FromHost } from '../../shared/wire.ts'
 import { followDownload } from './download.ts'
@@ -11,6 +11,21 @@ import type { BrowserWindow } from './windows.ts'
 
 const extensionsOf = (filters: Filter[]) =>
   filters.flatMap((filter) => filter.extensions.map((extension) => `.${extension}`)).join(',')
+
+/** A name typed without its ending gets the one that was offered, unless another file has that name. */
+async function withEnding(path: string, offered: string): Promise<string> {
+  const ending = extname(offered)
+  if (!ending || extname(path)) return path
+  const whole = path + ending
+  try {
+    // unlike a move, this never replaces a file
+    await link(path, whole)
+  } catch {
+    return path
+  }
+  await rm(path, { force: true })
+  return whole
+}
 
 export class BrowserDialogs implements Dialogs {
   #layer: Layer
@@ -103,7 +118,7 @@ export class BrowserDialogs implements Dialogs {
       const expression = `Object.assign(document.createElement('a'), { href: '${address}', download: '' }).click()`
       await browser.send('Runtime.evaluate', { expression, userGesture: true }, session)
       const chosen = await Promise.race([path, written.then(() => path)])
-      return chosen === null ? null : { path: chosen, value: await written }
+      return chosen === null ? null : { path: await withEnding(chosen, options.name), value: await written }
     } finally {
       this.#layer.downloads.delete(id)
       written.catch(() => {}).finally(() => rm(folder, { recursive: true, force: true }).catch(() => {}))

@@ -59,6 +59,8 @@ export async function launchPlatform(options: LaunchOptions): Promise<Launch | n
         net: { network_prediction_options: 2 },
         // a save dialog for each download: it tells main the path
         download: { prompt_for_download: true },
+        // its list of downloads would lie over the page, taller with each export
+        download_bubble: { partial_view_enabled: false },
         savefile: { default_directory: downloads },
         // one press may save several files
         profile: { default_content_setting_values: { automatic_downloads: 1 } },

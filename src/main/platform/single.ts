@@ -1,5 +1,15 @@
 /** One running application for each user-data folder: a second start hands its arguments over and leaves. */
-import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { connect, createServer, type Server, type Socket } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
@@ -23,8 +33,32 @@ function doorOf(userData: string): string {
   if (inside.length <= LONGEST) return inside
   // a folder of our own, so that nobody else can stand at the door
   const folder = join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), `mirelo-${userInfo().uid}`)
+  return join(isOurs(folder) ? folder : namedFolder(userData), `${digest()}.sock`)
+}
+
+/** Whether a folder is this user's own and closed to others. Where it is missing, it is made. */
+function isOurs(folder: string): boolean {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  return join(folder, `${digest()}.sock`)
+  const found = lstatSync(folder)
+  return found.isDirectory() && found.uid === userInfo().uid && (found.mode & 0o077) === 0
+}
+
+/** Somebody else made the usual folder first: one whose name nobody can guess, which the data folder tells. */
+function namedFolder(userData: string): string {
+  const name = join(userData, 'door')
+  const read = () => (existsSync(name) ? readFileSync(name, 'utf8') : '')
+  const known = read()
+  if (known && existsSync(known) && isOurs(known)) return known
+  const made = mkdtempSync(join(tmpdir(), 'mirelo-'))
+  // of two starts at once one names the folder, and both use that one
+  if (known) rmSync(name, { force: true })
+  try {
+    writeFileSync(name, made, { flag: 'wx', mode: 0o600 })
+    return made
+  } catch {
+    rmSync(made, { recursive: true, force: true })
+    return read()
+  }
 }
 
 /** The later start leaves when this is done; if this application ends before, it starts by itself. */

@@ -12,7 +12,7 @@ import type { SharedFonts } from './fonts.ts'
 type Groups = 'groups' | 'createGroup' | 'updateGroup' | 'setGroupMembers' | 'deleteGroup'
 interface Facets extends Omit<OrganisationStore, 'orgs' | 'teams'> {
   orgs: Pick<OrganisationStore['orgs'], 'get' | Groups>
-  teams: Pick<OrganisationStore['teams'], 'update'>
+  teams: Pick<OrganisationStore['teams'], 'update' | 'restore'>
 }
 /** What a store lacks has no place in the console. */
 export type ConsoleStore = Pick<Facets, 'admin'> & Partial<Facets>

@@ -1,6 +1,8 @@
 /** The console's common dialogs. They close when what they asked for is done, and keep what was typed when it isn't. */
+
 import { type ComponentProps, type ReactNode, useContext, useEffect, useState } from 'react'
 import { t, tx } from '../../shared/i18n/index.ts'
+import { searchKey } from '../../shared/store/browse.ts'
 import {
   Button,
   Checkbox,
@@ -251,8 +253,8 @@ export function PickDialog({
 }: PickDialogProps) {
   const [text, setText] = useState('')
   const [chosen, setChosen] = useState<readonly string[]>(initial)
-  const wanted = text.trim().toLowerCase()
-  const shown = items.filter(({ label, sub }) => `${label}\n${sub ?? ''}`.toLowerCase().includes(wanted))
+  const wanted = searchKey(text.trim())
+  const shown = items.filter(({ label, sub }) => searchKey(`${label}\n${sub ?? ''}`).includes(wanted))
   const toggle = (id: string) =>
     setChosen(chosen.includes(id) ? chosen.filter((one) => one !== id) : [...chosen, id])
   return (

@@ -52,8 +52,11 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
       className="home-sidebar"
       aria-label={t('Places')}
       onKeyDown={(event) => walk(event, () => enterList(browser))}
-      // after a click of the mouse the arrow keys belong to the list
-      onClick={(event) => event.detail > 0 && (document.activeElement as HTMLElement | null)?.blur()}
+      // after a click of the mouse the arrow keys belong to the list; dialogs that buttons here opened keep theirs
+      onClick={({ detail, currentTarget, target }) => {
+        if (detail > 0 && currentTarget.contains(target as Node))
+          (document.activeElement as HTMLElement | null)?.blur()
+      }}
     >
       <SpaceButton
         teamName={teamName}

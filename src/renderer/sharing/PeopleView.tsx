@@ -4,7 +4,7 @@ import { ServerDialog } from '../account/ServerDialog.tsx'
 import { useAccount } from '../account/use-account.ts'
 import { Avatar, Banner, Button, Dialog, Icon, Select, showToast, useT } from '../design/index.ts'
 import { InviteBar } from './InviteBar.tsx'
-import { audienceOf, type SharedPeople, usePeople } from './people.ts'
+import { reachOf, type SharedPeople, usePeople } from './people.ts'
 import './sharing.css'
 
 interface PeopleViewProps {
@@ -100,7 +100,7 @@ export function PeopleView({ people, onSettings }: PeopleViewProps) {
 function LinkRow({ people, onSettings }: PeopleViewProps) {
   const t = useT()
   const { info } = usePeople(people)
-  const { audience, role } = audienceOf(info)
+  const { audience, role } = reachOf(info)
   const icon = { anyone: '24.globe', org: '24.people', invited: '24.lock' } as const
   const reaches = {
     anyone: t('Anyone'),

@@ -212,6 +212,15 @@ export function audienceOf(info: Pick<FileInfo, 'linkAccess' | 'orgLinkAccess' |
 } {
   if (info && info.linkAccess !== 'none' && info.policy?.publicLinks !== false)
     return { audience: 'anyone', role: info.linkAccess }
-  if (info?.org && info.orgLinkAccess !== 'none') return { audience: 'org', role: info.orgLinkAccess }
-  return { audience: 'invited', role: 'none' }
+  return info?.org && info.orgLinkAccess !== 'none'
+    ? { audience: 'org', role: info.orgLinkAccess }
+    : { audience: 'invited', role: 'none' }
+}
+
+/** Whom a file reaches without an invitation: by its link, or because its team lets the whole organisation in. */
+export function reachOf(info: Parameters<typeof audienceOf>[0]): ReturnType<typeof audienceOf> {
+  const byLink = audienceOf(info)
+  const byTeam = info?.org?.access ?? 'none'
+  const isMore = byLink.audience === 'invited' || (byLink.audience === 'org' && byTeam === 'editor')
+  return isMore && byTeam !== 'none' ? { audience: 'org', role: byTeam } : byLink
 }

@@ -26,6 +26,8 @@ export const REFUSALS = {
   ip_restricted: 403,
   policy_required: 403,
   guest_expired: 403,
+  /** The file's team was deleted, or its folder: it opens again when that is restored. */
+  place_closed: 403,
   /** The network belongs to an organisation that lets nobody else in from there. */
   network_restricted: 403,
   /** These refuse one action alone. */

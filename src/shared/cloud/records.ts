@@ -153,6 +153,8 @@ export const FileInfo = Type.Object({
       name: Type.String(),
       teamId: OrNull(Type.String()),
       teamName: OrNull(Type.String()),
+      /** What the file's team lets everybody in the organisation do with it. */
+      access: LinkAccess,
     }),
   ),
   /** What the organisation, or the team's workspace, asks of public links. */

@@ -119,9 +119,9 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
     notifications.onPlugins(({ orgId }) => plugins.orgChanged(orgId)),
     notifications.onReconnect(() => void plugins.reconnected()),
   )
-  // an admin may have taken away what stood before somebody's files
+  // an admin may have taken away what stood before somebody's files, or restored where they lie
   const off = notifications.onOrg(({ what, orgId }) => {
-    if (/^orgs?\b/.test(String(what))) hooks.retry(typeof orgId === 'string' ? orgId : null)
+    if (/^(orgs?|teams?|projects)\b/.test(String(what))) hooks.retry(typeof orgId === 'string' ? orgId : null)
   })
   offs.push(off)
   const twoFactor = twoFactorRepository(links.client)

@@ -8,6 +8,7 @@ const GOVERNANCE: ReadonlySet<unknown> = new Set([
   'ip_restricted',
   'policy_required',
   'guest_expired',
+  'place_closed',
   'network_restricted',
   'key_unavailable',
   'export_restricted',

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { ActivityEvent } from '../../../shared/cloud/orgs/records.ts'
 import { eventWords, formatUtc, productOf } from '../../../shared/cloud/orgs/words.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
+import { searchKey } from '../../../shared/store/browse.ts'
 import { Button, SearchField, Select } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { Table, type TableColumn } from '../Table.tsx'
@@ -17,8 +18,8 @@ export function ActivityTab() {
   const [days, setDays] = useState(0)
   const { data: people } = useLoad(() => store.admin.people(orgId), [orgId])
   // a name is as good as an address where it belongs to one person
-  const wanted = email.trim().toLowerCase()
-  const found = people?.items.filter((person) => nameOf(person).toLowerCase().includes(wanted)) ?? []
+  const wanted = searchKey(email.trim())
+  const found = people?.items.filter((person) => searchKey(nameOf(person)).includes(wanted)) ?? []
   const actor = wanted && found.length === 1 ? found[0]?.email : wanted
   const startTime = days ? Math.floor(now() / 1000) - days * DAY : undefined
   const log = usePages(

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { OrgGroup, OrgPerson, PersonRef } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { searchKey } from '../../../shared/store/browse.ts'
 import { Button, SearchField } from '../../design/index.ts'
 import { useAdmin, useFacet, useLoad } from '../context.ts'
 import { ConfirmDialog, DoneDialog, NameDialog, PickDialog, personItem, WriteButton } from '../dialogs.tsx'
@@ -23,7 +24,7 @@ function Groups() {
   const [creating, setCreating] = useState(false)
   const { data: groups } = useLoad(() => orgs.groups(orgId), [orgId])
   const { data: people } = useLoad(() => store.admin.people(orgId), [orgId])
-  const wanted = text.trim().toLowerCase()
+  const wanted = searchKey(text.trim())
   const group = groups?.find(({ id }) => id === open)
   const creator = ({ createdBy }: OrgGroup) => personName(people?.items, createdBy)
   const columns: TableColumn<OrgGroup>[] = [
@@ -59,7 +60,7 @@ function Groups() {
       </div>
       <Table
         label={t('User groups')}
-        rows={groups?.filter(({ name }) => name.toLowerCase().includes(wanted)) ?? []}
+        rows={groups?.filter(({ name }) => searchKey(name).includes(wanted)) ?? []}
         columns={columns}
         rowKey={({ id }) => id}
         onRowClick={({ id }) => setOpen(id)}

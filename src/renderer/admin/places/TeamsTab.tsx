@@ -27,6 +27,8 @@ export function TeamsTab() {
 
   const onMenu = (team: OrgTeam, id: string) => {
     if (id === 'move') setMoving(team)
+    else if (id === 'restore')
+      void run(() => teams.restore(team.id), t('Restored {name}', { name: team.name }))
     else void run(() => teams.update(team.id, { visibility: id as OrgTeam['visibility'] }), t('Team changed'))
   }
   const columns: TableColumn<OrgTeam>[] = [
@@ -87,19 +89,22 @@ export function TeamsTab() {
       label: '',
       width: 32,
       align: 'end',
-      render: (team) =>
-        team.deletedAt === null && (
-          <RowMenu
-            label={t('Actions for {name}', { name: team.name })}
-            entries={[
-              { id: 'move', label: t('Change workspace…') },
-              team.visibility === 'hidden'
-                ? { id: 'visible', label: t('Show to everyone') }
-                : { id: 'hidden', label: t('Hide from others') },
-            ]}
-            onSelect={(id) => onMenu(team, id)}
-          />
-        ),
+      render: (team) => (
+        <RowMenu
+          label={t('Actions for {name}', { name: team.name })}
+          entries={
+            team.deletedAt === null
+              ? [
+                  { id: 'move', label: t('Change workspace…') },
+                  team.visibility === 'hidden'
+                    ? { id: 'visible', label: t('Show to everyone') }
+                    : { id: 'hidden', label: t('Hide from others') },
+                ]
+              : [{ id: 'restore', label: t('Restore') }]
+          }
+          onSelect={(id) => onMenu(team, id)}
+        />
+      ),
     },
   ]
   return (

@@ -344,6 +344,7 @@ export function SettingsTab() {
         <AuthenticationDialog
           value={settings.authMethod}
           idp={signIn?.idp ?? null}
+          google={signIn?.google ?? true}
           onSave={(authMethod) => save({ authMethod })}
           onClose={close}
         />

@@ -14,18 +14,20 @@ type Method = OrgSettings['authMethod']
 interface AuthenticationDialogProps {
   value: Method
   idp: IdpConfig | null
+  /** The service offers to log in with Google. */
+  google: boolean
   onSave: (method: Method) => Answer
   onClose: () => void
 }
 
-export function AuthenticationDialog({ value, idp, onSave, onClose }: AuthenticationDialogProps) {
+export function AuthenticationDialog({ value, idp, google, onSave, onClose }: AuthenticationDialogProps) {
   const [method, setMethod] = useState(value)
   // nobody locks everybody out with a provider that never let anyone in
   const untested = !idp?.testedAt && value !== 'saml'
   const options = optionsOf(AUTH_METHOD_LABEL).map((option) => ({
     ...option,
     ...(option.value === 'any' && { label: t('{label} (default)', { label: option.label }) }),
-    disabled: option.value === 'saml' && untested,
+    disabled: (option.value === 'saml' && untested) || (option.value === 'google' && !google),
   }))
   return (
     <AskDialog
@@ -42,6 +44,7 @@ export function AuthenticationDialog({ value, idp, onSave, onClose }: Authentica
             : t('Configure and test SAML SSO before members must log in with it.')}
         </p>
       )}
+      {!google && <p className="admin-note">{t('This service has no log-in with Google.')}</p>}
       {method === 'saml' && (
         <p className="admin-note">
           {t('This counts for members at your verified domains. Others log in as before.')}

@@ -6,7 +6,7 @@ import { LIMITS } from '../../../shared/svg/budget.ts'
 import type { Skipped } from '../../../shared/svg/importer.ts'
 import type { SvgImport } from '../../../shared/svg/message.ts'
 import { isSvgFile } from '../../../shared/svg/sniff.ts'
-import { showToast } from '../../design/index.ts'
+import { dismissToast, showToast } from '../../design/index.ts'
 import { type ImportedImage, imageLayerName } from '../images/import.ts'
 import type { ImportResult } from '../images/service.ts'
 import type { EditorController } from './controller.ts'
@@ -112,6 +112,10 @@ export function placeFiles(
   return placeRow(ed, sizesOf(drawings, images), spot, (origin) => filesInRow(drawings, images, origin))
 }
 
+/** The room that they take side by side. */
+export const rowSize = (drawings: readonly EngineMessage[], images: readonly ImportedImage[]): Point =>
+  sideBySide(sizesOf(drawings, images)).size
+
 const sizesOf = (drawings: readonly EngineMessage[], images: readonly ImportedImage[]) => [
   ...drawings.map(({ nodeChanges }) => nodeChanges[0].size ?? { x: 0, y: 0 }),
   ...images.map(({ width, height }) => ({ x: width, y: height })),
@@ -164,4 +168,22 @@ export function joined(messages: readonly EngineMessage[]): EngineMessage {
     blobs = blobs.concat(message.blobs ?? [])
   }
   return { type: 'NODE_CHANGES', sessionID: 0, nodeChanges, blobs }
+}
+
+/** What takes less is seen at once by itself. */
+const SIGN_MS = 100
+
+/** Large photos take seconds, and nobody should drop them again. */
+export async function whileAdding<T>(files: readonly File[], work: () => Promise<T>): Promise<T> {
+  const toast = showToast({
+    message: tp(files.length, 'Adding {n} file…', 'Adding {n} files…'),
+    spinner: true,
+    duration: 0,
+    delay: SIGN_MS,
+  })
+  try {
+    return await work()
+  } finally {
+    dismissToast(toast)
+  }
 }

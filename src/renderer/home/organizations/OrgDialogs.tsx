@@ -22,10 +22,12 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
   const view = useOrg()
   const { browser, orgId, info, name: orgName, ask } = view
   const { orgs, teams, projects, openShared } = browser.backend.org
-  const confirm = (change: () => Promise<unknown>, done?: string) => () => {
-    onClose()
-    void write(change, done)
-  }
+  const confirm =
+    (...change: Parameters<typeof write>) =>
+    () => {
+      onClose()
+      void write(...change)
+    }
   const common = { onClose }
 
   switch (dialog.kind) {
@@ -197,7 +199,10 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           action={t('Delete team')}
           onConfirm={() => {
             browser.go({ kind: 'teams' })
-            confirm(() => teams.remove(team.id), t('Deleted {name}', { name: team.name }))()
+            confirm(() => teams.remove(team.id), {
+              message: t('Deleted {name}', { name: team.name }),
+              action: { label: t('Undo'), onAction: () => void write(() => teams.restore(team.id)) },
+            })()
           }}
         />
       )

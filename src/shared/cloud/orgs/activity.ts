@@ -1,4 +1,5 @@
 /** The organisation's log, and its lists as files for a spreadsheet. */
+import { searchKey } from '../../store/browse.ts'
 import { type Desk, isAdmin, log, orgEntity, refuse, requireAnyAdmin } from './desk.ts'
 import { filterPeople, isIn } from './people.ts'
 import type {
@@ -15,10 +16,10 @@ export type ExportKind = 'people' | 'teams' | 'activity'
 const PAGE = 100
 
 export function filterTeams(teams: readonly OrgTeam[], query: TeamQuery = {}): OrgTeam[] {
-  const text = query.text?.trim().toLowerCase() ?? ''
+  const text = searchKey(query.text?.trim() ?? '')
   return teams.filter(
     (team) =>
-      team.name.toLowerCase().includes(text) &&
+      searchKey(team.name).includes(text) &&
       isIn(team.workspaceId, query.workspaceId) &&
       (query.includeHidden === true || team.visibility !== 'hidden') &&
       (query.includeDeleted === true || team.deletedAt === null),

@@ -79,6 +79,8 @@ export interface IdentityOverview {
   scim: Scim | null
   domains: OrgDomain[]
   domainCapture: boolean
+  /** Whether the service offers to log in with Google; missing where that isn't known. */
+  google?: boolean
 }
 
 export interface RegionStatus {

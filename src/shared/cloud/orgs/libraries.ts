@@ -1,4 +1,5 @@
 /** Which libraries an organisation, a workspace or a team has at hand, and in which mode. */
+import { searchKey } from '../../store/browse.ts'
 import { type Desk, log, reachOf, refOf, refuse } from './desk.ts'
 import { LIBRARY_EDITOR_TYPES, type LibraryEditorType } from './records.ts'
 import type {
@@ -136,7 +137,7 @@ export const libraryOperations = (desk: Desk) => {
 
   return {
     list(_org: string, query: LibraryQuery = {}): LibrarySummary[] {
-      const text = query.text?.trim().toLowerCase() ?? ''
+      const text = searchKey(query.text?.trim() ?? '')
       const { workspaceId, teamId } = query
       const isApproved = ({ approved }: LibrarySummary) =>
         approved.org ||
@@ -144,7 +145,7 @@ export const libraryOperations = (desk: Desk) => {
       const hasDefaults = ({ defaultIn }: LibrarySummary) =>
         defaultIn.org.length + defaultIn.workspaceIds.length + defaultIn.teamIds.length > 0
       const found = seen()
-        .filter((library) => library.name.toLowerCase().includes(text))
+        .filter((library) => searchKey(library.name).includes(text))
         .filter((library) => !workspaceId || teamOf(library.teamId)?.workspaceId === workspaceId)
         .filter((library) => !teamId || library.teamId === teamId)
         .map(summary)

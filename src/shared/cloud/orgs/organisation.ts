@@ -143,4 +143,15 @@ export const teamOperations = (desk: Desk) => ({
     recount(desk)
     return team
   },
+
+  restore(id: string): OrgTeam {
+    const team =
+      desk.org.teams.find((one) => one.id === id && one.deletedAt !== null) ??
+      refuse('not-found', "This team isn't there any more")
+    if (!isAdmin(desk)) refuse('forbidden', 'Only admins can change this')
+    team.deletedAt = null
+    log(desk, 'team_restore', named('team', team), {}, id)
+    recount(desk)
+    return team
+  },
 })

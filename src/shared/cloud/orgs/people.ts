@@ -1,5 +1,7 @@
 /** An organisation's people: who they are, what they may ask for, who lets them in. */
+
 import { t } from '../../i18n/index.ts'
+import { searchKey } from '../../store/browse.ts'
 import {
   DAY,
   type Desk,
@@ -51,10 +53,10 @@ export const isIn = (id: string | null, wanted: string | undefined): boolean =>
   wanted === undefined || (wanted === 'none' ? id === null : id === wanted)
 
 export function filterPeople(people: readonly OrgPerson[], query: PeopleQuery = {}): OrgPerson[] {
-  const text = query.text?.trim().toLowerCase() ?? ''
+  const text = searchKey(query.text?.trim() ?? '')
   return people.filter(
     (person) =>
-      ((person.name ?? '').toLowerCase().includes(text) || person.email.toLowerCase().includes(text)) &&
+      (searchKey(person.name ?? '').includes(text) || searchKey(person.email).includes(text)) &&
       (query.role === undefined || person.role === query.role) &&
       (query.seat === undefined || person.seat === query.seat) &&
       isIn(person.workspaceId, query.workspaceId) &&

@@ -131,8 +131,8 @@ export const admin: Catalogue = {
   'Billing group changed': 'Fatura grubu değişti',
   'Remove {who}?': '{who} çıkarılsın mı?',
   'Removed {who}': '{who} çıkarıldı',
-  'They lose access to the organization right away. Drafts that members leave behind wait in Unassigned drafts.':
-    'Kuruluşa erişimleri hemen biter. Üyelerin geride bıraktığı taslaklar Sahipsiz taslaklar’da bekler.',
+  'They lose access to the organization right away. What they have open stays with them as drafts of their own. Drafts that members leave behind wait in Unassigned drafts.':
+    'Kuruluşa erişimleri hemen biter. Açık tuttukları dosyalar kendi taslakları olarak onlarda kalır. Üyelerin geride bıraktığı taslaklar Sahipsiz taslaklar’da bekler.',
   'Guest access expiration date': 'Konuk erişiminin bitiş tarihi',
   'Set guest expiration date': 'Konuklar için bitiş tarihi belirle',
   'Expiration date': 'Bitiş tarihi',
@@ -331,4 +331,6 @@ export const admin: Catalogue = {
   'MCP server': 'MCP sunucusu',
   'Approved plugins': 'Onaylı eklentiler',
   'Approved widgets': 'Onaylı widget’lar',
+  'Restored {name}': '{name} geri yüklendi',
+  'This service has no log-in with Google.': 'Bu hizmette Google ile giriş yok.',
 }

@@ -221,4 +221,7 @@ export const organizations: Catalogue = {
   '{name}: Skip or Replace': '{name}: Atla ya da Değiştir',
   'I have the necessary rights and licenses to use the font(s)':
     'Yazı tiplerini kullanmak için gereken hak ve lisanslara sahibim',
+  'This file’s team or folder was deleted.': 'Bu dosyanın ekibi veya klasörü silindi.',
+  'It opens again once that is restored. Your copy stays on this computer.':
+    'Geri yüklenince yeniden açılır. Kopyan bu bilgisayarda kalır.',
 }

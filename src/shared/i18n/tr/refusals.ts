@@ -181,4 +181,9 @@ export const refusals: Catalogue = {
   'Too many open files': 'Çok fazla açık dosya var',
   'The allowlist is full': 'İzin listesi dolu',
   'Operators can’t be suspended': 'Hizmeti yönetenler askıya alınamaz',
+  'This service has no log-in with Google': 'Bu hizmette Google ile giriş yok',
+  'This file’s team was deleted. An admin can restore it.':
+    'Bu dosyanın ekibi silindi. Bir yönetici onu geri yükleyebilir.',
+  'This file’s folder is in the trash. Restore it to open the file.':
+    'Bu dosyanın klasörü çöp kutusunda. Dosyayı açmak için klasörü geri yükle.',
 }

@@ -10,7 +10,7 @@ import { exportAllowed } from '../../controller/permissions.ts'
 import { mayExport } from '../../export/access.ts'
 import { inOverlay, isEditable } from '../../input/targets.ts'
 import { deleteRows, rowsClipboardFormats } from '../design-panel/rows.ts'
-import { foreignOf, isEmpty, pasteForeign } from './foreign.ts'
+import { aimOf, foreignOf, isEmpty, pasteForeign } from './foreign.ts'
 import { pastePayload } from './payload.ts'
 import { readArtwork, readSystemClipboard, readVector } from './system.ts'
 
@@ -76,7 +76,8 @@ export function attachClipboard(ed: EditorController): () => void {
     if (isEmpty(foreign) && !mayHoldMore) return
     event.preventDefault()
     const artwork = mayHoldMore ? readVector() : null
-    inTurn(ed, async () => pasteForeign(ed, { ...foreign, ...(await artwork) }, mode))
+    const from = aimOf(ed)
+    inTurn(ed, async () => pasteForeign(ed, { ...foreign, ...(await artwork) }, mode, from))
   })
   // the page offers its own commands only where somebody says that there is something to copy
   for (const type of ['beforecopy', 'beforecut', 'beforepaste'])
@@ -128,6 +129,7 @@ export function pasteFromMenu(ed: EditorController, mode: PasteMode | null = nul
 
 function pasteFromSystem(ed: EditorController, mode: PasteMode | null): void {
   const reading = readSystemClipboard()
+  const from = aimOf(ed)
   inTurn(ed, async () => {
     const system = await reading
     // the editor's last copy is older than whatever the clipboard holds
@@ -137,6 +139,6 @@ function pasteFromSystem(ed: EditorController, mode: PasteMode | null): void {
     const artwork = foreign.svg || foreign.table ? null : await readArtwork()
     const last = system || artwork ? null : lastPayload(ed)
     if (last) await pastePayload(ed, last, mode)
-    else await pasteForeign(ed, { ...foreign, ...artwork }, mode)
+    else await pasteForeign(ed, { ...foreign, ...artwork }, mode, from)
   })
 }

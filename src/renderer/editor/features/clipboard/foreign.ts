@@ -4,8 +4,9 @@ import {
   spreadsheetToMessage,
 } from '../../../../shared/clipboard/table.ts'
 import { textToMessage } from '../../../../shared/clipboard/text-layer.ts'
+import type { Point } from '../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { messageToKiwi } from '../../../../shared/schema/index.ts'
+import { type EngineMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
 import type { Skipped } from '../../../../shared/svg/importer.ts'
 import type { SvgImport } from '../../../../shared/svg/message.ts'
 import { isSvgFile, isSvgText, SVG_TYPE } from '../../../../shared/svg/sniff.ts'
@@ -18,10 +19,13 @@ import {
   placeFiles,
   readDrawing,
   readDrawingFiles,
+  rowSize,
   tellLeftOut,
   tellRefused,
   tellUnread,
+  whileAdding,
 } from '../../controller/drawings.ts'
+import type { ImportedImage } from '../../images/import.ts'
 import { refusesLength } from '../../input/long-text.ts'
 import { pasteInto } from './land.ts'
 
@@ -64,18 +68,32 @@ export function pastableText(text: string | null | undefined): string | null {
   return clean?.trim() ? clean : null
 }
 
+/** Where somebody was when they pasted: reading takes time, and meanwhile they click on. */
+interface Aim {
+  page: string
+  selection: readonly string[]
+  middle: Point
+}
+
+export const aimOf = (ed: EditorController): Aim => ({
+  page: ed.store.page,
+  selection: ed.selection,
+  middle: ed.engine.viewCenter(),
+})
+
 /** Lands the first that works: a drawing, a table, files, else text. */
 export async function pasteForeign(
   ed: EditorController,
   foreign: Foreign,
   mode: PasteMode | null,
+  from: Aim,
 ): Promise<void> {
   const { table, files, text } = foreign
   if (table && (await ed.whenFree()) && pasteSpreadsheet(ed, table, mode)) return
   const drawing = foreign.svg ? await readDrawing(ed, foreign.svg) : null
   if (drawing) drawing.skipped = sum(drawing.skipped, foreign.skipped)
   if (!(await ed.whenFree()) || (drawing && pasteSvg(ed, drawing, mode))) return
-  if (files.length > 0) await pasteFiles(ed, files, mode)
+  if (files.length > 0) await pasteFiles(ed, files, mode, from)
   else if (text) pasteText(ed, text, mode)
   else if (drawing && !drawing.message) tellRefused(drawing)
 }
@@ -123,24 +141,46 @@ async function pasteFiles(
   ed: EditorController,
   files: readonly File[],
   mode: PasteMode | null,
+  from: Aim,
 ): Promise<void> {
-  const page = ed.store.page
-  const middle = ed.engine.viewCenter()
-  const drawings = await readDrawingFiles(ed, files)
-  const media = files.filter((file) => !isSvgFile(file))
-  if (media.length > 0 && !ed.images.store) showToast({ message: t("Images can't be added to this file") })
-  const { images, failed } = await ed.images.import(media)
+  const { drawings, images, failed } = await whileAdding(files, async () => {
+    const drawings = await readDrawingFiles(ed, files)
+    const media = files.filter((file) => !isSvgFile(file))
+    if (media.length > 0 && !ed.images.store) showToast({ message: t("Images can't be added to this file") })
+    return { drawings, ...(await ed.images.import(media)) }
+  })
   if (!(await ed.whenFree())) return
   tellUnread(failed)
-  if (mode && drawings.length + images.length > 0)
-    pasteInto(ed, messageToKiwi(filesInRow(drawings, images, { x: 0, y: 0 })), mode)
-  // somebody who went to another page meanwhile meant the one before
-  else
-    placeFiles(
-      ed,
-      drawings,
-      images,
-      page === ed.store.page ? undefined : { page, into: page, at: middle, from: middle },
-    )
+  if (drawings.length + images.length === 0) return
+  if (mode) pasteInto(ed, messageToKiwi(filesInRow(drawings, images, { x: 0, y: 0 })), mode)
+  else landFiles(ed, drawings, images, from)
   ed.focusCanvas()
 }
+
+/** Where they were meant to go, whatever was clicked or looked at since. */
+function landFiles(
+  ed: EditorController,
+  drawings: readonly EngineMessage[],
+  images: readonly ImportedImage[],
+  { page, selection, middle }: Aim,
+): void {
+  const now = ed.selection
+  const isElsewhere = page !== ed.store.page
+  if (!isElsewhere && now.join() === selection.join() && samePoint(middle, ed.engine.viewCenter())) {
+    placeFiles(ed, drawings, images)
+    return
+  }
+  const around = isElsewhere ? [] : selection.filter((ref) => ed.store.readNode(ref))
+  if (around.length > 0) {
+    ed.engine.setSelection(around)
+    placeFiles(ed, drawings, images)
+  } else {
+    const { x, y } = rowSize(drawings, images)
+    const at = { x: middle.x - x / 2, y: middle.y - y / 2 }
+    placeFiles(ed, drawings, images, { page, into: page, at, from: at })
+  }
+  // the next key is meant for what somebody chose meanwhile
+  if (now.join() !== selection.join()) ed.engine.setSelection(now)
+}
+
+const samePoint = (a: Point, b: Point) => a.x === b.x && a.y === b.y

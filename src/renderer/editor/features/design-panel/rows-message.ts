@@ -22,6 +22,8 @@ const ASSET_TYPE = { fill: 'FILL', stroke: 'STROKE', effect: 'EFFECT' } as const
 export interface CopiedRows {
   section: RowsOf
   items: readonly object[]
+  /** The file they were copied in. */
+  fileKey?: string
 }
 interface From {
   layers: readonly string[]
@@ -77,11 +79,16 @@ export function rowsMessage({ section, items }: CopiedRows, { layers, page, file
 }
 
 /** The rows of a copy; null when it holds layers. */
-export function rowsOfMessage({ pasteAssetType, nodeChanges = [] }: Message): CopiedRows | null {
+export function rowsOfMessage({
+  pasteAssetType,
+  pasteFileKey,
+  nodeChanges = [],
+}: Message): CopiedRows | null {
   const section = (Object.keys(ASSET_TYPE) as RowsOf[]).find((each) => ASSET_TYPE[each] === pasteAssetType)
   if (!section) return null
   const holder = nodeChanges.find(
     ({ type, phase }) => type !== 'DOCUMENT' && type !== 'CANVAS' && phase !== 'REMOVED',
   )
-  return { section, items: (holder && nodeToEngine(holder)[ROW_FIELD[section]]) ?? [] }
+  const items = (holder && nodeToEngine(holder)[ROW_FIELD[section]]) ?? []
+  return { section, items, ...(pasteFileKey && { fileKey: pasteFileKey }) }
 }

@@ -18,10 +18,11 @@ function editor() {
     ),
   )
   const state: { propertyRows: SelectedRows | null } = { propertyRows: null }
+  const source: { fileKey?: string } = {}
   const ed = {
     engine,
     store: { page: '0:1' },
-    source: {},
+    source,
     ui: { get: () => state, set: (patch: object) => Object.assign(state, patch) },
     get selection() {
       return engine.getSelection().refs
@@ -31,7 +32,7 @@ function editor() {
     focusCanvas() {},
   } as unknown as EditorController
   const reds = (ref: string) => engine.readNode(ref)!.fillPaints!.map(({ color }) => color!.r)
-  return { ed, engine, state, reds }
+  return { ed, engine, state, reds, source }
 }
 
 test('a range starts at the row clicked first, in its own list only', () => {
@@ -66,4 +67,25 @@ test('rows go to the layers in a group, above the selected row, and nowhere wher
   engine.setSelection(['1:1', '1:3'])
   await pastePayload(ed, payload, null)
   expect(reds('1:1')).toEqual([0])
+})
+
+test('rows of another file bring their colours, not the ids of its variables', async () => {
+  const { ed, engine, state, source } = editor()
+  const colorVar = { dataType: 'ALIAS', value: { alias: { guid: '7:1' } }, resolvedDataType: 'COLOR' }
+  engine.setProps(['1:1'], { fillPaints: [{ ...paint(0.5), colorVar }] } as never)
+  engine.setSelection(['1:1'])
+  state.propertyRows = { section: 'fill', rows: [0], anchor: 0 }
+  source.fileKey = 'first'
+  const formats = rowsClipboardFormats(ed)!
+  const payload = readClipboard((type) => formats[type])!
+  const pastedIn = async (fileKey: string) => {
+    source.fileKey = fileKey
+    engine.setProps(['1:3'], { fillPaints: [] })
+    engine.setSelection(['1:3'])
+    await pastePayload(ed, payload, null)
+    return engine.readNode('1:3')!.fillPaints![0]!
+  }
+  expect(await pastedIn('first')).toMatchObject({ colorVar: { dataType: 'ALIAS' } })
+  const theirs = await pastedIn('second')
+  expect([theirs.color!.r, theirs.colorVar]).toEqual([0.5, undefined])
 })

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { type ClipboardFormats, encodeClipboardKiwi } from '../../../../shared/clipboard/index.ts'
+import { type ClipboardFormats, encodeClipboardKiwi, plainLook } from '../../../../shared/clipboard/index.ts'
 import { isGroup } from '../../../../shared/document/kinds.ts'
-import { encodeMessage } from '../../../../shared/schema/index.ts'
+import { type EngineNodeChange, encodeMessage } from '../../../../shared/schema/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fileKeyOf } from '../../links/follow.ts'
@@ -76,8 +76,16 @@ export function deleteRows(ed: EditorController): boolean {
   return true
 }
 
+/** Another file's variables and styles mean something else here: its rows bring the values that they gave. */
+function itemsHere(ed: EditorController, { section, items, fileKey }: CopiedRows): readonly object[] {
+  if ((fileKey ?? null) === fileKeyOf(ed)) return items
+  return plainLook({ [ROW_FIELD[section]]: items } as Partial<EngineNodeChange>)[ROW_FIELD[section]] ?? []
+}
+
 /** Adds rows to the selected layers, above the selected rows or on top. False where their lists differ. */
-export function pasteRows(ed: EditorController, { section, items }: CopiedRows): boolean {
+export function pasteRows(ed: EditorController, copied: CopiedRows): boolean {
+  const { section } = copied
+  const items = itemsHere(ed, copied)
   const targets = rowTargets(ed, section)
   const list = sharedList(ed, targets, section)
   if (!list || items.length === 0) return false

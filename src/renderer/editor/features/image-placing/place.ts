@@ -1,8 +1,8 @@
 import { takesPicture } from '../../../../shared/document/kinds.ts'
-import { t, tp } from '../../../../shared/i18n/index.ts'
-import { dismissToast, showToast } from '../../../design/index.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { placeFiles, readDrawingFiles, tellUnread } from '../../controller/drawings.ts'
+import { placeFiles, readDrawingFiles, tellUnread, whileAdding } from '../../controller/drawings.ts'
 import { mediaPaint, spotAt } from '../../controller/placing.ts'
 import { type ImportedImage, isMediaFile } from '../../images/import.ts'
 import { pickImageFiles } from '../../images/pick-files.ts'
@@ -11,9 +11,6 @@ import type { Detach } from '../../registry.ts'
 
 /** How the video of a layer plays until somebody says otherwise. */
 const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false } as const
-
-/** What takes less is seen at once by itself. */
-const SIGN_MS = 100
 
 /** When nothing came in, one sentence says it. */
 function tellFailed({ images, failed }: ImportResult): void {
@@ -100,19 +97,4 @@ async function dropFiles(ed: EditorController, files: readonly File[], at: { x: 
   placeFiles(ed, drawings, result?.images ?? [], spot)
   // the next key is meant for what somebody chose meanwhile
   if (now.join() !== before.join()) ed.engine.setSelection(now)
-}
-
-/** Large photos take seconds, and nobody should drop them again. */
-async function whileAdding<T>(files: readonly File[], work: () => Promise<T>): Promise<T> {
-  const toast = showToast({
-    message: tp(files.length, 'Adding {n} file…', 'Adding {n} files…'),
-    spinner: true,
-    duration: 0,
-    delay: SIGN_MS,
-  })
-  try {
-    return await work()
-  } finally {
-    dismissToast(toast)
-  }
 }

@@ -34,6 +34,11 @@ export function FileBlocked({ code, gate: given }: { code: string; gate?: unknow
       t('This file is locked: your organization’s key can’t be reached.'),
       t('Your copy stays on this computer. It opens again once your organization’s key can be reached.'),
     )
+  if (code === 'place_closed')
+    return lock(
+      t('This file’s team or folder was deleted.'),
+      t('It opens again once that is restored. Your copy stays on this computer.'),
+    )
   switch (gate?.kind) {
     case 'two_factor':
       return <TwoFactorRequired orgName={orgName} onSetUp={() => openSettings('security')} />
