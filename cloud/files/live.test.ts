@@ -1,3 +1,6 @@
+import { cp, mkdtemp } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
@@ -13,8 +16,8 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-async function computer() {
-  const made = await newComputer(cloud.service.origin, { live: true })
+async function computer(folder?: string) {
+  const made = await newComputer(cloud.service.origin, { live: true, folder })
   ends.push(made.end)
   return made
 }
@@ -32,4 +35,44 @@ it('two computers see each other draw in one file', async () => {
   await expect
     .poll(() => there.layers(copy.fileKey), { timeout: 10_000 })
     .toEqual(['Card', 'Button', 'Badge'])
+})
+
+it('a workspace that stands on two computers, or comes back from a backup, brings nobody’s layers under', async () => {
+  const [ada, first] = [await newcomer(cloud), await newComputer(cloud.service.origin, { live: true })]
+  const { fileKey } = await first.api.workspace.createFile({ name: 'Plan' })
+  await first.draw(fileKey, 'Card')
+  await first.signIn(await ada.login())
+  await expect.poll(() => first.links.live(fileKey)?.connection).toBe('live')
+  await first.draw(fileKey, 'Live')
+  await expect.poll(() => first.links.live(fileKey)?.pendingCount).toBe(0)
+  const folder = await first.quit()
+  const copied = async () => {
+    const copy = await mkdtemp(join(tmpdir(), 'mirelo-copied-'))
+    await cp(folder, copy, { recursive: true })
+    return copy
+  }
+  const [copy, backup] = [await copied(), await copied()]
+
+  const [here, there] = [await computer(folder), await computer(copy)]
+  await here.signIn(await ada.login())
+  const drawn = ['Card', 'Live']
+  const draw = async (on: typeof here, who: string) => {
+    for (const n of [1, 2, 3, 4, 5]) {
+      await on.draw(fileKey, `${who} ${n}`)
+      drawn.push(`${who} ${n}`)
+    }
+  }
+  await draw(here, 'here')
+  // without the service nobody gives it numbers
+  await draw(there, 'there')
+  await there.signIn(await ada.login())
+  const have = (on: typeof here) =>
+    expect.poll(async () => (await on.layers(fileKey)).sort(), { timeout: 10_000 }).toEqual(drawn.sort())
+  await have(here)
+  await have(there)
+
+  const restored = await computer(backup)
+  await restored.signIn(await ada.login())
+  await draw(restored, 'restored')
+  for (const on of [here, there, restored]) await have(on)
 })

@@ -17,7 +17,8 @@ import { brandFilesOnDisk } from './brands/files.ts'
 import { BrandsService } from './brands/service.ts'
 import { type Clock, HlcClock, systemClock } from './clock.ts'
 import { ensureDir, readJsonOrNull } from './disk/atomic.ts'
-import { readDeviceOrdinal, writeDeviceOrdinal } from './disk/device.ts'
+import { readDevice, writeDeviceOrdinal } from './disk/device.ts'
+import { placeOf } from './disk/whereabouts.ts'
 import { lockWorkspace, type WorkspaceLock } from './disk/lock.ts'
 import { placeOnDisk } from './disk/place.ts'
 import { SchemaRegistry } from './disk/schemas.ts'
@@ -178,8 +179,12 @@ export class LocalStore implements ServedStore {
       await emptyFolder(dirs.tmp)
       await ensureDir(dirs.trashPending)
       void emptyFolder(dirs.trashPending)
-      const deviceOrdinal =
-        options.deviceOrdinal ?? (await readDeviceOrdinal(options.userDataDir, clock.now()))
+      const place = await placeOf(dirs.root, dirs.tmp)
+      const device =
+        options.deviceOrdinal === undefined
+          ? await readDevice(options.userDataDir, place.id, clock.now())
+          : { ordinal: options.deviceOrdinal, isGiven: true }
+      const deviceOrdinal = device.ordinal
       const hlc = new HlcClock(deviceOrdinal, clock)
       const schemas = new SchemaRegistry(dirs.schemas, dirs.tmp)
       await schemas.ensureCurrent()
@@ -199,6 +204,7 @@ export class LocalStore implements ServedStore {
         hlc,
         clock,
         deviceOrdinal,
+        place: { id: place.id, countFrom: device.isGiven ? 1 : place.countFrom },
         compactor,
         log,
         timers,
@@ -255,6 +261,11 @@ export class LocalStore implements ServedStore {
 
   get libraries(): LocalLibraries {
     return this.#parts.libraries
+  }
+
+  /** Names the place where the workspace's folder stands: see `placeOf`. */
+  get place(): string {
+    return this.documents.store.parts.place.id
   }
 
   get workspaceEvents() {
@@ -332,6 +343,7 @@ export class LocalStore implements ServedStore {
       ordinal,
       createdAt: clock.now(),
       from: 'server',
+      ...(this.place && { place: this.place }),
     })
   }
 

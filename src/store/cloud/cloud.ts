@@ -95,6 +95,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
           await place.saveState(kept)
           onDisk = kept.links
         }),
+      ...(place.place && { place: place.place }),
       randomText: random,
       setDeviceOrdinal: (ordinal) => place.setDeviceOrdinal(ordinal),
       file: (fileKey) => ({

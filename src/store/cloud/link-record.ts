@@ -13,6 +13,8 @@ export interface LinkRecord {
   acked: number
   /** The numbers that this copy had in the room: frames of theirs are its own changes. */
   sessions: number[]
+  /** Those of the copy that this one was made of, folder and all: of its changes only those that wait are here. */
+  copied?: number[]
   role: RoomRole
   /** The file was registered, its first content hasn't arrived. */
   pendingUpload?: true
@@ -42,6 +44,8 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
     sessions: (Array.isArray(sessions) ? sessions : []).filter(Number.isInteger).slice(-KEPT_SESSIONS),
     role: role === 'owner' || role === 'viewer' ? role : 'editor',
   }
+  const copied = (Array.isArray(saved.copied) ? saved.copied : []).filter(Number.isInteger)
+  if (copied.length > 0) record.copied = copied.slice(-KEPT_SESSIONS)
   if (saved.pendingUpload === true) record.pendingUpload = true
   const { seq, sha1 } = (saved.sent ?? {}) as Record<string, unknown>
   if (Number.isInteger(seq) && typeof sha1 === 'string') record.sent = { seq: seq as number, sha1 }

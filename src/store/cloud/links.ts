@@ -4,7 +4,7 @@ import type { Block, Together } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { CloudClient, type CloudClientParts, type CloudSession, type SessionEnd } from './client.ts'
 import type { LinkEnd, LinkHost, Time } from './link-host.ts'
-import { type LinkRecord, readLinkRecord } from './link-record.ts'
+import { KEPT_SESSIONS, type LinkRecord, readLinkRecord } from './link-record.ts'
 import { RoomLink } from './room-link.ts'
 import { Schemas } from './schemas.ts'
 
@@ -12,6 +12,8 @@ import { Schemas } from './schemas.ts'
 export interface CloudState {
   /** Names this installation to the service. */
   installationId: string
+  /** Where the workspace's folder stood when it got that. */
+  place?: string
   /** By the key of the local file. */
   links: Record<string, LinkRecord>
 }
@@ -37,6 +39,8 @@ export interface CloudLinksHost {
   /** Of the pages of a browser one alone joins a file's room. */
   isMine?(fileKey: string): boolean
   load(): Promise<unknown>
+  /** Names where the workspace's folder stands; another one in a copy of it. */
+  place?: string
   save(state: CloudState): Promise<void>
   /** Letters and digits that nobody can guess. */
   randomText(length: number): string
@@ -173,13 +177,22 @@ export class CloudLinks {
       return record ? [[fileKey, record] as const] : []
     })
     this.#links = Object.fromEntries(links)
-    const known = typeof saved.installationId === 'string' && saved.installationId.length >= LEAST_ID
-    const installationId = known ? (saved.installationId as string) : `i_${host.randomText(24)}`
-    const state = { installationId, links: this.#links }
+    const { place = '' } = host
+    const isHere = (saved.place ?? '') === place
+    // a copy of the folder is another installation with copies of its own, and so is one out of a backup
+    if (!isHere) for (const fileKey in this.#links) this.#links[fileKey] = this.#asCopy(this.#links[fileKey]!)
+    const known = isHere && typeof saved.installationId === 'string' && saved.installationId.length >= LEAST_ID
+    const installationId = known ? (saved.installationId as string) : `i_${place || host.randomText(24)}`
+    const state = { installationId, links: this.#links, ...(place && { place }) }
     if (!known)
       // files open on a full disk too
       await host.save(state).catch((error) => host.log('warn', "the cloud's state wasn't saved", error))
     return state
+  }
+
+  #asCopy({ sessions, copied = [], ...record }: LinkRecord): LinkRecord {
+    const numbers = [...copied, ...sessions].slice(-KEPT_SESSIONS)
+    return { ...record, copy: this.host.randomText(24), sessions: [], copied: numbers }
   }
 
   /** A new key in the cloud for a file of this computer. */

@@ -57,6 +57,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     newFiles(drafts) {
       operations.newFiles = drafts
     },
+    place: store.place,
     loadState: () => readJsonOrNull(saved),
     saveState: (state) => writeJsonAtomic(dirs.tmp, saved, state),
     deviceOrdinal: () => documents.files.deviceOrdinal,

@@ -351,10 +351,12 @@ export class RoomLink {
    * and not yet on disk: then only the room has it, and the journal gave its number to another change.
    */
   #knows(sessionID: number, batch: number, message: Uint8Array): boolean {
-    if (!this.host.record.sessions.includes(sessionID)) return false
+    const { sessions, copied = [] } = this.host.record
     if (this.#sessions.has(sessionID)) return true
+    const isOwn = sessions.includes(sessionID)
+    if (!isOwn && !copied.includes(sessionID)) return false
     const [part] = this.#waiting.partsOf(batch)
-    return part ? bytesEqual(part.message, message) : batch <= this.#kept
+    return part ? bytesEqual(part.message, message) : isOwn && batch <= this.#kept
   }
 
   async #compact(seq: number): Promise<boolean> {

@@ -68,6 +68,8 @@ export interface Workplace {
   }
   /** Who hears of new files. */
   newFiles(hear: NewFiles): void
+  /** Names where the folder stands: see `placeOf`. */
+  place?: string
   loadState(): Promise<unknown>
   saveState(state: object): Promise<void>
   deviceOrdinal(): number

@@ -23,6 +23,7 @@ import { highestCounter } from '../counters.ts'
 import { isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { type FrameRecord, scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
+import type { Place } from '../disk/whereabouts.ts'
 import type { SchemaRegistry } from '../disk/schemas.ts'
 import { decodeWithSchemaBytes, type PackedSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
 import type { Log } from '../log.ts'
@@ -49,6 +50,7 @@ export interface FileStoreParts {
   hlc: HlcClock
   clock: Clock
   deviceOrdinal: number
+  place: Place
   compactor: Compactor
   log: Log
   timers: Timers
@@ -230,10 +232,10 @@ export class FileStore {
     tabId: string | null | undefined,
   ): Promise<number> {
     const { sessions } = head.state
-    const { block } = sessions
+    const block = this.#blockOf(head)
     const isGiven = block !== undefined && block.next < block.end
     const ordinal = isGiven ? block.ordinal : this.parts.deviceOrdinal
-    let n = isGiven ? block.next : sessions.nextLocal
+    let n = isGiven ? block.next : Math.max(sessions.nextLocal, this.parts.place.countFrom)
     if (!isGiven && sessions.blockEnd !== undefined && n >= sessions.blockEnd) {
       if (this.parts.workspace.files.get(actor.key)?.branch) {
         const block = await this.nextSessionBlock(actor.key)
@@ -259,9 +261,16 @@ export class FileStore {
     return sessionID
   }
 
+  /** The numbers that the service gave this computer for a file. */
+  #blockOf({ state }: Head): SessionBlock | undefined {
+    const { block } = state.sessions
+    return (block?.place ?? '') === this.parts.place.id ? block : undefined
+  }
+
   reserveSessionBlock(fileKey: string, size: number): Promise<number> {
     return this.on(fileKey, async (head, actor) => {
-      const { nextLocal, block } = head.state.sessions
+      const { nextLocal } = head.state.sessions
+      const block = this.#blockOf(head)
       // the rest of a shared file's block stays the file's own
       const isOwn = block?.ordinal === this.parts.deviceOrdinal
       const start = isOwn ? Math.max(nextLocal, block.end) : nextLocal
@@ -274,17 +283,18 @@ export class FileStore {
 
   /** How many session numbers a shared file has left, and up to which this computer used its own. */
   numbersOf(fileKey: string): Promise<{ left: number; used: number }> {
-    return this.on(fileKey, ({ state: { sessions } }) => ({
-      left: sessions.block ? sessions.block.end - sessions.block.next : 0,
-      used: sessions.nextLocal - 1,
-    }))
+    return this.on(fileKey, (head) => {
+      const block = this.#blockOf(head)
+      return { left: block ? block.end - block.next : 0, used: head.state.sessions.nextLocal - 1 }
+    })
   }
 
   takeNumbers(fileKey: string, block: SessionBlock): Promise<void> {
     return this.on(fileKey, async (head, actor) => {
       // a session or a branch may have begun while the service was asked
       const next = Math.max(block.next, head.state.sessions.nextLocal)
-      head.state.sessions.block = { ...block, next }
+      const { id } = this.parts.place
+      head.state.sessions.block = { ...block, next, ...(id && { place: id }) }
       await this.saveState(actor, head)
     })
   }
@@ -491,6 +501,7 @@ export class FileStore {
 
   setDeviceOrdinal(ordinal: number): void {
     this.parts.deviceOrdinal = ordinal
+    this.parts.place = { ...this.parts.place, countFrom: 1 }
   }
 
   /** Work that nobody waits for, except a shutdown. */

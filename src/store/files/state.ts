@@ -21,6 +21,8 @@ export interface SessionBlock {
   next: number
   /** Isn't part of it. */
   end: number
+  /** The workspace's place that got it, but for its first. Elsewhere these numbers are somebody else's. */
+  place?: string
 }
 
 /** `store.json`: what the store keeps about one file's document. */
