@@ -154,7 +154,34 @@ it('reads a version of a shared file out of the room, with what was drawn up to 
     decodeMessage(message).nodeChanges!.find(({ guid }) => guidKey(guid!) === guidKey(FIRST_PAGE_GUID))?.name
   expect(nameIn((await files.openVersion(fileKey, id)).snapshot)).toBe('Second')
   expect(nameIn(await files.restoreDiff(fileKey, id))).toBe('Second')
+  // what was drawn last stays in the list, however young the version before it is
+  const [newest] = await files.listVersions(fileKey)
+  expect(nameIn((await files.openVersion(fileKey, newest!.id)).snapshot)).toBe('Third')
   const copy = await files.duplicateVersion(fileKey, id)
   expect([copy.name, await ada.layers(copy.fileKey)]).toEqual(['Plan (Best)', ['Card']])
   expect(await files.listVersions(copy.fileKey)).toEqual([])
+})
+
+it('gets past a snapshot that nobody can read, and a change under a schema that nobody has', async () => {
+  const [ada, bob] = [await person(), await person()]
+  const { fileKey, key } = await share(ada)
+  await ada.multiplayer.updateLink(fileKey, { linkAccess: 'editor' })
+  const opened = await bob.multiplayer.openShared(key, undefined, undefined, {})
+  await expect.poll(() => bob.layers(opened.fileKey), { timeout: 10_000 }).toEqual(['Card'])
+  // as a room kept it before it asked for schemas
+  await ada.draw(fileKey, 'Lost')
+  await expect.poll(() => bob.layers(opened.fileKey), { timeout: 10_000 }).toEqual(['Card', 'Lost'])
+  await cloud.service.db.all('UPDATE frames SET schema_sha1 = $1 WHERE room = $2', ['f'.repeat(40), key])
+  await bob.draw(opened.fileKey, 'Button')
+  await expect.poll(() => ada.layers(fileKey), { timeout: 10_000 }).toEqual(['Card', 'Lost', 'Button'])
+  await ada.links.client.call('PUT /files/:key/snapshot', {
+    params: { key },
+    query: { seq: String(ada.links.record(fileKey)!.since) },
+    bytes: crypto.getRandomValues(new Uint8Array(5000)),
+  })
+  const cem = await person()
+  const late = await cem.multiplayer.openShared(key, undefined, undefined, {})
+  await expect.poll(() => cem.layers(late.fileKey), { timeout: 10_000 }).toEqual(['Card', 'Button'])
+  await cem.draw(late.fileKey, 'Badge')
+  await expect.poll(() => ada.layers(fileKey), { timeout: 10_000 }).toContain('Badge')
 })

@@ -76,7 +76,7 @@ export const registerVersions: Group = (serve, service) => {
     return {}
   })
 
-  serve('POST /files/:key/savepoint', async ({ params, caller }) => {
+  serve('POST /files/:key/savepoint', async ({ params, query, caller }) => {
     await db.tx(async (t) =>
       addAutosave(
         service,
@@ -84,7 +84,7 @@ export const registerVersions: Group = (serve, service) => {
         params.key,
         await headOf(t, params.key),
         caller.user,
-        ROOM_TIMES.savepointEvery,
+        query.always ? 0 : ROOM_TIMES.savepointEvery,
       ),
     )
     return {}

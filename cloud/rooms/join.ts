@@ -2,7 +2,7 @@ import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import { CLOSE, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
 import { one } from '../engines/db.ts'
 import type { Service } from '../service.ts'
-import type { Hello } from './door.ts'
+import { BAD, type Hello } from './door.ts'
 import { reachesBack } from './frames.ts'
 import { iceFor } from './ice.ts'
 import { endTooOld, type Replay } from './replay.ts'
@@ -24,6 +24,11 @@ export async function join(
   // hung up while it was judged: it replaces nobody
   if (session.ended) return
   if (hello.v !== PROTOCOL_VERSION) return turnAway(session, 'client-too-old')
+  if (hello.schema && !(await isKept(service, hello.schema))) {
+    // nobody could read what it writes
+    session.say({ t: 'error', code: 'unknown-schema', message: 'The service hasn’t got that schema' })
+    return room.end(session, BAD)
+  }
   replaceOlder(room, hello, session)
   // also what was read from an older socket that is gone by now
   await room.settled()
@@ -71,6 +76,10 @@ export async function join(
   // in the turn in which it reached the head: the next frame comes as it is stored
   session.live = true
   session.say({ t: 'ready' })
+}
+
+async function isKept({ db }: Service, schema: string): Promise<boolean> {
+  return (await db.all('SELECT 1 AS one FROM schemas WHERE sha1 = $1', [schema])).length > 0
 }
 
 /** A copy has one session. What an older one still sends would come in behind what the new one knows. */

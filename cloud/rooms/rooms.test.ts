@@ -270,6 +270,7 @@ it('turns away whom it can’t serve, and says why', async () => {
     [address(key, 'owner'), [{ ...hello, v: 2 }], signal('client-too-old'), CLOSE.full],
     [address(key, 'owner'), [{ ...hello, since: 1 }], error('too-old'), CLOSE.tooOld],
     [address(key, 'owner'), [{ ...hello, since: -1 }], error('bad-frame'), 1008],
+    [address(key, 'owner'), [{ ...hello, schema: 'f'.repeat(40) }], error('unknown-schema'), 1008],
     [address(key, 'owner'), [{ t: 'presence', data: 1 }], error('bad-frame'), 1008],
     [address(key, 'owner'), [hello, '{"t":'], error('bad-frame'), 1008],
     [

@@ -118,6 +118,11 @@ export const contentRoutes = {
     body: { bytes: SIZES.snapshot },
     answer: Nothing,
   },
-  /** One autosave in five minutes; more often changes nothing. */
-  'POST /files/:key/savepoint': { who: 'editor', inRoom: true, answer: Nothing },
+  /** One autosave in five minutes; more often changes nothing, but before a version is restored. */
+  'POST /files/:key/savepoint': {
+    who: 'editor',
+    inRoom: true,
+    query: Type.Object({ always: Type.Optional(Type.Literal('1')) }),
+    answer: Nothing,
+  },
 } satisfies Record<string, Route>

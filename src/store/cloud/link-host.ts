@@ -44,6 +44,8 @@ export interface LinkHost {
   renders?(): { render?: true; helper?: true }
   /** The schema that this copy writes, stored at the service; nothing for guests, who never write. */
   schema(): Promise<string | undefined>
+  /** The room doesn't know that schema. */
+  schemaLost?(): void
   reader(schema: string): Promise<(message: Uint8Array) => Uint8Array>
   /** The journal's entries after a number, less those of kind "remote". */
   own(after: number): Promise<{ seq: number; message: Uint8Array }[]>

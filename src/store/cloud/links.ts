@@ -181,7 +181,8 @@ export class CloudLinks {
     const isHere = (saved.place ?? '') === place
     // a copy of the folder is another installation with copies of its own, and so is one out of a backup
     if (!isHere) for (const fileKey in this.#links) this.#links[fileKey] = this.#asCopy(this.#links[fileKey]!)
-    const known = isHere && typeof saved.installationId === 'string' && saved.installationId.length >= LEAST_ID
+    const known =
+      isHere && typeof saved.installationId === 'string' && saved.installationId.length >= LEAST_ID
     const installationId = known ? (saved.installationId as string) : `i_${place || host.randomText(24)}`
     const state = { installationId, links: this.#links, ...(place && { place }) }
     if (!known)
@@ -363,6 +364,7 @@ export class CloudLinks {
       log: host.log,
       client: this.#clientId,
       schema: async () => (this.isGuest ? undefined : this.#schemas.own()),
+      schemaLost: () => this.#schemas.forgetOwn(),
       reader: (sha1) => this.#schemas.reader(sha1),
       changed: () => this.#live.get(fileKey) === link && this.tell(fileKey),
       hear: (message) => this.#hear(fileKey, message),

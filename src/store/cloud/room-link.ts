@@ -246,6 +246,7 @@ export class RoomLink {
     this.host.log('warn', `the room refused: ${code} ${message}`)
     if (closesFile(code)) return this.#end({ why: 'closed', code, gate })
     if (code === 'too-old') return this.#end({ why: 'too-old' })
+    if (code === 'unknown-schema') return this.host.schemaLost?.()
     this.host.hear(refusal)
     if (code !== 'bad-frame') return
     const [seq = 0] = this.#waiting.seqs()

@@ -1,5 +1,6 @@
 import { decodeOlderMessage } from '../../shared/document/index.ts'
 import { encodeMessage, SCHEMA_BINARY } from '../../shared/schema/index.ts'
+import { isStoreError, StoreError } from '../../shared/store/index.ts'
 import type { CloudClient } from './client.ts'
 
 /** Changes travel in the form of their writer. Who reads one of another build looks that form up. */
@@ -24,6 +25,11 @@ export class Schemas {
     return sha1
   }
 
+  /** The service lost it, or never had it. */
+  forgetOwn(): void {
+    this.#own = null
+  }
+
   /** What brings messages of that schema into this build's. */
   reader(sha1: string): Promise<(message: Uint8Array) => Uint8Array> {
     let reader = this.#readers.get(sha1)
@@ -37,7 +43,17 @@ export class Schemas {
 
   async #read(sha1: string) {
     if (sha1 === (await sha1Of(SCHEMA_BINARY))) return (message: Uint8Array) => message
-    const { bytes } = await this.client.bytes('GET /schemas/:sha1', { params: { sha1 } })
+    const bytes = await this.client.bytes('GET /schemas/:sha1', { params: { sha1 } }).then(
+      (answer) => answer.bytes,
+      (error) => {
+        if (isStoreError(error) && error.code === 'not-found') return null
+        throw error
+      },
+    )
+    if (!bytes)
+      return () => {
+        throw new StoreError('corrupt', `nobody has the schema ${sha1}`)
+      }
     return (message: Uint8Array) => encodeMessage(decodeOlderMessage(bytes, message).message)
   }
 }

@@ -46,11 +46,16 @@ export class RoomVersions {
     return versions.map(versionRecordOf)
   }
 
-  async create(fileKey: string, key: string, input: VersionInput = {}): Promise<VersionRecord> {
+  /** The last strokes reach the room, if that doesn't take too long. */
+  async #sent(fileKey: string) {
     const { time } = this.host
     const end = time.now() + PATIENCE
     while (this.links.live(fileKey)?.pendingCount && time.now() < end)
       await new Promise<void>((done) => time.after(LOOK_AGAIN, done))
+  }
+
+  async create(fileKey: string, key: string, input: VersionInput = {}): Promise<VersionRecord> {
+    await this.#sent(fileKey)
     const { kind, title, description, restoredFrom } = input
     const body = { kind, title, description, restoredFrom }
     const { version } = await this.links.client.call('POST /files/:key/versions', { params: { key }, body })
@@ -118,6 +123,10 @@ export class RoomVersions {
 
   async restoreDiff(fileKey: string, key: string, id: string): Promise<Uint8Array> {
     const { document } = await this.#read(key, id)
+    // what the restored version takes the place of stays in the list, a colleague's last words too
+    await this.#sent(fileKey)
+    const query = { always: '1' as const }
+    await this.links.client.call('POST /files/:key/savepoint', { params: { key }, query })
     return encodeMessage(restoreDiff(await this.host.headTable(fileKey), NodeTable.fromMessage(document)))
   }
 

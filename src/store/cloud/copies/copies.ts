@@ -1,6 +1,6 @@
 import type { RoomRole } from '../../../shared/cloud/room.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { decodeMessage, type Message } from '../../../shared/schema/index.ts'
+import type { Message } from '../../../shared/schema/index.ts'
 import { type EditorType, type Opening, type ReplacedWhy, StoreError } from '../../../shared/store/index.ts'
 import type { Log } from '../../log.ts'
 import type { LinkEnd, Time } from '../link-host.ts'
@@ -43,10 +43,6 @@ export interface CopiesHost {
 
 /** ms until a copy that can't go on is replaced, when the fresh one didn't come. */
 const REPLACE_RETRY = 60_000
-
-interface Document extends RoomSnapshot {
-  document: Message
-}
 
 /** The copies of shared files on this computer: how they come, and what follows when one can't go on. */
 export class Copies {
@@ -98,11 +94,10 @@ export class Copies {
     for (const each of this.#underWay.values()) if (each.fileKey === fileKey) await each.copy.catch(() => {})
   }
 
-  async #read(key: string, fileKey?: string): Promise<Document> {
+  async #read(key: string, fileKey?: string): Promise<RoomSnapshot> {
     const { links, host } = this
     const report = fileKey === undefined ? undefined : (opening: Opening) => host.opening(fileKey, opening)
-    const snapshot = await readRoomSnapshot(links.client, key, host.unpack, host.time, report)
-    return { ...snapshot, document: decodeMessage(snapshot.message) }
+    return readRoomSnapshot(links.client, key, host.unpack, host.time, report)
   }
 
   async #make(

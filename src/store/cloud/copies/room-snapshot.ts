@@ -1,5 +1,6 @@
 import { PRELUDE_OWN } from '../../../shared/container/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { decodeMessage, type Message } from '../../../shared/schema/index.ts'
 import { type Opening, StoreError } from '../../../shared/store/index.ts'
 import type { CloudClient } from '../client.ts'
 import type { Time } from '../link-host.ts'
@@ -13,6 +14,7 @@ export interface RoomSnapshot {
   seq: number
   /** A message in this build's schema. */
   message: Uint8Array
+  document: Message
 }
 
 export async function readRoomSnapshot(
@@ -28,12 +30,30 @@ export async function readRoomSnapshot(
     toldAt = time.now()
     report({ received, total })
   }
-  const { bytes, headers } = await client.bytes('GET /files/:key/snapshot', { params: { key } }, onReceived)
-  report({ received: bytes.length, total: bytes.length, reading: true })
-  const sha1 = headers.get('x-sha1')
-  if (sha1 && (await sha1Of(bytes)) !== sha1)
-    throw new StoreError('corrupt', t('This file arrived damaged. Try again.'))
-  return { seq: Number(headers.get('x-seq')) || 0, message: await messageOf(bytes, unpack) }
+  const read = async (before?: number) => {
+    const asked = { params: { key }, ...(before !== undefined && { query: { before: String(before) } }) }
+    const { bytes, headers } = await client.bytes('GET /files/:key/snapshot', asked, onReceived)
+    report({ received: bytes.length, total: bytes.length, reading: true })
+    const sha1 = headers.get('x-sha1')
+    if (sha1 && (await sha1Of(bytes)) !== sha1)
+      throw new StoreError('corrupt', t('This file arrived damaged. Try again.'))
+    return { bytes, seq: Number(headers.get('x-seq')) || 0 }
+  }
+  const newest = await read()
+  for (let { bytes, seq } = newest; ; ) {
+    try {
+      const message = await messageOf(bytes, unpack)
+      const document = decodeMessage(message)
+      if (!document.nodeChanges?.some(({ type }) => type === 'DOCUMENT')) throw new Error('no document')
+      return { seq, message, document }
+    } catch (error) {
+      // somebody stored what nobody can read: the room keeps an older document, and all that was done since
+      const older = seq > 0 ? await read(seq).catch(() => null) : null
+      if (!older || older.seq >= seq)
+        throw new StoreError('corrupt', t('This file arrived damaged. Try again.'), { cause: String(error) })
+      ;({ bytes, seq } = older)
+    }
+  }
 }
 
 /** Rooms keep documents as files do, with the schema they were written under; a bare message is of this build. */
