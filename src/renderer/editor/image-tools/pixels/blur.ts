@@ -11,8 +11,11 @@ import {
   type Rect,
   round,
 } from './picture.ts'
+import { resize } from './resize.ts'
 
 const BLUR_BLOCK = 4
+/** Half of the soft edge, in px. */
+const EDGE = 1
 
 /** Colours multiplied by alpha, so that clear pixels count for nothing. */
 function premultiply({ data }: PixelImage): Float32Array {
@@ -90,7 +93,18 @@ export function pixelate(image: PixelImage, block: number): PixelImage {
   return unpremultiply(values, width, height)
 }
 
-const blurSigma = ({ width, height }: Rect) => Math.max(0.5, 0.015 * Math.min(width, height))
+/** Writing that fills half of a label's height must not be readable afterwards: people blur names and number plates. */
+const blurSigma = ({ width, height }: Rect) => Math.max(2, 0.12 * Math.min(width, height))
+
+/** A wide blur of a smaller copy looks the same, and takes no minutes. */
+const WIDE = 8
+
+function wideBlur(image: PixelImage, sigma: number): PixelImage {
+  if (sigma <= WIDE) return gaussianBlur(image, sigma)
+  const k = WIDE / 2 / sigma
+  const small = resize(image, image.width * k, image.height * k)
+  return resize(gaussianBlur(small, WIDE / 2), image.width, image.height)
+}
 
 /** Outside the mask nothing changes: the effect fades in from its edge inwards. */
 export function blurArea(image: PixelImage, mask: Mask): PixelImage {
@@ -99,11 +113,12 @@ export function blurArea(image: PixelImage, mask: Mask): PixelImage {
   if (!bounds) return copy(image)
   const sigma = blurSigma(bounds)
   const region = grow(bounds, Math.ceil(3 * sigma) + BLUR_BLOCK, width, height)
-  const blurred = gaussianBlur(crop(image, region), sigma)
+  const blurred = wideBlur(crop(image, region), sigma)
   const blocky = pixelate(blurred, BLUR_BLOCK)
   for (const i of blurred.data.keys()) blurred.data[i] = round((blurred.data[i]! + blocky.data[i]!) / 2)
   const inside = cropMask(mask, width, region)
-  const soft = feather(inside, region.width, region.height, Math.max(1, round(sigma)))
+  // the edge stays as narrow as that of a selection: within, everything is covered
+  const soft = feather(inside, region.width, region.height, EDGE)
   const share = soft.map((value, i) => (inside[i] ? Math.max(1, Math.min(value, inside[i]!)) : 0))
   return blendMasked(image, blurred, share, region.x, region.y)
 }

@@ -96,6 +96,21 @@ describe('blurring', () => {
       ),
     ).toEqual([200, 0, 0, 128])
   })
+  test('what was written there can’t be read any more', () => {
+    // strokes of 3 px, half as high as the label around them
+    const label = picture(200, 60, (x, y) =>
+      x % 8 < 3 && y > 15 && y < 45 ? [0, 0, 0, 255] : [255, 255, 255, 255],
+    )
+    const corners = [
+      { x: 20, y: 10 },
+      { x: 180, y: 10 },
+      { x: 180, y: 50 },
+      { x: 20, y: 50 },
+    ]
+    const out = blurArea(label, rasterizePolygon(corners, 200, 60))
+    const row = Array.from({ length: 100 }, (_, i) => pixel(out, 50 + i, 30)[0]!)
+    expect(Math.max(...row) - Math.min(...row)).toBeLessThan(12)
+  })
   test('outside the lasso every byte stays', () => {
     const image = photo(60, 40)
     const mask = rasterizePolygon(
