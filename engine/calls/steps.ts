@@ -21,7 +21,7 @@ export const stepCalls = {
   txnBegin: (it, label) => (it.readOnly && !it.mayNote ? E_READONLY : it.steps.txnBegin(label)),
   txnBeginRun: (it, label, join) =>
     it.readOnly && !it.mayNote ? E_READONLY : it.steps.txnBeginRun(label, join),
-  txnBeginAmend: (it, label) => (it.readOnly ? E_READONLY : it.steps.txnBeginAmend(label)),
+  txnBeginAmend: (it, label) => (it.readOnly && !it.mayNote ? E_READONLY : it.steps.txnBeginAmend(label)),
   txnCommit(it) {
     endAside(it)
     return it.steps.txnCommit()

@@ -41,6 +41,7 @@ export const CHANGE_TRACKED: ReadonlySet<string> = new Set<FrameStatus>(['ready-
 export const WORKFLOW_PLUGIN_ID = 'quorix.workflow'
 export const WORKFLOW_KEY = 'status'
 export const WORKFLOW_SINCE_KEY = 'since'
+const WORKFLOW_VERSION_KEY = 'version'
 
 type Entries = readonly PluginData[] | undefined
 const valueOf = (entries: Entries, key: string) =>
@@ -77,11 +78,20 @@ export function statusSince(entries: Entries, info: SectionStatusInfo | undefine
   return status && status !== 'NONE' ? (info?.lastUpdateUnixTimestamp ?? null) : null
 }
 
+/** The id of the version that shows the design as it was when it got its status. */
+export const versionIn = (entries: Entries): string | null => valueOf(entries, WORKFLOW_VERSION_KEY) || null
+
+const without = (entries: Entries, keys: readonly string[]): PluginData[] =>
+  (entries ?? []).filter(({ pluginID, key = '' }) => pluginID !== WORKFLOW_PLUGIN_ID || !keys.includes(key))
+
+export const withVersion = (entries: Entries, id: string): PluginData[] => [
+  ...without(entries, [WORKFLOW_VERSION_KEY]),
+  { pluginID: WORKFLOW_PLUGIN_ID, key: WORKFLOW_VERSION_KEY, value: id },
+]
+
 /** The list with the owner's status set or, with none, without it. */
 export function withStatus(entries: Entries, status: string | null, since?: number | null): PluginData[] {
-  const ours = ({ pluginID, key }: PluginData) =>
-    pluginID === WORKFLOW_PLUGIN_ID && (key === WORKFLOW_KEY || key === WORKFLOW_SINCE_KEY)
-  const kept = (entries ?? []).filter((entry) => !ours(entry))
+  const kept = without(entries, [WORKFLOW_KEY, WORKFLOW_SINCE_KEY, WORKFLOW_VERSION_KEY])
   if (!status) return kept
   const own = (key: string, value: string) => kept.push({ pluginID: WORKFLOW_PLUGIN_ID, key, value })
   own(WORKFLOW_KEY, status)

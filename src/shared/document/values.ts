@@ -108,7 +108,10 @@ export function valuesEqual(
   if (Object.is(a, b) && !holdsBlobs(model, type, blobA, blobB)) return true
   if (a == null || b == null) return a === b
   if (isArray) {
-    if (type === 'byte') return a instanceof Uint8Array && b instanceof Uint8Array && bytesEqual(a, b)
+    if (type === 'byte') {
+      const [left, right] = [asBytes(a), asBytes(b)]
+      return left !== null && right !== null && bytesEqual(left, right)
+    }
     if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false
     return a.every((element, i) => valuesEqual(model, type, false, element, b[i], blobA, blobB))
   }
@@ -116,6 +119,10 @@ export function valuesEqual(
   if (!model.has(type)) return false
   return recordsEqual(model, type, a as Target, b as Target, blobA, blobB)
 }
+
+/** What went through JSON has lists in their place. */
+const asBytes = (value: unknown): Uint8Array | null =>
+  Array.isArray(value) ? Uint8Array.from(value) : value instanceof Uint8Array ? value : null
 
 // one object in two tables can hold an index that means two different blobs
 const holdsBlobs = (model: SchemaModel, type: string, blobA: BlobLookup, blobB: BlobLookup) =>

@@ -57,6 +57,14 @@ test('a design tells what was added, edited and deleted, in the order of the pan
   expect(told(before, before)).toEqual([])
 })
 
+test('a photo is the same whichever way its hash came', () => {
+  const photo = (hash: unknown) => ({ fillPaints: [{ type: 'IMAGE', image: { hash } }] }) as Partial<LayerRecord>
+  const side = (hash: unknown) => [layer('1:1', '0:1', 'a', photo(hash))]
+  expect(told(side([1, 2, 255]), side([1, 2, 255]))).toEqual([])
+  expect(told(side([1, 2, 255]), side(Uint8Array.of(1, 2, 255)))).toEqual([])
+  expect(told(side([1, 2, 255]), side([1, 2, 3]))).toHaveLength(1)
+})
+
 test('what changed inside an instance is told with it', () => {
   const instance = layer('1:2', '1:1', 'a', { type: 'INSTANCE' })
   const inner = (id: string, parent: string, characters: string) =>

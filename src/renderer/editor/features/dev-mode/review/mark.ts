@@ -7,7 +7,7 @@ import {
   statusReports,
   versionTitle,
 } from '../../../../../shared/dev/review/mark.ts'
-import { devStatusFor } from '../../../../../shared/dev/statuses.ts'
+import { devStatusFor, statusIn, withVersion } from '../../../../../shared/dev/statuses.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import { showToast } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
@@ -52,9 +52,26 @@ export function markDesigns(
   if (marked.length < targets.length) showToast({ kind: 'error', message: t("The status couldn't be set") })
   const title = versionTitle(marked, workflow, t)
   const { source } = ed
-  if (title) source.saveVersion?.({ title }).catch((error) => console.warn('editor: no version kept', error))
+  if (title)
+    source.saveVersion?.({ title }).then(
+      ({ id }) => noteVersion(ed, marked, id),
+      (error) => console.warn('editor: no version kept', error),
+    )
   for (const report of statusReports(marked, status, options))
     source.devMode?.reportStatus(report).catch((error) => console.warn('editor: status not told', error))
+}
+
+/**
+ * Clocks of the service and of this computer differ, so the version can't be told by its time. The note joins the newest
+ * step: nobody undoes it by itself.
+ */
+function noteVersion({ engine }: EditorController, marked: readonly MarkTarget[], version: string): void {
+  if (engine.destroyed || engine.txnBeginAmend(engine.undoState().undoLabel) !== OK) return
+  const ids = marked.map(({ id }) => id)
+  for (const { guid, pluginData } of engine.readNodes(ids, { fields: ['pluginData'] }))
+    // it may have lost its status meanwhile
+    if (statusIn(pluginData, null)) engine.setProps([guid], { pluginData: withVersion(pluginData, version) })
+  engine.txnCommit()
 }
 
 /** Sets one of the owner's statuses, null for none. */
