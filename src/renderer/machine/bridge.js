@@ -119,7 +119,7 @@
     const timer = timers.get(id)
     if (!timer) return
     if (!timer.repeat) timers.delete(id)
-    timer.run(...timer.args)
+    return timer.run(...timer.args)
   }
   globalThis.setTimeout = start(false)
   globalThis.setInterval = start(true)

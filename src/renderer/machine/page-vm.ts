@@ -121,7 +121,23 @@ export class PageVm implements Vm {
   }
 
   async evaluate(code: string, file: string): Promise<void> {
-    await this.slice(() => this.context.evalCode(code, file, { type: 'global' }))
+    await this.slice(() => {
+      const result = this.context.evalCode(code, file, { type: 'global' })
+      if (!result.error) this.hear(result.value)
+      return result
+    })
+  }
+
+  /** The interpreter tells nobody of promises that fail: whoever set the machine up may listen to what code hands back. */
+  private hear(value: QuickJSHandle) {
+    const { context } = this
+    if (context.typeof(value) !== 'object') return
+    const heard = context.getProp(context.global, '__heard')
+    if (context.typeof(heard) === 'function') {
+      const answer = context.callFunction(heard, context.undefined, value)
+      ;(answer.error ?? answer.value).dispose()
+    }
+    heard.dispose()
   }
 
   call(name: string, ...args: (string | number)[]): Promise<string> {

@@ -163,6 +163,7 @@ export function pluginEnvironment(
     },
     // what Dev Mode asks in the background shows nothing
     working: (run) => spec.mode !== 'codegen' && ui.setRunning(run.id, name, true),
+    shows: (run) => ui.get().windows.some(({ runId }) => runId === run.id),
     onEnd(run) {
       notices.end()
       window.end()

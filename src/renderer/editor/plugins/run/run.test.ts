@@ -99,6 +99,39 @@ test.each([
   expect(told).toEqual(['too-long: The plugin took too long and was stopped'])
 })
 
+test.each([
+  ['the code', 'const main = async () => { await null; null.x }\nmain()'],
+  ['a listener', "vuzir.on('run', async () => { await vuzir.getNodeByIdAsync(''); null.x })"],
+  ['a timer', 'setTimeout(async () => { await null; null.x }, 5)'],
+  ['a message of its window', 'vuzir.ui.onmessage = async () => { await null; null.x }'],
+])(
+  'what fails in an async function of %s is told with its stack, and ends a plugin that nothing wakes',
+  async (_, code) => {
+    const { run, told, logged } = plugin(code)
+    await run.start()
+    void run.enter('__uiMessage', '{"message":1}')
+    await run.ended
+    expect(logged).toEqual([expect.stringMatching(/^TypeError: .+\n\s+at .*code\.js:\d/)])
+    expect(told).toEqual([expect.stringMatching(/^failed: TypeError/)])
+  },
+)
+
+test.each([
+  ['listens', "vuzir.on('selectionchange', () => {})", {}],
+  ['has a window', '', { shows: () => true }],
+  ['waits for something', 'setTimeout(() => {}, 1e6)', {}],
+])('a plugin that still %s outlives a failure', async (_, more, environment) => {
+  const { run, told, logged } = plugin(
+    `${more};\n(async () => { throw new Error('Once') })()`,
+    {},
+    environment,
+  )
+  await run.start()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect([run.running, told]).toEqual([true, []])
+  expect(logged).toEqual([expect.stringMatching(/^Once\n/)])
+})
+
 test('a plugin that is always busy leaves the page time to stop it', async () => {
   const { run } = plugin(
     'for (let i = 0; i < 9; i++) setInterval(() => { const end = Date.now() + 350; while (Date.now() < end); }, 0)',

@@ -52,6 +52,8 @@ export interface RunEnvironment {
   follow?(run: PluginRun): () => void
   /** It does what somebody asked for. */
   working?(run: PluginRun): void
+  /** Whether it has a window. */
+  shows?(run: PluginRun): boolean
   onEnd?(run: PluginRun): void
   sliceTimeoutMs?: number
   createVm?(options: VmOptions): Promise<Vm>
@@ -102,6 +104,10 @@ export class PluginRun {
   private vm: Vm | null = null
   /** Calls into the plugin wait for one another. */
   private lastEntry: Promise<unknown> = Promise.resolve()
+  /** It was told to begin: that comes once. */
+  private ran = false
+  /** Calls to the host that it still waits for. */
+  private asked = 0
   /** How long the plugin has worked since the page's last turn, in ms. */
   private worked = 0
   private tooLong = false
@@ -171,6 +177,7 @@ export class PluginRun {
   }
 
   private run(parameters?: Record<string, unknown>): Promise<void> {
+    this.ran = true
     return this.dispatch('run', { command: this.spec.command ?? '', parameters })
   }
 
@@ -221,7 +228,7 @@ export class PluginRun {
       if (vm.ranOut) throw new VmError(TOO_LONG)
       return answer
     } catch (error) {
-      this.report(error)
+      this.failed(error)
       return ''
     } finally {
       this.worked += performance.now() - begun
@@ -236,14 +243,29 @@ export class PluginRun {
       const value = run(...(decodeValue(json) as never[]))
       if (!(value instanceof Promise)) return encodeValue({ ok: value ?? null })
       const id = ++this.lastRequest
+      this.asked++
+      const settle = (answer: object) => {
+        this.asked--
+        void this.enter('__settle', id, encodeValue(answer))
+      }
       value.then(
-        (result) => this.enter('__settle', id, encodeValue({ ok: result ?? null })),
-        (error) => this.enter('__settle', id, encodeValue({ err: messageOf(error) })),
+        (result) => settle({ ok: result ?? null }),
+        (error) => settle({ err: messageOf(error) }),
       )
       return encodeValue({ async: id })
     } catch (error) {
       return encodeValue({ err: messageOf(error) })
     }
+  }
+
+  /** It goes on, unless nothing is left that could wake it: nobody should watch it "run" for ever. */
+  private failed(error: unknown): void {
+    if (!this.report(error) || !this.running) return
+    const { mode = 'default' } = this.spec
+    const wakes = [...this.listening].some((name) => name !== 'close' && (name !== 'run' || !this.ran))
+    if (mode !== 'default' || wakes || this.timers.size || this.asked || this.env.shows?.(this)) return
+    this.env.tell({ kind: 'failed', text: messageOf(error).split('\n', 1)[0] })
+    void this.close()
   }
 
   /** Answers whether it was the plugin's own fault, and not its end. */
@@ -269,6 +291,10 @@ export class PluginRun {
       },
       'run.flag': (name: string, on: boolean) => {
         this.flags[name] = on
+      },
+      'run.failed': (message: string, stack?: string) => {
+        // one that was cut for its length is told so at the slice's end
+        if (!this.vm?.ranOut) this.failed(new VmError(message, stack))
       },
       'run.close': (message?: string) => void this.close(message),
       'run.code': (request: number, { result = null, error }: Partial<Generated>) =>
