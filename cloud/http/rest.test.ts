@@ -160,12 +160,17 @@ it('hears from a copy’s next session that its last one made the changes', asyn
 it('gives addresses of pictures, which open without a token and never run', async () => {
   const key = await cloud.addFile()
   const picture = new TextEncoder().encode('<svg onload="alert(1)"/>')
-  await renderer(key, 'owner', ({ params }) => ({ '1:2': [`image/${params?.format}`, picture] }))
+  const lacking = { '1:2': { images: 1, texts: 0 } }
+  await renderer(key, 'owner', ({ params }) => ({
+    '1:2': [`image/${params?.format}`, picture],
+    ...json(lacking),
+  }))
   const headers = await tokenOf('editor', 'files:read')
   const draw = async (format: 'png' | 'svg') => {
     const query = { ids: '1:2,9:9', format, scale: '0.5' }
     const { json } = await cloud.call(null, 'GET /v1/images/:key', { params: { key }, query, headers })
-    expect(json.images['9:9']).toBeNull()
+    expect(json).toMatchObject({ images: { '9:9': null }, lacking })
+    expect(json.images).not.toHaveProperty('json')
     const got = await fetch(json.images['1:2'] ?? '')
     return [got.headers.get('content-type'), await got.text()]
   }

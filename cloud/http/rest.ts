@@ -1,4 +1,5 @@
 import { compose, Readable } from 'node:stream'
+import { json as jsonIn } from 'node:stream/consumers'
 import { createGunzip } from 'node:zlib'
 import { COUNTS, LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
 import type { RestJob } from '../../src/shared/cloud/room.ts'
@@ -77,12 +78,17 @@ export const registerRest: Group = (serve, service) => {
       throw new Refusal('invalid', `At most ${COUNTS.renders} layers at a time`, { field: 'ids' })
     const parts = await ask(call, job)
     const images: Record<string, string | null> = Object.fromEntries(ids.map((id) => [id, null]))
+    let lacking: unknown
     for (const { name, object, size, contentType } of parts) {
+      if (name === 'json') {
+        lacking = await jsonIn(await objects.get(object))
+        continue
+      }
       const data: Render = { object, size, contentType }
       const code = await makeCode(service, db, 'render', { data, life: LIFETIMES.render })
       images[name] = `${service.origin}/v1/renders/${code}`
     }
-    return { err: null, images }
+    return { err: null, images, ...(lacking !== undefined && { lacking }) }
   })
 
   serve('GET /v1/renders/:id', async ({ params }) => {

@@ -4,7 +4,7 @@ import { multiply, translation, union } from '../../src/shared/geometry/matrix.t
 import { isLibraryCopy, isPinned, layerBox, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
-import { remember, scaleAll } from '../input/scale.ts'
+import { fitsScaled, remember, scaleAll } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { standsInFlow } from '../layout/slots.ts'
@@ -288,7 +288,10 @@ export const arrangeCommands: Record<string, Command> = {
     { factor: number('sizes, strokes, radii, type, effects and gaps, also of what lies in them') },
     (it, { factor }, refs) => {
       if (!(factor > 0)) it.refuse({ code: 'nothing-to-apply' })
-      for (const node of needSome(it, refs)) scaleAll(it.steps.write!, node, remember(node), factor)
+      const scaled = needSome(it, refs).map((node) => ({ node, start: remember(node) }))
+      if (scaled.some(({ start }) => !fitsScaled(start, factor)))
+        it.refuse({ code: 'wrong-arguments', name: 'factor' })
+      for (const { node, start } of scaled) scaleAll(it.steps.write!, node, start, factor)
     },
   ),
   FLIP_HORIZONTAL: flip('x'),

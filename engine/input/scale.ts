@@ -1,4 +1,5 @@
 import { isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { LARGEST } from '../../src/shared/document/largest.ts'
 import type { DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import type { NodeChange } from '../layer.ts'
@@ -41,6 +42,15 @@ export function stretchContent(
     })
     if (isSizedByContent(child)) stretchContent(write, child, start, kx, ky)
   }
+}
+
+/** Whether documents hold numbers as large as the scaled layers would need. */
+export function fitsScaled(start: ReadonlyMap<DocNode, Rec>, factor: number): boolean {
+  for (const { size, transform, strokeWeight = 0, fontSize = 0 } of start.values()) {
+    const lengths = [size?.x, size?.y, transform?.m02, transform?.m12, strokeWeight, fontSize]
+    if (lengths.some((length = 0) => Math.abs(length) * factor > LARGEST)) return false
+  }
+  return true
 }
 
 /** Everything in and of a layer by one factor: sizes, places, strokes, radii, type, effects, gaps. */

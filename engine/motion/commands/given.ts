@@ -3,7 +3,7 @@ import {
   argumentsOf,
   type Given,
   list,
-  number,
+  microseconds,
   type Shape,
   text,
 } from '../../../src/shared/calls/args.ts'
@@ -37,7 +37,7 @@ export const VALUE = anything('a number, {x, y} or {r, g, b, a}, also as {type, 
 export const EASING = anything('a name as "EASE_OUT", {type, …} or {variable}')
 export const ids = list(text())
 export const layers = list(text(), 'layers')
-export const timeUs = number('microseconds')
+export const timeUs = microseconds()
 
 /** Motion's commands are about what they name, and leave where layers lie alone. */
 export function motionCommand<S extends Shape>(label: string, takes: S, run: Run<Given<S>>): Command {

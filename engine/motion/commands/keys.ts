@@ -1,4 +1,13 @@
-import { list, members, number, oneOf, optional, orNull, text } from '../../../src/shared/calls/args.ts'
+import {
+  list,
+  members,
+  microseconds,
+  number,
+  oneOf,
+  optional,
+  orNull,
+  text,
+} from '../../../src/shared/calls/args.ts'
 import { fieldKey, KEYFRAME_FIELDS, type KeyframeField } from '../../../src/shared/motion/fields.ts'
 import { checkTrack } from '../../../src/shared/motion/manual.ts'
 import { combinedKeys, type Retiming, retimed, separatedKeys } from '../../../src/shared/motion/play.ts'
@@ -89,7 +98,7 @@ const COPIED = {
   field: FIELD,
   keyframes: list(
     members({
-      dtUs: number('microseconds after the first'),
+      dtUs: microseconds('microseconds after the first'),
       value: optional(VALUE),
       easing: optional(EASING),
     }),
@@ -193,7 +202,7 @@ export const keyCommands = {
     'Retime layer',
     {
       node: text(),
-      deltaUs: optional(number('microseconds from where all was when the step began')),
+      deltaUs: optional(microseconds('microseconds from where all was when the step began')),
       scale: optional(members({ factor: number(), pivotUs: timeUs })),
     },
     (it, { node, deltaUs, scale }, write) => {

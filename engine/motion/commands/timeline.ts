@@ -1,4 +1,13 @@
-import { flag, list, members, number, oneOf, optional, text } from '../../../src/shared/calls/args.ts'
+import {
+  flag,
+  list,
+  members,
+  microseconds,
+  number,
+  oneOf,
+  optional,
+  text,
+} from '../../../src/shared/calls/args.ts'
 import { PLAYBACK_CYCLE } from '../../../src/shared/motion/fields.ts'
 import { frameRateOf, MAX_DURATION_US } from '../../../src/shared/motion/records.ts'
 import { type AudioFill, type AudioTrack, guidKey } from '../../../src/shared/schema/index.ts'
@@ -22,8 +31,8 @@ function setTimeline(write: Write, design: DocNode, data: Record<string, unknown
 
 const SOUND = {
   id: text(),
-  offsetUs: optional(number('microseconds, where it begins')),
-  startUs: optional(number('microseconds that are left out at its start')),
+  offsetUs: optional(microseconds('microseconds, where it begins')),
+  startUs: optional(microseconds('microseconds that are left out at its start')),
   durationUs: optional(timeUs),
   volume: optional(number('0 to 1')),
   mute: optional(flag()),

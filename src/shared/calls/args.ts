@@ -12,6 +12,7 @@ import {
   Unknown,
   Unsafe,
 } from 'typebox'
+import { LARGEST } from '../document/largest.ts'
 
 /**
  * What a command takes is one plain value: `{ main: text('a component'), x: optional(number()) }`. The types of its
@@ -22,7 +23,11 @@ export type Given<S extends Shape> = Static<TObject<S>>
 
 // `about` says what the type doesn't: the unit, what an id names
 export const text = (about?: string) => StringOf({ description: about })
-export const number = (about?: string) => NumberOf({ description: about })
+/** As large as a document holds. */
+export const number = (about?: string) =>
+  NumberOf({ description: about, minimum: -LARGEST, maximum: LARGEST })
+/** Times are longer than anything on a page. */
+export const microseconds = (about = 'microseconds') => NumberOf({ description: about })
 export const flag = (about?: string) => BooleanOf({ description: about })
 export const oneOf = <T extends string[]>(...names: T) => Enum<T>(names)
 export const list = <S extends TSchema>(of: S, about?: string) => ArrayOf(of, { description: about })
@@ -56,6 +61,8 @@ interface Rules {
   required?: readonly string[]
   properties?: Readonly<Record<string, Rules>>
   additionalProperties?: false | Rules
+  minimum?: number
+  maximum?: number
 }
 
 /** Without what is undefined or null: that is how some say that they give nothing. */
@@ -78,7 +85,7 @@ function wrong(rules: Rules, value: unknown): string | null {
   if (rules.enum) return rules.enum.includes(value) ? null : ` is none of ${rules.enum.join(', ')}`
   switch (rules.type) {
     case 'number':
-      return Number.isFinite(value) ? null : " isn't a number"
+      return Number.isFinite(value) ? outside(rules, value as number) : " isn't a number"
     case 'boolean':
       return typeof value === 'boolean' ? null : " isn't true or false"
     case 'string':
@@ -93,6 +100,9 @@ function wrong(rules: Rules, value: unknown): string | null {
   }
   return null
 }
+
+const outside = ({ minimum = -Infinity, maximum = Infinity }: Rules, value: number): string | null =>
+  value < minimum || value > maximum ? ` isn't between ${minimum} and ${maximum}` : null
 
 function wrongItem({ items = {} }: Rules, values: readonly unknown[]): string | null {
   for (const [i, value] of values.entries()) {

@@ -1,3 +1,5 @@
+export { LARGEST } from '../document/largest.ts'
+
 import { LAYOUTS } from './layouts.ts'
 import { LOOKS } from './looks.ts'
 import { PLACES } from './places.ts'
@@ -8,7 +10,6 @@ export { LOOKS, MITER_LIMIT_RANGE, PAINT_BLEND_MODES } from './looks.ts'
 export { PLACES } from './places.ts'
 export {
   FLAG,
-  LARGEST,
   type Layer,
   type LayerFields,
   needEnum,

@@ -1,4 +1,5 @@
 import { effective, FOLLOWS } from '../document/absent.ts'
+import { LARGEST } from '../document/largest.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
 
 export type Layer = EngineNodeChange
@@ -34,9 +35,6 @@ export interface Property {
   /** The JSON Schema of its values; without one they are numbers. */
   schema?: object
 }
-
-/** Documents hold numbers of 32 bits: past this one not even whole ones come back as they were written. */
-export const LARGEST = 2 ** 24
 
 export function needNum(value: unknown, min = -LARGEST, max = LARGEST): number {
   if (typeof value !== 'number' || !Number.isFinite(value)) return reject('Expected a number')

@@ -13,7 +13,7 @@ export interface RestJobRequest {
 }
 
 export interface RestAnswerPart {
-  /** "json", or the id of the layer that it shows. */
+  /** The id of the layer that it shows, or "json"; with pictures that says what they were made without, by layer. */
   name: string
   bytes: Uint8Array
   contentType: string

@@ -1,6 +1,6 @@
 import type { Engine } from '../../../../engine/index.ts'
 import type { RestJob } from '../../../shared/cloud/room.ts'
-import { type ImageSource, renderEngineExport } from '../../../shared/export/pipeline.ts'
+import { type ImageSource, type Lacking, renderEngineExport } from '../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import type { EngineMessage } from '../../../shared/schema/index.ts'
 import type { RestAnswer, RestAnswerPart, RestJobRequest } from '../../../shared/store/rest.ts'
@@ -68,13 +68,16 @@ export async function renderImages(
   params: ImageParams,
 ): Promise<RestAnswerPart[]> {
   const parts: RestAnswerPart[] = []
+  const lacks: Record<string, Lacking> = {}
   for (const id of new Set(params.ids ?? [])) {
     const node = engine.readNode(id, { fields: ['size'] })
     if (!node || node.type === 'DOCUMENT' || node.type === 'CANVAS') continue
     const settings = exportSettingsFor(params, node.size ?? { x: 1, y: 1 })
-    const { bytes } = await renderEngineExport(engine, images, [id], settings)
+    const { bytes, lacking } = await renderEngineExport(engine, images, [id], settings)
     if (bytes?.length) parts.push({ name: id, bytes, contentType: formatOf(params).contentType })
+    if (lacking) lacks[id] = lacking
   }
+  if (Object.keys(lacks).length > 0) parts.push(...(await jsonPart(lacks)))
   return parts
 }
 

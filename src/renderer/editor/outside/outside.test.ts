@@ -3,7 +3,7 @@ import { documentOf, layer, page, testEngine } from '../../../../engine/fixture.
 import type { Engine } from '../../../../engine/index.ts'
 import { restBindings } from './bindings.ts'
 import { type OutsideEngine, type ReadParams, RestDocument } from './document.ts'
-import { exportSettingsFor, runRestJob } from './jobs.ts'
+import { exportSettingsFor, renderImages, runRestJob } from './jobs.ts'
 import { rectPath } from './shapes.ts'
 import { typeStyle } from './type-style.ts'
 import { restPaint } from './values.ts'
@@ -138,4 +138,21 @@ test('a request changes variables as a whole or not at all', async () => {
   })
   expect(steps).toEqual(['sky', 'sea', 'answer', 'flush'])
   expect(answer).toHaveProperty('parts')
+})
+
+test('pictures for outside programs say what they were made without', async () => {
+  const engine = {
+    readNode: () => ({ type: 'FRAME', size: { x: 10, y: 10 } }),
+    exportInfo: () => null,
+    clearExportImages() {},
+    exportNodes: ([id]: string[]) => ({
+      status: 'ok',
+      format: 'SVG',
+      bytes: new TextEncoder().encode('<svg/>'),
+      ...(id === '1:2' && { lacking: { images: 0, texts: 2 } }),
+    }),
+  }
+  const parts = await renderImages(engine as never, null, { ids: ['1:1', '1:2'], format: 'svg' })
+  expect(parts.map(({ name }) => name)).toEqual(['1:1', '1:2', 'json'])
+  expect(JSON.parse(new TextDecoder().decode(parts[2]!.bytes))).toEqual({ '1:2': { images: 0, texts: 2 } })
 })

@@ -81,14 +81,15 @@ export interface PresetPatch {
   variables?: { delay?: string | null; duration?: string | null; easing?: string | null }
 }
 
-export function editPreset(ed: EditorController, clip: AnimationClip, patch: PresetPatch): boolean {
+/** What the command takes that edits a clip. */
+export function presetEdit(clip: AnimationClip, patch: PresetPatch): Record<string, unknown> {
   const { preset = clip.preset, durationUs, startUs, easing, disabled, variables } = patch
   const isOther = preset !== clip.preset
   const props = isOther
     ? presetProps(preset, patch.props)
     : patch.props && presetProps(preset, { ...clip.props, ...patch.props })
   const used = easing ?? (isEasing(clip.easing) ? clip.easing : PRESET_EASING)
-  return motionHostOf(ed).run('MOTION_SET_ANIMATION', {
+  return {
     id: clip.id,
     ...(isOther && { preset, name: presetDef(preset)?.name ?? preset }),
     ...(props && {
@@ -100,8 +101,11 @@ export function editPreset(ed: EditorController, clip: AnimationClip, patch: Pre
     ...(easing && { easing }),
     ...(disabled !== undefined && { disabled }),
     ...(variables && { variables }),
-  })
+  }
 }
+
+export const editPreset = (ed: EditorController, clip: AnimationClip, patch: PresetPatch): boolean =>
+  motionHostOf(ed).run('MOTION_SET_ANIMATION', presetEdit(clip, patch))
 
 export const removePresets = (ed: EditorController, ids: readonly string[]): boolean =>
   motionHostOf(ed).run('MOTION_REMOVE_ANIMATIONS', { ids })

@@ -58,7 +58,8 @@ test('a design tells what was added, edited and deleted, in the order of the pan
 })
 
 test('a photo is the same whichever way its hash came', () => {
-  const photo = (hash: unknown) => ({ fillPaints: [{ type: 'IMAGE', image: { hash } }] }) as Partial<LayerRecord>
+  const photo = (hash: unknown) =>
+    ({ fillPaints: [{ type: 'IMAGE', image: { hash } }] }) as Partial<LayerRecord>
   const side = (hash: unknown) => [layer('1:1', '0:1', 'a', photo(hash))]
   expect(told(side([1, 2, 255]), side([1, 2, 255]))).toEqual([])
   expect(told(side([1, 2, 255]), side(Uint8Array.of(1, 2, 255)))).toEqual([])

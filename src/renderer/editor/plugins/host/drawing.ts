@@ -1,5 +1,6 @@
 import { type CommandName, E_INVALID, E_READONLY, type NodeRecord, OK } from '../../../../../engine/index.ts'
 import { isShape } from '../../../../shared/document/kinds.ts'
+import { LARGEST } from '../../../../shared/document/largest.ts'
 import { BUILTIN_BRUSHES } from '../../../../shared/look/brushes.ts'
 import {
   DYNAMIC_DEFAULTS,
@@ -11,7 +12,7 @@ import {
 import { matchProfile, readWidthPoints, WIDTH_PROFILES } from '../../../../shared/look/width-profile.ts'
 import type { NodeHandle } from '../../../machine/codec.ts'
 import { clamp, type Fields, isNumber, isObject, num, type PluginContext, refuse } from './context.ts'
-import { handleAt, mustNode, nodeList, parentIdOf, writeFields } from './nodes.ts'
+import { ancestors, aside, handleAt, mustNode, nodeList, parentIdOf, writeFields } from './nodes.ts'
 import { insertChild } from './tree.ts'
 
 type Modifier = NonNullable<NodeRecord['transformModifiers']>[number]
@@ -64,6 +65,7 @@ function modifierFrom(value: unknown, path: string): Modifier {
   if (unitType !== 'RELATIVE' && unitType !== 'PIXELS') return wrong('unitType')
   const count = countFrom(value.count, path)
   if (!isNumber(value.offset)) return refuse(`${path}.offset: expected a number`)
+  if (Math.abs(value.offset) > LARGEST) refuse(`${path}.offset: must be between ${-LARGEST} and ${LARGEST}`)
   if (repeatType === 'LINEAR' && axis !== 'HORIZONTAL' && axis !== 'VERTICAL') wrong('axis')
   return {
     type: 'REPEAT',
@@ -102,7 +104,8 @@ export function transformGroup(
 ): NodeHandle | null {
   const refs = nodeList(it, nodes, 'transformGroup')
   if (typeof parent !== 'string') return refuse('in transformGroup: Second argument must be a parent node')
-  mustNode(it, parent, [])
+  const lies = [parent, ...[...ancestors(it, mustNode(it, parent, ['parentIndex']))].map(({ guid }) => guid)]
+  if (lies.some((id) => refs.includes(id))) refuse('Cannot move a node into itself or its descendants')
   if (!Array.isArray(modifiers))
     return refuse('in transformGroup: Fourth argument must be an array of TransformModifier')
   const list = modifiers.map((each, i) => modifierFrom(each, `modifiers[${i}]`))
@@ -111,8 +114,15 @@ export function transformGroup(
   const around = parentIdOf(mustNode(it, refs[0], ['parentIndex']))
   const group = around ? mustNode(it, around) : null
   if (group?.type !== 'TRANSFORM') return refuse("Couldn't make a transform group of these nodes")
-  writeModifiers(it, group, list)
-  if (parentIdOf(group) !== parent || num(index, -1) >= 0) insertChild(it, parent, group.guid, num(index, -1))
+  try {
+    writeModifiers(it, group, list)
+    if (parentIdOf(group) !== parent || num(index, -1) >= 0)
+      insertChild(it, parent, group.guid, num(index, -1))
+  } catch (error) {
+    // whoever is refused finds all as it was
+    aside(it, [group.guid], () => it.ed.engine.command('UNGROUP'))
+    throw error
+  }
   return handleAt(it, group.guid)
 }
 
@@ -226,6 +236,7 @@ function pointsFrom(value: unknown) {
     if (!isNumber(position) || position < 0 || position > 1)
       return refuse(`${list}[${i}].position: must be between 0 and 1`)
     if (!isNumber(width) || width < 0) return refuse(`${list}[${i}].width: must be ≥ 0`)
+    if (width > LARGEST) refuse(`${list}[${i}].width: must be ≤ ${LARGEST}`)
     return { position, ascent: width, descent: width }
   })
   return points.sort((a, b) => a.position - b.position)

@@ -1,6 +1,7 @@
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { sha1 } from '../../../../shared/sha1.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { tellLacking } from '../../controller/lacking.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { renderExport } from '../../export/render.ts'
 import { isObject, num, type PluginContext, refuse } from './context.ts'
@@ -97,7 +98,8 @@ export async function exportNode(
     contentsOnly: asked.contentsOnly !== false,
     useAbsoluteBounds: asked.useAbsoluteBounds === true,
   } as Setting
-  const { bytes, error } = await renderExport(ed, refs, setting)
+  const { bytes, error, lacking } = await renderExport(ed, refs, setting)
   if (!bytes) return refuse(error ?? 'Export failed')
+  tellLacking(lacking)
   return format === 'SVG_STRING' ? new TextDecoder().decode(bytes) : bytes
 }

@@ -61,7 +61,7 @@ test('a plugin lays animation styles on layers, those of the file too', async ()
       await style.addAnimationEntryAsync({ styleId: 'Scale' }, { delay: 1 })
       const [own] = await vuzir.getLocalCustomAnimationStylesAsync()
       console.log(own.name, own.animationEntries.map(({ styleId, timelineOffset }) => styleId + timelineOffset))
-      const binding = box.applyAnimationStyle(own.id)
+      const binding = box.applyAnimationStyle(own.id, { type: 'CUSTOM' })
       console.log(box.animationStyles.map(({ id, name }) => [id === binding, name]))
       style.removeAnimationEntry(own.animationEntries[0].id)
       console.log(own.animationEntries.length, refusal(() => { own.animationEntries = [] }).slice(0, 23))
@@ -82,5 +82,56 @@ test('a plugin lays animation styles on layers, those of the file too', async ()
     1,
     'in set_animationEntries',
     0,
+  ])
+})
+
+test('a plugin changes the animations that a layer has, and says what it means by a name', async () => {
+  const logged = await runOn(
+    await emptyDocument(),
+    `${BOX}
+    const run = async () => {
+      const ours = vuzir.createCustomAnimationStyle()
+      ours.name = 'Opacity'
+      await ours.addAnimationEntryAsync('Scale', {})
+      // a file's style of the same name is another one
+      const id = box.applyAnimationStyle('Opacity', { visible: false })
+      console.log(box.animationStyles.map(({ styleId, visible }) => [styleId, visible]))
+      const edited = box.editAnimationStyle(id, { duration: 2, visible: true, props: { type: 'fadeOut' } })
+      console.log(edited.duration, edited.visible, edited.props.type)
+      const [kept] = box.animationStyles
+      box.animationStyles = [{ type: 'CUSTOM', styleId: ours.id, timelineOffset: 1 }, kept, { styleId: 'Rotation' }]
+      console.log(box.animationStyles.map(({ styleId }) => styleId === ours.id ? 'ours' : styleId).sort())
+      console.log(box.animationStyles.find((each) => each.id === id).duration)
+      const [{ id: binding }] = box.animationStyles.filter(({ type }) => type === 'CUSTOM')
+      box.animationStyles = box.animationStyles.filter(({ type }) => type === 'CUSTOM')
+      console.log(box.animationStyles.map((each) => each.id === binding))
+      for (const wrong of [
+        () => box.applyAnimationStyle(ours.id),
+        () => box.applyAnimationStyle('Opacity', { type: 'OWN' }),
+        () => box.applyAnimationStyle(ours.id, { type: 'CUSTOM', duration: 1 }),
+        () => box.applyAnimationStyle('Text'),
+        () => box.editAnimationStyle('9:9', {}),
+        () => { box.animationStyles = 'none' },
+        () => { ours.name = '   ' },
+      ]) console.log(refusal(wrong).replace(ours.id, 'ours').slice(0, 75))
+      vuzir.closePlugin()
+    }
+    run().catch((error) => { console.log(error.message); vuzir.closePlugin() })`,
+  )
+  expect(logged).toEqual([
+    [['Opacity', false]],
+    2,
+    true,
+    'fadeOut',
+    ['Opacity', 'Rotation', 'ours'],
+    2,
+    [true],
+    'in applyAnimationStyle: ours is a custom animation style: apply it with {ty',
+    'in applyAnimationStyle: type: "VUZIR" or "CUSTOM"',
+    'in applyAnimationStyle: {type: "CUSTOM"} takes only timelineOffset: a custo',
+    'in applyAnimationStyle: Text animates text layers only',
+    expect.stringMatching(/^in editAnimationStyle: .+ has no animation style 9:9/),
+    'in set_animationStyles: animationStyles: an array of {styleId, name, durati',
+    'in set_name: name: a non-empty string',
   ])
 })

@@ -1,10 +1,5 @@
 import { type CommandName, type NodeRecord, OK } from '../../../../../engine/index.ts'
-import {
-  type CustomAnimationStyle,
-  checkCustomStyle,
-  customStyleOf,
-  layerStyles,
-} from '../../../../shared/motion/custom-styles.ts'
+import type { CustomAnimationStyle } from '../../../../shared/motion/custom-styles.ts'
 import {
   type FindVariable,
   fieldFrom,
@@ -21,33 +16,17 @@ import {
   trackSetCommands,
   trackSetFrom,
 } from '../../../../shared/motion/manual.ts'
-import type { AnimationClip, TimelineModel } from '../../../../shared/motion/model.ts'
-import {
-  PRESET_EASING,
-  presetAllowed,
-  presetDurationUs,
-  presetOutput,
-  presetProps,
-  storedProps,
-} from '../../../../shared/motion/presets.ts'
+import type { TimelineModel } from '../../../../shared/motion/model.ts'
 import { animatable } from '../../../../shared/motion/root.ts'
-import {
-  entryTemplate,
-  presetOf,
-  propsFromVuzir,
-  STYLE_IDS,
-  type StyleConfig,
-  timing,
-  vuzirAnimationStyles,
-} from '../../../../shared/motion/style-input.ts'
-import { type StyleTemplate, templateRuns } from '../../../../shared/motion/styles.ts'
+import { entryTemplate, STYLE_IDS, vuzirAnimationStyles } from '../../../../shared/motion/style-input.ts'
+import type { StyleTemplate } from '../../../../shared/motion/styles.ts'
 import { keysBetween } from '../../../../shared/schema/index.ts'
-import { customStyles, entryRecord, styleRecord, targetOf } from '../../timeline/styles.ts'
+import { customStyles, entryRecord, styleRecord } from '../../timeline/styles.ts'
 import { isObject, type PluginContext, refuse } from './context.ts'
 import { checkWrite, mustNode, parentIdOf, readNode } from './nodes.ts'
 
 /** What is wrong with a plugin's motion is told as the fault of the call that it made. */
-function within<Answer>(method: string, run: () => Answer): Answer {
+export function within<Answer>(method: string, run: () => Answer): Answer {
   try {
     return run()
   } catch (error) {
@@ -59,17 +38,18 @@ function within<Answer>(method: string, run: () => Answer): Answer {
 const modelOf = ({ ed }: PluginContext, id: string) =>
   ed.engine.motionTimeline(id) as unknown as TimelineModel | null
 
-const variables =
+export const variables =
   ({ ed }: PluginContext): FindVariable =>
   (id) => {
     const found = ed.engine.variables(null, { includeRemote: true }).find((each) => each.id === id)
     return found ? { name: found.name, type: String(found.type) } : null
   }
 
-const lineOf = (it: PluginContext, id: string) => modelOf(it, id)?.layers.find(({ node }) => node === id)
+export const lineOf = (it: PluginContext, id: string) =>
+  modelOf(it, id)?.layers.find(({ node }) => node === id)
 
 /** Refuses what no timeline animates. */
-function layerOf(it: PluginContext, id: string): TrackLayer {
+export function layerOf(it: PluginContext, id: string): TrackLayer {
   animatable((each) => {
     const node = readNode(it, each, ['parentIndex'])
     return node && { ...node, parent: parentIdOf(node) }
@@ -77,7 +57,7 @@ function layerOf(it: PluginContext, id: string): TrackLayer {
   return { node: id, kind: mustNode(it, id), tracks: lineOf(it, id)?.tracks ?? [] }
 }
 
-function create(it: PluginContext, name: CommandName, args: Record<string, unknown>): string[] {
+export function create(it: PluginContext, name: CommandName, args: Record<string, unknown>): string[] {
   const { status, created, error } = it.ed.engine.runMotionCommandCreating(name, args)
   if (status !== OK) refuse(error ?? `The layer can't be animated so (status ${status})`)
   return created
@@ -130,56 +110,9 @@ function setDuration(it: PluginContext, id: string, timeline: unknown, seconds: 
   })
 }
 
-// ---------------------------------------------------------------- animation styles on layers
-
-const own = (it: PluginContext) => customStyles(it.ed)
-
-export const stylesOn = (it: PluginContext, { guid }: NodeRecord) =>
-  layerStyles(lineOf(it, guid)?.clips ?? [], own(it))
-
-/** Answers what the layer then lists it under. */
-function applyStyle(it: PluginContext, id: string, styleId: unknown, config: unknown): string {
-  return within('applyAnimationStyle', () => {
-    const given: StyleConfig = isObject(config) ? config : {}
-    layerOf(it, id)
-    const target = targetOf(mustNode(it, id))
-    const when = timing(variables(it), given)
-    const styles = own(it)
-    if (styles.some((style) => style.id === styleId || style.name === styleId)) {
-      const style = customStyleOf(styles, String(styleId))
-      checkCustomStyle(style, target)
-      it.write()
-      const args = { style: style.id, startUs: when.startUs ?? 0, presets: templateRuns(style.templates) }
-      const [first] = create(it, 'MOTION_APPLY_STYLE', { nodes: [id], ...args })
-      const clip = lineOf(it, id)?.clips.find((each) => each.id === first)
-      return clip?.style?.id ?? first!
-    }
-    const definition = presetOf(styleId)
-    if (!presetAllowed(definition, [target])) refuseInput(`${definition.name} can't animate this layer`)
-    const props = presetProps(definition.key, propsFromVuzir(definition, given.props))
-    const { startUs = 0, durationUs = presetDurationUs(definition), easing = PRESET_EASING } = when
-    it.write()
-    const literal = 'variable' in easing ? PRESET_EASING : easing
-    const [made] = create(it, 'MOTION_ADD_ANIMATION', {
-      ...{ nodes: [id], preset: definition.key, name: definition.name, props: storedProps(props) },
-      ...{ startUs, durationUs, easing, output: presetOutput(definition.key, props, durationUs, literal) },
-    })
-    return made!
-  })
-}
-
-function removeStyle(it: PluginContext, id: string, entry: unknown) {
-  const belongs = ({ id: clip, style }: AnimationClip) => clip === entry || style?.id === entry
-  const ids = (lineOf(it, id)?.clips ?? []).filter(belongs).map((clip) => clip.id)
-  if (ids.length === 0)
-    refuse(
-      `in removeAnimationStyle: ${id} has no animation style ${String(entry)} (node.animationStyles lists them)`,
-    )
-  it.write()
-  create(it, 'MOTION_REMOVE_ANIMATIONS', { ids })
-}
-
 // ---------------------------------------------------------------- the file's own styles
+
+export const own = (it: PluginContext) => customStyles(it.ed)
 
 const styleOf = (it: PluginContext, id: string): CustomAnimationStyle =>
   own(it).find((style) => style.id === id) ?? refuse(`The custom animation style ${id} does not exist`)
@@ -217,7 +150,8 @@ function styleSet(it: PluginContext, id: string, name: string, value: unknown) {
       `in set_${name}: a custom animation style's ${name} is read-only (addAnimationEntryAsync / removeAnimationEntry change its entries)`,
     )
   styleOf(it, id)
-  apply(it, { guid: id, name: String(value) })
+  if (typeof value !== 'string' || !value.trim()) refuse('in set_name: name: a non-empty string')
+  apply(it, { guid: id, name: value })
 }
 
 function addEntry(it: PluginContext, id: string, definition: unknown, props: unknown) {
@@ -249,8 +183,6 @@ function removeCustom(it: PluginContext, id: string) {
 export const motionOperations = {
   'motion.applyTrack': applyTrack,
   'motion.removeTrack': removeTrack,
-  'motion.applyStyle': applyStyle,
-  'motion.removeStyle': removeStyle,
   'motion.setDuration': setDuration,
   'motion.styles': () => vuzirAnimationStyles(),
   'motion.playhead': ({ ed }: PluginContext) => (ed.ui.get().motion?.timeUs ?? 0) / 1_000_000,

@@ -46,6 +46,8 @@ export function readNode(
     ...(fields && { fields: [...fields, ...TYPE_FIELDS] }),
     childIds,
   })
+  // a page that holds styles and libraries' components: nobody sees it, and layers put there would be lost
+  if (node && isPage(node) && engine.readNode(id, { fields: ['internalOnly'] })?.internalOnly) return null
   return node ?? (id === DOCUMENT ? root() : null)
 }
 

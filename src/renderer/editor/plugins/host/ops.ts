@@ -22,6 +22,7 @@ import { appendChildAt, placeInGrid, reorderGrid } from './grids.ts'
 import { createImage, exportNode, imageBytes, sizeOfImage } from './images.ts'
 import { addMeasurement, editMeasurement } from './measurements.ts'
 import { motionOperations } from './motion.ts'
+import { styleOperations } from './motion-styles.ts'
 import { handleAt, isPage, mustNode } from './nodes.ts'
 import { getProp, getProps, setProp } from './properties.ts'
 import { setReactions } from './reactions.ts'
@@ -149,8 +150,7 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'page.viewport': viewport,
   'page.setViewport': setViewport,
   'page.showNodes'(it, nodes: unknown) {
-    const box = it.ed.engine.pageBox(Array.isArray(nodes) ? nodes : [])
-    if (box) setViewport(it, 'center', { x: box.x + box.width / 2, y: box.y + box.height / 2 })
+    it.ed.engine.command('ZOOM_TO_SELECTION', { refs: Array.isArray(nodes) ? nodes : [] })
   },
   'page.selectionColors': selectionColors,
   'page.addMeasurement': addMeasurement,
@@ -178,6 +178,7 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'collection.local': localCollections,
 
   ...motionOperations,
+  ...styleOperations,
 }
 
 /** What a plugin may write in Dev Mode, where it lets people inspect a design. */

@@ -138,3 +138,51 @@ test('Dev Mode lets plugins write what it is for, and nothing else', async () =>
     ...['READY_FOR_DEV', 'Hi'],
   ])
 })
+
+test('no plugin reaches the page that nobody sees', async () => {
+  const logged = await runOn(
+    emptyDocument(),
+    `const run = async () => {
+      const style = vuzir.createPaintStyle()
+      const node = await vuzir.getNodeByIdAsync(style.id)
+      const [hidden] = await Promise.all([vuzir.getNodeByIdAsync('0:2')])
+      console.log(hidden, node && node.parent)
+      vuzir.closePlugin()
+    }
+    run()`,
+  )
+  expect(logged).toEqual([null, null])
+})
+
+test('numbers that no document holds are refused before anything is made', async () => {
+  const logged = await runOn(
+    emptyDocument(),
+    `const refused = (run) => { try { run(); return 'fine' } catch (error) { return error.message.slice(0, 40) } }
+    const page = vuzir.currentPage
+    const box = vuzir.createRectangle()
+    const other = vuzir.createRectangle()
+    const colors = vuzir.variables.createVariableCollection('Sizes')
+    const size = vuzir.variables.createVariable('wide', colors, 'FLOAT')
+    const repeat = (offset) => ({ type: 'REPEAT', count: 3, unitType: 'PIXELS', repeatType: 'LINEAR', axis: 'HORIZONTAL', offset })
+    const frame = vuzir.createFrame()
+    frame.appendChild(other)
+    const count = page.children.length
+    for (const run of [
+      () => box.rescale(1e300),
+      () => box.rescale(1e6),
+      () => size.setValueForMode(colors.modes[0].modeId, 1e300),
+      () => { box.variableWidthStrokeProperties = { widthProfile: 'CUSTOM', variableWidthPoints: [{ position: 0, width: 1e30 }] } },
+      () => page.addMeasurement({ node: box, side: 'LEFT' }, { node: frame, side: 'LEFT' }, { offset: { type: 'OUTER', fixed: 1e30 } }),
+      () => vuzir.transformGroup([box], page, 0, [repeat(1e30)]),
+      () => vuzir.transformGroup([frame], frame, 0, [repeat(10)]),
+      () => vuzir.transformGroup([box], vuzir.createText(), 0, [repeat(10)]),
+    ]) console.log(refused(run))
+    console.log(box.width, page.measurements.length, page.children.length - count, box.parent === page)
+    box.rescale(2)
+    console.log(box.width)
+    vuzir.closePlugin()`,
+  )
+  expect(logged.slice(0, 8)).not.toContain('fine')
+  // the text is there, the groups are not
+  expect(logged.slice(8)).toEqual([100, 0, 1, true, 200])
+})

@@ -1,4 +1,5 @@
 import { OK, type VariableCollectionInfo, type VariableInfo } from '../../../../../engine/index.ts'
+import { LARGEST } from '../../../../shared/document/largest.ts'
 import type { VariableField } from '../../../../shared/schema/index.ts'
 import { isObject, type PluginContext, refuse } from './context.ts'
 import { checkWrite, mustNode } from './nodes.ts'
@@ -109,10 +110,13 @@ export function variableSet(it: PluginContext, id: string, name: string, value: 
 }
 
 export function variableSetValue(it: PluginContext, variable: string, mode: string, given: unknown): void {
-  it.write()
   const alias = isObject(given) && given.type === 'VARIABLE_ALIAS' ? { alias: given.id } : null
   // a colour may leave out that it's opaque
   const value = alias ?? (isObject(given) && 'r' in given ? { a: 1, ...given } : given)
+  // layers that follow it couldn't hold it
+  if (typeof value === 'number' && !(Math.abs(value) <= LARGEST))
+    refuse(`setValueForMode: Numbers must be between ${-LARGEST} and ${LARGEST}`)
+  it.write()
   const status = it.ed.engine.command('SET_VARIABLE_VALUE', { variable, mode, value })
   if (status !== OK) refuse(`setValueForMode: the value was refused (status ${status})`)
 }

@@ -69,6 +69,7 @@ const motion: Members<Api.MotionMembers> = {
   applyManualKeyframeTrack: 'motion.applyTrack',
   removeManualKeyframeTrack: 'motion.removeTrack',
   applyAnimationStyle: 'motion.applyStyle',
+  editAnimationStyle: 'motion.editStyle',
   removeAnimationStyle: 'motion.removeStyle',
   setTimelineDuration: 'motion.setDuration',
 }

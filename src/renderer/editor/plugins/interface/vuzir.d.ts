@@ -229,19 +229,28 @@ export interface AnimationEntry {
   readonly props?: Readonly<Record<string, unknown>>
 }
 interface AnimationOptions {
+  /** "CUSTOM" for one that people made in this file: it has a duration and props of its own. */
+  readonly type?: 'VUZIR' | 'CUSTOM'
   readonly duration?: number
   readonly timelineOffset?: number
   readonly props?: Readonly<Record<string, unknown>>
+  readonly visible?: boolean
+}
+interface NewAnimationEntry extends AnimationOptions {
+  readonly id?: string
+  readonly styleId?: string
 }
 /** How a layer moves on the timeline of its top-level frame. */
 export interface MotionMembers {
   /** By the names of properties; those of paints and effects by their places. */
   manualKeyframeTracks: Readonly<Record<string, unknown>>
-  readonly animationStyles: readonly AnimationEntry[]
+  /** Whoever sets it keeps those whose ids it names. */
+  animationStyles: readonly (AnimationEntry | NewAnimationEntry)[]
   readonly timelines: readonly { readonly id: string; readonly duration: number }[]
   applyManualKeyframeTrack(field: KeyframeField, track: KeyframeTrack): void
   removeManualKeyframeTrack(field: KeyframeField): void
   applyAnimationStyle(styleId: string, options?: AnimationOptions): string
+  editAnimationStyle(id: string, changes: AnimationOptions & { styleId?: string }): AnimationEntry
   removeAnimationStyle(id: string): void
   setTimelineDuration(timelineId: string, seconds: number): void
 }
@@ -567,7 +576,7 @@ export interface WindowOptions {
   readonly visible?: boolean
   readonly themeColors?: boolean
 }
-type MessageListener = (message: unknown, props: { origin: string }) => void
+type MessageListener = (message: any, props: { origin: string }) => void
 export interface Ui {
   onmessage: MessageListener | undefined
   on(name: 'message', listener: MessageListener): void

@@ -68,8 +68,8 @@ export function markDesigns(
 function noteVersion({ engine }: EditorController, marked: readonly MarkTarget[], version: string): void {
   if (engine.destroyed || engine.txnBeginAmend(engine.undoState().undoLabel) !== OK) return
   const ids = marked.map(({ id }) => id)
+  // it may have lost its status meanwhile
   for (const { guid, pluginData } of engine.readNodes(ids, { fields: ['pluginData'] }))
-    // it may have lost its status meanwhile
     if (statusIn(pluginData, null)) engine.setProps([guid], { pluginData: withVersion(pluginData, version) })
   engine.txnCommit()
 }
