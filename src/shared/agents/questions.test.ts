@@ -29,8 +29,8 @@ test.each<[string, Record<string, unknown>, object | null]>([
   ['add_comment', { message: 'Hi', mentions: [3] }, null],
   [
     'reply_comment',
-    { message: 'm'.repeat(3000), mentions: ['a', 'b'] },
-    { target: 'a, b', preview: 'm'.repeat(2000) },
+    { message: 'm'.repeat(11_000), mentions: ['a', 'b'] },
+    { target: 'a, b', preview: 'm'.repeat(10_000) },
   ],
   ['run_plugin', { id: 'p' }, { target: 'p' }],
   ['run_plugin', { id: 'p', command: 'c' }, { target: 'p › c' }],

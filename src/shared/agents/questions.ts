@@ -1,3 +1,4 @@
+import { MAX_COMMENT_LENGTH } from '../comments/text.ts'
 import { isObject } from '../json.ts'
 
 /** What completes "{who} wants to {action}" on a card; the action is a text of the translations. */
@@ -72,7 +73,8 @@ export function confirmationFor(name: string, args: Record<string, unknown>): Co
       return {
         action: 'post a comment that notifies people',
         target: mentions.slice(0, MOST_MENTIONS).join(', '),
-        preview: text(args.message, 2000),
+        // whole: nobody allows what they couldn't read
+        preview: text(args.message, MAX_COMMENT_LENGTH),
       }
     }
     case 'run_plugin':

@@ -230,10 +230,10 @@ export class AgentsService {
     if (choice) this.choose(choice.providerId, choice.model, choice.effort)
   }
 
-  /** `fresh`: somebody has perhaps just started one. */
-  async refreshProviders(fresh = false): Promise<void> {
+  /** `fresh`: somebody has perhaps just started one. `quietly`: nobody asked. */
+  async refreshProviders({ fresh = false, quietly = false } = {}): Promise<void> {
     if (!this.api?.providers) return
-    this.state.set({ providersLoading: true })
+    if (!quietly) this.state.set({ providersLoading: true })
     const providers = await this.api.providers({ fresh }).catch(() => this.get().providers)
     this.state.set({ providers, providersLoading: false })
   }

@@ -49,3 +49,9 @@ export function targetLabel(ed: EditorController, target: LinkTarget): string {
   if (target.fileKey !== null) return fileLink(target.fileKey, target.nodeId)
   return ed.store.readNode(target.nodeId)?.name || placeName(ed, target.nodeId) || target.nodeId
 }
+
+/** Null for a layer of a file that only this page knows. */
+export function layerLink(ed: EditorController, ref: string): string | null {
+  const key = fileKeyOf(ed)
+  return key && fileLink(key, ref, placeName(ed, ref))
+}

@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import { Comp } from '../context.tsx'
+import { Agents } from './Agents.tsx'
 import { Buttons } from './Buttons.tsx'
 import { Choices } from './Choices.tsx'
 import { Colors } from './Colors.tsx'
@@ -26,6 +27,7 @@ const COMPONENTS: readonly (readonly [name: string, Samples: ComponentType])[] =
   ['Files, places', Files],
   ['Tab strip', Strip],
   ['Small pieces', Small],
+  ['Talking with agents', Agents],
 ]
 
 /** Every control in every state. */

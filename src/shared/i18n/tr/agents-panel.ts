@@ -288,4 +288,16 @@ export const agentsPanel: Catalogue = {
   'Resets in {h} h {m} min': '{h} sa {m} dk sonra yenilenir',
   'Resets in {n} day': '{n} gün sonra yenilenir',
   'Resets in {n} days': '{n} gün sonra yenilenir',
+
+  // for agents elsewhere
+  'MCP in {client}': '{client} içinde MCP',
+  'MCP server at {url}': 'MCP sunucusu: {url}',
+  'Set up agents for MCP': 'Ajanları MCP için kur',
+  'About the MCP server': 'MCP sunucusu hakkında',
+  'Selection details': 'Seçimin ayrıntıları',
+  'Session activity': 'Oturum etkinliği',
+  'Not sent': 'Gönderilmedi',
+  'Estimated tokens': 'Tahmini token',
+  'Implement this design from Mirelo.': 'Mirelo’daki bu tasarımı koda dök.',
+  'Copy example prompt': 'Örnek istemi kopyala',
 }

@@ -3,6 +3,7 @@ import { startAgentPresence } from '../../agents/presence/start.ts'
 import { endAll } from '../../ends.ts'
 import type { Feature } from '../../registry.ts'
 import { AgentFaces, FollowedAgent } from './Faces.tsx'
+import { McpSection } from './McpSection.tsx'
 import { AgentImagePlaceholders } from './Placeholders.tsx'
 import { AgentsPanel } from './panel/AgentsPanel.tsx'
 
@@ -14,6 +15,7 @@ export const feature: Feature = {
     'view.agents': FollowedAgent,
     'canvas.agent-placeholders': AgentImagePlaceholders,
   },
+  panel: { 'page.mcp': McpSection },
   attach(ed) {
     const offs = [startAgentPresence(ed), attachAgents(ed)].filter((off) => off !== undefined)
     return () => endAll(offs)

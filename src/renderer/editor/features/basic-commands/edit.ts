@@ -1,11 +1,10 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import { fileLink } from '../../../../shared/links.ts'
 import { showToast } from '../../../design/index.ts'
 import { chosen, engineCommand, some } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
-import { fileKeyOf, placeName } from '../../links/follow.ts'
+import { fileKeyOf, layerLink } from '../../links/follow.ts'
 import { copyProperties, pasteProperties } from './properties.ts'
 
 const travel = (id: string, label: string, back: boolean): EditorCommand => ({
@@ -19,11 +18,11 @@ const one = (ed: EditorController) => ed.store.selection.refs.length === 1
 
 /** Copies a link to the first selected layer. */
 async function copySelectionLink(ed: EditorController): Promise<void> {
-  const key = fileKeyOf(ed)
   const [ref] = ed.selection
-  if (!key || !ref) return
+  const link = ref && layerLink(ed, ref)
+  if (!link) return
   try {
-    await navigator.clipboard.writeText(fileLink(key, ref, placeName(ed, ref)))
+    await navigator.clipboard.writeText(link)
     showToast({ message: t('Link copied to clipboard') })
   } catch {
     showToast({ kind: 'error', message: t('Couldn’t copy the link') })

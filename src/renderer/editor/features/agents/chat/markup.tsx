@@ -7,9 +7,10 @@ const MARKER = /^\s*(?:[-*•]|\d+\.)\s+/
 /** Bold and code within a line. */
 export function inline(line: string): ReactNode[] {
   return line.split(/(\*\*[^*]+\*\*|`[^`]+`)/).map((piece, i) => {
-    if (piece.startsWith('**') && piece.length > 4) return <strong key={i}>{piece.slice(2, -2)}</strong>
-    if (piece.startsWith('`') && piece.length > 2) return <code key={i}>{piece.slice(1, -1)}</code>
-    return piece
+    // every second piece is what was found
+    if (i % 2 === 0) return piece
+    if (piece.startsWith('*')) return <strong key={i}>{piece.slice(2, -2)}</strong>
+    return <code key={i}>{piece.slice(1, -1)}</code>
   })
 }
 

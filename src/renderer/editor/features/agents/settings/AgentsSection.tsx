@@ -1,6 +1,9 @@
+import { useEffect } from 'react'
 import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
 import { AgentLogo, Button, hasAgentLogo, IconButton, Spinner, useT } from '../../../../design/index.ts'
 import { isCustom, isServer, stateText } from '../../../../settings/agents/providers/status.ts'
+import { agentsOf } from '../../../agents/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { SettingsGroup, SettingsRow } from './rows.tsx'
 
@@ -10,6 +13,7 @@ export function AgentsSection() {
   const agents = useAgents()
   const providers = useAgentsState((state) => state.providers)
   const isLooking = useAgentsState((state) => state.providersLoading)
+  useNewcomers()
   const programs = providers.filter((one) => !isServer(one))
   const servers = providers.filter(isServer)
   return (
@@ -47,6 +51,23 @@ export function AgentsSection() {
       </SettingsGroup>
     </>
   )
+}
+
+const LOOK_EVERY_MS = 3000
+
+/** Whoever has nobody yet is perhaps just starting a server: it shows by itself. */
+function useNewcomers() {
+  const agents = agentsOf(useEditor())
+  const hasNobody = useAgentsState(({ providers }) => !providers.some(({ available }) => available))
+  useEffect(() => {
+    if (!hasNobody) return
+    const look = () => {
+      const isSeen = document.visibilityState === 'visible' && !agents.get().providersLoading
+      if (isSeen) void agents.refreshProviders({ fresh: true, quietly: true })
+    }
+    const timer = setInterval(look, LOOK_EVERY_MS)
+    return () => clearInterval(timer)
+  }, [agents, hasNobody])
 }
 
 const ACTION: Readonly<Record<string, string>> = { 'Not installed': 'Install', 'Sign in needed': 'Sign in' }

@@ -25,7 +25,7 @@ export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsServ
     openSetting: agents.openSetting,
     async refreshProviders() {
       const settings = api?.settings?.().then((now) => state.set({ settings: now }))
-      await Promise.all([agents.refreshProviders(true), settings])
+      await Promise.all([agents.refreshProviders({ fresh: true }), settings])
     },
     async refreshSetup() {
       if (!api?.mcp || !api.clients) return

@@ -14,6 +14,7 @@ import type { CodeSettings } from '../code/CodeMenu.tsx'
 import { ConnectSection } from '../connect/ConnectSection.tsx'
 import { Copy } from '../copied.tsx'
 import { useDocument } from '../document.ts'
+import { McpSection } from '../mcp/McpSection.tsx'
 import { StatusTag } from '../review/StatusTag.tsx'
 import { askStatus, isMarkable, mayMark, placeOf } from '../state.ts'
 import { AssetsSection } from './AssetsSection.tsx'
@@ -93,6 +94,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
           )}
         </p>
       </header>
+      <McpSection id={id} />
       <ConnectSection key={`connect ${id}`} id={id} info={info} />
       <NotesSection input={input} />
       <ComponentSection info={info} />

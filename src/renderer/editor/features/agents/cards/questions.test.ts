@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import type { AgentChat } from '../../../../../shared/agents/chats.ts'
+import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
+import { askOf, askText, questionsOf } from './questions.ts'
+
+const from = { reqId: 1, chatId: 'c', turnId: 't' }
+
+test('what an agent writes can’t bend its question', () => {
+  const access = { capability: 'web', action: 'open a page', target: 'https://a.example\n\u202Emoc.knab' }
+  const asked = askOf({
+    ...from,
+    tool: 'open_page',
+    args: { url: `https://a.example/?q=\u202E${'x'.repeat(3000)}` },
+    access,
+  })
+  expect(asked.target).toBe('https://a.example moc.knab')
+  expect(asked.details).toContain('\\u202e')
+  expect(asked.details.length).toBeGreaterThan(3000)
+  const connector = { connectorId: 'x', connector: 'Site', tool: 'find', args: {} }
+  expect(askOf({ ...from, ...connector }).details).toBe('')
+  expect(askText({ ...from, ...connector }, 'Codex')).toBe('Codex: use find · Site')
+})
+
+test('a chat shows its own questions, as long as anybody works for it', () => {
+  const task = { id: 'x', kind: 'agent', title: '', messageId: 'm', route: { providerId: 'a' } } as const
+  const chat = (state: 'running' | 'done'): AgentChat => ({
+    ...{ id: 'c', title: '', updatedAt: 0, providerId: null, messages: [], tasks: [{ ...task, state }] },
+  })
+  const consents = [from, { ...from, chatId: 'other' }] as ConsentRequest[]
+  expect(questionsOf(chat('done'), { consents, running: {} })).toEqual([])
+  expect(questionsOf(chat('done'), { consents, running: { c: 't' } })).toEqual([from])
+  expect(questionsOf(chat('running'), { consents, running: {} })).toEqual([from])
+})

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import { type ChatAttachment, MAX_ATTACHMENTS } from '../../../../../shared/agents/files.ts'
+import { pickKey } from '../../../../design/lists/pick-key.ts'
+import { resetLabel } from '../settings/usage.ts'
+import { Drafts } from './drafts.ts'
+import { modelMenu, modelValue, splitModelValue } from './models.ts'
+import { pieOf } from './pie.ts'
+import { matching, typedWord, withName } from './words.ts'
+
+test.each([
+  ['please /rev now', 11, 'please /review now', 'please /review '],
+  ['please /rev now', 9, 'please /review now', 'please /review '],
+  ['/', 1, '/review ', '/review '],
+])('in "%s" with the caret at %s a skill is put where it was begun', (text, caret, next, before) => {
+  const word = typedWord(text, caret, '/')
+  expect(withName(text, word, '/', 'review')).toEqual({ text: next, caret: before.length })
+})
+
+test('a skill from the menu goes first, and addresses hold none', () => {
+  expect(withName('  make a post', null, '/', 'review').text).toBe('/review make a post')
+  expect(typedWord('see https://x/rev', 17, '/')).toBeNull()
+  expect(typedWord('ada@exa', 7, '@')).toBeNull()
+  const names = [{ name: 'tidy-images' }, { name: 'images' }]
+  expect(matching(names, 'İM', ({ name }) => name).map(({ name }) => name)).toEqual(['images', 'tidy-images'])
+})
+
+test('keys move round a list and take its line', () => {
+  expect(['ArrowUp', 'ArrowDown', 'Tab', 'a'].map((key) => pickKey(key, 3, 0))).toEqual([2, 1, 'take', null])
+  expect([pickKey('ArrowDown', 3, 2), pickKey('Enter', 0, 0)]).toEqual([0, null])
+})
+
+test('files of several jobs come together, up to as many as fit', async () => {
+  const drafts = new Drafts()
+  const file = (id: string) => ({ id }) as ChatAttachment
+  const several = Array.from({ length: MAX_ATTACHMENTS - 1 }, (_, i) => file(`${i}`))
+  drafts.change('c', { text: 'Hello' })
+  const first = drafts.add('c', Promise.resolve({ attachments: several, errors: ['Too large'] }))
+  expect(drafts.of('c').adding).toBe(1)
+  await first
+  expect(drafts.of('c').problems).toEqual(['Too large'])
+  await drafts.add('c', Promise.resolve({ attachments: [file('a'), file('b')], errors: [] }))
+  expect(drafts.of('c').files.map(({ id }) => id)).toEqual([...several.map(({ id }) => id), 'a'])
+  await drafts.add('c', Promise.reject(new Error('Gone')))
+  expect(drafts.of('c')).toMatchObject({ text: 'Hello', problems: ['Gone'], adding: 0 })
+  drafts.clear('c')
+  expect(drafts.of('c')).toMatchObject({ text: '', files: [] })
+})
+
+test('a model’s value leads back to its agent, whatever it is called', () => {
+  expect(splitModelValue(modelValue('custom:1', 'a:b/c'))).toEqual({ providerId: 'custom:1', key: 'a:b/c' })
+  const provider = { id: 'a', kind: 'a', label: 'A', available: true, models: [] }
+  const menu = modelMenu([provider, { ...provider, id: 'b', available: false }, { ...provider, id: 'c' }], {})
+  expect(menu).toEqual([{ value: modelValue('a'), label: 'A' }, '-', { value: modelValue('c'), label: 'A' }])
+})
+
+test.each([
+  [25, 'M8 8V3A5 5 0 0 1 13.00 8.00Z'],
+  [50, 'M8 8V3A5 5 0 0 1 8.00 13.00Z'],
+  [75, 'M8 8V3A5 5 0 1 1 3.00 8.00Z'],
+  [130, 'M8 3a5 5 0 1 1 0 10a5 5 0 1 1 0 -10Z'],
+])('a pie of %s per cent', (percent, path) => {
+  expect(pieOf(percent)).toBe(path)
+})
+
+test.each([
+  [-5, 'Resets in 0 min'],
+  [59.6, 'Resets in 1 h'],
+  [90, 'Resets in 1 h 30 min'],
+  [35 * 60, 'Resets in 1 day'],
+  [36 * 60, 'Resets in 2 days'],
+])('a plan that begins anew in %s minutes', (minutes, words) => {
+  expect(resetLabel({ label: '', usedPct: 0, resetsAt: minutes * 60_000 }, 0)).toBe(words)
+})

@@ -1,0 +1,80 @@
+import { useEffect, useState } from 'react'
+import { Button, IconButton, PanelSection, useT } from '../../../../design/index.ts'
+import { agentsOf } from '../../../agents/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
+import { layerLink } from '../../../links/follow.ts'
+import { openAgentSettings } from '../../agents/settings/open.ts'
+import { copyText } from '../../clipboard/copy-as.ts'
+import { useDocument } from '../document.ts'
+import './mcp.css'
+
+const CHARACTERS_A_TOKEN = 4
+
+/** How much an agent reads that is asked for a layer's design. */
+async function designTokens(ed: EditorController, id: string): Promise<number> {
+  const { runTool } = await import('../../../agents/calls/run-tool.ts')
+  const env = { ed, write: <T,>(_label: string, run: () => T) => run() }
+  const { content, isError } = await runTool(env, 'get_design_context', { nodeId: id })
+  if (isError) throw new Error('the design can\u2019t be read')
+  const text = content.map((item) => (item.type === 'text' ? item.text : '')).join('')
+  return Math.ceil(text.length / CHARACTERS_A_TOKEN)
+}
+
+/** How a coding agent elsewhere builds the selected layer. */
+export function McpSection({ id }: { id: string }) {
+  const t = useT()
+  const ed = useEditor()
+  const doc = useDocument()
+  const isThere = useStoreSlice(agentsOf(ed).state, ({ available }) => available)
+  const [isOpen, setOpen] = useState(true)
+  const [figure, setFigure] = useState<{ id: string; count: number } | null>(null)
+  useEffect(() => {
+    if (!isOpen || !isThere) return
+    let isWanted = true
+    designTokens(ed, id).then(
+      (count) => isWanted && setFigure({ id, count }),
+      () => isWanted && setFigure(null),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [ed, doc, id, isOpen, isThere])
+  const link = layerLink(ed, id)
+  if (!isThere || !link) return null
+  const prompt = t('Implement this design from Mirelo.')
+  const setUp = () => openAgentSettings(ed)
+  return (
+    <PanelSection
+      title="MCP"
+      collapsible
+      open={isOpen}
+      onOpenChange={setOpen}
+      actions={
+        <>
+          <IconButton icon="24.help" label={t('About the MCP server')} onClick={setUp} />
+          <IconButton icon="24.agents" label={t('Set up agents for MCP')} onClick={setUp} />
+        </>
+      }
+    >
+      <div className="dev-mcp">
+        <h3>{t('Selection details')}</h3>
+        <p>
+          <span>{t('Session activity')}</span>
+          <span>{t('Not sent')}</span>
+        </p>
+        <p>
+          <span>{t('Estimated tokens')}</span>
+          <span>{figure?.id === id ? figure.count.toLocaleString() : '…'}</span>
+        </p>
+        <blockquote>
+          {prompt}
+          <br />@{link}
+        </blockquote>
+        <Button fullWidth onClick={() => void copyText(`${prompt}\n@${link}`)}>
+          {t('Copy example prompt')}
+        </Button>
+      </div>
+    </PanelSection>
+  )
+}

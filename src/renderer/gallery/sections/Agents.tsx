@@ -1,0 +1,202 @@
+import type {
+  AgentChat,
+  AnswerMessage,
+  CardAnswer,
+  QuestionCard,
+  StudioTask,
+} from '../../../shared/agents/chats.ts'
+import { DEFAULT_MANAGER_SETTINGS } from '../../../shared/agents/manager.ts'
+import type { ConsentRequest } from '../../../shared/agents/questions.ts'
+import { INITIAL } from '../../editor/agents/chats/state.ts'
+import { AgentsContext, type ChatAgents } from '../../editor/features/agents/agents-context.ts'
+import { AnsweredLine, QuestionCard as Question } from '../../editor/features/agents/cards/Consent.tsx'
+import { ManagerCard } from '../../editor/features/agents/cards/ManagerCard.tsx'
+import { RunDock } from '../../editor/features/agents/cards/RunDock.tsx'
+import { TaskCard } from '../../editor/features/agents/cards/TaskCard.tsx'
+import { AgentMessage, UserMessage } from '../../editor/features/agents/chat/Messages.tsx'
+import '../../editor/features/agents/chat/chat.css'
+import '../../editor/features/agents/panel/panel.css'
+import { Cell } from '../context.tsx'
+
+/** What the manager of a file's chats asks and tells, which no agent does yet, and the cards of consent. */
+
+const PROVIDERS = [
+  { id: 'claude-code', label: 'Claude Code' },
+  { id: 'codex', label: 'Codex' },
+].map((one) => ({ ...one, kind: one.id, available: true, models: [] }))
+const state = { ...INITIAL, providers: PROVIDERS }
+const nothing = () => {}
+
+const agents: ChatAgents = {
+  ...{ api: null, get: () => state, subscribe: () => nothing },
+  ...{ send: async () => {}, stop: nothing, answerConsent: nothing, openSetting: nothing },
+  ...{ undoTurn: () => 0, applyTurn: () => 0 },
+  attachmentPreview: async () => null,
+  managerSettings: () => DEFAULT_MANAGER_SETTINGS,
+  studio: {
+    cardOpen: (id) => id.startsWith('open'),
+    ...{ answerCard: nothing, pickSuggestion: nothing, stopTask: nothing },
+    runTaskAgain: async () => 'This task can’t run again.',
+    thumbnail: async () => null,
+    frameSize: () => null,
+  },
+}
+
+const options = [
+  { id: 'a', label: 'Warm and friendly', detail: 'Round shapes, a photo of the team' },
+  { id: 'b', label: 'Calm' },
+]
+const choice = { kind: 'choice' as const, question: 'Which tone fits the campaign?', options }
+const problems = [
+  { id: 'p1', kind: 'contrast', detail: '“Sale” is hard to read' },
+  { id: 'p2', kind: 'soft-text', detail: 'The price is blurred' },
+]
+const report = {
+  briefId: 'b',
+  items: [
+    { nodeId: '1:1', name: 'Story', ok: false, problems },
+    { nodeId: '1:2', name: 'Post', ok: true, problems: [] },
+  ],
+}
+const answered = (answer: CardAnswer) => ({ answer })
+const CARDS: Record<string, QuestionCard> = {
+  choice: { id: 'open-1', ...choice },
+  'choice, kept': { id: 'open-2', ...choice, remember: true, disabled: ['b'] },
+  'choice, answered': { id: 'c3', ...choice, ...answered({ optionId: 'a' }) },
+  'choice, own words': { id: 'c4', ...choice, ...answered({ text: 'Playful, with a cat' }) },
+  'choice, not answered': { id: 'c5', ...choice },
+  'follow-ups': { id: 'c6', ...choice, suggestions: true },
+  'follow-ups, picked': { id: 'c7', ...choice, suggestions: true, ...answered({ optionId: 'b' }) },
+  review: { id: 'open-3', kind: 'review', report },
+  'review, mending': { id: 'c8', kind: 'review', report, ...answered({ fix: ['p1'] }) },
+  'review, left': { id: 'c9', kind: 'review', report, ...answered({ cancelled: true }) },
+  'form, saved': { id: 'c10', kind: 'brand-form', ...answered({ brandId: 'b' }) },
+  'form, not answered': { id: 'c11', kind: 'product-form', brandId: 'b' },
+}
+
+const NOW = Date.now()
+const BEGUN = { startedAt: NOW - 64_000, endedAt: NOW }
+const task = (id: string, now: StudioTask['state'], more: Partial<StudioTask> = {}): StudioTask => ({
+  ...{
+    id,
+    state: now,
+    kind: 'agent',
+    title: 'Draw the story for Instagram',
+    messageId: 'm',
+    prompt: 'Draw it.',
+  },
+  ...{
+    route: { providerId: 'codex', model: 'gpt-5' },
+    member: 'Designer',
+    ...BEGUN,
+    ...more,
+  },
+})
+const TASKS = [
+  task('done', 'done', { summary: 'The story stands beside the post.' }),
+  task('running', 'running', { kind: 'image', title: 'Make the picture' }),
+  task('queued', 'queued', { title: 'Look at the results', kind: 'review' }),
+  task('failed', 'failed', { error: 'Codex is signed out.' }),
+  task('stopped', 'stopped'),
+]
+
+const answer = (more: Partial<AnswerMessage>): AnswerMessage => ({
+  ...{ id: 'm', role: 'assistant', state: 'done', provider: 'Codex', providerId: 'codex' },
+  ...{ turnId: 't', ...BEGUN, parts: [], ...more },
+})
+const chat = (message: Partial<AnswerMessage>, tasks: StudioTask[] = []): AgentChat => ({
+  ...{ id: 'c', title: 'Posts', updatedAt: 1, providerId: 'codex', tasks, messages: [answer(message)] },
+})
+const step = { kind: 'tool' as const, id: 's', name: 'create_nodes', state: 'done' as const }
+const DOCKS = {
+  'one agent': [chat({ state: 'running', parts: [step] }), true],
+  finished: [chat({ parts: [step] }), false],
+  tasks: [chat({ state: 'running', manager: true }, TASKS), true],
+} as const
+
+const ANSWERS: Record<string, Partial<AnswerMessage>> = {
+  changes: {
+    parts: [step, { kind: 'text', text: 'Three **cards**.' }],
+    changes: { count: 3, state: 'applied' },
+  },
+  'partly edited': {
+    changes: { count: 3, state: 'applied', overwritten: 1 },
+    usage: { input: 9000, output: 400 },
+  },
+  undone: { changes: { count: 3, state: 'undone' } },
+  stale: { changes: { count: 0, state: 'stale', overwritten: 2 } },
+  failed: {
+    state: 'error',
+    error: 'Codex is signed out.',
+    parts: [{ ...step, state: 'error', summary: 'No.' }],
+  },
+  stopped: { state: 'stopped', parts: [{ kind: 'text', text: 'I’ll begin with' }] },
+  picture: {
+    state: 'running',
+    parts: [{ kind: 'image', id: 'i', state: 'generating', aspect: 2, asked: true }],
+  },
+}
+
+const asked = { reqId: 1, chatId: 'c', turnId: 't' }
+const QUESTIONS: Record<string, ConsentRequest> = {
+  connector: {
+    ...asked,
+    connectorId: 'x',
+    connector: 'Tracker',
+    tool: 'create_issue',
+    args: { title: 'Posts' },
+  },
+  confirmation: {
+    ...{ ...asked, tool: 'add_comment' },
+    confirm: { action: 'post a comment that notifies people', target: 'Ada', preview: 'Have a look, Ada!' },
+  },
+  window: {
+    ...asked,
+    tool: 'see_app',
+    args: {},
+    access: { capability: 'apps', action: 'see a window', target: '', windows: [] },
+  },
+}
+
+export const Agents = () => (
+  <AgentsContext value={agents}>
+    <div className="gallery-agents">
+      <Cell id="Agents/question" width={240}>
+        <UserMessage message={{ id: 'q', role: 'user', text: 'Make posts for the summer sale' }} />
+      </Cell>
+      {Object.entries(ANSWERS).map(([name, message]) => (
+        <Cell key={name} id={`Agents/answer/${name}`} width={240}>
+          <AgentMessage answer={answer(message)} />
+        </Cell>
+      ))}
+      {Object.entries(QUESTIONS).map(([name, request]) => (
+        <Cell key={name} id={`Agents/question/${name}`} width={240}>
+          <Question
+            request={request}
+            who={{ name: 'Codex', providerId: 'codex' }}
+            answer={nothing}
+            deaf={false}
+          />
+        </Cell>
+      ))}
+      <Cell id="Agents/answered" width={240}>
+        <AnsweredLine reqId={1} chatId="c" messageId="m" allowed text="Codex: use find · Tracker" />
+      </Cell>
+      {Object.entries(CARDS).map(([name, card]) => (
+        <Cell key={name} id={`Agents/card/${name}`} width={240}>
+          <ManagerCard card={card} />
+        </Cell>
+      ))}
+      {TASKS.map((one) => (
+        <Cell key={one.id} id={`Agents/task/${one.id}`} width={240}>
+          <TaskCard task={one} />
+        </Cell>
+      ))}
+      {Object.entries(DOCKS).map(([name, [about, running]]) => (
+        <Cell key={name} id={`Agents/dock/${name}`} width={240}>
+          <RunDock chat={about} running={running} onReveal={nothing} />
+        </Cell>
+      ))}
+    </div>
+  </AgentsContext>
+)
