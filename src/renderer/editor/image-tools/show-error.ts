@@ -1,15 +1,13 @@
 import { AiRunError, aiMessage, readableError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { dismissToast, showToast, type ToastOptions } from '../../design/index.ts'
+import { openSettings } from '../../settings/state.ts'
 
 /** For these a provider's own words say less than ours. */
 const RUN_CODES: readonly string[] = ['network', 'timeout', 'over-limit']
 
-let openBalance: (() => void) | null = null
-/** Whoever shows the month's credits says how. */
-export const showBalanceBy = (open: () => void): void => {
-  openBalance = open
-}
+/** The month's credits stand there. */
+const openBalance = () => openSettings('ai')
 
 let shown = 0
 /** What went wrong last stays until it is closed, or until somebody tries again. */
@@ -25,10 +23,10 @@ export function showToolError(error: unknown): void {
   }
   if (error.code === 'cancelled') return
   const standard = RUN_CODES.includes(error.code) ? aiMessage(error.code, error.message) : undefined
-  const balance = error.code === 'over-limit' ? openBalance : null
-  balance?.()
+  const spent = error.code === 'over-limit'
+  if (spent) openBalance()
   tell({
     message: t(standard ?? readableError(error.message)),
-    ...(balance && { action: { label: t('AI balance'), onAction: balance } }),
+    ...(spent && { action: { label: t('AI balance'), onAction: openBalance } }),
   })
 }
