@@ -117,13 +117,23 @@ test('a branch is reviewed picture by picture, merged, and the merge undone', as
   await press(branch, 'Resolve conflicts')
   await expect.poll(() => review.locator('figure').getByText('Not in this version').count()).toBe(1)
   await shot('conflict')
+  await branch.page.getByText('Pick a side to see what comes out').waitFor()
+  await press(branch, 'Keep main')
+  await expect.poll(() => review.locator('figure img').count()).toBe(2)
+  await shot('outcome')
   await press(branch, 'Keep branch')
+  await review.locator('figure').getByText('Deleted').waitFor()
   await press(branch, 'Next')
   await shot('merge')
   await press(branch, 'Merge')
   await expect.poll(() => read(main, PROMO), { timeout: 20_000 }).toBeNull()
   expect(await read(main, BUTTON)).toMatchObject({ red: 1 })
   await shot('merged')
+  // what was done before the merge isn't undone behind it
+  await keyboard.press('Control+z')
+  await main.page.getByText('Undo doesn’t reach behind a merge').waitFor()
+  await shot('undo-end')
+  expect([await read(main, PROMO), await read(main, CARD)]).toMatchObject([null, { x: 0 }])
   // the branch is still open, and work done in it would go nowhere
   await expect.poll(() => branch.page.getByText('won’t reach the main file').count()).toBe(1)
 

@@ -501,6 +501,8 @@ export interface WriteCalls {
   setViewerMode(on: boolean, options?: { devEdits?: boolean; inspect?: boolean }): void
   setTheme(theme: 'DARK' | 'LIGHT'): void
   importUndoHistory(bytes: Uint8Array): boolean
+  /** Of the user's steps none can be undone any more. */
+  forgetUndoHistory(): void
   exportUndoHistory(): Uint8Array
   /** Does part of that ahead, for so many ms; answers whether some is left. */
   prepareUndoHistory(ms: number): boolean

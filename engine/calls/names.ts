@@ -79,6 +79,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   setViewerMode: nothing,
   setTheme: nothing,
   importUndoHistory: () => false,
+  forgetUndoHistory: nothing,
   exportUndoHistory: () => new Uint8Array(),
   prepareUndoHistory: () => false,
   setStyleRange: nothing,

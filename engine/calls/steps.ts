@@ -61,6 +61,7 @@ export const stepCalls = {
   },
   actorForget: (it, actor) => it.steps.actorForget(actor),
 
+  forgetUndoHistory: (it) => it.steps.restoreHistory([], []),
   exportUndoHistory: (it) => encodeHistory(it.doc, it.steps.history(), it.steps.history(true)),
   prepareUndoHistory: (it, ms) =>
     encodeAhead(it.doc, [it.steps.history(), it.steps.history(true)], performance.now() + ms),

@@ -79,7 +79,8 @@ export interface BranchesRepository {
   /** Whether the main file moved on since the branch was made or last updated. */
   mainStatus(branchFileKey: string): Promise<{ changed: boolean; mainHeadSeq: number; baseSeq: number }>
   preview(branchFileKey: string, direction: MergeDirection, picks?: Picks): Promise<MergePreview>
-  openSide(previewId: string, side: 'base' | 'merged' | MergeSide): Promise<OpenedFile>
+  /** What comes out of a merge is made with the `picks`, else with those of the preview. */
+  openSide(previewId: string, side: 'base' | 'merged' | MergeSide, picks?: Picks): Promise<OpenedFile>
   applyUpdate(branchFileKey: string, input: { previewId: string; resolutions?: Picks }): Promise<BranchRecord>
   merge(
     branchFileKey: string,

@@ -110,12 +110,12 @@ export class Previews {
   }
 
   /** One side of a preview to look at, the merged document too. */
-  openSide(previewId: string, given: unknown): OpenedFile {
+  openSide(previewId: string, given: unknown, picks?: MergeResolutions): OpenedFile {
     const cached = this.#get(previewId)
     const side = checkSide(given)
     const { tables, branch, direction, mainHeadSeq, branchHeadSeq, resolutions } = cached
     const isOfBranch = side === 'branch' || (side === 'merged' && direction === 'update')
-    const table = side === 'merged' ? this.#run(cached, resolutions).merged.toTable() : tables[side]
+    const table = side === 'merged' ? this.#run(cached, picks ?? resolutions).merged.toTable() : tables[side]
     const own = this.host.getMeta(branch.branchFileKey)
     const meta = isOfBranch ? own : (this.host.getMeta(branch.mainFileKey) ?? own)
     if (!meta) throw moved()

@@ -40,6 +40,13 @@ it('merges a branch once every conflict is decided, and again after the merge wa
   await expect(late).rejects.toMatchObject({ code: 'stale' })
   expect(kindsOf(host, mainKey)).toEqual(['branch'])
 
+  // what would come out is looked at before anything is decided for good
+  const asked = await service.preview(key, 'merge')
+  const documents = ['main', 'branch'].map((side) =>
+    service.openSide(asked.previewId, 'merged', { [unresolved[0]]: side }),
+  )
+  const [withMain, withBranch] = await Promise.all(documents)
+  expect(withMain!.snapshot).not.toEqual(withBranch!.snapshot)
   const next = await service.preview(key, 'merge', picks)
   const mergedSide = service.openSide(next.previewId, 'merged')
   expect(await mergedSide).toMatchObject({

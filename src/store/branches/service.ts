@@ -259,8 +259,8 @@ export class BranchService {
     })
   }
 
-  async openSide(previewId: string, side: unknown): Promise<OpenedFile> {
-    return this.#previews.openSide(previewId, side)
+  async openSide(previewId: string, side: unknown, picks?: unknown): Promise<OpenedFile> {
+    return this.#previews.openSide(previewId, side, picks === undefined ? undefined : checkResolutions(picks))
   }
 
   applyUpdate(branchFileKey: string, input: MergeRequest): Promise<BranchRecord> {

@@ -156,6 +156,10 @@ export const branches: Catalogue = {
   'Branch “{name}” created': '“{name}” dalı oluşturuldu',
   'Merged “{name}”': '“{name}” birleştirildi',
   'Branch merged': 'Dal birleştirildi',
+  'After the merge': 'Birleştirmeden sonra',
+  'Pick a side to see what comes out': 'Sonucu görmek için bir taraf seç',
+  'Undo doesn’t reach behind a merge. You can restore the version before it.':
+    'Geri alma, birleştirmenin öncesine uzanmaz. Ondan önceki sürümü geri yükleyebilirsin.',
   'Couldn’t open “{name}”: {error}': '“{name}” açılamadı: {error}',
   "You can't edit the main file": 'Ana dosyayı düzenleyemezsin',
   'Couldn’t list the branches: {error}': 'Dallar listelenemedi: {error}',

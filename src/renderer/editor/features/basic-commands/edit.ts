@@ -5,14 +5,24 @@ import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { fileKeyOf, layerLink } from '../../links/follow.ts'
+import { undoEndOf } from '../../session/undo-end.ts'
 import { copyProperties, pasteProperties } from './properties.ts'
 
-const travel = (id: string, label: string, back: boolean): EditorCommand => ({
-  id,
-  label,
-  enabled: ({ store }) => (back ? store.undo.canUndo : store.undo.canRedo),
-  run: ({ engine }) => void (back ? engine.undo() : engine.redo()),
-})
+const undo: EditorCommand = {
+  id: 'edit.undo',
+  label: 'Undo',
+  enabled: (ed) => ed.store.undo.canUndo || undoEndOf(ed).tell !== null,
+  run(ed) {
+    if (ed.store.undo.canUndo) ed.engine.undo()
+    else undoEndOf(ed).tell?.()
+  },
+}
+const redo: EditorCommand = {
+  id: 'edit.redo',
+  label: 'Redo',
+  enabled: ({ store }) => store.undo.canRedo,
+  run: ({ engine }) => void engine.redo(),
+}
 
 const one = (ed: EditorController) => ed.store.selection.refs.length === 1
 
@@ -31,8 +41,8 @@ async function copySelectionLink(ed: EditorController): Promise<void> {
 
 /** Cut, copy and paste are the clipboard's own. */
 export const editCommands: readonly EditorCommand[] = [
-  travel('edit.undo', 'Undo', true),
-  travel('edit.redo', 'Redo', false),
+  undo,
+  redo,
   {
     id: 'edit.copy-link',
     label: 'Copy link to selection',

@@ -3,10 +3,12 @@ import { type BranchRecord, failureText } from '../../../../shared/store/index.t
 import { showToast } from '../../../design/index.ts'
 import { BranchesDialog } from '../../../files/branches/BranchesDialog.tsx'
 import { fileOfBranch } from '../../../files/branches/branch-file.ts'
+import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { openFile } from '../../links/open-file.ts'
 import type { Feature } from '../../registry.ts'
+import { undoEndOf } from '../../session/undo-end.ts'
 import { BranchTitle } from './BranchTitle.tsx'
 import { CreateBranch } from './CreateBranch.tsx'
 import { MainChangedNotice } from './MainChangedNotice.tsx'
@@ -59,6 +61,19 @@ function AllBranches({ branching }: { branching: BranchingService }) {
   )
 }
 
+/** An undo of what came before a merge would change what was merged, where nobody looks. */
+function endUndoAt(ed: EditorController) {
+  ed.engine.forgetUndoHistory()
+  undoEndOf(ed).tell = () =>
+    showToast({
+      message: t('Undo doesn’t reach behind a merge. You can restore the version before it.'),
+      action: {
+        label: t('Version history'),
+        onAction: () => void runEditorCommand(ed, 'file.version-history'),
+      },
+    })
+}
+
 const recordOf = (ed: EditorController) => branchingOf(ed)?.state.get().record ?? null
 const isActive = (ed: EditorController) => recordOf(ed)?.status === 'active'
 
@@ -97,5 +112,8 @@ export const feature: Feature = {
       run: (ed) => branchingOf(ed)!.open({ kind: 'review', branchFileKey: recordOf(ed)!.branchFileKey }),
     },
   ],
-  attach: (ed) => void branchingOf(ed),
+  attach(ed) {
+    branchingOf(ed)?.merged.on(() => endUndoAt(ed))
+    return undefined
+  },
 }

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { Emitter } from '../../../../shared/store/emitter.ts'
 import type { BranchEvent, BranchRecord, StoreClient } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -32,6 +33,8 @@ export class Branching {
     quietUntil: 0,
     window: null,
   })
+  /** Somebody at this computer merged a branch into the open file. */
+  readonly merged = new Emitter<void>()
   readonly #store: StoreClient
   readonly #stop: () => void
   #reading = 0
@@ -69,7 +72,8 @@ export class Branching {
   #follow(event: BranchEvent) {
     if (event.type === 'branch.main-changed') {
       if (event.branchFileKey === this.fileKey) this.state.set({ mainChanged: true })
-    } else if (event.branch.branchFileKey === this.fileKey) void this.#take(event.branch, ++this.#reading)
+    } else if (event.type === 'branch.merged' && event.branch.mainFileKey === this.fileKey) this.merged.emit()
+    else if (event.branch.branchFileKey === this.fileKey) void this.#take(event.branch, ++this.#reading)
   }
 
   /** Answers come in any order: only the last asked for counts. */

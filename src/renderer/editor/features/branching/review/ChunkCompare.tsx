@@ -1,6 +1,6 @@
 import { type CSSProperties, useState } from 'react'
 import type { MergeChunk } from '../../../../../shared/merge/index.ts'
-import type { MergePreview } from '../../../../../shared/store/index.ts'
+import type { MergePreview, Picks } from '../../../../../shared/store/index.ts'
 import {
   Button,
   EmptyState,
@@ -22,6 +22,8 @@ interface ChunkCompareProps {
   preview: MergePreview
   chunk: MergeChunk
   sides: readonly [ComparedSide, ComparedSide]
+  /** Shows what comes out of the merge beside them; null while that isn't decided. */
+  picks?: Picks | null
   /** Offers to lay one picture over the other. */
   modes?: boolean
 }
@@ -37,14 +39,15 @@ const picturesOf = (shots: readonly Shot[]) =>
   shots.flatMap((shot) => (shot.state === 'ready' && shot.picture ? [shot.picture] : []))
 
 /** The two states of one change as pictures. */
-export function ChunkCompare({ docs, preview, chunk, sides, modes = true }: ChunkCompareProps) {
+export function ChunkCompare({ docs, preview, chunk, sides, picks, modes = true }: ChunkCompareProps) {
   const t = useT()
   const [mode, setMode] = useState<'side' | 'overlay'>('side')
   const [opacity, setOpacity] = useState(50)
   const [zoom, setZoom] = useState(1)
   const first = useShot(docs, preview, sides[0].side, chunk.displayNode)
   const second = useShot(docs, preview, sides[1].side, chunk.displayNode)
-  const pictures = picturesOf([first, second])
+  const outcome = useShot(docs, preview, 'merged', chunk.displayNode, picks ?? null)
+  const pictures = picturesOf([first, second, outcome])
   const frame: Frame = {
     width: Math.max(1, ...pictures.map(({ width }) => width)),
     height: Math.max(1, ...pictures.map(({ height }) => height)),
@@ -86,6 +89,14 @@ export function ChunkCompare({ docs, preview, chunk, sides, modes = true }: Chun
         <div className="branch-sides">
           <Figure shot={first} caption={sides[0].caption} frame={frame} />
           <Figure shot={second} caption={sides[1].caption} frame={frame} />
+          {picks !== undefined && (
+            <Figure
+              shot={picks ? outcome : null}
+              caption={t('After the merge')}
+              none={picks ? t('state|Deleted') : t('Pick a side to see what comes out')}
+              frame={frame}
+            />
+          )}
         </div>
       ) : first.state === 'error' && second.state === 'error' ? (
         <EmptyState icon="24.warning" title={t('Preview unavailable')} body={first.message} />
@@ -115,13 +126,24 @@ export function ChunkCompare({ docs, preview, chunk, sides, modes = true }: Chun
   )
 }
 
-function Figure({ shot, caption, frame }: { shot: Shot; caption: string; frame: Frame }) {
+interface FigureProps {
+  /** Null where there is nothing to show yet. */
+  shot: Shot | null
+  caption: string
+  frame: Frame
+  /** Stands where there is no picture. */
+  none?: string
+}
+
+function Figure({ shot, caption, frame, none }: FigureProps) {
   const t = useT()
   return (
     <figure>
       <figcaption>{caption}</figcaption>
       <div className="branch-picture">
-        {shot.state === 'loading' ? (
+        {!shot ? (
+          <p>{none}</p>
+        ) : shot.state === 'loading' ? (
           <Spinner size={16} />
         ) : shot.state === 'error' ? (
           <p>{t('Preview unavailable')}</p>
@@ -130,7 +152,7 @@ function Figure({ shot, caption, frame }: { shot: Shot; caption: string; frame: 
             <Shown picture={shot.picture} frame={frame} alt={caption} />
           </Stage>
         ) : (
-          <p>{t('Not in this version')}</p>
+          <p>{none ?? t('Not in this version')}</p>
         )}
       </div>
     </figure>

@@ -94,6 +94,7 @@ export function Conflicts(props: ConflictsProps) {
             docs={docs}
             preview={preview}
             chunk={shown}
+            picks={shown.conflicts.every((id) => id in picks) ? picks : null}
             modes={false}
             sides={[
               { side: 'main', caption: t('Main file') },

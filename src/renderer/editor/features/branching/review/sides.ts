@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
-import type { StoreClient } from '../../../../../shared/store/index.ts'
+import type { Picks, StoreClient } from '../../../../../shared/store/index.ts'
 import { documentSide, type Side, sizedPicture } from '../../../sides/side.ts'
 
-export type SideName = 'base' | 'main' | 'branch'
+export type SideName = 'base' | 'main' | 'branch' | 'merged'
 
 interface Heads {
   previewId: string
@@ -21,19 +21,21 @@ export class SideDocs {
   ) {}
 
   /** A new preview of the same heads has the same documents. */
-  side({ previewId, mainHeadSeq, branchHeadSeq }: Heads, name: SideName): Promise<Side> {
-    const key = `${name} ${mainHeadSeq} ${branchHeadSeq}`
+  side({ previewId, mainHeadSeq, branchHeadSeq }: Heads, name: SideName, picks?: Picks): Promise<Side> {
+    const key = `${name} ${mainHeadSeq} ${branchHeadSeq}${picks ? ` ${JSON.stringify(picks)}` : ''}`
     const known = this.#sides.get(key)
     if (known) return known
-    const opening = this.#open(previewId, name)
+    // each holds a whole document, and of what comes out only the last is looked at
+    if (picks) this.#end((other) => other.startsWith(`${name} `))
+    const opening = this.#open(previewId, name, picks)
     this.#sides.set(key, opening)
     // another look tries again
     opening.catch(() => this.#sides.get(key) === opening && this.#sides.delete(key))
     return opening
   }
 
-  async #open(previewId: string, name: SideName): Promise<Side> {
-    const { snapshot } = await this.branches.openSide(previewId, name)
+  async #open(previewId: string, name: SideName, picks?: Picks): Promise<Side> {
+    const { snapshot } = await this.branches.openSide(previewId, name, picks)
     if (this.#ended) throw new Error('closed')
     const side = await documentSide(this.image, (engine) => engine.loadKiwi(snapshot))
     if (!this.#ended) return side
@@ -43,12 +45,18 @@ export class SideDocs {
 
   destroy(): void {
     this.#ended = true
-    for (const side of this.#sides.values())
+    this.#end(() => true)
+  }
+
+  #end(isOne: (key: string) => boolean) {
+    for (const [key, side] of this.#sides) {
+      if (!isOne(key)) continue
+      this.#sides.delete(key)
       side.then(
         ({ end }) => end(),
         () => {},
       )
-    this.#sides.clear()
+    }
   }
 }
 
@@ -63,8 +71,14 @@ export type Shot =
 
 const LOADING: Shot = { state: 'loading' }
 
-async function shoot(docs: SideDocs, heads: Heads, side: SideName, layer: string): Promise<Picture | null> {
-  const found = await sizedPicture(await docs.side(heads, side), layer)
+async function shoot(
+  docs: SideDocs,
+  heads: Heads,
+  side: SideName,
+  layer: string,
+  picks?: Picks,
+): Promise<Picture | null> {
+  const found = await sizedPicture(await docs.side(heads, side, picks), layer)
   if (!found) return null
   const { bytes, ...size } = found
   const url = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: 'image/png' }))
@@ -75,14 +89,21 @@ async function shoot(docs: SideDocs, heads: Heads, side: SideName, layer: string
   return { ...size, url }
 }
 
-/** A layer's picture on one side. */
-export function useShot(docs: SideDocs, heads: Heads, side: SideName, layer: string): Shot {
-  const key = `${heads.previewId} ${side} ${layer}`
+/** A layer's picture on one side; of what comes out with the `picks`, while there are any. */
+export function useShot(
+  docs: SideDocs,
+  heads: Heads,
+  side: SideName,
+  layer: string,
+  picks?: Picks | null,
+): Shot {
+  const key = `${heads.previewId} ${side} ${layer} ${picks ? JSON.stringify(picks) : ''}`
   const [{ of, shot }, setShot] = useState({ of: key, shot: LOADING })
   useEffect(() => {
+    if (picks === null) return
     let wanted = true
     let url: string | undefined
-    shoot(docs, heads, side, layer).then(
+    shoot(docs, heads, side, layer, picks).then(
       (picture) => {
         // nobody else would ever let go of it
         if (!wanted) return picture && URL.revokeObjectURL(picture.url)
