@@ -29,6 +29,8 @@ export class Damage {
   #stamp = ''
   /** Where something was on its way then. */
   #moved: readonly Box[] = []
+  /** What was on its way then: whatever came to rest since has to be painted where it lies now. */
+  #movers: ReadonlySet<Layer> = new Set()
   /** Boxes on the page that look different; null: nobody knows. */
   changed: readonly Box[] | null = null
 
@@ -79,6 +81,7 @@ export class Damage {
       else this.#stamp = ''
     }
     this.#moved = moving
+    this.#movers = new Set(motions.blending())
     if (!same || !isCalm || !this.changed || !this.#stamp) {
       if (!isCalm) this.#stamp = ''
       return null
@@ -104,7 +107,7 @@ export class Damage {
     )
   }
 
-  /** Where layers of a design are on their way now. */
+  /** Where layers of a design are that are on their way, or were until now. */
   #movingIn({ node }: Shown, shifts: Shifts, matrix: Matrix): Box[] {
     const { run } = this
     const { motions } = run
@@ -124,13 +127,13 @@ export class Damage {
       const { x, y, width, height } = drawnBounds(layer)
       boxes.push(boundsOf(at, x, y, width, height))
     }
-    for (const layer of motions.moving()) {
+    for (const layer of new Set([...this.#movers, ...motions.moving()])) {
       const own = matrixOf(layer)
       const around = layer === node ? matrix : layer.parent && matrixOf(layer.parent)
       if (!own || !around) continue
       const target = run.placed(layer, shifts)
       const stand = motions.standIn(layer, target)
-      if (stand) add(stand, own)
+      if (stand || this.#movers.has(layer)) add(stand ?? layer, own)
       for (const still of motions.ghosts(layer, 'under'))
         add(still, layer === node ? own : multiply(around, stretched(still, stand?.laid ?? target)))
       for (const still of motions.ghosts(layer, 'inside')) add(still, multiply(own, still.laid.transform))

@@ -109,10 +109,10 @@ export function playing(
       return used
     },
     wheel: (x: number, y: number, dy: number, dx = 0) => hooks.calls.presentWheel!(it, x, y, dx, dy, 0, 0),
-    /** Frames for so long. */
-    wait(ms: number) {
+    /** Frames for so long, each of `frame` ms. */
+    wait(ms: number, frame = 16) {
       for (const end = time + ms; time < end; ) {
-        time = Math.min(end, time + 16)
+        time = Math.min(end, time + frame)
         draw()
       }
     },

@@ -299,6 +299,11 @@ export class Motions {
     return this.#leaving.length + this.#origins.size > 0
   }
 
+  /** Layers that are on their way themselves. */
+  blending(): Iterable<Layer> {
+    return this.#motions.keys()
+  }
+
   /** Layers that look or lie other than the document says. */
   *moving(): Generator<Layer> {
     yield* this.#motions.keys()

@@ -114,6 +114,77 @@ describe('smart animation', () => {
     expect(play.frame([10, 10], [130, 10], [10, 170])).toEqual(['#ffffff', '#0000ff', '#ffffff'])
   })
 
+  test.each([16, 60])('leaves nothing behind with a frame each %i ms', (frame) => {
+    const card = (x: number): Drawn => ({
+      name: 'Card',
+      x,
+      y: 40,
+      w: 60,
+      h: 60,
+      fillPaints: [red],
+      children: [{ name: 'Mark', x: 30, y: 30, w: 40, h: 20, fillPaints: [blue] }],
+    })
+    const play = playing(kit, [
+      screen(1, white, [card(0)], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+      screen(2, white, [card(120)], { prototypeInteractions: going(to(1, 'NAVIGATE', smart)) }),
+    ])
+    play.player.start({})
+    play.frame()
+    for (let visit = 0; visit < 6; visit++) {
+      play.click(100, 150)
+      play.wait(500, frame)
+      expect(play.run.passage.isMoving).toBe(false)
+      expect(Buffer.from(play.pixels()).equals(Buffer.from(play.painted()))).toBe(true)
+    }
+  })
+
+  test('a component and its instance are the same on the way', () => {
+    const label: Drawn = {
+      type: 'TEXT',
+      name: 'Label',
+      x: 0,
+      y: 0,
+      w: 60,
+      h: 20,
+      textData: { characters: 'Home' },
+    }
+    const play = playing(kit, [
+      screen(
+        1,
+        white,
+        [
+          {
+            type: 'SYMBOL',
+            guid: guid(100),
+            name: 'Tabs',
+            w: 200,
+            h: 40,
+            children: [label, { name: 'Dot', x: 80, w: 20, h: 20, fillPaints: [red] }],
+          },
+          { name: 'Ball', x: 0, y: 100, w: 20, h: 20, fillPaints: [red] },
+        ],
+        { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) },
+      ),
+      screen(2, white, [
+        {
+          type: 'INSTANCE',
+          guid: guid(101),
+          name: 'Tabs',
+          w: 200,
+          h: 40,
+          blendMode: 'PASS_THROUGH',
+          symbolData: { symbolID: guid(100) },
+        },
+        { name: 'Ball', x: 100, y: 100, w: 20, h: 20, fillPaints: [red] },
+      ]),
+    ])
+    play.player.start({})
+    play.frame()
+    play.click(100, 150)
+    play.frame()
+    expect([...play.run.motions.moving()].map((layer) => layer.get('name'))).toEqual(['Ball'])
+  })
+
   test('goes on from what is seen when it is interrupted', () => {
     const ball = (x: number): Drawn => ({ name: 'Ball', x, y: 0, w: 20, h: 20, fillPaints: [red] })
     const play = playing(kit, [
