@@ -93,3 +93,23 @@ it('a browser and a computer draw in one draft, and what the browser made offlin
     }, wait)
     .toEqual(['New', 'Newer'])
 })
+
+it('a page that only looks at a file sees what is drawn elsewhere meanwhile', async () => {
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
+  ends.push(desk.end)
+  await desk.signIn(await ada.login())
+  const { fileKey } = await desk.api.workspace.createFile({ name: 'Played' })
+  await desk.draw(fileKey, 'Card')
+  const [kept, token] = [memoryStorage(), await ada.login()]
+  const home = await page(kept, 'home')
+  await home.signIn(token)
+  const { fileKey: here } = [...home.store.ws.files.values()].find(({ name }) => name === 'Played')!
+  await home.end()
+  const player = await page(kept, 'editor')
+  await player.signIn(token)
+  const look = () => player.api.files.open(here, { mode: 'view', subscribe: true })
+  // the first content is still on its way
+  await expect.poll(() => look().then(({ mode }) => mode), { timeout: 10_000 }).toBe('view')
+  await desk.draw(fileKey, 'Badge')
+  await expect.poll(() => player.layers(here), { timeout: 10_000 }).toEqual(['Card', 'Badge'])
+})

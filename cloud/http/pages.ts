@@ -26,7 +26,8 @@ export const registerPages: Group = (serve, service) => {
   serve('GET /f/:key', async ({ params: { key }, query, languages }) => {
     const seen = await seenByAnybody(service, key)
     if (service.settings.web) {
-      const view = seen?.rights.prototypeOnly ? 'present' : 'editor'
+      // a prototype's link says what its sender wanted, whatever else is open
+      const view = query.m === 'proto' || seen?.rights.prototypeOnly ? 'present' : 'editor'
       return { redirect: `/?${view}&file=${key}${intentOf(query)}` }
     }
     const name = seen && !seen.locked ? seen.file.name : null

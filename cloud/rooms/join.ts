@@ -58,6 +58,7 @@ export async function join(
     sessionID: id,
     role: session.role,
     ...(session.limited && { limited: 'editors' }),
+    ...(session.judged.prototypeOnly && { prototypeOnly: true }),
     ...(session.cursorHidden && { cursorHidden: true }),
     peers,
     snapshotSeq: snapshot?.seq ?? 0,

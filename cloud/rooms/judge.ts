@@ -24,6 +24,8 @@ export interface Sitter {
 
 export interface Judgement {
   role: RoomRole
+  /** They may play the file's prototype, and see nothing else of it. */
+  prototypeOnly: boolean
   /** By a clock that only runs on. */
   at: number
   /** When it ends by itself, by the service's time: with the link or the sign-in. */
@@ -55,6 +57,7 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
   const { cursorChat, audio } = (await boundsOf(service.db, file, user.id))?.settings ?? {}
   return {
     role: rights.role,
+    prototypeOnly: rights.prototypeOnly,
     at,
     until: Math.min(session.expiresAt, link ?? session.expiresAt),
     policy: cursorChat === undefined || audio === undefined ? null : { cursorChat, audio },

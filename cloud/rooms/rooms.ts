@@ -230,8 +230,9 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       [...sessions].map(async (session) => {
         try {
           const judged = await judge(service, session.sitter)
-          if (judged.role !== session.judged.role) return session.room.refuse(session, CLOSE.access)
-          const { policy } = session.judged
+          const { role, prototypeOnly, policy } = session.judged
+          if (judged.role !== role || judged.prototypeOnly !== prototypeOnly)
+            return session.room.refuse(session, CLOSE.access)
           session.judged = judged
           if (judged.policy?.cursorChat !== policy?.cursorChat || judged.policy?.audio !== policy?.audio)
             session.say({ t: 'policy', policy: judged.policy ?? { cursorChat: true, audio: true } })

@@ -58,9 +58,10 @@ export class Player implements PlayerView {
     const { it } = this
     if (it.steps.open) return E_BUSY
     this.stop()
-    const home = page === undefined ? it.shownPage : it.doc.node(page)
-    if (!home || home.page !== home) return E_NOT_FOUND
     const asked = it.doc.node(node)
+    // a link names a screen, and not the page that it is on
+    const home = page === undefined ? (asked?.page ?? it.shownPage) : it.doc.node(page)
+    if (!home || home.page !== home) return E_NOT_FOUND
     const chosen = asked?.page === home ? designAround(asked) : null
     const kept = resume && this.#kept?.page === home.key ? this.#kept : null
     const goesOn = kept && (!chosen || chosen.key === kept.start || chosen.key === kept.screen)

@@ -7,6 +7,7 @@ import { useEdgeToEdge } from './edge-to-edge.ts'
 import { Flows } from './Flows.tsx'
 import { isSidebarOpen, keepSidebar } from './kept.ts'
 import { type KeyActions, onPresentKey } from './keys.ts'
+import { copyPrototypeLink } from './link.ts'
 import {
   applyPresentOption,
   deviceOptions,
@@ -27,7 +28,7 @@ interface Props {
   node?: string
   urlOptions?: PresentUrlOptions
   fonts?: FontSupply
-  /** Without it the page's own address is copied. */
+  /** Without it the prototype's link is copied. */
   onShare?: (screen: string | null) => void
   onOpenEditor?: () => void
   onClose?: () => void
@@ -154,12 +155,7 @@ export function PresentationView(props: Props) {
   const share = () => {
     const screen = state?.screen ?? null
     if (onShare) return onShare(screen)
-    const address = new URL(location.href)
-    if (screen) address.searchParams.set('node', screen)
-    navigator.clipboard.writeText(address.href).then(
-      () => showToast({ message: t('Link copied to clipboard') }),
-      () => showToast({ kind: 'error', message: t("The link couldn't be copied") }),
-    )
+    if (source.fileKey) void copyPrototypeLink(source.fileKey, screen)
   }
   const error = ready && 'error' in ready ? ready.error : run.error
   const bar = !inline && !hideUi
@@ -207,7 +203,7 @@ export function PresentationView(props: Props) {
             <Icon name="24.adjust.small" />
           </MenuButton>
           {/* the desktop application's own address leads nobody else anywhere */}
-          {(onShare || typeof window.quorix !== 'object') && (
+          {(onShare || source.fileKey) && (
             <IconButton
               size="large"
               icon={onShare ? '24.share' : '24.link'}

@@ -1,5 +1,6 @@
 /** A page of its own for one prototype: `?present&file=KEY&page=…&node=…`. */
 import { useState } from 'react'
+import { isWebGuest } from '../account/web-session.ts'
 import { EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
 import { fonts } from '../editor/fonts/index.ts'
 import { PresentationView } from './PresentationView.tsx'
@@ -30,8 +31,6 @@ export default function PresentRoute() {
   })
   const { file, source, page, node, options } = given
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
-  // a browser's address is one that others can open
-  const isDesktop = typeof window.quorix === 'object'
   const fileKey = () => source?.fileKey ?? file!
   return (
     <>
@@ -43,7 +42,7 @@ export default function PresentRoute() {
           urlOptions={options}
           fonts={fonts}
           onOpenEditor={() => openEditor(fileKey(), page)}
-          onShare={isDesktop ? (screen) => setShared({ screen }) : undefined}
+          onShare={isWebGuest() ? undefined : (screen) => setShared({ screen })}
         />
       ) : (
         <EmptyState size="page" icon="24.play" title={t('No file to present.')} />

@@ -13,7 +13,15 @@ export function storePresentationSource(key: string): PresentationSource {
     fileKey: key,
     async load() {
       const fileKey = (source.fileKey = await localKey(key))
-      const { meta, snapshot, journal, headSeq: head } = await store.files.open(fileKey, { mode: 'view' })
+      const {
+        meta,
+        snapshot,
+        journal,
+        headSeq: head,
+      } = await store.files.open(fileKey, {
+        mode: 'view',
+        subscribe: true,
+      })
       headSeq = head
       source.fileName = document.title = meta.name
       if (window.quorix?.role === 'editor') window.quorix.tab.report({ title: meta.name, status: 'ready' })

@@ -107,6 +107,8 @@ export type FromRoom =
       sessionID: number
       role: RoomRole
       limited?: 'editors'
+      /** Only the file's prototype is for them. */
+      prototypeOnly?: true
       cursorHidden?: boolean
       peers: RoomPeer[]
       snapshotSeq: number

@@ -25,6 +25,8 @@ export interface Together {
   role: RoomRole | null
   /** The room has as many editors as it takes: this person reads. */
   limited?: 'editors'
+  /** Only the file's prototype is for them, by what the room said last. */
+  prototypeOnly?: boolean
   connection: 'offline' | 'connecting' | 'live'
   peers: RoomPeer[]
   /** This copy's number in the room. */

@@ -230,7 +230,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     headSeq: (fileKey) => personal.headSeq(fileKey),
     name,
     editorType: (fileKey) => ws.files.get(fileKey)?.editorType,
-    isOpen: (fileKey) => personal.isOpen(fileKey),
+    isOpen: async (fileKey) => (sharing ? sharing.isTaken(fileKey) : personal.isOpen(fileKey)),
     follow: (fileKey, document) => images.follow(fileKey, document),
     opening: (fileKey, opening) => tellFile({ fileKey, state: links.state(fileKey), opening }),
     async replaced(fileKey, replacedBy, replacedWhy) {

@@ -272,6 +272,21 @@ export class CloudLinks {
     }
   }
 
+  /** Another page of this browser kept the file in step until now: this one goes on from where that one came. */
+  async takeOver(fileKey: string): Promise<void> {
+    await this.#load()
+    const saved = ((await this.host.load()) as CloudState | null)?.links?.[fileKey]
+    const record = saved && readLinkRecord(saved, () => this.host.randomText(24))
+    if (record && !this.#live.has(fileKey)) this.#links[fileKey] = record
+    this.join(fileKey)
+  }
+
+  /** Another page of this browser goes on with the file, from what is saved. */
+  async leaveToOthers(fileKey: string): Promise<void> {
+    this.part(fileKey)
+    await this.#save()
+  }
+
   /** From now on a file is a copy of a shared one; one that it `replaces` is none any more. */
   async link(
     fileKey: string,
@@ -463,6 +478,7 @@ export class CloudLinks {
       key: record?.key ?? null,
       role: link?.limited ? 'viewer' : (record?.role ?? null),
       ...(link?.limited && { limited: 'editors' }),
+      ...(link?.prototypeOnly !== undefined && { prototypeOnly: link.prototypeOnly }),
       connection: link?.connection ?? 'offline',
       peers: [...(link?.peers.values() ?? [])],
       me: link?.sessionID || null,

@@ -107,6 +107,8 @@ export interface Workplace {
   sharing?: {
     /** The page that has a file open joins its room, no other. */
     isMine(fileKey: string): boolean
+    /** Any page, this one too, has the file open: nobody may put another document in its place. */
+    isTaken(fileKey: string): Promise<boolean>
     /** One kind of page follows the list of drafts; the others see to their own file. */
     followsDrafts: boolean
     /** Runs a task on a file while no other page runs one. */

@@ -14,7 +14,7 @@ import type { CloudState } from '../cloud/links.ts'
 import { servedWithCloud } from '../cloud/served.ts'
 import type { Workplace } from '../cloud/workplace.ts'
 import { cacheInMemory } from '../libraries/org/cache.ts'
-import { oneAtATime } from './locks.ts'
+import { isHeld, oneAtATime } from './locks.ts'
 import { KEYS, readRecord, settled, writeRecord } from './records.ts'
 import type { MemoryStore } from './store.ts'
 
@@ -53,6 +53,11 @@ export function connectPageCloud(
 ): Cloud {
   const cloud = cloudFor(workplaceInPage(store, role), { time, connect: openSocket, ...outside })
   store.extension = { serve: (api) => servedWithCloud(api, cloud, store.ws) }
+  store.files.followed = async (fileKey, isOurs) => {
+    if (!isOurs) return cloud.links.leaveToOthers(fileKey)
+    await store.storage.refresh?.(KEYS.link(fileKey))
+    await cloud.links.takeOver(fileKey)
+  }
   return cloud
 }
 
@@ -167,6 +172,7 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
     unpack: (bytes) => hosts.decodePayload(bytes),
     sharing: {
       isMine: (fileKey) => files.isOpen(fileKey),
+      isTaken: async (fileKey) => files.isOpen(fileKey) || isHeld(fileKey),
       followsDrafts: role === 'home',
       alone: (fileKey, task) =>
         oneAtATime(`cloud:${fileKey}`, async () => {

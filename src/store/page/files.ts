@@ -33,7 +33,7 @@ import { BY_STORE, type Entry, TreeKeeper } from '../tree-keeper.ts'
 import { mergeUi } from '../ui.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'
-import { type FileLock, lockFile } from './locks.ts'
+import { type FileLock, holdWhileUnedited, lockFile } from './locks.ts'
 import {
   currentBytes,
   type FileRecord,
@@ -74,6 +74,11 @@ export class PageFile {
   readonly sessions = new EditSessions()
   data: FileData | null = null
   lock: FileLock | null = null
+  /** Connections that look at the file and want to see what is drawn in it, and what ends that for all of them. */
+  readonly viewers = new Set<Owner>()
+  stopFollowing: (() => void) | null = null
+  /** No other page edits the file, so this one keeps it in step for those who look at it. */
+  isFollowed = false
   undoHistory: { headSeq: number; bytes: Uint8Array } | null = null
   updatedAtTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -95,6 +100,8 @@ export class PageFiles {
    * comes later is never folded away.
    */
   sentUpTo: (fileKey: string) => number | null = () => null
+  /** This page sees to a file for those who look at it from now on, or another one does. */
+  followed: (fileKey: string, isOurs: boolean) => Promise<void> = async () => {}
   #files = new Map<string, PageFile>()
 
   constructor(readonly parts: PageFilesParts) {}
@@ -109,8 +116,10 @@ export class PageFiles {
     return this.parts.storage.get(KEYS.file(fileKey)) !== null
   }
 
+  /** Somebody edits the file in this page, or looks at it here while nobody else edits it. */
   isOpen(fileKey: string): boolean {
-    return (this.#files.get(fileKey)?.sessions.size ?? 0) > 0
+    const file = this.#files.get(fileKey)
+    return !!file && (file.sessions.size > 0 || file.isFollowed)
   }
 
   /** Runs a task that needs the file's data, after every earlier one on the file. */
@@ -153,6 +162,7 @@ export class PageFiles {
       throw new StoreError('trashed', 'This file is in Trash')
     }
     const file = this.file(fileKey)
+    if (mode === 'view' && options.subscribe) this.#follow(file, owner)
     return file.queue.run(async () => {
       const sessionID = mode === 'edit' ? await this.#startSession(file, options, owner) : 0
       try {
@@ -193,6 +203,32 @@ export class PageFiles {
     }
   }
 
+  #follow(file: PageFile, owner: Owner) {
+    file.viewers.add(owner)
+    const tell = (isOurs: boolean) => {
+      file.isFollowed = isOurs
+      return this.followed(file.key, isOurs).catch((error) =>
+        this.parts.log('error', `${file.key}: what is drawn in it doesn't come`, error),
+      )
+    }
+    file.stopFollowing ??= holdWhileUnedited(file.key, {
+      taken: async () => {
+        // pages without locks may edit it at the same time
+        await file.queue.run(async () => file.sessions.size || this.#refresh(file))
+        await tell(true)
+      },
+      left: async () => {
+        await tell(false)
+        await file.queue.run(() => settled(this.parts.storage))
+      },
+    })
+  }
+
+  #unfollow(file: PageFile) {
+    file.stopFollowing?.()
+    file.stopFollowing = null
+  }
+
   /** Keeps every other page of this browser from editing the file, and reads what they wrote last. */
   async #hold(file: PageFile): Promise<void> {
     if (file.lock) return
@@ -201,6 +237,10 @@ export class PageFiles {
       throw new StoreError('already-open', 'This file is already open for editing', { tabId: null })
     }
     file.lock = lock
+    await this.#refresh(file)
+  }
+
+  async #refresh(file: PageFile): Promise<void> {
     file.data = null
     const { storage } = this.parts
     await storage.refresh?.(KEYS.file(file.key))
@@ -434,6 +474,7 @@ export class PageFiles {
 
   async endSessionsOf(owner: Owner): Promise<void> {
     for (const file of this.#files.values()) {
+      if (file.viewers.delete(owner) && !file.viewers.size) this.#unfollow(file)
       for (const sessionID of file.sessions.of(owner)) await this.close(file.key, sessionID, owner)
     }
   }
@@ -476,6 +517,7 @@ export class PageFiles {
     const file = this.file(fileKey)
     await file.queue.run(async () => {
       clearTimeout(file.updatedAtTimer)
+      this.#unfollow(file)
       file.sessions.clear()
       this.#release(file)
       for (const prefix of [KEYS.frames, KEYS.snapshots, KEYS.versions]) {
@@ -493,10 +535,11 @@ export class PageFiles {
     const fileKey = frameOf ?? fileKeyOf(key, 'file')
     if (!fileKey) return false
     const file = this.#files.get(fileKey)
-    // the page that edits a file knows it best
-    if (file && file.sessions.size === 0) file.data = null
+    // the page that sees to a file knows it best
+    const isOurs = this.isOpen(fileKey)
+    if (file && !isOurs) file.data = null
     const frame = frameOf && readFrame(this.parts.storage, value)
-    if (frame && !(file && file.sessions.size > 0)) {
+    if (frame && !isOurs) {
       const { seq, sessionID, batchSeq, kind, message } = frame
       this.changes.emit({ fileKey, seq, sessionID, batchSeq, kind, message })
     }
@@ -506,6 +549,7 @@ export class PageFiles {
   dispose(): void {
     for (const file of this.#files.values()) {
       clearTimeout(file.updatedAtTimer)
+      this.#unfollow(file)
       file.lock?.release()
     }
   }

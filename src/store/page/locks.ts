@@ -24,7 +24,65 @@ export async function lockFile(fileKey: string): Promise<FileLock | null> {
       .catch((error) =>
         error?.name === 'AbortError' || error?.name === 'TimeoutError' ? resolve(null) : reject(error),
       )
+    // a page that only looks at the file steps back
+    const channel = new BroadcastChannel(ASKED)
+    channel.postMessage(fileKey)
+    channel.close()
   })
+}
+
+/** Pages that want to edit a file tell the others its key here. */
+const ASKED = 'mirelo:files'
+
+/**
+ * Holds a file whenever no page of the browser edits it: `taken` runs with each turn, `left` before another page gets it.
+ * Answers what ends that. Of several pages that only look at a file one has it.
+ */
+export function holdWhileUnedited(
+  fileKey: string,
+  { taken, left }: { taken(): Promise<void>; left(): Promise<void> },
+): () => void {
+  if (typeof navigator === 'undefined' || !navigator.locks) {
+    void taken()
+    return () => void left()
+  }
+  const leaving = new AbortController()
+  const { signal } = leaving
+  const turn = async () => {
+    let stepBack = () => {}
+    const wanted = new Promise<void>((resolve) => {
+      stepBack = resolve
+    })
+    const channel = new BroadcastChannel(ASKED)
+    channel.onmessage = ({ data }) => data === fileKey && stepBack()
+    signal.addEventListener('abort', stepBack)
+    try {
+      // whoever waits to edit it comes first
+      const { pending = [] } = await navigator.locks.query()
+      if (signal.aborted || pending.some(({ name }) => name === lockName(fileKey))) return
+      await taken()
+      await wanted
+      await left()
+    } finally {
+      signal.removeEventListener('abort', stepBack)
+      channel.close()
+    }
+  }
+  navigator.locks
+    .request(`mirelo:viewed:${fileKey}`, { signal }, async () => {
+      while (!signal.aborted) await navigator.locks.request(lockName(fileKey), { signal }, turn)
+    })
+    .catch((error) => {
+      if (!signal.aborted) console.error(`[store] ${fileKey} isn't followed`, error)
+    })
+  return () => leaving.abort()
+}
+
+/** Whether a page of the browser has the file. */
+export async function isHeld(fileKey: string): Promise<boolean> {
+  if (typeof navigator === 'undefined' || !navigator.locks) return false
+  const { held = [] } = await navigator.locks.query()
+  return held.some(({ name }) => name === lockName(fileKey))
 }
 
 /** Resolves once no page edits the file any more; another one may be quicker then. */

@@ -1,43 +1,84 @@
 import { useEffect, useMemo, useState } from 'react'
+import { intentFromLink } from '../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
+import { isWebGuest } from '../../account/web-session.ts'
 import { ToastHost, TooltipManager } from '../../design/index.ts'
 import { PresentationView } from '../../present/PresentationView.tsx'
 import { SharePrototypeDialog } from '../../present/SharePrototypeDialog.tsx'
 import { storePresentationSource } from '../../present/store-source.ts'
 import { fonts } from '../fonts/index.ts'
+import { editorBridge } from './adoption.ts'
 import { mark } from './marks.ts'
 
-/** Whether this person may only play the file. Null while a viewer's rights are asked for; everybody else edits at once. */
+/**
+ * Whether this person may only play the file, now and whenever that changes. Null while a viewer's rights are asked for;
+ * everybody else edits at once.
+ */
 export function usePrototypeOnly(fileKey: string | null): boolean | null {
   const [answer, setAnswer] = useState<{ fileKey: string; only: boolean | null } | null>(null)
   useEffect(() => {
     if (!fileKey) return
     let wanted = true
-    const say = (only: boolean | null) => wanted && setAnswer({ fileKey, only })
+    const say = (only: boolean | null) =>
+      wanted &&
+      setAnswer((last) => (last?.fileKey === fileKey && last.only === only ? last : { fileKey, only }))
     const { multiplayer } = getStoreClient()
+    let isTold = false
+    const stop = multiplayer.watch(({ fileKey: key, state }) => {
+      if (key !== fileKey || state.connection !== 'live' || state.prototypeOnly === undefined) return
+      isTold = true
+      say(state.prototypeOnly)
+    })
     const ask = async () => {
       const { shared, role } = await multiplayer.fileState(fileKey)
-      if (!shared || role !== 'viewer') return
+      if (!shared || role !== 'viewer' || isTold) return
       say(null)
       const info = await multiplayer.fileInfo(fileKey)
-      say(info.access.prototypeOnly === true)
+      if (!isTold) say(info.access.prototypeOnly === true)
     }
-    ask().catch(() => say(false))
+    ask().catch(() => isTold || say(false))
     return () => {
       wanted = false
+      stop()
     }
   }, [fileKey])
   return answer?.fileKey === fileKey ? answer.only : false
 }
 
+/** The screen that the link leads to by which somebody opened the file; undefined while nobody knows. */
+function useLinkedScreen(fileKey: string): string | null | undefined {
+  const [screen, setScreen] = useState<string | null | undefined>(
+    // a browser's page has its link in its address
+    () => (editorBridge() ? undefined : (intentFromLink(location.href).nodeId ?? null)),
+  )
+  useEffect(() => {
+    if (!editorBridge()) return
+    getStoreClient()
+      .multiplayer.takeOpenIntent(fileKey)
+      .then(
+        (intent) => setScreen(intent?.nodeId ?? null),
+        () => setScreen(null),
+      )
+  }, [fileKey])
+  return screen
+}
+
 /** All that somebody sees who was given a prototype and not its file. */
 export function PrototypeOnly({ fileKey }: { fileKey: string }) {
   const source = useMemo(() => storePresentationSource(fileKey), [fileKey])
+  const screen = useLinkedScreen(fileKey)
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   useEffect(() => mark('ready'), [])
   return (
     <>
-      <PresentationView source={source} fonts={fonts} onShare={(screen) => setShared({ screen })} />
+      {screen !== undefined && (
+        <PresentationView
+          source={source}
+          node={screen ?? undefined}
+          fonts={fonts}
+          onShare={isWebGuest() ? undefined : (screen) => setShared({ screen })}
+        />
+      )}
       {shared && (
         <SharePrototypeDialog fileKey={fileKey} nodeId={shared.screen} onClose={() => setShared(null)} />
       )}

@@ -81,7 +81,6 @@ export const prototype: Catalogue = {
   'UI hidden. Use the options button in the corner, or {key}, to show it again.':
     'Arayüz gizlendi. Yeniden göstermek için köşedeki seçenekler düğmesini ya da {key} tuşlarını kullan.',
   "Comments aren't available in this app": 'Bu uygulamada yorumlar kullanılamıyor',
-  "The link couldn't be copied": 'Bağlantı kopyalanamadı',
   Device: 'Cihaz',
   Options: 'Seçenekler',
   'Open in editor': 'Düzenleyicide aç',

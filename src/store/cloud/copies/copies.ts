@@ -29,7 +29,7 @@ export interface CopiesHost {
   /** Null for a file that isn't here any more. */
   name(fileKey: string): string | null
   editorType(fileKey: string): EditorType | undefined
-  isOpen(fileKey: string): boolean
+  isOpen(fileKey: string): Promise<boolean>
   /** The images of a new copy come behind it. */
   follow(fileKey: string, document: Message): Promise<void>
   /** A tab may wait for the copy already. */
@@ -144,7 +144,7 @@ export class Copies {
   async refill(fileKey: string): Promise<void> {
     const { links, host } = this
     const record = links.record(fileKey)
-    const isFree = async () => !(await links.hasUnsent(fileKey)) && !host.isOpen(fileKey)
+    const isFree = async () => !(await links.hasUnsent(fileKey)) && !(await host.isOpen(fileKey))
     if (!record || !(await isFree())) return
     const { seq, message, document } = await this.#read(record.key)
     // somebody may have opened it meanwhile

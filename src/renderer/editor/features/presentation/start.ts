@@ -1,5 +1,6 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
+import { playerAddress } from '../../../present/link.ts'
 import { messageOf } from '../../../reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { handOverPresentation } from './source.ts'
@@ -48,10 +49,9 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
       return
     }
     if (opened) {
-      const query = [`file=${encodeURIComponent(fileKey)}`, `page=${encodeURIComponent(page)}`]
-      if (node) query.push(`node=${encodeURIComponent(node)}`)
+      const address = await playerAddress(fileKey, { page, node })
       opened.opener = null
-      opened.location.href = `${location.pathname}?present&${query.join('&')}`
+      opened.location.href = address
     }
     return
   }
@@ -59,13 +59,4 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
   // what has played beside the canvas goes on in full
   if (!preview && previewKept?.page === page) handOverPresentation(ed, page)
   ed.ui.set({ presenting: { page, node: node ?? null }, ...(!preview && { previewKept: null }) })
-}
-
-/** The address under which a flow begins by itself. */
-export function flowLink(ed: EditorController, frame: string): string {
-  const query = new URLSearchParams()
-  if (ed.source.fileKey) query.set('file', ed.source.fileKey)
-  query.set('page', ed.store.page)
-  query.set('starting-point-node-id', frame.replace(':', '-'))
-  return `${location.origin}${location.pathname}?present&${query}`
 }

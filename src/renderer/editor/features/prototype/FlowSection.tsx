@@ -2,19 +2,11 @@ import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { nextFlowName } from '../../../../shared/prototype/interactions.ts'
 import { keyBetween, type PrototypeStartingPoint } from '../../../../shared/schema/index.ts'
-import {
-  IconButton,
-  PanelSection,
-  Select,
-  showToast,
-  TextInput,
-  ToggleIconButton,
-  useT,
-} from '../../../design/index.ts'
+import { IconButton, PanelSection, Select, TextInput, ToggleIconButton, useT } from '../../../design/index.ts'
+import { copyPrototypeLink } from '../../../present/link.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { ForEditors } from '../../panel/ForEditors.tsx'
 import { exitToCanvas } from '../../panel/handlers.ts'
-import { flowLink } from '../presentation/start.ts'
 import type { PageFrame } from './layers.ts'
 import { Rows } from './Row.tsx'
 
@@ -47,11 +39,7 @@ export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: read
     )
   }
 
-  const copyLink = () =>
-    navigator.clipboard.writeText(flowLink(ed, frame.guid)).then(
-      () => showToast({ message: t('Link copied to clipboard') }),
-      () => showToast({ kind: 'error', message: t('Couldn’t copy the link') }),
-    )
+  const { fileKey } = ed.source
   const move = (to: string) => {
     if (to === frame.guid) return
     ed.batch('Edit flow starting point', () => {
@@ -65,9 +53,12 @@ export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: read
       title={t('Flow starting point')}
       actions={
         <>
-          {/* the desktop application's own address leads nobody else anywhere */}
-          {typeof window.quorix !== 'object' && (
-            <IconButton icon="24.link" label={t('Copy flow link')} onClick={copyLink} />
+          {fileKey && (
+            <IconButton
+              icon="24.link"
+              label={t('Copy flow link')}
+              onClick={() => void copyPrototypeLink(fileKey, frame.guid)}
+            />
           )}
           <ForEditors>
             <IconButton

@@ -1,5 +1,6 @@
 import { intentFromLink } from '../../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
+import { playerAddress } from '../../../present/link.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { land } from '../../links/follow.ts'
@@ -17,7 +18,11 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
   if (own?.nodeId) land(ed, own.nodeId)
   const ready = intent.devMode === 'ready'
   if (ready || intent.mode === 'dev') runEditorCommand(ed, 'view.dev-mode')
-  else if (intent.mode === 'proto') runEditorCommand(ed, 'view.present')
+  else if (intent.mode === 'proto') {
+    // browsers open no window unasked
+    if (editorBridge()) runEditorCommand(ed, 'view.present')
+    else return location.replace(await playerAddress(fileKey, { 'node-id': intent.nodeId }))
+  }
   if (ready) ed.ui.set({ readyOpen: true })
   if (intent.commentId) await showThread(ed, intent.commentId)
 }

@@ -1,0 +1,38 @@
+import { t } from '../../shared/i18n/index.ts'
+import { linkWith } from '../../shared/shared-link.ts'
+import { getStoreClient } from '../../store/page/index.ts'
+import { showToast } from '../design/index.ts'
+import { messageOf } from '../reads.ts'
+
+/** The link by which others play a file's prototype, from one of its screens on. */
+async function prototypeLink(fileKey: string, screen: string | null): Promise<string> {
+  const { multiplayer } = getStoreClient()
+  if (!(await multiplayer.fileState(fileKey)).shared)
+    throw new Error(t('Share this file from the editor first. Then people can open its prototype.'))
+  const { link } = await multiplayer.fileInfo(fileKey)
+  return linkWith(link, { mode: 'proto', ...(screen && { nodeId: screen }) })
+}
+
+export async function copyPrototypeLink(fileKey: string, screen: string | null): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(await prototypeLink(fileKey, screen))
+    showToast({ message: t('Link copied to clipboard') })
+  } catch (error) {
+    showToast({
+      kind: 'error',
+      message: t('Couldn’t copy the link: {error}', { error: messageOf(error) }),
+    })
+  }
+}
+
+/** The address of a player in a browser. A shared file's own key opens it for others too. */
+export async function playerAddress(
+  fileKey: string,
+  query: Record<string, string | undefined>,
+): Promise<string> {
+  const { key } = await getStoreClient().multiplayer.fileState(fileKey)
+  const rest = Object.entries(query).flatMap(([name, value]) =>
+    value ? [`&${name}=${encodeURIComponent(value)}`] : [],
+  )
+  return `${location.pathname}?present&file=${encodeURIComponent(key ?? fileKey)}${rest.join('')}`
+}
