@@ -692,13 +692,15 @@ export interface MotionCalls {
     timeUs: number,
     scale: number,
     options?: MotionFrameOptions,
-  ): EnginePixels | null
+  ): (EnginePixels & { lacking?: Lacking }) | null
+  /** Nothing more is asked for an export: its copy of the document goes. */
+  motionRunEnded(run: number): void
 }
 
 export interface MotionFrameOptions {
   /** Draws with what is there, else 'busy' is answered while something is on its way. */
   allowPending?: boolean
-  /** A number per export: all that it asks for shows the document as it was at the first. */
+  /** A number per export: all that it asks for shows the document as it was at the first, until `motionRunEnded`. */
   run?: number
   /** As films need it: on white, with even sides. */
   film?: boolean

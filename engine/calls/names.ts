@@ -177,6 +177,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   motionSamples: () => null,
   motionRaster: () => null,
   motionRenderFrame: () => null,
+  motionRunEnded: nothing,
   presentStart: status,
   presentStop: nothing,
   presentState: () => null,

@@ -1,5 +1,5 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import { startLookInNode } from '../look/fixture.ts'
 
@@ -86,4 +86,33 @@ test('the canvas stands still meanwhile, and the frames of one export know nothi
     [0, 255],
     [0, 0],
   ])
+})
+
+test('an export keeps its copy of the document however long its sounds take, and lets it go at its end', () => {
+  vi.useFakeTimers()
+  try {
+    const engine = scene()
+    const width = () => engine.motionShapes('1:1', 7)![1]!.width
+    expect(width()).toBe(100)
+    engine.setProps(['1:2'], { size: { x: 60, y: 50 } })
+    vi.advanceTimersByTime(60_000)
+    expect(width()).toBe(100)
+    engine.motionRunEnded(7)
+    expect(engine.stats()).toMatchObject({ twins: 0 })
+    expect(width()).toBe(60)
+    engine.motionRunEnded(7)
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
+test('a frame tells which pictures it was drawn without', () => {
+  const engine = scene()
+  const missing = { hash: Array.from({ length: 20 }, () => 9), name: 'photo.png' }
+  engine.setProps(['1:3'], { fillPaints: [{ type: 'IMAGE', image: missing, imageScaleMode: 'FILL' }] })
+  engine.imageFailed('09'.repeat(20))
+  const frame = engine.motionRenderFrame('1:1', 0, 1, { allowPending: true })
+  expect(frame!.lacking).toEqual({ images: 1, texts: 0 })
+  engine.setProps(['1:3'], { fillPaints: [] })
+  expect(engine.motionRenderFrame('1:1', 0, 1, { allowPending: true })).not.toHaveProperty('lacking')
 })

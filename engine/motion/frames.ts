@@ -1,11 +1,11 @@
 import type { Canvas } from 'canvaskit-wasm'
-import type { EnginePixels, ExportResult, MotionFrameOptions } from '../engine.ts'
+import type { EnginePixels, ExportResult, Lacking, MotionFrameOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import { pendingPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
 import { admitPictures } from '../look/pictures.ts'
-import { exportNodes, waitsForFont } from '../out/exports.ts'
+import { exportNodes, lackingIn, waitsForFont } from '../out/exports.ts'
 import { shareExportImages } from '../out/images.ts'
 import { drawPixels, pictureLook, pictureSize } from '../out/pixels.ts'
 import { shownLayers, shownPaints } from '../out/target.ts'
@@ -21,7 +21,7 @@ export function renderFrame(
   timeUs: number,
   scale: number,
   { allowPending = false, run, film = false, into }: MotionFrameOptions = {},
-): EnginePixels | 'busy' | null {
+): (EnginePixels & { lacking?: Lacking }) | 'busy' | null {
   const twin = twinFor(live, root, run ?? null)
   if (!twin || !(scale > 0)) return null
   const { it, design, pose } = twin
@@ -44,7 +44,9 @@ export function renderFrame(
   }
   // the writers of films and pictures expect sRGB, whatever the document's colours are
   const draw = (canvas: Canvas) => hooks.paint(canvas, design, pictureLook(it, scale))
-  return drawPixels(box, width, height, film ? WHITE : null, false, draw, into)
+  const picture = drawPixels(box, width, height, film ? WHITE : null, false, draw, into)
+  const lacking = lackingIn(it, [design])
+  return picture && lacking ? { ...picture, lacking } : picture
 }
 
 /** Layers in a still format, as they are at a time of the first one's timeline. */

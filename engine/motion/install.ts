@@ -20,7 +20,7 @@ import { type MotionView, Pose } from './pose.ts'
 import { motionResolved } from './resolved.ts'
 import { motionSamples } from './samples.ts'
 import { motionRaster, motionShapes } from './shapes.ts'
-import { twinsOf } from './twin.ts'
+import { endRun, twinsOf } from './twin.ts'
 
 /** Fields of layers that say something about motion. */
 const ABOUT: readonly (keyof NodeChange)[] = [
@@ -116,6 +116,7 @@ const motionCalls = {
   motionRaster,
   // the wrapper turns the word into a flag
   motionRenderFrame: (it, ...args) => renderFrame(it, ...args) as EnginePixels | null,
+  motionRunEnded: endRun,
 } satisfies Calls
 
 /** What leaves the engine without a time shows the design itself, and so does what other parts store of it. */

@@ -14,7 +14,7 @@ interface Twin {
   page: string
   /** What the document was when it was made. */
   edits: number
-  /** The export that it belongs to: all of its frames show the document as it was at the first. */
+  /** The export that it belongs to: all of its frames show the document as it was at the first, however long it takes. */
   run: number | null
   timer: ReturnType<typeof setTimeout>
 }
@@ -57,14 +57,18 @@ export function twinFor(
   const { it, timer } = twin
   clearTimeout(timer)
   const own = twin
-  twin.timer = setTimeout(() => drop(live, (one) => one === own), UNUSED_MS)
-  // nobody waits for it in tests and scripts
-  ;(twin.timer as { unref?(): void }).unref?.()
+  if (run === null) {
+    twin.timer = setTimeout(() => drop(live, (one) => one === own), UNUSED_MS)
+    // nobody waits for it in tests and scripts
+    ;(twin.timer as { unref?(): void }).unref?.()
+  }
   const design = it.doc.node(root)
   if (!design) return null
   it.layOutAround(design)
   return { it, design, pose: it.doc.pose as Pose }
 }
+
+export const endRun = (live: EngineInstance, run: number) => drop(live, (one) => one.run === run)
 
 function drop(live: EngineInstance, goes: (twin: Twin) => boolean) {
   const all = twins.get(live)

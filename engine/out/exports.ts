@@ -74,7 +74,7 @@ export function exportNodes(
 }
 
 /** What is drawn without, since it didn't come in time or can't be read. */
-function lackingIn(instance: EngineInstance, drawn: readonly Layer[]): Lacking | null {
+export function lackingIn(instance: EngineInstance, drawn: readonly Layer[]): Lacking | null {
   const images = picturesOf(drawn).filter((hash) => !pictureOf(hash)?.held && !exportImageOf(instance, hash))
   const texts = [...shownLayers(drawn)].filter(waitsForFont)
   return images.length || texts.length ? { images: images.length, texts: texts.length } : null

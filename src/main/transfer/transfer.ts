@@ -1,6 +1,6 @@
 /** Files that come from the disk and go there, with the system's dialogs. */
 import { existsSync } from 'node:fs'
-import { mkdir, open, rm, writeFile } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
 import type { ImportAnswer, PreviewParts } from '../../shared/calls/files.ts'
 import { planExportPaths, splitExt } from '../../shared/export/paths.ts'
@@ -13,6 +13,7 @@ import type { AppWindow, View } from '../platform/types.ts'
 import type { StoreHost } from '../store-host.ts'
 import { askFlush } from '../tabs/flush.ts'
 import type { TabManager } from '../tabs/manager.ts'
+import { writeWhole } from './whole-file.ts'
 
 export interface TransferNeeds {
   store: StoreHost
@@ -160,7 +161,7 @@ export async function exportOneAsset(
   const format = FORMATS[extension.toLowerCase()]
   const filters = format ? [{ name: format, extensions: [extension.slice(1)] }] : []
   const saved = await needs.files.save(window, { title: t('Export'), name, filters }, (path) =>
-    writeFile(path, file.bytes),
+    writeWhole(path, file.bytes, { replaces: true }),
   )
   return saved ? { paths: [saved.path] } : { cancelled: true }
 }
@@ -195,15 +196,6 @@ export async function writeAsset(page: View, path: string, bytes: Uint8Array): P
   places.delete(path)
   await mkdir(dirname(path), { recursive: true })
   // the place was free when it was chosen: what has come there since is somebody else's
-  const file = await open(path, 'wx')
-  try {
-    await file.writeFile(bytes)
-  } catch (error) {
-    // half a picture would pass for a whole one
-    await rm(path, { force: true }).catch(() => {})
-    throw error
-  } finally {
-    await file.close()
-  }
+  await writeWhole(path, bytes)
   return true
 }

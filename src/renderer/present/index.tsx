@@ -1,6 +1,6 @@
 /** A page of its own for one prototype: `?present&file=KEY&page=…&node=…`. */
 import { useState } from 'react'
-import { isWebGuest } from '../account/web-session.ts'
+import { isWebVisitor } from '../account/web-session.ts'
 import { EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
 import { fonts } from '../editor/fonts/index.ts'
 import { PresentationView } from './PresentationView.tsx'
@@ -42,7 +42,7 @@ export default function PresentRoute() {
           urlOptions={options}
           fonts={fonts}
           onOpenEditor={() => openEditor(fileKey(), page)}
-          onShare={isWebGuest() ? undefined : (screen) => setShared({ screen })}
+          onShare={isWebVisitor() ? undefined : (screen) => setShared({ screen })}
         />
       ) : (
         <EmptyState size="page" icon="24.play" title={t('No file to present.')} />

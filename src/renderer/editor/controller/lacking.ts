@@ -3,10 +3,8 @@ import type { Lacking } from '../../../shared/export/pipeline.ts'
 import { tp } from '../../../shared/i18n/index.ts'
 import { showToast } from '../../design/index.ts'
 
-/** Says what an exported file lacks, in place of the word that all went well. False when it lacks nothing. */
-export function tellLacking(lacking: Lacking | undefined): boolean {
-  if (!lacking) return false
-  const { images, texts } = lacking
+/** What an exported file lacks, in words; empty when it lacks nothing. */
+export function lackingText({ images, texts }: Lacking): string {
   const sentences = [
     images > 0 &&
       tp(
@@ -21,6 +19,12 @@ export function tellLacking(lacking: Lacking | undefined): boolean {
         "The fonts of {n} texts couldn't be loaded, so they're drawn in others.",
       ),
   ]
-  showToast({ kind: 'error', message: sentences.filter(Boolean).join(' '), duration: timing.toastLong })
+  return sentences.filter(Boolean).join(' ')
+}
+
+/** Says what an exported file lacks, in place of the word that all went well. False when it lacks nothing. */
+export function tellLacking(lacking: Lacking | undefined): boolean {
+  if (!lacking) return false
+  showToast({ kind: 'error', message: lackingText(lacking), duration: timing.toastLong })
   return true
 }

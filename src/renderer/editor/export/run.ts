@@ -36,11 +36,14 @@ function watched(end = new AbortController()) {
   }
 }
 
-/** False when there is nothing to save, or the user thinks better of it; what goes wrong is told. */
-export const saveExported = (ed: EditorController, files: readonly ExportedFile[]): Promise<boolean> =>
+/** The names of the files; null when there is nothing to save, or the user thinks better of it. What goes wrong is told. */
+export const saveExported = (
+  ed: EditorController,
+  files: readonly ExportedFile[],
+): Promise<readonly string[] | null> =>
   saveFiles(ed, files).catch((error: Error) => {
     tellError(t('Couldn’t save the exported files: {error}', { error: failureText(error) ?? '' }))
-    return false
+    return null
   })
 
 /** Draws the layers and saves what came out. False when nothing was saved: whoever asked may ask again, or end it. */
@@ -66,7 +69,7 @@ export async function exportItems(
         : t("Couldn't export {n} files", { n: failed.length }),
     )
   }
-  const saved = await saveExported(ed, files)
+  const saved = (await saveExported(ed, files)) !== null
   if (saved && failed.length === 0) tellLacking(lacking)
   return saved
 }

@@ -6,22 +6,29 @@ import type { EditorController } from '../controller/controller.ts'
 import { editorBridge } from '../route/adoption.ts'
 import type { ExportedFile } from './render.ts'
 
-/** To a place that the user chooses: a file, or a folder for several. False when there is none, or he thinks better of it. */
+/**
+ * To a place that the user chooses: a file, or a folder for several. Answers the names that they have there; null when
+ * there are none, or the user thinks better of it.
+ */
 export async function saveFiles(
   ed: Pick<EditorController, 'ui'>,
   files: readonly ExportedFile[],
-): Promise<boolean> {
-  if (files.length === 0) return false
+): Promise<readonly string[] | null> {
+  if (files.length === 0) return null
   const bridge = editorBridge()
-  if (bridge) return !('cancelled' in (await bridge.files.exportAssets([...files])))
+  if (bridge) {
+    const answer = await bridge.files.exportAssets([...files])
+    return 'cancelled' in answer ? null : answer.paths.map((path) => path.split(/[/\\]/).at(-1)!)
+  }
   const paths = planExportPaths(files.map(({ name }) => name))
   if (files.length === 1) {
     const name = paths[0]!.split('/').pop()!
     downloadBytes(files[0]!.bytes, name, exportMime(name))
-  } else {
-    const archive = zipStored(files.map(({ bytes }, at) => ({ name: paths[at]!, bytes })))
-    const { fileName } = ed.ui.get()
-    downloadBytes(archive, `${fileName ? safeFileName(fileName) : 'Export'}.zip`, 'application/zip')
+    return [name]
   }
-  return true
+  const archive = zipStored(files.map(({ bytes }, at) => ({ name: paths[at]!, bytes })))
+  const { fileName } = ed.ui.get()
+  const name = `${fileName ? safeFileName(fileName) : 'Export'}.zip`
+  downloadBytes(archive, name, 'application/zip')
+  return [name]
 }

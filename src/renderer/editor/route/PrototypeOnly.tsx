@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { intentFromLink } from '../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
-import { isWebGuest } from '../../account/web-session.ts'
+import { isWebVisitor } from '../../account/web-session.ts'
 import { ToastHost, TooltipManager } from '../../design/index.ts'
 import { PresentationView } from '../../present/PresentationView.tsx'
 import { SharePrototypeDialog } from '../../present/SharePrototypeDialog.tsx'
@@ -76,7 +76,7 @@ export function PrototypeOnly({ fileKey }: { fileKey: string }) {
           source={source}
           node={screen ?? undefined}
           fonts={fonts}
-          onShare={isWebGuest() ? undefined : (screen) => setShared({ screen })}
+          onShare={isWebVisitor() ? undefined : (screen) => setShared({ screen })}
         />
       )}
       {shared && (

@@ -142,6 +142,11 @@ export const motion: Catalogue = {
     '{names} içindeki bazı görünümler yalnızca videolarda ve GIF’lerde yer alır',
   'The video has no sound': 'Videonun sesi yok',
   'this device can’t write it': 'bu cihaz sesi yazamıyor',
+  '{names} can’t be played': '{names} çalınamıyor',
+  'Its sound is in the Opus format, which some players can’t play. WebM plays in more of them':
+    'Sesi, bazı oynatıcıların çalamadığı Opus biçiminde. WebM daha fazla oynatıcıda çalışır',
+  'Saved {name}': '{name} kaydedildi',
+  'Saved {n} files': '{n} dosya kaydedildi',
   'This format isn’t supported on this device': 'Bu biçim bu cihazda desteklenmiyor',
   'An animation is already being exported': 'Zaten bir animasyon dışa aktarılıyor',
   'Exporting the animation…': 'Animasyon dışa aktarılıyor…',

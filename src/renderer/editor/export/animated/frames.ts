@@ -1,6 +1,7 @@
 import type { Engine } from '../../../../../engine/index.ts'
 import type { Frames, Picture } from '../../../../shared/export/animated/gif.ts'
 import { type FramePlan, frameUs } from '../../../../shared/export/animated/settings.ts'
+import type { Lacking } from '../../../../shared/export/pipeline.ts'
 import { READY_TIMEOUT_MS } from '../../../../shared/export/settings.ts'
 
 /** Lets the page go on. Timers of hidden windows come once a second; messages come at once. */
@@ -24,31 +25,47 @@ export interface FramesWanted {
   signal?: AbortSignal
 }
 
+export interface FramesOfEngine extends Frames {
+  /** What the frames so far were drawn without. */
+  readonly lacking: Lacking
+}
+
 /** The engine's pictures of a timeline; null when the first can't be drawn. Pictures and fonts get some time to arrive. */
 export async function framesOf(
   engine: Engine,
   { root, plan, scale, run, film, signal }: FramesWanted,
-): Promise<Frames | null> {
+): Promise<FramesOfEngine | null> {
   const goesOn = () => !signal?.aborted && !engine.destroyed
   const draw = (index: number, allowPending: boolean, into?: Picture['pixels']) =>
     engine.motionRenderFrame(root, frameUs(plan, index), scale, { allowPending, run, film, into })
-  const until = Date.now() + READY_TIMEOUT_MS
-  let first = draw(0, false)
-  while (!first && engine.motionRenderBusy && Date.now() < until && goesOn()) {
-    await new Promise((resolve) => setTimeout(resolve, 60))
-    if (goesOn()) first = draw(0, false)
+  const lacking = { images: 0, texts: 0 }
+  const isKnown = ({ images, texts }: Lacking = lacking) => images <= lacking.images && texts <= lacking.texts
+  const ready = async (index: number) => {
+    const until = Date.now() + READY_TIMEOUT_MS
+    let picture = draw(index, false)
+    while (!picture && engine.motionRenderBusy && Date.now() < until && goesOn()) {
+      await new Promise((resolve) => setTimeout(resolve, 60))
+      if (goesOn()) picture = draw(index, false)
+    }
+    if (!goesOn()) return null
+    picture ??= draw(index, true)
+    lacking.images = Math.max(lacking.images, picture?.lacking?.images ?? 0)
+    lacking.texts = Math.max(lacking.texts, picture?.lacking?.texts ?? 0)
+    return picture
   }
-  if (!goesOn()) return null
-  first ??= draw(0, true)
+  const first = await ready(0)
   if (!first) return null
   let last: { index: number; picture: Picture } = { index: 0, picture: first }
   return {
     count: plan.frames,
+    lacking,
     async at(index) {
       if (!goesOn()) return null
       if (last.index === index) return last.picture
       await nextTurn()
-      const picture = goesOn() ? draw(index, true, last.picture.pixels) : null
+      let picture = goesOn() ? draw(index, true, last.picture.pixels) : null
+      // something shows for the first time here
+      if (picture && !isKnown(picture.lacking)) picture = await ready(index)
       if (picture) last = { index, picture }
       return picture
     },

@@ -8,7 +8,8 @@ import {
 import { t } from '../../../../shared/i18n/index.ts'
 import type { TimelineModel } from '../../../../shared/motion/model.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { framesOf, nextTurn } from './frames.ts'
+import { lackingText } from '../../controller/lacking.ts'
+import { type FramesWanted, framesOf, nextTurn } from './frames.ts'
 import { mixSound } from './sound.ts'
 
 export interface AnimatedJob {
@@ -64,6 +65,31 @@ async function render(
     notes.push(t('Videos are at most {n} pixels wide and high: it became smaller', { n: MOST_VIDEO_SIDE }))
   }
   const run = ++runs
+  try {
+    return await drawn(
+      ed,
+      { root, name, settings, model, plan, scale, run, fps, isVideo, notes },
+      { onFrame, signal },
+    )
+  } finally {
+    if (!engine.destroyed) engine.motionRunEnded(run)
+  }
+}
+
+async function drawn(
+  ed: EditorController,
+  job: AnimatedJob &
+    Pick<FramesWanted, 'plan' | 'scale' | 'run'> & {
+      model: TimelineModel
+      fps: number
+      isVideo: boolean
+      notes: string[]
+    },
+  { onFrame = () => {}, signal }: Watching,
+): Promise<AnimatedFile> {
+  const { engine } = ed
+  const { root, name, settings, model, plan, scale, run, fps, isVideo, notes } = job
+  const { format } = settings
   const failed = (): AnimatedFile => ({
     error: signal?.aborted ? t('Export cancelled') : t('Couldn’t draw the animation'),
   })
@@ -73,14 +99,13 @@ async function render(
   if (!frames) return failed()
   const told = (done: number) => onFrame(done, plan.frames)
 
-  if (format === 'GIF') {
-    const bytes = await encodeGif(frames, { fps, loop: settings.loop }, told)
-    return bytes ? { bytes, notes } : failed()
+  const made = (bytes: Uint8Array | null): AnimatedFile => {
+    const lacks = lackingText(frames.lacking)
+    return bytes ? { bytes, notes: lacks ? [...notes, lacks] : notes } : failed()
   }
-  if (isVideo) {
-    const file = await video(ed, model, settings, frames, told, notes)
-    return file ? { bytes: file, notes } : failed()
-  }
+
+  if (format === 'GIF') return made(await encodeGif(frames, { fps, loop: settings.loop }, told))
+  if (isVideo) return made(await video(ed, model, settings, frames, told, notes))
   const { vectorFile, vectorScene } = await import('./vector.ts')
   const found = await vectorScene(engine, { ...wanted, format: format === 'SVG' ? 'SVG' : 'LOTTIE' }, onFrame)
   if (!found) return failed()
@@ -90,7 +115,7 @@ async function render(
     notes.push(t('Some of what {names} shows is only in videos and GIFs', { names }))
   }
   await nextTurn()
-  return { bytes: await vectorFile(found, format, name, scale), notes }
+  return made(await vectorFile(found, format, name, scale))
 }
 
 async function video(
@@ -102,14 +127,22 @@ async function video(
   notes: string[],
 ): Promise<Uint8Array | null> {
   const silent = t('The video has no sound')
-  const sound = await mixSound(ed, model).catch((error: Error) => {
+  const { sound, lost } = await mixSound(ed, model).catch((error: Error) => {
     notes.push(`${silent}: ${error.message}`)
-    return null
+    return { sound: null, lost: [] }
   })
+  if (lost.length) {
+    const unheard = t('{names} can’t be played', { names: lost.join(', ') })
+    notes.push(sound ? unheard : `${silent}: ${unheard}`)
+  }
   const { encodeVideo, UnsupportedFormat } = await import('./video.ts')
   try {
     const made = await encodeVideo(frames, settings, sound, onFrame)
     if (made?.isMuted) notes.push(`${silent}: ${t('this device can’t write it')}`)
+    else if (made?.sound === 'opus' && settings.format === 'MP4')
+      notes.push(
+        t('Its sound is in the Opus format, which some players can’t play. WebM plays in more of them'),
+      )
     return made && made.bytes
   } catch (error) {
     if (error instanceof UnsupportedFormat) throw new Error(t('This format isn’t supported on this device'))

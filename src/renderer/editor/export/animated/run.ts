@@ -1,5 +1,5 @@
 import { animatedFileName } from '../../../../shared/export/animated/settings.ts'
-import { t } from '../../../../shared/i18n/index.ts'
+import { t, tp } from '../../../../shared/i18n/index.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { mayExport } from '../access.ts'
@@ -44,9 +44,12 @@ export async function exportAnimated(ed: EditorController, jobs: readonly Animat
     dismissToast(toast)
     if (end.signal.aborted) return false
     for (const error of errors) showToast({ kind: 'error', message: error })
-    const saved = files.length > 0 && (await saveExported(ed, files))
-    if (saved) for (const note of notes) showToast({ message: note, duration: NOTE_MS })
-    return saved
+    const saved = await saveExported(ed, files)
+    if (!saved) return false
+    const [name = ''] = saved
+    showToast({ message: tp(saved.length, 'Saved {name}', 'Saved {n} files', { name }) })
+    for (const note of notes) showToast({ message: note, duration: NOTE_MS })
+    return true
   } finally {
     dismissToast(toast)
     done()

@@ -14,6 +14,8 @@ export class UnsupportedFormat extends Error {}
 
 export interface Video {
   bytes: Uint8Array
+  /** How its sound is written; null for a silent one. */
+  sound: AudioCodec | null
   /** Its sound couldn't be written. */
   isMuted: boolean
 }
@@ -98,5 +100,5 @@ export async function encodeVideo(
     await output.cancel().catch(() => {})
     throw error
   }
-  return { bytes: new Uint8Array(target.buffer!), isMuted: sound !== null && !voice }
+  return { bytes: new Uint8Array(target.buffer!), sound: voice, isMuted: sound !== null && !voice }
 }

@@ -250,5 +250,5 @@ export async function exportAndSavePosts(
     // somebody may be drawing by now
     if (canWritePosts(ed) && (await ed.whenFree())) markExported(ed, editorWriter(ed), result.exported)
   }
-  return { saved, result }
+  return { saved: saved !== null, result }
 }

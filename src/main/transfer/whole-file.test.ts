@@ -1,0 +1,35 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { writeWhole } from './whole-file.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'whole-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+test('a file that is being written has no name yet', async () => {
+  const path = join(folder, 'film.mp4')
+  const bytes = new Uint8Array(96 << 20).fill(7)
+  let isDone = false
+  const sizes = new Set<number | undefined>()
+  const written = writeWhole(path, bytes).then(() => {
+    isDone = true
+  })
+  while (!isDone) {
+    sizes.add(statSync(path, { throwIfNoEntry: false })?.size)
+    await new Promise((next) => setImmediate(next))
+  }
+  await written
+  sizes.add(statSync(path).size)
+  expect([...sizes]).toEqual([undefined, bytes.length])
+})
+
+test('takes nobody’s name unless it is to replace them, and leaves nothing beside it', async () => {
+  const path = join(folder, 'card.png')
+  writeFileSync(path, 'mine')
+  await expect(writeWhole(path, Uint8Array.of(1))).rejects.toThrow('EEXIST')
+  expect(readFileSync(path, 'utf8')).toBe('mine')
+  await writeWhole(path, new TextEncoder().encode('new'), { replaces: true })
+  expect(readFileSync(path, 'utf8')).toBe('new')
+  expect(readdirSync(folder).sort()).toEqual(['card.png', 'film.mp4'])
+})
