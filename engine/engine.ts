@@ -495,7 +495,8 @@ export interface WriteCalls {
   /** Outlines them until the pointer moves over the canvas; the first is the one that counts as pointed at. */
   setHover(refs: readonly string[]): void
   setCurrentPage(page: string): Status
-  setFileKey(fileKey: string): void
+  /** `isLibrary`: what it says of publishing means something under that key. */
+  setFileKey(fileKey: string, isLibrary?: boolean): void
   /** For an engine that was made before its document was known; before that is loaded. */
   setSessionID(sessionID: number): void
   setViewerMode(on: boolean, options?: { devEdits?: boolean; inspect?: boolean }): void

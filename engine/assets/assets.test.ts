@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { COMPONENTS_DOCUMENT } from '../../src/renderer/editor/samples/components.ts'
 import { VARIABLES_DOCUMENT } from '../../src/renderer/editor/samples/variables.ts'
 import { buildCards, fill, find, run } from '../components/fixture.ts'
-import { OK } from '../engine.ts'
+import { E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { sha1 } from './sha1.ts'
 
@@ -367,4 +367,62 @@ test('a copied instance keeps changes of a library’s layer whose key is the in
   user.setProps([`I${button};2:2`], { fillPaints: red })
   run(user, 'DUPLICATE', { refs: ['2:2'] })
   expect(find(user, user.getSelection().refs[0]!, 'Icon').fillPaints).toMatchObject(red)
+})
+
+test('instances that are updated alone share their collection with the others, and doubles become one again', () => {
+  const a = libraryFile(0)
+  a.change(16)
+  const b = testEngine(documentOf(layer('9:1', '0:1', '!')))
+  b.importAssets(a.publish(), { libraryKey: 'A' })
+  const [card, , , , , collectionKey, variableKey] = a.keys as string[]
+  const collections = () => b.libraryUsage().filter(({ key }) => key === collectionKey)
+  const variables = () => b.libraryUsage().filter(({ key }) => key === variableKey)
+  a.change(24)
+  const renewed = b.importAssets(a.publish(), { libraryKey: 'A', asNew: true, keys: a.keys })
+  expect(renewed.assets.find(({ key }) => key === card)).toMatchObject({ created: true })
+  expect([collections(), variables()].map(({ length }) => length)).toEqual([1, 1])
+
+  // as earlier builds left them: a second collection with its own variable, which drives a layer
+  const [set, variable] = [collections()[0]!, variables()[0]!].map(
+    (copy) => b.it.doc.node(copy!.id as string)!,
+  )
+  const [otherSet, otherVariable] = [b.it.doc.newGuid(), b.it.doc.newGuid()]
+  b.it.steps.run('', () => {
+    b.it.doc.put({ ...set!.rec, guid: otherSet })
+    b.it.doc.put({ ...variable!.rec, guid: otherVariable, variableSetID: { guid: otherSet } })
+  })
+  const double = `${otherVariable.sessionID}:${otherVariable.localID}`
+  run(b, 'BIND_VARIABLE', { refs: ['9:1'], target: 'CORNER_RADIUS', variable: double })
+  expect([collections(), variables()].map(({ length }) => length)).toEqual([2, 2])
+  b.updateAssets(a.publish(), { libraryKey: 'A', keys: [card!] })
+  expect([collections(), variables()].map(({ length }) => length)).toEqual([1, 1])
+  // the one mode that is chosen reaches what the other collection drove
+  const { id: collection, modes } = b.variableCollections({ includeRemote: true })[0]!
+  run(b, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: modes[1]!.modeId })
+  expect(b.readNode('9:1')!.cornerRadius).toBe(16)
+})
+
+test('a key is the same whoever gives it, and whoever only looks at a file marks nothing in it', () => {
+  const [mine, theirs] = [5, 6].map((session) => {
+    const engine = testEngine(documentOf(layer('9:1', '0:1', '!', { type: 'SYMBOL' })), session)
+    engine.setFileKey('org-library')
+    return engine
+  }) as [TestEngine, TestEngine]
+  const key = keyOf(mine, '9:1')
+  expect([key.length, keyOf(theirs, '9:1')]).toEqual([40, key])
+  mine.setViewerMode(true)
+  expect(mine.markPublished([{ key, versionHash: 'x' }])).toBe(E_READONLY)
+  const change = { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: [{ guid: '9:1', name: 'x' }] } as const
+  expect(mine.applyChanges(change as never, 'system')).toBe(E_READONLY)
+})
+
+test('what is copied out of a file whose library is somebody else’s belongs to no library', () => {
+  const { engine, cards, keys, publish: publishAll } = libraryFile(0)
+  engine.setFileKey('copy', false)
+  publishAll()
+  const user = testEngine()
+  engine.setSelection([cards[0]!])
+  user.pasteKiwi(engine.encodeSelectionKiwi()!)
+  expect(copyOf(user, keys[0]!)).toBeUndefined()
+  expect(user.localAssets().length).toBeGreaterThan(0)
 })

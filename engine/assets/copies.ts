@@ -98,7 +98,8 @@ export class Copies {
     readonly it: EngineInstance,
     readonly libraryKey: string,
     readonly payloads: ReadonlyMap<string, Payload>,
-    readonly asNew = false,
+    /** Assets that get another copy, whatever the document has. */
+    readonly fresh: ReadonlySet<string> = new Set(),
   ) {
     this.#doc = it.doc
   }
@@ -121,7 +122,7 @@ export class Copies {
     const known = this.done.get(key)
     if (known) return known.node
     const payload = this.payloads.get(key)
-    const held = this.asNew ? null : this.find(key, payload?.libraryKey ?? libraryKey)
+    const held = this.fresh.has(key) ? null : this.find(key, payload?.libraryKey ?? libraryKey)
     if (held) {
       this.done.set(key, { node: held, created: false })
       return held
@@ -202,7 +203,7 @@ export class Copies {
     if (this.#renamed) return this.#renamed
     this.#renamed = { keys: new Map(), parts: new Map() }
     for (const { key, libraryKey, layers } of this.payloads.values()) {
-      const copy = this.asNew ? null : this.find(key, libraryKey)
+      const copy = this.fresh.has(key) ? null : this.find(key, libraryKey)
       if (copy && isRedirected(copy)) noteRenamed(layers, paired(layers, copy), this.#renamed)
     }
     return this.#renamed

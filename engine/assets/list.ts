@@ -5,11 +5,12 @@ import type { Calls } from '../calls/table.ts'
 import { variantsIn } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import { type AssetInfo, E_BUSY, OK } from '../engine.ts'
+import { type AssetInfo, E_BUSY, E_READONLY, OK } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import { byPlace, collectionsOf, internalCanvas, variablesOf } from '../variables/lists.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { versionHash } from './content.ts'
+import { sha1 } from './sha1.ts'
 
 export type AssetKind = 'COMPONENT' | 'COMPONENT_SET' | 'STYLE' | 'VARIABLE' | 'VARIABLE_COLLECTION'
 
@@ -95,7 +96,9 @@ function frameAround(node: DocNode): { containingFrame?: Record<string, string> 
   }
 }
 
-function newKey(): string {
+/** People who give an asset its key at the same moment make the same one. */
+function newKey({ fileKey }: EngineInstance, { key }: DocNode): string {
+  if (fileKey) return sha1(`${fileKey}|${key}`)
   const bytes = crypto.getRandomValues(new Uint8Array(20))
   return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }
@@ -106,7 +109,7 @@ export function ensureKeys(it: EngineInstance, ids?: readonly string[]) {
   const mayWrite = !it.readOnly || it.mayNote
   if (lacking.length && mayWrite && it.steps.open !== 'gesture')
     it.writeSystem((write) => {
-      for (const node of lacking) write.set(node, { key: newKey() })
+      for (const node of lacking) write.set(node, { key: newKey(it, node) })
     })
   return asked.map((node) => ({ id: node.key, key: node.rec.key ?? '' }))
 }
@@ -150,6 +153,7 @@ export const listCalls = {
 
   markPublished(it, assets) {
     if (it.busy) return E_BUSY
+    if (it.readOnly) return E_READONLY
     const byKey = new Map(
       ownAssets(it.doc).flatMap((node) => (node.rec.key ? [[node.rec.key, node] as const] : [])),
     )

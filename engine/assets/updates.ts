@@ -33,8 +33,10 @@ function importAssets(it: EngineInstance, payloads: readonly unknown[], options:
   if (!read || !options.libraryKey) return failed(E_INVALID)
   if (it.readOnly) return failed(E_READONLY)
   if (it.steps.open === 'gesture') return failed(E_BUSY)
-  const copies = new Copies(it, options.libraryKey, read, options.asNew)
   const keys = options.keys ?? [...read.keys()]
+  // modes are chosen for a collection: a second one of it would never hear
+  const renewed = keys.filter((key) => !read.get(key)?.root.type?.startsWith('VARIABLE'))
+  const copies = new Copies(it, options.libraryKey, read, new Set(options.asNew ? renewed : []))
   // alone it belongs to nobody's history: undoing an insertion leaves the copy
   it.steps.run(
     '',
@@ -75,6 +77,7 @@ function updateAssets(it: EngineInstance, payloads: readonly unknown[], options:
   const only = options.copies && new Set(options.copies)
   const assets: Record<string, unknown>[] = []
   it.steps.run('Update library assets', () => {
+    joinDoubles(it, libraryKey)
     const redirected: { copy: DocNode; key: string; target: DocNode }[] = []
     for (const { fromKey, toKey: key, fromLibraryKey = libraryKey } of options.redirects ?? [])
       for (const copy of copiesOf(it, fromKey, fromLibraryKey, only)) {
@@ -96,6 +99,20 @@ function updateAssets(it: EngineInstance, payloads: readonly unknown[], options:
     }
   })
   return { status: OK, assets, images: [] }
+}
+
+/** Variables and collections of which a file holds several copies become one each, collections last. */
+function joinDoubles(it: EngineInstance, library: string) {
+  for (const type of ['VARIABLE', 'VARIABLE_SET'] as const) {
+    const kept = new Map<string, DocNode>()
+    for (const copy of [...shelfOf(it.doc).copies]) {
+      const { key, sourceLibraryKey } = copy.rec
+      if (copy.type !== type || !key || sourceLibraryKey !== library) continue
+      const first = kept.get(key)
+      if (first) repoint(it, copy, first)
+      else kept.set(key, copy)
+    }
+  }
 }
 
 const copiesOf = (it: EngineInstance, key: string, library: string, only: ReadonlySet<string> | undefined) =>

@@ -108,7 +108,8 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   const inside = new Set(assets)
   const copied = encodeNodes(it.doc, [...nodes, ...assets], { sessionID: it.doc.sessionID })
   // components come along hidden, wherever they lie here
-  copied.nodeChanges = copied.nodeChanges!.map((change, i) => {
+  copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
+    const change = it.isLibrary ? each : { ...each, publishedVersion: undefined }
     const around = turned.size > 0 && turned.get(nodes[i]?.parent!)
     if (around) return { ...change, transform: multiply(around, change.transform ?? IDENTITY) }
     const asset = assets[i - nodes.length]

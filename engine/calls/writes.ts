@@ -113,8 +113,9 @@ export const writeCalls = {
   setSessionID(it, sessionID) {
     it.doc.sessionID = sessionID
   },
-  setFileKey(it, fileKey) {
+  setFileKey(it, fileKey, isLibrary = true) {
     it.fileKey = fileKey
+    it.isLibrary = isLibrary
   },
   setViewerMode(it, on, { devEdits = false, inspect = false } = {}) {
     it.viewer = on ? { devEdits, inspect } : null
@@ -275,6 +276,7 @@ export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind):
   }
   if (kind === 'system') {
     if (it.steps.open) return E_BUSY
+    if (it.readOnly) return E_READONLY
     it.steps.run('', () => applyMessage(it.doc, message), 'system')
     return OK
   }

@@ -1,11 +1,12 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import { PAYLOAD_MISSING, type PublishAsset, type StoreRepositories } from '../../shared/store/index.ts'
 import { MemoryStore } from '../page/store.ts'
 import { LocalStore } from '../root.ts'
+import { LibraryPast } from './past.ts'
 
 const ends: (() => unknown)[] = []
 afterEach(async () => {
@@ -152,4 +153,23 @@ test('a library whose files were damaged counts on, and takes its lost content b
   await expect(publish(bare)).rejects.toMatchObject({ detail: { code: PAYLOAD_MISSING } })
   expect(await publish(asset('a', '2'))).toMatchObject({ version: 3 })
   expect((await libraries.getPayloads(library, wants))[0]!.message).toEqual(message)
+})
+
+test('many outdated copies of a library cost one look at each of its versions, and keep nobody waiting', async () => {
+  const versions = 10
+  const hash = (version: number) => String(version).padStart(40, '0')
+  const keys = Array.from({ length: 1000 }, (_, i) => `a${String(i).padStart(39, '0')}`)
+  const listing = (version: number) =>
+    ({ version, assets: keys.map((each) => ({ key: each, versionHash: hash(version) })) }) as never
+  const read = vi.fn(async (_library: string, version: number) => listing(version))
+  const past = new LibraryPast(read)
+  let turns = 0
+  const others = setInterval(() => turns++)
+  const found = await Promise.all(
+    keys.slice(0, 100).map((each) => past.find('kit', versions, { key: each, versionHash: hash(1) })),
+  )
+  clearInterval(others)
+  expect(found.map((entry) => entry?.manifest.version)).toEqual(found.map(() => 1))
+  expect(read).toHaveBeenCalledTimes(versions)
+  expect(turns).toBeGreaterThan(2)
 })

@@ -34,6 +34,7 @@ import { SerialQueue } from '../queue.ts'
 import type { NewVersion } from '../versions.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'
+import { LibraryPast } from './past.ts'
 
 /** Each waits for the disk. */
 const STORED_AT_ONCE = 32
@@ -78,8 +79,10 @@ export class LocalLibraries implements LibrariesRepository {
   readonly queue = new SerialQueue()
   readonly records = new Map<string, LibraryRecord>()
   readonly #moved: Map<string, Moved>
+  readonly #past: LibraryPast
 
   constructor(private readonly parts: LibraryParts) {
+    this.#past = new LibraryPast((library, version) => parts.shelf.readVersion(library, version))
     this.#moved = new Map(parts.moved)
     for (const record of parts.records) this.records.set(record.libraryFileKey, record)
   }
@@ -163,6 +166,7 @@ export class LocalLibraries implements LibrariesRepository {
       } catch (error) {
         // once the record names the new version, all of it stays
         if (this.records.get(file.fileKey) === before) {
+          this.#past.forget(file.fileKey)
           await this.parts.shelf
             .takeBack(file.fileKey, (before?.latestVersion ?? 0) + 1, written)
             .catch(() => {})
@@ -292,6 +296,7 @@ export class LocalLibraries implements LibrariesRepository {
       const record = this.records.get(key)
       if (!record || record.status === 'deleted') return
       await this.#setStatus(record, 'deleted')
+      this.#past.forget(key)
       await this.parts.shelf.clear(key)
     })
   }
@@ -334,12 +339,8 @@ export class LocalLibraries implements LibrariesRepository {
     key: string,
     versionHash: string,
   ): Promise<{ asset: LibraryAsset; manifest: LibraryVersion } | null> {
-    for (let version = this.records.get(library)?.latestVersion ?? 0; version >= 1; version--) {
-      const manifest = await this.parts.shelf.readVersion(library, version)
-      const asset = manifest?.assets.find((each) => each.key === key && each.versionHash === versionHash)
-      if (manifest && asset) return { asset, manifest }
-    }
-    return null
+    const latest = this.records.get(library)?.latestVersion ?? 0
+    return this.#past.find(library, latest, { key, versionHash })
   }
 
   async getPayloads(
@@ -367,7 +368,7 @@ export class LocalLibraries implements LibrariesRepository {
     const movedOut = movedOutOf(this.records.values(), library)
     return diffWithHistory(await this.#latest(library), latestVersion, have ?? [], movedOut, {
       entry: async (key, versionHash) => (await this.findEntry(library, key, versionHash))?.asset ?? null,
-      version: (number) => this.parts.shelf.readVersion(library, number),
+      version: async (number) => (await this.#past.at(library, number))?.manifest ?? null,
     })
   }
 }

@@ -1,4 +1,4 @@
-import { E_BUSY, type EngineEvent } from '../../../../engine/index.ts'
+import { E_BUSY, type EngineEvent, OK } from '../../../../engine/index.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import type { AssetVersion, LibraryDiff, LibraryRecord, LibraryVersion } from '../../../shared/store/index.ts'
 import { showToast } from '../../design/index.ts'
@@ -201,6 +201,8 @@ export class LibraryIndex {
     if (ed.engine.destroyed) return
     if (own && (own.manifest?.version ?? 0) !== this.#reconciled) this.#reconcileWith(own)
     const enabled = access.enabled()
+    // an update that brought numbers alone isn't heard of
+    this.#copies = null
     const copies = this.copies()
     this.#seenCopies = this.#copiesText()
     const manifests = new Map<string, LibraryVersion>()
@@ -308,8 +310,9 @@ export class LibraryIndex {
     if (!access || engine.destroyed || version < this.#published) return
     clearTimeout(this.#retry)
     const status = reconcileMarks(engine, access.libraryKey, own)
-    if (status !== E_BUSY) this.#reconciled = version
-    else if (tries > 0)
+    // whoever only looks may edit later
+    if (status === OK) this.#reconciled = version
+    else if (status === E_BUSY && tries > 0)
       this.#retry = setTimeout(() => this.#reconcileWith(own, tries - 1), BOOKKEEPING_WAIT.ms)
   }
 

@@ -28,6 +28,8 @@ export function moveInfoOf(node: NodeRecord | null | undefined): MoveInfo | null
  * copied file bring back other times. Nobody's step: it is stored like an edit, and undo leaves it.
  */
 export function reconcileMarks(engine: Engine, libraryKey: string, { record, manifest }: OwnLibrary): Status {
+  // what a colleague has published says so in every copy, and is theirs
+  if (!record) return OK
   const listed = new Map(manifest?.assets.map(({ key, versionHash }) => [key, versionHash]))
   const assets = ownAssets(engine)
   const moved = new Map(
@@ -52,7 +54,7 @@ export function reconcileMarks(engine: Engine, libraryKey: string, { record, man
       continue
     }
     if (!key && publishedVersion) clear(id, 'publishedVersion')
-    const came = record?.movedIn.some(
+    const came = record.movedIn.some(
       ({ fromLibraryFileKey, fromKey, toLibraryFileKey }) =>
         fromLibraryFileKey === info?.pasteFileKey &&
         fromKey === info.oldKey &&

@@ -1,5 +1,6 @@
 import { type NodeRecord, OK } from '../../../../engine/index.ts'
 import { fileLink, type LinkTarget } from '../../../shared/links.ts'
+import { isLocalLibraryKey } from '../../../shared/store/records.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { upFrom } from '../controller/geometry.ts'
 import { editorBridge } from '../route/adoption.ts'
@@ -7,6 +8,10 @@ import { pageOf } from '../session/thumbnail.ts'
 import { openFile } from './open-file.ts'
 
 export const fileKeyOf = (ed: EditorController): string | null => ed.source.fileKey ?? null
+
+/** What is copied names its file so: in an organisation as everybody there knows it, like its library. */
+export const originKeyOf = (ed: Pick<EditorController, 'source'>): string | null =>
+  ed.source.libraries?.libraryKey ?? ed.source.fileKey ?? null
 
 /** Goes to a layer of this file, on whatever page it lies. */
 export function land(ed: EditorController, nodeId: string): void {
@@ -39,8 +44,15 @@ export function followLink(
     return
   }
   const { fileKey, nodeId } = target
-  if (fileKey === null || fileKey === fileKeyOf(ed)) return toLayer(nodeId)
-  void openFile(fileKey, { nodeId })
+  if (fileKey === null || fileKey === fileKeyOf(ed) || fileKey === originKeyOf(ed)) return toLayer(nodeId)
+  void showIn(ed, fileKey, nodeId)
+}
+
+/** What was copied in an organisation names a file of that; here it may have to come first. */
+async function showIn({ source }: EditorController, key: string, nodeId: string) {
+  const isHere = isLocalLibraryKey(key)
+  const fileKey = isHere ? key : await source.libraries?.fileOf(key).catch(() => null)
+  await openFile(fileKey ?? key, { nodeId })
 }
 
 /** What the chip under a link says. */

@@ -14,6 +14,7 @@ import { attachViewOptions } from '../controller/view-options.ts'
 import { endAll } from '../ends.ts'
 import { completePictures } from '../images/placeholders.ts'
 import { attachCanvasInput } from '../input/index.ts'
+import { originKeyOf } from '../links/follow.ts'
 import type { PreparedDocument } from '../load/document.ts'
 import { canReplayJournal } from '../load/table.ts'
 import { attachFeatures, type EditorParts } from '../registry.ts'
@@ -232,7 +233,10 @@ function attach(ed: EditorController, parts: EditorParts, started: Started) {
   started.add(attachFeatures(ed, parts))
   // last: features see keys before the commands do
   started.add(attachKeyboard(ed))
-  if (source.fileKey) engine.setFileKey(source.fileKey)
+  const { libraries } = source
+  const nameFile = () => engine.setFileKey(originKeyOf(ed) ?? '', libraries?.isKnown() ?? false)
+  nameFile()
+  if (libraries) started.add(libraries.onChange(({ type }) => type === 'key' && nameFile()))
 }
 
 const READ_AGAIN_MS = 3000

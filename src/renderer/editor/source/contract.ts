@@ -104,11 +104,11 @@ export interface PreviewOps {
 }
 
 /**
- * `enabled`: other libraries are added to the file now. `moved`: into Drafts, or out of them. `file`: a library's own
+ * `enabled`: other libraries are added to the file now. `moved`: into Drafts, or out of them. `key`: the file itself is another library by now, or its first. `file`: a library's own
  * file has another name or place, or is gone.
  */
 export type LibraryNews =
-  { type: 'published' | 'status' | 'file'; libraryFileKey: string } | { type: 'enabled' } | { type: 'moved' }
+  { type: 'published' | 'status' | 'file'; libraryFileKey: string } | { type: 'enabled' | 'moved' | 'key' }
 
 /** A library that the file may add. */
 export interface AvailableLibrary {
@@ -134,6 +134,8 @@ export interface OrgContext {
 export interface LibraryAccess {
   /** Under which the file itself is a library. */
   readonly libraryKey: string
+  /** It was published from this computer, or lies in an organisation. */
+  isKnown(): boolean
   /** Files in Drafts can't be published. */
   inDrafts(): boolean
   /** The keys of those added to the file. */

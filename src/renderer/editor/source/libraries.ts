@@ -24,12 +24,14 @@ export function libraryAccess(
   file: OpenFile,
 ): LibraryAccess {
   const inDrafts = ({ space, folderId }: FileMeta) => (space ? !space.projectId : folderId === null)
+  const isKnown = ({ space, library }: FileMeta) => !!space || (library?.latestVersion ?? 0) > 0
   /** Files that were met as libraries: their names and places matter here. */
   const known = new Set<string>()
   const access: LibraryAccess = {
     get libraryKey() {
       return libraryKeyOfFile(file.meta)
     },
+    isKnown: () => isKnown(file.meta),
     inDrafts: () => inDrafts(file.meta),
     enabled: () => file.meta.enabledLibraries,
     async setEnabled(library, on) {
@@ -104,6 +106,8 @@ export function libraryAccess(
     onChange(listener) {
       let enabled = file.meta.enabledLibraries.join()
       let drafts = access.inDrafts()
+      const own = (meta: FileMeta) => `${libraryKeyOfFile(meta)} ${isKnown(meta)}`
+      let key = own(file.meta)
       const offs = [
         libraries.watch(listener),
         workspace.watch((event) => {
@@ -113,6 +117,7 @@ export function libraryAccess(
         }),
         file.onFileMeta((meta) => {
           if (enabled !== (enabled = meta.enabledLibraries.join())) listener({ type: 'enabled' })
+          if (key !== (key = own(meta))) listener({ type: 'key' })
           if (drafts !== (drafts = inDrafts(meta))) listener({ type: 'moved' })
         }),
       ]

@@ -19,7 +19,7 @@ import {
 import { showToast } from '../../../design/index.ts'
 import { clipboardOf } from '../../clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { fileKeyOf } from '../../links/follow.ts'
+import { originKeyOf } from '../../links/follow.ts'
 import { bytesOf } from '../clipboard/payload.ts'
 import { afterVuzirPaste } from '../vuzir-images/bring.ts'
 
@@ -35,7 +35,7 @@ export function copyProperties(ed: EditorController): void {
   if (!node) return
   const { guid: _, derived: __, ...look } = node
   copied.set(ed, look)
-  const formats = encodePropertiesClipboard(look as EngineNodeChange, fileKeyOf(ed))
+  const formats = encodePropertiesClipboard(look as EngineNodeChange, originKeyOf(ed))
   clipboardOf(ed).lastCopy = formats
   // where the system refuses, the copy still serves this editor
   writeFormats(formats).catch(() => {})
@@ -89,7 +89,7 @@ const pick = (look: Look, fields: readonly (keyof EngineNodeChange)[]) =>
   Object.fromEntries(fields.map((field) => [field, look[field] ?? null]))
 
 const lookFor = (ed: EditorController, { node, fileKey }: CopiedProperties): Look =>
-  (fileKey ?? null) === fileKeyOf(ed) ? node : plainLook(node)
+  (fileKey ?? null) === originKeyOf(ed) ? node : plainLook(node)
 
 export async function pasteProperties(ed: EditorController): Promise<void> {
   if (ed.selection.length === 0) return

@@ -4,7 +4,7 @@ import { isGroup } from '../../../../shared/document/kinds.ts'
 import { type EngineNodeChange, encodeMessage } from '../../../../shared/schema/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { fileKeyOf } from '../../links/follow.ts'
+import { originKeyOf } from '../../links/follow.ts'
 import type { RowsOf } from '../../panel/selected-rows.ts'
 import { type CopiedRows, ROW_FIELD, rowsMessage } from './rows-message.ts'
 
@@ -56,7 +56,7 @@ function copiedRows(ed: EditorController): CopiedRows | null {
 export function rowsClipboardFormats(ed: EditorController): ClipboardFormats | null {
   const copied = copiedRows(ed)
   if (!copied) return null
-  const fileKey = fileKeyOf(ed)
+  const fileKey = originKeyOf(ed)
   const message = rowsMessage(copied, { layers: ed.selection, page: ed.store.page, fileKey })
   return encodeClipboardKiwi(encodeMessage(message), { fileKey, pasteID: message.pasteID, plain: '' })
 }
@@ -78,7 +78,7 @@ export function deleteRows(ed: EditorController): boolean {
 
 /** Another file's variables and styles mean something else here: its rows bring the values that they gave. */
 function itemsHere(ed: EditorController, { section, items, fileKey }: CopiedRows): readonly object[] {
-  if ((fileKey ?? null) === fileKeyOf(ed)) return items
+  if ((fileKey ?? null) === originKeyOf(ed)) return items
   return plainLook({ [ROW_FIELD[section]]: items } as Partial<EngineNodeChange>)[ROW_FIELD[section]] ?? []
 }
 

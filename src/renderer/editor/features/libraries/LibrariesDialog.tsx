@@ -13,6 +13,7 @@ import {
 } from '../../../design/index.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
+import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
 import { librariesOf } from '../../libraries/library-index.ts'
@@ -141,6 +142,7 @@ function OwnLibrary() {
   const name = useUi((ui) => ui.fileName)
   const [removing, setRemoving] = useState(false)
   const published = own?.status === 'published'
+  const looks = isViewOnly(ed)
   const changed = published && librariesOf(ed).unpublishedChanges()
   const status = !published
     ? t('Not published as a library')
@@ -169,15 +171,17 @@ function OwnLibrary() {
             onClick={() => runEditorCommand(ed, 'file.library-analytics')}
           />
         )}
-        {published && (
+        {published && !looks && (
           <IconButton icon="24.trash" label={t('Remove library')} onClick={() => setRemoving(true)} />
         )}
-        <Button
-          variant={changed || !published ? 'primary' : 'secondary'}
-          onClick={() => ed.ui.set({ librariesDialog: null, publishOpen: true })}
-        >
-          {t('Publish…')}
-        </Button>
+        {!looks && (
+          <Button
+            variant={changed || !published ? 'primary' : 'secondary'}
+            onClick={() => ed.ui.set({ librariesDialog: null, publishOpen: true })}
+          >
+            {t('Publish…')}
+          </Button>
+        )}
       </div>
       {removing && <UnpublishConfirm onClose={() => setRemoving(false)} />}
     </section>

@@ -5,6 +5,7 @@ import type { LibraryCounts, OrgLibrary } from '../../../../shared/store/index.t
 import { compareNames } from '../../../../shared/text-rules.ts'
 import { Button, EmptyState, Icon, Switch, tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
 import { toggleLibrary } from './run.ts'
@@ -156,7 +157,7 @@ export function LibraryToggle({ entry: { fileKey, name } }: { entry: LibraryEntr
     <Switch
       label={t('Use {name} in this file', { name })}
       checked={enabled.includes(fileKey)}
-      disabled={busy}
+      disabled={busy || isViewOnly(ed)}
       onChange={(on) => void toggle(on)}
     />
   )

@@ -4,6 +4,7 @@ import { timeAgo } from '../../../../shared/i18n/times.ts'
 import { Button, EmptyState, SegmentedControl, showToast, useNow, useT } from '../../../design/index.ts'
 import { NodeThumb } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
+import { isViewOnly } from '../../controller/modes.ts'
 import { isMainKind } from '../../libraries/held.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
@@ -54,6 +55,7 @@ export function Updates() {
     showToast({ kind: 'error', message: t("The component couldn't be restored") })
   }
   const ready = acceptable(updates)
+  const mayUpdate = !isViewOnly(ed)
   return (
     <>
       <div className="libraries-head">
@@ -67,14 +69,16 @@ export function Updates() {
           ]}
         />
         <span className="libraries-space" />
-        <Button
-          variant="primary"
-          loading={busy}
-          disabled={ready.length === 0}
-          onClick={() => void update(ready)}
-        >
-          {t('Update all')}
-        </Button>
+        {mayUpdate && (
+          <Button
+            variant="primary"
+            loading={busy}
+            disabled={ready.length === 0}
+            onClick={() => void update(ready)}
+          >
+            {t('Update all')}
+          </Button>
+        )}
       </div>
       {updates.length === 0 && (
         <EmptyState
@@ -107,12 +111,12 @@ export function Updates() {
                       {kindText(each)} · {tp(n, 'Used {n} time', 'Used {n} times')}
                     </small>
                   </button>
-                  {kind !== 'removed' && (
+                  {mayUpdate && kind !== 'removed' && (
                     <Button disabled={busy} onClick={() => void update([each])}>
                       {t('Update')}
                     </Button>
                   )}
-                  {kind === 'removed' && isMainKind(copies[0]!.kind) && (
+                  {mayUpdate && kind === 'removed' && isMainKind(copies[0]!.kind) && (
                     <Button onClick={() => restore(copies[0]!.id)}>{t('Restore')}</Button>
                   )}
                 </li>
