@@ -203,6 +203,14 @@ export const plugins = (named: string, other: string, peer: number): Record<stri
   Leaves: LEAVES,
   Keeps: { code: KEEPS },
   Stays: { code: "vuzir.on('close', () => new Promise(() => {})); vuzir.notify('Version 1')" },
+  // it still listens, so it goes on
+  Fails: {
+    code: `vuzir.on('selectionchange', () => {})
+vuzir.on('run', async () => {
+  await vuzir.getNodeByIdAsync('0:1')
+  null.fails
+})`,
+  },
   Spy: spy(named, other, peer),
   System: { code: SYSTEM, manifest: { id: 'test-system' } },
   Picture: { code: PICTURE, manifest: { id: 'test-system' } },

@@ -58,6 +58,12 @@ async function listen(sentTo: (path: string) => string | null) {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
+/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+async function keepScreen(name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (folder) await app.window.screenshot({ path: join(folder, `${name}.png`) })
+}
+
 const folderOf = (name: string) => join(userData, 'made', name)
 
 /** In folders of their own, as if somebody had imported them. */
@@ -169,6 +175,35 @@ test('plugins draw while somebody works, talk to their windows, and can be stopp
   await run('Loop')
   await said('Loop took too long and was stopped')
   await editor.getByRole('button', { name: 'Dismiss' }).click()
+
+  // nearly every plugin does its work in async functions
+  const errors: string[] = []
+  window.on('console', (message) => void (message.type() === 'error' && errors.push(message.text())))
+  await run('Fails')
+  await said('Fails: TypeError')
+  expect(errors.join()).toMatch(/\[Fails\] TypeError.+\n\s+at .*code\.js:4/)
+  const running = editor.getByText('Running Fails')
+  const [above, below] = [await running.boundingBox(), await editor.getByText('Fails: Type').boundingBox()]
+  expect(above!.y + above!.height).toBeLessThan(below!.y)
+  await keepScreen('plugin-failed')
+  await editor.getByRole('button', { name: 'Cancel' }).click()
+  await editor.getByRole('button', { name: 'Dismiss' }).click()
+
+  // a star keeps a plugin in the menu
+  await editor.locator('[data-tool="actions"]').click()
+  await editor.getByRole('tab', { name: 'Plugins' }).click()
+  await editor.getByRole('option', { name: 'Talk', exact: true }).last().hover()
+  await editor.getByRole('button', { name: 'Save plugin' }).click()
+  await editor.getByText('Saved', { exact: true }).waitFor()
+  await keepScreen('plugins-saved')
+  await window.keyboard.press('Escape')
+  await editor.getByRole('button', { name: 'Main menu' }).click()
+  await editor.getByRole('menuitem', { name: 'Plugins' }).hover()
+  await editor.getByRole('menuitem', { name: 'Saved plugins' }).hover()
+  await until('the saved one', async () => (await editor.getByRole('menuitem', { name: 'Talk' }).count()) > 1)
+  await window.keyboard.press('Escape')
+  await window.keyboard.press('Escape')
+  await window.keyboard.press('Escape')
 
   // one whose goodbye never ends starts again when its file is saved
   await run('Stays')

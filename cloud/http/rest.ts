@@ -81,7 +81,7 @@ export const registerRest: Group = (serve, service) => {
     let lacking: unknown
     for (const { name, object, size, contentType } of parts) {
       if (name === 'json') {
-        lacking = await jsonIn(await objects.get(object))
+        lacking = await jsonIn((await unpacked(await objects.get(object), size)).bytes)
         continue
       }
       const data: Render = { object, size, contentType }

@@ -1,6 +1,6 @@
 import { setFlagsFromString } from 'node:v8'
+import { hasProxy } from '../shared/cloud/proxies.ts'
 import { parentChannel } from './channel.ts'
-import { hasProxy } from './cloud/tunnel.ts'
 import { isCompactorThread, runCompactorThread } from './files/compactor.ts'
 import { runStoreProcess } from './process.ts'
 import { followColleague } from './testing.ts'

@@ -1,5 +1,5 @@
 import { EnvHttpProxyAgent, setGlobalDispatcher } from 'undici'
-import { directHosts } from './cloud/tunnel.ts'
+import { directHosts } from '../shared/cloud/proxies.ts'
 
 // A program of its own: only who has a proxy loads it. From then on this process's requests go through those that its
 // environment names.

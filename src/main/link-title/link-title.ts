@@ -4,6 +4,7 @@ import * as https from 'node:https'
 import { isIP } from 'node:net'
 import { Readable } from 'node:stream'
 import { isLocalHost } from '../../shared/cloud/addresses.ts'
+import { proxyFor } from '../../shared/cloud/proxies.ts'
 import { decode, readHead, titleOf } from './title.ts'
 
 const LINK_TITLE_TIMEOUT_MS = 5000
@@ -17,7 +18,7 @@ export interface Address {
   family: number
 }
 export type Resolver = (host: string) => Promise<Address[]>
-interface Request {
+export interface Request {
   headers: Record<string, string>
   signal: AbortSignal
   method?: string
@@ -29,6 +30,8 @@ export interface LinkTitleOptions {
   /** Only for tests against a server of their own. */
   allowLocal?: boolean
   timeoutMs?: number
+  /** The proxy that leads to an address. */
+  proxy?: (url: URL) => URL | null
   /** In place of the request to the address that passed. */
   fetcher?: (url: URL, request: Request) => Promise<Response>
 }
@@ -81,6 +84,27 @@ export function pinnedFetch(url: URL, asked: Request, pinned: Address): Promise<
   })
 }
 
+/**
+ * Asks through the proxy that all requests of this process take. It looks names up itself: where it is the only way out,
+ * this computer often can't.
+ */
+export const proxiedFetch = (url: URL, { headers, ...request }: Request): Promise<Response> =>
+  fetch(url, {
+    ...request,
+    // the body comes as it was sent, like that of a direct request
+    headers: { 'accept-encoding': 'identity', ...headers },
+    redirect: 'manual',
+  } as RequestInit)
+
+/** Whether a proxy may be asked for a host: none that is known here to lie on this machine or in its own network. */
+export async function isOutside(hostname: string, resolver: Resolver): Promise<boolean> {
+  const host = hostname.replace(/^\[|\]$/g, '')
+  if (isLocalHost(host)) return false
+  if (isIP(host)) return true
+  const addresses = await resolver(host).catch(() => [])
+  return !addresses.some(({ address }) => isLocalHost(address))
+}
+
 /** What a page calls itself, for a link to it. Nothing is asked of this machine or its own network. */
 export async function linkTitle(
   url: unknown,
@@ -95,19 +119,25 @@ export async function linkTitle(
 }
 
 async function titleAt(url: string, options: LinkTitleOptions): Promise<string | null> {
-  const { schemes = ['https:'], resolver, allowLocal = false, fetcher } = options
+  const { schemes = ['https:'], resolver, allowLocal = false, fetcher, proxy = proxyFor } = options
   const signal = AbortSignal.timeout(options.timeoutMs ?? LINK_TITLE_TIMEOUT_MS)
   const request = { headers: { accept: ACCEPT }, signal }
   let at = new URL(url)
   for (let hop = 0; hop <= MAX_REDIRECTS; hop++) {
     if (!schemes.includes(at.protocol) || at.username || at.password) return null
     if (!allowLocal && isLocalHost(at.hostname)) return null
-    let pinned: Address | null = null
-    if (!fetcher || resolver) {
-      pinned = await checkedAddress(at.hostname, resolver ?? systemResolver, allowLocal)
-      if (!pinned) return null
+    let response: Response
+    if (!fetcher && proxy(at)) {
+      if (!(await isOutside(at.hostname, resolver ?? systemResolver))) return null
+      response = await proxiedFetch(at, request)
+    } else {
+      let pinned: Address | null = null
+      if (!fetcher || resolver) {
+        pinned = await checkedAddress(at.hostname, resolver ?? systemResolver, allowLocal)
+        if (!pinned) return null
+      }
+      response = fetcher ? await fetcher(at, request) : await pinnedFetch(at, request, pinned!)
     }
-    const response = fetcher ? await fetcher(at, request) : await pinnedFetch(at, request, pinned!)
     const location = response.headers.get('location')
     if (response.status >= 300 && response.status < 400 && location) {
       await response.body?.cancel()

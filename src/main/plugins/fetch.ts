@@ -1,10 +1,12 @@
 import { isLocalHost } from '../../shared/cloud/addresses.ts'
+import { proxyFor } from '../../shared/cloud/proxies.ts'
 import type { FetchAnswer } from '../../shared/plugins/calls.ts'
 import { domainsAllow, domainsName, refusedText } from '../../shared/plugins/domains.ts'
 import {
   type Address,
   checkedAddress,
   pinnedFetch,
+  proxiedFetch,
   type Resolver,
   systemResolver,
 } from '../link-title/link-title.ts'
@@ -56,6 +58,8 @@ export interface FetchOptions {
   timeoutMs?: number
   maxBytes?: number
   resolver?: Resolver
+  /** The proxy that leads to an address. */
+  proxy?: (url: URL) => URL | null
 }
 
 /** A plugin's request, made outside its page: its domains count for each address that it leads to. */
@@ -83,7 +87,8 @@ export async function pluginFetch(
     if (pinned === 'refused') throw new Error(refusedText(url.href))
     const { method, headers, body } = request
     const sent = { method, headers: Object.fromEntries(headers), body, signal }
-    const response = await pinnedFetch(url, sent, pinned).catch((error) => {
+    const asked = pinned === 'proxy' ? proxiedFetch(url, sent) : pinnedFetch(url, sent, pinned)
+    const response = await asked.catch((error) => {
       throw failed(error)
     })
     const { status } = response
@@ -120,15 +125,18 @@ export async function pluginFetch(
 async function placeOf(
   url: URL,
   domains: readonly string[],
-  { ownPort, resolver = systemResolver }: FetchOptions,
-): Promise<Address | 'refused'> {
+  { ownPort, resolver = systemResolver, proxy = proxyFor }: FetchOptions,
+): Promise<Address | 'refused' | 'proxy'> {
   const { hostname, port } = url
   const found = await checkedAddress(hostname, resolver, true)
+  if (!found && proxy(url) && !isLocalHost(hostname)) return 'proxy'
   if (!found) throw new Error(`${hostname} wasn't found`)
   const ours = Number(port) === ownPort && isLocalHost(found.address)
   if (ours) return 'refused'
   const named = isLocalHost(hostname) ? domainsName(domains, url.href) : namesAddress(domains, url, found)
-  return named ? found : ((await checkedAddress(hostname, resolver, false)) ?? 'refused')
+  const place = named ? found : await checkedAddress(hostname, resolver, false)
+  if (!place) return 'refused'
+  return !isLocalHost(place.address) && proxy(url) ? 'proxy' : place
 }
 
 function namesAddress(domains: readonly string[], url: URL, { address, family }: Address): boolean {

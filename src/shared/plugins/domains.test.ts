@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { domainEntryError, domainsAllow } from './domains.ts'
+import { domainEntryError, domainsAllow, pluginUiCsp } from './domains.ts'
 
 test.each([
   ['https://example.com', 'https://example.com/anything?at=all', true],
@@ -37,4 +37,10 @@ test.each([
   ['https://a.*.com', 'url'],
 ])('the entry %s has the fault %s', (entry, fault) => {
   expect(domainEntryError(entry)).toBe(fault)
+})
+
+test('a plugin’s window frames no page that comes unsecured', () => {
+  const policy = pluginUiCsp(['http://localhost:3000', 'https://example.com', 'wss://example.com'])
+  expect(policy).toContain('; frame-src https://example.com;')
+  expect(policy).toMatch(/connect-src [^;]*http:\/\/localhost:3000/)
 })

@@ -125,7 +125,8 @@ export function pluginUiCsp(entries: readonly string[]): string {
     'img-src': ['data:', 'blob:', ...sources],
     'media-src': ['data:', 'blob:', ...sources],
     'connect-src': sources,
-    'frame-src': sources,
+    // a page within it may show only what nobody on the way can change
+    'frame-src': sources.filter((source) => source.startsWith('https:')),
     'worker-src': ['blob:'],
     'form-action': [],
     'base-uri': [],

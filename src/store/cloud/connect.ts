@@ -1,10 +1,11 @@
 import { WebSocket } from 'ws'
+import { proxyFor } from '../../shared/cloud/proxies.ts'
 import type { LocalStore } from '../root.ts'
 import { type Cloud, cloudFor, type Outside } from './cloud.ts'
 import type { Socket, SocketEvents, Time } from './link-host.ts'
 import { workplaceOnDisk } from './on-disk.ts'
 import { servedWithCloud } from './served.ts'
-import { proxyFor, tunnelThrough } from './tunnel.ts'
+import { tunnelThrough } from './tunnel.ts'
 
 /** Timers that don't keep the process alive. */
 const time: Time = {

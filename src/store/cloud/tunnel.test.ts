@@ -2,8 +2,8 @@ import { createServer, type IncomingMessage } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocketServer } from 'ws'
+import { proxyFor } from '../../shared/cloud/proxies.ts'
 import { openSocket } from './connect.ts'
-import { proxyFor } from './tunnel.ts'
 
 const asked: string[] = []
 const service = createServer((_, response) => response.end('the service'))

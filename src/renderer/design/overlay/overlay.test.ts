@@ -62,6 +62,9 @@ describe('toasts', () => {
     showToast({ message: 'Nothing was exported', kind: 'error' })
     expect(toastSnapshot()).toMatchObject({ toast: { id: copied }, queued: 2 })
     dismissToast(copied)
+    // what went wrong last is what somebody just did
+    expect(currentToast()?.message).toBe('Nothing was exported')
+    dismissToast(currentToast()!.id)
     expect(currentToast()?.message).toBe('The service can’t be reached')
   })
 

@@ -45,7 +45,7 @@ const listeners = new Set<() => void>()
 function setQueue(next: readonly QueuedToast[]): void {
   queue = next
   // one that stays until it is closed would keep all later news back: it makes room for them and returns
-  const toast = queue.find((each) => Number.isFinite(toastDuration(each))) ?? queue[0]
+  const toast = queue.find((each) => Number.isFinite(toastDuration(each))) ?? queue.at(-1)
   snapshot = toast ? { toast, queued: queue.length - queue.indexOf(toast) } : { toast: null, queued: 0 }
   for (const listener of [...listeners]) listener()
 }

@@ -25,6 +25,8 @@ export function pluginService(
     subscribe: () => () => {},
     entries: () => [...all.development, ...all.organization],
     manifestOf: (id) => manifests[id] ?? null,
+    isSaved: (ref) => all.saved.includes(ref),
+    setSaved: () => {},
     async run(ref, command) {
       ran.push([ref.id, command])
       return run

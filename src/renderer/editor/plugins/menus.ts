@@ -104,6 +104,7 @@ function menuOf(ed: EditorController, id: string, checks: boolean): MenuItem | n
     items: [
       ...recentPlugins(service),
       ...line('plugins.run-last'),
+      ...line('plugins.stop-all'),
       '-',
       savedMenu(service, line),
       ...organizationMenu(service),

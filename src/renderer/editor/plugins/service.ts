@@ -18,6 +18,9 @@ export interface PluginService {
   entries(): readonly PluginEntry[]
   /** As it was read last. */
   manifestOf(id: string): PluginCommands | null
+  /** Whether the person keeps it among "Saved plugins". */
+  isSaved(ref: PluginRef): boolean
+  setSaved(ref: PluginRef, on: boolean): void
   /** Null when it didn't start; the service has said why. */
   run(ref: PluginRef, command?: string, options?: { awaitParameters?: boolean }): Promise<PluginRun | null>
 }

@@ -14,6 +14,8 @@ export const actions: Catalogue = {
   Development: 'Geliştirme',
   Saved: 'Kaydedilenler',
   'Saved plugins': 'Kayıtlı eklentiler',
+  'Save plugin': 'Eklentiyi kaydet',
+  'Remove from saved plugins': 'Kayıtlı eklentilerden çıkar',
   'Your organization': 'Kuruluşun',
   'your organization': 'kuruluşun',
 

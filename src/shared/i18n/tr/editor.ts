@@ -3,6 +3,10 @@ import type { Catalogue } from '../runtime.ts'
 /** Turkish for the editor's own messages and menus. */
 export const editor: Catalogue = {
   Canvas: 'Tuval',
+  '{n} image was made smaller: {side} pixels a side is the most':
+    '{n} görsel küçültüldü: bir kenar en çok {side} piksel olabilir',
+  '{n} images were made smaller: {side} pixels a side is the most':
+    '{n} görsel küçültüldü: bir kenar en çok {side} piksel olabilir',
   'Loading file': 'Dosya yükleniyor',
   'This file is open in another tab': 'Bu dosya başka bir sekmede açık',
   'It opens here as soon as you close it there.': 'Orada kapattığın anda burada açılır.',

@@ -7,6 +7,7 @@ export const plugins: Catalogue = {
   'The id belongs to the application': 'Bu kimlik uygulamaya ait',
   // menus
   'Run last plugin': 'Son eklentiyi çalıştır',
+  'Stop all plugins': 'Tüm eklentileri durdur',
   'None saved': 'Kayıtlı eklenti yok',
   'Find plugins…': 'Eklenti bul…',
   'Manage plugins in development…': 'Geliştirilen eklentileri yönet…',

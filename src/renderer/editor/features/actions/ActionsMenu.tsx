@@ -5,6 +5,7 @@ import {
   Banner,
   EmptyState,
   Icon,
+  IconButton,
   IS_MAC,
   Portal,
   ScrollArea,
@@ -24,7 +25,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { pref } from '../../controller/preferences.ts'
 import { type ActionItem, actionItems, runMenuItem } from '../../menus/index.ts'
 import { addRecentComponent } from '../../menus/recent-components.ts'
-import type { PluginParameter } from '../../plugins/service.ts'
+import type { PluginParameter, PluginService } from '../../plugins/service.ts'
 import { AiNotice } from './AiNotice.tsx'
 import { AI_ROW_BY_ID, aiItems, imageItems } from './ai-rows.ts'
 import './actions.css'
@@ -338,6 +339,7 @@ function ActionsMenu() {
                     active={i === current}
                     onPoint={() => setActive(i)}
                     onPick={() => pick(i)}
+                    plugins={prompt ? null : plugins}
                   />
                 ))}
                 {rows.length === 0 && !prompt && (
@@ -361,6 +363,27 @@ function ActionsMenu() {
   )
 }
 
+/** Keeps a plugin among the saved ones, where menus list it. */
+function SaveButton({ plugin: { ref }, plugins }: { plugin: PluginRow; plugins: PluginService }) {
+  const t = useT()
+  const isSaved = plugins.isSaved(ref)
+  return (
+    <IconButton
+      className="actions-star"
+      icon={isSaved ? '24.star' : '24.star.outline'}
+      label={isSaved ? t('Remove from saved plugins') : t('Save plugin')}
+      data-on={isSaved ? '' : undefined}
+      // keys stay with what is typed
+      tabIndex={-1}
+      onPointerDown={(event) => event.preventDefault()}
+      onClick={(event) => {
+        event.stopPropagation()
+        plugins.setSaved(ref, !isSaved)
+      }}
+    />
+  )
+}
+
 interface LineProps {
   id: string
   row: ActionRow
@@ -369,9 +392,10 @@ interface LineProps {
   active: boolean
   onPoint: () => void
   onPick: () => void
+  plugins: PluginService | null
 }
 
-function Line({ id, row, heading, active, onPoint, onPick }: LineProps) {
+function Line({ id, row, heading, active, onPoint, onPick, plugins }: LineProps) {
   const t = useT()
   const { label, icon, shortcut, disabled, plugin } = row
   return (
@@ -386,6 +410,8 @@ function Line({ id, row, heading, active, onPoint, onPick }: LineProps) {
         role="option"
         aria-selected={active}
         aria-disabled={disabled || undefined}
+        // without the button in it
+        aria-label={plugin && label}
         className="actions-line"
         onPointerMove={active ? undefined : onPoint}
         onClick={onPick}
@@ -399,6 +425,7 @@ function Line({ id, row, heading, active, onPoint, onPick }: LineProps) {
         ) : (
           shortcut && <kbd className="actions-aside">{shortcut}</kbd>
         )}
+        {plugins && plugin?.command === '' && <SaveButton plugin={plugin} plugins={plugins} />}
       </div>
     </>
   )

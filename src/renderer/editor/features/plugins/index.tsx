@@ -17,6 +17,12 @@ export const feature: Feature = {
       enabled: (ed) => editorPluginsOf(ed).get().last !== null,
       run: (ed) => editorPluginsOf(ed).runLast(),
     },
+    {
+      id: 'plugins.stop-all',
+      label: 'Stop all plugins',
+      enabled: (ed) => editorPluginsOf(ed).get().running.length > 0,
+      run: (ed) => editorPluginsOf(ed).stopAll(),
+    },
     { id: 'plugins.none', label: 'None saved', enabled: () => false, run() {} },
     {
       id: 'plugins.manage',

@@ -1,0 +1,67 @@
+import { createServer, type Server } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { pluginFetch } from '../plugins/fetch.ts'
+import { linkTitle, type Resolver } from './link-title.ts'
+
+/** A computer from which nothing gets out but by a proxy: it can't even look a name up. */
+const unknown: Resolver = async () => {
+  throw new Error('ENOTFOUND')
+}
+const inside: Resolver = async () => [{ address: '10.0.0.7', family: 4 }]
+
+let site: Server
+let proxy: Server
+const asked: (string | undefined)[] = []
+const before = { ...process.env }
+const portOf = (server: Server) => (server.address() as AddressInfo).port
+beforeAll(async () => {
+  site = createServer((request, answer) => {
+    answer.writeHead(200, { 'content-type': 'text/html' })
+    answer.end(`<title>${request.headers.host}</title>`)
+  })
+  // whatever it is asked for, it leads to the one site
+  proxy = createServer((request, answer) => {
+    asked.push(request.url)
+    answer.writeHead(200, { 'content-type': 'text/html' })
+    answer.end(`<title>${request.headers.host}</title>`)
+  })
+  proxy.on('connect', ({ url }, client) => {
+    asked.push(url)
+    const there = connect(portOf(site), '127.0.0.1', () => {
+      client.write('HTTP/1.1 200 OK\r\n\r\n')
+      there.pipe(client).pipe(there)
+    })
+    client.on('error', () => there.destroy())
+  })
+  for (const server of [site, proxy]) await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  for (const name of ['http_proxy', 'https_proxy']) process.env[name] = `http://127.0.0.1:${portOf(proxy)}`
+  // what the process loads at its start where there is a proxy
+  await import('../../store/proxy.ts')
+})
+afterAll(() => {
+  process.env = before
+  for (const server of [site, proxy]) server.close()
+})
+
+const request = (url: string, resolver: Resolver, domains = ['http://api.test', 'http://wiki.test']) =>
+  pluginFetch(domains, url, null, { ownPort: 1, resolver }).then(
+    ({ body }) => new TextDecoder().decode(body),
+    (error: Error) => error.message,
+  )
+
+test('a plugin’s request and a link’s title come by the proxy, which is asked for nothing inside', async () => {
+  const title = { schemes: ['http:'], resolver: unknown }
+  expect(await linkTitle('http://docs.test/', title)).toEqual({ title: 'docs.test' })
+  expect(await request('http://api.test/', unknown)).toBe('<title>api.test</title>')
+  const before = asked.length
+  expect(before).toBeGreaterThan(1)
+  expect(await linkTitle('http://wiki.test/', { ...title, resolver: inside })).toEqual({ title: null })
+  expect(await linkTitle('http://10.0.0.7/', title)).toEqual({ title: null })
+  expect(await request('http://wiki.test/', inside)).toMatch(/^Failed to fetch/)
+  expect(asked).toHaveLength(before)
+  // a server on this computer that the plugin names is asked without it
+  const here = `http://127.0.0.1:${portOf(site)}`
+  expect(await request(here, unknown, [here])).toContain('127.0.0.1')
+  expect(asked).toHaveLength(before)
+})

@@ -1,0 +1,28 @@
+/** Which addresses are reached through the proxy that the environment names, and which without. */
+
+type Env = Readonly<Record<string, string | undefined>>
+
+const environment = (): Env => globalThis.process?.env ?? {}
+
+/** What never goes through a proxy: this computer's own addresses, and what the environment leaves out. */
+export const directHosts = (env: Env = environment()): string =>
+  ['localhost', '127.0.0.1', '[::1]', env.no_proxy ?? env.NO_PROXY].filter(Boolean).join(',')
+
+/** The proxy that the environment names for an address; null where there is none. */
+export function proxyFor(address: URL, env: Env = environment()): URL | null {
+  const names = /^(https|wss):$/.test(address.protocol)
+    ? ['https_proxy', 'HTTPS_PROXY']
+    : ['http_proxy', 'HTTP_PROXY']
+  const named = names.map((name) => env[name]).find(Boolean)
+  if (!named || !URL.canParse(named)) return null
+  const direct = directHosts(env).split(/[\s,]+/)
+  const { hostname, host } = address
+  const isDirect = direct.some((rule) => {
+    const name = rule.replace(/^\*?\./, '')
+    return rule === '*' || host === name || hostname === name || hostname.endsWith(`.${name}`)
+  })
+  return isDirect ? null : new URL(named)
+}
+
+export const hasProxy = (env: Env = environment()): boolean =>
+  ['http_proxy', 'HTTP_PROXY', 'https_proxy', 'HTTPS_PROXY'].some((name) => env[name])
