@@ -20,6 +20,7 @@ import { errorText } from './messages.ts'
 import { slots } from './slots.ts'
 
 slots.openSettings = openSettings
+slots.convertToSocial = true
 slots.OrganizationSpace = lazy(() => import('./organizations/OrgSpace.tsx'))
 
 const WebGate = lazy(() => import('../welcome/WebGate.tsx'))

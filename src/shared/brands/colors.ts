@@ -1,3 +1,4 @@
+import { variantWord } from '../components/variants.ts'
 import { hexToRgba } from '../design/color.ts'
 import { contrastRatio } from '../design/contrast.ts'
 import { searchKey } from '../store/browse.ts'
@@ -55,6 +56,6 @@ const LONGEST = 64
  * names; the id keeps two long ones apart.
  */
 export function modeName({ id, name }: Pick<Brand, 'id' | 'name'>): string {
-  const safe = name.replaceAll(',', '，').replaceAll('=', '＝').trim()
+  const safe = variantWord(name)
   return safe.length <= LONGEST ? safe : `${safe.slice(0, LONGEST - 7).trim()} ${id.slice(0, 6)}`
 }

@@ -19,6 +19,9 @@ export function parseVariantName(name: string): Pair[] | null {
   return pairs.length ? pairs : null
 }
 
+/** A text as a variant's value: what would end it there becomes the wide sign that looks like it. */
+export const variantWord = (text: string): string => text.replaceAll(',', '，').replaceAll('=', '＝').trim()
+
 export const formatVariantName = (pairs: Iterable<readonly [string, string]>): string =>
   [...pairs].map(([property, value]) => `${property}=${value}`).join(', ')
 

@@ -70,6 +70,7 @@ const MAIN_MENU: readonly MenuSpec[] = [
       'file.duplicate',
       'file.rename',
       'file.move',
+      'file.convert-to-social',
       '-',
       'file.publish-library',
       'file.library-analytics',

@@ -52,14 +52,18 @@ function Stack({ slots }: { slots: Slots }) {
 
 const docked = (ui: EditorUiState) => !ui.uiHidden && !ui.uiMinimized
 
-const widthKey = (mode: EditorUiState['mode']) =>
-  mode === 'dev' ? 'devRightWidth' : mode === 'social' ? 'socialRightWidth' : 'rightWidth'
+function widthKey({ mode, socialSideTab, versionDialog }: EditorUiState) {
+  if (mode === 'dev') return 'devRightWidth'
+  if (mode !== 'social') return 'rightWidth'
+  // a phone is as wide as the panel's height lets it be
+  return socialSideTab === 'prototype' && !versionDialog ? 'socialPreviewWidth' : 'socialRightWidth'
+}
 
 /** A panel's place beside the canvas: its width is the frame's, what it shows is the feature's. */
 function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
   const ed = useEditor()
   // code needs more room than fields, and captions may need some, too
-  const key = useUi(({ mode }) => (side === 'left' ? 'leftWidth' : widthKey(mode)))
+  const key = useUi((ui) => (side === 'left' ? 'leftWidth' : widthKey(ui)))
   const usual = key === 'devRightWidth' ? size['dev-panel'] : size.panel
   const width = useUi((ui) => ui[key]) ?? usual
   const [shown] = usePlaces(slots)
@@ -67,12 +71,14 @@ function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
   return (
     <div className="editor-panel" data-side={side} style={{ width }}>
       {part(...shown)}
-      <ResizeHandle
-        side={side === 'left' ? 'right' : 'left'}
-        value={width}
-        defaultValue={usual}
-        onChange={(next) => ed.ui.set({ [key]: next })}
-      />
+      {key !== 'socialPreviewWidth' && (
+        <ResizeHandle
+          side={side === 'left' ? 'right' : 'left'}
+          value={width}
+          defaultValue={usual}
+          onChange={(next) => ed.ui.set({ [key]: next })}
+        />
+      )}
     </div>
   )
 }

@@ -14,6 +14,8 @@ declare module '../controller/ui-state.ts' {
   interface EditorUiState {
     /** The posts whose export dialog is open. */
     socialExport?: readonly string[] | null
+    /** The post that becomes a template once its dialog is answered. */
+    socialSaveTemplate?: string | null
     /** What the agents' composer is to begin with. */
     socialDraft?: string | null
   }
@@ -89,6 +91,7 @@ export function postMenu(
     },
     '-',
     ...(hasAgents() ? [{ id: 'ask', label: t('Ask agent…') }] : []),
+    { id: 'template', label: t('Save as template…'), disabled: disabled || ids.length !== 1 },
     ...(canExport(ed) ? [{ id: 'export', label: t('Export…'), disabled: !ids.length }] : []),
     '-',
     { id: 'delete', label: t('Delete'), disabled: disabled || !ids.length },
@@ -127,6 +130,7 @@ export function runPostMenu(
     } else if (id === NEW_CAMPAIGN) return moveToNewCampaign(ed, ids, page)
     else if (id.startsWith(MOVE)) setPost(ed, writer, ids, { campaignId: id.slice(MOVE.length) || null })
     else if (id === 'ask') askAgent(ed, ids)
+    else if (id === 'template') ed.ui.set({ socialSaveTemplate: ids[0] ?? null })
     else if (id === 'export') exportPostsDialog(ed, ids)
     else if (id === 'delete') {
       ed.engine.setSelection(ids)

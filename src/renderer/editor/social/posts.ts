@@ -1,7 +1,6 @@
 import { OK } from '../../../../engine/index.ts'
 import { IDENTITY, type Point } from '../../../shared/geometry/matrix.ts'
 import { MADE } from '../../../shared/look/new-layers.ts'
-import { keyAfter } from '../../../shared/schema/index.ts'
 import {
   type BrandFormat,
   boxOf,
@@ -17,8 +16,10 @@ import {
 import type { EditorController } from '../controller/controller.ts'
 import { arrangeNow } from './arrange.ts'
 import { readBoard } from './board.ts'
+import { createNode } from './create.ts'
 import { spotFor } from './places.ts'
 import { readCampaigns, readPost, type Writer, writeCampaigns, writePost } from './records.ts'
+import { inFormat } from './templates/resize.ts'
 
 /** What makes and changes posts. Each is one step of its writer and ends with every post of a board in its place. */
 
@@ -29,12 +30,6 @@ function formatOf(id: string, format?: Sized | null): Sized {
   const found = format ?? formatById(id)
   if (!found) throw new Error(`There is no format ${id}`)
   return found
-}
-
-/** In front of everything on the page. */
-export function topKey({ engine }: Pick<EditorController, 'engine'>, page: string): string {
-  const last = engine.readNode(page, { fields: [], childIds: true })?.childIds?.at(-1)
-  return keyAfter((last && engine.readNode(last, { fields: ['parentIndex'] })?.parentIndex?.position) || '')
 }
 
 export interface NewPostOptions {
@@ -50,27 +45,20 @@ export interface NewPostOptions {
 
 /** A blank post on the shown page. Answers its id. */
 export function newPost(ed: EditorController, writer: Writer, options: NewPostOptions): string {
-  const { engine, source, store } = ed
+  const { store } = ed
   const { formatId, brandId = null, campaignId = null, productId } = options
   const format = formatOf(formatId, options.format)
   const { page } = store
   const at = options.at ?? spotFor(ed, readBoard(ed, page), { campaignId, formatId, ...format })
   const record = postRecord(formatId, { brandId, campaignId, productIds: productId ? [productId] : [] })
-  const guid = engine.newGuid()
   return writer('New post', () => {
-    const change = {
+    const guid = createNode(ed, page, {
       ...MADE.FRAME,
-      guid,
-      phase: 'CREATED' as const,
       name: options.name ?? format.name,
       size: { x: format.width, y: format.height },
       transform: { ...IDENTITY, m02: Math.round(at.x), m12: Math.round(at.y) },
-      parentIndex: { guid: page, position: topKey(ed, page) },
       pluginData: withPost([], record),
-    }
-    const message = { type: 'NODE_CHANGES' as const, sessionID: source.sessionID ?? 1, nodeChanges: [change] }
-    const status = engine.applyChanges(message, 'user')
-    if (status !== OK) throw new Error(`The engine refused the post (status ${status})`)
+    })
     arrangeNow(ed)
     return guid
   })
@@ -160,29 +148,40 @@ export function resizePost(
   const { engine, store } = ed
   const format = formatOf(formatId, given)
   const { name, width, height } = format
-  const adapt = (id: string, from: string) => {
-    if (!adaptPost(ed, id, { width, height, formatId }, from))
-      engine.setProps([id], { size: { x: width, y: height } })
+  /** Answers the post, which is another layer once it was detached from its template. */
+  const adapt = (id: string, data: PostData): Pick<PostData, 'template'> & { id: string } => {
+    const own = inFormat(ed, id, data.template, formatId)
+    if (!own.isDone && !adaptPost(ed, own.id, { width, height, formatId }, data.formatId))
+      engine.setProps([own.id], { size: { x: width, y: height } })
+    return own
   }
   return writer(duplicate ? 'Duplicate post' : 'Resize post', () => {
     const done = posts.flatMap(({ id, data }) => {
       const problems = data.problems.slice(0, 0)
       if (!duplicate) {
-        adapt(id, data.formatId)
-        writePost(ed, id, { ...data, formatId, problems })
-        return [id]
+        const now = adapt(id, data)
+        writePost(ed, now.id, { ...data, template: now.template, formatId, problems })
+        return [now.id]
       }
-      const copy = duplicateFrame(ed, id)
-      if (!copy) return []
+      const made = duplicateFrame(ed, id)
+      if (!made) return []
       const board = readBoard(ed, store.page)
-      const others = { ...board, posts: board.posts.filter((post) => post.id !== copy) }
+      const others = { ...board, posts: board.posts.filter((post) => post.id !== made) }
       const spot = spotFor(ed, others, { campaignId: data.campaignId, formatId, width, height })
-      adapt(copy, data.formatId)
+      const { id: copy, template } = adapt(made, data)
       const transform = engine.readNode(copy, { fields: ['transform'] })?.transform ?? IDENTITY
       engine.setProps([copy], { name, transform: { ...transform, m02: spot.x, m12: spot.y } })
       writePost(ed, copy, {
         ...data,
-        ...{ formatId, problems, status: 'draft', exportedAt: null, publishedAt: null, group: null },
+        ...{
+          template,
+          formatId,
+          problems,
+          status: 'draft',
+          exportedAt: null,
+          publishedAt: null,
+          group: null,
+        },
       })
       return [copy]
     })

@@ -36,7 +36,7 @@ export function writePost(ed: Reading, id: string, post: PostData | null): void 
   ed.engine.setProps([id], { pluginData })
 }
 
-function writeSocial(ed: Reading, id: string, key: SocialKey, record: unknown) {
+export function writeSocial(ed: Reading, id: string, key: SocialKey, record: unknown) {
   ed.engine.setProps([id], { pluginData: withSocial(pluginDataOf(ed, id), key, record) })
 }
 

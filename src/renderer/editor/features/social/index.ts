@@ -2,6 +2,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { endAll } from '../../ends.ts'
 import { componentIn, type Feature } from '../../registry.ts'
 import { attachArranger } from '../../social/arranger.ts'
+import { keepBoardBrand } from '../../social/board-brand.ts'
 import { attachAutoCheck } from '../../social/checks/auto.ts'
 import { AssetPanel } from './alone/AssetPanel.tsx'
 import { SocialFocus } from './alone/SocialFocus.tsx'
@@ -12,6 +13,7 @@ import { ReviewPins } from './board/ReviewPins.tsx'
 import { SafeAreaOverlay } from './board/SafeAreaOverlay.tsx'
 import { ExportPostsDialog } from './export/ExportPostsDialog.tsx'
 import { SocialRightPanel } from './panel/SocialRightPanel.tsx'
+import { CanvasProfile } from './preview/CanvasProfile.tsx'
 import { SocialToolbarSlot } from './toolbar/SocialToolbarSlot.tsx'
 import { keepSafeAreaLook } from './toolbar/safe-area-look.ts'
 
@@ -31,6 +33,7 @@ export const feature: Feature = {
     'right.social': SocialRightPanel,
     'left.social-assets': AssetPanel,
     'canvas.board-labels': BoardLabels,
+    'canvas.profile': CanvasProfile,
     'canvas.safe-areas': SafeAreaOverlay,
     'canvas.review-pins': ReviewPins,
     'view.empty-board': EmptyBoard,
@@ -53,6 +56,7 @@ export const feature: Feature = {
       attachAutoCheck(ed),
       attachTimeline(ed),
       keepSafeAreaLook(ed),
+      keepBoardBrand(ed),
     ]
     return () => endAll(offs)
   },

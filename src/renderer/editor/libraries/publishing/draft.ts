@@ -1,4 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
+import { readSocial, templateIn, templateSlotsIn } from '../../../../shared/social/index.ts'
 import {
   type AssetDescription,
   isStoreError,
@@ -61,6 +62,15 @@ export async function encodeInChunks(
   return [...listed, ...needed.values()]
 }
 
+/** What a template of posts is, for files that look for one. */
+function socialOf({ engine }: EditorController, id: string): Pick<AssetDescription, 'social'> {
+  const data = engine.readNode(id, { fields: ['pluginData'] })?.pluginData
+  const template = readSocial(data, 'template')
+  if (!templateIn(template)) return {}
+  const layers = engine.readNodes([id], { fields: ['pluginData'], subtree: true })
+  return { social: { template, slots: templateSlotsIn(layers) } }
+}
+
 async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; hidden: OwnAsset[] }> {
   const { engine } = ed
   // keys are written, which waits for an open step
@@ -95,6 +105,7 @@ async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; h
       ...(asset.kind === 'COMPONENT_SET' && {
         variants: variants.get(guid) ?? [],
       }),
+      ...(isMainKind(asset.kind) && !asset.componentSetKey && socialOf(ed, guid)),
       payload,
       status: 'unchanged',
     }

@@ -1,6 +1,7 @@
 import { formatById } from '../../../../../shared/social/index.ts'
 import { Button, IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { componentIn } from '../../../registry.ts'
 import { layoutOfBoard, onBoard, socialOf, useSocialBoard } from '../../../social/board.ts'
 import { glide, headedView } from '../../../social/camera.ts'
 import { makePost } from '../toolbar/new-post.ts'
@@ -53,6 +54,15 @@ export function EmptyBoard() {
             {t(name)}
           </Button>
         ))}
+        {componentIn('left.social-templates') && (
+          <Button
+            size="large"
+            icon="24.window.layout"
+            onClick={() => ed.ui.set({ railTab: 'templates', variablesOpen: false })}
+          >
+            {t('Start from a template')}
+          </Button>
+        )}
       </div>
     </section>
   )

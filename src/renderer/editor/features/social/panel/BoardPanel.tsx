@@ -6,10 +6,12 @@ import {
   type SectionGrid,
   STATUS_LABEL,
 } from '../../../../../shared/social/index.ts'
+import { hasBrands } from '../../../../brands/repo.ts'
 import { Button, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { applySelection } from '../../../controller/select.ts'
+import { BrandPicker } from '../../../social/BrandPicker.tsx'
 import { layoutOfBoard, useSocialBoard } from '../../../social/board.ts'
 import { canvasSize, glide } from '../../../social/camera.ts'
 import { canExport, exportPostsDialog } from '../../../social/menu.ts'
@@ -40,6 +42,13 @@ export function BoardPanel() {
   const approved = posts.filter(({ data }) => data.status === 'approved')
   return (
     <>
+      {hasBrands() && (
+        <PanelSection title={t('Brand')}>
+          <div className="social-board-brand">
+            <BrandPicker />
+          </div>
+        </PanelSection>
+      )}
       <PanelSection
         title={t('Status')}
         actions={<small className="design-quiet">{tp(n, '{n} design', '{n} designs')}</small>}

@@ -6,7 +6,6 @@ import {
   ROLE_LABEL,
   readSocial,
   type SlotData,
-  type SlotRole,
   STATUS_LABEL,
   slotIn,
 } from '../../../../../shared/social/index.ts'
@@ -28,6 +27,7 @@ import { formatLabel } from '../../../social/export/words.ts'
 import { formatItems, moveToNewCampaign } from '../../../social/menu.ts'
 import { resizePost, setPost } from '../../../social/posts.ts'
 import { editorWriter, socialId } from '../../../social/records.ts'
+import { BrandFields } from './BrandFields.tsx'
 import { commitPost, commitPosts } from './commit.ts'
 import { Caption, CommitArea, DateTimeInput, Field, Hashtags, Problems } from './fields.tsx'
 
@@ -147,6 +147,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
           />
         </Field>
       </div>
+      <BrandFields posts={posts} disabled={disabled} />
       <Field label={t('Scheduled for')}>
         <DateTimeInput
           label={t('Scheduled for')}
@@ -240,9 +241,8 @@ function SlotInfo({ slot }: { slot: SelectedSlot | null }) {
   if (!slot)
     return <p className="social-alone">{t('Select a post to see its platform, caption and status.')}</p>
   const { data, chars } = slot
-  const role = Object.hasOwn(ROLE_LABEL, data.role) ? t(ROLE_LABEL[data.role as SlotRole]) : data.role
   const rows: [string, string, boolean?][] = [
-    [t('Role'), role],
+    [t('Role'), t(ROLE_LABEL[data.role])],
     [t('Locked'), data.locked ? t('Yes') : t('No')],
   ]
   if (data.property) rows.push([t('Property'), data.property.split('#')[0] ?? ''])

@@ -9,6 +9,7 @@ import { focusedPost, selectedPosts, socialOf } from '../../../social/board.ts'
 import { askAgent, canExport, exportPostsDialog, hasAgents } from '../../../social/menu.ts'
 import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
+import { SocialPreview } from '../preview/SocialPreview.tsx'
 import { BoardPanel } from './BoardPanel.tsx'
 import { PostSection } from './PostSection.tsx'
 import './panel.css'
@@ -61,10 +62,12 @@ export function SocialRightPanel() {
   const isAny = useChosen((editor) => editor.selection.length > 0)
   const wanted = useUi((ui) => ui.socialPanelTab)
   const view = focus ? 'design' : count > 1 ? 'bulk' : isAny ? 'design' : 'board'
-  const tab = focus && wanted === 'post' ? 'post' : 'design'
+  const phone = useUi((ui) => ui.socialSideTab === 'prototype')
+  const tab = phone ? 'prototype' : focus && wanted === 'post' ? 'post' : 'design'
   const tabs = [
     { value: 'design' as const, label: t('Design') },
     ...(focus ? [{ value: 'post' as const, label: t('Post') }] : []),
+    { value: 'prototype' as const, label: t('Prototype') },
   ]
   return (
     <div ref={useTabToFields()} className="design-panel" data-panel="right" data-mode="social">
@@ -74,28 +77,40 @@ export function SocialRightPanel() {
           label={t('Social panel')}
           value={tab}
           tabs={tabs}
-          onChange={(next) => ed.ui.set({ socialSideTab: 'design', socialPanelTab: next })}
+          onChange={(next) =>
+            ed.ui.set(
+              next === 'prototype'
+                ? { socialSideTab: next }
+                : { socialSideTab: 'design', socialPanelTab: next },
+            )
+          }
           idBase="right"
         />
         <ZoomMenu />
       </div>
-      <ScrollArea
-        key={`${view} ${tab}`}
-        className="design-scroll"
-        role="tabpanel"
-        id={`right-panel-${tab}`}
-        aria-label={tab === 'post' ? t('Post') : t('Design')}
-      >
-        {view === 'board' ? (
-          <BoardPanel />
-        ) : view === 'bulk' ? (
-          <BulkPanel />
-        ) : tab === 'post' ? (
-          <PostSection />
-        ) : (
-          <DesignPanel />
-        )}
-      </ScrollArea>
+      {phone ? (
+        <div className="social-phone" role="tabpanel" id="right-panel-prototype" aria-label={t('Prototype')}>
+          <SocialPreview />
+        </div>
+      ) : (
+        <ScrollArea
+          key={`${view} ${tab}`}
+          className="design-scroll"
+          role="tabpanel"
+          id={`right-panel-${tab}`}
+          aria-label={tab === 'post' ? t('Post') : t('Design')}
+        >
+          {view === 'board' ? (
+            <BoardPanel />
+          ) : view === 'bulk' ? (
+            <BulkPanel />
+          ) : tab === 'post' ? (
+            <PostSection />
+          ) : (
+            <DesignPanel />
+          )}
+        </ScrollArea>
+      )}
     </div>
   )
 }

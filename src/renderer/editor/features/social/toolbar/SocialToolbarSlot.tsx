@@ -1,6 +1,8 @@
 import { type MouseEvent, useEffect, useRef, useState } from 'react'
 import { ContextMenu, Icon, MenuButton, ToolButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { componentIn } from '../../../registry.ts'
+import { boardBrand } from '../../../social/board-brand.ts'
 import { newPostEntries, pickNewPost } from './new-post.ts'
 import { pickSafeAreaLook, safeAreaEntries, toggleSafeAreas } from './safe-area-look.ts'
 
@@ -22,7 +24,7 @@ export function NewPostButton({ placement }: { placement: 'top' | 'bottom' }) {
       className="social-new-post"
       placement={placement}
       disabled={viewOnly}
-      entries={newPostEntries}
+      entries={() => newPostEntries(boardBrand(ed))}
       onSelect={(id) => pickNewPost(ed, id)}
     >
       <Icon name="24.plus" />
@@ -35,6 +37,7 @@ export function SocialToolbarSlot() {
   const t = useT()
   const ed = useEditor()
   const shown = useUi((ui) => ui.socialSafeAreas !== false)
+  const table = useUi((ui) => ui.socialTable === true)
   const [at, setAt] = useState<{ x: number; y: number } | null>(null)
   const slot = useRef<HTMLDivElement>(null)
   const asked = useUi((ui) => ui.socialNewPostMenu ?? 0)
@@ -59,6 +62,14 @@ export function SocialToolbarSlot() {
           onSelect={() => toggleSafeAreas(ed)}
         />
       </span>
+      {componentIn('view.social-table') && (
+        <ToolButton
+          icon="24.view.list"
+          label={t('Table')}
+          active={table}
+          onSelect={() => ed.ui.set({ socialTable: !table })}
+        />
+      )}
       {at && (
         <ContextMenu
           at={at}

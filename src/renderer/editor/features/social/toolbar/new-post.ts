@@ -1,16 +1,28 @@
+import type { Brand } from '../../../../../shared/brands/records.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
+import { brandFormatId, parseBrandFormatId, resolveFormat } from '../../../../../shared/social/index.ts'
+import { brandList } from '../../../../brands/repo.ts'
 import type { MenuEntry } from '../../../../design/index.ts'
 import { showToast } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { applySelection } from '../../../controller/select.ts'
 import { canWritePosts, socialOf } from '../../../social/board.ts'
+import { boardBrand } from '../../../social/board-brand.ts'
 import { formatItems } from '../../../social/menu.ts'
 import { newPost } from '../../../social/posts.ts'
 import { editorWriter } from '../../../social/records.ts'
 
 const ITEM = 'format:'
 
-export const newPostEntries = (): MenuEntry[] => formatItems(ITEM)
+/** All formats of the catalogue, then the brand's own. */
+export function newPostEntries(brand: Brand | null): MenuEntry[] {
+  const own = (brand?.formats ?? []).map(({ id, name, width, height }) => ({
+    id: ITEM + brandFormatId(brand!.id, id),
+    label: name,
+    hint: `${width} × ${height}`,
+  }))
+  return [...formatItems(ITEM), ...(own.length ? ['-' as const, { header: brand!.name }, ...own] : [])]
+}
 
 /** Makes a post and selects it; what goes wrong is told. */
 export function makePost(
@@ -20,8 +32,11 @@ export function makePost(
 ): void {
   if (!canWritePosts(ed)) return
   try {
-    const { brandId } = socialOf(ed).get()
-    applySelection(ed, [newPost(ed, editorWriter(ed), { formatId, brandId, campaignId })], zoom)
+    const { brands } = brandList.get()
+    const format = parseBrandFormatId(formatId) && resolveFormat(formatId, brands)
+    const brandId = boardBrand(ed)?.id ?? socialOf(ed).get().brandId
+    const options = { formatId, format, brandId, campaignId }
+    applySelection(ed, [newPost(ed, editorWriter(ed), options)], zoom)
     ed.focusCanvas()
   } catch (error) {
     showToast({ kind: 'error', message: t((error as Error).message) })

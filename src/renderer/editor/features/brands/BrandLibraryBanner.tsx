@@ -1,0 +1,74 @@
+import { useEffect, useRef, useState } from 'react'
+import type { Brand } from '../../../../shared/brands/records.ts'
+import { tp } from '../../../../shared/i18n/index.ts'
+import { problemText, useBrands } from '../../../brands/repo.ts'
+import { Banner, Button, showToast, useT } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
+import { canWritePosts } from '../../social/board.ts'
+import { changedSince, isBrandsLibrary, readMarker } from '../../social/brand-library/marker.ts'
+import { updateBrandLibrary } from '../../social/brand-library/write.ts'
+import { editorWriter } from '../../social/records.ts'
+
+/** In the file that lends brands to others: whether it has them as they are now. */
+export function BrandLibraryBanner() {
+  const ed = useEditor()
+  const { brands } = useBrands()
+  return brands && isBrandsLibrary(ed, brands) ? <Shown brands={brands} /> : null
+}
+
+const isEmpty = ({ engine }: EditorController): boolean =>
+  engine.pages().every(({ guid }) => !engine.readNode(guid, { fields: [], childIds: true })?.childIds?.length)
+
+function Shown({ brands }: { brands: readonly Brand[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const [busy, setBusy] = useState(false)
+  const started = useRef(false)
+  useDocumentVersion()
+  const writes = !useUi((ui) => ui.viewOnly === true) && canWritePosts(ed)
+  const marker = readMarker(ed)
+  const changed = changedSince(marker, brands)
+  const publish = () => ed.ui.set({ publishOpen: true })
+  const update = async () => {
+    if (busy) return false
+    setBusy(true)
+    try {
+      await updateBrandLibrary(ed, editorWriter(ed), brands)
+      showToast({ message: t('Brands library updated') })
+      return true
+    } catch (error) {
+      showToast({ kind: 'error', message: problemText(error) })
+      return false
+    } finally {
+      setBusy(false)
+    }
+  }
+  const isNew = !marker && writes && brands.length > 0 && isEmpty(ed)
+  useEffect(() => {
+    if (!isNew || started.current) return
+    started.current = true
+    void update().then((done) => done && publish())
+  }, [isNew])
+  return (
+    <Banner
+      tone="brand"
+      icon="24.library"
+      className="brand-library"
+      action={
+        writes ? { label: busy ? t('Updating…') : t('Update'), onClick: () => void update() } : undefined
+      }
+    >
+      <span>
+        {changed > 0
+          ? tp(changed, 'Brands library · {n} brand changed', 'Brands library · {n} brands changed')
+          : t('Brands library · up to date')}
+      </span>
+      {writes && (
+        <Button variant="ghost" onClick={publish}>
+          {t('Publish…')}
+        </Button>
+      )}
+    </Banner>
+  )
+}

@@ -1,0 +1,178 @@
+import { useState } from 'react'
+import { tp } from '../../../../shared/i18n/index.ts'
+import { formatById, matchRow, readCsvPosts } from '../../../../shared/social/index.ts'
+import { pickFiles } from '../../../boot/pick-files.ts'
+import { problemText, useBrands } from '../../../brands/repo.ts'
+import {
+  Banner,
+  Button,
+  Checkbox,
+  Dialog,
+  Select,
+  showToast,
+  TextInput,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { useBoardBrand } from '../../social/board-brand.ts'
+import { editorWriter } from '../../social/records.ts'
+import { importCsvPosts } from '../../social/table.ts'
+import { useTemplates } from '../social-templates/TemplatesPanel.tsx'
+
+const NONE = ''
+
+/** Posts from the rows of a spreadsheet's file. */
+export function ImportCsv({ onClose }: { onClose: () => void }) {
+  const t = useT()
+  const ed = useEditor()
+  const brands = useBrands().brands ?? []
+  const templates = useTemplates()
+  const boardBrand = useBoardBrand()?.id ?? NONE
+  const [file, setFile] = useState<{ name: string; read: ReturnType<typeof readCsvPosts> } | null>(null)
+  const [key, setKey] = useState(templates[0]?.key ?? NONE)
+  const [picked, setPicked] = useState<string | null>(null)
+  const [name, setName] = useState('')
+  const [formats, setFormats] = useState<readonly string[] | null>(null)
+  const [busy, setBusy] = useState(false)
+  const [problem, setProblem] = useState<string | null>(null)
+  const template = templates.find((each) => each.key === key)
+  const offered = Object.values(template?.data.formats ?? {}).flatMap((id) => formatById(id) ?? [])
+  const chosen = (formats ?? offered.slice(0, 1).map(({ id }) => id)).filter((id) =>
+    offered.some((format) => format.id === id),
+  )
+  const brandId = picked ?? boardBrand
+  const read = file?.read
+  const rows = read && 'posts' in read ? read.posts : []
+  const matches = rows.map((row) => matchRow(row, brands, brandId || null))
+  const lost = {
+    brands: matches.filter(({ unknownBrand }) => unknownBrand).length,
+    products: matches.filter(({ unknownProduct }) => unknownProduct).length,
+  }
+  const count = rows.length * chosen.length
+
+  const choose = async () => {
+    const [found] = await pickFiles('.csv,text/csv', false)
+    if (!found) return
+    setProblem(null)
+    setFile({ name: found.name, read: readCsvPosts(await found.text()) })
+    setName((now) => now || found.name.replace(/\.csv$/i, ''))
+  }
+  const run = async () => {
+    setBusy(true)
+    setProblem(null)
+    try {
+      const options = { key, brands, brandId: brandId || null, name: name.trim(), formats: chosen }
+      const made = await importCsvPosts(ed, editorWriter(ed), rows, options)
+      showToast({ message: tp(made.length, 'Made {n} post', 'Made {n} posts') })
+      onClose()
+    } catch (error) {
+      setProblem(problemText(error))
+      setBusy(false)
+    }
+  }
+  const error = problem ?? (read && 'error' in read ? read.error : null)
+  return (
+    <Dialog
+      open
+      size="medium"
+      title={t('Import CSV')}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>{t('Cancel')}</Button>
+          <Button variant="primary" loading={busy} disabled={!count} onClick={() => void run()}>
+            {count ? tp(count, 'Make {n} post', 'Make {n} posts') : t('Make posts')}
+          </Button>
+        </>
+      }
+    >
+      <div className="csv-form">
+        {error && (
+          <Banner tone="danger" role="alert">
+            {error}
+          </Banner>
+        )}
+        <div>
+          <span>{t('File')}</span>
+          <Button onClick={() => void choose()}>{file?.name ?? t('Choose a CSV file…')}</Button>
+          <p>
+            {read && 'columns' in read
+              ? `${tp(rows.length, '{n} row', '{n} rows')} · ${read.columns.join(', ')}`
+              : t(
+                  'Its first row names the columns: headline, body, cta, label, caption, hashtags, alt, product, brand.',
+                )}
+          </p>
+        </div>
+        <div>
+          <span>{t('Template')}</span>
+          {templates.length ? (
+            <Select
+              label={t('Template')}
+              size="large"
+              value={key}
+              options={templates.map((each) => ({ value: each.key, label: each.name }))}
+              onChange={(next) => {
+                setKey(next)
+                setFormats(null)
+              }}
+            />
+          ) : (
+            <p>{t('No templates yet: save a finished post as one first.')}</p>
+          )}
+        </div>
+        {offered.length > 0 && (
+          <div>
+            <span>{t('Formats')}</span>
+            {offered.map(({ id, name: label }) => (
+              <Checkbox
+                key={id}
+                label={t(label)}
+                checked={chosen.includes(id)}
+                onChange={(on) => setFormats(on ? [...chosen, id] : chosen.filter((each) => each !== id))}
+              />
+            ))}
+          </div>
+        )}
+        <div className="csv-pair">
+          <div>
+            <span>{t('Brand')}</span>
+            <Select
+              label={t('Brand')}
+              size="large"
+              value={brandId}
+              options={[
+                { value: NONE, label: t('No brand') },
+                ...brands.map((brand) => ({ value: brand.id, label: brand.name })),
+              ]}
+              onChange={setPicked}
+            />
+          </div>
+          <div>
+            <span>{t('Campaign')}</span>
+            <TextInput label={t('Campaign')} size="large" value={name} onChange={setName} />
+          </div>
+        </div>
+        {(lost.brands > 0 || lost.products > 0) && (
+          <Banner tone="warning">
+            {[
+              lost.brands > 0 &&
+                tp(
+                  lost.brands,
+                  '{n} row names a brand that isn’t in the library: it gets the one chosen here.',
+                  '{n} rows name a brand that isn’t in the library: they get the one chosen here.',
+                ),
+              lost.products > 0 &&
+                tp(
+                  lost.products,
+                  '{n} row names a product that its brand doesn’t have: it gets none.',
+                  '{n} rows name a product that their brand doesn’t have: they get none.',
+                ),
+            ]
+              .filter(Boolean)
+              .join(' ')}
+          </Banner>
+        )}
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,182 @@
+import { type ClipboardEvent, useCallback, useState } from 'react'
+import {
+  CELL_COLUMNS,
+  type CellColumn,
+  isTextRole,
+  type PostData,
+  pastedGrid,
+  ROLE_LABEL,
+} from '../../../../shared/social/index.ts'
+import { problemText } from '../../../brands/repo.ts'
+import { Button, IconButton, showToast, TextInput, useT, VirtualList } from '../../../design/index.ts'
+import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
+import { applySelection } from '../../controller/select.ts'
+import { track } from '../../input/track.ts'
+import { type BoardPost, useSocialBoard } from '../../social/board.ts'
+import { postsInOrder } from '../../social/camera.ts'
+import { editorWriter } from '../../social/records.ts'
+import { pasteCells } from '../../social/table.ts'
+import { slotsOf } from '../../social/templates/slots.ts'
+import { NodeImage } from '../social/preview/parts.tsx'
+import { ImportCsv } from './ImportCsv.tsx'
+import { pasteGrid } from './paste.ts'
+import './table.css'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** The posts show as a table, too. */
+    socialTable?: boolean
+    socialTableHeight?: number
+  }
+}
+
+const ROW = 40
+const [LOWEST, USUAL] = [160, 320]
+const COLUMN_LABEL: Readonly<Record<CellColumn, string>> = {
+  headline: ROLE_LABEL.headline,
+  body: ROLE_LABEL.body,
+  cta: ROLE_LABEL.cta,
+  label: ROLE_LABEL.label,
+  caption: 'Caption',
+  hashtags: 'Hashtags',
+  alt: 'Alternative text',
+}
+
+export function PostsTable() {
+  return useUi((ui) => ui.socialTable === true) ? <Table /> : null
+}
+
+function Table() {
+  const t = useT()
+  const ed = useEditor()
+  const board = useSocialBoard()
+  const height = useUi((ui) => ui.socialTableHeight ?? USUAL)
+  const viewOnly = useUi((ui) => ui.viewOnly === true)
+  const [importing, setImporting] = useState(false)
+  const posts = new Map(board.posts.map((post) => [post.id, post]))
+  const ids = postsInOrder(board)
+  const order = ids.join()
+  const renderRow = useCallback(
+    (index: number) => {
+      const post = posts.get(ids[index]!)
+      return post ? <Row key={post.id} post={post} ids={ids} disabled={viewOnly} /> : null
+    },
+    [board, order, viewOnly],
+  )
+  return (
+    <section className="posts-table" aria-label={t('Posts')} style={{ height }}>
+      <i
+        className="posts-table-edge"
+        onPointerDown={(event) => {
+          const from = event.clientY + height
+          const highest = (event.currentTarget.closest('[data-canvas-view]')?.clientHeight ?? 800) - 120
+          track(({ clientY }) =>
+            ed.ui.set({ socialTableHeight: Math.max(LOWEST, Math.min(highest, from - clientY)) }),
+          )
+        }}
+      />
+      <header>
+        <h2>{t('Posts')}</h2>
+        <Button disabled={viewOnly} onClick={() => setImporting(true)}>
+          {t('Import CSV…')}
+        </Button>
+        <IconButton
+          icon="24.close.small"
+          label={t('Close')}
+          onClick={() => {
+            ed.ui.set({ socialTable: false })
+            ed.focusCanvas()
+          }}
+        />
+      </header>
+      <div className="posts-table-body">
+        <div className="posts-row" data-head="">
+          <span>{t('Post')}</span>
+          {CELL_COLUMNS.map((column) => (
+            <span key={column}>{t(COLUMN_LABEL[column])}</span>
+          ))}
+        </div>
+        {ids.length ? (
+          <VirtualList count={ids.length} rowHeight={ROW} renderRow={renderRow} label={t('Posts')} />
+        ) : (
+          <p>{t('No designs yet.')}</p>
+        )}
+      </div>
+      {importing && <ImportCsv onClose={() => setImporting(false)} />}
+    </section>
+  )
+}
+
+const FIELD: Partial<Record<CellColumn, (data: PostData) => string>> = {
+  caption: (data) => data.caption,
+  hashtags: (data) => data.hashtags.map((tag) => `#${tag}`).join(' '),
+  alt: (data) => data.altText,
+}
+
+function Row({ post, ids, disabled }: { post: BoardPost; ids: readonly string[]; disabled: boolean }) {
+  const t = useT()
+  const ed = useEditor()
+  useDocumentVersion()
+  const slots = slotsOf(ed, post.id)
+  const commit = (column: CellColumn, value: string) => {
+    try {
+      pasteCells(ed, editorWriter(ed), [{ id: post.id, column, value }])
+    } catch (error) {
+      showToast({ kind: 'error', message: problemText(error) })
+    }
+  }
+  return (
+    <div className="posts-row">
+      <button type="button" onClick={() => applySelection(ed, [post.id], true)}>
+        <span className="posts-thumb">
+          <NodeImage id={post.id} size={32} />
+        </span>
+        {post.name}
+      </button>
+      {CELL_COLUMNS.map((column) => {
+        const own = isTextRole(column) ? slots.find(({ data }) => data.role === column) : undefined
+        const isOff = disabled || (isTextRole(column) && (!own || own.data.locked))
+        return (
+          <Cell
+            key={column}
+            label={t(COLUMN_LABEL[column])}
+            value={own?.characters ?? FIELD[column]?.(post.data) ?? ''}
+            disabled={isOff}
+            onCommit={(value) => commit(column, value)}
+            onGrid={(text) => pasteGrid(ed, ids, post.id, column, text)}
+          />
+        )
+      })}
+    </div>
+  )
+}
+
+interface CellProps {
+  label: string
+  value: string
+  disabled: boolean
+  onCommit: (value: string) => void
+  /** Several cells of a spreadsheet were pasted. */
+  onGrid: (text: string) => void
+}
+
+function Cell({ label, value, disabled, onCommit, onGrid }: CellProps) {
+  const onPaste = (event: ClipboardEvent) => {
+    const text = event.clipboardData.getData('text/plain')
+    if (disabled || !pastedGrid(text)) return
+    event.preventDefault()
+    event.stopPropagation()
+    onGrid(text)
+  }
+  return (
+    <span onPasteCapture={onPaste} onClick={(event) => event.stopPropagation()}>
+      <TextInput
+        variant="ghost"
+        label={label}
+        value={value}
+        disabled={disabled}
+        onCommit={(next) => next !== value && onCommit(next)}
+      />
+    </span>
+  )
+}

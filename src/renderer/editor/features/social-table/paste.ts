@@ -1,0 +1,47 @@
+import { t, tp } from '../../../../shared/i18n/index.ts'
+import { CELL_COLUMNS, type CellColumn, pastedGrid, ROLE_LABEL } from '../../../../shared/social/index.ts'
+import { problemText } from '../../../brands/repo.ts'
+import { showToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { canWritePosts } from '../../social/board.ts'
+import { editorWriter } from '../../social/records.ts'
+import { type PastedCell, pasteCells } from '../../social/table.ts'
+
+/** The cells from the one that was pasted into on, to the right and down; the rest is left out and counted. */
+export function pasteGrid(
+  ed: EditorController,
+  posts: readonly string[],
+  id: string,
+  column: CellColumn,
+  text: string,
+): void {
+  const grid = pastedGrid(text)
+  if (!grid || !canWritePosts(ed)) return
+  const [top, left] = [posts.indexOf(id), CELL_COLUMNS.indexOf(column)]
+  const cells: PastedCell[] = []
+  let beyond = 0
+  for (const [down, row] of grid.entries())
+    for (const [right, value] of row.entries()) {
+      const [post, under] = [posts[top + down], CELL_COLUMNS[left + right]]
+      if (post && under) cells.push({ id: post, column: under, value })
+      else beyond++
+    }
+  try {
+    const locked = pasteCells(ed, editorWriter(ed), cells)
+    const said = [
+      locked.length > 0 &&
+        t('{role} is locked in this template', {
+          role: locked.map((role) => t(ROLE_LABEL[role])).join(', '),
+        }),
+      beyond > 0 &&
+        tp(
+          beyond,
+          '{n} cell lay beyond the table and was left out',
+          '{n} cells lay beyond the table and were left out',
+        ),
+    ].filter(Boolean)
+    if (said.length) showToast({ message: said.join('. ') })
+  } catch (error) {
+    showToast({ kind: 'error', message: problemText(error) })
+  }
+}

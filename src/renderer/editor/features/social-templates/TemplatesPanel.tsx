@@ -1,0 +1,161 @@
+import { useMemo, useState, useSyncExternalStore } from 'react'
+import {
+  formatById,
+  PLATFORM_NAMES,
+  PLATFORMS,
+  pickVariant,
+  templateMatches,
+} from '../../../../shared/social/index.ts'
+import {
+  Badge,
+  EmptyState,
+  Icon,
+  Portal,
+  ScrollArea,
+  Select,
+  type SelectOption,
+  tooltipProps,
+  useT,
+} from '../../../design/index.ts'
+import { NodeThumb, RemoteThumb } from '../../components/thumbs.tsx'
+import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
+import { librariesOf } from '../../libraries/library-index.ts'
+import { BrandPicker } from '../../social/BrandPicker.tsx'
+import { useBoardBrand } from '../../social/board-brand.ts'
+import { allTemplates, type TemplateEntry, templateVariants } from '../../social/templates/list.ts'
+import { NavStrip } from '../left-panel/NavStrip.tsx'
+import { type Dragged, dragTemplate, placeTemplate } from './place.ts'
+import './templates.css'
+
+/** What components are, and their plugin data. */
+const TOLD = 255
+
+/** This file's templates, then those of its libraries. */
+export function useTemplates(): TemplateEntry[] {
+  const ed = useEditor()
+  const libraries = librariesOf(ed)
+  const state = useSyncExternalStore(libraries.subscribe, libraries.get)
+  const version = useDocumentVersion(TOLD)
+  return useMemo(() => allTemplates(ed), [ed, state, version])
+}
+
+const ALL = ''
+
+export function TemplatesPanel() {
+  const t = useT()
+  const strip = useUi((ui) => ui.navMinimized === true)
+  return (
+    <section className="left-panel" aria-label={t('Templates')}>
+      {strip && <NavStrip />}
+      <header className="assets-header">
+        <h2>{t('Templates')}</h2>
+      </header>
+      <Gallery />
+    </section>
+  )
+}
+
+function Gallery() {
+  const t = useT()
+  const ed = useEditor()
+  const brand = useBoardBrand()
+  const templates = useTemplates()
+  const [formatId, setFormatId] = useState(ALL)
+  const [drag, setDrag] = useState<Dragged | null>(null)
+  const offered = new Set(templates.flatMap(({ data }) => Object.values(data.formats)))
+  const formats = [...offered].flatMap((id) => formatById(id) ?? [])
+  const options: SelectOption<string>[] = [
+    { value: ALL, label: t('All formats') },
+    ...PLATFORMS.flatMap((platform): SelectOption<string>[] => {
+      const own = formats.filter((format) => format.platform === platform)
+      if (!own.length) return []
+      return [
+        { header: PLATFORM_NAMES[platform] },
+        ...own.map(({ id, name }) => ({ value: id, label: t(name) })),
+      ]
+    }),
+  ]
+  const chosen = formats.some(({ id }) => id === formatId) ? formatId : ALL
+  const shown = templates.filter(({ data }) => templateMatches(data, { formatId: chosen || null }))
+  const placing = { brand, formatId: chosen || null }
+  return (
+    <>
+      <div className="templates-filters">
+        <BrandPicker />
+        {formats.length > 1 && (
+          <Select label={t('Format')} value={chosen} options={options} onChange={setFormatId} />
+        )}
+      </div>
+      <ScrollArea className="templates-scroll">
+        {shown.length ? (
+          <ul className="templates">
+            {shown.map((entry) => (
+              <li key={entry.key}>
+                <button
+                  type="button"
+                  className="template"
+                  aria-label={entry.name}
+                  onPointerDown={(event) => dragTemplate(ed, entry, event, placing, setDrag)}
+                  // the keyboard and screen readers click without a pointer
+                  onClick={(event) => event.detail === 0 && void placeTemplate(ed, entry, placing)}
+                  {...tooltipProps(entry.name)}
+                >
+                  <span className="template-picture">
+                    <Picture entry={entry} formatId={chosen || null} />
+                    {entry.data.animated && (
+                      <Badge>
+                        <Icon name="16.play" />
+                      </Badge>
+                    )}
+                  </span>
+                  <span className="template-name">{entry.name}</span>
+                  {entry.libraryName && <small>{entry.libraryName}</small>}
+                </button>
+              </li>
+            ))}
+          </ul>
+        ) : (
+          <EmptyState
+            icon="24.window.layout"
+            title={t('No templates yet')}
+            body={t(
+              'Save a finished post as a template, or add a library that has some: they can be dragged from here.',
+            )}
+            action={{
+              label: t('Add library'),
+              onClick: () => ed.ui.set({ librariesDialog: { tab: 'libraries' } }),
+            }}
+          />
+        )}
+      </ScrollArea>
+      {drag && (
+        <Portal>
+          {drag.box && (
+            <span
+              className="template-drop"
+              style={{
+                ...{ left: drag.box.left, top: drag.box.top },
+                ...{ width: drag.box.width, height: drag.box.height },
+              }}
+            >
+              <b>{drag.box.label}</b>
+            </span>
+          )}
+          <span className="template-ghost" style={{ translate: `${drag.x}px ${drag.y}px` }}>
+            {drag.name}
+          </span>
+        </Portal>
+      )}
+    </>
+  )
+}
+
+const PICTURE = 96
+
+function Picture({ entry, formatId }: { entry: TemplateEntry; formatId: string | null }) {
+  const ed = useEditor()
+  const { node, asset, data } = entry
+  const variant = node && pickVariant(templateVariants(ed, node, data), data, formatId)
+  if (variant) return <NodeThumb node={variant.id} kind="COMPONENT" size={PICTURE} />
+  return asset ? <RemoteThumb asset={asset} size={PICTURE} /> : null
+}

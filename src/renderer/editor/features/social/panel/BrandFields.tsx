@@ -1,0 +1,63 @@
+import { problemText, useBrands } from '../../../../brands/repo.ts'
+import { MIXED, Select, type SelectOption, showToast, useT } from '../../../../design/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import type { BoardPost } from '../../../social/board.ts'
+import { editorWriter } from '../../../social/records.ts'
+import { applyBrandNow, setProduct } from '../../../social/templates/fill.ts'
+import { commitPost, commitPosts } from './commit.ts'
+import { Field } from './fields.tsx'
+
+const NONE = ''
+
+/** Which brand posts wear, and which of its products they are about. */
+export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; disabled: boolean }) {
+  const t = useT()
+  const ed = useEditor()
+  const { brands } = useBrands()
+  const ids = posts.map(({ id }) => id)
+  const same = (values: readonly string[]) => (new Set(values).size === 1 ? values[0]! : MIXED)
+  const brandId = same(posts.map(({ data }) => data.brandId ?? NONE))
+  const productId = same(posts.map(({ data }) => data.productIds[0] ?? NONE))
+  const brand = brands?.find(({ id }) => id === brandId)
+  if (!brands?.length && (brandId === NONE || brandId === MIXED)) return null
+  const tell = (error: unknown) => showToast({ kind: 'error', message: problemText(error) })
+  const wear = (id: string) => {
+    const next = brands?.find((each) => each.id === id)
+    if (!next) return commitPost(ed, ids, { brandId: null, productIds: [] })
+    try {
+      commitPosts(ed, () => editorWriter(ed)('Edit post', () => applyBrandNow(ed, ids, next)))
+    } catch (error) {
+      tell(error)
+    }
+  }
+  const options = (list: readonly { id: string; name: string }[], none: string): SelectOption<string>[] => [
+    { value: NONE, label: none, valueLabel: t('None') },
+    ...(list.length ? (['-'] as const) : []),
+    ...list.map(({ id, name }) => ({ value: id, label: name })),
+  ]
+  return (
+    <div className="social-pair">
+      <Field label={t('Brand')}>
+        <Select
+          label={t('Brand')}
+          disabled={disabled}
+          value={brandId !== MIXED && brandId && !brand ? null : brandId}
+          placeholder={t('Unknown brand')}
+          options={options(brands ?? [], t('No brand'))}
+          onChange={wear}
+        />
+      </Field>
+      <Field label={t('Product')}>
+        <Select
+          label={t('Product')}
+          disabled={disabled || !brand?.products.length}
+          value={brand ? productId : NONE}
+          options={options(brand?.products ?? [], t('No product'))}
+          onChange={(id) => {
+            setProduct(ed, editorWriter(ed), ids, brand?.id ?? null, id || null).catch(tell)
+          }}
+        />
+      </Field>
+    </div>
+  )
+}

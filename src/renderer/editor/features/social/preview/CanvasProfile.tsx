@@ -1,0 +1,71 @@
+import { useRef } from 'react'
+import { tp } from '../../../../../shared/i18n/index.ts'
+import { hasBrands } from '../../../../brands/repo.ts'
+import { useT } from '../../../../design/index.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { layoutOfBoard, onBoard, useSocialBoard } from '../../../social/board.ts'
+import { pickBrandAvatar, saveBrandProfile, useBrandProfile } from '../../../social/profile.ts'
+import { box, useCanvasBoxes } from '../board/canvas-boxes.ts'
+import { useThrough } from '../board/through.ts'
+import { AvatarPicture, EditableField } from './parts.tsx'
+import './preview.css'
+
+/** Whose board it is, over its first posts. */
+export function CanvasProfile() {
+  const ed = useEditor()
+  const alone = useUi((ui) => ui.socialView === 'asset')
+  const { posts } = useSocialBoard()
+  return hasBrands() && onBoard(ed) && !alone && posts.length > 0 ? <Card /> : null
+}
+
+/** Over the first container's name, in px. */
+const ABOVE = 48
+
+function Card() {
+  const t = useT()
+  const ed = useEditor()
+  const board = useSocialBoard()
+  const who = useBrandProfile()
+  const through = useThrough(ed)
+  const writes = !useUi((ui) => ui.viewOnly === true)
+  const layer = useRef<HTMLDivElement>(null)
+  const frame = layoutOfBoard(board).sections[0]?.grids[0]?.frame
+  useCanvasBoxes(ed, layer, [frame?.x, frame?.y])
+  if (!frame) return null
+  return (
+    <div ref={layer} className="social-containers">
+      <div className="canvas-profile" {...box({ x: frame.x, y: frame.y, above: ABOVE })}>
+        <button
+          type="button"
+          aria-label={t('Choose the profile picture')}
+          disabled={!writes}
+          onClick={() => void pickBrandAvatar(ed, who)}
+          {...through}
+        >
+          <AvatarPicture who={who} />
+        </button>
+        <div>
+          <EditableField
+            className="preview-name"
+            label={t('Brand name')}
+            value={who.brand?.name ?? ''}
+            placeholder={who.name}
+            maxLength={120}
+            onCommit={(name) => void saveBrandProfile(ed, who, { name })}
+          />
+          <small>
+            @{who.handle} · {tp(board.posts.length, '{n} design', '{n} designs')}
+          </small>
+          <EditableField
+            className="preview-about"
+            label={t('Description')}
+            value={who.description}
+            placeholder={t('Say what the brand is about')}
+            maxLength={150}
+            onCommit={(description) => void saveBrandProfile(ed, who, { description })}
+          />
+        </div>
+      </div>
+    </div>
+  )
+}

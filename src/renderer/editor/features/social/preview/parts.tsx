@@ -1,0 +1,122 @@
+import { type KeyboardEvent, type ReactNode, useState } from 'react'
+import { intlLocale } from '../../../../../shared/i18n/index.ts'
+import { LibraryImage } from '../../../../brands/Pictures.tsx'
+import { Icon, tooltipProps, useT } from '../../../../design/index.ts'
+import { useAssetThumbnail } from '../../../components/thumbnails.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import type { BoardPost } from '../../../social/board.ts'
+import { type BrandProfile, postDate } from '../../../social/profile.ts'
+
+/** A post as the engine draws it, always as it is now. `size`: its longer side in px. */
+export function NodeImage({ id, size }: { id: string; size: number }) {
+  const ed = useEditor()
+  const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
+  useAssetThumbnail(ed, canvas, id, Math.round(size * Math.min(2, devicePixelRatio || 1)))
+  return (
+    <span className="preview-image">
+      <canvas key={id} ref={setCanvas} />
+    </span>
+  )
+}
+
+export const AvatarPicture = ({ who: { avatar, initial, name } }: { who: BrandProfile }) => (
+  <span className="preview-avatar">
+    {avatar ? <LibraryImage {...avatar} alt={name} /> : <span>{initial}</span>}
+  </span>
+)
+
+export function DateBadge({ post, onMedia }: { post: BoardPost; onMedia?: boolean }) {
+  const t = useT()
+  const { kind, at } = postDate(post.data)
+  const date =
+    at === null
+      ? ''
+      : new Date(at).toLocaleString(intlLocale(), {
+          ...{ day: 'numeric', month: 'short', year: 'numeric' },
+          ...{ hour: '2-digit', minute: '2-digit' },
+        } as Intl.DateTimeFormatOptions)
+  const label =
+    kind === 'published'
+      ? t('Posted {date}', { date })
+      : kind === 'scheduled'
+        ? t('Scheduled {date}', { date })
+        : t('Not scheduled')
+  return (
+    <span className="preview-date" data-kind={kind} data-on-media={onMedia || undefined}>
+      <Icon name="16.recent" />
+      {label}
+    </span>
+  )
+}
+
+interface EditableProps {
+  value: string
+  placeholder: string
+  /** Of the field that opens. */
+  label: string
+  multiline?: boolean
+  maxLength?: number
+  /** Text as it was typed, blanks at its ends and all. */
+  raw?: boolean
+  className?: string
+  onCommit: (text: string) => void
+  children?: ReactNode
+}
+
+/** A text that a double click turns into a field. */
+export function EditableField(props: EditableProps) {
+  const {
+    value,
+    placeholder,
+    label,
+    multiline = false,
+    maxLength,
+    raw,
+    className,
+    onCommit,
+    children,
+  } = props
+  const t = useT()
+  const writes = !useUi((ui) => ui.viewOnly === true)
+  const [text, setText] = useState<string | null>(null)
+  if (text === null)
+    return (
+      <div
+        className={className}
+        data-placeholder={value ? undefined : ''}
+        onDoubleClick={() => writes && setText(value)}
+        {...(writes && tooltipProps(t('Double-click to edit')))}
+      >
+        <span>{value || placeholder}</span>
+        {children}
+      </div>
+    )
+  const commit = () => {
+    setText(null)
+    const [next, old] = raw ? [text, value] : [text.trim(), value.trim()]
+    if (next !== old) onCommit(next)
+  }
+  const field = {
+    'aria-label': label,
+    className: 'preview-field',
+    value: text,
+    maxLength,
+    autoFocus: true,
+    onChange: (event: { target: { value: string } }) => setText(event.target.value),
+    onBlur: commit,
+    onKeyDown: (event: KeyboardEvent) => {
+      event.stopPropagation()
+      if (event.key === 'Escape') setText(null)
+      else if (event.key === 'Enter' && !event.nativeEvent.isComposing) {
+        if (multiline && !event.metaKey && !event.ctrlKey) return
+        event.preventDefault()
+        commit()
+      }
+    },
+  }
+  return multiline ? (
+    <textarea {...field} rows={Math.max(2, text.split('\n').length)} />
+  ) : (
+    <input {...field} />
+  )
+}

@@ -1,0 +1,72 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type Brand, defaultFormats } from '../../../../shared/brands/records.ts'
+import { fresh } from '../../variables/variable-index.ts'
+import { closeBoard, type TestBoard, testBoard } from '../fixture.ts'
+import { editorWriter } from '../records.ts'
+import { changedSince, readMarker } from './marker.ts'
+import { updateBrandLibrary } from './write.ts'
+
+let ed: TestBoard
+beforeEach(async () => {
+  ed = await testBoard()
+})
+afterEach(() => closeBoard(ed))
+
+const brand = (id: string, name: string, hex: string, more: Partial<Brand> = {}): Brand => ({
+  ...{ id, name, colors: [{ name: 'Primary', hex }], fonts: ['Lora'], tone: '', logos: [], products: [] },
+  ...{ formats: defaultFormats(), libraryFileKey: null, created: 0, updated: 1 },
+  ...more,
+})
+const update = (...brands: Brand[]) => updateBrandLibrary(ed, editorWriter(ed), brands)
+const modes = () => fresh(ed).collections[0]!.modes.map(({ id, name }) => ({ id, name }))
+const variable = (name: string) => fresh(ed).variables.find((each) => each.name === name)!
+function logos() {
+  const page = ed.engine.pages().find(({ name }) => name === 'Logos')!
+  const children = (id: string) => ed.engine.readNode(id, { childIds: true })!.childIds!
+  const [set, more] = children(page.guid)
+  expect(more).toBeUndefined()
+  return ed.engine.readNodes(children(set!)).map(({ guid, name = '' }) => ({ id: guid, name }))
+}
+
+test('a renamed brand keeps its mode and its logo, so whatever is bound to them stays bound', async () => {
+  const page = ed.store.page
+  await update(brand('a', 'Ada, Ltd.', '#FF0000'), brand('b', 'Bora', '#00FF00'))
+  expect(ed.engine.getSelection().pageId).toBe(page)
+  expect(modes().map(({ name }) => name)).toEqual(['Ada， Ltd.', 'Bora'])
+  const [[a, b], [logoA, logoB]] = [modes(), logos()]
+  expect(logoA!.name).toBe('Brand=Ada， Ltd.')
+  const primary = variable('Color/Primary')
+  expect(primary.values.get(a!.id)).toMatchObject({ value: { r: 1, g: 0 } })
+  expect(primary.values.get(b!.id)).toMatchObject({ value: { r: 0, g: 1 } })
+  expect(variable('Color/On primary').values.get(b!.id)).toMatchObject({ value: { r: 0, g: 0, b: 0 } })
+
+  const next = [
+    brand('b', 'Ada', '#0000FF', { updated: 2, colors: [{ name: 'Gold v1.2', hex: '#FFD700' }] }),
+    brand('c', 'Can', '#111111'),
+  ]
+  expect(changedSince(readMarker(ed), next)).toBe(3)
+  await update(...next)
+  expect(modes()[0]).toEqual({ id: b!.id, name: 'Ada' })
+  expect(logos()[0]).toEqual({ id: logoB!.id, name: 'Brand=Ada' })
+  expect(modes()).toHaveLength(2)
+  expect(variable('Color/Primary').id).toBe(primary.id)
+  expect(fresh(ed).styles).toHaveLength(4)
+  expect(changedSince(readMarker(ed), next)).toBe(0)
+
+  const before = [modes(), logos()]
+  await update(...next)
+  expect([modes(), logos()]).toEqual(before)
+  const [one, other] = next as [Brand, Brand]
+  await update({ ...one, name: other.name }, { ...other, name: one.name })
+  const swapped = <Item extends { name: string }>([first, second]: Item[]) => [
+    { ...first, name: second!.name },
+    { ...second, name: first!.name },
+  ]
+  expect([modes(), logos()]).toEqual(before.map(swapped))
+})
+
+test('more brands than a collection has modes leave the file as it is', async () => {
+  const many = Array.from({ length: 51 }, (_, at) => brand(`b${at}`, `Brand ${at}`, '#123456'))
+  await expect(update(...many)).rejects.toThrow('room for 50 brands')
+  expect(fresh(ed).collections).toHaveLength(0)
+})

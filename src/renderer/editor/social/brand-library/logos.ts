@@ -1,0 +1,165 @@
+import { modeName } from '../../../../shared/brands/colors.ts'
+import { type Brand, logoOf } from '../../../../shared/brands/records.ts'
+import { parseVariantName } from '../../../../shared/components/variants.ts'
+import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
+import { MADE } from '../../../../shared/look/new-layers.ts'
+import { base64ToBytes } from '../../../../shared/schema/index.ts'
+import { brandsRepo } from '../../../brands/repo.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import type { ImportedImage } from '../../images/import.ts'
+import { imagePaint } from '../../images/paints.ts'
+import { createNode } from '../create.ts'
+import { mustRun } from './run.ts'
+
+export const LOGO_PAGE = 'Logos'
+export const LOGO_SET = 'Logo'
+/** The set's variant property; its values are brands' names. */
+export const BRAND_PROPERTY = 'Brand'
+
+/** Longer side of a logo, in px. */
+const LOGO_SIDE = 400
+const VARIANT_GAP = 40
+const SET_PAD = 20
+
+export type Logos = ReadonlyMap<string, ImportedImage | null>
+
+/** A brand whose logo can't be had goes without one. */
+export async function importLogos(ed: EditorController, brands: readonly Brand[]): Promise<Logos> {
+  const logos = new Map<string, ImportedImage | null>()
+  for (const brand of brands) {
+    const logo = ed.images.store ? logoOf(brand) : null
+    const found = logo && (await importLogo(ed, brand, logo.id).catch(() => null))
+    logos.set(brand.id, found)
+  }
+  return logos
+}
+
+async function importLogo(
+  ed: EditorController,
+  brand: Brand,
+  imageId: string,
+): Promise<ImportedImage | null> {
+  const { data, mime } = await brandsRepo().image(brand.id, imageId)
+  const name = logoOf(brand)?.name || `${brand.name}.${mime.split('/')[1]}`
+  const file = new File([base64ToBytes(data) as Uint8Array<ArrayBuffer>], name, { type: mime })
+  return (await ed.images.import([file])).images[0] ?? null
+}
+
+function logoSize(image: ImportedImage | null | undefined): { x: number; y: number } {
+  if (!image) return { x: LOGO_SIDE, y: LOGO_SIDE }
+  const scale = LOGO_SIDE / Math.max(image.width, image.height)
+  return { x: Math.max(1, Math.round(image.width * scale)), y: Math.max(1, Math.round(image.height * scale)) }
+}
+
+export function ensurePage(ed: EditorController, name: string): string {
+  const found = ed.engine.pages().find((page) => page.name === name)
+  return found?.guid ?? mustRun(ed, 'CREATE_PAGE', { name })[0]!
+}
+
+interface Variant {
+  id: string
+  /** Null for a name that doesn't say the brand. */
+  value: string | null
+}
+
+function variantsOf({ engine }: EditorController, set: string): Variant[] {
+  const ids = engine.readNode(set, { fields: [], childIds: true })?.childIds ?? []
+  return engine.readNodes(ids, { fields: ['name'] }).map(({ guid, name }) => ({
+    id: guid,
+    value: parseVariantName(name ?? '')?.find(([property]) => property === BRAND_PROPERTY)?.[1] ?? null,
+  }))
+}
+
+function findSet({ engine }: EditorController, page: string): string | null {
+  const ids = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
+  const rows = engine.readNodes(ids, { fields: ['name', 'isStateGroup'] })
+  return rows.find(({ name, isStateGroup }) => name === LOGO_SET && isStateGroup)?.guid ?? null
+}
+
+function makeSet(ed: EditorController, page: string, brands: readonly Brand[]): string {
+  const { engine } = ed
+  const frames = brands.map((brand, at) =>
+    createNode(ed, page, {
+      ...MADE.FRAME,
+      name: `${BRAND_PROPERTY}=${modeName(brand)}`,
+      fillPaints: [],
+      size: { x: LOGO_SIDE, y: LOGO_SIDE },
+      transform: { ...IDENTITY, m02: at * (LOGO_SIDE + VARIANT_GAP) },
+    }),
+  )
+  mustRun(ed, 'CREATE_COMPONENT', { refs: frames, mode: frames.length > 1 ? 'MULTIPLE' : 'SINGLE' })
+  const [set] = mustRun(ed, 'COMBINE_AS_VARIANTS', { refs: frames })
+  engine.setProps([set!], { name: LOGO_SET })
+  return set!
+}
+
+/** The set with every brand's logo; null without brands. Variants are found by the brands' former names, too. */
+export function ensureLogoSet(
+  ed: EditorController,
+  brands: readonly Brand[],
+  logos: Logos,
+  renamed: ReadonlyMap<string, string>,
+): string | null {
+  const { engine } = ed
+  const { pageId, refs } = engine.getSelection()
+  const page = ensurePage(ed, LOGO_PAGE)
+  try {
+    engine.setCurrentPage(page)
+    const found = findSet(ed, page)
+    if (!brands.length) {
+      if (found) mustRun(ed, 'DELETE', { refs: [found] })
+      return null
+    }
+    const set = found ?? makeSet(ed, page, brands)
+    const edit = (oldValue: string, newValue: string) =>
+      mustRun(ed, 'EDIT_COMPONENT_PROPERTY', { refs: [set], prop: BRAND_PROPERTY, oldValue, newValue })
+    const has = (value: string) => variantsOf(ed, set).some((variant) => variant.value === value)
+    // by way of their ids: two brands may have swapped their names
+    const moving = brands.filter(({ id }) => {
+      const old = renamed.get(id)
+      const value = old !== undefined && modeName({ id, name: old })
+      if (!value || !has(value)) return false
+      edit(value, id)
+      return true
+    })
+    for (const brand of moving) edit(brand.id, modeName(brand))
+    for (const brand of brands) {
+      const name = modeName(brand)
+      if (has(name)) continue
+      const last = variantsOf(ed, set).at(-1)!
+      const [made] = mustRun(ed, 'ADD_VARIANT', { refs: [last.id] })
+      mustRun(ed, 'SET_VARIANT_PROPERTIES', { refs: [made!], values: { [BRAND_PROPERTY]: name } })
+    }
+    const names = new Set(brands.map(modeName))
+    const gone = variantsOf(ed, set).filter(({ value }) => value === null || !names.has(value))
+    if (gone.length && gone.length < variantsOf(ed, set).length)
+      mustRun(ed, 'DELETE', { refs: gone.map(({ id }) => id) })
+    layOut(ed, set, brands, logos)
+    return set
+  } finally {
+    if (engine.readNode(pageId, { fields: [] })) engine.setCurrentPage(pageId)
+    engine.setSelection(engine.readNodes(refs, { fields: [] }).map(({ guid }) => guid))
+  }
+}
+
+function layOut(ed: EditorController, set: string, brands: readonly Brand[], logos: Logos): void {
+  const { engine } = ed
+  const variants = variantsOf(ed, set)
+  let x = SET_PAD
+  let tallest = 0
+  for (const brand of brands) {
+    const variant = variants.find(({ value }) => value === modeName(brand))
+    if (!variant) continue
+    const logo = logos.get(brand.id)
+    const size = logoSize(logo)
+    const { transform } = engine.readNode(variant.id, { fields: ['transform'] }) ?? {}
+    engine.setProps([variant.id], {
+      size,
+      transform: { ...IDENTITY, ...transform, m02: x, m12: SET_PAD },
+      fillPaints: logo ? [imagePaint(logo.hash, logo, logo.name)] : [],
+    })
+    x += size.x + VARIANT_GAP
+    tallest = Math.max(tallest, size.y)
+  }
+  engine.setProps([set], { size: { x: x - VARIANT_GAP + SET_PAD, y: tallest + 2 * SET_PAD } })
+}

@@ -1,0 +1,169 @@
+import type { Brand } from '../../../shared/brands/records.ts'
+import { IDENTITY } from '../../../shared/geometry/matrix.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import {
+  BOARD,
+  type ConversionPlan,
+  type ConvertCandidates,
+  type ConvertChoices,
+  type ConvertInput,
+  type ConvertNode,
+  conversionPlan,
+  findConvertible,
+  postRecord,
+  readConversion,
+} from '../../../shared/social/index.ts'
+import { showToast } from '../../design/index.ts'
+import { openFileTab } from '../../files/open.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { upFrom } from '../controller/geometry.ts'
+import { isSocialFile, setMode } from '../controller/modes.ts'
+import { perFile } from '../per-file.ts'
+import { canWritePosts } from './board.ts'
+import { mustRun } from './brand-library/run.ts'
+import { editorWriter, readPost, type Writer, writePost } from './records.ts'
+
+/** Makes a board of the post-sized frames in a design file: of a copy, or of the file itself. */
+
+const LABEL = 'Convert to Social file'
+const FIELDS = ['name', 'size', 'transform']
+const HOLDERS = ['FRAME', 'SECTION']
+
+function readNodes({ engine }: EditorController, parent: string, deep: boolean): ConvertNode[] {
+  const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
+  const nodes = engine.readNodes(ids, { fields: FIELDS, childIds: true })
+  return nodes.map(({ guid: id, type, name = '', size, transform, childIds }) => ({
+    ...{ id, name, type, x: transform?.m02 ?? 0, y: transform?.m12 ?? 0 },
+    ...{ width: size?.x ?? 0, height: size?.y ?? 0 },
+    ...(deep &&
+      HOLDERS.includes(type) &&
+      childIds?.length && { children: readNodes({ engine } as EditorController, id, false) }),
+  }))
+}
+
+function thumbnailPage(ed: EditorController): string | null {
+  const node = ed.engine.readNode('0:0', { fields: ['thumbnailInfo'] })?.thumbnailInfo?.nodeID
+  if (!node) return null
+  for (const up of upFrom(ed, node)) if (up.type === 'CANVAS') return up.guid
+  return null
+}
+
+export const readConvertInput = (ed: EditorController, brands: readonly Brand[]): ConvertInput => ({
+  pages: ed.engine.pages().map(({ guid: id, name }) => ({ id, name, nodes: readNodes(ed, id, true) })),
+  thumbnailPageId: thumbnailPage(ed),
+  brands,
+})
+export const findInEditor = (ed: EditorController, brands: readonly Brand[]): ConvertCandidates =>
+  findConvertible(readConvertInput(ed, brands))
+
+export const canConvertToSocial = (ed: EditorController): boolean =>
+  !isSocialFile(ed) && ed.source.fileOps !== undefined && canWritePosts(ed)
+export const canConvertInPlace = (ed: EditorController): boolean =>
+  ed.source.fileOps?.canChangeKind() === true
+
+/** What lay in a container comes before it, the first in reading order in front; an empty one goes. */
+function unwrap({ engine }: EditorController, { id, children }: { id: string; children: readonly string[] }) {
+  const node = engine.readNode(id, { fields: ['parentIndex'], childIds: true })
+  const parent = node?.parentIndex?.guid
+  if (!node || !parent) return false
+  const inside = node.childIds ?? []
+  const planned = children.filter((child) => inside.includes(child))
+  for (const child of [...planned, ...inside.filter((each) => !planned.includes(each))]) {
+    const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
+    engine.moveNodes([child], parent, siblings.indexOf(id) + 1)
+  }
+  return !engine.readNode(id, { fields: [], childIds: true })?.childIds?.length
+}
+
+/** One step. What is gone is passed over, and what is done already stays: a second time changes nothing. */
+export function applyConversion(ed: EditorController, writer: Writer, plan: ConversionPlan): number {
+  const { engine, store } = ed
+  const isPage = (id: string) => engine.readNode(id, { fields: [] })?.type === 'CANVAS'
+  return writer(LABEL, () => {
+    const pages = plan.pages.filter(({ pageId }) => isPage(pageId))
+    let count = 0
+    for (const { pageId, brandId, unwrap: containers, posts } of pages) {
+      const empty = containers.filter((container) => unwrap(ed, container)).map(({ id }) => id)
+      if (empty.length) mustRun(ed, 'DELETE', { refs: empty })
+      let x = 0
+      for (const { id, formatId } of posts) {
+        const node = engine.readNode(id, { fields: ['parentIndex', 'transform', 'size'] })
+        if (node?.parentIndex?.guid !== pageId) continue
+        count++
+        if (readPost(ed, id)) continue
+        writePost(ed, id, postRecord(formatId, { brandId }))
+        if (!isSocialFile(ed)) continue
+        // in one row: the grids take their posts from there in this order
+        engine.setProps([id], { transform: { ...IDENTITY, ...node.transform, m02: x, m12: 0 } })
+        x += (node.size?.x ?? 0) + BOARD.gap
+      }
+    }
+    const gone = plan.removePages.filter(isPage)
+    const staying = engine.pages().filter(({ guid }) => !gone.includes(guid))
+    if (gone.length && staying.length) {
+      const shown = pages.find(({ pageId }) => !gone.includes(pageId))?.pageId ?? staying[0]!.guid
+      if (gone.includes(store.page)) engine.setCurrentPage(shown)
+      for (const page of gone) mustRun(ed, 'DELETE_PAGE', { page })
+    }
+    return count
+  })
+}
+
+const onceOf = perFile((_: EditorController) => ({ done: false }))
+
+/** Finishes what a copy was made for. The plan stays until its result is stored. */
+export async function applyPendingConversion(ed: EditorController): Promise<number> {
+  const plan = readConversion(ed.source.uiState?.socialConvert)
+  const once = onceOf(ed)
+  if (!plan || once.done || !isSocialFile(ed) || !canWritePosts(ed)) return 0
+  once.done = true
+  if (!(await ed.whenFree())) return 0
+  const count = applyConversion(ed, editorWriter(ed), plan)
+  const first = plan.pages.find(({ pageId }) => ed.engine.readNode(pageId, { fields: [] }))?.pageId
+  if (first && first !== ed.store.page) ed.engine.setCurrentPage(first)
+  ed.engine.command('ZOOM_TO_FIT')
+  if (count)
+    showToast({ message: tp(count, 'Converted {n} design to a post', 'Converted {n} designs to posts') })
+  await ed.source.flush()
+  ed.source.setUiState?.({ socialConvert: null })
+  return count
+}
+
+/** Answers the Social file's key; null when there was nothing to do. */
+export async function convertToSocialFile(
+  ed: EditorController,
+  found: ConvertCandidates,
+  choices: ConvertChoices,
+  mode: 'copy' | 'convert',
+): Promise<string | null> {
+  const { source, engine } = ed
+  const { fileOps } = source
+  if (!fileOps || !canConvertToSocial(ed)) return null
+  if (mode === 'convert') {
+    const plan = conversionPlan(found, choices)
+    if (!canConvertInPlace(ed) || !plan.pages.length) return null
+    await source.saveVersion?.({ title: t('Before converting to Social file') })
+    // a refusal comes before anything has changed
+    await fileOps.setEditorType('buzz')
+    try {
+      if (!(await ed.whenFree())) return null
+      applyConversion(ed, editorWriter(ed), plan)
+    } catch (error) {
+      await fileOps.setEditorType('design')
+      throw error
+    }
+    setMode(ed, 'social')
+    return fileOps.fileKey
+  }
+  const plan = conversionPlan(found, choices, { allPages: engine.pages().map(({ guid }) => guid) })
+  const [first] = plan.pages
+  if (!first) return null
+  await source.flush()
+  const name = ed.ui.get().fileName || source.fileName
+  const copy = await fileOps.duplicateAs({ editorType: 'buzz', name })
+  await fileOps.setUiStateOf(copy.fileKey, { socialConvert: plan, currentPageId: first.pageId })
+  await openFileTab(copy.fileKey, { title: copy.name, newTab: false }).catch(() =>
+    showToast({ message: t('Made the Social file “{name}”', { name: copy.name }) }),
+  )
+  return copy.fileKey
+}

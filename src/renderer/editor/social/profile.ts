@@ -1,0 +1,152 @@
+import { useMemo } from 'react'
+import { type Brand, isPictureType, logoOf, MAX_BRAND_IMAGE_BYTES } from '../../../shared/brands/records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { bytesToBase64 } from '../../../shared/schema/index.ts'
+import { formatById, type PostData } from '../../../shared/social/index.ts'
+import { searchKey } from '../../../shared/store/browse.ts'
+import { cutGraphemes } from '../../../shared/text-rules.ts'
+import { pickFiles } from '../../boot/pick-files.ts'
+import { brandsRepo, problemText } from '../../brands/repo.ts'
+import { showToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { useEditor } from '../controller/hooks.ts'
+import { type BoardPost, canWritePosts, type SocialBoard, socialOf, useSocialBoard } from './board.ts'
+import { useBoardBrand } from './board-brand.ts'
+import { setPost } from './posts.ts'
+import { editorWriter, writePageBrand } from './records.ts'
+
+/** A board as its brand's account: who posts, and what others see of it. */
+
+export interface BrandProfile {
+  brand: Brand | null
+  name: string
+  handle: string
+  initial: string
+  description: string
+  avatar: { brandId: string; imageId: string } | null
+  pageName: string
+}
+
+export const handleOf = (name: string): string =>
+  searchKey(name).replace(/[^\p{L}\p{N}_.]/gu, '') || 'yourbrand'
+
+function avatarOf(brand: Brand | null): BrandProfile['avatar'] {
+  if (!brand) return null
+  const chosen = brand.logos.find(({ id, role }) => id === brand.avatar && role === 'logo') ?? logoOf(brand)
+  return chosen && { brandId: brand.id, imageId: chosen.id }
+}
+
+export function profileFor(brand: Brand | null, pageName: string): BrandProfile {
+  const name = brand?.name ?? t('Your brand')
+  const [first] = cutGraphemes(name.trim())
+  return {
+    ...{ brand, name, pageName },
+    handle: handleOf(name),
+    initial: first?.segment.toLocaleUpperCase('tr') ?? 'B',
+    description: brand?.description ?? '',
+    avatar: avatarOf(brand),
+  }
+}
+
+export function useBrandProfile(): BrandProfile {
+  const { engine } = useEditor()
+  const brand = useBoardBrand()
+  const { page } = useSocialBoard()
+  const pageName = (page && !engine.destroyed && engine.readNode(page, { fields: ['name'] })?.name) || ''
+  return useMemo(() => profileFor(brand, pageName), [brand, pageName])
+}
+
+type ProfilePatch = { name?: string; description?: string; avatar?: string | null }
+
+/** Keeps it in the brands; a board without one gets a new brand. Answers its id, null when nothing was saved. */
+export async function saveBrandProfile(
+  ed: EditorController,
+  { brand, pageName }: BrandProfile,
+  { name: given, ...patch }: ProfilePatch,
+): Promise<string | null> {
+  if (!canWritePosts(ed)) return null
+  const repo = brandsRepo()
+  try {
+    let name = (given ?? brand?.name ?? (pageName.trim() || t('Your brand'))).trim()
+    if (!name) return brand?.id ?? null
+    // a page's name is no wish: in a second file it may be taken
+    if (!brand && given === undefined) {
+      const taken = new Set((await repo.list()).map((each) => searchKey(each.name)))
+      const wanted = name
+      for (let n = 2; taken.has(searchKey(name)); n++) name = `${wanted} ${n}`
+    }
+    const saved = await repo.saveBrand({ ...(brand && { id: brand.id }), name, ...patch })
+    if (!brand && (await ed.whenFree())) {
+      const { page, posts } = socialOf(ed).get()
+      const writer = editorWriter(ed)
+      writer('Brand', () => {
+        writePageBrand(ed, page, saved.id)
+        const without = posts.filter(({ data }) => !data.brandId).map(({ id }) => id)
+        setPost(ed, writer, without, { brandId: saved.id })
+      })
+    }
+    return saved.id
+  } catch (error) {
+    showToast({ kind: 'error', message: problemText(error) })
+    return null
+  }
+}
+
+export async function pickBrandAvatar(ed: EditorController, profile: BrandProfile): Promise<void> {
+  if (!canWritePosts(ed)) return
+  const [file] = await pickFiles('image/png,image/jpeg,image/webp', false)
+  if (!file) return
+  try {
+    if (!isPictureType(file.type)) throw new Error(t('Only PNG, JPEG and WebP pictures can be added'))
+    if (file.size > MAX_BRAND_IMAGE_BYTES) throw new Error(t('Pictures are at most 20 MB'))
+    const data = bytesToBase64(new Uint8Array(await file.arrayBuffer()))
+    const brandId = await saveBrandProfile(ed, profile, {})
+    if (!brandId) return
+    const repo = brandsRepo()
+    const picture = await repo.addImage({ brandId, role: 'logo', name: file.name, data })
+    const brand = await repo.get(brandId)
+    if (brand) await repo.saveBrand({ id: brandId, name: brand.name, avatar: picture.id })
+  } catch (error) {
+    showToast({ kind: 'error', message: problemText(error) })
+  }
+}
+
+// ---------------------------------------------------------------- what others see
+
+export interface StoryRing {
+  id: string
+  name: string
+  stories: readonly BoardPost[]
+}
+export interface PreviewProfile {
+  feed: readonly BoardPost[]
+  rings: readonly StoryRing[]
+  approved: number
+}
+
+export const isStory = ({ data }: Pick<BoardPost, 'data'>): boolean =>
+  formatById(data.formatId)?.kind === 'story'
+
+export function profileOf({ groups, posts }: SocialBoard): PreviewProfile {
+  const feed: BoardPost[] = []
+  const rings: StoryRing[] = []
+  for (const { campaign, posts: own } of groups) {
+    const stories = own.filter(isStory)
+    // a carousel shows once
+    feed.push(...own.filter((post) => !isStory(post) && !post.data.group?.index))
+    if (stories.length)
+      rings.push({ id: campaign?.id ?? 'none', name: campaign ? campaign.name : t('Stories'), stories })
+  }
+  return { feed, rings, approved: posts.filter(({ data }) => data.status === 'approved').length }
+}
+
+export interface PostDate {
+  kind: 'published' | 'scheduled' | 'none'
+  /** ms since 1970. */
+  at: number | null
+}
+
+export function postDate({ publishedAt, scheduledAt }: PostData): PostDate {
+  if (publishedAt !== null) return { kind: 'published', at: publishedAt }
+  return scheduledAt !== null ? { kind: 'scheduled', at: scheduledAt } : { kind: 'none', at: null }
+}

@@ -1,0 +1,129 @@
+import type { Brand } from '../../../shared/brands/records.ts'
+import {
+  type CellColumn,
+  type CsvPost,
+  formatById,
+  isTextRole,
+  matchRow,
+  type PostData,
+  postRecord,
+  type SlotRole,
+} from '../../../shared/social/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import type { ImportedImage } from '../images/import.ts'
+import { arrangeNow } from './arrange.ts'
+import { onBoard, readBoard } from './board.ts'
+import { keepingSelection } from './create.ts'
+import { spotFor } from './places.ts'
+import { setPost } from './posts.ts'
+import { readCampaigns, socialId, type Writer, writeCampaigns } from './records.ts'
+import { newTemplatePostNow } from './templates/apply.ts'
+import { applyBrandNow, fillSlotsNow, type SlotValues } from './templates/fill.ts'
+import { ensureTemplate } from './templates/list.ts'
+import { productPicture } from './templates/pictures.ts'
+
+/** Many posts at once. */
+
+const GAP = 80
+
+export interface ImportOptions {
+  /** The template's. */
+  key: string
+  brands: readonly Brand[]
+  brandId: string | null
+  /** The new campaign's name. */
+  name: string
+  formats: readonly string[]
+}
+
+/** A post for each row and format, in a campaign of their own and in one step. Answers their ids, row by row. */
+export async function importCsvPosts(
+  ed: EditorController,
+  writer: Writer,
+  rows: readonly CsvPost[],
+  { key, brands, brandId, name, formats }: ImportOptions,
+): Promise<string[]> {
+  const { node, data } = await ensureTemplate(ed, key)
+  const matched = rows.map((row) => ({ row, ...matchRow(row, brands, brandId) }))
+  const pictures = new Map<string, ImportedImage | null>()
+  for (const { brand, product } of matched)
+    if (brand && product && !pictures.has(product.id))
+      pictures.set(product.id, await productPicture(ed, brand.id, product.id).catch(() => null))
+  if (!(await ed.whenFree())) return []
+  // somebody may have taken it away while the pictures came
+  if (!ed.engine.readNode(node, { fields: [] })) throw new Error(`No template ${key}`)
+
+  return writer('Import CSV', () =>
+    keepingSelection(ed, () => {
+      const { page } = ed.store
+      const campaign = {
+        ...{ id: socialId(), name, created: Date.now() },
+        brandId: brands.some(({ id }) => id === brandId) ? brandId : null,
+      }
+      writeCampaigns(ed, page, [...readCampaigns(ed, page), campaign])
+      const board = readBoard(ed, page)
+      const first = formatById(formats[0]) ?? { width: 1080, height: 1080 }
+      // one row below all others: on a board the grids take their posts from there
+      const bottom = Math.max(0, ...board.posts.map(({ y, height }) => y + height + GAP))
+      const start = onBoard(ed)
+        ? { x: 0, y: bottom }
+        : spotFor(ed, board, { campaignId: campaign.id, formatId: formats[0] ?? '', ...first })
+      let { x } = start
+      const made: string[] = []
+      const wearing = new Map<Brand, string[]>()
+      for (const { row, brand, product } of matched) {
+        const picture = product && pictures.get(product.id)
+        for (const formatId of formats) {
+          const record: PostData = {
+            ...postRecord(formatId, {
+              brandId: brand?.id,
+              campaignId: campaign.id,
+              productIds: product ? [product.id] : [],
+            }),
+            ...{ caption: row.caption, hashtags: row.hashtags, altText: row.altText },
+          }
+          const format = formatById(formatId)
+          const options = { key, node, data, formatId, at: { x, y: start.y }, record, name: format?.name }
+          const id = newTemplatePostNow(ed, page, options)
+          fillSlotsNow(ed, id, row.values, picture)
+          x += (format?.width ?? first.width) + GAP
+          made.push(id)
+          if (brand) wearing.set(brand, [...(wearing.get(brand) ?? []), id])
+        }
+      }
+      for (const [brand, ids] of wearing) applyBrandNow(ed, ids, brand)
+      arrangeNow(ed)
+      return made
+    }),
+  )
+}
+
+export interface PastedCell {
+  /** The post's. */
+  id: string
+  column: CellColumn
+  value: string
+}
+
+/** Answers the roles that templates keep to themselves. */
+export function pasteCells(ed: EditorController, writer: Writer, cells: readonly PastedCell[]): SlotRole[] {
+  if (!cells.length) return []
+  const posts = new Map<string, Map<CellColumn, string>>()
+  for (const { id, column, value } of cells)
+    posts.set(id, (posts.get(id) ?? new Map<CellColumn, string>()).set(column, value))
+  const locked = new Set<SlotRole>()
+  writer('Paste cells', () => {
+    for (const [id, own] of posts) {
+      const values: SlotValues = {}
+      const patch: Partial<PostData> = {}
+      for (const [column, value] of own) {
+        if (isTextRole(column)) values[column] = value
+        else if (column === 'hashtags') patch.hashtags = value.split(/[\s,]+/)
+        else patch[column === 'alt' ? 'altText' : column] = value
+      }
+      for (const role of fillSlotsNow(ed, id, values).locked) locked.add(role)
+      if (Object.keys(patch).length) setPost(ed, writer, [id], patch)
+    }
+  })
+  return [...locked]
+}

@@ -1,0 +1,201 @@
+import type { Brand } from '../../../../shared/brands/records.ts'
+import { IDENTITY, type Point } from '../../../../shared/geometry/matrix.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import {
+  formatById,
+  formatOfVariant,
+  isTextRole,
+  type PostData,
+  pickVariant,
+  postRecord,
+  type SocialTemplate,
+} from '../../../../shared/social/index.ts'
+import { brandOf, knownBrand } from '../../../brands/repo.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import type { ImportedImage } from '../../images/import.ts'
+import { arrangeNow } from '../arrange.ts'
+import { readBoard } from '../board.ts'
+import { mustRun } from '../brand-library/run.ts'
+import { keepingSelection } from '../create.ts'
+import { spotFor } from '../places.ts'
+import { readPost, type Writer, writePost } from '../records.ts'
+import { applyBrandNow, fillSlotsNow, type SlotValues } from './fill.ts'
+import { ensureTemplate, templateByKey, templateVariants } from './list.ts'
+import { productPicture } from './pictures.ts'
+import { inferSlots, slotsOf } from './slots.ts'
+
+/** Posts from templates. Those that end with `Now` work within an open step. */
+
+/** The instance's id. What is selected changes. */
+export const insertNow = (ed: EditorController, main: string, page: string, at: Point): string =>
+  mustRun(ed, 'INSERT_INSTANCE', { main, parent: page, x: Math.round(at.x), y: Math.round(at.y) })[0]!
+
+interface NewTemplatePost {
+  key: string
+  /** The template's component or set. */
+  node: string
+  data: SocialTemplate
+  formatId?: string | null
+  variant?: string | null
+  at: Point
+  record: PostData
+  name?: string
+}
+
+/** What is selected changes. */
+export function newTemplatePostNow(ed: EditorController, page: string, options: NewTemplatePost): string {
+  const { key, node, data, formatId, at, record, name } = options
+  const variant = pickVariant(templateVariants(ed, node, data), data, formatId, options.variant)
+  if (!variant) throw new Error(`The template "${data.name}" has no variants`)
+  const id = insertNow(ed, variant.id, page, at)
+  if (name) ed.engine.setProps([id], { name })
+  writePost(ed, id, {
+    ...record,
+    formatId: formatId || formatOfVariant(data, variant.value) || record.formatId,
+    template: { key, variant: variant.value },
+  })
+  return id
+}
+
+/** What is written in a post, by the roles of its layers. */
+function textsOf(ed: EditorController, id: string): SlotValues {
+  const tagged = slotsOf(ed, id).map(({ nodeId, data }) => ({ nodeId, role: data.role }))
+  const texts: SlotValues = {}
+  for (const { nodeId, role } of tagged.length ? tagged : inferSlots(ed, id))
+    if (isTextRole(role))
+      texts[role] = ed.engine.readNode(nodeId, { fields: ['textData'] })?.textData?.characters ?? ''
+  return texts
+}
+
+interface ApplyNow {
+  key: string
+  variant?: string | null
+  productId?: string | null
+  brand?: Brand | null
+  picture?: ImportedImage | null
+}
+
+/** Posts and plain frames become instances of the template, with the texts that they had. Answers their ids. */
+export function applyTemplateNow(
+  ed: EditorController,
+  ids: readonly string[],
+  main: string,
+  template: SocialTemplate,
+  { key, variant: value, productId, brand, picture }: ApplyNow,
+): string[] {
+  const { engine } = ed
+  const variants = templateVariants(ed, main, template)
+  return ids.flatMap((id) => {
+    const post = readPost(ed, id)
+    const variant = pickVariant(variants, template, post?.formatId, value)
+    const node = engine.readNode(id, { fields: ['transform', 'parentIndex', 'name'] })
+    const parent = node?.parentIndex?.guid
+    if (!variant || !node || !parent) return []
+    const isNew = post?.template?.key !== key
+    const texts = isNew ? textsOf(ed, id) : {}
+    let made = id
+    if (node.type === 'INSTANCE') mustRun(ed, 'SWAP_INSTANCE', { refs: [id], main: variant.id })
+    else
+      keepingSelection(ed, () => {
+        const { m02 = 0, m12 = 0 } = node.transform ?? IDENTITY
+        made = insertNow(ed, variant.id, parent, { x: m02, y: m12 })
+        const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
+        engine.moveNodes([made], parent, siblings.indexOf(id) + 1, { keepLocal: true })
+        if (node.name) engine.setProps([made], { name: node.name })
+        mustRun(ed, 'DELETE', { refs: [id] })
+      })
+    fillSlotsNow(ed, made, texts)
+    const record = post ?? postRecord(formatOfVariant(template, variant.value) || '')
+    writePost(ed, made, {
+      ...record,
+      template: { key, variant: variant.value },
+      ...(productId && { productIds: [productId] }),
+    })
+    if (brand) applyBrandNow(ed, [made], brand)
+    if (picture) fillSlotsNow(ed, made, {}, picture)
+    return [made]
+  })
+}
+
+interface ApplyOptions {
+  key: string
+  variant?: string | null
+  brandId?: string | null
+  productId?: string | null
+}
+
+export async function applyTemplate(
+  ed: EditorController,
+  writer: Writer,
+  ids: readonly string[],
+  { key, variant, brandId, productId }: ApplyOptions,
+): Promise<string[]> {
+  const { node, data } = await ensureTemplate(ed, key)
+  const brand = brandId ? await brandOf(brandId) : null
+  const picture = brandId && productId ? await productPicture(ed, brandId, productId) : null
+  if (!(await ed.whenFree())) return []
+  return writer('Apply template', () =>
+    applyTemplateNow(ed, ids, node, data, { key, variant, productId, brand, picture }),
+  )
+}
+
+/** For whoever can't wait: the template has to be in the file. */
+export function applyTemplateSync(
+  ed: EditorController,
+  writer: Writer,
+  ids: readonly string[],
+  { key, variant, brandId, productId }: ApplyOptions,
+): string[] {
+  const entry = templateByKey(ed, key)
+  if (!entry) throw new Error(t('No template {key} (list_templates lists them)', { key }))
+  const { node, data, name } = entry
+  if (!node)
+    throw new Error(
+      t('The template “{name}” isn’t in this file yet: insert it from the Templates gallery first', { name }),
+    )
+  const brand = knownBrand(brandId)
+  return writer('Apply template', () =>
+    applyTemplateNow(ed, ids, node, data, { key, variant, productId, brand }),
+  )
+}
+
+interface InsertOptions extends ApplyOptions {
+  formatId?: string | null
+  campaignId?: string | null
+  at?: Point | null
+}
+
+/** A new post on the shown page. Answers its id; null when the file was closed meanwhile. */
+export async function insertTemplate(
+  ed: EditorController,
+  writer: Writer,
+  { key, variant: value, formatId, brandId, productId, campaignId = null, at }: InsertOptions,
+): Promise<string | null> {
+  const { node, data } = await ensureTemplate(ed, key)
+  const brand = brandId ? await brandOf(brandId).catch(() => null) : null
+  const picture = brand && productId ? await productPicture(ed, brand.id, productId).catch(() => null) : null
+  if (!(await ed.whenFree())) return null
+  return writer('New post', () =>
+    keepingSelection(ed, () => {
+      const { page } = ed.store
+      const variant = pickVariant(templateVariants(ed, node, data), data, formatId, value)
+      const given = formatId || (variant && formatOfVariant(data, variant.value)) || ''
+      const size = variant && ed.engine.readNode(variant.id, { fields: ['size'] })?.size
+      const format = formatById(given)
+      const { width, height } = format ?? { width: size?.x ?? 1080, height: size?.y ?? 1080 }
+      const spot = at ?? spotFor(ed, readBoard(ed, page), { campaignId, formatId: given, width, height })
+      const record = postRecord(given, {
+        brandId: brand?.id,
+        campaignId,
+        productIds: productId ? [productId] : [],
+      })
+      const name = format?.name
+      const options = { key, node, data, formatId, variant: value, at: spot, record, name }
+      const id = newTemplatePostNow(ed, page, options)
+      if (brand) applyBrandNow(ed, [id], brand)
+      if (picture) fillSlotsNow(ed, id, {}, picture)
+      arrangeNow(ed)
+      return id
+    }),
+  )
+}

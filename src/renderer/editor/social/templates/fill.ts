@@ -1,0 +1,108 @@
+import { modeName } from '../../../../shared/brands/colors.ts'
+import type { Brand } from '../../../../shared/brands/records.ts'
+import { isTextRole, type SlotRole, type TextRole } from '../../../../shared/social/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import type { ImportedImage } from '../../images/import.ts'
+import { imagePaint } from '../../images/paints.ts'
+import { assets } from '../../variables/variable-index.ts'
+import { BRAND_PROPERTY } from '../brand-library/logos.ts'
+import { mustRun } from '../brand-library/run.ts'
+import { BRAND_COLLECTION } from '../brand-library/write.ts'
+import { readPost, type Writer, writePost } from '../records.ts'
+import { productPicture } from './pictures.ts'
+import { type FoundSlot, slotsOf } from './slots.ts'
+
+/** What goes into posts: a brand, texts, pictures. Those that end with `Now` work within an open step. */
+
+/** Posts show the brand's colours and fonts, and its logo where it has one. */
+export function applyBrandNow(ed: EditorController, postIds: readonly string[], brand: Brand): void {
+  if (!postIds.length) return
+  const name = modeName(brand)
+  const { collections, library } = assets(ed)
+  for (const { id, name: collection, modes } of [...collections, ...library.collections]) {
+    const mode = collection === BRAND_COLLECTION && modes.find((each) => each.name === name)
+    if (mode) mustRun(ed, 'SET_VARIABLE_MODE', { refs: [...postIds], collection: id, mode: mode.id })
+  }
+  const logos = postIds.flatMap((id) =>
+    slotsOf(ed, id).flatMap(({ nodeId, data }) => (data.role === 'logo' ? [nodeId] : [])),
+  )
+  const wearing = logos.filter((id) =>
+    ed.engine
+      .componentInfo(id)
+      ?.properties.some(
+        (property) => property.name === BRAND_PROPERTY && property.variantOptions?.includes(name),
+      ),
+  )
+  if (wearing.length)
+    mustRun(ed, 'SET_COMPONENT_PROPERTY', { refs: wearing, prop: BRAND_PROPERTY, value: name })
+  for (const id of postIds) {
+    const post = readPost(ed, id)
+    if (post && post.brandId !== brand.id) writePost(ed, id, { ...post, brandId: brand.id, productIds: [] })
+  }
+}
+
+export interface FillReport {
+  filled: SlotRole[]
+  locked: SlotRole[]
+  over: { role: SlotRole; chars: number; maxChars: number }[]
+  /** The post has no slot for these. */
+  missing: SlotRole[]
+}
+export type SlotValues = Partial<Record<TextRole, string>>
+
+export function fillSlotsNow(
+  ed: EditorController,
+  postId: string,
+  values: SlotValues,
+  picture?: ImportedImage | null,
+): FillReport {
+  const slots = slotsOf(ed, postId)
+  const properties = ed.engine.componentInfo(postId)?.properties ?? []
+  const report: FillReport = { filled: [], locked: [], over: [], missing: [] }
+  const write = ({ nodeId, data: { role, property, maxChars } }: FoundSlot, text: string) => {
+    const chars = [...text].length
+    if (maxChars !== null && chars > maxChars) report.over.push({ role, chars, maxChars })
+    const name = property?.slice(0, Math.max(0, property.lastIndexOf('#'))) || property
+    const own = properties.filter((each) => each.type === 'TEXT')
+    const bound =
+      property && (own.find(({ apiName }) => apiName === property) ?? own.find((each) => each.name === name))
+    if (bound) mustRun(ed, 'SET_COMPONENT_PROPERTY', { refs: [postId], prop: bound.id, value: text })
+    else ed.engine.setProps([nodeId], { textData: { characters: text } })
+  }
+  const roles = Object.keys(values).filter((role) => isTextRole(role) && typeof values[role] === 'string')
+  for (const role of [...(roles as TextRole[]), ...(picture ? (['picture'] as const) : [])]) {
+    const own = slots.filter(({ data }) => data.role === role)
+    if (!own.length) report.missing.push(role)
+    else if (own.some(({ data }) => data.locked)) report.locked.push(role)
+    else {
+      for (const slot of own)
+        if (role === 'picture')
+          ed.engine.setProps([slot.nodeId], {
+            fillPaints: [imagePaint(picture!.hash, picture!, picture!.name)],
+          })
+        else write(slot, values[role]!)
+      report.filled.push(role)
+    }
+  }
+  return report
+}
+
+/** Null for none. Its photo comes into every picture that isn't locked. */
+export async function setProduct(
+  ed: EditorController,
+  writer: Writer,
+  postIds: readonly string[],
+  brandId: string | null,
+  productId: string | null,
+): Promise<void> {
+  const picture = brandId && productId ? await productPicture(ed, brandId, productId).catch(() => null) : null
+  if (!(await ed.whenFree())) return
+  writer('Edit post', () => {
+    for (const id of postIds) {
+      const post = readPost(ed, id)
+      if (!post) continue
+      writePost(ed, id, { ...post, productIds: productId ? [productId] : [] })
+      if (picture) fillSlotsNow(ed, id, {}, picture)
+    }
+  })
+}

@@ -1,0 +1,37 @@
+import type { PostData } from '../../../../shared/social/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { mustRun } from '../brand-library/run.ts'
+import { keepingSelection } from '../create.ts'
+import { templateOf, templateVariants } from './list.ts'
+
+interface InFormat {
+  id: string
+  template: PostData['template']
+  /** It has the format's size and layout already. */
+  isDone: boolean
+}
+
+/**
+ * A post from a template is an instance, whose layers can't be laid out anew: it shows its template's variant for the
+ * format. Without one it leaves the template and is a frame like any other.
+ */
+export function inFormat(
+  ed: EditorController,
+  id: string,
+  template: PostData['template'],
+  formatId: string,
+): InFormat {
+  const { engine } = ed
+  if (engine.readNode(id, { fields: [] })?.type !== 'INSTANCE') return { id, template, isDone: false }
+  const main = engine.componentInfo(id)?.main
+  const own = main?.set ?? main?.ref
+  const data = own ? templateOf(ed, own) : null
+  const value = Object.entries(data?.formats ?? {}).find(([, each]) => each === formatId)?.[0]
+  const variant = data && templateVariants(ed, own!, data).find((each) => each.value === value)
+  if (variant) {
+    mustRun(ed, 'SWAP_INSTANCE', { refs: [id], main: variant.id })
+    return { id, template: template && { ...template, variant: variant.value }, isDone: true }
+  }
+  const [frame] = keepingSelection(ed, () => mustRun(ed, 'DETACH_INSTANCE', { refs: [id] }))
+  return { id: frame ?? id, template: null, isDone: false }
+}

@@ -1,0 +1,201 @@
+import { variantWord } from '../../../../shared/components/variants.ts'
+import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import {
+  FORMAT_PROPERTY,
+  formatById,
+  isTextRole,
+  PLATFORMS,
+  type Platform,
+  ROLE_LABEL,
+  resolveFormat,
+  type SlotData,
+  type SlotRole,
+  type SocialTemplate,
+} from '../../../../shared/social/index.ts'
+import { brandList } from '../../../brands/repo.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { assets } from '../../variables/variable-index.ts'
+import { arrangeNow } from '../arrange.ts'
+import { isAnimated, onBoard, readBoard } from '../board.ts'
+import { mustRun } from '../brand-library/run.ts'
+import { BRAND_COLLECTION, FONT_BODY, FONT_HEADING } from '../brand-library/write.ts'
+import { keepingSelection } from '../create.ts'
+import { spotFor } from '../places.ts'
+import { adaptPost } from '../posts.ts'
+import { readPost, writePost, writeSocial } from '../records.ts'
+import { insertNow } from './apply.ts'
+import { templateOf } from './list.ts'
+import { inferSlots, slotWiringError } from './slots.ts'
+
+/** Makes a template of a finished post, or of any frame. */
+
+export interface SlotChoice {
+  nodeId: string
+  role: SlotRole
+  locked?: boolean
+  maxChars?: number | null
+}
+export interface SaveOptions {
+  name: string
+  /** Left out, they are guessed. */
+  slots?: readonly SlotChoice[]
+  /** Further formats: each gets a variant, laid out for it. */
+  formats?: readonly string[]
+  platforms?: readonly Platform[]
+  origin?: SocialTemplate['origin']
+}
+export type Saved = { key: string; set: string; post: string | null } | { error: string }
+
+const PAD = 20
+const GAP = 40
+/** Between a board and the templates left of it. */
+const BESIDE = 320
+
+export function saveTemplateError(
+  ed: EditorController,
+  nodeId: string,
+  slots: readonly SlotChoice[],
+): string | null {
+  const node = ed.engine.readNode(nodeId, { fields: ['isStateGroup'] })
+  if (!node) return t('No layer {id}', { id: nodeId })
+  if (node.type === 'INSTANCE') return t('Detach the instance first: a template is made from a frame')
+  const kind = ed.engine.componentInfo(nodeId)?.kind
+  if (kind === 'VARIANT' || kind === 'COMPONENT_SET' || templateOf(ed, nodeId))
+    return t('This is a template already')
+  if (node.type !== 'FRAME' && node.type !== 'SYMBOL') return t('A template is made from a frame')
+  if (!slots.length) return t('Tag at least one slot')
+  for (const slot of slots) {
+    const error = slotWiringError(ed, slot.nodeId, slot.role)
+    if (error) return error
+  }
+  return null
+}
+
+/** In one row, and the set around them. */
+function layoutVariants({ engine }: EditorController, set: string): void {
+  const ids = engine.readNode(set, { fields: [], childIds: true })?.childIds ?? []
+  let x = PAD
+  let tallest = 0
+  for (const { guid, size, transform = IDENTITY } of engine.readNodes(ids, {
+    fields: ['size', 'transform'],
+  })) {
+    if (!size) continue
+    engine.setProps([guid], { transform: { ...transform, m02: x, m12: PAD } })
+    x += size.x + GAP
+    tallest = Math.max(tallest, size.y)
+  }
+  engine.setProps([set], { size: { x: x - GAP + PAD, y: tallest + 2 * PAD } })
+}
+
+/** Left of the board's grids, below the templates that stand there: posts never lie over it. */
+function putBeside(ed: EditorController, set: string): void {
+  if (!onBoard(ed)) return
+  const { engine, store } = ed
+  const { size, transform = IDENTITY } = engine.readNode(set, { fields: ['size', 'transform'] }) ?? {}
+  const ids = engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []
+  const others = engine.readNodes(ids, { fields: ['isStateGroup', 'transform', 'size'] })
+  const bottoms = others.flatMap((node) =>
+    node.isStateGroup && node.guid !== set ? [(node.transform?.m12 ?? 0) + (node.size?.y ?? 0) + GAP] : [],
+  )
+  const place = { m02: -BESIDE - (size?.x ?? 0), m12: Math.max(0, ...bottoms) }
+  engine.setProps([set], { transform: { ...transform, ...place } })
+}
+
+function tagSlot(
+  ed: EditorController,
+  set: string,
+  slot: SlotChoice,
+  fonts: ReadonlyMap<string, string>,
+): void {
+  const { engine } = ed
+  const { nodeId, role, locked = false, maxChars = null } = slot
+  let property: string | null = null
+  if (isTextRole(role)) {
+    const text = engine.readNode(nodeId, { fields: ['textData'] })?.textData?.characters ?? ''
+    const [id] = mustRun(ed, 'ADD_COMPONENT_PROPERTY', {
+      ...{ refs: [set], type: 'TEXT', name: ROLE_LABEL[role], defaultValue: text, bind: [nodeId] },
+    })
+    property = engine.componentInfo(set)?.properties.find((each) => each.id === id)?.apiName ?? null
+    const variable = fonts.get(role === 'headline' || role === 'cta' ? FONT_HEADING : FONT_BODY)
+    if (variable) mustRun(ed, 'BIND_VARIABLE', { refs: [nodeId], target: 'FONT_FAMILY', variable })
+  }
+  const data: SlotData & { v: 1 } = { v: 1, role, property, locked, maxChars }
+  writeSocial(ed, nodeId, 'slot', data)
+}
+
+/** Within an open step. A post goes on as an instance of its template. */
+export function saveAsTemplateNow(ed: EditorController, nodeId: string, options: SaveOptions): Saved {
+  const slots = options.slots ?? inferSlots(ed, nodeId)
+  const error = saveTemplateError(ed, nodeId, slots)
+  if (error) return { error }
+  return keepingSelection(ed, () => saveNow(ed, nodeId, slots, options))
+}
+
+function saveNow(
+  ed: EditorController,
+  frame: string,
+  slots: readonly SlotChoice[],
+  { name, formats: more = [], platforms, origin = 'owner' }: SaveOptions,
+): Saved {
+  const { engine, store } = ed
+  const post = readPost(ed, frame)
+  const format = post && resolveFormat(post.formatId, brandList.get().brands)
+  const first = variantWord(format?.name ?? '') || 'Default'
+  const animated = isAnimated(ed, frame)
+  // the variants are copies of the frame, and no posts
+  if (post) writePost(ed, frame, null)
+  if (engine.readNode(frame, { fields: [] })?.type !== 'SYMBOL')
+    mustRun(ed, 'CREATE_COMPONENT', { refs: [frame] })
+  const [set] = mustRun(ed, 'COMBINE_AS_VARIANTS', { refs: [frame] }) as [string]
+  engine.setProps([set], { name })
+  const own = engine.componentInfo(set)?.properties.find(({ type }) => type === 'VARIANT')
+  if (own)
+    mustRun(ed, 'EDIT_COMPONENT_PROPERTY', {
+      ...{ refs: [set], prop: own.id || own.name, name: FORMAT_PROPERTY },
+      ...{ oldValue: String(own.defaultValue), newValue: first },
+    })
+
+  const { variables, library, lookup } = assets(ed)
+  const fonts = new Map(
+    [...library.variables, ...variables].flatMap((variable) =>
+      lookup.collection(variable.collection)?.name === BRAND_COLLECTION
+        ? [[variable.name, variable.id] as const]
+        : [],
+    ),
+  )
+  for (const slot of slots) tagSlot(ed, set, slot, fonts)
+
+  const formats = new Map([[first, post?.formatId ?? '']])
+  const from = engine.readNode(frame, { fields: ['size'] })?.size
+  for (const id of more) {
+    const next = formatById(id)
+    if (!next || [...formats.values()].includes(id) || formats.has(next.name)) continue
+    const [variant] = mustRun(ed, 'ADD_VARIANT', { refs: [frame] }) as [string]
+    mustRun(ed, 'SET_VARIANT_PROPERTIES', { refs: [variant], values: { [FORMAT_PROPERTY]: next.name } })
+    const { width, height } = next
+    if (!from || !adaptPost(ed, variant, { width, height, formatId: id }, post?.formatId ?? ''))
+      engine.setProps([variant], { size: { x: width, y: height } })
+    formats.set(next.name, id)
+  }
+  layoutVariants(ed, set)
+  putBeside(ed, set)
+  const known = new Set([...formats.values()].map((id) => formatById(id)?.platform))
+  const template: SocialTemplate = {
+    ...{ v: 1, name, formats: Object.fromEntries(formats), animated, origin },
+    platforms: platforms ?? PLATFORMS.filter((platform) => known.has(platform)),
+  }
+  writeSocial(ed, set, 'template', template)
+  const key = engine.ensureAssetKeys([set])[0]?.key ?? ''
+  if (!post) return { key, set, post: null }
+
+  const { page } = store
+  const { x: width, y: height } = from ?? { x: 1080, y: 1080 }
+  const { campaignId, formatId } = post
+  const at = spotFor(ed, readBoard(ed, page), { campaignId, formatId, width, height })
+  const made = insertNow(ed, frame, page, at)
+  if (format) engine.setProps([made], { name: format.name })
+  writePost(ed, made, { ...post, template: { key, variant: first } })
+  arrangeNow(ed)
+  return { key, set, post: made }
+}

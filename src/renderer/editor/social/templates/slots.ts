@@ -1,0 +1,130 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import {
+  isTextRole,
+  ROLE_LABEL,
+  readSocial,
+  type SlotData,
+  type SlotRole,
+  slotIn,
+} from '../../../../shared/social/index.ts'
+import { paintVariable } from '../../../../shared/variables/records.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { isImageLike } from '../../images/paints.ts'
+import { assets } from '../../variables/variable-index.ts'
+import { BRAND_PROPERTY, LOGO_SET } from '../brand-library/logos.ts'
+import { BRAND_COLLECTION } from '../brand-library/write.ts'
+
+/** Which layers of a post take its texts, its picture and its brand. */
+
+const FIELDS = ['name', 'pluginData', 'fillPaints', 'fontSize', 'transform', 'size', 'textData']
+
+/** The layers of a post, from the back; instances below it are looked at, not entered. */
+function walk({ engine }: EditorController, root: string, visit: (node: NodeRecord) => void): void {
+  const enter = (node: NodeRecord | null) => {
+    if (!node) return
+    visit(node)
+    if (node.type === 'INSTANCE' && node.guid !== root) return
+    for (const child of engine.readNodes(node.childIds ?? [], { fields: FIELDS, childIds: true }))
+      enter(child)
+  }
+  enter(engine.readNode(root, { fields: FIELDS, childIds: true }))
+}
+
+export interface FoundSlot {
+  nodeId: string
+  data: SlotData
+  characters: string
+}
+
+export function slotsOf(ed: EditorController, root: string): FoundSlot[] {
+  const found: FoundSlot[] = []
+  walk(ed, root, ({ guid, pluginData, textData }) => {
+    const data = slotIn(readSocial(pluginData, 'slot'))
+    if (data) found.push({ nodeId: guid, data, characters: textData?.characters ?? '' })
+  })
+  return found
+}
+
+const isShown = ({ visible }: { visible?: boolean }) => visible !== false
+export const hasPicture = ({ fillPaints }: NodeRecord): boolean =>
+  fillPaints?.some((paint) => isShown(paint) && isImageLike(paint)) === true
+
+/** A colour of the brand, whichever it wears. */
+function hasBrandFill(ed: EditorController, { fillPaints }: NodeRecord): boolean {
+  const { lookup } = assets(ed)
+  return (fillPaints ?? []).some((paint) => {
+    const variable = isShown(paint) && lookup.variable(paintVariable(paint) ?? '')
+    return (
+      variable &&
+      variable.type === 'COLOR' &&
+      lookup.collection(variable.collection)?.name === BRAND_COLLECTION
+    )
+  })
+}
+
+/** An instance of the brands library's logo. */
+export function isBrandLogo({ engine }: EditorController, { type, guid }: NodeRecord): boolean {
+  if (type !== 'INSTANCE') return false
+  const info = engine.componentInfo(guid)
+  return (
+    info?.main?.name === LOGO_SET &&
+    info.properties.some((property) => property.type === 'VARIANT' && property.name === BRAND_PROPERTY)
+  )
+}
+
+const CTA_NAME = /cta|button|buton/i
+const LABEL_NAME = /label|badge|etiket/i
+
+export interface ProposedSlot {
+  nodeId: string
+  role: SlotRole
+}
+
+/** What a design that nobody tagged would take where. */
+export function inferSlots(ed: EditorController, root: string): ProposedSlot[] {
+  const found: ProposedSlot[] = []
+  const texts: { nodeId: string; size: number; top: number; name: string }[] = []
+  const has = (role: SlotRole) => found.some((slot) => slot.role === role)
+  let whole: NodeRecord['size']
+  walk(ed, root, (node) => {
+    const { guid: nodeId, type, name = '', size } = node
+    const isRoot = nodeId === root
+    if (isRoot) whole = size
+    if (type === 'INSTANCE' && !isRoot) {
+      if (!has('logo') && isBrandLogo(ed, node)) found.push({ nodeId, role: 'logo' })
+    } else if (type === 'TEXT')
+      texts.push({ nodeId, size: node.fontSize ?? 12, top: node.transform?.m12 ?? 0, name })
+    else if (!isRoot && !has('picture') && hasPicture(node)) found.push({ nodeId, role: 'picture' })
+    else if (hasBrandFill(ed, node)) {
+      const covers = isRoot || (size?.x === whole?.x && size?.y === whole?.y)
+      found.push({ nodeId, role: covers ? 'background' : 'accent' })
+    }
+  })
+  const take = (role: SlotRole, pattern: RegExp) => {
+    const at = texts.findIndex(({ name }) => pattern.test(name))
+    if (at >= 0) found.push({ nodeId: texts.splice(at, 1)[0]!.nodeId, role })
+  }
+  take('cta', CTA_NAME)
+  take('label', LABEL_NAME)
+  texts.sort((a, b) => b.size - a.size || a.top - b.top)
+  for (const [at, role] of (['headline', 'body'] as const).entries())
+    if (texts[at]) found.push({ nodeId: texts[at].nodeId, role })
+  return found
+}
+
+/** Why a layer can't take that role; null when it can. */
+export function slotWiringError(ed: EditorController, nodeId: string, role: SlotRole): string | null {
+  const node = ed.engine.readNode(nodeId, { fields: FIELDS })
+  if (!node) return t('No layer {id}', { id: nodeId })
+  const label = t(ROLE_LABEL[role])
+  if (isTextRole(role)) return node.type === 'TEXT' ? null : t('{role} needs a text layer', { role: label })
+  if (role === 'logo')
+    return isBrandLogo(ed, node)
+      ? null
+      : t("The logo needs an instance of the Brands library's Logo component")
+  if (role === 'picture') return hasPicture(node) ? null : t('The picture needs an image fill')
+  return hasBrandFill(ed, node)
+    ? null
+    : t('{role} needs a fill bound to a Color variable of the Brand collection', { role: label })
+}

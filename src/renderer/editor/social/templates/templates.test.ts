@@ -1,0 +1,129 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type Brand, defaultFormats } from '../../../../shared/brands/records.ts'
+import { socialOf } from '../board.ts'
+import { updateBrandLibrary } from '../brand-library/write.ts'
+import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
+import { newPost, resizePost } from '../posts.ts'
+import { editorWriter, readPost } from '../records.ts'
+import { applyTemplate, insertTemplate } from './apply.ts'
+import { applyBrandNow, fillSlotsNow } from './fill.ts'
+import { localTemplates } from './list.ts'
+import { type Saved, type SaveOptions, saveAsTemplateNow } from './save.ts'
+import { inferSlots, slotsOf } from './slots.ts'
+
+let ed: TestBoard
+beforeEach(async () => {
+  ed = await testBoard()
+})
+afterEach(() => closeBoard(ed))
+
+const write: typeof editorWriter extends (...a: never[]) => infer W ? W : never = (label, change) =>
+  editorWriter(ed)(label, change)
+const run = (name: Parameters<TestBoard['engine']['runCommand']>[0], args: Record<string, unknown>) =>
+  expect(ed.engine.runCommand(name, args)).toMatchObject({ status: 0 })
+
+const brand = (id: string, name: string, hex: string): Brand => ({
+  ...{ id, name, colors: [{ name: 'Primary', hex }], fonts: ['Lora'], tone: '', logos: [], products: [] },
+  ...{ formats: defaultFormats(), libraryFileKey: null, created: 0, updated: 1 },
+})
+const brands = [brand('a', 'Ada', '#FF0000'), brand('b', 'Bora', '#00FF00')] as const
+
+const words = (characters: string, fontSize: number, more = {}) => ({
+  type: 'TEXT' as const,
+  textData: { characters },
+  fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+  ...{ fontSize, ...more },
+})
+
+/** A post with a headline, a text, a button, the brand's logo and its colour behind all. */
+async function finishedPost() {
+  await updateBrandLibrary(ed, write, brands)
+  const post = newPost(ed, write, { formatId: 'instagram.post', brandId: 'a' })
+  const headline = put(ed, post, [80, 80, 900, 120], words('Big news', 96, { name: 'Title' }))
+  put(ed, post, [80, 240, 900, 60], words('All about it', 32, { name: 'More' }))
+  put(ed, post, [80, 1200, 300, 60], words('Buy', 120, { name: 'CTA' }))
+  const logos = ed.engine.pages().find(({ name }) => name === 'Logos')!
+  const [set] = ed.engine.readNode(logos.guid, { childIds: true })!.childIds!
+  run('INSERT_INSTANCE', { main: set, parent: post, x: 700, y: 1100 })
+  const primary = ed.engine.localAssets({ listOnly: true }).find(({ name }) => name === 'Color/Primary')!
+  run('BIND_VARIABLE', { refs: [post], target: 'fillPaints[0].color', variable: primary.id })
+  return { post, headline }
+}
+
+function save(post: string, options: Partial<SaveOptions> = {}): Exclude<Saved, { error: string }> {
+  const saved = write('Save as template', () => saveAsTemplateNow(ed, post, { name: 'News', ...options }))
+  if ('error' in saved) throw new Error(saved.error)
+  return saved
+}
+const fill = (id: string) => ed.engine.readNode(id, { fields: ['fillPaints'] })!.fillPaints![0]!.color
+const textOf = (id: string, role: string) =>
+  slotsOf(ed, id).find(({ data }) => data.role === role)?.characters
+
+test('a finished post becomes a template with another format, and goes on as its instance', async () => {
+  const { post } = await finishedPost()
+  expect(inferSlots(ed, post).map(({ role }) => role)).toEqual([
+    ...['background', 'logo', 'cta', 'headline', 'body'],
+  ])
+  const { post: made, set, key } = save(post, { formats: ['instagram.story', 'instagram.post'] })
+  expect(socialOf(ed).now().posts).toMatchObject([{ id: made, width: 1080, height: 1350 }])
+  expect(readPost(ed, made!)).toMatchObject({ brandId: 'a', template: { key, variant: 'Instagram post' } })
+  const variants = ed.engine.readNodes(ed.engine.readNode(set, { childIds: true })!.childIds!)
+  expect(variants.map(({ name, size }) => [name, size])).toEqual([
+    ['Format=Instagram post', { x: 1080, y: 1350 }],
+    ['Format=Instagram story', { x: 1080, y: 1920 }],
+  ])
+  expect(variants.map(({ guid }) => readPost(ed, guid))).toEqual([null, null])
+  expect(localTemplates(ed)).toMatchObject([
+    { key, name: 'News', data: { platforms: ['instagram'], origin: 'owner' } },
+  ])
+
+  // its texts stay when it takes the other format
+  write('Fill', () => fillSlotsNow(ed, made!, { headline: 'Şölen', body: 'Bugün' }))
+  expect(resizePost(ed, write, [made!], 'instagram.story')).toEqual([made])
+  expect(socialOf(ed).now().posts).toMatchObject([{ id: made, width: 1080, height: 1920 }])
+  expect(readPost(ed, made!)?.template?.variant).toBe('Instagram story')
+  expect([textOf(made!, 'headline'), textOf(made!, 'body')]).toEqual(['Şölen', 'Bugün'])
+
+  // a format that the template lacks: a frame of its own, laid out for it
+  const [frame] = resizePost(ed, write, [made!], 'instagram.square')
+  expect(socialOf(ed).now().posts).toMatchObject([{ id: frame, width: 1080, height: 1080 }])
+  expect(readPost(ed, frame!)?.template).toBeNull()
+  expect(textOf(frame!, 'headline')).toBe('Şölen')
+})
+
+test('another brand changes colours and logo of a post; a locked slot stays', async () => {
+  const { post, headline } = await finishedPost()
+  const slots = inferSlots(ed, post).map((slot) => ({
+    ...slot,
+    locked: slot.nodeId === headline,
+    maxChars: 4,
+  }))
+  const { key } = save(post, { slots })
+  const id = (await insertTemplate(ed, write, { key, brandId: null }))!
+  expect(ed.engine.getSelection().refs).not.toContain(id)
+  write('Brand', () => applyBrandNow(ed, [id], brands[1]))
+  const logo = slotsOf(ed, id).find(({ data }) => data.role === 'logo')!.nodeId
+  expect(ed.engine.componentInfo(logo)!.properties).toMatchObject([{ name: 'Brand', value: 'Bora' }])
+  expect(fill(id)).toMatchObject({ r: 0, g: 1, b: 0 })
+  expect(readPost(ed, id)?.brandId).toBe('b')
+  const report = write('Fill', () => fillSlotsNow(ed, id, { headline: 'New', body: 'Fresh', label: 'x' }))
+  expect(report).toEqual({
+    ...{ filled: ['body'], locked: ['headline'], missing: ['label'] },
+    over: [{ role: 'body', chars: 5, maxChars: 4 }],
+  })
+  expect([textOf(id, 'headline'), textOf(id, 'body')]).toEqual(['Big news', 'Fresh'])
+})
+
+test('a plain post takes a template over with its own words, in its place', async () => {
+  const { post } = await finishedPost()
+  const { key } = save(post)
+  const plain = newPost(ed, write, { formatId: 'instagram.post' })
+  put(ed, plain, [10, 10, 500, 100], words('Mine', 80))
+  const place = () => socialOf(ed).now().posts.at(-1)!
+  const { x, y } = place()
+  const [made] = await applyTemplate(ed, write, [plain], { key })
+  expect(place()).toMatchObject({ id: made, x, y })
+  expect(ed.engine.readNode(plain)).toBeNull()
+  expect(textOf(made!, 'headline')).toBe('Mine')
+  expect(() => save(made!)).toThrow('Detach the instance first')
+})

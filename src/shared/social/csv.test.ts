@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { parseCsv, pastedGrid, readCsvPosts } from './csv.ts'
+
+test.each<[string, string, string[][]]>([
+  [
+    'semicolons of a comma-decimal locale',
+    '\uFEFFa;b,c;d\r\n1;2;3',
+    [
+      ['a', 'b,c', 'd'],
+      ['1', '2', '3'],
+    ],
+  ],
+  ['as many of both', 'a;b,c\n', [['a;b', 'c']]],
+  ['line breaks and quotes in quotes', '"a\nb","say ""hi""",c', [['a\nb', 'say "hi"', 'c']]],
+  ['a quote inside a field', '5" pipe,x', [['5" pipe', 'x']]],
+  ['blank lines, an open quote', '\n\na,b\n\n"c,d\n', [['a', 'b'], ['c,d\n']]],
+])('%s', (_, text, rows) => {
+  expect(parseCsv(text)).toEqual(rows)
+})
+
+test('a header of any case is known, and what is wrong is said', () => {
+  expect(readCsvPosts(' Headline ;Caption;Hashtags;Price\nŞölen;"İki\nsatır";#yaz, güz kış;5')).toEqual({
+    columns: ['headline', 'caption', 'hashtags'],
+    posts: [
+      {
+        values: { headline: 'Şölen' },
+        ...{ caption: 'İki\nsatır', hashtags: ['yaz', 'güz', 'kış'], altText: '', product: '', brand: '' },
+      },
+    ],
+  })
+  expect(readCsvPosts('headline,caption')).toMatchObject({ posts: [] })
+  expect(readCsvPosts('\n\n')).toEqual({ error: 'The file is empty' })
+  expect(readCsvPosts('price\n5')).toEqual({
+    error:
+      'No known column in the first row (headline, body, cta, label, caption, hashtags, alt, product, brand)',
+  })
+  expect(readCsvPosts(`caption\n${'x\n'.repeat(501)}`)).toEqual({
+    error: 'At most 500 rows (this file has 501)',
+  })
+})
+
+test.each<[string, string[][] | null]>([
+  ['one word', null],
+  ['two\nlines', null],
+  [
+    'a\tb\r\n"c\nd"\te\r\n',
+    [
+      ['a', 'b'],
+      ['c\nd', 'e'],
+    ],
+  ],
+  ['a\nb\n', [['a'], ['b']]],
+])('pasting %j', (text, grid) => {
+  expect(pastedGrid(text)).toEqual(grid)
+})

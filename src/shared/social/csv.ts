@@ -1,0 +1,124 @@
+import type { Brand, Product } from '../brands/records.ts'
+import { t } from '../i18n/index.ts'
+import { searchKey } from '../store/browse.ts'
+import { cleanHashtags } from './captions.ts'
+import { TEXT_ROLES, type TextRole } from './slots.ts'
+
+/** Posts as rows of a spreadsheet. */
+
+export const CSV_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt', 'product', 'brand'] as const
+export type CsvColumn = (typeof CSV_COLUMNS)[number]
+/** What cells of a table can be pasted into. */
+export const CELL_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt'] as const
+export type CellColumn = (typeof CELL_COLUMNS)[number]
+
+export const MAX_CSV_ROWS = 500
+
+/** Rows of fields. Quotes hold delimiters and line breaks; a blank line is no row. */
+export function parseCsv(given: string, delimiter?: string): string[][] {
+  const text = given.replace(/^\uFEFF/, '')
+  const [first = ''] = text.split(/[\r\n]/, 1)
+  const count = (sign: string) => first.split(sign).length
+  const ends = delimiter ?? (count(';') > count(',') ? ';' : ',')
+  const rows: string[][] = []
+  let row: string[] = []
+  let field = ''
+  let quoted = false
+  const endRow = () => {
+    row.push(field)
+    if (row.length > 1 || field) rows.push(row)
+    row = []
+    field = ''
+  }
+  for (let at = 0; at < text.length; at++) {
+    const sign = text[at]!
+    if (quoted) {
+      if (sign !== '"') field += sign
+      else if (text[at + 1] === '"') {
+        field += '"'
+        at++
+      } else quoted = false
+    } else if (sign === '"' && !field) quoted = true
+    else if (sign === ends) {
+      row.push(field)
+      field = ''
+    } else if (sign === '\n' || sign === '\r') {
+      if (sign === '\r' && text[at + 1] === '\n') at++
+      endRow()
+    } else field += sign
+  }
+  if (field || row.length) endRow()
+  return rows
+}
+
+export interface CsvPost {
+  values: Partial<Record<TextRole, string>>
+  caption: string
+  hashtags: string[]
+  altText: string
+  product: string
+  brand: string
+}
+
+/** An error is a sentence for whoever chose the file. */
+export function readCsvPosts(text: string): { error: string } | { posts: CsvPost[]; columns: CsvColumn[] } {
+  const [header, ...rows] = parseCsv(text)
+  if (!header) return { error: t('The file is empty') }
+  const names = header.map((cell) => cell.trim().toLowerCase())
+  const places = new Map(CSV_COLUMNS.map((column) => [column, names.indexOf(column)]))
+  const columns = CSV_COLUMNS.filter((column) => places.get(column)! >= 0)
+  if (!columns.length)
+    return { error: t('No known column in the first row ({columns})', { columns: CSV_COLUMNS.join(', ') }) }
+  if (rows.length > MAX_CSV_ROWS)
+    return { error: t('At most {max} rows (this file has {n})', { max: MAX_CSV_ROWS, n: rows.length }) }
+  const posts = rows.map((row): CsvPost => {
+    const cell = (column: CsvColumn) => row[places.get(column)!]?.trim() ?? ''
+    const roles = TEXT_ROLES.filter((role) => columns.includes(role))
+    return {
+      values: Object.fromEntries(roles.map((role) => [role, cell(role)])),
+      caption: cell('caption'),
+      hashtags: cleanHashtags(cell('hashtags').split(/[\s,]+/)),
+      altText: cell('alt'),
+      product: cell('product'),
+      brand: cell('brand'),
+    }
+  })
+  return { posts, columns }
+}
+
+const named = <Item extends { name: string }>(list: readonly Item[], name: string): Item | null =>
+  list.find((each) => searchKey(each.name) === searchKey(name)) ?? null
+
+export interface CsvMatch {
+  brand: Brand | null
+  product: Product | null
+  /** The row names one that nobody knows. */
+  unknownBrand: boolean
+  unknownProduct: boolean
+}
+
+/** The brand and the product that a row is about; `fallback` for those that name no known brand. */
+export function matchRow(
+  { brand: brandName, product: productName }: Pick<CsvPost, 'brand' | 'product'>,
+  brands: readonly Brand[],
+  fallback: string | null,
+): CsvMatch {
+  const own = brandName ? named(brands, brandName) : null
+  const brand = own ?? brands.find(({ id }) => id === fallback) ?? null
+  const product = brand && productName ? named(brand.products, productName) : null
+  return {
+    ...{ brand, product },
+    unknownBrand: Boolean(brandName) && !own,
+    unknownProduct: Boolean(productName) && !product,
+  }
+}
+
+/** What was copied from a spreadsheet: more than one cell, or a cell in quotes. Null for an ordinary text. */
+export function pastedGrid(text: string): string[][] | null {
+  const rows = parseCsv(text.replace(/(?:\r\n|[\r\n])$/, ''), '\t')
+  // a text of several lines is one text, unless a cell ends somewhere
+  return text.includes('\t') || (rows.length > 1 && isColumn(text)) ? rows : null
+}
+
+/** Spreadsheets end each row of a column that was copied, the last one, too; texts seldom do. */
+const isColumn = (text: string) => /(?:\r\n|\n)$/.test(text)
