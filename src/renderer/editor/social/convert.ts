@@ -41,7 +41,8 @@ function readNodes({ engine }: EditorController, parent: string, deep: boolean):
   }))
 }
 
-function thumbnailPage(ed: EditorController): string | null {
+/** New files have one, whose frame shows among the files. */
+export function thumbnailPage(ed: EditorController): string | null {
   const node = ed.engine.readNode('0:0', { fields: ['thumbnailInfo'] })?.thumbnailInfo?.nodeID
   if (!node) return null
   for (const up of upFrom(ed, node)) if (up.type === 'CANVAS') return up.guid

@@ -166,4 +166,102 @@ export const social: Catalogue = {
   'Remove campaign': 'Kampanyayı kaldır',
   'Check posts': 'Gönderileri denetle',
   'Fix post': 'Gönderiyi düzelt',
+
+  // brands of posts
+  'Brands library updated': 'Marka kitaplığı güncellendi',
+  'Updating…': 'Güncelleniyor…',
+  'Brands library · {n} brand changed': 'Marka kitaplığı · {n} marka değişti',
+  'Brands library · {n} brands changed': 'Marka kitaplığı · {n} marka değişti',
+  'Brands library · up to date': 'Marka kitaplığı · güncel',
+  'The brands library has room for {n} brands. Remove some, then update it.':
+    'Marka kitaplığında {n} markalık yer var. Birkaçını kaldırıp yeniden güncelle.',
+  'No brand': 'Marka yok',
+  'Unknown brand': 'Bilinmeyen marka',
+  'Manage brands…': 'Markaları yönet…',
+  Product: 'Ürün',
+  'No product': 'Ürün yok',
+
+  // the board as an account
+  'Your brand': 'Markan',
+  'Brand name': 'Marka adı',
+  'Choose the profile picture': 'Profil görselini seç',
+  'Say what the brand is about': 'Markanın ne hakkında olduğunu yaz',
+  post: 'gönderi',
+  posts: 'gönderi',
+  approved: 'onaylı',
+  Stories: 'Hikâyeler',
+  'New story': 'Yeni hikâye',
+  'Next story': 'Sonraki hikâye',
+  'Caption copied': 'Açıklama kopyalandı',
+  "The caption couldn't be copied": 'Açıklama kopyalanamadı',
+  'Double-click to write a caption': 'Açıklama yazmak için çift tıkla',
+  'Double-click to edit': 'Düzenlemek için çift tıkla',
+  'Copy caption': 'Açıklamayı kopyala',
+  'Posted {date}': '{date} tarihinde paylaşıldı',
+  'Scheduled {date}': '{date} için planlandı',
+  'Not scheduled': 'Planlanmadı',
+
+  // templates
+  Template: 'Şablon',
+  Templates: 'Şablonlar',
+  'All formats': 'Tüm biçimler',
+  'No templates yet': 'Henüz şablon yok',
+  'Save a finished post as a template, or add a library that has some: they can be dragged from here.':
+    'Bitmiş bir gönderiyi şablon olarak kaydet ya da şablon içeren bir kitaplık ekle: buradan sürükleyebilirsin.',
+  'Start from a template': 'Şablonla başla',
+  'Save as template…': 'Şablon olarak kaydet…',
+  'Save as template': 'Şablon olarak kaydet',
+  'Saved as a template': 'Şablon olarak kaydedildi',
+  'Show templates': 'Şablonları göster',
+  'What each layer is for': 'Her katman ne için',
+  'Stays as it is': 'Olduğu gibi kalır',
+  'Most characters': 'En fazla karakter',
+  'Any length': 'Sınırsız',
+  'Further formats': 'Diğer biçimler',
+  'No layer {id}': '{id} katmanı yok',
+  'Detach the instance first: a template is made from a frame':
+    'Önce örneği ayır: şablon bir çerçeveden yapılır',
+  'This is a template already': 'Bu zaten bir şablon',
+  'A template is made from a frame': 'Şablon bir çerçeveden yapılır',
+  'Tag at least one slot': 'En az bir alan işaretle',
+  '{role} needs a text layer': '{role} için bir metin katmanı gerekir',
+  "The logo needs an instance of the Brands library's Logo component":
+    'Logo için marka kitaplığındaki Logo bileşeninin bir örneği gerekir',
+  'The picture needs an image fill': 'Görsel için resim dolgusu gerekir',
+  '{role} needs a fill bound to a Color variable of the Brand collection':
+    '{role} için Brand koleksiyonunun bir Color değişkenine bağlı dolgu gerekir',
+  'No template {key} (list_templates lists them)': '{key} şablonu yok (list_templates hepsini listeler)',
+  'The template “{name}” isn’t in this file yet: insert it from the Templates gallery first':
+    '“{name}” şablonu henüz bu dosyada değil: önce Şablonlar galerisinden ekle',
+
+  // many posts at once
+  Table: 'Tablo',
+  'Import CSV': 'CSV içe aktar',
+  'Import CSV…': 'CSV içe aktar…',
+  'Choose a CSV file…': 'CSV dosyası seç…',
+  'Its first row names the columns: headline, body, cta, label, caption, hashtags, alt, product, brand.':
+    'İlk satırı sütunların adlarını verir: headline, body, cta, label, caption, hashtags, alt, product, brand.',
+  'No templates yet: save a finished post as one first.':
+    'Henüz şablon yok: önce bitmiş bir gönderiyi şablon olarak kaydet.',
+  '{n} row': '{n} satır',
+  '{n} rows': '{n} satır',
+  'Make posts': 'Gönderi oluştur',
+  'Make {n} post': '{n} gönderi oluştur',
+  'Make {n} posts': '{n} gönderi oluştur',
+  'Made {n} post': '{n} gönderi oluşturuldu',
+  'Made {n} posts': '{n} gönderi oluşturuldu',
+  '{n} row names a brand that isn’t in the library: it gets the one chosen here.':
+    '{n} satır kitaplıkta olmayan bir marka adı veriyor: burada seçilen markayı alacak.',
+  '{n} rows name a brand that isn’t in the library: they get the one chosen here.':
+    '{n} satır kitaplıkta olmayan bir marka adı veriyor: burada seçilen markayı alacaklar.',
+  '{n} row names a product that its brand doesn’t have: it gets none.':
+    '{n} satır markasında olmayan bir ürün adı veriyor: ürünsüz kalacak.',
+  '{n} rows name a product that their brand doesn’t have: they get none.':
+    '{n} satır markalarında olmayan bir ürün adı veriyor: ürünsüz kalacaklar.',
+  'The file is empty': 'Dosya boş',
+  'No known column in the first row ({columns})': 'İlk satırda bilinen bir sütun yok ({columns})',
+  'At most {max} rows (this file has {n})': 'En fazla {max} satır (bu dosyada {n} var)',
+  '{role} is locked in this template': '{role} bu şablonda kilitli',
+  '{n} cell lay beyond the table and was left out': 'Tablonun dışında kalan {n} hücre alınmadı',
+  '{n} cells lay beyond the table and were left out': 'Tablonun dışında kalan {n} hücre alınmadı',
 }

@@ -8,6 +8,7 @@ import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { canWritePosts } from '../../social/board.ts'
 import { changedSince, isBrandsLibrary, readMarker } from '../../social/brand-library/marker.ts'
 import { updateBrandLibrary } from '../../social/brand-library/write.ts'
+import { thumbnailPage } from '../../social/convert.ts'
 import { editorWriter } from '../../social/records.ts'
 
 /** In the file that lends brands to others: whether it has them as they are now. */
@@ -17,8 +18,13 @@ export function BrandLibraryBanner() {
   return brands && isBrandsLibrary(ed, brands) ? <Shown brands={brands} /> : null
 }
 
-const isEmpty = ({ engine }: EditorController): boolean =>
-  engine.pages().every(({ guid }) => !engine.readNode(guid, { fields: [], childIds: true })?.childIds?.length)
+function isEmpty(ed: EditorController): boolean {
+  const cover = thumbnailPage(ed)
+  return ed.engine.pages().every(({ guid }) => {
+    const { childIds } = ed.engine.readNode(guid, { fields: [], childIds: true }) ?? {}
+    return guid === cover || !childIds?.length
+  })
+}
 
 function Shown({ brands }: { brands: readonly Brand[] }) {
   const t = useT()
