@@ -10,7 +10,7 @@ import { tellRefusal } from '../controller/refusals.ts'
 import { librariesOf } from '../libraries/library-index.ts'
 import { openLibraryFile } from '../libraries/open.ts'
 import { engineDid, engineRun } from '../variables/run.ts'
-import { type ComponentAsset, componentsOf } from './component-index.ts'
+import type { ComponentAsset } from './component-index.ts'
 import type { PropertyRow } from './instance-model.ts'
 import { ancestors, engineInfo, mainOf, pageOf, readC } from './reads.ts'
 
@@ -170,9 +170,13 @@ export interface SlotState {
   preferredCount: number
 }
 
-export const preferredKey = ({ id, key }: Pick<ComponentAsset, 'id' | 'key'>): string => key ?? id
-export const isPreferred = (asset: ComponentAsset, preferred: { key?: string }): boolean =>
-  preferred.key !== undefined && (preferred.key === asset.key || preferred.key === asset.id)
+/** Its key, which it gets now if it has none: its id means another layer where the component is used. */
+export const preferredKey = (ed: EditorController, { id, key }: Pick<ComponentAsset, 'id' | 'key'>): string =>
+  key || ed.engine.ensureAssetKeys([id])[0]?.key || id
+export const isPreferred = (
+  asset: Pick<ComponentAsset, 'id' | 'key'>,
+  preferred: { key?: string },
+): boolean => preferred.key !== undefined && (preferred.key === asset.key || preferred.key === asset.id)
 
 export function slotState(ed: EditorController, row: PropertyRow): SlotState | null {
   const { slotRef, def } = row
@@ -184,7 +188,9 @@ export function slotState(ed: EditorController, row: PropertyRow): SlotState | n
     preferredCount: preferred.length,
     children: ids.map((guid) => {
       const main = engineInfo(ed, guid)?.main
-      const asset = main && componentsOf(ed).assetOf(main.ref)
+      const node = main && readC(ed, main.set ?? main.ref)
+      // a library's, too
+      const asset = node && { id: node.guid, key: node.key }
       return { guid, preferred: !!asset && preferred.some((each) => isPreferred(asset, each)) }
     }),
   }

@@ -52,25 +52,32 @@ export function instanceInfo(ed: EditorController, instance: NodeRecord): Instan
     instance,
     main,
     set,
-    rows: rowsOf(info?.properties ?? [], (set ?? main)?.componentPropDefs ?? []),
+    rows: rowsOf(info?.properties ?? [], set ?? main),
     nested: (info?.exposedInstances ?? []).map(({ ref, name, properties }) => {
       const node = readC(ed, ref) ?? { guid: ref, type: 'INSTANCE' as const, name }
       const own = mainOf(ed, node)
-      const defs = (own && definer(ed, own).componentPropDefs) ?? []
+      const defines = own && definer(ed, own)
       return {
         id: ref,
         path: parseDerivedId(ref)?.path ?? [],
         name,
-        info: { instance: node, main: own, set: null, rows: rowsOf(properties, defs), nested: [] },
+        info: { instance: node, main: own, set: null, rows: rowsOf(properties, defines), nested: [] },
       }
     }),
   }
 }
 
-function rowsOf(properties: readonly ComponentPropertyInfo[], defs: readonly PropertyDef[]): PropertyRow[] {
+/** Chosen before their first publishing, components were named by their ids: elsewhere those are other layers'. */
+const isNamedHere = (preferred: unknown, defines: NodeRecord | null) =>
+  !defines?.sourceLibraryKey || !(preferred as { key?: string }).key?.includes(':')
+
+/** `defines`: the component or set whose properties they are. */
+function rowsOf(properties: readonly ComponentPropertyInfo[], defines: NodeRecord | null): PropertyRow[] {
+  const defs: readonly PropertyDef[] = defines?.componentPropDefs ?? []
   return properties.map((property): PropertyRow => {
     const own = defs.find(({ id }) => id === property.id)
-    const { id, name, type, preferredValues } = property
+    const { id, name, type } = property
+    const preferredValues = property.preferredValues?.filter((each) => isNamedHere(each, defines))
     const def = {
       ...own,
       id,

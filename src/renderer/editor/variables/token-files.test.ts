@@ -6,11 +6,13 @@ import {
   clipboardText,
   createCollection,
   createVariable,
+  deleteVariables,
   importIntoMode,
   importModes,
   modeFiles,
   pasteClipboardVariables,
   readClipboardText,
+  renameVariable,
   setVariableValue,
 } from './index.ts'
 
@@ -42,6 +44,27 @@ test('a mode takes its own file back, aliases to other collections too, and says
     'Imported 2 of 2 variables',
     "Couldn't import “x.json”: it isn't a design tokens JSON file",
   ])
+
+  // a row of aliases, each of which is in the way of the one before it
+  const chain = ['c1', 'c2', 'c3'].map((name) => {
+    const id = createVariable(ed, home, 'FLOAT')!
+    renameVariable(ed, id, name)
+    return id
+  }) as [string, string, string]
+  const point = (from: string, to: string) => setVariableValue(ed, from, mode, { kind: 'alias', id: to })
+  point(chain[0], chain[1])
+  point(chain[1], chain[2])
+  point(chain[2], near)
+  const [row] = modeFiles(ed, home)
+  setVariableValue(ed, chain[0], mode, { kind: 'alias', id: near })
+  setVariableValue(ed, chain[1], mode, { kind: 'alias', id: chain[0] })
+  setVariableValue(ed, chain[2], mode, { kind: 'alias', id: chain[1] })
+  importIntoMode(ed, home, mode, row!)
+  expect(chain.map((id) => valueOf(id))).toEqual(
+    [chain[1], chain[2], near].map((id) => ({ kind: 'alias', id })),
+  )
+  expect(told()).toEqual(['Imported 5 of 5 variables'])
+  for (const id of chain) deleteVariables(ed, [id])
 
   // names that no variable can have leave nothing behind
   const text = JSON.stringify({ 'a.b': { $type: 'number', $value: 1 }, c: { $type: 'number', $value: 2 } })

@@ -17,7 +17,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { addMode, renameMode } from './collections.ts'
 import { engineRun } from './run.ts'
 import { type EditorCollection, type EditorVariable, fresh, type LocalAssets } from './variable-index.ts'
-import { full, setVariableValue } from './variables.ts'
+import { full, setVariableValue, writeVariableValue } from './variables.ts'
 
 /** Variables out to design-token files, one for each mode, and in from them. */
 
@@ -133,7 +133,14 @@ function setValues(
   // an alias that a plain value replaces must be gone before another one may point the other way
   const literals = values.filter(({ value }) => value.kind === 'literal')
   const aliases = values.filter(({ value }) => value.kind === 'alias')
-  return [...literals, ...aliases].filter(({ id, value }) => setVariableValue(ed, id, mode, value)).length
+  let left = [...literals, ...aliases]
+  for (let before = -1; left.length !== before; ) {
+    before = left.length
+    left = left.filter(({ id, value }) => !writeVariableValue(ed, id, mode, value).ok)
+  }
+  // nothing stands in the way of these but each other
+  const told = left.slice(0, 1).filter(({ id, value }) => setVariableValue(ed, id, mode, value))
+  return values.length - left.length + told.length
 }
 
 /** Gives a mode the values of a file. Nothing is made or renamed. */

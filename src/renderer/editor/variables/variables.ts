@@ -56,6 +56,14 @@ export function renameVariable(ed: EditorController, variable: string, name: str
   return tell(ran, { 'name-taken': taken(ran.refusal?.name ?? name) }).ok
 }
 
+/** Says nothing of a refusal. */
+export const writeVariableValue = (
+  ed: EditorController,
+  variable: string,
+  mode: string,
+  value: VariableValue,
+) => engineRun(ed, 'SET_VARIABLE_VALUE', { variable, mode, value: engineValue(value) })
+
 /** With `info`, the live values of one gesture are one undo step. */
 export function setVariableValue(
   ed: EditorController,
@@ -66,7 +74,7 @@ export function setVariableValue(
 ): boolean {
   let ran: Ran = { ok: false, created: [] }
   const write = () => {
-    ran = engineRun(ed, 'SET_VARIABLE_VALUE', { variable, mode, value: engineValue(value) })
+    ran = writeVariableValue(ed, variable, mode, value)
   }
   if (info) ed.edit('Edit variable', info, write)
   else write()

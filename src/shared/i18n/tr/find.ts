@@ -25,6 +25,9 @@ export const find: Catalogue = {
   '{at} of {n}': '{at} / {n}',
   'Replace with': 'Şununla değiştir',
   'Replace all': 'Tümünü değiştir',
+  '{n} text was left as it is: a variable writes it': '{n} metin olduğu gibi kaldı: onu bir değişken yazıyor',
+  '{n} texts were left as they are: variables write them':
+    '{n} metin olduğu gibi kaldı: onları değişkenler yazıyor',
   'Replaced in {n} layer': '{n} katmanda değiştirildi',
   'Replaced in {n} layers': '{n} katmanda değiştirildi',
   'Nothing was replaced': 'Hiçbir şey değiştirilmedi',

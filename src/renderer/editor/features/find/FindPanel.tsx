@@ -18,6 +18,7 @@ import type { FindFilter } from '../../controller/ui-state.ts'
 import './find.css'
 import { type Finder, finderOf } from './finder.ts'
 import { Results } from './Results.tsx'
+import type { Replaced } from './replace.ts'
 
 /** English. */
 const FILTER_LABELS: readonly [FindFilter, string][] = [
@@ -92,10 +93,19 @@ export function FindPanel() {
     event.preventDefault()
     event.stopPropagation()
   }
-  const replace = (run: () => number, told = false) => {
+  const replace = (run: () => Replaced, told = false) => {
     try {
-      const count = run()
-      if (told)
+      const { changed: count, driven } = run()
+      if (driven > 0)
+        showToast({
+          message: tp(
+            driven,
+            '{n} text was left as it is: a variable writes it',
+            '{n} texts were left as they are: variables write them',
+          ),
+          action: { label: t('Open variables'), onAction: () => ed.ui.set({ variablesOpen: true }) },
+        })
+      if (told && (count > 0 || driven === 0))
         showToast({
           message: count
             ? tp(count, 'Replaced in {n} layer', 'Replaced in {n} layers')

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { testEditor } from '../../controller/fixture.ts'
+import { bindVariable, createCollection, createVariable } from '../../variables/index.ts'
 import { finderOf } from './finder.ts'
 import { remapStyleIds, replaceInLayers, replaceText } from './replace.ts'
 import { type FindRow, pageParts, readPageForFind } from './rows.ts'
@@ -133,7 +134,7 @@ test('replacing changes components, lets their instances follow, and overrides o
     ['I1:4;1:2', 'Button'],
   ])
   const request = { ...PLAIN, query: 'buy', replaceWith: 'Buy it' }
-  expect(replaceInLayers(ed, request, findLayers(rows, 'buy', PLAIN))).toBe(3)
+  expect(replaceInLayers(ed, request, findLayers(rows, 'buy', PLAIN)).changed).toBe(3)
   expect(characters(ed)).toMatchObject({ '1:2': 'Buy it', 'I1:3;1:2': 'Buy it', 'I1:4;1:2': 'Buy it two' })
   expect(ed.engine.readNode('1:3')?.symbolData?.symbolOverrides ?? []).toEqual([])
   expect(ed.engine.undoState().undoLabel).toBe('Replace all')
@@ -141,9 +142,22 @@ test('replacing changes components, lets their instances follow, and overrides o
   expect(characters(ed)).toMatchObject({ '1:2': 'Buy', 'I1:3;1:2': 'Buy', 'I1:4;1:2': 'Buy two' })
   // inside one instance alone: its component stays
   const inner = findLayers(rows, 'buy', PLAIN).filter(({ id }) => id === 'I1:3;1:2')
-  expect(replaceInLayers(ed, request, inner)).toBe(1)
+  expect(replaceInLayers(ed, request, inner).changed).toBe(1)
   expect(ed.engine.undoState().undoLabel).toBe('Replace')
   expect(characters(ed)).toMatchObject({ '1:2': 'Buy', 'I1:3;1:2': 'Buy it' })
+})
+
+test('a text that a variable writes stays with it', async () => {
+  const ed = await open()
+  const collection = createCollection(ed)!
+  const value = { kind: 'literal', value: 'Buy now' } as const
+  const words = createVariable(ed, collection, 'STRING', '', value)!
+  bindVariable(ed, ['1:5'], 'TEXT_DATA', words)
+  expect(ed.engine.readNode('1:5')?.textData?.characters).toBe('Buy now')
+  const found = findLayers(readPageForFind(ed, '0:2'), 'buy', PLAIN)
+  const request = { ...PLAIN, query: 'buy', replaceWith: 'Sell' }
+  expect(replaceInLayers(ed, request, found)).toEqual({ changed: 0, driven: 1 })
+  expect(ed.engine.readNode('1:5')?.textData?.characters).toBe('Buy now')
 })
 
 test('an open find follows its query, the pages and the document', async () => {
@@ -160,7 +174,7 @@ test('an open find follows its query, the pages and the document', async () => {
   finder.step(1)
   expect([ed.store.page, ed.selection, finder.state?.at]).toEqual(['0:2', ['1:5'], 0])
   finder.set({ replaceWith: 'the big one' })
-  expect(finder.replaceOne()).toBe(1)
+  expect(finder.replaceOne().changed).toBe(1)
   expect(ed.engine.readNode('1:5')?.textData?.characterStyleIDs).toEqual([0, 0, 0, 0, ...Array(11).fill(3)])
   expect(finder.get().results).toEqual([])
   ed.engine.undo()

@@ -5,7 +5,7 @@ import type { FindState } from '../../controller/ui-state.ts'
 import { bringIntoView } from '../../controller/zoom.ts'
 import { perFile } from '../../per-file.ts'
 import { sliced } from '../../session/idle.ts'
-import { replaceInLayers } from './replace.ts'
+import { type Replaced, replaceInLayers } from './replace.ts'
 import { type FindRow, pageParts } from './rows.ts'
 import { type FindResult, findLayers } from './search.ts'
 
@@ -16,6 +16,7 @@ export interface Found {
 }
 
 const NOTHING: Found = { results: [], done: true }
+const UNCHANGED: Replaced = { changed: 0, driven: 0 }
 /** So many layers are searched before the hands get their turn. */
 const PART = 1000
 /** A search through a large file shows what it has so often, in ms. */
@@ -128,12 +129,13 @@ export class Finder {
     return !isViewOnly(this.ed)
   }
 
-  /** Replaces in the text that one is at and goes on to the next; the first press only goes there. Answers how many changed. */
-  replaceOne(): number {
+  /** Replaces in the text that one is at and goes on to the next; the first press only goes there. */
+  replaceOne(): Replaced {
     const { state } = this
-    if (!state) return 0
+    if (!state) return UNCHANGED
     const result = this.#found.results[state.at]
-    const changed = result?.inText ? replaceInLayers(this.ed, state, [result]) : 0
+    const replaced = result?.inText ? replaceInLayers(this.ed, state, [result]) : UNCHANGED
+    const { changed } = replaced
     if (changed > 0) {
       const results = this.#found.results.filter((each) => each !== result)
       this.#tell({ ...this.#found, results })
@@ -143,11 +145,11 @@ export class Finder {
     const from = changed > 0 ? state.at : state.at + 1
     const next = results.findIndex(({ inText }, i) => inText && i >= from)
     this.show(next < 0 ? results.findIndex(({ inText }) => inText) : next)
-    return changed
+    return replaced
   }
 
-  replaceAll(): number {
-    return this.state ? replaceInLayers(this.ed, this.state, this.#found.results) : 0
+  replaceAll(): Replaced {
+    return this.state ? replaceInLayers(this.ed, this.state, this.#found.results) : UNCHANGED
   }
 
   /** A page's layers, read once and again after some of them changed. */

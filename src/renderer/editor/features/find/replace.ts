@@ -1,4 +1,5 @@
 import type { WrittenFields } from '../../../../../engine/index.ts'
+import { variableBindings } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type FindOptions, type FindResult, findPattern, matchRanges } from './search.ts'
 
@@ -56,20 +57,32 @@ export interface ReplaceRequest extends FindOptions {
 /** How many instances a layer lies in. */
 const depthOf = (id: string) => id.split(';').length
 
-/** Replaces in the texts among the results, as one step. Answers how many layers read differently now. */
+export interface Replaced {
+  /** So many layers read differently now. */
+  changed: number
+  /** Texts that a variable writes, which stay: replacing there would change layers that nobody searched. */
+  driven: number
+}
+
+/** Replaces in the texts among the results, as one step. */
 export function replaceInLayers(
   ed: Pick<EditorController, 'engine' | 'batch'>,
   { query, replaceWith, ...options }: ReplaceRequest,
   results: readonly FindResult[],
-): number {
+): Replaced {
   const refs = results.filter(({ inText }) => inText).map(({ id }) => id)
-  if (refs.length === 0 || !query) return 0
-  const read = (some: readonly string[]) => ed.engine.readNodes(some, { fields: ['textData'], rough: true })
+  if (refs.length === 0 || !query) return { changed: 0, driven: 0 }
+  const fields = ['textData', 'parameterConsumptionMap']
+  const read = (some: readonly string[]) => ed.engine.readNodes(some, { fields, rough: true })
   const before = new Map(read(refs).map(({ guid, textData }) => [guid, textData?.characters]))
-  let changed = 0
+  let [changed, driven] = [0, 0]
   const replace = (some: readonly string[]) => {
     const writes: { refs: string[]; fields: WrittenFields }[] = []
-    for (const { guid, textData } of read(some)) {
+    for (const { guid, textData, ...node } of read(some)) {
+      if (variableBindings(node).has('TEXT_DATA')) {
+        driven++
+        continue
+      }
       const characters = textData?.characters
       if (characters !== before.get(guid)) {
         // an instance that shows what its component says has followed it already
@@ -91,5 +104,5 @@ export function replaceInLayers(
     for (const depth of [...depths].sort((a, b) => a - b))
       replace(refs.filter((ref) => depthOf(ref) === depth))
   })
-  return changed
+  return { changed, driven }
 }

@@ -1,3 +1,4 @@
+import type { Engine } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { readSocial, templateIn, templateSlotsIn } from '../../../../shared/social/index.ts'
 import {
@@ -11,7 +12,7 @@ import { LIMITS } from '../../../../shared/variables/values.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { nextTask } from '../../session/idle.ts'
 import { isMainKind, type OwnAsset, ownAssets } from '../held.ts'
-import { type MoveInfo, moveInfoOf } from '../reconcile.ts'
+import { type MoveInfo, moveInfoOf, writeSystem } from '../reconcile.ts'
 
 /** Encoded in one go. */
 const ENCODE_CHUNK = 40
@@ -76,6 +77,7 @@ async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; h
   // keys are written, which waits for an open step
   if (!(await ed.whenFree())) throw unavailable()
   engine.ensureAssetKeys()
+  namePreferredByKey(engine)
   const own = ownAssets(engine).filter(({ softDeleted }) => !softDeleted)
   const top = own.filter(({ componentSetId }) => !componentSetId)
   const variants = new Map<string, { key: string; name: string }[]>()
@@ -111,6 +113,30 @@ async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; h
     }
   })
   return { items, hidden: top.filter(({ hiddenFromPublishing }) => hiddenFromPublishing) }
+}
+
+/** Preferred instances that were chosen before their components had keys are named by ids, which only this file knows. */
+export function namePreferredByKey(engine: Engine) {
+  const own = ownAssets(engine)
+  const keys = new Map(own.map(({ id, key }) => [id, key]))
+  const mains = own.flatMap(({ id, kind, componentSetId }) =>
+    isMainKind(kind) && !componentSetId ? [id] : [],
+  )
+  const changed = engine.readNodes(mains, { fields: ['componentPropDefs'] }).flatMap((node) => {
+    let isNew = false
+    const componentPropDefs = node.componentPropDefs?.map((def) => {
+      const values = def.preferredValues?.instanceSwapValues
+      if (!values?.some(({ key }) => keys.get(key ?? ''))) return def
+      isNew = true
+      const instanceSwapValues = values.map((each) => ({
+        ...each,
+        key: keys.get(each.key ?? '') || each.key,
+      }))
+      return { ...def, preferredValues: { ...def.preferredValues, instanceSwapValues } }
+    })
+    return isNew ? [{ guid: node.guid, componentPropDefs }] : []
+  })
+  if (changed.length > 0) writeSystem(engine, changed)
 }
 
 export const withoutPayload = ({ payload: _, status: __, ...asset }: DraftItem): AssetDescription => asset

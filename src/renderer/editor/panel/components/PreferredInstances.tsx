@@ -2,6 +2,7 @@ import type { InstanceSwapPreferredValue } from '../../../../shared/schema/index
 import { Button, useT } from '../../../design/index.ts'
 import { isPreferred, preferredKey } from '../../components/actions.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
+import { useEditor } from '../../controller/hooks.ts'
 import { ComponentPicker } from './ComponentPicker.tsx'
 import { usePopoverToggle } from './popover-toggle.ts'
 
@@ -12,6 +13,7 @@ export function changedPreferred(
   entries: readonly Entry[],
   added: readonly ComponentAsset[],
   removed: readonly ComponentAsset[],
+  keyOf: (asset: ComponentAsset) => string,
 ): Entry[] {
   const kept = entries.filter((entry) => !removed.some((asset) => isPreferred(asset, entry)))
   const fresh = added.filter((asset) => !kept.some((entry) => isPreferred(asset, entry)))
@@ -20,7 +22,7 @@ export function changedPreferred(
     ...fresh.map(
       (asset): Entry => ({
         type: asset.kind === 'set' ? 'STATE_GROUP' : 'COMPONENT',
-        key: preferredKey(asset),
+        key: keyOf(asset),
       }),
     ),
   ]
@@ -34,6 +36,7 @@ interface Props {
 /** The components that are offered first where a property is given a value. */
 export function PreferredInstances({ entries, onChange }: Props) {
   const t = useT()
+  const ed = useEditor()
   const [anchor, toggle, close] = usePopoverToggle()
   return (
     <>
@@ -47,7 +50,8 @@ export function PreferredInstances({ entries, onChange }: Props) {
           current={null}
           selection={{
             isSelected: (asset) => entries.some((entry) => isPreferred(asset, entry)),
-            onChange: (added, removed) => onChange(changedPreferred(entries, added, removed)),
+            onChange: (added, removed) =>
+              onChange(changedPreferred(entries, added, removed, (asset) => preferredKey(ed, asset))),
           }}
           onClose={close}
         />

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest'
+import { documentOf, layer } from '../../../../../engine/fixture.ts'
+import { preferredKey } from '../../components/actions.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
+import { testEditor } from '../../controller/fixture.ts'
+import { namePreferredByKey } from '../../libraries/publishing/draft.ts'
 import { changedPreferred } from './PreferredInstances.tsx'
 
 const asset = (id: string, more: Partial<ComponentAsset> = {}): ComponentAsset => ({
@@ -17,10 +21,36 @@ const asset = (id: string, more: Partial<ComponentAsset> = {}): ComponentAsset =
 test('preferred components are named by their published key, and none twice', () => {
   const star = asset('1:1', { key: 'star' })
   const set = asset('1:2', { kind: 'set' })
-  const chosen = changedPreferred([{ type: 'COMPONENT', key: '1:1' }], [star, set], [])
+  const keyOf = ({ id, key }: ComponentAsset) => key ?? `made for ${id}`
+  const chosen = changedPreferred([{ type: 'COMPONENT', key: '1:1' }], [star, set], [], keyOf)
   expect(chosen).toEqual([
     { type: 'COMPONENT', key: '1:1' },
-    { type: 'STATE_GROUP', key: '1:2' },
+    { type: 'STATE_GROUP', key: 'made for 1:2' },
   ])
-  expect(changedPreferred(chosen, [], [star])).toEqual(chosen.slice(1))
+  expect(changedPreferred(chosen, [], [star], keyOf)).toEqual(chosen.slice(1))
+})
+
+test('preferred instances are named so that they mean the same where their component is used', async () => {
+  const ed = await testEditor(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Star' }),
+      layer('1:2', '0:1', '"', {
+        type: 'SYMBOL',
+        name: 'Card',
+        componentPropDefs: [
+          {
+            id: '1:9',
+            name: 'Icon',
+            type: 'INSTANCE_SWAP',
+            preferredValues: { instanceSwapValues: [{ type: 'COMPONENT', key: '1:1' }] },
+          },
+        ],
+      } as object),
+    ),
+  )
+  const key = preferredKey(ed, { id: '1:1' })
+  expect(key).toMatch(/^[0-9a-f]{40}$/)
+  namePreferredByKey(ed.engine)
+  const [def] = ed.engine.readNode('1:2')!.componentPropDefs!
+  expect(def!.preferredValues?.instanceSwapValues).toEqual([{ type: 'COMPONENT', key }])
 })
