@@ -148,3 +148,31 @@ test('a layer in an instance has a link of its own', () => {
   drag([592, 150], [500, 300], [650, 450])
   expect(linked()).toBe(OTHER)
 })
+
+test('an instance has no line for what it has from its component', () => {
+  const [ofMain, own] = [on('5:1', to(END)), on('5:2', to(OTHER))]
+  const symbolOverrides = [{ guidPath: { guids: [] }, prototypeInteractions: [ofMain, own] }]
+  engine = testEngine(
+    documentOf(
+      frame('1:9', '!', 100, 600, { type: 'SYMBOL', prototypeInteractions: [ofMain] }),
+      frame(START, '"', 100, 100, {
+        type: 'INSTANCE',
+        symbolData: { symbolID: '1:9', symbolOverrides },
+        prototypeInteractions: [ofMain, own],
+      }),
+      frame(END, '#', 600, 100),
+      frame(OTHER, '$', 600, 400),
+    ),
+  )
+  engine.it.input = new CanvasInput(engine.it)
+  engine.setViewport(1000, 800, 1, 1000, 800)
+  engine.setCamera({ x: 0, y: 0, zoom: 1 })
+  engine.setViewOptions({ prototypeLinks: true })
+  const chosen = (x: number, y: number) => {
+    engine.events()
+    drag([x, y])
+    return engine.events().some(({ type }) => type === 'PROTOTYPE_CONNECTION_SELECTED')
+  }
+  // half way between each two
+  expect([chosen(400, 150), chosen(400, 300)]).toEqual([false, true])
+})

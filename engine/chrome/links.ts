@@ -5,6 +5,7 @@ import type { EnginePrototypeInteraction, PrototypeInteraction } from '../../src
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { interactionRef, sameInteraction } from '../commands/links.ts'
 import { layerAt } from '../components/inner.ts'
+import { isInherited } from '../components/write.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import { LinkDrag } from '../input/gestures/link.ts'
@@ -86,6 +87,7 @@ function links(it: EngineInstance): { links: Link[]; signs: Sign[] } {
     let unled = 0
     const interactions = liveInteractions(layer.get('prototypeInteractions'))
     for (const [index, interaction] of interactions.entries()) {
+      if (isInherited(layer, interaction)) continue
       const actions = allActions(interaction.actions)
       let isDrawn = false
       for (const [action, { transitionNodeID, navigationType }] of actions.entries()) {

@@ -1,6 +1,8 @@
+import { withInherited } from '../../src/shared/prototype/inherited.ts'
 import type {
   ComponentPropAssignment,
   NodeChange,
+  PrototypeInteraction,
   VariableDataMapEntry,
 } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS } from '../../src/shared/styles/styles.ts'
@@ -47,6 +49,10 @@ export function layOver(merged: Merged, entry: Rec): Merged {
     if (PLACE.has(field) || value === undefined || field === 'parameterConsumptionMap') continue
     if (field === 'componentPropAssignments') {
       rec[field] = mergeAssignments(merged.rec[field], value as ComponentPropAssignment[])
+      continue
+    }
+    if (field === 'prototypeInteractions') {
+      rec[field] = withInherited(merged.rec[field], value as PrototypeInteraction[])
       continue
     }
     rec[field] = value

@@ -112,7 +112,7 @@ test('an instance that does without its component’s interactions goes on so wh
   me.setProps(['I1:10;1:2'], { prototypeInteractions: [] })
   colleague.setProps(['I1:10;1:4'], { opacity: 0.5 })
   meet()
-  expect(colleague.readNode('I1:10;1:2')!.prototypeInteractions).toEqual([])
+  expect(colleague.readNode('I1:10;1:2')!.prototypeInteractions).toMatchObject([{ isDeleted: true }])
 })
 
 test('a change stays with whoever made it when its layer is deleted and brought back at the same moment', () => {

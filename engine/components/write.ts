@@ -7,7 +7,14 @@ import {
 } from '../../src/shared/components/overrides.ts'
 import { parseVariantName, variantSpecs } from '../../src/shared/components/variants.ts'
 import { isComponentSet, isFlow } from '../../src/shared/document/kinds.ts'
-import { type GUID, guidKey, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
+import { ownOf, sameInteractionAs } from '../../src/shared/prototype/inherited.ts'
+import {
+  type GUID,
+  guidKey,
+  type NodeChange,
+  type PrototypeInteraction,
+  parseGuid,
+} from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
@@ -47,6 +54,11 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
   }
   const changes = endedBy(recordOf(layer), storedOf(layer), fields)
   if (!changes) return OK
+  if ('prototypeInteractions' in changes && (layer instanceof InnerLayer || layer.node.type === 'INSTANCE')) {
+    const own = ownEntry(layer)?.prototypeInteractions
+    const { prototypeInteractions: next } = changes
+    changes.prototypeInteractions = ownOf(layer.get('prototypeInteractions'), own, next)
+  }
   if (layer instanceof InnerLayer) return writeInside(write, layer, changes)
   const node = layer as DocNode
   const main = mainAround(node.parent)
@@ -63,6 +75,21 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
     })
   write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node, changes) : changes, keepChildren)
   return OK
+}
+
+/** What an instance says about a layer that it shows, or about itself. */
+const ownEntry = (layer: Layer) =>
+  layer instanceof InnerLayer ? entryOf(layer)?.entry : overrideAt(layer.node.rec.symbolData, [])
+
+/** Whether a layer that an instance shows has an interaction just as its component has it. */
+export function isInherited(layer: Layer, interaction: PrototypeInteraction): boolean {
+  const isInside = layer instanceof InnerLayer
+  if (!isInside && layer.node.type !== 'INSTANCE') return false
+  const theirs = [
+    ...((isInside && layer.node.rec.prototypeInteractions) || []),
+    ...(contentOf(layer)?.main.node.rec.prototypeInteractions ?? []),
+  ]
+  return theirs.some((each) => sameInteractionAs(each, interaction))
 }
 
 /** A variant's new name says what its values are, also those of properties that its set doesn't define. */

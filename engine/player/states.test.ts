@@ -61,6 +61,29 @@ describe('states of components', () => {
     expect(records()).toEqual(before)
   })
 
+  test('come with a hover that the component got after its instance had a link of its own', () => {
+    const { variants } = cards
+    const card = engine.runCommand('INSERT_INSTANCE', { main: variants['Small Blue'], x: 2000, y: 0 })
+      .created[0]!
+    const screen = engine.runCommand('ADD_AUTO_LAYOUT', { refs: [card] }).created[0]!
+    const own = {
+      id: '90:1',
+      event: { interactionType: 'ON_CLICK' as const },
+      actions: [{ connectionType: 'BACK' as const }],
+    }
+    engine.setProps([card], { prototypeInteractions: [own] })
+    interact(variants['Small Blue'], on('ON_HOVER', changeTo(variants['Small Green'])))
+    const play = playing(kit, it, 300, 200)
+    play.player.start({ node: screen })
+    const { x, y } = play.run.cornerOf(it.doc.node(card)!)
+    play.move(x + 5, y + 5)
+    expect(tone(card)).toBe('Green')
+    expect(engine.readNode(card)!.prototypeInteractions).toContainEqual(
+      expect.objectContaining({ id: '90:1' }),
+    )
+    play.player.stop()
+  })
+
   test('stay with a component that is shown itself', () => {
     const { play, before } = start()
     play.player.start({ node: cards.variants['Small Green'] })
