@@ -494,3 +494,20 @@ test('undoing what was typed takes those letters back, and none that a colleague
   while (engine.undoState().canUndo) engine.undo()
   expect(text(engine)).toBe('one and two')
 })
+
+test('a colour variable chosen at a caret counts for the next letters, and is known by its id', () => {
+  const engine = editing('Go')
+  const run = (name: 'CREATE_VARIABLE_COLLECTION' | 'CREATE_VARIABLE' | 'BIND_VARIABLE', args: object) =>
+    engine.runCommand(name, { ...args }).created[0]!
+  const collection = run('CREATE_VARIABLE_COLLECTION', {})
+  const variable = run('CREATE_VARIABLE', { collection, type: 'COLOR', name: 'accent' })
+  engine.setSelection(['1:2'])
+  run('BIND_VARIABLE', { refs: ['1:2'], target: 'fillPaints[0].color', variable })
+  const bound = (from: number, to: number) => {
+    const [paint] = engine.textRangeStyle('1:2', { from, to })!.values.fillPaints ?? []
+    return paint?.colorVar?.value?.alias?.guid
+  }
+  expect(bound(2, 2)).toBe(variable)
+  type(engine, '!')
+  expect([bound(0, 1), bound(2, 3)]).toEqual([undefined, variable])
+})

@@ -10,6 +10,7 @@ import {
 } from '../../../src/shared/text/text-data.ts'
 import { isGone } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
+import { checkedFields } from '../../doc/walk.ts'
 import { OK, PointerType } from '../../engine.ts'
 import { keepInView } from '../../input/camera.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -216,7 +217,8 @@ export class TextEdit implements InputMode {
       this.pending = before
       if (this.it.mode === this) this.told()
     })
-    this.pending = { ...before, ...fields }
+    // commands name other things by the text of their ids
+    this.pending = { ...before, ...checkedFields(fields) }
     this.told()
   }
 

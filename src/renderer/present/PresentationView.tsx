@@ -116,7 +116,6 @@ export function PresentationView(props: Props) {
     toggleShortcuts: () => setShortcuts((open) => !open),
     reload: run.restart,
     read,
-    say: () => showToast({ message: t("Comments aren't available in this app") }),
   }
   useEffect(() => {
     if (hidden) return

@@ -13,7 +13,6 @@ export interface KeyActions {
   reload(): void
   /** After whatever may have changed what shows. */
   read(): void
-  say(message: 'no comments'): void
 }
 
 /** Where the backslash lies on keyboards of other countries. */
@@ -82,7 +81,6 @@ export function onPresentKey(
   if (event.key === '?') return done(actions.toggleShortcuts)
   if (!state?.shortcuts) return
   if (key === 'f') done(() => void toggleFullScreen())
-  else if (key === 'c') done(() => actions.say('no comments'))
 }
 
 /** Either fails where the page may not: then nothing changes. */

@@ -31,7 +31,6 @@ export const PRESENT_SHORTCUTS: readonly (readonly [label: string, keys: readonl
   ['Restart', ['R']],
   ['Change scale option', ['Z']],
   ['Full screen', ['F']],
-  ['Comments', ['C']],
   ['Keyboard shortcuts', ['?']],
 ]
 

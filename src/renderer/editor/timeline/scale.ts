@@ -31,6 +31,16 @@ export function scaleAt(model: TimelineModel | null, node: string, timeUs: numbe
 const isSplit = (layer: TimelineLayer | undefined) =>
   !!layer?.tracks.some(({ field }) => /^SCALE_[XY]$/.test(fieldKey(field)))
 
+/** What layers had when a hand began to change them: on its way through 0 their proportions aren't to be seen. */
+const atPress = new WeakMap<EditorController, Map<string, Scale>>()
+
+/** Both sides once one has its new value; from nothing they come up together. */
+export function inProportion(from: Scale, axis: 'x' | 'y', wanted: number): Scale {
+  const other = axis === 'x' ? 'y' : 'x'
+  const rest = from.x || from.y ? (wanted * from[other]) / (from[axis] || 1) : wanted
+  return { ...from, [axis]: wanted, [other]: rest }
+}
+
 /** Writes keyframes at the playhead; `locked` keeps the proportions. */
 export function setScale(
   ed: EditorController,
@@ -43,13 +53,16 @@ export function setScale(
   const host = motionHostOf(ed)
   const { timeUs } = host.playhead.get()
   const wanted = percent / 100
+  const pressed = (ed.handsBusy && atPress.get(ed)) || new Map<string, Scale>()
+  if (info.final) atPress.delete(ed)
+  else atPress.set(ed, pressed)
   ed.edit('Scale', info, () => {
     for (const node of nodes) {
       const model = host.getModel()
       const now = scaleAt(model, node, timeUs)
-      const other = axis === 'x' ? 'y' : 'x'
-      const next = { ...now, [axis]: wanted }
-      if (locked) next[other] = (wanted * now[other]) / (now[axis] || 1)
+      const from = pressed.get(node) ?? now
+      pressed.set(node, from)
+      const next = locked ? inProportion(from, axis, wanted) : { ...now, [axis]: wanted }
       const add = (name: string, value: unknown) =>
         host.run('MOTION_ADD_KEYFRAME', { nodes: [node], field: property(name), timeUs, value })
       if (isSplit(layerOf(model, node))) {

@@ -10,8 +10,9 @@ import {
 } from '../../../shared/variables/values.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { createCollection } from './collections.ts'
 import { engineDid, engineRun, type Ran, tell } from './run.ts'
-import { type EditorVariable, fresh } from './variable-index.ts'
+import { type EditorVariable, fresh, variablesOf } from './variable-index.ts'
 
 /** As the engine takes values: literals plain, aliases by the variable they name. */
 export const engineValue = (value: VariableValue): unknown =>
@@ -48,6 +49,18 @@ export function createVariable(
     ...(value && { value: engineValue(value) }),
   })
   return tell(ran, { limit: full }).created[0] ?? null
+}
+
+/** In the file's first collection, which is made where there is none. */
+export function createFirstVariable(
+  ed: EditorController,
+  type: VarType,
+  value: VariableValue,
+): string | null {
+  const collection = fresh(ed).collections[0]?.id ?? createCollection(ed)
+  const id = collection && createVariable(ed, collection, type, '', value)
+  if (id) variablesOf(ed).invalidate()
+  return id
 }
 
 /** True when the variable bears the name afterwards. */

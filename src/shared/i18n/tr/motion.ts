@@ -132,6 +132,7 @@ export const motion: Catalogue = {
   'Draw a frame to animate what lies in it': 'İçindekileri canlandırmak için bir çerçeve çizin',
   "Couldn't add audio": 'Ses eklenemedi',
   'Audio files can be up to 100 MB': 'Ses dosyaları en fazla 100 MB olabilir',
+  'Audio files can be up to 10 minutes long': 'Ses dosyaları en fazla 10 dakika olabilir',
   'Select a top-level frame to export animations': 'Animasyon dışa aktarmak için üst düzey bir çerçeve seç',
   'The animation is too long to export': 'Animasyon dışa aktarılamayacak kadar uzun',
   'Videos are at most {n} pixels wide and high: it became smaller':

@@ -31,6 +31,7 @@ export const prototype: Catalogue = {
   'Navigate to': 'Şuraya git',
   'Change to': 'Şuna dönüştür',
   'Scroll to': 'Şuraya kaydır',
+  '“{text}” isn’t a number': '“{text}” bir sayı değil',
   'Set variable': 'Değişken ayarla',
   'Set variable mode': 'Değişken modunu ayarla',
   Conditional: 'Koşul',
@@ -80,7 +81,6 @@ export const prototype: Catalogue = {
   'This page has no flows yet.': 'Bu sayfada henüz akış yok.',
   'UI hidden. Use the options button in the corner, or {key}, to show it again.':
     'Arayüz gizlendi. Yeniden göstermek için köşedeki seçenekler düğmesini ya da {key} tuşlarını kullan.',
-  "Comments aren't available in this app": 'Bu uygulamada yorumlar kullanılamıyor',
   Device: 'Cihaz',
   Options: 'Seçenekler',
   'Open in editor': 'Düzenleyicide aç',

@@ -27,10 +27,8 @@ import {
 } from '../../images/paints.ts'
 import { hashBytes, normalizeHash, progressivePaintFields } from '../../images/thumb-hash.ts'
 import { bindPaint } from '../../variables/binding.ts'
-import { createCollection } from '../../variables/collections.ts'
 import { applyStyle } from '../../variables/styles.ts'
-import { fresh, variablesOf } from '../../variables/variable-index.ts'
-import { createVariable } from '../../variables/variables.ts'
+import { createFirstVariable } from '../../variables/variables.ts'
 import { pageColors } from '../colors/gather.ts'
 import {
   bindSelectionColor,
@@ -221,12 +219,9 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, paint, first }
     const { color, opacity = 1 } = paint
     if (paint.type !== 'SOLID' || !color) return
     ed.batch('Create variable', () => {
-      const collection = fresh(ed).collections[0]?.id ?? createCollection(ed)
-      const value = { kind: 'literal' as const, value: { r: color.r, g: color.g, b: color.b, a: opacity } }
-      const id = collection && createVariable(ed, collection, 'COLOR', '', value)
-      if (!id) return
-      variablesOf(ed).invalidate()
-      bindPaint(ed, refs, field, index, id)
+      const value = { r: color.r, g: color.g, b: color.b, a: opacity }
+      const id = createFirstVariable(ed, 'COLOR', { kind: 'literal', value })
+      if (id) bindPaint(ed, refs, field, index, id)
     })
   }
   return (

@@ -1,3 +1,4 @@
+import { MAX_DURATION_US } from '../../../../shared/motion/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { audioLibraryOf, motionHostOf } from '../host.ts'
 
@@ -9,6 +10,13 @@ export const AUDIO_TYPES = '.aac,.mp3,.wav,.m4a,audio/aac,audio/mpeg,audio/wav,a
 
 export const isAudioFile = ({ name, type }: Pick<File, 'name' | 'type'>): boolean =>
   type.startsWith('audio/') || /\.(aac|mp3|wav|m4a)$/i.test(name)
+
+/** Seconds, without decoding any of it; null for what can't be told so. */
+async function lengthOf(file: File): Promise<number | null> {
+  const { ALL_FORMATS, BlobSource, Input } = await import('mediabunny')
+  const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS })
+  return input.computeDuration().catch(() => null)
+}
 
 const audioName = (file: string) => file.replace(/\.[a-z0-9]+$/i, '') || file
 
@@ -25,6 +33,12 @@ export async function importAudioFiles(
   for (const file of files) {
     if (file.size > MAX_AUDIO_BYTES) {
       error = 'Audio files can be up to 100 MB'
+      failed.push(file.name)
+      continue
+    }
+    // hours of samples would take all of the page's memory
+    if (((await lengthOf(file)) ?? 0) > MAX_DURATION_US / 1_000_000) {
+      error = 'Audio files can be up to 10 minutes long'
       failed.push(file.name)
       continue
     }

@@ -31,6 +31,7 @@ import { BoundPill } from '../../../panel/variables/pills.tsx'
 import { VariableList } from '../../../panel/variables/VariableList.tsx'
 import { motionHostOf } from '../../../timeline/host.ts'
 import { editPreset } from '../../../timeline/styles.ts'
+import { createFirstVariable } from '../../../variables/variables.ts'
 import { AudioSection } from './AudioSection.tsx'
 import { useMotionModel, useMotionUi } from './model.ts'
 import './motion.css'
@@ -156,6 +157,7 @@ interface PageProps {
 
 function EasingPage({ easing, variable, layer, progress, onChange, onBack }: PageProps) {
   const t = useT()
+  const ed = useEditor()
   const [presets, setPresets] = useState<Element | null>(null)
   const [tried, setTried] = useState<Easing | null>(null)
   const shown = tried ?? easing
@@ -217,6 +219,12 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
           onHover={setTried}
           onPick={(next) => onChange(next, true)}
           onBind={(id) => onChange({ variable: id }, true)}
+          onCreate={() =>
+            ed.batch('Create variable', () => {
+              const id = createFirstVariable(ed, 'EASING', { kind: 'literal', value: easing })
+              if (id) onChange({ variable: id }, true)
+            })
+          }
           onClose={() => {
             setTried(null)
             setPresets(null)
@@ -260,10 +268,13 @@ interface PresetsProps {
   onHover: (easing: Easing | null) => void
   onPick: (easing: Easing) => void
   onBind: (variable: string) => void
+  /** The easing becomes a variable. */
+  onCreate: () => void
   onClose: () => void
 }
 
-function EasingPresets({ anchor, current, bound, layer, onHover, onPick, onBind, onClose }: PresetsProps) {
+function EasingPresets(props: PresetsProps) {
+  const { anchor, current, bound, layer, onHover, onPick, onBind, onCreate, onClose } = props
   const t = useT()
   const [tab, setTab] = useState<'presets' | 'libraries'>(bound ? 'libraries' : 'presets')
   const springs = isSpringEasing(current.type)
@@ -285,6 +296,16 @@ function EasingPresets({ anchor, current, bound, layer, onHover, onPick, onBind,
             { value: 'libraries', label: t('Libraries') },
           ]}
           onChange={setTab}
+        />
+      }
+      headerActions={
+        <IconButton
+          icon="24.plus.small"
+          label={t('New variable')}
+          onClick={() => {
+            onCreate()
+            onClose()
+          }}
         />
       }
       onClose={onClose}

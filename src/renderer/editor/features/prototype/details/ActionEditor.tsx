@@ -17,7 +17,7 @@ import type {
 } from '../../../../../shared/schema/index.ts'
 import { Checkbox, Icon, NumericInput, Select, TextInput, useT } from '../../../../design/index.ts'
 import { useEditor, useNodes } from '../../../controller/hooks.ts'
-import { useDestinations, variantsFor } from '../layers.ts'
+import { useDestinations, variantsFor, videoLayersOf } from '../layers.ts'
 import { CLOSES_OUTSIDE, OVERLAY_POSITIONS } from '../options.ts'
 import { Row } from '../Row.tsx'
 import { AnimationEditor } from './AnimationEditor.tsx'
@@ -44,6 +44,7 @@ export function ActionEditor({ source, action, trigger, conditional, onChange }:
   const ed = useEditor()
   const kind = actionKind(action)
   const changeTo = useMemo(() => variantsFor(ed, source).length > 0, [ed, source])
+  const hasVideos = useMemo(() => videoLayersOf(ed, source).length > 0, [ed, source])
   const animated = ['NAVIGATE', 'CHANGE_TO', 'BACK', 'SCROLL_TO', 'OVERLAY', 'SWAP', 'CLOSE'].includes(kind)
   return (
     <>
@@ -55,7 +56,7 @@ export function ActionEditor({ source, action, trigger, conditional, onChange }:
             actionMenu({
               changeTo,
               conditional: conditional || kind === 'CONDITIONAL',
-              video: isVideoAction(kind),
+              video: hasVideos || isVideoAction(kind),
             }),
           )}
           onChange={(next) => {

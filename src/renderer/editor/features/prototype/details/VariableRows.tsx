@@ -1,11 +1,20 @@
 import { useMemo } from 'react'
+import { parseExpression } from '../../../../../shared/design/expression.ts'
 import type {
   EnginePrototypeAction,
   EngineVariableAnyValue,
   VariableDataType,
   VariableResolvedDataType,
 } from '../../../../../shared/schema/index.ts'
-import { Button, NumericInput, SegmentedControl, Select, TextInput, useT } from '../../../../design/index.ts'
+import {
+  Button,
+  NumericInput,
+  SegmentedControl,
+  Select,
+  showToast,
+  TextInput,
+  useT,
+} from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { ColorField } from '../../../panel/ColorField.tsx'
 import { FormRow as Row } from '../../../panel/Form.tsx'
@@ -110,6 +119,11 @@ export function SetVariable({ action, onChange }: Props) {
             <NumericInput
               label={t('Value')}
               value={floatValue}
+              onText={(text) => {
+                if (!text.trim() || parseExpression(text) !== null) return false
+                showToast({ kind: 'error', message: t('“{text}” isn’t a number', { text: text.trim() }) })
+                return true
+              }}
               onChange={(next, info) => set({ floatValue: next }, info)}
               onCancel={() => ed.cancelEdit()}
             />
