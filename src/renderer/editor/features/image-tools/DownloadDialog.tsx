@@ -22,7 +22,7 @@ export function DownloadDialog() {
     <Dialog
       open
       title={t('Download AI model?')}
-      size="small"
+      size={provider ? 'medium' : 'small'}
       onClose={() => tools.answerDownload('no')}
       footer={
         <>
