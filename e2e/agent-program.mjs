@@ -24,15 +24,18 @@ const scenario = JSON.parse(readFileSync(join(folder, 'scenario.json'), 'utf8'))
 const wait = (ms) => new Promise((done) => setTimeout(done, ms))
 const argument = (flag) => args[args.indexOf(flag) + 1]
 const say = (line) => process.stdout.write(`${JSON.stringify(line)}\n`)
+const serverIn = (file, own) => {
+  if (!existsSync(file)) return null
+  const { url, serverUrl, headers } = JSON.parse(readFileSync(file, 'utf8')).mcpServers[own]
+  return { url: url ?? serverUrl, headers }
+}
+const counted = { input_tokens: 1200, output_tokens: 60 }
 
 /** How each program speaks, where it finds our server, and what its commands answer. */
 const PROGRAMS = {
   claude: {
     isTurn: args.includes('stream-json'),
-    server: () => {
-      const { url, headers } = JSON.parse(readFileSync(argument('--mcp-config'), 'utf8')).mcpServers.quorix
-      return { url, headers }
-    },
+    server: () => (args.includes('--mcp-config') ? serverIn(argument('--mcp-config'), 'quorix') : null),
     session: () => (args.includes('--resume') ? argument('--resume') : argument('--session-id')),
     begin: (session) =>
       say({
@@ -52,8 +55,7 @@ const PROGRAMS = {
       say({ type: 'user', message: { content: [block] } })
     },
     end(words) {
-      const usage = { input_tokens: 1200, output_tokens: 60 }
-      say({ type: 'result', subtype: 'success', result: words, usage })
+      say({ type: 'result', subtype: 'success', result: words, usage: counted })
     },
     commands: {
       'auth status': () =>
@@ -70,7 +72,102 @@ const PROGRAMS = {
     signIn: 'auth login',
     signOut: 'auth logout',
   },
+  codex: {
+    isTurn: args[0] === 'exec',
+    server() {
+      const setting = (name) => {
+        const found = args.find((each) => each.startsWith(`mcp_servers.quorix.${name}=`))
+        return found && JSON.parse(found.slice(found.indexOf('=') + 1))
+      }
+      const token = process.env[setting('bearer_token_env_var')]
+      return setting('url') ? { url: setting('url'), headers: { Authorization: `Bearer ${token}` } } : null
+    },
+    session: () => (args.includes('resume') ? argument('resume') : 'h1'),
+    begin: (session) => say({ type: 'thread.started', thread_id: session }),
+    text: (words) => say({ type: 'item.completed', item: { id: 'm', type: 'agent_message', text: words } }),
+    call(id, tool, input) {
+      const item = {
+        id,
+        type: 'mcp_tool_call',
+        server: 'quorix',
+        tool,
+        arguments: input,
+        status: 'in_progress',
+      }
+      say({ type: 'item.started', item })
+    },
+    result(id, content, isError) {
+      const error = isError ? { message: content[0]?.text } : null
+      const item = {
+        id,
+        type: 'mcp_tool_call',
+        server: 'quorix',
+        tool: called.get(id),
+        result: { content },
+        error,
+      }
+      say({ type: 'item.completed', item })
+    },
+    end: () => say({ type: 'turn.completed', usage: { ...counted, cached_input_tokens: 200 } }),
+    commands: { 'login status': () => (signedIn() ? 'Logged in using ChatGPT' : 'Not logged in') },
+    signIn: 'login',
+    signOut: 'logout',
+  },
+  agy: {
+    isTurn: args.includes('stream-json'),
+    input: () => argument('-p'),
+    server: () => serverIn('.agents/mcp_config.json', 'mirelo'),
+    session: () => (args.includes('--conversation') ? argument('--conversation') : 'c1'),
+    begin(session) {
+      const file = join(process.env.HOME, '.gemini/config/projects', `${argument('--project')}.json`)
+      log({ project: JSON.parse(readFileSync(file, 'utf8')), at: file })
+      say({ event: 'init', conversation_id: session, init: { model: argument('--model') } })
+    },
+    text: (words) => step('s', { step_type: 'agent_response', text_delta: words }),
+    call: (id, tool, input) =>
+      step(id, {
+        ...{ step_type: 'tool', state: 'ACTIVE', tool_name: 'call_mcp_tool' },
+        tool_info: { parameters: { ToolName: tool, Arguments: input } },
+      }),
+    result: (id, content, isError) =>
+      step(id, {
+        ...{ step_type: 'tool', state: isError ? 'ERROR' : 'DONE', tool_name: 'call_mcp_tool' },
+        tool_info: { output: content[0]?.text },
+      }),
+    end: (words) => say({ event: 'result', result: { status: 'SUCCESS', response: words, usage: counted } }),
+    commands: { models: () => 'gemini-3.1-pro-high\tGemini 3.1 Pro (High)', '-p /usage': () => ({}) },
+  },
+  'cursor-agent': {
+    isTurn: args.includes('stream-json'),
+    input: () => args.at(-1),
+    server: () => serverIn('.cursor/mcp.json', 'quorix'),
+    session: () => 'u1',
+    begin: (session) => say({ type: 'system', subtype: 'init', session_id: session, model: 'auto' }),
+    text(words) {
+      const message = { content: [{ type: 'text', text: words }] }
+      // in pieces, and then whole
+      say({ type: 'assistant', timestamp_ms: 1, message })
+      say({ type: 'assistant', message })
+    },
+    call(id, tool, input) {
+      const mcpToolCall = { args: { toolName: tool, args: JSON.stringify(input) } }
+      say({ type: 'tool_call', subtype: 'started', call_id: id, tool_call: { mcpToolCall } })
+    },
+    result(id, content, isError) {
+      const result = isError ? { error: content[0]?.text } : { success: { content } }
+      const mcpToolCall = { args: { toolName: called.get(id) }, result }
+      say({ type: 'tool_call', subtype: 'completed', call_id: id, tool_call: { mcpToolCall } })
+    },
+    end: (words) => say({ type: 'result', is_error: false, result: words, usage: counted }),
+    commands: { status: () => (signedIn() ? 'Logged in as ada@example.com' : 'Not logged in') },
+    signIn: 'login',
+    signOut: 'logout',
+  },
 }
+/** Names of tools by their calls. */
+const called = new Map()
+const step = (index, more) =>
+  say({ event: 'step_update', step_update: { conversation_id: 'c1', step_index: index, ...more } })
 
 /** A file says who is signed in, for all that are started. */
 const account = join(folder, `${name}.account`)
@@ -80,15 +177,16 @@ const program = PROGRAMS[name]
 const line = args.join(' ')
 const starts = (command) => line.startsWith(command)
 
+const command = Object.entries(program.commands).find(([each]) => starts(each))?.[1]
 if (program.isTurn) await turn()
-else if (starts(program.signIn)) {
+else if (!command && program.signIn && starts(program.signIn)) {
   console.log(`Browser didn't open? Use https://example.com/sign-in?from=${name}`)
   await wait(scenario.signInMs ?? 300)
   writeFileSync(account, '')
-} else if (starts(program.signOut)) rmSync(account, { force: true })
+} else if (program.signOut && starts(program.signOut)) rmSync(account, { force: true })
 else {
   log({ command: args })
-  const answer = Object.entries(program.commands).find(([command]) => starts(command))?.[1]()
+  const answer = command?.() ?? (starts('--version') ? '1.0.0' : starts('--help') ? 'Usage' : undefined)
   if (answer === undefined) {
     console.error(`unknown: ${line}`)
     process.exit(2)
@@ -97,52 +195,58 @@ else {
 }
 
 async function turn() {
-  let input = ''
+  let input = program.input?.() ?? ''
   for await (const chunk of process.stdin) input += chunk
   const files = readdirSync('.')
   const modes = Object.fromEntries(files.map((file) => [file, statSync(file).mode & 0o777]))
-  const { url, headers } = program.server()
-  log({ args, input, cwd: process.cwd(), files: modes, server: { url, headers }, env: process.env })
+  const server = program.server()
+  log({ args, input, cwd: process.cwd(), files: modes, server, env: process.env })
   const message = Object.keys(scenario.turns).find((words) => input.includes(words))
   const client = new Client({ name, version: '1' })
-  const connected = client
-    .connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }))
-    .catch((error) => log({ failed: error.message }))
+  // a single question comes without any
+  const connected =
+    server &&
+    client
+      .connect(
+        new StreamableHTTPClientTransport(new URL(server.url), { requestInit: { headers: server.headers } }),
+      )
+      .catch((error) => log({ failed: error.message }))
   program.begin(program.session())
   let [said, calls] = ['', 0]
-  for (const step of scenario.turns[message] ?? []) {
-    if (step.wait) await wait(step.wait)
-    if (step.say) {
-      program.text(step.say)
-      said += step.say
+  for (const todo of scenario.turns[message] ?? []) {
+    if (todo.wait) await wait(todo.wait)
+    if (todo.say) {
+      program.text(todo.say)
+      said += todo.say
     }
-    if (step.raw) process.stdout.write(step.raw)
-    if (step.tools) {
+    if (todo.raw) process.stdout.write(todo.raw)
+    if (todo.tools) {
       await connected
       log({ tools: (await client.listTools()).tools.map((tool) => tool.name) })
     }
-    if (step.call) {
+    if (todo.call) {
       await connected
       const id = `t${++calls}`
-      program.call(id, step.call, step.args ?? {})
+      called.set(id, todo.call)
+      program.call(id, todo.call, todo.args ?? {})
       const answer = await client
-        .callTool({ name: step.call, arguments: step.args ?? {} }, undefined, { timeout: 600_000 })
+        .callTool({ name: todo.call, arguments: todo.args ?? {} }, undefined, { timeout: 600_000 })
         .catch((error) => ({ content: [{ type: 'text', text: error.message }], isError: true }))
       log({
-        call: step.call,
+        call: todo.call,
         text: answer.content.map((item) => item.text).join('\n'),
         isError: !!answer.isError,
       })
       program.result(id, answer.content, !!answer.isError)
     }
-    if (step.stubborn) {
+    if (todo.stubborn) {
       process.on('SIGINT', () => log({ interrupted: true }))
       const own = spawn('/bin/sh', ['-c', 'trap "" INT TERM; sleep 300'], { stdio: 'inherit' })
       log({ started: own.pid })
     }
-    if (step.exit !== undefined) {
-      if (step.error) process.stderr.write(step.error)
-      process.exit(step.exit)
+    if (todo.exit !== undefined) {
+      if (todo.error) process.stderr.write(todo.error)
+      process.exit(todo.exit)
     }
   }
   program.end(said)

@@ -91,7 +91,10 @@ function parse(line: Line, state: ParseState): AgentEvent[] {
     return isRepeated ? [] : [{ type: 'text', delta }]
   }
   if (line.type === 'tool_call') return called(line, state)
-  if (line.type !== 'result' || !line.is_error) return []
+  if (line.type !== 'result') return []
+  const usage = tokenUsage(line.usage)
+  const spent: AgentEvent[] = usage ? [{ type: 'usage', usage }] : []
+  if (!line.is_error) return spent
   const why = text(line.result) || t(FAILED)
   const isOut = /not (?:logged|signed) in|authenticat|login/i.test(why)
   const message = isOut
@@ -99,7 +102,7 @@ function parse(line: Line, state: ParseState): AgentEvent[] {
         ...{ agent: cursorAgent.label, why },
       })
     : why
-  return [{ type: 'error', message }]
+  return [...spent, { type: 'error', message }]
 }
 
 function called(line: Line, state: ParseState): AgentEvent[] {

@@ -2,8 +2,10 @@ import type { Catalogue } from '../runtime.ts'
 import { access } from './access.ts'
 import { actions } from './actions.ts'
 import { admin } from './admin.ts'
+import { agentSettings } from './agent-settings.ts'
 import { agents } from './agents.ts'
 import { agentsPanel } from './agents-panel.ts'
+import { ai } from './ai.ts'
 import { app } from './app.ts'
 import { assets } from './assets.ts'
 import { branches } from './branches.ts'
@@ -49,6 +51,8 @@ export const TR: Catalogue = {
   ...plugins,
   ...agentsPanel,
   ...agents,
+  ...agentSettings,
+  ...ai,
   ...motion,
   ...social,
   ...dev,

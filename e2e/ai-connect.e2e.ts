@@ -1,0 +1,312 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Frame } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AiCalls } from '../src/shared/ai/calls.ts'
+import type { AiEvent, AiRunRequest } from '../src/shared/ai/runs.ts'
+import type { StoreClient } from '../src/shared/store/index.ts'
+import { answered, ask, errorOf, openChats, wordsOf } from './agent-chat.ts'
+import { AgentPrograms } from './agent-programs.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { startConnector } from './connector-servers.ts'
+import type { EditorHands } from './editor.ts'
+import { ModelServerStandIn } from './model-server.ts'
+
+// People connect the AI that they have. First nothing is there; each test begins where the one before ended.
+
+const KEY = 'sk-a-key-that-nobody-may-read'
+const OLLAMA = 11434
+const home = mkdtempSync(join(tmpdir(), 'mirelo-ai-'))
+const programs = new AgentPrograms(join(home, 'standins'))
+const ollama = new ModelServerStandIn()
+const hosted = new ModelServerStandIn()
+let app: Application
+let files: Frame
+let design: EditorHands
+
+beforeAll(async () => {
+  app = await startApplication({
+    settings: {
+      locale: process.env.MIRELO_LOOK?.split(' ')[0],
+      theme: process.env.MIRELO_LOOK?.split(' ')[1],
+    },
+    env: {
+      ...{ HOME: home, PATH: `${programs.bin}:/usr/bin:/bin`, QUORIX_TEST_KEY: '42'.repeat(32) },
+      ...{ ...programs.env, MIRELO_HEADLESS: '1280x900' },
+    },
+  })
+  files = await app.frame('files')
+})
+afterAll(async () => {
+  await app?.stop()
+  await Promise.all([ollama.stop(), hosted.stop()])
+  rmSync(home, { recursive: true, force: true })
+})
+
+/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+async function shot(name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await new Promise((done) => setTimeout(done, 300))
+  await app.window.screenshot({ path: join(folder, `${name}.png`) })
+}
+const row = (item: string) => files.locator(`[data-agents-row="${item}"]`)
+const openTab = (id: string) => files.locator(`#settings-tab-${id}`).click()
+const back = () => files.locator('.agents-bar button').first().click()
+
+test('where nothing is there, nothing is asked, and the settings say so quietly', async () => {
+  design = await openChats(app, 'Poster')
+  expect(programs.kept()).toEqual([])
+  await app.command('prefs.settings')
+  await until('the settings', async () => {
+    const frames = app.window.frames()
+    for (const frame of frames)
+      if (
+        (await frame
+          .locator('[data-settings-modal]')
+          .count()
+          .catch(() => 0)) > 0
+      ) {
+        files = frame
+        return true
+      }
+    return false
+  })
+  await openTab('ai')
+  await files.locator('[data-ai-nobody]').waitFor()
+  await shot('ai-nobody')
+  await files.locator('[data-ai-nobody] button').click()
+  for (const id of ['claude-code', 'antigravity', 'codex', 'cursor-agent', 'ollama', 'lmstudio'])
+    await row(`provider:${id}`).waitFor()
+  const rows = files.locator('[data-agents-group="providers"] .agents-dimmed')
+  expect(await rows.count()).toBe(6)
+  await shot('agents-nobody')
+})
+
+test('a model server that starts is found, tried, and answers from then on', async () => {
+  await ollama.start(OLLAMA)
+  await files.locator('.agents-bar > button').click()
+  await row('provider:ollama')
+    .getByText(/Connected|Bağlı/)
+    .waitFor()
+  await row('provider:ollama').click()
+  await files.getByRole('button', { name: /^(Test|Sına|Dene)/ }).click()
+  await files.locator('[data-agents-test="true"]').waitFor()
+  expect(await files.locator('[data-agents-test]').textContent()).toMatch(/· 1 model/)
+  await shot('provider-ollama')
+  await back()
+
+  const address = await hosted.start()
+  await row('add-server').click()
+  await files.locator('.agents-page input').nth(0).fill('Hosted')
+  await files.locator('.agents-page input').nth(1).fill(address)
+  await files.locator('.agents-page input').nth(2).fill(KEY)
+  await shot('add-server')
+  await files.locator('.agents-page button[type=submit]').click()
+  await files.locator('[data-agents-group="servers"]').getByText('Hosted').waitFor()
+  await until('the key at the server', () => hosted.requests.some(({ key }) => key === `Bearer ${KEY}`))
+  await shot('agents-servers')
+  await openTab('ai')
+  await files.getByText(/\(Ollama\)/).waitFor()
+  await shot('ai-automatic')
+})
+
+/** A page's run, with all that it hears of it. */
+const run = (request: Partial<AiRunRequest>, cancelAfter?: number) =>
+  design.page.evaluate(
+    ([given, ms]) =>
+      new Promise<AiEvent[]>((done, fail) => {
+        const { ai } = window.quorix as unknown as { ai: AiCalls }
+        const runId = `r${Math.random()}`
+        const events: AiEvent[] = []
+        const off = ai.onEvent((told) => {
+          if (told.runId !== runId) return
+          events.push(told.event as AiEvent)
+          if (told.event.type !== 'done') return
+          off()
+          done(events)
+        })
+        const whole = { action: 'rewrite' as const, system: 'Be brief', prompt: 'Hello', ...given, runId }
+        ai.run(whole).catch(fail)
+        if (ms) setTimeout(() => void ai.cancel({ runId }), ms)
+      }),
+    [request, cancelAfter] as const,
+  )
+const kinds = (events: AiEvent[]) => events.map((event) => event.type).join(' ')
+
+test('a run goes to whoever is there, and is mended where the server or its answer falls short', async () => {
+  const schema = { type: 'object', required: ['title'] }
+  const images = [{ data: 'iVBORw0KGgo=' }]
+  ollama.replies = [
+    { refuse: { status: 400, text: 'response_format json_schema is not supported' } },
+    { refuse: { status: 500, text: 'Unsupported content part type' } },
+    { words: ['{"name"', ':1}'] },
+    { words: ['{"title":"Hi"}'] },
+  ]
+  const events = await run({ schema, images })
+  expect(kinds(events)).toBe('status delta delta status delta usage result done')
+  expect(events.at(-2)).toMatchObject({ json: { title: 'Hi' } })
+  const asked = ollama.requests.length
+  await run({ schema, images })
+  const next = ollama.requests.slice(asked).filter(({ body }) => body)
+  expect(next).toHaveLength(1)
+  expect(next[0]!.body.response_format.type).toBe('json_object')
+
+  ollama.replies = [{ words: ['Wait'], silent: true }]
+  expect((await run({}, 500)).at(-1)).toEqual({ type: 'done', cancelled: true })
+  await until('the end of the request', () => ollama.left === 1)
+  ollama.replies = [{ words: ['Hello'] }]
+})
+
+const FRAME = { nodes: [{ type: 'FRAME', name: 'Made', width: 100, height: 100 }] }
+const frames = () =>
+  design.page.evaluate(() => {
+    const { store, engine } = window.__quorixEditor!
+    return engine.readNode(store.page, { fields: [], childIds: true })!.childIds!.length
+  })
+
+test.each([
+  ['claude-code', 'claude'],
+  ['codex', 'codex'],
+  ['antigravity', 'agy'],
+  ['cursor-agent', 'cursor-agent'],
+  ['ollama', null],
+])('%s puts a frame into the open file, and goes on with the chat', async (providerId, program) => {
+  if (program) {
+    programs.install(program)
+    programs.signIn(program)
+    programs.play({
+      turns: {
+        'Draw a frame': [{ say: 'On it' }, { call: 'create_nodes', args: FRAME }],
+        'And then': [{ say: 'Done' }],
+      },
+    })
+  } else
+    ollama.replies = [
+      {
+        words: ['On', ' it'],
+        calls: [
+          { name: 'create_nodes', args: FRAME },
+          { name: 'get_selection', args: {} },
+        ],
+      },
+      { words: ['!'] },
+    ]
+  const chat = { providerId, chatId: providerId, model: program ? undefined : 'llama3' }
+  const before = await frames()
+  const { turnId } = await ask(design, 'Draw a frame', chat)
+  const events = await answered(design, turnId)
+  expect(errorOf(events)).toBe('')
+  expect(wordsOf(events)).toBe(program ? 'On it' : 'On it!')
+  const calls = events.flatMap((event) => (event.type === 'tool' ? `${event.name} ${event.state}` : []))
+  expect(calls.slice(0, 2)).toEqual(['create_nodes running', 'create_nodes done'])
+  expect(events.filter(({ type }) => type === 'usage')).toHaveLength(1)
+  await until('the frame', async () => (await frames()) === before + 1)
+  if (!program) return
+  const session = events.find((event) => event.type === 'session')
+  const resume = session?.type === 'session' ? session.resume : ''
+  const next = await ask(design, 'And then', {
+    ...chat,
+    resume,
+    history: [{ role: 'user', text: 'Earlier words' }],
+  })
+  expect(wordsOf(await answered(design, next.turnId))).toBe('Done')
+  const start = await programs.started('And then')
+  // who keeps no conversation is told it anew
+  expect(start.input.includes('Earlier words')).toBe(providerId === 'cursor-agent')
+})
+
+test('an agent’s rights in the user’s own folder go with its answer', () => {
+  const kept = programs.kept().filter(({ project }) => project)
+  expect(kept.length).toBe(2)
+  for (const { at, project } of kept) {
+    expect(existsSync(at)).toBe(false)
+    expect(project.projectResources.resources[0].folderUri).toMatch(/agents\/work\/antigravity$/)
+  }
+})
+
+test('credits are counted, shown, and stop what costs some where the person wants that', async () => {
+  await openTab('ai')
+  const record = (credits: number) =>
+    design.page.evaluate(async (spent) => {
+      const { ai } = window.quorix as unknown as { ai: AiCalls }
+      await ai.setSettings({ patch: { monthlyCredits: 50, stopAtLimit: true } })
+      const { store } = window.__quorixEditor!.source as unknown as { store: StoreClient }
+      await store.ai.record({ action: 'rewrite', providerId: 'ollama', credits: spent })
+    }, credits)
+  await record(60)
+  await openTab('agents')
+  await openTab('ai')
+  await until('the meter', async () => {
+    const now = await files.getByRole('meter').getAttribute('aria-valuenow')
+    return now === '50'
+  })
+  await shot('ai-credits')
+  const refused = await run({})
+  expect(refused).toMatchObject([
+    { code: 'over-limit', message: expect.stringMatching(/all 50 AI credits/) },
+    {},
+  ])
+  expect(kinds(await run({ action: 'rename-layers' }))).toMatch(/result done$/)
+  const { turnId } = await ask(design, 'Draw a frame', {})
+  expect(errorOf(await answered(design, turnId))).toMatch(/all 50 AI credits/)
+})
+
+test('skills and connectors are added, changed and removed from one list', async () => {
+  await openTab('agents')
+  await row('add-skill').click()
+  await files.locator('.agents-page input').fill('Tidy Up')
+  await files.locator('.agents-page textarea').nth(0).fill('When layers lie about')
+  await files.locator('.agents-page textarea').nth(1).fill('Line them up.')
+  await files.locator('.agents-page button[type=submit]').click()
+  await files.getByRole('alert').waitFor()
+  await files.locator('.agents-page input').fill('tidy-up')
+  await shot('skill')
+  await files.locator('.agents-page button[type=submit]').click()
+  await files.getByText('/tidy-up').click()
+  await files.locator('.agents-page').getByRole('switch').click()
+  await back()
+  await files.locator('.agents-row.agents-dimmed', { hasText: '/tidy-up' }).click()
+  await files.locator('.agents-page .settings-actions button').nth(1).click()
+  await row('add-skill').waitFor()
+  expect(await files.getByText('/tidy-up').count()).toBe(0)
+
+  const connector = await startConnector()
+  await row('add-connector').click()
+  await files.locator('.agents-page input').nth(0).fill('Tickets')
+  await files.locator('.agents-page input').nth(1).fill(connector.url)
+  await files.locator('.agents-page button[type=submit]').click()
+  await files.locator('[data-agents-page^="connector:"]').waitFor()
+  await shot('connector')
+  await back()
+  await files.locator('[data-agents-group="connectors"]').getByText('Tickets').waitFor()
+  await shot('agents-all')
+  await connector.stop()
+})
+
+test('nobody can read the server’s key or an agent’s token', async () => {
+  const tokens = programs
+    .kept()
+    .flatMap(({ server }) => server?.headers.Authorization.slice('Bearer '.length) ?? [])
+  expect(tokens.length).toBeGreaterThan(3)
+  const commandLines = programs
+    .kept()
+    .flatMap(({ args }) => args ?? [])
+    .join('\n')
+  const searched = readdirSync(app.userData, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !entry.parentPath.includes('/browser'))
+    .map((entry) => join(entry.parentPath, entry.name))
+    // the agents' own
+    .filter((path) => !/agents\/(server\.json|work\/)/.test(path))
+  const texts = searched.map((path) => readFileSync(path, 'latin1'))
+  const all = [
+    ...texts,
+    app.output(),
+    commandLines,
+    execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }),
+  ]
+  for (const secret of [KEY, ...tokens]) expect(all.some((text) => text.includes(secret))).toBe(false)
+})

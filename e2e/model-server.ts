@@ -1,0 +1,77 @@
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { until } from './application.ts'
+
+/** One answer of a model: pieces of words and calls of tools, or a refusal. */
+export interface Reply {
+  words?: string[]
+  calls?: { name: string; args: object }[]
+  refuse?: { status: number; text: string }
+  /** Told within the stream. */
+  error?: string
+  finish?: string
+  /** Says no more, and holds on. */
+  silent?: true
+}
+
+/** Plays a model server on this computer. It keeps every request. */
+export class ModelServerStandIn {
+  readonly requests: { path: string; key?: string; body?: any }[] = []
+  /** Given one after the other; the last one stays. */
+  replies: Reply[] = [{ words: ['Hello'] }]
+  models = ['llama3']
+  /** Connections that the other side ended. */
+  left = 0
+  readonly #server = createServer((request, response) => void this.#answer(request, response))
+
+  /** Another run may have the port for a moment. */
+  async start(port = 0): Promise<string> {
+    await until(`port ${port}`, async () => {
+      const failed = once(this.#server, 'error').then(() => false)
+      const open = once(this.#server, 'listening').then(() => true)
+      this.#server.listen(port, '127.0.0.1')
+      return Promise.race([open, failed])
+    })
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}/v1`
+  }
+
+  async stop(): Promise<void> {
+    this.#server.closeAllConnections()
+    if (this.#server.listening) await new Promise((done) => this.#server.close(done))
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    let text = ''
+    for await (const chunk of request) text += chunk
+    const key = request.headers.authorization
+    const path = request.url!
+    this.requests.push({ path, ...(key && { key }), ...(text && { body: JSON.parse(text) }) })
+    if (path === '/v1/models')
+      return void response.end(JSON.stringify({ data: this.models.map((id) => ({ id })) }))
+    if (path === '/api/tags')
+      return void response.end(JSON.stringify({ models: this.models.map((name) => ({ name })) }))
+    response.on('close', () => {
+      if (!response.writableFinished) this.left++
+    })
+    const reply = this.replies.length > 1 ? this.replies.shift()! : this.replies[0]!
+    if (reply.refuse) {
+      response.statusCode = reply.refuse.status
+      return void response.end(reply.refuse.text)
+    }
+    response.setHeader('Content-Type', 'text/event-stream')
+    const say = (chunk: object) => response.write(`data: ${JSON.stringify(chunk)}\n\n`)
+    for (const content of reply.words ?? []) say({ model: 'llama3', choices: [{ delta: { content } }] })
+    for (const [i, { name, args }] of (reply.calls ?? []).entries()) {
+      const piece = (part: object) => say({ choices: [{ delta: { tool_calls: [{ index: 0, ...part }] } }] })
+      const json = JSON.stringify(args)
+      piece({ id: `call-${i}`, function: { name, arguments: json.slice(0, 3) } })
+      piece({ function: { arguments: json.slice(3) } })
+    }
+    if (reply.error) say({ error: { message: reply.error } })
+    if (reply.silent) return
+    say({ choices: [{ delta: {}, finish_reason: reply.finish ?? 'stop' }] })
+    say({ choices: [], usage: { prompt_tokens: 1200, completion_tokens: 60 } })
+    response.end('data: [DONE]\n\n')
+  }
+}
