@@ -6,6 +6,7 @@ import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AiCalls } from '../src/shared/ai/calls.ts'
 import type { AiEvent, AiRunRequest } from '../src/shared/ai/runs.ts'
+import type { EditorBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { answered, ask, errorOf, openChats, wordsOf } from './agent-chat.ts'
 import { AgentPrograms } from './agent-programs.ts'
@@ -287,6 +288,20 @@ test('skills and connectors are added, changed and removed from one list', async
   await connector.stop()
 })
 
+test('another program is let into the open file, and out again', async () => {
+  const config = join(home, '.claude.json')
+  await row('client:claude-code').click()
+  await app.answer('Connect')
+  await files.locator('.agents-page .settings-actions button').first().click()
+  await until('our entry', () => existsSync(config) && readFileSync(config, 'utf8').includes('quorix'))
+  await files.locator('.agents-page .agents-dot[data-on]').waitFor()
+  await shot('client')
+  await files.locator('.agents-page .settings-actions button').first().click()
+  // the file was ours alone
+  await until('its end', () => !existsSync(config))
+  await back()
+})
+
 test('nobody can read the server’s key or an agent’s token', async () => {
   const tokens = programs
     .kept()
@@ -309,4 +324,15 @@ test('nobody can read the server’s key or an agent’s token', async () => {
     execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }),
   ]
   for (const secret of [KEY, ...tokens]) expect(all.some((text) => text.includes(secret))).toBe(false)
+})
+
+test('a run ends with its page', async () => {
+  ollama.replies = [{ words: ['Wait'], silent: true }]
+  const left = ollama.left
+  const questions = () => ollama.requests.filter(({ body }) => body).length
+  const asked = questions()
+  run({ action: 'rename-layers', route: { providerId: 'ollama' } }).catch(() => {})
+  await until('the request', () => questions() > asked)
+  await design.page.evaluate(() => (window.quorix as EditorBridge).tab.close())
+  await until('the end of the request', () => ollama.left === left + 1)
 })

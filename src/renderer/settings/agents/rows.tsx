@@ -122,7 +122,7 @@ export function About({ text, page, label }: { text?: string; page?: string; lab
   if (!text && !page) return null
   return (
     <p className="agents-about">
-      {text && t(text)}
+      {text && `${t(text)} `}
       {page && (
         <Button variant="link" onClick={() => openOutside(page)}>
           {t('Learn more about {name}', { name: label ?? '' })}

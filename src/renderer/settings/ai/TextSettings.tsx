@@ -1,7 +1,7 @@
 import { firstProvider } from '../../../shared/ai/automatic.ts'
 import { currentOf, modelOptions, pickModel } from '../../../shared/ai/model-menu.ts'
 import type { AiRoute, AiSettingsView } from '../../../shared/ai/settings.ts'
-import { Button, Select, Spinner, useT } from '../../design/index.ts'
+import { Button, Select, useT } from '../../design/index.ts'
 import { useRead } from '../../reads.ts'
 import { setupApi } from '../agents/service.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
@@ -18,14 +18,10 @@ interface TextSettingsProps {
 /** Who writes: names of layers, texts, first drafts. */
 export function TextSettings({ settings, change }: TextSettingsProps) {
   const t = useT()
-  const { data: providers } = useRead(async () => (await setupApi()?.providers?.({})) ?? [])
+  const { data } = useRead(async () => (await setupApi()?.providers?.({})) ?? [])
   const { text } = settings
-  if (!providers)
-    return (
-      <SettingsSection title={t('Text')} name="ai-text">
-        <Spinner />
-      </SettingsSection>
-    )
+  // until they are known nothing jumps
+  const providers = data ?? []
   const automatic = firstProvider(providers)
   const provider = text && providers.find(({ id }) => id === text.providerId)
   const choose = (next: AiRoute | null) => change({ text: next })
@@ -41,7 +37,7 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
   }
   return (
     <SettingsSection title={t('Text')} name="ai-text">
-      {!automatic && (
+      {data && !automatic && (
         <p data-ai-nobody="">
           {t('Nothing is connected yet.')}{' '}
           <Button variant="link" onClick={() => setSettingsTab('agents')}>

@@ -1,0 +1,60 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { StoreClient } from '../src/shared/store/index.ts'
+import { answered, ask, errorOf, openChats } from './agent-chat.ts'
+import type { Application } from './application.ts'
+import { openEditor } from './editor.ts'
+import { CloudProcess, startAs } from './people.ts'
+
+const cloud = new CloudProcess()
+let app: Application
+beforeAll(() => cloud.start())
+afterAll(async () => {
+  await app?.stop()
+  await cloud.stop()
+})
+
+test('an organisation hears what AI cost, once, and its “off” holds for chats too', {
+  timeout: 180_000,
+}, async () => {
+  app = await startAs('Ada', cloud.origin)
+  let { page } = await openEditor(app, 'Notes')
+  const { org, file, token } = await page.evaluate(async () => {
+    const { store } = window.__quorixEditor!.source as unknown as { store: StoreClient }
+    const { id } = await store.orgs.create({ name: 'Studio' })
+    const team = await store.teams.create(id, { name: 'Brand' })
+    const folder = await store.projects.create(team.id, { name: 'Posters' })
+    const { fileKey } = await store.projects.createFile(folder.id, { name: 'Poster' })
+    const made = await store.admin.createPlanToken(id, {
+      ...{ description: 'Figures', expiresInDays: 30, scopes: ['org:ai_usage_read'] },
+    })
+    return { org: id, file: fileKey, token: made.token }
+  })
+  const record = (credits: number) =>
+    page.evaluate(
+      async ([fileKey, spent]) => {
+        const { store } = window.__quorixEditor!.source as unknown as { store: StoreClient }
+        await store.ai.record({ action: 'rewrite', providerId: 'ollama', credits: spent, fileKey })
+      },
+      [file, credits] as const,
+    )
+  await record(5)
+  await cloud.kill()
+  await record(3)
+  await app.end('quit')
+  await cloud.start()
+  app = await app.restart()
+  ;({ page } = await openEditor(app, 'Notes'))
+  await record(4)
+  await page.evaluate(async (id) => {
+    const { store } = window.__quorixEditor!.source as unknown as { store: StoreClient }
+    await store.admin.updateSettings(id, { aiEnabled: false })
+  }, org)
+  // the end of the application sends what waits
+  app = await app.restart()
+  const headers = { authorization: `Bearer ${token}` }
+  const usage = await fetch(`${cloud.origin}/v1/ai_usage`, { headers }).then((answer) => answer.json())
+  expect(usage.rows).toMatchObject([{ email: 'ada@example.com', editor_type: 'design', credits: 12 }])
+  const chats = await openChats(app, 'Notes')
+  const { turnId } = await ask(chats, 'Draw a frame')
+  expect(errorOf(await answered(chats, turnId))).toBe('Your organization has turned off AI features.')
+})
