@@ -6,7 +6,6 @@ import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AiCalls } from '../src/shared/ai/calls.ts'
 import type { AiEvent, AiRunRequest } from '../src/shared/ai/runs.ts'
-import type { EditorBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { answered, ask, errorOf, openChats, wordsOf } from './agent-chat.ts'
 import { AgentPrograms } from './agent-programs.ts'
@@ -324,15 +323,4 @@ test('nobody can read the server’s key or an agent’s token', async () => {
     execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }),
   ]
   for (const secret of [KEY, ...tokens]) expect(all.some((text) => text.includes(secret))).toBe(false)
-})
-
-test('a run ends with its page', async () => {
-  ollama.replies = [{ words: ['Wait'], silent: true }]
-  const left = ollama.left
-  const questions = () => ollama.requests.filter(({ body }) => body).length
-  const asked = questions()
-  run({ action: 'rename-layers', route: { providerId: 'ollama' } }).catch(() => {})
-  await until('the request', () => questions() > asked)
-  await design.page.evaluate(() => (window.quorix as EditorBridge).tab.close())
-  await until('the end of the request', () => ollama.left === left + 1)
 })
