@@ -9,7 +9,7 @@ import type { DocNode } from '../doc/node.ts'
 import { checkedFields } from '../doc/walk.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { hostOf, isInside, type Moving, trackNodes, wayFields } from './moving.ts'
+import { hostOf, isInside, type Moving, trackNodes, wayFields, wayOf } from './moving.ts'
 import { tracksOf } from './plan.ts'
 import { type Rec, valueIn } from './values.ts'
 
@@ -28,6 +28,26 @@ export function trackNode(layer: Moving, field: KeyframeField): DocNode | null {
     return own !== null && fieldKey(own) === key
   }
   return trackNodes(layer).find(isOf) ?? null
+}
+
+/** Stores tracks of one field as they are read: as one. */
+export function joinTracks(write: Write, host: DocNode) {
+  const first = new Map<string, DocNode>()
+  for (const track of host.motion.filter(({ type }) => type === 'KEYFRAME_TRACK')) {
+    const field = fieldOf(track.rec.keyframeBindingLocation)
+    if (!field) continue
+    const key = `${wayOf(track.rec).join()} ${fieldKey(field)}`
+    const kept = first.get(key)
+    if (!kept) {
+      first.set(key, track)
+      continue
+    }
+    const times = new Set(kept.motion.map(({ rec }) => rec.keyframeTimeUs ?? 0n))
+    for (const each of [...track.motion])
+      if (!times.has(each.rec.keyframeTimeUs ?? 0n))
+        write.doc.assign(each, { parentIndex: { ...each.rec.parentIndex!, guid: kept.guid } })
+    write.remove(track)
+  }
 }
 
 const NEUTRAL: Readonly<Record<string, number>> = { additive: 0, multiplicative: 1 }

@@ -66,3 +66,30 @@ test('a design lists what moves in it, as the layer list does', () => {
   expect(modelOf('3:1')).toMatchObject({ root: '3:1', timelineId: '9:9', playback: 'ONCE', audio: [] })
   expect(modelOf('0:1')).toBeNull()
 })
+
+test('two tracks of one field, as two people make them at once, are one with the keys of both', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME' }),
+      layer('1:2', '1:1', '!'),
+      ...track('2:1', '1:2', 'OPACITY', 100, 50),
+      ...track('3:1', '1:2', 'OPACITY', 10, 20, 30),
+    ),
+  )
+  const keys = () =>
+    timelineModel(engine.it.doc.node('1:2')!)!.layers[0]!.tracks.map(({ keyframes }) =>
+      keyframes.map(({ timeUs, value }) => [timeUs, value.value]),
+    )
+  // times fall with the values' places, and at one time the first track's counts
+  const joined = [
+    [1000, 0.5],
+    [2000, 1],
+    [3000, 0.1],
+  ]
+  expect(keys()).toEqual([joined])
+  const stored = () => engine.it.doc.node('1:2')!.motion.length
+  expect(stored()).toBe(2)
+  const added = { nodes: ['1:2'], field: 'OPACITY', timeUs: 5000, value: 0.2 }
+  expect(engine.runMotionCommand('MOTION_ADD_KEYFRAME', added)).toBe(0)
+  expect([stored(), keys()]).toEqual([1, [[...joined, [5000, 0.2]]]])
+})

@@ -5,7 +5,7 @@ import {
   type TimelineLayer,
   type TimelineModel,
 } from '../../src/shared/motion/model.ts'
-import { timelineOf, trackOf } from '../../src/shared/motion/records.ts'
+import { joinedTracks, timelineOf, trackOf } from '../../src/shared/motion/records.ts'
 import { timelineRootOf } from '../../src/shared/motion/root.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { mainOf } from '../components/mains.ts'
@@ -58,7 +58,8 @@ function timelineLayer(node: DocNode, depth: number): TimelineLayer | null {
   const { rec } = node
   const of = (type: string) => node.motion.filter((one) => one.type === type)
   const records = (nodes: readonly DocNode[]) => nodes.map((one) => one.rec)
-  const tracks = trackNodes(node).flatMap((track) => trackOf(track.rec, records(track.motion)) ?? [])
+  const stored = trackNodes(node).flatMap((track) => trackOf(track.rec, records(track.motion)) ?? [])
+  const tracks = joinedTracks(stored)
   const clips = of('ANIMATION_PRESET_INSTANCE').map((clip) => clipOf(clip.rec, rec.styleIdsForAnimation))
   const instance = instanceTime(node)
   if (!tracks.length && !clips.length && !instance) return null
@@ -91,7 +92,7 @@ export function layersInside(instance: DocNode, depth: number): TimelineLayer[] 
     const known = layers.get(id) ?? {
       ...{ node: id, name: layer.get('name'), icon: layer.get('type'), depth, tracks: [], clips: [] },
     }
-    layers.set(id, { ...known, tracks: [...known.tracks, read] })
+    layers.set(id, { ...known, tracks: joinedTracks([...known.tracks, read]) })
   }
   return [...layers.values()]
 }

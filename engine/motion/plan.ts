@@ -4,7 +4,7 @@ import { isEasing } from '../../src/shared/motion/easing.ts'
 import type { KeyframeField } from '../../src/shared/motion/fields.ts'
 import type { LayerMotion } from '../../src/shared/motion/layer-at.ts'
 import { type AnimationClip, clipOf } from '../../src/shared/motion/model.ts'
-import { type TimelineTrack, trackOf } from '../../src/shared/motion/records.ts'
+import { joinedTracks, type TimelineTrack, trackOf } from '../../src/shared/motion/records.ts'
 import type { TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Vector } from '../layer.ts'
@@ -36,14 +36,14 @@ export const tracksOf = (layer: Moving): TimelineTrack[] => livingTracks(hostOf(
 
 /** `node`: where variables have their values. */
 export const livingTracks = (node: DocNode, tracks: readonly DocNode[]): TimelineTrack[] =>
-  tracks.flatMap((record) => {
-    const track = trackOf(record.rec, records(record.motion))
-    if (!track) return []
-    const keyframes = track.keyframes.map((key) =>
-      key.easingVariable ? { ...key, easing: easingOf(node, key.easingVariable) ?? key.easing } : key,
-    )
-    return { ...track, keyframes }
-  })
+  joinedTracks(tracks.flatMap((record) => trackOf(record.rec, records(record.motion)) ?? [])).map(
+    (track) => ({
+      ...track,
+      keyframes: track.keyframes.map((key) =>
+        key.easingVariable ? { ...key, easing: easingOf(node, key.easingVariable) ?? key.easing } : key,
+      ),
+    }),
+  )
 
 const valueOf = (node: DocNode, variable: string | undefined) =>
   variable == null ? null : scopeAt(node, node.doc).value(variable)

@@ -18,7 +18,7 @@ import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import { afterEach, expect, test, vi } from 'vitest'
 import { smallDisk } from '../../scripts/bench/_small-disk.ts'
 import { figContainer } from '../shared/container/index.ts'
-import { NodeTable } from '../shared/document/index.ts'
+import { NodeTable, newDocumentMessage } from '../shared/document/index.ts'
 import {
   decodeMessage,
   encodeMessage,
@@ -724,4 +724,18 @@ test('a damaged record of the workspace is read from its copy, and kept when the
   const listed = await again.workspace.listFiles({ in: 'folder', folderId: work.id })
   expect(listed.map(({ fileKey }) => fileKey)).toEqual([file.fileKey])
   expect(await readFile(`${pathOf('prefs.json')}.damaged`, 'utf8')).toBe('prefs')
+})
+
+test('what a kill left of a file in the making is gone at the next start, and a lost record is made anew', async () => {
+  const { store, workspace, workspaceDir } = await open()
+  const { fileKey } = await workspace.createFile({ name: 'Plan' })
+  // an import, killed before the workspace heard of its file
+  await store.documents.files.create('unfinished0123456789ab', newDocumentMessage())
+  const folder = newFolder()
+  await cp(workspaceDir, folder, { recursive: true, filter: (path) => !path.endsWith('.lock') })
+  await rm(join(folder, 'files', fileKey, 'meta.json'))
+  await rm(join(folder, 'files', fileKey, 'meta.json.bak'), { force: true })
+  const again = await open(folder)
+  expect([...again.store.ws.files.keys()]).toEqual([fileKey])
+  expect(await readdir(join(folder, 'files'))).toEqual([fileKey])
 })

@@ -22,8 +22,9 @@ import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
 import { shelfOf } from '../../variables/shelf.ts'
+import { joinTracks } from '../keys.ts'
 import { timelineRoot } from '../model.ts'
-import { isInside, type Moving } from '../moving.ts'
+import { hostOf, isInside, type Moving } from '../moving.ts'
 
 /** What callers give motion's commands, as these take it. */
 
@@ -48,6 +49,7 @@ export function motionCommand<S extends Shape>(label: string, takes: S, run: Run
     shown: true,
     run(it, given) {
       try {
+        for (const host of hostsIn(it, given)) joinTracks(it.steps.write!, host)
         return run(it, given as Given<S>, it.steps.write!)
       } catch (error) {
         if (!(error instanceof MotionInputError)) throw error
@@ -55,6 +57,19 @@ export function motionCommand<S extends Shape>(label: string, takes: S, run: Run
       }
     },
   }
+}
+
+/** The stored layers of what a command names, by themselves or by something of their motion. */
+function hostsIn(it: EngineInstance, given: Readonly<Record<string, unknown>>): Set<DocNode> {
+  const found = new Set<DocNode>()
+  for (const id of Object.values(given).flat()) {
+    if (typeof id !== 'string') continue
+    const layer = it.doc.layer(id)
+    let node: DocNode | null = layer ? hostOf(layer as Moving) : it.doc.node(id)
+    while (node?.type?.startsWith('KEYFRAME')) node = node.parent
+    if (node && node.motion.length > 1) found.add(node)
+  }
+  return found
 }
 
 export function wrong(it: EngineInstance, name: string): never {

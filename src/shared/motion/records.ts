@@ -156,6 +156,27 @@ export function trackOf(record: NodeChange, keyframes: readonly NodeChange[]): T
   }
 }
 
+/**
+ * Two people who give a layer its first keyframe of one field make a track each: they are one, with the keys of both. At
+ * one time the first track's counts.
+ */
+export function joinedTracks(tracks: readonly TimelineTrack[]): TimelineTrack[] {
+  const joined = new Map<string, TimelineTrack>()
+  for (const track of tracks) {
+    const key = fieldKey(track.field)
+    const first = joined.get(key)
+    if (!first) {
+      joined.set(key, track)
+      continue
+    }
+    const times = new Set(first.keyframes.map(({ timeUs }) => timeUs))
+    const others = track.keyframes.filter(({ timeUs }) => !times.has(timeUs))
+    const keyframes = [...first.keyframes, ...others].sort((a, b) => a.timeUs - b.timeUs)
+    joined.set(key, { ...first, keyframes })
+  }
+  return [...joined.values()]
+}
+
 const ITEM_LABELS = { fills: 'Fill', strokes: 'Stroke', effects: 'Effect' } as const
 
 export function fieldLabel(field: KeyframeField): string {

@@ -1,10 +1,11 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageImageHashes } from '../../shared/document/index.ts'
 import { encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { atomicWrite, ensureDir, linkOrCopy, writeJsonAtomic } from '../disk/atomic.ts'
 import { sha1Of } from '../disk/schemas.ts'
 import { encodeSnapshot } from '../disk/snapshot-file.ts'
+import { UNFINISHED } from '../workspace/local.ts'
 import type { FileStoreParts } from './file-store.ts'
 import { generation, newState, snapshotName } from './state.ts'
 
@@ -51,6 +52,9 @@ export class FileMaker {
 
   async #folder(fileKey: string): Promise<string> {
     const dir = join(this.parts.dirs.files, fileKey)
+    const isNew = !this.parts.workspace.files.has(fileKey)
+    await ensureDir(dir)
+    if (isNew) await writeFile(join(dir, UNFINISHED), '')
     await ensureDir(join(dir, 'versions'))
     return dir
   }

@@ -1,4 +1,4 @@
-import { readdir, rename, rm } from 'node:fs/promises'
+import { readdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import {
@@ -13,6 +13,9 @@ import { ensureDir, readJsonWithBackup, writeJsonWithBackup } from '../disk/atom
 import type { Log } from '../log.ts'
 import { WorkspaceModel, type WorkspaceWriter } from './model.ts'
 import { defaultPrefs, isFolderId, newFolder, newMeta, newWorkspaceRecord } from './rules.ts'
+
+/** Lies in a new file's folder until the workspace has its record: what a kill left before that was never anybody's. */
+export const UNFINISHED = 'unfinished'
 
 export interface WorkspaceDirs {
   root: string
@@ -91,7 +94,11 @@ function diskWriter(dirs: WorkspaceDirs): WorkspaceWriter {
       await rm(`${path}.bak`, { force: true })
       await rm(path, { force: true })
     },
-    file: (record) => write(join(dirs.files, record.fileKey, 'meta.json'), record),
+    async file(record) {
+      const dir = join(dirs.files, record.fileKey)
+      await write(join(dir, 'meta.json'), record)
+      await rm(join(dir, UNFINISHED), { force: true })
+    },
   }
 }
 
@@ -168,7 +175,16 @@ async function loadFile(options: LoadOptions, fileKey: string): Promise<FileMeta
   const { dirs, log } = options
   const path = join(dirs.files, fileKey, 'meta.json')
   const meta = await readRecord<FileMeta>(path, log, (record) => record.fileKey === fileKey)
-  if (meta) return { ...newMeta(fileKey, t('Untitled'), null, 0), ...meta }
+  const unfinished = join(dirs.files, fileKey, UNFINISHED)
+  if (meta) {
+    await rm(unfinished, { force: true })
+    return { ...newMeta(fileKey, t('Untitled'), null, 0), ...meta }
+  }
+  if (await stat(unfinished).catch(() => null)) {
+    log('warn', `removing ${fileKey}, which was never finished`)
+    await rm(join(dirs.files, fileKey), { recursive: true, force: true })
+    return null
+  }
   const rebuilt = await options.rebuildMeta(fileKey)
   if (!rebuilt) {
     log('error', `file ${fileKey} has neither a readable meta.json nor a readable snapshot; skipped`)
