@@ -3,9 +3,11 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { EditorBridge } from '../src/shared/bridge.ts'
 import type { PostData } from '../src/shared/social/index.ts'
+import type { StoreClient } from '../src/shared/store/index.ts'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf } from './editor.ts'
+import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
 
 // A board of posts. Each test begins where the one before ended.
 
@@ -174,4 +176,252 @@ test('posts leave as the files that their platforms take', async () => {
   await expect
     .poll(async () => (await posts()).map(({ data }) => data.status))
     .toEqual(['exported', 'exported', 'exported', 'draft'])
+})
+
+// ---------------------------------------------------------------- in the colours of a brand
+
+/** Pictures of one colour, as files. */
+const picture = (name: string, mimeType = 'image/png', color = '#d7263d') =>
+  board.page
+    .evaluate(
+      async ([fill, type]) => {
+        const canvas = new OffscreenCanvas(60, 30)
+        const context = canvas.getContext('2d')!
+        context.fillStyle = fill
+        context.fillRect(0, 0, 60, 30)
+        return [...new Uint8Array(await (await canvas.convertToBlob({ type })).arrayBuffer())]
+      },
+      [color, mimeType] as const,
+    )
+    .then((bytes) => ({ name, mimeType, buffer: Buffer.from(bytes) }))
+
+let library: EditorHands
+
+test('brands are kept once: a form loses nothing, and every window shows them at once', async () => {
+  await button('Brands').click()
+  await board.page.getByText('No brands yet').waitFor()
+  const home = await app.frame('files')
+  const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
+  const field = (name: string) => home.getByRole('textbox', { name, exact: true })
+  await board.page.evaluate(() => (window.quorix as EditorBridge).nav.goHome())
+  await press('Brands')
+  await press('New brand')
+  await field('Name').fill('Ada')
+  for (const [at, hex] of ['#D7263D', '#F46036', '#2E294E'].entries()) await field('Hex').nth(at).fill(hex)
+  await field('Fonts').fill('Inter, Inter')
+  const logo = home.locator('input[type=file]').first()
+  await logo.setInputFiles({ name: 'logo.gif', mimeType: 'image/gif', buffer: Buffer.from('GIF89a') })
+  await home.getByText("logo.gif isn't a PNG, JPEG or WebP picture").waitFor()
+  await logo.setInputFiles([
+    await picture('logo.png'),
+    {
+      name: 'broken.jpg',
+      mimeType: 'image/jpeg',
+      buffer: Buffer.from('\xff\xd8 no picture at all', 'latin1'),
+    },
+  ])
+  await press('Save')
+  await home.getByText('Only PNG, JPEG and WebP pictures can be added').waitFor()
+  await press('Remove broken.jpg')
+  await press('Save')
+  await home.getByText('No products yet.').waitFor()
+  await press('New product')
+  await field('Name').fill('Klasik Humus')
+  await home
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles(await picture('jar.png', 'image/png', '#f4d35e'))
+  await press('Add text')
+  await field('Label text').fill('250 g')
+  await press('Save')
+  await home.getByText('No shape +1').waitFor()
+  await press('Back')
+  await field('Search brands and products').or(home.getByRole('searchbox')).last().fill('klasik')
+  expect(await home.locator('.brands-card').count()).toBe(1)
+  expect(await board.page.getByText('1 product · 1 logo · Inter').count()).toBe(1)
+  await board.page.evaluate(async () => {
+    const { brands } = (window.__quorixEditor!.source as unknown as { store: StoreClient }).store
+    await brands.saveBrand({ name: 'Bora', colors: [{ name: 'Primary', hex: '#1B998B' }] })
+  })
+  await board.page.locator('.brands-name', { hasText: 'Bora' }).waitFor()
+})
+
+test('the brands library lends them to templates, which every post can wear', async () => {
+  const home = await app.frame('files')
+  await home.getByRole('searchbox').last().fill('')
+  await home.getByRole('button', { name: 'Create brands library' }).click()
+  const fileKey = await until('the library', async () => {
+    const { tabs } = (await app.state()).windows[0].state as { tabs: { fileKey?: string; title: string }[] }
+    return tabs.find(({ title }) => title === 'Brands')?.fileKey
+  })
+  library = await editorOf(app, fileKey)
+  const { page } = library
+  // it fills itself, and asks to be published
+  await page.getByRole('button', { name: 'Create folder and move' }).click()
+  await page.getByRole('button', { name: /^Publish \d+ changes/ }).click()
+  await page.getByText('Library published').waitFor()
+
+  await page
+    .getByRole('button', { name: 'Social', exact: true })
+    .or(page.getByRole('radio', { name: 'Social' }))
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Instagram post' }).click()
+  await page.evaluate(compose)
+  await page.evaluate(() => {
+    const { ui, selection } = window.__quorixEditor!
+    ui.set({ socialSaveTemplate: selection[0] })
+  })
+  await page.getByRole('button', { name: 'Add format' }).click()
+  await page.getByRole('menuitem', { name: 'Instagram', exact: true }).hover()
+  await page.getByRole('menuitem', { name: /^Instagram story/ }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByText('Saved as a template').waitFor()
+  await page.getByRole('button', { name: 'Publish…' }).click()
+  await page.getByRole('button', { name: /^Publish 1 change/ }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+
+  await switchTo(app, 'Untitled', board)
+  await board.page.evaluate(async (key) => {
+    const { source } = window.__quorixEditor!
+    const { libraries } = (source as unknown as { store: StoreClient }).store
+    await libraries.setEnabled(source.fileKey!, key, true)
+  }, library.fileKey)
+  await button('Templates').click()
+  const card = board.page.locator('.template')
+  const { x, y } = (await until('the template', () => card.boundingBox()))!
+  const before = (await posts()).length
+  await app.window.mouse.move(x + 30, y + 30)
+  await app.window.mouse.down()
+  await app.window.mouse.move(800, 400, { steps: 5 })
+  await app.window.mouse.up()
+  await expect.poll(async () => (await posts()).length).toBe(before + 1)
+  const made = (await posts()).at(-1)!
+  const look = () =>
+    board.page.evaluate((id) => {
+      const { engine } = window.__quorixEditor!
+      const layers = engine.readNodes([id], { subtree: true })
+      const { r, g, b } = layers[0]!.fillPaints![0]!.color!
+      const logo = layers.find(({ name }) => name === 'Logo')!
+      return {
+        fill: [r, g, b].map((part) => Math.round(part * 255)),
+        logo: engine.componentInfo(logo.guid)!.properties[0]!.value,
+        words: layers.find(({ name }) => name === 'Title')!.textData!.characters,
+        photo: layers.find(({ name }) => name === 'Photo')!.fillPaints![0]!.image?.name,
+      }
+    }, made.id)
+  const choose = async (label: string, option: string) => {
+    await board.page.getByRole('combobox', { name: label, exact: true }).last().click()
+    await board.page.getByRole('option', { name: option, exact: true }).click()
+  }
+  await choose('Brand', 'Ada')
+  await expect.poll(look).toMatchObject({ fill: [0xd7, 0x26, 0x3d], logo: 'Ada' })
+  await choose('Product', 'Klasik Humus')
+  await expect.poll(async () => (await look()).photo).toMatch(/Klasik Humus/)
+  await choose('Brand', 'Bora')
+  await expect.poll(look).toMatchObject({ fill: [0x1b, 0x99, 0x8b], logo: 'Bora', words: 'Summer' })
+})
+
+/** A post with the brand's colour and logo, a headline and a picture; it stays selected. */
+function compose() {
+  const { engine, store } = window.__quorixEditor!
+  const post = engine.readNode(store.page, { childIds: true })!.childIds!.at(-1)!
+  const put = (type: string, name: string, y: number, more: object) => {
+    const change = {
+      ...{ guid: engine.newGuid(), phase: 'CREATED', type, name, size: { x: 800, y: 200 } },
+      ...{ transform: { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: y } },
+      ...{ parentIndex: { guid: post, position: String.fromCharCode(40 + y / 10) }, ...more },
+    }
+    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [change] } as never, 'user')
+  }
+  const variable = engine.variables().find(({ name }) => name === 'Color/Primary')!.id
+  engine.runCommand('BIND_VARIABLE', { refs: [post], target: 'fillPaints[0].color', variable })
+  const fontName = { family: 'Inter', style: 'Bold', postscript: '' }
+  put('TEXT', 'Title', 100, { textData: { characters: 'Summer' }, fontSize: 90, fontName })
+  const image = { type: 'IMAGE', image: { hash: new Uint8Array(20).fill(7) }, imageScaleMode: 'FILL' }
+  put('ROUNDED_RECTANGLE', 'Photo', 400, { fillPaints: [{ ...image, opacity: 1, visible: true }] })
+  const logos = engine.pages().find(({ name }) => name === 'Logos')!.guid
+  const [main] = engine.readNode(logos, { childIds: true })!.childIds!
+  engine.runCommand('INSERT_INSTANCE', { main, parent: post, x: 100, y: 900 })
+  engine.setSelection([post])
+}
+
+test('a spreadsheet makes many posts in one step, and cells of it land in their table', async () => {
+  const before = (await posts()).length
+  await button('Table').click()
+  await button('Import CSV…').click()
+  const rows = Array.from(
+    { length: 100 },
+    (_, at) => `Şölen ${at};"İki\nsatır; ${at}";${at % 2 ? 'ADA' : 'Yok'}`,
+  )
+  const chooser = app.window.waitForEvent('filechooser')
+  await button('Choose a CSV file…').click()
+  await (await chooser).setFiles({
+    ...{ name: 'Yaz.csv', mimeType: 'text/csv' },
+    buffer: Buffer.from(`\uFEFFheadline;caption;brand\r\n${rows.join('\r\n')}`),
+  })
+  await board.page.getByText('50 rows name a brand').waitFor()
+  await board.page.getByRole('dialog').getByRole('checkbox').last().click()
+  await button('Make 200 posts').click()
+  await expect.poll(async () => (await posts()).length, { timeout: 20_000 }).toBe(before + 200)
+  const made = (await posts()).filter(({ data }) => data.caption.startsWith('İki\nsatır'))
+  expect(new Set(made.map(({ data }) => data.campaignId)).size).toBe(1)
+  expect(new Set(made.map(({ box }) => String(box))).size).toBe(200)
+  await undo()
+  expect(await posts()).toHaveLength(before)
+
+  const captions = board.page.locator('.posts-table').getByRole('textbox', { name: 'Caption' })
+  await captions.first().click()
+  await captions.first().evaluate((field) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', 'bir\t#a\r\n"iki\nsatır"\t#b\r\nüç\t#c\r\n')
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  const cells = async () => (await posts()).map(({ data }) => [data.caption, ...data.hashtags])
+  await expect.poll(cells).toEqual(
+    expect.arrayContaining([
+      ['bir', 'a'],
+      ['iki\nsatır', 'b'],
+      ['üç', 'c'],
+    ]),
+  )
+  await button('Table').click()
+})
+
+test('the post-sized frames of a design file become a board of its own', async () => {
+  const design = await openEditor(app, 'Campaign')
+  await design.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const first = store.page
+    const frame = (parent: string, name: string, x: number, [width, height]: [number, number]) => {
+      const guid = engine.newGuid()
+      const change = {
+        ...{ guid, phase: 'CREATED', type: 'FRAME', name, size: { x: width, y: height } },
+        ...{ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 } },
+        parentIndex: { guid: parent, position: String.fromCharCode(40 + x / 1200) },
+      }
+      engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [change] } as never, 'user')
+      return guid
+    }
+    const row = frame(first, 'Row', 0, [6000, 1400])
+    for (const at of [0, 1, 2, 3, 4]) frame(row, `Slide ${5 - at}`, (4 - at) * 1200, [1080, 1350])
+    const [second] = engine.runCommand('CREATE_PAGE', { name: 'Ada Stories' }).created
+    frame(second!, 'Story', 0, [1080, 1920])
+    engine.setCurrentPage(first)
+  })
+  const before = await design.document()
+  await design.page.evaluate(() => window.__quorixEditor!.ui.set({ socialConvertDialog: true }))
+  await design.page.getByText('→ brand: Ada').waitFor()
+  await design.page.getByText('6 designs move to Social').waitFor()
+  await design.page.getByRole('button', { name: 'Convert', exact: true }).click()
+  const copy = await until('the copy', async () => {
+    const { tabs } = (await app.state()).windows[0].state as { tabs: { fileKey?: string; title: string }[] }
+    return tabs.find(({ title, fileKey }) => title === 'Campaign' && fileKey !== design.fileKey)?.fileKey
+  })
+  board = await editorOf(app, copy)
+  await board.page.getByText('Converted 6 designs to posts').waitFor()
+  expect(
+    (await posts()).sort((a, b) => a.box[1] - b.box[1] || a.box[0] - b.box[0]).map(({ name }) => name),
+  ).toEqual([1, 2, 3, 4, 5].map((n) => `Slide ${n}`))
+  expect(await design.document()).toEqual(before)
 })

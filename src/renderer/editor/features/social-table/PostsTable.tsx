@@ -8,7 +8,7 @@ import {
   ROLE_LABEL,
 } from '../../../../shared/social/index.ts'
 import { problemText } from '../../../brands/repo.ts'
-import { Button, IconButton, showToast, TextInput, useT, VirtualList } from '../../../design/index.ts'
+import { Button, IconButton, showToast, TextArea, useT, VirtualList } from '../../../design/index.ts'
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { applySelection } from '../../controller/select.ts'
 import { track } from '../../input/track.ts'
@@ -170,11 +170,13 @@ function Cell({ label, value, disabled, onCommit, onGrid }: CellProps) {
   }
   return (
     <span onPasteCapture={onPaste} onClick={(event) => event.stopPropagation()}>
-      <TextInput
-        variant="ghost"
+      {/* a cell may hold line breaks */}
+      <TextArea
         label={label}
         value={value}
         disabled={disabled}
+        minRows={1}
+        maxRows={1}
         onCommit={(next) => next !== value && onCommit(next)}
       />
     </span>

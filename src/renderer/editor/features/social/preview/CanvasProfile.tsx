@@ -46,7 +46,7 @@ function Card() {
         </button>
         <div>
           <EditableField
-            className="preview-name"
+            className="phone-name"
             label={t('Brand name')}
             value={who.brand?.name ?? ''}
             placeholder={who.name}
@@ -57,7 +57,7 @@ function Card() {
             @{who.handle} · {tp(board.posts.length, '{n} design', '{n} designs')}
           </small>
           <EditableField
-            className="preview-about"
+            className="phone-about"
             label={t('Description')}
             value={who.description}
             placeholder={t('Say what the brand is about')}

@@ -56,7 +56,7 @@ export function SocialPreview() {
   const ring = screen.at === 'story' && profile.rings.find(({ id }) => id === screen.ring)
   const story = ring && screen.at === 'story' && ring.stories[screen.index]
   return (
-    <div ref={root} className="preview">
+    <div ref={root} className="phone">
       {post ? (
         <PostScreen post={post} who={who} onBack={toProfile} />
       ) : ring && story && screen.at === 'story' ? (
@@ -95,14 +95,14 @@ function Profile({ profile: { feed, rings, approved }, count, who, onPost, onRin
   const writes = !useUi((ui) => ui.viewOnly === true)
   return (
     <>
-      <header className="preview-top">
+      <header className="phone-top">
         <b>{who.handle}</b>
       </header>
-      <div className="preview-scroll">
-        <div className="preview-head">
+      <div className="phone-scroll">
+        <div className="phone-head">
           <button
             type="button"
-            className="preview-me"
+            className="phone-me"
             data-ring={rings.length > 0 || undefined}
             aria-label={t('Choose the profile picture')}
             disabled={!writes}
@@ -119,9 +119,9 @@ function Profile({ profile: { feed, rings, approved }, count, who, onPost, onRin
             {t('approved')}
           </span>
         </div>
-        <div className="preview-bio">
+        <div className="phone-bio">
           <EditableField
-            className="preview-name"
+            className="phone-name"
             label={t('Name')}
             value={who.brand?.name ?? ''}
             placeholder={who.name}
@@ -130,7 +130,7 @@ function Profile({ profile: { feed, rings, approved }, count, who, onPost, onRin
           />
           <EditableField
             multiline
-            className="preview-about"
+            className="phone-about"
             label={t('Description')}
             value={who.description}
             placeholder={t('Say what the brand is about')}
@@ -138,7 +138,7 @@ function Profile({ profile: { feed, rings, approved }, count, who, onPost, onRin
             onCommit={(description) => void saveBrandProfile(ed, who, { description })}
           />
         </div>
-        <ul className="preview-rings">
+        <ul className="phone-rings">
           {rings.map((ring) => (
             <li key={ring.id}>
               <button type="button" onClick={() => onRing(ring.id)}>
@@ -160,7 +160,7 @@ function Profile({ profile: { feed, rings, approved }, count, who, onPost, onRin
             </li>
           )}
         </ul>
-        <ul className="preview-feed">
+        <ul className="phone-feed">
           {feed.map(({ id, name }) => (
             <li key={id}>
               <button type="button" aria-label={name} onClick={() => onPost(id)}>
@@ -191,17 +191,17 @@ function PostScreen({ post, who, onBack }: { post: BoardPost; who: BrandProfile;
   const ratio = post.width > 0 ? post.height / post.width : 1.25
   return (
     <>
-      <header className="preview-top">
+      <header className="phone-top">
         <IconButton icon="24.chevron.left" label={t('Back')} onClick={onBack} />
         <b>{t('Post')}</b>
       </header>
-      <div className="preview-scroll">
-        <div className="preview-by">
+      <div className="phone-scroll">
+        <div className="phone-by">
           <AvatarPicture who={who} />
           <b>{who.handle}</b>
           <DateBadge post={post} />
         </div>
-        <div className="preview-media" style={{ aspectRatio: `1 / ${ratio}` }}>
+        <div className="phone-media" style={{ aspectRatio: `1 / ${ratio}` }}>
           <NodeImage id={post.id} size={WIDEST * Math.max(1, ratio)} />
         </div>
         <Caption key={post.id} post={post} handle={who.handle} />
@@ -223,7 +223,7 @@ function Caption({ post, handle }: { post: BoardPost; handle: string }) {
     }
   }
   return (
-    <div className="preview-caption">
+    <div className="phone-caption">
       <b>{handle}</b>
       <EditableField
         raw
@@ -264,23 +264,23 @@ function StoryScreen({ ring, index, who, onIndex }: StoryProps) {
   }, [ring.id, index])
   const story = ring.stories[index]!
   return (
-    <div className="preview-story">
+    <div className="phone-story">
       <NodeImage id={story.id} size={780} />
       <button
         type="button"
-        className="preview-next"
+        className="phone-next"
         aria-label={t('Next story')}
         onClick={(event) => {
           const { left, width } = event.currentTarget.getBoundingClientRect()
           onIndex(event.detail > 0 && event.clientX - left < width / 3 ? index - 1 : index + 1)
         }}
       />
-      <div className="preview-bars" style={{ '--story': `${STORY_MS}ms` } as React.CSSProperties}>
+      <div className="phone-bars" style={{ '--story': `${STORY_MS}ms` } as React.CSSProperties}>
         {ring.stories.map(({ id }, at) => (
           <i key={id} data-state={at < index ? 'done' : at === index ? 'now' : undefined} />
         ))}
       </div>
-      <header className="preview-by">
+      <header className="phone-by">
         <AvatarPicture who={who} />
         <b>{who.handle}</b>
         <DateBadge post={story} onMedia />

@@ -13,14 +13,14 @@ export function NodeImage({ id, size }: { id: string; size: number }) {
   const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
   useAssetThumbnail(ed, canvas, id, Math.round(size * Math.min(2, devicePixelRatio || 1)))
   return (
-    <span className="preview-image">
+    <span className="phone-image">
       <canvas key={id} ref={setCanvas} />
     </span>
   )
 }
 
 export const AvatarPicture = ({ who: { avatar, initial, name } }: { who: BrandProfile }) => (
-  <span className="preview-avatar">
+  <span className="phone-avatar">
     {avatar ? <LibraryImage {...avatar} alt={name} /> : <span>{initial}</span>}
   </span>
 )
@@ -42,7 +42,7 @@ export function DateBadge({ post, onMedia }: { post: BoardPost; onMedia?: boolea
         ? t('Scheduled {date}', { date })
         : t('Not scheduled')
   return (
-    <span className="preview-date" data-kind={kind} data-on-media={onMedia || undefined}>
+    <span className="phone-date" data-kind={kind} data-on-media={onMedia || undefined}>
       <Icon name="16.recent" />
       {label}
     </span>
@@ -98,7 +98,7 @@ export function EditableField(props: EditableProps) {
   }
   const field = {
     'aria-label': label,
-    className: 'preview-field',
+    className: 'phone-field',
     value: text,
     maxLength,
     autoFocus: true,
