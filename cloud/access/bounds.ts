@@ -89,7 +89,11 @@ export function within(access: Access, { role, seat, settings }: Bounds): Access
   const isLow = seat !== null && !canWorkOn(file.editor_type, seat)
   const lowered =
     isLow && rights.canEdit
-      ? { ...rights, role: 'viewer' as const, canEdit: false, canShare: false, canManage: role === 'admin' }
+      ? {
+          ...rights,
+          ...{ role: 'viewer' as const, canEdit: false, canShare: false, canManage: role === 'admin' },
+          capped: 'seat' as const,
+        }
       : rights
   const { fileExporting } = settings
   const keeps =

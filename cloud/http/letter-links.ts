@@ -13,6 +13,7 @@ import { Refusal } from '../refusal.ts'
 import { hashPassword, passwordFits } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { type LetterText, sendLetter } from './letters.ts'
+import { placeOfOrg } from './orgs.ts'
 import { notice } from './page.ts'
 import type { Group } from './serve.ts'
 import { confirmPage, resetPage } from './sign-in-pages.ts'
@@ -46,14 +47,30 @@ export const registerLetterLinks: Group = (serve, service) => {
         html: confirmPage(languages, body.code, email, 'That isn’t the password you signed up with.'),
       }
     if (!(await takeCode(service, 'confirm', body.code))) throw outdated()
-    await createUser(service, db, { email, name, password, provider: 'password', confirmed: true }).catch(
-      (error) => {
-        if (error instanceof DbError && error.kind === 'unique')
-          throw new Refusal('already', 'This address has an account already. Go back to Mirelo and log in.')
-        throw error
-      },
+    const user = await createUser(service, db, {
+      email,
+      name,
+      password,
+      provider: 'password',
+      confirmed: true,
+    }).catch((error) => {
+      if (error instanceof DbError && error.kind === 'unique')
+        throw new Refusal('already', 'This address has an account already. Go back to Mirelo and log in.')
+      throw error
+    })
+    if (!service.settings.web)
+      return { html: notice(languages, 'Your account is ready', 'Go back to Mirelo and log in.') }
+    const [invited] = await db.all<{ org_id: string }>(
+      'SELECT org_id FROM org_people WHERE email = $1 ORDER BY joined_at LIMIT 1',
+      [user.email.toLowerCase()],
     )
-    return { html: notice(languages, 'Your account is ready', 'Go back to Mirelo and log in.') }
+    const address = invited ? placeOfOrg(service, invited.org_id) : `${service.origin}/`
+    return {
+      html: notice(languages, 'Your account is ready', 'Log in, and you can begin.', {
+        text: 'Log in',
+        address,
+      }),
+    }
   })
 
   serve('GET /auth/reset', async ({ query, languages }) => {

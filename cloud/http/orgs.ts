@@ -148,6 +148,9 @@ export const registerOrgs: Group = (serve, service) => {
   })
 }
 
+/** Where a browser shows an organisation, which the person may have to join first. */
+export const placeOfOrg = ({ origin }: Service, orgId: string) => `${origin}/?org=${orgId}`
+
 /** The letter opens nothing by itself: the address has to be confirmed first. */
 export function inviteByLetter(
   service: Service,
@@ -163,8 +166,15 @@ export function inviteByLetter(
     subject: text('{name} invited you to {organization}', values),
     lines: [
       text('{name} invited you to the organization “{organization}” in Mirelo.', values),
-      text('To join, connect Mirelo to {server} and log in with this email address.', values),
-      ...(asks ? [text('Then accept the invitation under the bell.')] : []),
+      ...(service.settings.web
+        ? [text('To join, log in with this email address, or create an account with it.')]
+        : [
+            text('To join, connect Mirelo to {server} and log in with this email address.', values),
+            ...(asks ? [text('Then accept the invitation under the bell.')] : []),
+          ]),
     ],
+    ...(service.settings.web && {
+      link: { text: text('Join {organization}', values), address: placeOfOrg(service, org.id) },
+    }),
   }))
 }

@@ -103,5 +103,13 @@ export function page(
 }
 
 /** A page that says one thing. */
-export const notice = (languages: string, title: string, sentence: string): string =>
-  page(languages, () => ({ title: t(title), body: html`<h1>${t(title)}</h1><p>${t(sentence)}</p>` }))
+export const notice = (
+  languages: string,
+  title: string,
+  sentence: string,
+  next?: { text: string; address: string },
+): string =>
+  page(languages, () => ({
+    title: t(title),
+    body: html`<h1>${t(title)}</h1><p>${t(sentence)}</p>${next && html`<a class="button" href="${next.address}">${t(next.text)}</a>`}`,
+  }))

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { EmptyState, useT } from '../design/index.ts'
+import { useSettingsState } from '../settings/state.ts'
 import { PolicyModal } from './gates.tsx'
 import type { GatePolicy } from './read-gate.ts'
 
@@ -18,6 +19,8 @@ export function PolicyGate({ title, policies, onAgree, onMet }: PolicyGateProps)
   const [agreed, setAgreed] = useState<ReadonlySet<string>>(new Set())
   const [isReading, setReading] = useState(true)
   const [error, setError] = useState<string | null>(null)
+  // what the settings show now, such as new recovery codes, they show only once
+  const isBusy = useSettingsState().open
   const next = policies.find(({ id }) => !agreed.has(id))
   const agree = async (id: string) => {
     try {
@@ -42,7 +45,7 @@ export function PolicyGate({ title, policies, onAgree, onMet }: PolicyGateProps)
           next && !isReading ? { label: t('Review policies'), onClick: () => setReading(true) } : undefined
         }
       />
-      {isReading && next && (
+      {isReading && !isBusy && next && (
         <PolicyModal
           key={next.id}
           policy={next}

@@ -20,6 +20,7 @@ import {
   onWebSession,
   webGuest,
   webServer,
+  wentIdle,
 } from './web-session.ts'
 
 const PENDING_KEY = 'mirelo-sign-in'
@@ -27,7 +28,10 @@ const WAY_BACK = ['auth_code', 'auth_state', 'auth_error']
 
 const stateNow = (): AccountState => {
   const user = currentWebSession()?.user ?? null
-  return { loading: false, user, accounts: user ? [user] : [], signingIn: false, server: webServer() || null }
+  return {
+    ...{ loading: false, user, accounts: user ? [user] : [], signingIn: false, server: webServer() || null },
+    ...(!user && wentIdle() && { wentIdle: true }),
+  }
 }
 const failed = (error: unknown): SignInResult => {
   const code = error instanceof SignInError ? error.code : 'failed'
@@ -110,7 +114,7 @@ async function ask(session: AccountSession, method: string, path: string, body?:
 function refused(session: AccountSession, body: unknown): void {
   const { code } = (body ?? {}) as { code?: unknown }
   if (code === 'login_required' || currentWebSession()?.token !== session.token) return
-  dropWebSession()
+  dropWebSession(code === 'idle_timeout')
   if (code === 'idle_timeout') tellIdle({ state: 'logged-out' })
 }
 
@@ -162,7 +166,7 @@ function idle(): IdleTimer {
       const session = currentWebSession()
       if (session) await ask(session, 'DELETE', '/me/sessions/current?reason=idle')
     },
-    signOut: dropWebSession,
+    signOut: () => dropWebSession(true),
     notify: tellIdle,
   })
   timer = own

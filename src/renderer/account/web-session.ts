@@ -2,6 +2,7 @@ import { type AccountSession, accountUser } from '../../shared/account/session.t
 import { DEFAULT_SERVER, isWebApp, sameServer } from '../boot/web.ts'
 
 const SESSION_KEY = 'mirelo-session'
+const IDLE_KEY = 'mirelo-went-idle'
 const GUEST_KEY = 'mirelo-guest'
 /** A guest's token lasts a day longer, in ms. */
 const GUEST_LIFE = 6 * 24 * 60 * 60_000
@@ -41,13 +42,19 @@ export const isWebGuest = (): boolean => currentWebSession() === null && webGues
 /** Whoever looks at a page of the service without an account, also before their guest's token is there. */
 export const isWebVisitor = (): boolean => isWebApp() && currentWebSession() === null
 
+/** Whether the last session ended by itself; until somebody logs in or out. */
+export const wentIdle = (): boolean => localStorage.getItem(IDLE_KEY) !== null
+
 export function keepWebSession(session: AccountSession): void {
+  localStorage.removeItem(IDLE_KEY)
   localStorage.setItem(SESSION_KEY, JSON.stringify(session))
   tell()
 }
 
-export function dropWebSession(): void {
+/** `idle`: it ended because nobody was there. */
+export function dropWebSession(idle = false): void {
   if (localStorage.getItem(SESSION_KEY) === null) return
+  if (idle) localStorage.setItem(IDLE_KEY, '1')
   localStorage.removeItem(SESSION_KEY)
   tell()
 }

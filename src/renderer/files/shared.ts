@@ -1,6 +1,7 @@
 import { intentFromLink, type OpenIntent, serverOfLink } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { logInFor } from '../account/log-in.tsx'
+import { withGate } from '../account/with-gate.tsx'
 import { desktopAs } from './desktop.ts'
 import { withLinkPassword } from './link-password.tsx'
 
@@ -29,7 +30,7 @@ export interface OpenedShared {
   fileKey: string
 }
 
-/** Has the person log in, and asks for the link's password when it needs one; null: they gave up. */
+/** Has the person log in, meet the organisation's rules, and give the link's password where it needs one; null: they gave up. */
 export async function openSharedFile(
   key: string,
   intent?: OpenIntent,
@@ -37,5 +38,7 @@ export async function openSharedFile(
 ): Promise<OpenedShared | null> {
   if (!(await logInFor(server))) return null
   const { multiplayer } = getStoreClient()
-  return withLinkPassword((password) => multiplayer.openShared(key, password, intent, options))
+  return withGate(() =>
+    withLinkPassword((password) => multiplayer.openShared(key, password, intent, options)),
+  )
 }

@@ -1,6 +1,7 @@
 import { tp } from '../../shared/i18n/index.ts'
 import { useT } from '../design/index.ts'
 import { OpenLinkDialog } from '../files/OpenLinkDialog.tsx'
+import { JoinDialog } from './account/JoinDialog.tsx'
 import { type Browser, useBrowser, useBrowserState } from './browser.ts'
 import { createFolder } from './commands.ts'
 import { ConfirmDialog, NameDialog, NewFolderDialog } from './dialogs.tsx'
@@ -35,6 +36,8 @@ export function BrowserDialogs() {
   const onClose = () => browser.set({ dialog: null })
 
   switch (dialog.kind) {
+    case 'join-org':
+      return <JoinDialog {...{ browser, ...dialog, onClose }} />
     case 'new-folder':
       return (
         <NewFolderDialog

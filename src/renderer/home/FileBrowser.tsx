@@ -3,6 +3,7 @@ import { ContextMenu, Spinner } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { onOpenShared } from '../files/shared.ts'
+import { followInvitation } from './account/JoinDialog.tsx'
 import { useSessionNotices } from './account/sessions.ts'
 import { BrowserDialogs } from './BrowserDialogs.tsx'
 import { Browser, BrowserContext, type HomeMenu, useBrowser, useBrowserState } from './browser.ts'
@@ -228,6 +229,7 @@ function useOutsideRequests(browser: Browser): void {
     const onKeyDown = (event: KeyboardEvent) => handleKey(browser, event)
     window.addEventListener('keydown', onKeyDown)
     const desktop = desktopAs.home()
+    if (!desktop) void followInvitation(browser)
     const stops = [
       () => window.removeEventListener('keydown', onKeyDown),
       onOpenShared((key, intent, server) => void browser.openShared(key, intent, server)),

@@ -4,6 +4,7 @@
  */
 import { createContext, useContext, useRef, useSyncExternalStore } from 'react'
 import { t } from '../../shared/i18n/index.ts'
+import type { NotificationItem } from '../../shared/notifications/records.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
 import type { BrowseSort, ListedFile } from '../../shared/store/index.ts'
 import type { MenuEntry } from '../design/index.ts'
@@ -26,6 +27,7 @@ import { type HomeLocation, locationKey, newFileFolder, viewOf } from './places.
 import { EMPTY_SELECTION, type HomeSelection } from './selection.ts'
 
 export type HomeDialog =
+  | { kind: 'join-org'; orgId: string; invitation: NotificationItem }
   | { kind: 'move'; targets: HomeTargets }
   | { kind: 'delete-forever'; targets: HomeTargets }
   | { kind: 'new-folder'; parentId: string | null }

@@ -1,14 +1,28 @@
-import { type KeyboardEvent, useRef } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useIsOperator } from '../account/use-is-operator.ts'
 import { IconButton, Portal, Tabs, useFocusScope, useT } from '../design/index.ts'
 import { closeSettings, type SettingsTab, setSettingsTab, useSettingsState } from './state.ts'
 import { SETTINGS_TABS } from './tabs.ts'
 import './settings.css'
 
-/** Once in every page. */
+/** Once in every page. What asks for settings before the page is there brings one of its own, which then stands alone. */
 export function SettingsHost() {
   const { open, tab } = useSettingsState()
-  return open && <SettingsModal tab={tab} onTab={setSettingsTab} onClose={closeSettings} />
+  const isShown = useOnlyHost()
+  return open && isShown && <SettingsModal tab={tab} onTab={setSettingsTab} onClose={closeSettings} />
+}
+
+const hosts: object[] = []
+
+function useOnlyHost(): boolean {
+  const [own] = useState(() => ({}))
+  const [isShown, setShown] = useState(false)
+  useEffect(() => {
+    hosts.push(own)
+    setShown(hosts[0] === own)
+    return () => void hosts.splice(hosts.indexOf(own), 1)
+  }, [own])
+  return isShown
 }
 
 interface SettingsModalProps {

@@ -51,6 +51,9 @@ export function PeopleView({ people, onSettings }: PeopleViewProps) {
       {info?.access.capped === 'external' && (
         <Banner tone="warning">{t('Your organization only allows you to view this file.')}</Banner>
       )}
+      {info?.access.capped === 'seat' && (
+        <Banner tone="warning">{t('Your seat only lets you view this file.')}</Banner>
+      )}
       {people.canShare && <InviteBar people={people} />}
       <h3>{t('Who has access')}</h3>
       <ul>
@@ -185,7 +188,7 @@ interface MemberRowProps {
 
 function MemberRow({ people, member, me }: MemberRowProps) {
   const t = useT()
-  const { state } = usePeople(people)
+  const { state, info } = usePeople(people)
   const [gives, setGives] = useState(false)
   const { email, name, picture, role, pending, userId } = member
   const isMe = email === me
@@ -206,7 +209,9 @@ function MemberRow({ people, member, me }: MemberRowProps) {
         {name && <small>{email}</small>}
       </span>
       {role === 'owner' || isMe || !people.canShare ? (
-        <span className="sharing-role">{roles[role]}</span>
+        <span className="sharing-role">
+          {roles[isMe && role === 'editor' && info?.access.capped ? 'viewer' : role]}
+        </span>
       ) : (
         <Select
           label={t('{email} role', { email })}

@@ -107,7 +107,8 @@ export const FileAccess = Type.Object({
   canDevMode: Type.Boolean(),
   canShare: Type.Boolean(),
   canManage: Type.Boolean(),
-  capped: OrNull(OneOf('external')),
+  /** What keeps somebody from editing whatever the file itself gives them: their organisation, or their seat in it. */
+  capped: OrNull(OneOf('external', 'seat')),
   prototypeOnly: Type.Boolean(),
   /** Where the access comes from: "owner", "member", "link". */
   via: Type.Array(Type.String()),

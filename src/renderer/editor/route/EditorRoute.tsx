@@ -4,7 +4,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { isWebApp } from '../../boot/web.ts'
-import { EmptyState, showToast, useT } from '../../design/index.ts'
+import { Button, EmptyState, showToast, useT } from '../../design/index.ts'
 import { localKey } from '../../present/local-key.ts'
 import { messageOf } from '../../reads.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -155,6 +155,7 @@ export function EditorRoute() {
       <div className="editor-status" role="status">
         <EmptyState size="page" icon="24.file" title={t('The file could not be opened: {error}', { error })}>
           {isWebApp() && <LogInHere />}
+          {local.error !== null && <Button onClick={() => location.reload()}>{t('Try again')}</Button>}
           {stored.lost && fileKey && editorBridge() && <Rescue fileKey={fileKey} />}
         </EmptyState>
       </div>

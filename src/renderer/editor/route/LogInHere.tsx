@@ -7,8 +7,11 @@ export function LogInHere() {
   const { state, run } = useAccount()
   if (!state || state.user) return null
   return (
-    <Button variant="primary" onClick={() => void run('log-in')}>
-      {t('Log in')}
-    </Button>
+    <>
+      {state.wentIdle && <p>{t('You were logged out because you were inactive.')}</p>}
+      <Button variant="primary" onClick={() => void run('log-in')}>
+        {t('Log in')}
+      </Button>
+    </>
   )
 }

@@ -117,7 +117,7 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   // an end comes by itself: nobody tells of it
   const isOver = info?.guestExpiresAt != null && info.guestExpiresAt <= now
   const gate = readGate(info?.gate) ?? (isOver ? ({ kind: 'guest' } as const) : null)
-  if (place.kind === 'admin' && info && !isOut)
+  if (place.kind === 'admin' && info && !isOut && !gate)
     return (
       <Suspense>
         <Console

@@ -142,7 +142,7 @@ export interface OrgFileAccess {
   canDevMode: boolean
   canShare: boolean
   canManage: boolean
-  capped: 'external' | null
+  capped: 'external' | 'seat' | null
   prototypeOnly: boolean
   via: string[]
 }

@@ -1,9 +1,12 @@
-import { useEffect, useState } from 'react'
+import { lazy, Suspense, useEffect, useState } from 'react'
+import type { FileInfo } from '../../../../shared/cloud/records.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { useAccount } from '../../../account/use-account.ts'
 import { Button, Icon, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { watchFile } from './service.ts'
+
+const SeatRequest = lazy(() => import('./SeatRequest.tsx'))
 
 /** Tells viewers what they can do here, and how they get to do more. */
 export function ViewerBanner() {
@@ -14,23 +17,25 @@ export function ViewerBanner() {
   const isGuest = state !== null && !state.user
   const [isClosed, setClosed] = useState(false)
   const [isAsked, setAsked] = useState(false)
-  const [isOutside, setOutside] = useState(false)
+  const [info, setInfo] = useState<FileInfo | null>(null)
+  const [isUpgrading, setUpgrading] = useState(false)
   const isOver = useIsOver(fileKey)
   useEffect(() => {
     if (!fileKey) return
-    getStoreClient()
-      .multiplayer.fileInfo(fileKey)
-      .then(
-        (info) => setOutside(info.access.capped === 'external'),
-        () => {},
-      )
-  }, [fileKey])
-  useEffect(() => {
-    if (!fileKey) return
+    const read = () =>
+      getStoreClient()
+        .multiplayer.fileInfo(fileKey)
+        .then(setInfo, () => {})
+    void read()
     return watchFile(fileKey, ({ message }) => {
-      if (message?.t === 'notice' && message.kind === 'access-denied') setAsked(false)
+      if (message?.t !== 'notice') return
+      if (message.kind === 'access-denied') setAsked(false)
+      // the seat may forbid what an editor gave
+      if (message.kind === 'access-granted') void read().then(() => setAsked(false))
     })
   }, [fileKey])
+  const isOutside = info?.access.capped === 'external'
+  const seatOf = info?.access.capped === 'seat' ? info.org : undefined
   if (isClosed) return null
   const ask = async () => {
     if (!fileKey) return
@@ -52,16 +57,28 @@ export function ViewerBanner() {
           ? t('This branch is merged or archived. You can only look at it.')
           : isOutside
             ? t('Your organization only allows you to view this file.')
-            : isGuest
-              ? t('You can only view this file.')
-              : t('You can only view and comment on this file.')}
+            : seatOf
+              ? t('Your seat only lets you view this file.')
+              : isGuest
+                ? t('You can only view this file.')
+                : t('You can only view and comment on this file.')}
       </span>
       {isGuest && (
         <Button variant="primary" onClick={() => void run('log-in')}>
           {t('Log in')}
         </Button>
       )}
-      {!isOutside && !isOver && !isGuest && (
+      {seatOf && !isOver && (
+        <Button variant="primary" disabled={isAsked} onClick={() => setUpgrading(true)}>
+          {isAsked ? t('Requested') : t('Ask to upgrade')}
+        </Button>
+      )}
+      {seatOf && isUpgrading && (
+        <Suspense>
+          <SeatRequest org={seatOf} onSent={() => setAsked(true)} onClose={() => setUpgrading(false)} />
+        </Suspense>
+      )}
+      {!isOutside && !seatOf && !isOver && !isGuest && (
         <Button
           variant="primary"
           disabled={isAsked || !fileKey}

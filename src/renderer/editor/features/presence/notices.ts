@@ -1,8 +1,17 @@
 import { t } from '../../../../shared/i18n/index.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { presenceOf, watchFile } from './service.ts'
 import { signalToast } from './signals.ts'
+
+/** An editor gave the right to edit; a seat or an organisation may still forbid it, which the banner says. */
+async function tellGranted(fileKey: string): Promise<void> {
+  const info = await getStoreClient()
+    .multiplayer.fileInfo(fileKey)
+    .catch(() => null)
+  if (info?.access.canEdit) showToast({ message: t('You can now edit this file') })
+}
 
 /** Says what the room tells this person once: signals, requests to edit and their answers, rules that changed. */
 export function attachNotices(ed: EditorController): (() => void) | undefined {
@@ -25,13 +34,8 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
           message: t('{name} asked to edit this file', { name: name || t('Someone') }),
           action: { label: t('Review'), onAction: () => ed.ui.set({ shareOpen: true }) },
         })
-      else
-        showToast({
-          message:
-            kind === 'access-granted'
-              ? t('You can now edit this file')
-              : t('Your request to edit wasn’t approved'),
-        })
+      else if (kind === 'access-granted') void tellGranted(fileKey)
+      else showToast({ message: t('Your request to edit wasn’t approved') })
     }
   })
   let wasInCall = false

@@ -1,0 +1,109 @@
+import { useEffect, useState } from 'react'
+import { createRoot } from 'react-dom/client'
+import { getStoreClient } from '../../store/page/index.ts'
+import { Button, Dialog, useT } from '../design/index.ts'
+import { gateOf } from '../reads.ts'
+import { SettingsHost } from '../settings/SettingsHost.tsx'
+import { openSettings, useSettingsState } from '../settings/state.ts'
+import { PolicyModal } from './gates.tsx'
+import type { AccessGate, GatePolicy } from './read-gate.ts'
+
+type Way = Extract<AccessGate, { kind: 'two_factor' | 'policy' }>
+
+/**
+ * Tries something that an organisation's rules may refuse, and shows the way past them as often as it takes. Null when
+ * the person gives up; what nobody can do anything about is thrown on.
+ */
+export async function withGate<T>(attempt: () => Promise<T>): Promise<T | null> {
+  for (;;) {
+    try {
+      return await attempt()
+    } catch (error) {
+      const gate = gateOf(error)
+      const { orgId } = (error as { detail?: { gate?: { orgId?: string } } }).detail?.gate ?? {}
+      if (!orgId || (gate?.kind !== 'two_factor' && gate?.kind !== 'policy')) throw error
+      if (!(await showWay(gate, orgId))) return null
+    }
+  }
+}
+
+/** In a root of its own: whoever asks may show nothing yet. */
+function showWay(gate: Way, orgId: string): Promise<boolean> {
+  const host = document.body.appendChild(document.createElement('div'))
+  const root = createRoot(host)
+  return new Promise<boolean>((answer) =>
+    root.render(
+      gate.kind === 'policy' ? (
+        <Policies policies={gate.policies} orgId={orgId} onAnswer={answer} />
+      ) : (
+        <TwoFactor orgId={orgId} onAnswer={answer} />
+      ),
+    ),
+  ).finally(() => {
+    root.unmount()
+    host.remove()
+  })
+}
+
+interface WayProps {
+  orgId: string
+  onAnswer: (isMet: boolean) => void
+}
+
+function Policies({ policies, orgId, onAnswer }: WayProps & { policies: readonly GatePolicy[] }) {
+  const [agreed, setAgreed] = useState(0)
+  const policy = policies[agreed]
+  useEffect(() => {
+    if (!policy) onAnswer(true)
+  }, [policy, onAnswer])
+  if (!policy) return null
+  const agree = async () => {
+    await getStoreClient().governance.acknowledgePolicy(orgId, policy.id)
+    setAgreed(agreed + 1)
+  }
+  return <PolicyModal key={policy.id} policy={policy} onAgree={agree} onCancel={() => onAnswer(false)} />
+}
+
+function TwoFactor({ orgId, onAnswer }: WayProps) {
+  const t = useT()
+  const { open } = useSettingsState()
+  const [isAway, setAway] = useState(false)
+  const [name, setName] = useState<string | null>(null)
+  useEffect(() => {
+    getStoreClient()
+      .orgs.get(orgId)
+      .then(
+        (org) => setName(org.name),
+        () => {},
+      )
+  }, [orgId])
+  // back from the settings, with or without a second factor: the next try tells
+  useEffect(() => {
+    if (isAway && !open) onAnswer(true)
+  }, [isAway, open, onAnswer])
+  if (isAway) return <SettingsHost />
+  const setUp = () => {
+    openSettings('security')
+    setAway(true)
+  }
+  return (
+    <Dialog
+      open
+      size="small"
+      title={t('{org} requires two-factor authentication for guests.', {
+        org: name ?? t('This organization'),
+      })}
+      onClose={() => onAnswer(false)}
+      footer={
+        <>
+          <Button onClick={() => onAnswer(false)}>{t('Cancel')}</Button>
+          <Button variant="primary" onClick={setUp}>
+            {t('Set up two-factor authentication')}
+          </Button>
+        </>
+      }
+    >
+      <p>{t('The file opens once it is on.')}</p>
+    </Dialog>
+  )
+}

@@ -1,0 +1,31 @@
+import { getStoreClient } from '../../../../store/page/index.ts'
+import { showToast, useT } from '../../../design/index.ts'
+import { AskToUpgradeDialog } from '../../../home/organizations/dialogs/choices.tsx'
+import { attempt, useRead } from '../../../reads.ts'
+
+interface SeatRequestProps {
+  org: { id: string; name: string }
+  onSent: () => void
+  onClose: () => void
+}
+
+/** Asks an organisation's admins for a seat that can edit. */
+export default function SeatRequest({ org, onSent, onClose }: SeatRequestProps) {
+  const t = useT()
+  const { orgs } = getStoreClient()
+  const { data } = useRead(() => orgs.get(org.id), [org.id])
+  return (
+    <AskToUpgradeDialog
+      orgName={org.name}
+      current={data?.seat ?? 'view'}
+      onClose={onClose}
+      onSend={async (seat, note) => {
+        const sent = await attempt(() => orgs.requestSeat(org.id, seat, note))
+        if (!sent) return false
+        showToast({ message: t('Request sent') })
+        onSent()
+        return true
+      }}
+    />
+  )
+}
