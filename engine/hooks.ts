@@ -74,6 +74,8 @@ export interface Hooks {
   record(layer: Layer): NodeChange
   /** A step of the user ends: what lies elsewhere now may have to change with its place. */
   moved(write: Write, written: Notes): void
+  /** The same once everything is laid out anew: true when it moved something, which needs that once more. */
+  widened(write: Write, written: Notes): boolean
   /** A whole document was loaded: fill the indexes. */
   loaded(doc: Doc): void
   /** Goes on with the indexes that could wait, until the time is up; answers whether they are whole. */
@@ -254,6 +256,7 @@ export const hooks: Hooks = {
   copyAs: () => null,
   copied() {},
   moved() {},
+  widened: () => false,
   record(layer) {
     const { rec } = layer.node
     const over = (layer.node as { over?: Partial<Fields> | null }).over

@@ -2,6 +2,10 @@ import type { Catalogue } from '../../src/shared/i18n/index.ts'
 
 /** Turkish for the service's pages. */
 export const turkish: Catalogue = {
+  'To join, log in with this email address, or create an account with it.':
+    'Katılmak için bu e-posta adresiyle giriş yap veya hesap oluştur.',
+  'Join {organization}': '{organization} kuruluşuna katıl',
+  'Log in, and you can begin.': 'Giriş yap ve başla.',
   'Then accept the invitation under the bell.': 'Sonra zilin altındaki daveti kabul et.',
   'Log in to Mirelo': "Mirelo'ya giriş yap",
   'Log in': 'Giriş yap',

@@ -409,7 +409,7 @@ function standingIn(parent: DocNode, layer: DocNode): DocNode | null {
 function layBeside(it: EngineInstance, parent: DocNode, nodes: readonly DocNode[]) {
   const step = stepAside(it, parent, nodes)!
   for (const node of nodes) it.steps.write!.set(node, { transform: moved(node.transform, step.x, step.y) })
-  makeRoom(it, parent, nodes)
+  makeRoom(it.steps.write!, parent, nodes)
   keepInView(it, nodes.map((node) => layerBox(node)).reduce(union))
 }
 

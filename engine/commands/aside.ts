@@ -5,6 +5,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Vector } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
+import type { Write } from '../steps/write.ts'
 
 /** Between a top frame and its copy. */
 const BESIDE = 100
@@ -44,27 +45,28 @@ export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly 
 }
 
 /** Lets a component set reach around variants that came to it, and a section around frames on its right. */
-export function makeRoom(it: EngineInstance, set: DocNode, variants: readonly DocNode[]) {
-  if (set.type === 'SECTION') return widen(it, set, variants)
+export function makeRoom(write: Write, set: DocNode, variants: readonly DocNode[]) {
+  if (set.type === 'SECTION') return widen(write, set, variants)
   if (!isLooseSet(set)) return
   const { x, y, width, height } = around(variants)
   const size = {
     x: Math.max(set.size.x, x + width + VARIANT_GAP),
     y: Math.max(set.size.y, y + height + VARIANT_GAP),
   }
-  if (size.x !== set.size.x || size.y !== set.size.y) it.steps.write!.set(set, { size }, true)
+  if (size.x !== set.size.x || size.y !== set.size.y) write.set(set, { size }, true)
 }
 
 /** Leaves as much room on a section's right as there is on its left. */
-function widen(it: EngineInstance, section: DocNode, layers: readonly DocNode[]) {
+function widen(write: Write, section: DocNode, layers: readonly DocNode[]) {
   const { x, width } = around(layers)
   if (x + width <= section.size.x) return
   const room = Math.max(0, around(section.nodes).x)
-  it.steps.write!.set(section, { size: { x: x + width + room, y: section.size.y } }, true)
-  if (section.parent?.type === 'SECTION') widen(it, section.parent, [section])
+  write.set(section, { size: { x: x + width + room, y: section.size.y } }, true)
+  if (section.parent?.type === 'SECTION') widen(write, section.parent, [section])
 }
 
-const isLooseSet = (node: DocNode) => isComponentSet(node) && !isGroup(node) && !isFlow(node.rec.stackMode)
+export const isLooseSet = (node: DocNode) =>
+  isComponentSet(node) && !isGroup(node) && !isFlow(node.rec.stackMode)
 
 const boxIn = ({ transform, size }: DocNode): Box => boundsOf(transform, 0, 0, size.x, size.y)
 const around = (layers: readonly DocNode[]): Box => layers.map(boxIn).reduce(union)

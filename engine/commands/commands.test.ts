@@ -348,7 +348,7 @@ test('pages come, go and are copied whole, but the last one stays', () => {
   expect(engine.pages().map(({ name }) => name)).toEqual(['Page 1', 'Page 1 copy', 'Page 2'])
   expect(engine.readNodes(created, { subtree: true })).toHaveLength(9)
   engine.command('CREATE_PAGE')
-  expect(engine.pages().at(-1)?.name).toBe('Page 4')
+  expect(engine.pages().at(-1)?.name).toBe('Page 3')
   expect(engine.getSelection().pageId).toBe(engine.pages().at(-1)?.guid)
   for (let left = 3; left > 0; left--) expect(engine.command('DELETE_PAGE')).toBe(OK)
   expect(engine.runCommand('DELETE_PAGE').error?.code).toBe('last-page')

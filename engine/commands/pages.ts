@@ -25,8 +25,9 @@ export const pageCommands: Record<string, Command> = {
     { name: optional(text()) },
     (it, { name }) => {
       const pages = it.doc.pages
-      let number = pages.length + 1
-      while (pages.some((page) => page.rec.name === `Page ${number}`)) number++
+      // pages with names of their own, such as the thumbnail's, don't count among the numbered ones
+      const numbers = pages.flatMap(({ rec }) => Number(/^Page (\d+)$/.exec(rec.name ?? '')?.[1] ?? []))
+      const number = numbers.length > 0 ? Math.max(...numbers) + 1 : pages.length + 1
       const page = it.steps.write!.create(
         it.doc.root!,
         {

@@ -173,7 +173,7 @@ function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]):
     }
     write.set(copy, fields)
   }
-  for (const parent of parents) makeRoom(it, parent, inside(parent, made))
+  for (const parent of parents) makeRoom(write, parent, inside(parent, made))
   if ([...steps.values()].some(Boolean)) keepInView(it, made.map((node) => layerBox(node)).reduce(union))
   const copies = made.map((node) => node.key)
   lastCopies.set(it, {

@@ -530,3 +530,40 @@ test('of a write on many layers each takes what it can have, and only one that n
   expect(engine.readNode(back)).toMatchObject({ opacity: 0.5, transform: place })
   expect(engine.setProps([back], at(9, 9))).toBe(E_INVALID)
 })
+
+test('a variant that grows with its padding pushes the others aside, and its set grows with them', () => {
+  const padded = {
+    type: 'SYMBOL',
+    stackMode: 'HORIZONTAL',
+    stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+  }
+  const hugging = {
+    ...padded,
+    stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+    size: { x: 50, y: 20 },
+  }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', isStateGroup: true, size: { x: 160, y: 100 } }),
+      layer('1:2', '1:1', '!', { ...hugging, name: 'Size=S', ...at(20, 20) }),
+      layer('1:3', '1:2', '!', { size: { x: 50, y: 20 } }),
+      layer('1:4', '1:1', '"', { ...hugging, name: 'Size=M', ...at(90, 20) }),
+      layer('1:5', '1:4', '!', { size: { x: 50, y: 20 } }),
+      layer('1:6', '1:1', '#', { ...hugging, name: 'Size=L', ...at(20, 60) }),
+      layer('1:7', '1:6', '!', { size: { x: 50, y: 20 } }),
+    ),
+  )
+  const placed = () =>
+    engine
+      .readNodes(['1:1', '1:4', '1:6'])
+      .map(({ transform, size }) => [transform!.m02, transform!.m12, size!.x, size!.y])
+  const before = placed()
+  engine.setProps(['1:2'], { stackHorizontalPadding: 15, stackPaddingRight: 15, stackVerticalPadding: 10 })
+  expect(placed()).toEqual([
+    [0, 0, 190, 120],
+    [120, 20, 50, 20],
+    [20, 80, 50, 20],
+  ])
+  engine.it.steps.undo()
+  expect(placed()).toEqual(before)
+})

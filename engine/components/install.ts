@@ -35,6 +35,7 @@ import { joinRivalContents } from './rivals.ts'
 import { placeFillings, slotTarget } from './slots.ts'
 import { changed, remeasure } from './spread.ts'
 import { looseLayers } from './standalone.ts'
+import { widenSets } from './widen.ts'
 import { writeShown } from './write.ts'
 
 /** Puts variables, styles and components into the kernel's hooks. */
@@ -61,6 +62,7 @@ export function installComponents(hooks: Hooks) {
   hooks.copyAs = copyAs
   hooks.copied = copied
   hooks.moved = settleMoved
+  hooks.widened = widenSets
   hooks.keepShown = keepShown
   hooks.assets = assetClosure
   hooks.pasteAssets = pasteAssets

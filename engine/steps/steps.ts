@@ -202,6 +202,7 @@ export class Steps {
     const { doc } = this.host
     if (open.kind !== 'system') hooks.moved(open.write, open.trace)
     this.host.settle()
+    if (open.kind !== 'system' && hooks.widened(open.write, open.trace)) this.host.settle()
     storeLayout(doc, open.trace)
     trimTrace(open.trace)
     this.#usual = open.trace.size

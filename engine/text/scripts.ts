@@ -49,6 +49,35 @@ script(['Noto Sans Myanmar', 'Myanmar Text', 'Myanmar Sangam MN', 'Padauk'], [0x
 script(['Noto Sans Georgian', 'DejaVu Sans', 'Segoe UI', 'Helvetica Neue'], [0x10a0, 0x10ff])
 script(['Noto Sans Ethiopic', 'Ebrima', 'Kefa', 'Abyssinica SIL'], [0x1200, 0x139f])
 script(['Noto Sans Khmer', 'Leelawadee UI', 'Khmer Sangam MN', 'Khmer OS'], [0x1780, 0x17ff])
+// what few people write has its own family of Google's, and one of Windows or macOS for several
+for (const [name, others, ...ranges] of [
+  ['Syriac', ['Estrangelo Edessa', 'Segoe UI Historic'], [0x700, 0x74f]],
+  ['Thaana', ['MV Boli'], [0x780, 0x7bf]],
+  ['NKo', ['Ebrima'], [0x7c0, 0x7ff]],
+  ['Cherokee', ['Gadugi', 'Plantagenet Cherokee'], [0x13a0, 0x13ff], [0xab70, 0xabbf]],
+  ['Canadian Aboriginal', ['Gadugi', 'Euphemia UCAS'], [0x1400, 0x167f], [0x18b0, 0x18ff]],
+  ['Ogham', ['Segoe UI Historic'], [0x1680, 0x169f]],
+  ['Runic', ['Segoe UI Historic'], [0x16a0, 0x16ff]],
+  ['Tagalog', [], [0x1700, 0x171f]],
+  ['Mongolian', ['Mongolian Baiti'], [0x1800, 0x18af]],
+  ['Tai Le', ['Microsoft Tai Le'], [0x1950, 0x197f]],
+  ['New Tai Lue', ['Microsoft New Tai Lue'], [0x1980, 0x19df]],
+  ['Balinese', [], [0x1b00, 0x1b7f]],
+  ['Sundanese', [], [0x1b80, 0x1bbf]],
+  ['Ol Chiki', [INDIAN], [0x1c50, 0x1c7f]],
+  ['Coptic', ['Segoe UI Historic'], [0x2c80, 0x2cff]],
+  ['Tifinagh', ['Ebrima'], [0x2d30, 0x2d7f]],
+  ['Yi', ['Microsoft Yi Baiti'], [0xa000, 0xa4cf]],
+  ['Lisu', ['Segoe UI'], [0xa4d0, 0xa4ff]],
+  ['Vai', ['Ebrima'], [0xa500, 0xa63f]],
+  ['Javanese', ['Javanese Text'], [0xa980, 0xa9df]],
+  ['Cham', [], [0xaa00, 0xaa5f]],
+  ['Gothic', ['Segoe UI Historic'], [0x10330, 0x1034f]],
+  ['Cuneiform', ['Segoe UI Historic'], [0x12000, 0x1254f]],
+  ['Egyptian Hieroglyphs', ['Segoe UI Historic'], [0x13000, 0x1345f]],
+  ['Math', ['Cambria Math', 'STIX Two Math', 'STIXGeneral', 'DejaVu Serif'], [0x1d400, 0x1d7ff]],
+] as [string, string[], ...[number, number][]][])
+  script([`Noto Sans ${name}`, ...others, 'FreeSans', 'FreeSerif'], ...ranges)
 const KOREAN = [
   'Noto Sans KR',
   'Noto Sans CJK KR',
@@ -85,6 +114,8 @@ script(JAPANESE, [0x3040, 0x30ff], [0x31f0, 0x31ff], [0xff66, 0xff9f])
 const HAN = script(
   [...CHINESE, ...JAPANESE],
   [0x2e80, 0x2fdf],
+  // in circles and squares
+  [0x3200, 0x33ff],
   [0x3400, 0x4dbf],
   [0x4e00, 0x9fff],
   [0xf900, 0xfaff],

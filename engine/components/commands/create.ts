@@ -158,7 +158,7 @@ function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[])
     variantPropSpecs: variantSpecs(defs, pairs),
     transform: { ...main.laid.transform, m12: y },
   })
-  makeRoom(it, set, [copy!])
+  makeRoom(write, set, [copy!])
   it.select([copy!.key])
   return [copy!.key]
 }

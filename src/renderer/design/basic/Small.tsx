@@ -17,14 +17,25 @@ export function initials(name: string, count = 2): string {
     .toLocaleUpperCase()
 }
 
-export function Avatar({ name, src, size = 24 }: { name: string; src?: string | null; size?: number }) {
+interface AvatarProps {
+  name: string
+  src?: string | null
+  size?: number
+  /** Behind the letters, where everybody has a colour of their own. */
+  color?: string
+}
+
+export function Avatar({ name, src, size = 24, color }: AvatarProps) {
   return (
     <span
       data-ds="Avatar"
       role="img"
       aria-label={name}
       className="ds-avatar"
-      style={{ width: size, height: size, fontSize: Math.max(8, Math.round(size * 0.42)) }}
+      style={{
+        ...{ width: size, height: size, fontSize: Math.max(8, Math.round(size * 0.42)) },
+        ...(color && !src && { background: color }),
+      }}
     >
       {src ? <img src={src} alt="" draggable={false} /> : initials(name, size <= 16 ? 1 : 2)}
     </span>

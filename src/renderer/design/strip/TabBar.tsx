@@ -58,7 +58,7 @@ export function TabBar(props: TabBarProps) {
   const t = useT()
   const list = useRef<HTMLDivElement>(null)
   const drag = useTabDrag(list, tabs, props.onMove)
-  const card = useHoverCard(onHover, drag.id !== null)
+  const card = useHoverCard(onHover, drag.id !== null, tabs.map(({ id }) => id).join())
 
   useEffect(() => {
     const front = list.current?.querySelector(`[data-tab-id="${CSS.escape(active)}"]`)

@@ -10,8 +10,11 @@ type OnHover = (id: string, at: { x: number; keyboard: boolean }) => void
 const tabAt = (target: EventTarget) =>
   target instanceof Element ? target.closest<HTMLElement>('[data-tab-id]') : null
 
-/** Tells when the card of a tab is wanted: after a rest, at once while one is up, and for the keyboard. */
-export function useHoverCard(onHover: OnHover | undefined, off: boolean) {
+/**
+ * Tells when the card of a tab is wanted: after a rest, at once while one is up, and for the keyboard. `tabs` names
+ * those that there are: with another one it goes.
+ */
+export function useHoverCard(onHover: OnHover | undefined, off: boolean, tabs: string) {
   const timer = useRef(0)
   const state = useRef({ id: '', shown: false })
 
@@ -29,7 +32,20 @@ export function useHoverCard(onHover: OnHover | undefined, off: boolean) {
     clearTimeout(timer.current)
     timer.current = window.setTimeout(run, ms)
   }
-  useEffect(() => () => clearTimeout(timer.current), [])
+  const latest = useRef(hide)
+  latest.current = hide
+  useEffect(() => () => latest.current(), [tabs])
+  // a tab that was closed under the pointer hears nothing of where that went
+  useEffect(() => {
+    const leave = () => latest.current()
+    document.documentElement.addEventListener('mouseleave', leave)
+    window.addEventListener('blur', leave)
+    return () => {
+      document.documentElement.removeEventListener('mouseleave', leave)
+      window.removeEventListener('blur', leave)
+      clearTimeout(timer.current)
+    }
+  }, [])
 
   const over = (event: PointerEvent) => {
     if (off || !onHover) return

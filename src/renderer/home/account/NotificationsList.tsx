@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
-import { tx } from '../../../shared/i18n/index.ts'
+import { intlLocale, tx } from '../../../shared/i18n/index.ts'
 import { notificationDate } from '../../../shared/i18n/times.ts'
 import { notificationAction } from '../../../shared/notifications/actions.ts'
 import type { NotificationItem } from '../../../shared/notifications/records.ts'
@@ -38,6 +38,9 @@ const NAMED = new Set([
   'team_join_request',
   'capacity_warning',
 ])
+
+/** A line that begins with somebody's name goes on with a small letter. */
+const asGoingOn = (line: string) => line.charAt(0).toLocaleLowerCase(intlLocale()) + line.slice(1)
 
 export function NotificationsList({ service, onOpen, onClose }: NotificationsListProps) {
   const t = useT()
@@ -106,8 +109,13 @@ export function NotificationsList({ service, onOpen, onClose }: NotificationsLis
             >
               <Avatar name={item.actor?.name || t('Somebody')} src={item.actor?.picture} size={28} />
               <span>
-                {item.kind !== 'capacity_warning' && <b>{item.actor?.name || t('Somebody')}</b>}{' '}
-                {notificationAction(item)}
+                {item.kind === 'capacity_warning' ? (
+                  notificationAction(item)
+                ) : (
+                  <>
+                    <b>{item.actor?.name || t('Somebody')}</b> {asGoingOn(notificationAction(item))}
+                  </>
+                )}
                 <small>
                   {item.fileName && `${item.fileName} · `}
                   {NAMED.has(item.kind) && item.text && `${item.text} · `}

@@ -208,4 +208,5 @@ export const libraries = {
   'None of your teams has a folder for it. Create one in Home first.':
     'Ekiplerinin hiçbirinde bunun için klasör yok. Önce Ana sayfada bir tane oluştur.',
   'Log in to publish': 'Yayımlamak için oturum aç',
+  'Show on canvas': 'Tuvalde göster',
 }

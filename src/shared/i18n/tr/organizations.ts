@@ -224,4 +224,11 @@ export const organizations: Catalogue = {
   'This file’s team or folder was deleted.': 'Bu dosyanın ekibi veya klasörü silindi.',
   'It opens again once that is restored. Your copy stays on this computer.':
     'Geri yüklenince yeniden açılır. Kopyan bu bilgisayarda kalır.',
+  'The file opens once it is on.': 'Açıldığında dosya da açılır.',
+  'Your seat only lets you view this file.': 'Lisansın bu dosyayı yalnızca görüntülemene izin veriyor.',
+  'Join {org}?': '{org} kuruluşuna katılmak ister misin?',
+  '{name} invited you. You see the organization’s teams and files once you join.':
+    '{name} seni davet etti. Katılınca kuruluşun ekiplerini ve dosyalarını görürsün.',
+  'This invitation is for another address, or was taken back.':
+    'Bu davet başka bir adres için ya da geri alındı.',
 }

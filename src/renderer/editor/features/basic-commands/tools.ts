@@ -1,6 +1,8 @@
 import { TOOLS, type ToolId } from '../../../../shared/design/tools.ts'
+import { allowedTool } from '../../commands/allowed-tools.ts'
 import { ENGINE_TOOL } from '../../commands/tool-ids.ts'
 import type { EditorCommand } from '../../commands/types.ts'
+import { isViewOnly } from '../../controller/modes.ts'
 
 /** The others come with the features that work with them: images, brushes, comments, annotations, measurements. */
 const OWN: readonly ToolId[] = [
@@ -28,6 +30,7 @@ export const toolCommands: readonly EditorCommand[] = [
     (id): EditorCommand => ({
       id: `tool.${id}`,
       label: TOOLS[id].label,
+      enabled: (ed) => allowedTool(id, ed.ui.get().mode ?? 'design', isViewOnly(ed)),
       run: (ed) => {
         ed.setTool(ENGINE_TOOL[id])
         ed.focusCanvas()

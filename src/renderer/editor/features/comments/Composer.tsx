@@ -131,6 +131,8 @@ export function Composer({
       selection?.collapseToEnd()
     }
   }
+  // Enter sends again once the list of emoji is away
+  useEffect(() => (emoji ? back : undefined), [emoji])
   const insert = (piece: string) => {
     back()
     insertText(piece)

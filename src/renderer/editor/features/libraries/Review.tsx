@@ -1,8 +1,13 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { defaultVariant } from '../../../../shared/components/variants.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, Checkbox, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
+import { variantsOf } from '../../components/reads.ts'
 import { NodeThumb } from '../../components/thumbs.tsx'
+import type { EditorController } from '../../controller/controller.ts'
+import { upFrom } from '../../controller/geometry.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { applySelection } from '../../controller/select.ts'
 import { instancesOfUpdate, updateInstances } from '../../libraries/accept.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
@@ -14,6 +19,19 @@ import { kindText } from './Updates.tsx'
 const MOST_INSTANCES = 200
 
 const FIELDS = 'input, textarea, [role="slider"]'
+
+/** Libraries publish a set's picture by its first variant. */
+function shownVariant(ed: EditorController, { id, kind }: { id: string; kind: string }): string {
+  const set = kind === 'COMPONENT_SET' ? ed.engine.readNode(id) : null
+  return (set && defaultVariant(variantsOf(ed, set))?.guid) ?? id
+}
+
+/** An instance by its name, what it lies in, and the page. */
+function placeOf(ed: EditorController, ref: string, page: string): string {
+  const around = [...upFrom(ed, ref)].slice(1).filter(({ guid }) => guid !== page)
+  const names = [ref, ...(around[0] ? [around[0].guid] : []), page]
+  return names.map((id) => ed.engine.readNode(id, { fields: ['name'] })?.name ?? '').join(' · ')
+}
 
 /** One update, before and after, and which instances take it. */
 export function ReviewWindow({ id }: { id: string }) {
@@ -112,7 +130,7 @@ export function ReviewWindow({ id }: { id: string }) {
         <div className="review-pictures">
           <figure>
             <span className="library-asset">
-              <NodeThumb node={copy!.id} kind={copy!.kind} size={200} />
+              <NodeThumb node={shownVariant(ed, copy!)} kind={copy!.kind} size={200} />
             </span>
             <figcaption>{t('In this file')}</figcaption>
           </figure>
@@ -131,7 +149,7 @@ export function ReviewWindow({ id }: { id: string }) {
             {instances.slice(0, MOST_INSTANCES).map(({ id: ref, page }) => (
               <li key={ref}>
                 <Checkbox
-                  label={`${ed.engine.readNode(ref, { fields: ['name'] })?.name ?? ''} · ${ed.engine.readNode(page, { fields: ['name'] })?.name ?? ''}`}
+                  label={placeOf(ed, ref, page)}
                   checked={!left.has(ref)}
                   onChange={(on) => {
                     const next = new Set(left)
@@ -139,6 +157,12 @@ export function ReviewWindow({ id }: { id: string }) {
                     else next.add(ref)
                     setLeft(next)
                   }}
+                />
+                <IconButton
+                  icon="24.target.small"
+                  tone="secondary"
+                  label={t('Show on canvas')}
+                  onClick={() => applySelection(ed, [ref], true)}
                 />
               </li>
             ))}

@@ -80,7 +80,7 @@ function Row() {
             {...tooltipProps(label)}
             onClick={() => toggle(id)}
           >
-            <Avatar name={name} src={pictures.get(userId)} size={24} />
+            <Avatar name={name} src={pictures.get(userId)} size={24} color={color} />
           </button>
         )
       })}

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
 import { size } from '../../../../shared/design/tokens.ts'
 import { type EditorModeId, EditorToolbar, groupOf, type ToolId } from '../../../design/index.ts'
+import { allowedTool } from '../../commands/allowed-tools.ts'
 import { isCustomBinding } from '../../commands/bindings.ts'
 import {
   COMMAND_BY_ID,
@@ -26,16 +27,6 @@ declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
     actionsOpen?: boolean
   }
-}
-
-const VIEW_TOOLS: readonly ToolId[] = ['move', 'hand', 'comment']
-const DEV_TOOLS: readonly ToolId[] = ['move', 'hand', 'comment', 'annotation', 'measurement', 'eyedropper']
-
-/** Whether a mode lets one use a tool, and whoever may only look. */
-function allowed(tool: ToolId, mode: EditorModeId, viewOnly: boolean): boolean {
-  if (viewOnly && mode !== 'dev') return VIEW_TOOLS.includes(tool)
-  if (mode === 'dev') return DEV_TOOLS.includes(tool)
-  return tool === 'brush' ? mode === 'draw' : tool !== 'eyedropper'
 }
 
 const missingTools = () => TOOL_IDS.filter((id) => !COMMAND_BY_ID.has(`tool.${id}`)).join(' ')
@@ -139,7 +130,7 @@ function Tools() {
   if (group && groupTools[group] !== tool) setGroupTools({ ...groupTools, [group]: tool })
 
   const choose = (id: ToolId) => {
-    if (!allowed(id, mode, viewOnly)) return
+    if (!allowedTool(id, mode, viewOnly)) return
     const of = groupOf(id, mode)
     if (of) setGroupTools({ ...groupTools, [of]: id })
     runEditorCommand(ed, `tool.${id}`)
@@ -156,7 +147,7 @@ function Tools() {
       tool={tool}
       groupTools={groupTools}
       missingTools={missing}
-      disabledTools={TOOL_IDS.filter((id) => !allowed(id, mode, viewOnly))}
+      disabledTools={TOOL_IDS.filter((id) => !allowedTool(id, mode, viewOnly))}
       onTool={choose}
       onActions={COMMAND_BY_ID.has('tool.actions') ? () => runEditorCommand(ed, 'tool.actions') : undefined}
       actionsActive={actionsOpen}

@@ -23,14 +23,8 @@ import {
 } from '../../../design/index.ts'
 import { inOverlay } from '../../input/targets.ts'
 import { VAR_TYPE_ICON } from '../../panel/variables/glyphs.tsx'
-import {
-  createCollection,
-  createVariable,
-  importModes,
-  isTokenFile,
-  pickJsonFiles,
-  readFiles,
-} from '../../variables/index.ts'
+import { createVariable, importModes, isTokenFile, pickJsonFiles, readFiles } from '../../variables/index.ts'
+import { addCollection } from './add-collection.ts'
 import { EditVariablePopover, EditVariablesPopover } from './EditPopovers.tsx'
 import {
   defaultRect,
@@ -216,15 +210,14 @@ function useWindowRect() {
 
 function Content() {
   const t = useT()
-  const { ed, collection, variables, table, query, locked, viewing, show } = useWindow()
+  const model = useWindow()
+  const { collection, variables, table, query, locked, viewing } = model
   if (!collection)
     return (
       <EmptyState
         title={t('No variables yet')}
         body={t('A collection holds variables such as colors and spacings, with a value for each mode.')}
-        action={
-          viewing ? undefined : { label: t('Create collection'), onClick: () => show(createCollection(ed)) }
-        }
+        action={viewing ? undefined : { label: t('Create collection'), onClick: () => addCollection(model) }}
       />
     )
   return (

@@ -1,13 +1,8 @@
 import { memo, type PointerEvent, type ReactNode, type RefObject, useMemo, useRef, useState } from 'react'
 import type { NameGroup } from '../../../../shared/variables/names.ts'
 import { Icon, IconButton, InlineEdit, ScrollArea, useT } from '../../../design/index.ts'
-import {
-  createCollection,
-  type EditorCollection,
-  moveGroup,
-  renameCollection,
-  renameGroup,
-} from '../../variables/index.ts'
+import { type EditorCollection, moveGroup, renameCollection, renameGroup } from '../../variables/index.ts'
+import { addCollection } from './add-collection.ts'
 import { Count } from './Count.tsx'
 import { followDrag } from './drag.ts'
 import { collectionChoices, groupChoices } from './menus.ts'
@@ -18,18 +13,12 @@ import { useWindow, type WindowModel } from './window-model.ts'
 export function Sidebar() {
   const t = useT()
   const model = useWindow()
-  const { ed, assets, collection, rows, group, renaming, locked, viewing, set, show } = model
+  const { assets, collection, rows, group, renaming, locked, viewing } = model
   const [drop, setDrop] = useState<GroupDrop | null>(null)
   const groups = useMemo(() => groupsIn(rows), [rows])
   // entries are drawn again only when they show something else
   const latest = useRef(model)
   latest.current = model
-  const create = () => {
-    const made = createCollection(ed)
-    if (!made) return
-    show(made)
-    set({ renaming: { kind: 'collection', id: made } })
-  }
   const renamed = (kind: string) => (renaming?.kind === kind ? renaming.id : null)
   const entry = (path: string, label: string, count: number, depth: number) => (
     <GroupEntry
@@ -52,7 +41,13 @@ export function Sidebar() {
       <ScrollArea>
         <header>
           <h3>{t('Collections')}</h3>
-          {!viewing && <IconButton icon="24.plus.small" label={t('Create collection')} onClick={create} />}
+          {!viewing && (
+            <IconButton
+              icon="24.plus.small"
+              label={t('Create collection')}
+              onClick={() => addCollection(model)}
+            />
+          )}
         </header>
         {[...assets.collections, ...assets.library.collections].map((each) => (
           <CollectionEntry

@@ -216,7 +216,15 @@ function Row({ variable, selected, renaming, drop, onDrop, values, latest }: Row
         openRowMenu(event, variable, latest.current)
       }}
     >
-      <span role="gridcell" className="variables-name" data-variable-name={name}>
+      <span
+        role="gridcell"
+        className="variables-name"
+        data-variable-name={name}
+        onKeyDownCapture={(event) => {
+          // the value's field takes the keyboard by itself
+          if (renaming && event.key === 'Tab' && !event.shiftKey) event.preventDefault()
+        }}
+      >
         <VariableGlyph type={type} value={null} />
         <InlineEdit
           className="variables-entry-name"
@@ -228,7 +236,10 @@ function Row({ variable, selected, renaming, drop, onDrop, values, latest }: Row
             latest.current.set({ renaming: editing ? { kind: 'variable', id } : null })
           }
           editOnDoubleClick={!latest.current.locked}
-          onExit={(reason) => reason !== 'blur' && latest.current.focus()}
+          onExit={(reason) => {
+            if (reason === 'tab') enterValue(variable, latest.current)
+            else if (reason !== 'blur') latest.current.focus()
+          }}
         />
         {!renaming && !latest.current.locked && (
           <IconButton
@@ -245,6 +256,15 @@ function Row({ variable, selected, renaming, drop, onDrop, values, latest }: Row
       {values}
     </div>
   )
+}
+
+/** From a variable's name on to its first value. */
+function enterValue({ id, type }: EditorVariable, model: WindowModel) {
+  const mode = model.collection?.modes[0]?.id
+  if (mode === undefined) return
+  if (type !== 'BOOLEAN' && type !== 'EASING') return model.set({ editing: { variable: id, mode } })
+  const cell = `[data-variable-row="${id}"] [data-value-mode="${mode}"]`
+  document.querySelector<HTMLElement>(`${cell} :is(button, [role=switch], input)`)?.focus()
 }
 
 function openRowMenu(event: React.MouseEvent, variable: EditorVariable, model: WindowModel) {

@@ -43,7 +43,7 @@ const sameButtons = (a: Props, b: Props) =>
 
 /** Menu lines that a button of the row already offers. */
 const IN_ROW: Partial<Record<HeaderAction, readonly string[]>> = {
-  create: ['object.create-component', 'object.create-multiple-components'],
+  create: ['object.create-component'],
   mask: ['object.use-as-mask'],
   boolean: ['vector.union', 'vector.subtract', 'vector.intersect', 'vector.exclude', 'vector.flatten'],
   edit: ['edit-object'],
