@@ -60,20 +60,15 @@ const back = () => files.locator('.agents-bar button').first().click()
 test('where nothing is there, nothing is asked, and the settings say so quietly', async () => {
   design = await openChats(app, 'Poster')
   expect(programs.kept()).toEqual([])
-  await app.command('prefs.settings')
-  await until('the settings', async () => {
-    const frames = app.window.frames()
-    for (const frame of frames)
-      if (
-        (await frame
-          .locator('[data-settings-modal]')
-          .count()
-          .catch(() => 0)) > 0
-      ) {
-        files = frame
-        return true
-      }
-    return false
+  files = await until('the settings', async () => {
+    // a page that has just come may not listen yet
+    await app.command('prefs.settings')
+    await new Promise((done) => setTimeout(done, 300))
+    for (const frame of app.window.frames()) {
+      const dialogs = frame.locator('[data-settings-modal]')
+      if ((await dialogs.count().catch(() => 0)) > 0) return frame
+    }
+    return null
   })
   await openTab('ai')
   await files.locator('[data-ai-nobody]').waitFor()
@@ -323,4 +318,15 @@ test('nobody can read the server’s key or an agent’s token', async () => {
     execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }),
   ]
   for (const secret of [KEY, ...tokens]) expect(all.some((text) => text.includes(secret))).toBe(false)
+})
+
+test('a run ends with its page', async () => {
+  ollama.replies = [{ words: ['Wait'], silent: true }]
+  const left = ollama.left
+  const questions = () => ollama.requests.filter(({ body }) => body).length
+  const asked = questions()
+  run({ action: 'rename-layers', route: { providerId: 'ollama' } }).catch(() => {})
+  await until('the request', () => questions() > asked)
+  await design.page.evaluate(() => setTimeout(() => location.reload(), 50))
+  await until('the end of the request', () => ollama.left === left + 1)
 })
