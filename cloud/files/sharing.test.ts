@@ -88,6 +88,11 @@ it('a fresh copy takes over only once it is there; the old one keeps its own wor
   const fresh = bob.links.copyOf(key)!
   expect([fresh === old, bob.links.record(old)]).toEqual([false, null])
   expect([await bob.layers(fresh), await bob.layers(old)]).toEqual([['Card'], ['Card', 'Not sent']])
+  const nameOf = (copy: string) => bob.store.ws.files.get(copy)
+  expect(nameOf(fresh)).toMatchObject({ name: 'Plan' })
+  expect(nameOf(old)).toMatchObject({ name: 'Plan (your copy)', copyOf: { key, name: 'Plan' } })
+  await bob.copies.replace(fresh, 'read-only')
+  expect(nameOf(fresh)).toMatchObject({ name: 'Plan (your copy 2)' })
   const kinds = [old, fresh].map((copy) => bob.store.ws.files.get(copy)?.editorType)
   expect(kinds).toEqual(['buzz', 'buzz'])
 })

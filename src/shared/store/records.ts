@@ -79,6 +79,8 @@ export interface FileMeta {
   space?: FileSpace | null
   /** The link to the file's personal cloud draft. */
   cloud?: Record<string, unknown> | null
+  /** A shared file that this was a copy of, until its person couldn't edit there any more: with their work it is theirs. */
+  copyOf?: { key: string; name: string } | null
   /** Only on a branch's working file. */
   branch?: { mainFileKey: string; name?: string; status?: string; [field: string]: unknown } | null
   _clk: FieldStamps

@@ -139,7 +139,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
       },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
       // in an organisation's place that no longer has it, nobody would find it
-      async keep(fileKey, hasUnsent) {
+      async keep(fileKey, hasUnsent, { key, role }) {
+        if (role !== 'owner') await markCopy(fileKey, key)
         const isWanted = hasUnsent || personal.isOpen(fileKey)
         if (!isWanted || !ws.files.get(fileKey)?.space) return
         // as a draft of their account: whoever signs in next would get a file that is nobody's
@@ -152,6 +153,17 @@ export function cloudFor(place: Workplace, outside: Outside) {
     },
     { fetch: place.fetch, streams: place.streams, ...outside.client },
   )
+
+  /** Beside the shared file, its copy with somebody's own work says whose it is and where the other one is. */
+  const markCopy = (fileKey: string, key: string) =>
+    ws.queue.run(async () => {
+      const meta = ws.files.get(fileKey)
+      if (!meta || meta.copyOf) return
+      const taken = new Set([...ws.files.values()].map((file) => file.name))
+      let own = t('{name} (your copy)', { name: meta.name })
+      for (let n = 2; taken.has(own); n++) own = t('{name} (your copy {n})', { name: meta.name, n })
+      await ws.patchFile(fileKey, { name: own, copyOf: { key, name: meta.name } })
+    })
 
   const options = { sleep: outside.client?.sleep }
   const tracker = new UploadTracker(time)
@@ -235,6 +247,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
     opening: (fileKey, opening) => tellFile({ fileKey, state: links.state(fileKey), opening }),
     async replaced(fileKey, replacedBy, replacedWhy) {
       await drafts.replaced(fileKey, replacedBy)
+      const key = links.record(replacedBy)?.key
+      if (key) await markCopy(fileKey, key)
       tellFile({ fileKey, state: links.state(fileKey), replacedBy, replacedWhy })
     },
     time,

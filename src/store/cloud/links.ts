@@ -57,7 +57,7 @@ export interface CloudLinksHost {
   /** The copy needs more than a connection. An unshared one is a local file by now. */
   ended(fileKey: string, end: LinkEnd): void
   /** Puts a copy that no room has any more among the person's own files, if it has their work or is open. */
-  keep?(fileKey: string, hasUnsent: boolean): Promise<void>
+  keep?(fileKey: string, hasUnsent: boolean, record: LinkRecord): Promise<void>
   sessionEnded(reason: SessionEnd): void
   /** An organisation's rules refused a call, or a file's room. */
   refused?(refusal: Block & { fileKey: string | null }): void
@@ -317,10 +317,11 @@ export class CloudLinks {
 
   /** The file is gone, or closed to this person: what they made or have before them stays theirs. */
   async lose(fileKey: string): Promise<void> {
-    const isViewer = this.record(fileKey)?.role === 'viewer'
+    const record = this.record(fileKey)
+    const isViewer = record?.role === 'viewer'
     const hasUnsent = await this.hasUnsent(fileKey).catch(() => true)
     await this.unlink(fileKey)
-    if (hasUnsent || !isViewer) await this.host.keep?.(fileKey, hasUnsent)
+    if (record && (hasUnsent || !isViewer)) await this.host.keep?.(fileKey, hasUnsent, record)
   }
 
   #leaveRoom(fileKey: string): void {

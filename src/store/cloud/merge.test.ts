@@ -234,3 +234,25 @@ test.each([3, 4, 11])(
     expect(truth.get(guid)!.textData!.characters).toBe(first)
   },
 )
+
+test('what was drawn into a frame that a colleague deletes meanwhile stays where it was drawn', async () => {
+  const [outer, frame, drawn] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]
+  const at = (guid: GUID) => ({ guid, position: '!' })
+  const moved = (m02: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12: 10 })
+  const document: Message = {
+    nodeChanges: [
+      ...newDocumentMessage().nodeChanges!,
+      { guid: outer, phase: 'CREATED', parentIndex: at(FIRST_PAGE_GUID), transform: moved(700) },
+      { guid: frame, phase: 'CREATED', parentIndex: at(outer), transform: moved(26) },
+    ],
+  }
+  const waiting = new Waiting()
+  const merge = new Merge(waiting, () => {})
+  const created = { guid: drawn, phase: 'CREATED' as const, parentIndex: at(frame), transform: moved(27) }
+  waiting.add(9, [encodeMessage({ nodeChanges: [created] })])
+  const gone = { nodeChanges: [frame, outer].map((guid) => ({ guid, phase: 'REMOVED' as const })) }
+  const [correction] = await merge.take(encodeMessage(gone), async () => [document])
+  expect(decodeMessage(correction!.message).nodeChanges).toEqual([
+    { guid: drawn, parentIndex: at(FIRST_PAGE_GUID), transform: { ...moved(753), m12: 30 } },
+  ])
+})

@@ -14,6 +14,7 @@ import {
   withoutPending,
   withPendingOnRemade,
 } from '../../shared/document/index.ts'
+import { multiply } from '../../shared/geometry/matrix.ts'
 import {
   compareKeys,
   DOCUMENT_GUID,
@@ -21,6 +22,7 @@ import {
   encodeMessage,
   guidKey,
   INTERNAL_CANVAS_GUID,
+  type Matrix,
   type Message,
   type NodeChange,
   parseGuid,
@@ -160,11 +162,46 @@ export class Merge {
     if (tree) this.#noteGone(before, tree)
     applyStructure(local, { nodeChanges: corrections })
     corrections.push(...ontoPage(local, input))
+    await this.#keepInSight(corrections, mine, ancestry, readRoom)
     if (corrections.length > 0)
       this.log('info', `${corrections.length} layer(s) put back after a concurrent move or delete`)
     return {
       correction: corrections.length > 0 ? encodeMessage(messageOf(corrections)) : undefined,
       reasserts,
+    }
+  }
+
+  /** What was drawn into a frame that is gone stays where it was drawn: that frame's place goes into its own. */
+  async #keepInSight(
+    corrections: NodeChange[],
+    mine: readonly Message[],
+    ancestry: Structure,
+    readRoom: ReadRoom,
+  ) {
+    const lost = new Map<NodeChange, string[]>()
+    for (const correction of corrections) {
+      const key = guidKey(correction.guid!)
+      const placed = mine.flatMap(({ nodeChanges = [] }) =>
+        nodeChanges.filter(({ guid, parentIndex }) => parentIndex && guidKey(guid!) === key),
+      )
+      const parent = placed.at(-1)?.parentIndex
+      const around = parent
+        ? frames(ancestry, guidKey(parent.guid), guidKey(correction.parentIndex!.guid))
+        : []
+      if (around.length > 0) lost.set(correction, around)
+    }
+    if (lost.size === 0) return
+    const wanted = new Set([...lost].flatMap(([{ guid }, around]) => [guidKey(guid!), ...around]))
+    const transforms = new Map<string, Matrix>()
+    const waiting = this.waiting.parts().map(({ message }) => decodeMessage(message))
+    for (const { nodeChanges = [] } of [...((await readRoom(this.waiting.seqs())) ?? []), ...waiting])
+      for (const { guid, transform } of nodeChanges)
+        if (transform && wanted.has(guidKey(guid!))) transforms.set(guidKey(guid!), transform)
+    for (const [correction, around] of lost) {
+      const own = transforms.get(guidKey(correction.guid!))
+      const outer = around.flatMap((key) => transforms.get(key) ?? [])
+      if (own && outer.length > 0)
+        correction.transform = outer.reduce((at, frame) => multiply(frame, at), own)
     }
   }
 
@@ -189,6 +226,18 @@ export class Merge {
     this.#room = null
     this.#gone.clear()
   }
+}
+
+/** The frames from one up to another, which isn't part of them; none where that doesn't lie around it. */
+function frames(tree: Structure, from: string, to: string): string[] {
+  const found: string[] = []
+  for (let at = from; at !== to; ) {
+    const place = tree.get(at)
+    if (!place || found.includes(at)) return []
+    found.push(at)
+    at = guidKey(place.guid)
+  }
+  return found
 }
 
 const DOCUMENT = guidKey(DOCUMENT_GUID)

@@ -76,4 +76,7 @@ export const presence: Catalogue = {
   'Your request to edit wasn’t approved': 'Düzenleme isteğin onaylanmadı',
   'Audio conversations are turned off for this file': 'Bu dosyada sesli görüşmeler kapatıldı',
   Stop: 'Durdur',
+  'Your copy of “{name}”. Nobody else sees what you change here.':
+    '“{name}” dosyasının senin kopyan. Burada değiştirdiklerini başkası görmez.',
+  'Open shared file': 'Paylaşılan dosyayı aç',
 }

@@ -5,6 +5,7 @@ import { Bells } from './Bells.tsx'
 import { CursorChat } from './CursorChat.tsx'
 import { FileBlocked } from './FileBlocked.tsx'
 import { usePresence } from './hooks.ts'
+import { OwnCopy } from './OwnCopy.tsx'
 import { presenceOf } from './service.ts'
 import './presence.css'
 
@@ -18,9 +19,11 @@ export const Multiplayer = () => (
 
 function Notices() {
   const [{ shared, role, blocked, audio }] = usePresence()
+  const { fileKey } = useEditor().source
   return (
     <div className="people-notices">
       {shared && role === 'viewer' && <ViewerBanner />}
+      {!shared && fileKey && <OwnCopy fileKey={fileKey} />}
       <Bells />
       {audio.inCall && <AudioWidget />}
       {blocked && (
