@@ -397,7 +397,7 @@ test('files go to the disk and come back, also through a second start', async ()
       exported: await files.exportAssets(assets),
     }
   })
-  expect(saved).toEqual({ path: copy, missing: 0 })
+  expect(saved).toMatchObject({ path: copy, missing: 0 })
   expect(cancelled).toEqual({ cancelled: true })
   expect(exported).toEqual({ paths: ['a/icon.png', 'a/ICON1.png'].map((path) => join(app.userData, path)) })
   expect([...readFileSync(join(app.userData, 'a/ICON1.png'))]).toEqual([1])

@@ -1,7 +1,7 @@
 /** Pictures of the editor's canvas and of SVG in the browser, to lay them over each other. */
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Browser, Page } from 'playwright-core'
+import type { Browser, Frame, Page } from 'playwright-core'
 import { kit } from '../engine/look/kit.ts'
 import type { Picture } from './ink.ts'
 
@@ -23,7 +23,7 @@ export function pictureOf(name: string, png: Uint8Array): Picture {
 }
 
 /** A layer's box as the canvas shows it at 100 %, as PNG. */
-export async function canvasShot(page: Page, ref: string): Promise<Uint8Array> {
+export async function canvasShot(page: Page | Frame, ref: string): Promise<Uint8Array> {
   const address = await page.evaluate(async (layer) => {
     const { engine, canvas } = window.__quorixEditor!
     const box = engine.pageBox([layer])!

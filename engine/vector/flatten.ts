@@ -44,6 +44,7 @@ export const SHAPE_ONLY: Partial<NodeChange> = {
   starInnerScale: undefined,
   booleanOperation: undefined,
   textData: undefined,
+  textPathStart: undefined,
   resizeToFit: undefined,
   borderStrokeWeightsIndependent: undefined,
 }
@@ -132,7 +133,7 @@ const STROKE = [
 function commonStroke(nodes: readonly DocNode[]): boolean {
   const simple = (n: DocNode) =>
     (n.children.length === 0 || n.type === 'BOOLEAN_OPERATION') &&
-    n.type !== 'TEXT' &&
+    !isText(n.type) &&
     !sideWeights(n) &&
     !n.get('strokeBrush') &&
     !n.get('dynamicStrokeSettings')

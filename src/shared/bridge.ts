@@ -53,7 +53,7 @@ export interface TabAttach {
   startNodeId?: string
 }
 
-export type FlushReason = 'quit' | 'close' | 'hide' | 'discard' | 'reload'
+export type FlushReason = 'quit' | 'close' | 'hide' | 'discard' | 'reload' | 'copy'
 
 export interface CommonBridge {
   readonly role: 'editor' | 'home' | 'tabbar' | 'welcome'

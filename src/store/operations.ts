@@ -2,7 +2,7 @@ import { copyFile, readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NodeTable, newDocumentMessage, restoreDiff, withNewAssetIdentity } from '../shared/document/index.ts'
 import { t } from '../shared/i18n/index.ts'
-import { type LocalCopy, MAX_FIG_BYTES, tooLarge } from '../shared/interchange/index.ts'
+import { holdsOwnArtwork, type LocalCopy, MAX_FIG_BYTES, tooLarge } from '../shared/interchange/index.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../shared/schema/index.ts'
 import {
   type EditorType,
@@ -14,6 +14,7 @@ import {
   StoreError,
   type ThumbnailRecord,
 } from '../shared/store/index.ts'
+import { NOTHING_TURNED } from '../shared/store/turned.ts'
 import type { LocalBlobs } from './blobs.ts'
 import type { Clock } from './clock.ts'
 import type { CommentsService } from './comments/service.ts'
@@ -27,6 +28,7 @@ import type { Interchange } from './interchange.ts'
 import type { LocalLibraries } from './libraries/local.ts'
 import type { DiskShelf } from './libraries/shelf.ts'
 import type { Log } from './log.ts'
+import { PlainDocuments } from './plain-documents.ts'
 import { pngSize } from './png.ts'
 import type { Owner } from './server.ts'
 import { refuseOrgPlace } from './unavailable.ts'
@@ -68,6 +70,7 @@ export class FileOperationsOnDisk implements FileOperations {
   /** What else needs blobs: previews, libraries of organisations. */
   readonly otherRefs: (() => Promise<Iterable<string>>)[] = []
   #sweep: unknown = null
+  readonly #plain = new PlainDocuments()
 
   constructor(private readonly parts: OperationParts) {}
 
@@ -99,6 +102,11 @@ export class FileOperationsOnDisk implements FileOperations {
         return this.importFigBytes(bytes, name, folderId ?? null)
       },
       exportLocalCopy: (fileKey, path, options) => this.exportLocalCopy(fileKey, path, options),
+      needsPlainDocument: async (fileKey) => {
+        const head = await documents.snapshots.compactedHead(known(fileKey))
+        return holdsOwnArtwork(currentMessage(await readSnapshotFile(head.path)))
+      },
+      givePlainDocument: async (fileKey, plain) => this.#plain.give(known(fileKey), plain),
       details: (fileKey) => this.fileDetails(fileKey),
       missingImages: async (fileKey) => {
         const here = await blobs.has(await extras.blobRefs(known(fileKey)))
@@ -303,21 +311,24 @@ export class FileOperationsOnDisk implements FileOperations {
   async exportLocalCopy(
     fileKey: string,
     path: string,
-    options?: { partial?: boolean },
+    options?: { partial?: boolean; awaits?: boolean },
   ): Promise<LocalCopyOutcome> {
     this.parts.refuseWhenClosed()
     if (typeof path !== 'string' || !path) throw invalid('exportLocalCopy needs a path')
+    if (options?.awaits) await this.#plain.arrival(fileKey)
+    const turned = this.#plain.of(fileKey)?.turned ?? NOTHING_TURNED
     const { bytes, images, missing } = await this.#localCopy(fileKey, options?.partial === true)
     // beside the target: the temporary folder may be on another volume
     await atomicWrite(join(path, '..'), path, bytes)
-    return { bytes: bytes.length, images, missing }
+    return { bytes: bytes.length, images, missing, turned }
   }
 
   async #localCopy(fileKey: string, partial: boolean): Promise<LocalCopy> {
     const { documents, ws, dirs, blobs, clock, interchange } = this.parts
     const head = await documents.snapshots.compactedHead(fileKey)
+    const plain = this.#plain.of(fileKey)?.document
     return interchange.writeLocalCopy({
-      message: currentMessageBytes(await readSnapshotFile(head.path)),
+      message: plain ?? currentMessageBytes(await readSnapshotFile(head.path)),
       meta: ws.getMeta(fileKey),
       thumbnail: await readFile(join(dirs.files, fileKey, 'thumbnail.png')).catch(() => null),
       blobRefs: head.blobRefs,

@@ -7,6 +7,7 @@ import { planExportPaths, splitExt } from '../../shared/export/paths.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { loadExportAllowed } from '../../shared/store/export-access.ts'
 import { failureText } from '../../shared/store/index.ts'
+import type { Turned } from '../../shared/store/turned.ts'
 import type { Questions } from '../ask.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
 import type { AppWindow, View } from '../platform/types.ts'
@@ -23,6 +24,8 @@ export interface TransferNeeds {
 
 const FIG = () => [{ name: t('Vuzir files'), extensions: ['fig'] }]
 const MOST_IMPORTS = 200
+/** What an editor may take to get a document ready for other programs. */
+const COPY_MS = 60_000
 
 const messageOf = (error: unknown) => failureText(error) ?? String(error)
 
@@ -94,27 +97,42 @@ export async function saveLocalCopy(
   tabs: TabManager,
   fileKey: string,
   { partial = false } = {},
-): Promise<{ path: string; missing: number } | { cancelled: true }> {
+): Promise<{ path: string; missing: number; turned: Turned } | { cancelled: true }> {
   const { ctl } = tabs
   const open = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === fileKey)
   const view = open && tabs.runtime.get(open.id)?.view
-  // the copy shall hold the last changes
-  if (view) await askFlush(view, 'hide')
+  const { client } = needs.store
+  // the copy shall hold the last changes, and what only an editor can turn into what other programs know
+  if (view) await askFlush(view, 'copy', COPY_MS)
+  let unseen: View | null = null
   try {
-    const { client } = needs.store
     if (!(await loadExportAllowed(client, fileKey))) {
       throw new Error(t('The owner of this file doesn’t allow viewers to copy or export it.'))
     }
     const name = safeName((await client.workspace.getFile(fileKey)).name)
     const fileName = `${partial ? partialCopyName(name) : name}.fig`
     const asks = { title: t('Save local copy'), name: fileName, filters: FIG() }
-    const saved = await needs.files.save(ctl.win, asks, (path) =>
-      client.files.exportLocalCopy(fileKey, path, partial ? { partial: true } : {}),
-    )
-    return saved ? { path: saved.path, missing: saved.value.missing } : { cancelled: true }
+    const saved = await needs.files.save(ctl.win, asks, async (path) => {
+      if (!view && (await client.files.needsPlainDocument(fileKey)))
+        unseen = tabs.needs.views.create(
+          'editor',
+          ctl,
+          null,
+          `editor&file=${encodeURIComponent(fileKey)}&localCopy`,
+          fileKey,
+        )
+      const options = { ...(partial && { partial }), ...(unseen && { awaits: true }) }
+      return client.files.exportLocalCopy(fileKey, path, options)
+    })
+    if (!saved) return { cancelled: true }
+    const { missing, turned } = saved.value
+    return { path: saved.path, missing, turned }
   } catch (error) {
     void needs.questions.tellFileError(ctl.win, t('The local copy couldn’t be saved.'), messageOf(error))
     throw error
+  } finally {
+    ;(unseen as View | null)?.destroy()
+    client.files.givePlainDocument(fileKey, null).catch(() => {})
   }
 }
 

@@ -1,25 +1,37 @@
 import { t, tp } from '../../shared/i18n/index.ts'
+import { NOTHING_TURNED, type Turned } from '../../shared/store/turned.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { downloadBytes, figFileName } from '../boot/download.ts'
 import { showToast } from '../design/index.ts'
 
 /** Saves a file as a `.fig` download: for pages that have no dialog of the application to choose a place. */
-export async function downloadFig(fileKey: string): Promise<void> {
+export async function downloadFig(fileKey: string, turned = NOTHING_TURNED): Promise<void> {
   const { files, workspace } = getStoreClient()
   const missing = await files.missingImages(fileKey)
   const [bytes, { name }] = await Promise.all([files.exportFigBytes(fileKey), workspace.getFile(fileKey)])
   downloadBytes(bytes, figFileName(name))
-  if (missing > 0) showToast({ message: savedCopyText(missing) })
+  if (missing > 0 || turned !== NOTHING_TURNED) showToast({ message: savedCopyText(missing, turned) })
 }
 
 /** What the user reads once a copy is written; one that lacks images must not pass for a whole one. */
-export function savedCopyText(missing: number): string {
+export function savedCopyText(missing: number, { brushes, paths, grids }: Turned = NOTHING_TURNED): string {
+  const sentences = [
+    missing > 0 &&
+      tp(
+        missing,
+        "An image couldn't be loaded and is missing.",
+        "{n} images couldn't be loaded and are missing.",
+      ),
+    brushes > 0 &&
+      tp(brushes, 'A brush stroke is an outline in it.', '{n} brush strokes are outlines in it.'),
+    paths > 0 && tp(paths, 'A text on a path is an outline in it.', '{n} texts on paths are outlines in it.'),
+    grids > 0 &&
+      tp(
+        grids,
+        'A grid with sized columns or rows is a plain frame in it.',
+        '{n} grids with sized columns or rows are plain frames in it.',
+      ),
+  ].filter((sentence) => sentence !== false)
   const saved = t('Saved a local copy')
-  if (!missing) return saved
-  const lost = tp(
-    missing,
-    "An image couldn't be loaded and is missing.",
-    "{n} images couldn't be loaded and are missing.",
-  )
-  return `${saved}. ${lost}`
+  return sentences.length > 0 ? `${saved}. ${sentences.join(' ')}` : saved
 }

@@ -3,7 +3,7 @@ import type { MouseEvent } from 'react'
 import { t } from '../../shared/i18n/index.ts'
 import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import { desktopAs } from '../files/desktop.ts'
-import { downloadFig } from '../files/download.ts'
+import { downloadFig, savedCopyText } from '../files/download.ts'
 import { openFileTab } from '../files/open.ts'
 import type { Browser } from './browser.ts'
 import { doImport } from './imports.ts'
@@ -303,7 +303,8 @@ async function saveLocalCopy(browser: Browser, fileKey: string): Promise<void> {
     return showError(error)
   }
   // the application tells a failure in a box of its own
-  await desktop.files.saveLocalCopy({ fileKey }).catch(() => {})
+  const answer = await desktop.files.saveLocalCopy({ fileKey }).catch(() => null)
+  if (answer && 'path' in answer) tell({ message: savedCopyText(answer.missing, answer.turned) })
 }
 
 /** Which commands of the menu bar can do something with this selection. */

@@ -1,3 +1,4 @@
+import type { Turned } from '../store/turned.ts'
 import { anything, as, bytes, flag, list, optional, text, valuesByName } from './args.ts'
 import { group, type } from './group.ts'
 
@@ -26,7 +27,7 @@ export const fileCalls = group('files', ['editor', 'home'], {
       /** Also without the images that can't be had. */
       partial: optional(flag()),
     },
-    answers: type<{ path: string /** images left out */; missing: number } | Cancelled>(),
+    answers: type<{ path: string /** images left out */; missing: number; turned: Turned } | Cancelled>(),
   },
   exportPreview: {
     takes: { fileKey: text(), snapshot: bytes(), options: as<PreviewParts>(valuesByName(anything())) },

@@ -1,4 +1,5 @@
 export * from './fig-file.ts'
 export * from './import.ts'
 export * from './local-copy.ts'
+export { holdsOwnArtwork } from './own-artwork.ts'
 export { tooLarge } from './unpack.ts'

@@ -52,6 +52,8 @@ export const FAMILIES = {
     importLocalCopy: ONCE,
     importFigBytes: ONCE,
     exportLocalCopy: ONCE,
+    needsPlainDocument: AGAIN,
+    givePlainDocument: AGAIN,
     details: ONCE,
     missingImages: ONCE,
     exportFigBytes: ONCE,

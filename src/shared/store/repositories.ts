@@ -34,6 +34,7 @@ import type {
   WorkspacePrefs,
   WorkspaceRecord,
 } from './records.ts'
+import type { PlainDocument, Turned } from './turned.ts'
 
 export interface OrgPlace {
   orgId: string
@@ -75,7 +76,16 @@ export interface FilesRepository {
     folderId?: string | null,
     org?: OrgPlace | null,
   ): Promise<FileMeta>
-  exportLocalCopy(fileKey: string, path: string, options?: { partial?: boolean }): Promise<LocalCopyOutcome>
+  exportLocalCopy(
+    fileKey: string,
+    path: string,
+    /** `awaits`: an editor is on its way that gives the document for it. */
+    options?: { partial?: boolean; awaits?: boolean },
+  ): Promise<LocalCopyOutcome>
+  /** Whether a local copy would lose artwork that only an editor can turn into something else. */
+  needsPlainDocument(fileKey: string): Promise<boolean>
+  /** An editor gives the document that the next local copy is written from; null lets go of it. */
+  givePlainDocument(fileKey: string, plain: PlainDocument | null): Promise<void>
   details(fileKey: string): Promise<FileDetails>
   /** How many images the file uses that aren't on this computer yet. */
   missingImages(fileKey: string): Promise<number>
@@ -89,6 +99,7 @@ export interface LocalCopyOutcome {
   images: number
   /** images that couldn't be had and are left out */
   missing: number
+  turned: Turned
 }
 
 export interface ItemSelection {

@@ -41,6 +41,9 @@ export function pageFilesRepository(store: MemoryStore, owner: Owner): FilesRepo
     restoreDiff: (fileKey, id) => documents.restoreDiff(fileKey, id),
     importLocalCopy: nowhere,
     exportLocalCopy: nowhere,
+    // only the page that has the file open writes copies of it, and it knows
+    needsPlainDocument: async () => false,
+    givePlainDocument: async (fileKey, plain) => store.plain.give(ws.getMeta(fileKey).fileKey, plain),
     importFigBytes: async (bytes, name, folderId, org) => {
       refuseOrgPlace(org)
       return store.importFigBytes(bytes, name, folderId ?? null)

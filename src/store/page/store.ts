@@ -20,6 +20,7 @@ import { LocalLibraries } from '../libraries/local.ts'
 import { localLibraries } from '../libraries/router.ts'
 import { consoleLog, type Log } from '../log.ts'
 import type { NewFiles } from '../operations.ts'
+import { PlainDocuments } from '../plain-documents.ts'
 import { checkThumbnail, pngSize } from '../png.ts'
 import type { StoreExtension } from '../root.ts'
 import type { ChangesAfter, Owner, ServedStore } from '../server.ts'
@@ -359,11 +360,13 @@ export class MemoryStore implements ServedStore {
     return meta
   }
 
+  readonly plain = new PlainDocuments()
+
   async exportFigBytes(fileKey: string): Promise<Uint8Array> {
     const { message, record } = await this.documents.headSnapshot(fileKey)
     const thumbnail = this.thumbnail(fileKey)
     const copy = await this.interchange.writeLocalCopy({
-      message,
+      message: this.plain.of(fileKey)?.document ?? message,
       meta: this.ws.getMeta(fileKey),
       thumbnail: thumbnail?.mime === 'image/png' ? thumbnail.bytes : null,
       blobRefs: record.blobRefs,

@@ -29,6 +29,14 @@ export const commands: Catalogue = {
   'Duplicated as “{name}”': '“{name}” adıyla çoğaltıldı',
   'Couldn’t duplicate the file: {error}': 'Dosya çoğaltılamadı: {error}',
   'Saved a local copy': 'Yerel kopya kaydedildi',
+  'A brush stroke is an outline in it.': 'İçindeki bir fırça darbesi ana hat oldu.',
+  '{n} brush strokes are outlines in it.': 'İçindeki {n} fırça darbesi ana hat oldu.',
+  'A text on a path is an outline in it.': 'İçindeki yol üzerindeki bir metin ana hat oldu.',
+  '{n} texts on paths are outlines in it.': 'İçindeki yol üzerindeki {n} metin ana hat oldu.',
+  'A grid with sized columns or rows is a plain frame in it.':
+    'İçindeki, sütun veya satırları boyutlu bir ızgara düz çerçeve oldu.',
+  '{n} grids with sized columns or rows are plain frames in it.':
+    'İçindeki, sütun veya satırları boyutlu {n} ızgara düz çerçeve oldu.',
   'Couldn’t save a local copy: {error}': 'Yerel kopya kaydedilemedi: {error}',
   "Can't download images while offline": 'Çevrimdışıyken görseller indirilemiyor',
   'Downloading images…': 'Görseller indiriliyor…',

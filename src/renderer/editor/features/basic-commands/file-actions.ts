@@ -39,14 +39,17 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
   const files = editorBridge()?.files
   try {
     await ed.flush()
-    if (!files) return await downloadFig(fileOps.fileKey)
+    if (!files) {
+      const { giveForCopy } = await import('../../export/plain-document.ts')
+      return await downloadFig(fileOps.fileKey, await giveForCopy(ed))
+    }
     const outcome = await waitForImages(ed, fileOps.fileKey)
     if (outcome === 'cancel') return
     // the application itself says why a copy couldn't be written
     const answer = await files
       .saveLocalCopy({ fileKey: fileOps.fileKey, partial: outcome === 'partial' })
       .catch(() => null)
-    if (answer && 'path' in answer) showToast({ message: savedCopyText(answer.missing) })
+    if (answer && 'path' in answer) showToast({ message: savedCopyText(answer.missing, answer.turned) })
   } catch (error) {
     tell('Couldn’t save a local copy: {error}', error)
   }

@@ -3,21 +3,30 @@ import { land } from '../../links/follow.ts'
 import { editorBridge } from '../../route/adoption.ts'
 import { attachMenuBar } from './menu.ts'
 
+/** Few files hold what it is about. */
+const giveCopy = async (ed: EditorController): Promise<void> => {
+  const { giveForCopy } = await import('../../export/plain-document.ts')
+  await giveForCopy(ed)
+}
+
 /** Joins an open file to its tab of the desktop application; nothing happens in a plain browser. */
 export function attachDesktop(ed: EditorController): (() => void) | undefined {
   const bridge = editorBridge()
   if (!bridge) return undefined
+  // opened unseen, for nothing else
+  if (new URLSearchParams(location.search).has('localCopy')) void giveCopy(ed)
   let title = ed.ui.get().fileName
   bridge.tab.report({ title, status: 'ready' })
   const offs = [
     // a failure keeps the tab open and reaches the user in the application's own words
     bridge.tab.onFlush((reason) => {
-      const staysOpen = reason === 'hide'
+      const staysOpen = reason === 'hide' || reason === 'copy'
       if (reason === 'discard' && [...ed.atWork].some((works) => works()))
         throw new Error('Something is still at work in the file')
       // what was typed into a field counts, though nobody pressed Enter
       if (!staysOpen && document.activeElement instanceof HTMLElement) document.activeElement.blur()
-      return ed.flush({ staysOpen })
+      const flushed = ed.flush({ staysOpen })
+      return reason === 'copy' ? flushed.then(() => giveCopy(ed)) : flushed
     }),
     ed.ui.subscribe(() => {
       const { fileName } = ed.ui.get()

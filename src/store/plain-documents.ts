@@ -1,0 +1,41 @@
+import { StoreError } from '../shared/store/index.ts'
+import type { PlainDocument } from '../shared/store/turned.ts'
+
+/** An editor that opens a large file for it, in ms. */
+const LONGEST = 60_000
+
+/** The documents that editors made for local copies: the store itself can't draw. */
+export class PlainDocuments {
+  readonly #given = new Map<string, PlainDocument>()
+  readonly #waiting = new Map<string, (() => void)[]>()
+
+  constructor(private readonly longest = LONGEST) {}
+
+  of(fileKey: string): PlainDocument | undefined {
+    return this.#given.get(fileKey)
+  }
+
+  give(fileKey: string, plain: PlainDocument | null): void {
+    if (!plain) return void this.#given.delete(fileKey)
+    if (plain.document !== null && !(plain.document instanceof Uint8Array))
+      throw new StoreError('invalid', 'givePlainDocument needs bytes')
+    this.#given.set(fileKey, plain)
+    for (const go of this.#waiting.get(fileKey) ?? []) go()
+  }
+
+  /** Comes to an end in any case: a copy that lacks a stroke is better than none. */
+  async arrival(fileKey: string): Promise<void> {
+    if (this.#given.has(fileKey)) return
+    await new Promise<void>((done) => {
+      const go = () => {
+        clearTimeout(timer)
+        const others = this.#waiting.get(fileKey)?.filter((each) => each !== go) ?? []
+        if (others.length > 0) this.#waiting.set(fileKey, others)
+        else this.#waiting.delete(fileKey)
+        done()
+      }
+      const timer = setTimeout(go, this.longest)
+      this.#waiting.set(fileKey, [...(this.#waiting.get(fileKey) ?? []), go])
+    })
+  }
+}
