@@ -187,7 +187,7 @@ export function judge(service: Service, person: Person, row: JudgedRow, pass?: s
 export const makePass = (service: Service, person: Person, file: FileRow): string =>
   service.vault.sign('pass', [person.id, file.family, file.pass_version], service.now() + LIFETIMES.pass)
 
-function passFits(service: Service, person: Person, file: FileRow, pass?: string): boolean {
+export function passFits(service: Service, person: Person, file: FileRow, pass?: string): boolean {
   const data = pass && service.vault.check<unknown[]>('pass', pass, service.now())
   return Boolean(data) && JSON.stringify(data) === JSON.stringify([person.id, file.family, file.pass_version])
 }

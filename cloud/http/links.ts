@@ -1,8 +1,9 @@
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import { isGenerated, linkFault } from '../../src/shared/cloud/link-rules.ts'
-import { type FileRow, makePass } from '../access/access.ts'
+import { type FileRow, makePass, passFits } from '../access/access.ts'
 import { boundsOf } from '../access/bounds.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
+import { callerOf } from '../accounts/sessions.ts'
 import { countTry, forgetTries } from '../counting.ts'
 import { addEvent, noteVisit } from '../files/activity.ts'
 import { fileInfo } from '../files/records.ts'
@@ -16,6 +17,12 @@ export const registerLinks: Group = (serve, service) => {
     const person = { id: caller.user.id, guest: caller.guest }
     if (file.link_password === null) return { pass: makePass(service, person, file) }
     const scope = `file:${file.key}`
+    if ('guestToken' in body) {
+      const guest = await callerOf(service, body.guestToken, ip)
+      if (!guest.guest || !passFits(service, { id: guest.user.id, guest: true }, file, body.guestPass))
+        throw new Refusal('password_wrong', 'Incorrect password')
+      return { pass: makePass(service, person, file) }
+    }
     const { each, all, window } = TRIES.filePassword
     await countTry(service, `${scope} from ${ip}`, 'file-password', each, window)
     await countTry(service, scope, 'file-password', all, window)

@@ -50,6 +50,25 @@ it('opens a protected link by its password: for who knew it, until the next one'
   expect(await roleOf('stranger', key, pass)).toBe('locked')
 })
 
+it('asks nobody again who gave the password as a guest and then logged in', async () => {
+  const key = await cloud.addFile({ link_access: 'viewer' })
+  await cloud.call('owner', 'PATCH /files/:key/link', { params: { key }, body: { linkPassword: 'right' } })
+  const { pass: guestPass } = await unlock('guest', key, 'right')
+  const goOn = async (guestToken: string, pass = guestPass) =>
+    (
+      await cloud.call('stranger', 'POST /files/:key/unlock', {
+        params: { key },
+        body: { guestToken, guestPass: pass },
+      })
+    ).json
+  expect(await roleOf('stranger', key, guestPass)).toBe('locked')
+  const { pass } = await goOn(cloud.people.guest.token)
+  expect(await roleOf('stranger', key, pass)).toBe('viewer')
+  // neither a pass without its guest nor anybody else's
+  expect((await goOn(cloud.people.stranger.token)).code).toBe('password_wrong')
+  expect((await goOn(cloud.people.guest.token, pass)).code).toBe('password_wrong')
+})
+
 it('lets nobody guess a link’s password', async () => {
   const key = await cloud.addFile({ link_access: 'viewer' })
   await cloud.call('owner', 'PATCH /files/:key/link', { params: { key }, body: { linkPassword: 'right' } })

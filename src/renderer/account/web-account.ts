@@ -13,6 +13,7 @@ import {
 } from '../../shared/account/sign-in.ts'
 import type { AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
 import { t } from '../../shared/i18n/index.ts'
+import { leaveForLogIn } from './over-log-in.ts'
 import {
   currentWebSession,
   dropWebSession,
@@ -54,6 +55,7 @@ async function signIn({ tenant, method }: SignInOptions = {}): Promise<SignInRes
   sessionStorage.setItem(PENDING_KEY, JSON.stringify({ state, verifier }))
   const back = { return: without([...WAY_BACK, 'sso']).href }
   const who = tenant === undefined ? { method: method === 'sso' ? method : 'google' } : { tenant }
+  leaveForLogIn()
   location.assign(loginAddress(webServer(), back, proof, who as SignInOptions))
   return new Promise(() => {})
 }

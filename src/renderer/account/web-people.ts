@@ -1,6 +1,7 @@
 import { flushWebStore, keepFilesOf, type PagePeople } from '../../store/page/index.ts'
+import { keepOverLogIn, takeAfterLogIn } from './over-log-in.ts'
 import { completeWebSignIn, connectWebSession } from './web-account.ts'
-import { currentWebSession, ensureWebGuest, onWebSession } from './web-session.ts'
+import { currentWebSession, ensureWebGuest, onWebSession, webGuest } from './web-session.ts'
 
 const personNow = () => currentWebSession()?.user.id ?? null
 let person: string | null = null
@@ -26,6 +27,10 @@ const people: PagePeople = {
     return person
   },
   connect(store, fileKey) {
+    const guest = webGuest()
+    const passes = takeAfterLogIn<Record<string, string>>('passes')
+    if (guest && passes) store.goOnFromGuest({ token: guest.token, passes })
+    keepOverLogIn('passes', () => (currentWebSession() ? null : store.passes()))
     connectWebSession(store, fileKey)
     onWebSession(() => void leave())
   },

@@ -88,7 +88,11 @@ export const fileRoutes = {
   'POST /files/:key/unlock': {
     who: 'viewer',
     withoutPass: true,
-    body: Type.Object({ password: Text(200) }),
+    // whoever gave the password as a guest and then logged in shows what that guest got for it
+    body: Type.Union([
+      Type.Object({ password: Text(200) }),
+      Type.Object({ guestToken: Text(500), guestPass: Text(2000) }),
+    ]),
     answer: Type.Object({ pass: Type.String() }),
   },
   /** `viewersCanCopy` is for who manages the file. */

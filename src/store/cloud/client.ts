@@ -69,6 +69,8 @@ export class CloudClient {
   #session: CloudSession | null = null
   /** What opens files whose links have a password, by room key. Kept nowhere else: after a restart they're asked for. */
   readonly passes = new Map<string, string>()
+  /** What the guest had who logged in since: it is changed for passes of the account's own. */
+  guest: { token: string; passes: Readonly<Record<string, string>> } | null = null
 
   constructor(private readonly parts: CloudClientParts) {}
 

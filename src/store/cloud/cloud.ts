@@ -388,6 +388,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
         new Promise<void>((done) => void time.after(NUMBERS_PATIENCE, done)),
       ])
     },
+    /** What links' passwords gave the person of this page, and what they gave the guest who logged in since. */
+    passes: () => Object.fromEntries(links.client.passes),
+    goOnFromGuest(guest: NonNullable<typeof links.client.guest>) {
+      links.client.guest = guest
+    },
     tellOfClosed,
     opened(fileKey: string) {
       open.add(fileKey)

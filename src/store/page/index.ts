@@ -8,12 +8,20 @@ export type { DevStore } from './dev-store.ts'
 export { inflateRaw } from './inflate.ts'
 export { whenFree } from './locks.ts'
 
+/** What a page's people have of its store. */
+export interface PeopledStore {
+  setSession(session: unknown): Promise<unknown>
+  /** What opens files whose links have a password, by room key. */
+  passes(): Record<string, string>
+  goOnFromGuest(guest: { token: string; passes: Record<string, string> }): void
+}
+
 /** The people of a page that signs them in by itself. */
 export interface PagePeople {
   /** Who is signed in, once a sign-in that came back to this page is through; null for nobody. */
   person(): Promise<string | null>
   /** Hands the store its session, now and after each change. `fileKey`: the file that the page shows. */
-  connect(store: { setSession(session: unknown): Promise<unknown> }, fileKey?: string): void
+  connect(store: PeopledStore, fileKey?: string): void
 }
 
 let people: PagePeople | null = null

@@ -38,12 +38,23 @@ export class Access {
       info = await this.#info(key).catch(() => info)
       if (info.needsPassword) passes.delete(key)
     }
+    if (info.needsPassword && !password && (await this.#goesOnFromGuest(key))) info = await this.#info(key)
     if (info.needsPassword) {
       await this.unlock(key, password)
       // the name stays unsaid before
       info = await this.#info(key)
     }
     return info
+  }
+
+  async #goesOnFromGuest(key: string): Promise<boolean> {
+    const { client } = this.links
+    const guestPass = client.guest?.passes[key]
+    if (!guestPass) return false
+    const body = { guestToken: client.guest!.token, guestPass }
+    const answer = await client.call('POST /files/:key/unlock', { params: { key }, body }).catch(() => null)
+    if (answer) client.passes.set(key, answer.pass)
+    return answer !== null
   }
 
   async unlock(key: string, password: string | undefined): Promise<void> {

@@ -23,6 +23,7 @@ import {
 } from './composing.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
 import { caretText, fillField, insertItem, insertText, mentionChip } from './field.ts'
+import { LogInToComment, useNeedsLogIn } from './LogInToComment.tsx'
 import { attachmentHost } from './media.ts'
 import { readSegments } from './segments.ts'
 import { segmentsOf, type Written } from './view.ts'
@@ -78,6 +79,8 @@ export function Composer({
   const found = query === null ? [] : matchPeople(query, people)
   const isOver = commentLength(text) > MAX_COMMENT_LENGTH
   const isEmpty = !text.trim() && files.length === 0
+  const needsLogIn = useNeedsLogIn()
+  const isHeld = isEmpty || isBusy || isOver || isAdding || needsLogIn
   const images = takesFiles ? ed.source.images : null
 
   useLayoutEffect(() => {
@@ -173,7 +176,7 @@ export function Composer({
     if (field.current) onChange?.(now(all))
   }
   const submit = async () => {
-    if (!field.current || isEmpty || isBusy || isOver || isAdding) return
+    if (!field.current || isHeld) return
     setBusy(true)
     const sent = now()
     // at once: whoever writes on begins the next one
@@ -224,6 +227,7 @@ export function Composer({
     <div className="comment-composer" data-empty={isEmpty ? '' : undefined}>
       {lead}
       <div className="comment-box">
+        {needsLogIn && <LogInToComment />}
         <div
           ref={field}
           className={cx('comment-field', isOver && 'is-over')}
@@ -319,7 +323,7 @@ export function Composer({
             type="button"
             className="comment-send"
             aria-label={t('Send')}
-            disabled={isEmpty || isBusy || isOver || isAdding}
+            disabled={isHeld}
             onClick={() => void submit()}
           >
             <SendArrow />

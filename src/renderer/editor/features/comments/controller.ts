@@ -66,6 +66,13 @@ const joined = (first: Written, second: Written): Written => ({
 
 const isEmpty = ({ message, attachments }: Written) => !message.trim() && !attachments?.length
 
+export interface Unsent {
+  drafts: NonNullable<CommentsView['draft']>[]
+  answers: [id: string, written: Written][]
+  /** The thread that was open. */
+  open: string | null
+}
+
 /** The comments of an open file. Whatever is written shows at once, and is taken back when the store refuses it. */
 export class CommentsController {
   readonly #view = new Store<CommentsView>({
@@ -208,6 +215,22 @@ export class CommentsController {
   /** The field of the new comment tells what stands in it. */
   readonly noteTyped = (written: Written): void => {
     this.#typed = written
+  }
+
+  /** All that is written and not sent, for a page that is left and comes back. Null for nothing. */
+  unsent(): Unsent | null {
+    const { draft, open } = this.get()
+    const written = this.#typed ?? draft?.written
+    const begun = draft && written && !isEmpty(written) ? [{ anchor: draft.anchor, written }] : []
+    const [drafts, answers] = [[...begun, ...this.#waiting], [...this.#answers]]
+    return drafts.length || answers.length ? { drafts, answers, open } : null
+  }
+
+  takeBack({ drafts, answers, open }: Unsent): void {
+    this.#waiting.push(...drafts)
+    for (const [id, written] of answers) this.#answers.set(id, written)
+    if (open) this.openThread(open)
+    else this.closeDraft()
   }
 
   /** A comment at that point of the canvas. One that is being written moves there with its text. */

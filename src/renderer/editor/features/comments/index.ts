@@ -1,6 +1,8 @@
+import { keepOverLogIn, takeAfterLogIn } from '../../../account/over-log-in.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
 import { CommentsPanel } from './CommentsPanel.tsx'
+import type { Unsent } from './controller.ts'
 import { CommentPins } from './Pins.tsx'
 import { commentsOf } from './service.ts'
 
@@ -20,6 +22,18 @@ function attachComments(ed: EditorController): (() => void) | undefined {
   const comments = commentsOf(ed)
   if (!comments) return
   void comments.start()
+  // whoever logs in to send what they wrote finds it again
+  const file = new URLSearchParams(location.search).get('file')
+  const endKeeping = keepOverLogIn('comments', () => ({ file, unsent: comments.unsent() }))
+  const kept = takeAfterLogIn<{ file: string | null; unsent: Unsent | null }>('comments')
+  if (kept?.unsent && kept.file === file) {
+    const { unsent } = kept
+    void comments.start().then(() => {
+      if (ed.engine.destroyed) return
+      ed.setTool('COMMENT')
+      comments.takeBack(unsent)
+    })
+  }
   const end = new AbortController()
   const followTool = () => {
     const commenting = ed.store.tool === 'COMMENT'
@@ -52,6 +66,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
   )
   return () => {
     off()
+    endKeeping()
     end.abort()
   }
 }
