@@ -85,6 +85,7 @@ export class Agents {
     this.providers = new Providers({
       ...{ folder: this.folder, work: this.work, settings: this.settings, keys: this.keys },
       openPage: (url) => platform.system.openExternal(url),
+      found: (list) => tell(platform.views(), agentCalls, 'onProviders', list),
     })
     this.connectors = new ConnectorHub({
       ...{ file: join(this.folder, 'connectors.json'), keys: this.keys, work: this.work },

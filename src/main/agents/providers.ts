@@ -30,6 +30,8 @@ export interface ProvidersNeeds extends ProgramPlaces {
   settings: PrivateFile
   keys: SealedKeys
   openPage(url: string): void
+  /** Told of those that have answered while the others are still asked. */
+  found(list: ProviderInfo[]): void
 }
 
 /** Who can answer: agents' programs and model servers, found, tried, signed in and installed. */
@@ -71,6 +73,7 @@ export class Providers {
     return detectProviders(custom, (id) => keys.get(id), {
       authOf: (spec, path) => this.accounts.cliAuthStatus(spec, path),
       modelsOf: ({ id }) => this.accounts.models.get(id),
+      found: this.#needs.found,
     })
   }
 

@@ -76,6 +76,8 @@ export const agentCalls = group('agents', ['editor', 'home'], {
 
   // who can answer
   providers: { takes: { fresh: optional(flag()) }, answers: type<ProviderInfo[]>() },
+  /** Those that have answered already, while the others are still asked. */
+  onProviders: { tells: type<ProviderInfo[]>() },
   test: { takes: provider, answers: type<ProviderTest>() },
   addServer: {
     takes: { label: text(), baseUrl: text(), apiKey: optional(text()) },

@@ -11,6 +11,8 @@ export interface DetectOptions {
   authOf?(spec: CliSpec, path: string): Promise<AuthState>
   modelsOf?(spec: CliSpec): { models: string[]; labels: Record<string, string> } | undefined
   ask?: Ask
+  /** Told of those that have answered, in their order: one that takes long holds up none of the others. */
+  found?(list: ProviderInfo[]): void
 }
 
 /** All who could answer, and what each of them lacks. */
@@ -20,10 +22,19 @@ export async function detectProviders(
   options: DetectOptions = {},
 ): Promise<ProviderInfo[]> {
   const servers = [...LOCAL_SERVERS.map((server) => ({ ...server, hasKey: false })), ...custom]
-  return Promise.all([
+  const answered: (ProviderInfo | undefined)[] = []
+  const asked = [
     ...CLI_SPECS.map((spec) => agentInfo(spec, options)),
     ...servers.map((server) => serverInfo(server, keyOf, options)),
-  ])
+  ]
+  return Promise.all(
+    asked.map(async (asking, i) => {
+      const provider = await asking
+      answered[i] = provider
+      options.found?.(answered.filter((each) => each !== undefined))
+      return provider
+    }),
+  )
 }
 
 async function agentInfo(spec: CliSpec, options: DetectOptions): Promise<ProviderInfo> {

@@ -36,6 +36,29 @@ test('what is asked of the main process shows, also when half of it fails', asyn
   expect(sent).toHaveLength(2)
 })
 
+test('an agent that takes long to answer keeps nobody from seeing the others', async () => {
+  const [quick, slow] = ['ollama', 'codex'].map((id) => provider(id, id, []))
+  let tell = (_: unknown[]) => {}
+  let answer = () => {}
+  const service = new AgentSetupService({
+    settings: async () => settings,
+    onProviders: (listener) => {
+      tell = listener as typeof tell
+      return () => {}
+    },
+    providers: () =>
+      new Promise((done) => {
+        answer = () => done([slow!, quick!])
+      }),
+  })
+  const shown = () => service.get().providers.map(({ id }) => id)
+  service.start()
+  tell([quick])
+  expect(shown()).toEqual(['ollama'])
+  answer()
+  await expect.poll(shown).toEqual(['codex', 'ollama'])
+})
+
 test('without the application nothing is asked, and changes only show', async () => {
   const service = new AgentSetupService(null)
   service.start()()

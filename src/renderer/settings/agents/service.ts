@@ -67,9 +67,24 @@ export class AgentSetupService implements AgentSettingsService {
   /** Follows the agents' server until it is told to stop. */
   start(): () => void {
     if (!this.api) return () => {}
-    const off = this.api.onMcpState?.((mcp) => this.#set({ mcp }))
+    const offs = [
+      this.api.onMcpState?.((mcp) => this.#set({ mcp })),
+      this.api.onProviders?.((answered) => this.#answered(answered)),
+    ]
     this.refreshProviders().catch(() => {})
-    return off ?? (() => {})
+    return () => {
+      for (const off of offs) off?.()
+    }
+  }
+
+  /** One that takes long keeps nobody from seeing the others. */
+  #answered(answered: ProviderInfo[]) {
+    const { providers, providersLoading } = this.#state
+    if (!providersLoading) return
+    const others = providers.filter(({ id }) => !answered.some((each) => each.id === id))
+    // those that were there before keep their places
+    const known = providers.map((each) => answered.find(({ id }) => id === each.id) ?? each)
+    this.#set({ providers: others.length > 0 ? known : answered })
   }
 
   openSetting = (settingsItem: string | null): void => this.#set({ settingsItem })
