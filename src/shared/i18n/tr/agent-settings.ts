@@ -120,6 +120,11 @@ export const agentSettings: Catalogue = {
   'The pictures of the posts this member makes come from this model.':
     'Bu üyenin yaptığı gönderilerin görselleri bu modelden gelir.',
   'Same as the manager’s': 'Yöneticininkiyle aynı',
+  'Ask in the chat': 'Sohbette sor',
+  'Members without a model of their own make their pictures with this one.':
+    'Kendi modeli olmayan üyeler görsellerini bununla yapar.',
+  'Who may be given work': 'Kimlere iş verilebilir',
+  'Nobody chosen means everybody.': 'Kimse seçilmezse herkese.',
 
   Access: 'Erişim',
   'Access log': 'Erişim günlüğü',

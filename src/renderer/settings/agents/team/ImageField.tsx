@@ -6,31 +6,34 @@ import { imageRouteOptions, optionOfRoute, routeOfOption } from '../../ai/image-
 import { Field, Part } from '../rows.tsx'
 
 /** No option of a route can be this: those hold a bar. */
-const SAME = 'same'
+const NONE = 'none'
 
 interface ImageFieldProps {
   image: AiRoute | null
+  /** What it means that none was chosen. */
+  none: string
+  note: string
   onChange: (image: AiRoute | null) => void
 }
 
-/** Who makes a member's pictures. */
-export function ImageField({ image, onChange }: ImageFieldProps) {
+/** Who makes pictures. */
+export function ImageField({ image, none, note, onChange }: ImageFieldProps) {
   const t = useT()
   const { data = [] } = useRead(async () => (await aiClient()?.imageRoutes()) ?? [])
   const { options, disabled } = imageRouteOptions(data)
-  const value = image ? optionOfRoute(image) : SAME
-  const isListed = value === SAME || options.some(({ id }) => id === value)
+  const value = image ? optionOfRoute(image) : NONE
+  const isListed = value === NONE || options.some(({ id }) => id === value)
   return (
-    <Part title={t('Pictures')} note={t('The pictures of the posts this member makes come from this model.')}>
+    <Part title={t('Pictures')} note={note}>
       <Field label={t('Image model')}>
         <Select
           {...{ label: t('Image model'), variant: 'outlined', width: 220, value }}
           options={[
-            { value: SAME, label: t('Same as the manager’s') },
+            { value: NONE, label: none },
             ...options.map(({ id, label }) => ({ value: id, label, disabled: disabled.includes(id) })),
             ...(isListed ? [] : [{ value, label: image!.model ?? image!.providerId }]),
           ]}
-          onChange={(id) => onChange(id === SAME ? null : routeOfOption(id))}
+          onChange={(id) => onChange(id === NONE ? null : routeOfOption(id))}
         />
       </Field>
     </Part>

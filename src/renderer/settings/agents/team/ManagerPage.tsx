@@ -3,11 +3,12 @@ import {
   MANAGER_NAME_MAX,
   type ManagerSettings,
 } from '../../../../shared/agents/manager.ts'
-import { Select, Switch, TextInput, useT } from '../../../design/index.ts'
+import { Checkbox, Select, Switch, TextInput, useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
 import { Field, Group, Part, Row2 } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'
+import { ImageField } from './ImageField.tsx'
 import { RouteFields } from './RouteFields.tsx'
 import { TeamSection } from './TeamSection.tsx'
 
@@ -33,7 +34,7 @@ export function StudioGroup({ service }: ServiceProps) {
 export function ManagerPage({ service }: ServiceProps) {
   const t = useT()
   const { providers } = useSetup(service)
-  const { enabled, name, manager, general, parallel } = service.managerSettings()
+  const { enabled, name, manager, general, parallel, image, allowed } = service.managerSettings()
   const change = (patch: Partial<ManagerSettings>) => void attempt(() => service.setManager(patch))
   return (
     <>
@@ -64,6 +65,26 @@ export function ManagerPage({ service }: ServiceProps) {
           onChange={(value) => change({ parallel: value })}
         />
       </Field>
+      <ImageField
+        image={image}
+        none={t('Ask in the chat')}
+        note={t('Members without a model of their own make their pictures with this one.')}
+        onChange={(next) => change({ image: next })}
+      />
+      <Part title={t('Who may be given work')} note={t('Nobody chosen means everybody.')}>
+        {providers
+          .filter(({ id, available }) => available || allowed.includes(id))
+          .map(({ id, label }) => (
+            <Checkbox
+              key={id}
+              label={label}
+              checked={allowed.includes(id)}
+              onChange={(on) =>
+                change({ allowed: on ? [...allowed, id] : allowed.filter((each) => each !== id) })
+              }
+            />
+          ))}
+      </Part>
       <Part title={t('Team')}>
         <TeamSection service={service} />
       </Part>

@@ -99,7 +99,12 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
           onChange={(next) => edit({ route: next })}
         />
       )}
-      <ImageField image={draft.image} onChange={(image) => edit({ image })} />
+      <ImageField
+        image={draft.image}
+        none={t('Same as the manager’s')}
+        note={t('The pictures of the posts this member makes come from this model.')}
+        onChange={(image) => edit({ image })}
+      />
       {skills.length > 0 && (
         <Part title={t('Skills')}>
           {skills.map((skill) => (
