@@ -38,6 +38,47 @@ async function draw(app: Application, editor: EditorHands, name: string, at: [nu
 const sees = (editor: EditorHands, ...expected: string[]) =>
   expect.poll(() => names(editor), { timeout: 30_000 }).toEqual(expected.sort())
 
+/** Both type in one word, without the service for a while: each letter is there, in the order of its writer. */
+async function typeTogether(first: EditorHands, second: EditorHands) {
+  const textIn = ({ page }: EditorHands) =>
+    page.evaluate(() => {
+      const { engine } = window.__quorixEditor!
+      const pages = engine.pages().map(({ guid }) => guid)
+      const [text] = engine.readNodes(pages, { subtree: true }).filter(({ type }) => type === 'TEXT')
+      return text ? { ref: text.guid, characters: text.textData?.characters ?? '' } : null
+    })
+  await ada.window.keyboard.press('t')
+  await first.click(420, 120)
+  await ada.window.keyboard.type('start wonderful end')
+  await ada.window.keyboard.press('Escape')
+  await expect
+    .poll(async () => (await textIn(second))?.characters, { timeout: 30_000 })
+    .toBe('start wonderful end')
+  const begin = async (app: Application, editor: EditorHands, caret: number) => {
+    const { ref } = (await textIn(editor))!
+    await editor.page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), ref)
+    for (const key of ['Enter', 'Home', ...Array(caret).fill('ArrowRight')])
+      await app.window.keyboard.press(key)
+  }
+  await begin(ada, first, 8)
+  await begin(ben, second, 12)
+  const [upper, lower] = ['ABCDEFGHIJKLMNOPQRSTUVWXYZ', '01234567890123456789012345']
+  const type = (at: number, delay: number) =>
+    Promise.all([
+      ada.window.keyboard.type(upper.slice(at, at + 9), { delay }),
+      ben.window.keyboard.type(lower.slice(at, at + 9), { delay }),
+    ])
+  await type(0, 60)
+  await cloud.kill()
+  await type(9, 20)
+  await cloud.start()
+  await type(18, 60)
+  const whole = `start wo${upper}nder${lower}ful end`
+  await expect.poll(async () => (await textIn(first))?.characters, { timeout: 30_000 }).toBe(whole)
+  await expect.poll(async () => (await textIn(second))?.characters, { timeout: 30_000 }).toBe(whole)
+  for (const app of [ada, ben]) await app.window.keyboard.press('Escape')
+}
+
 test('two people draw in one file, offline too, and nothing is lost when one of them crashes', {
   timeout: 240_000,
 }, async () => {
@@ -73,6 +114,8 @@ test('two people draw in one file, offline too, and nothing is lost when one of 
   const everything = ['Badge', 'Button', 'Card', 'Offline A', 'Offline B']
   await sees(first, ...everything)
   await sees(second, ...everything)
+
+  await typeTogether(first, second)
 
   // who copies their files can't log in as them
   for (const { userData } of [ada, ben]) {
