@@ -12,6 +12,8 @@ import { variantsIn } from './mains.ts'
 export function widenSets(write: Write, written: Notes): boolean {
   const grown = new Map<DocNode, Set<DocNode>>()
   written.forEach((_, node) => {
+    // what lies on no page may lie in a circle
+    if (!node.page) return
     for (let up: DocNode | null = node; up; up = up.parent) {
       const set = up.parent
       if (!set || !isComponentSet(set)) continue
