@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { brandGaps, brandStats } from '../../shared/brands/missing.ts'
 import type { Brand } from '../../shared/brands/records.ts'
 import { filterBrands } from '../../shared/brands/search.ts'
-import { tp } from '../../shared/i18n/index.ts'
+import { tp, tx } from '../../shared/i18n/index.ts'
 import {
   Banner,
   Button,
@@ -172,7 +172,7 @@ function BrandCard({
           className="brands-more"
           align="end"
           entries={[
-            { id: 'edit', label: t('Edit') },
+            { id: 'edit', label: tx('brand', 'Edit') },
             { id: 'delete', label: t('Delete') },
           ]}
           onSelect={(id) => (id === 'edit' ? onEdit() : onDelete())}

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { productGaps } from '../../shared/brands/missing.ts'
 import { type Brand, type Product, packshotOf } from '../../shared/brands/records.ts'
 import { filterProducts, NO_FILTER, type ProductFilter, seriesCounts } from '../../shared/brands/search.ts'
+import { tx } from '../../shared/i18n/index.ts'
 import {
   Badge,
   Button,
@@ -72,7 +73,7 @@ export function BrandPage(props: BrandPageProps) {
             <h2>{name}</h2>
             <p className="brands-quiet">{toneSummary(tone) || t('No tone described yet.')}</p>
           </div>
-          <Button onClick={onEdit}>{t('Edit')}</Button>
+          <Button onClick={onEdit}>{tx('brand', 'Edit')}</Button>
           <MenuButton
             label={t('{name} options', { name })}
             className="brands-more"

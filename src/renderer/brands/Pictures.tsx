@@ -3,6 +3,7 @@ import { type Brand, type BrandImage, logoOf, type PictureRole } from '../../sha
 import { intlLocale } from '../../shared/i18n/index.ts'
 import { cutGraphemes } from '../../shared/text-rules.ts'
 import { Icon, IconButton, useT } from '../design/index.ts'
+import './brands.css'
 import { type PictureEdits, type StagedPicture, stageFiles, useImageUrl } from './pictures.ts'
 import { problemText } from './repo.ts'
 

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { productReadiness } from '../../shared/brands/missing.ts'
 import type { Brand, Product, ProductLabel } from '../../shared/brands/records.ts'
+import { tx } from '../../shared/i18n/index.ts'
 import {
   Banner,
   Button,
@@ -82,7 +83,7 @@ export function ProductPage({
             <h2>{name}</h2>
             <p className="brands-quiet">{[series, shape].filter(Boolean).join(' · ')}</p>
           </div>
-          <Button onClick={onEdit}>{t('Edit')}</Button>
+          <Button onClick={onEdit}>{tx('brand', 'Edit')}</Button>
           <MenuButton
             label={t('{name} options', { name })}
             className="brands-more"

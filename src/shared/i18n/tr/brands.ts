@@ -5,6 +5,7 @@ export const brands: Catalogue = {
   Brands: 'Markalar',
   Brand: 'Marka',
   'New brand': 'Yeni marka',
+  'brand|Edit': 'Düzenle',
   'Edit brand': 'Markayı düzenle',
   'Delete brand': 'Markayı sil',
   'No brands yet': 'Henüz marka yok',
