@@ -21,6 +21,7 @@ import { isSocialFile, setMode } from '../controller/modes.ts'
 import { perFile } from '../per-file.ts'
 import { canWritePosts } from './board.ts'
 import { mustRun } from './brand-library/run.ts'
+import { boardView } from './camera.ts'
 import { editorWriter, readPost, type Writer, writePost } from './records.ts'
 
 /** Makes a board of the post-sized frames in a design file: of a copy, or of the file itself. */
@@ -110,6 +111,12 @@ export function applyConversion(ed: EditorController, writer: Writer, plan: Conv
   })
 }
 
+/** With what stands over its posts. */
+function showBoard(ed: EditorController): void {
+  const view = boardView(ed)
+  if (view) ed.engine.centerOn(view.x, view.y, view.zoom)
+}
+
 const onceOf = perFile((_: EditorController) => ({ done: false }))
 
 /** Finishes what a copy was made for. The plan stays until its result is stored. */
@@ -122,7 +129,7 @@ export async function applyPendingConversion(ed: EditorController): Promise<numb
   const count = applyConversion(ed, editorWriter(ed), plan)
   const first = plan.pages.find(({ pageId }) => ed.engine.readNode(pageId, { fields: [] }))?.pageId
   if (first && first !== ed.store.page) ed.engine.setCurrentPage(first)
-  ed.engine.command('ZOOM_TO_FIT')
+  showBoard(ed)
   if (count)
     showToast({ message: tp(count, 'Converted {n} design to a post', 'Converted {n} designs to posts') })
   await ed.source.flush()
@@ -154,6 +161,7 @@ export async function convertToSocialFile(
       throw error
     }
     setMode(ed, 'social')
+    showBoard(ed)
     return fileOps.fileKey
   }
   const plan = conversionPlan(found, choices, { allPages: engine.pages().map(({ guid }) => guid) })
