@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { fillingGraph } from '../scripts/models/graphs.ts'
 import { isnetGraph } from '../scripts/models/isnet.ts'
 import { openRepository, type Repository } from '../scripts/models/repository.ts'
-import { type Application, startApplication } from './application.ts'
+import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { answerColor, type ImageService, openImageService } from './image-service.ts'
 import { at, colorsAt, draw, read, undo } from './paints.ts'
@@ -171,36 +171,42 @@ test('a lasso changes what it surrounds and nothing else, however the layer lies
   }
 })
 
-test.skipIf(!isnet)('a photo loses its background: one question, one download, one step back', async () => {
-  const [id] = await draw(editor, [
-    {
-      type: 'ROUNDED_RECTANGLE',
-      size: { x: 360, y: 240 },
-      transform: at(0, 0),
-      fillPaints: [await photo(editor)],
-    },
-  ])
-  const { page } = editor
-  const download = () => page.click('[role="dialog"] [data-variant="primary"]')
-  // a wrong byte is told, and trying again works over a connection that breaks
-  repository.trouble.wrongByte = true
-  await tool('remove-background')
-  await download()
-  await page.waitForSelector('text=ISNet arrived damaged. Try again.')
-  expect(await fills(id!)).toHaveLength(1)
-  Object.assign(repository.trouble, { breakAfter: 30_000_000 })
-  await changed(id!, async () => {
+test.skipIf(!isnet)(
+  'a photo loses its background: one question, one download, one step back',
+  async () => {
+    const [id] = await draw(editor, [
+      {
+        type: 'ROUNDED_RECTANGLE',
+        size: { x: 360, y: 240 },
+        transform: at(0, 0),
+        fillPaints: [await photo(editor)],
+      },
+    ])
+    const { page } = editor
+    const download = () => page.click('[role="dialog"] [data-variant="primary"]')
+    // a wrong byte is told, and trying again works over a connection that breaks
+    repository.trouble.wrongByte = true
     await tool('remove-background')
     await download()
-  })
-  expect(repository.asked.filter(({ range }) => range).length).toBe(1)
-  expect((await fills(id!)).map(({ visible }) => visible)).toEqual([false, true])
-  const [corner, middle] = await colorsAt(page, [5, 5], [180, 120])
-  expect(middle![0]).toBeGreaterThan(200)
-  expect(corner![1]! - corner![0]!).toBeLessThan(20)
-  await undo(page)
-  expect(await fills(id!)).toHaveLength(1)
-})
+    await page.waitForSelector('text=ISNet arrived damaged. Try again.')
+    expect(await fills(id!)).toHaveLength(1)
+    Object.assign(repository.trouble, { breakAfter: 30_000_000 })
+    await changed(id!, async () => {
+      await tool('remove-background')
+      await download()
+    })
+    expect(repository.asked.filter(({ range }) => range).length).toBe(1)
+    expect((await fills(id!)).map(({ visible }) => visible)).toEqual([false, true])
+    // the blur shows until the picture is there
+    await until('the sun alone', async () => {
+      const [corner, middle] = await colorsAt(page, [5, 5], [180, 120])
+      return middle![0]! > 200 && corner![1]! - corner![0]! < 20
+    })
+    await undo(page)
+    expect(await fills(id!)).toHaveLength(1)
+  },
+  2 * MODEL_MS,
+)
 
 test('a provider makes a picture for the selected frame and grows another one along its own sides', async () => {
   const { page } = editor
@@ -247,13 +253,11 @@ test('a provider makes a picture for the selected frame and grows another one al
     { x: 300, y: 160 },
     expect.objectContaining({ m02: 400, m12: 0 }),
   ])
-  const [kept, made] = await colorsAt(page, [320, 120], [320, 290])
-  expect(kept![0]).toBeGreaterThan(200)
-  expect(made!.map((value, i) => Math.abs(value - answerColor(service.asked.length)[i]!) < 12)).toEqual([
-    true,
-    true,
-    true,
-  ])
+  const own = answerColor(service.asked.length)
+  await until('the photo with its new side', async () => {
+    const [kept, made] = await colorsAt(page, [320, 120], [320, 290])
+    return kept![0]! > 200 && made!.every((value, i) => Math.abs(value - own[i]!) < 12)
+  })
 
   await select(frame!)
   await keyboard.press('Control+/')
