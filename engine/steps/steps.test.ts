@@ -252,6 +252,27 @@ test('an actor learns which of its layers others changed, and not what layout ma
   expect(engine.actorInfo(7).overwritten).toEqual(['1:2', '1:3'])
   engine.txnBegin('Drag')
   expect(engine.actorUndo(7, false)).toBe(E_BUSY)
+  engine.txnCancel()
+})
+
+test('an actor’s undo leaves the layers that others changed since, with what holds them and what they hold', () => {
+  const engine = testEngine(documentOf())
+  const frame = { type: 'FRAME' }
+  const made = [
+    ...[layer('1:1', '0:1', '!', frame), layer('1:2', '1:1', '!', frame), layer('1:3', '1:2', '!')],
+    ...[layer('1:4', '1:1', '"'), layer('1:5', '0:1', '"')],
+  ]
+  engine.actorBegin(7, { label: 'Agent', merge: true, undoTo: 7 })
+  engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: made }, 'user')
+  engine.actorEnd(false)
+  engine.setProps(['1:2'], { opacity: 0.5 })
+  const there = () => made.flatMap(({ guid = '' }) => (engine.readNode(guid) ? [guid] : []))
+  expect(engine.actorUndo(7, false)).toBe(OK)
+  expect(there()).toEqual(['1:1', '1:2', '1:3'])
+  expect(engine.actorUndo(7, true)).toBe(OK)
+  expect(there()).toHaveLength(5)
+  engine.setProps(['1:4', '1:5'], { opacity: 0.5 })
+  expect(engine.actorInfo(7).canUndo).toBe(false)
 })
 
 test('layers come only into what holds layers', () => {

@@ -12,7 +12,7 @@ import { storeLayout } from './laid.ts'
 import { nestsDeeper } from './nesting.ts'
 import { letPathsGo } from './passing.ts'
 import { PlainChange } from './plain.ts'
-import { mergeEdits, overwritten, revert, standsWhole } from './undo.ts'
+import { editedSince, mergeEdits, overwritten, revert, standsWhole } from './undo.ts'
 import { Write } from './write.ts'
 
 /** One entry of a history. */
@@ -401,7 +401,7 @@ export class Steps {
       doc.note(trace)
       let undone: ReturnType<Steps['revertStep']>
       try {
-        const revert = () => this.revertStep(step, trace)
+        const revert = () => this.revertStep(step, trace, history !== 0)
         undone = doc.pose ? doc.pose.atRest(revert) : revert()
       } catch (error) {
         takeBack(doc, trace)
@@ -434,12 +434,12 @@ export class Steps {
     return false
   }
 
-  /** Null when nothing came of it. */
-  private revertStep({ edits: kept }: Step, trace: Trace) {
+  /** Null when nothing came of it. `spares`: layers that the step made stay when others have changed them since. */
+  private revertStep({ edits: kept }: Step, trace: Trace, spares: boolean) {
     const { doc } = this.host
     const made = kept.unpack()
     const whole = standsWhole(doc, made)
-    revert(doc, made)
+    revert(doc, made, spares ? editedSince(doc, made) : undefined)
     this.host.settle()
     // then the records are as they were: a size that followed from a variable or a component wasn't in them
     if (!whole) storeLayout(doc, trace)

@@ -18,9 +18,9 @@ type Plan = Map<DocNode, Record<string, unknown>>
 
 /**
  * Takes a step's edits back where they still stand: what somebody else wrote since stays. The caller keeps the
- * notes of what really changed, which are the way back.
+ * notes of what really changed, which are the way back. `spared` layers stay although the step made them.
  */
-export function revert(doc: Doc, edits: Edits) {
+export function revert(doc: Doc, edits: Edits, spared: ReadonlySet<DocNode> = new Set()) {
   const created: NodeEdit[] = []
   const removed: NodeEdit[] = []
   for (const edit of edits.values()) {
@@ -49,6 +49,7 @@ export function revert(doc: Doc, edits: Edits) {
   for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
   // deepest first, and only while nothing that others made lies inside
   const own = new Set(created.map(({ created: rec }) => doc.node(rec!.guid)))
+  for (const node of spared) own.delete(node)
   /** A node and all that lies in it; null when others made some of that. Layers may lie thousands deep here. */
   const ownTree = (top: DocNode): DocNode[] | null => {
     const tree = [top]
@@ -61,6 +62,7 @@ export function revert(doc: Doc, edits: Edits) {
   }
   for (const { created: rec } of created) {
     const node = doc.node(rec!.guid)
+    if (node && spared.has(node)) continue
     const tree = node && ownTree(node)
     if (tree) for (const each of tree.reverse()) doc.drop(each)
     else if (node?.rec.isSlotContent && node.parent) keepFilled(node.parent, edits)
@@ -220,9 +222,30 @@ function changeOf(old: NodeChange, rec: NodeChange): NodeEdit {
   return { before, after }
 }
 
+/** Of the layers that a step made those that others changed since, with what lies in them and what they lie in. */
+export function editedSince(doc: Doc, edits: Edits): Set<DocNode> {
+  const made = new Map<DocNode, NodeChange>()
+  for (const [key, { created }] of edits) {
+    const node = created && doc.node(key)
+    if (node) made.set(node, created)
+  }
+  const found = new Set<DocNode>()
+  for (const [node, created] of made) {
+    if (found.has(node) || !isEdited(node, created)) continue
+    const tree = [node]
+    for (const each of tree) {
+      found.add(each)
+      for (const child of each.nodes) if (!found.has(child)) tree.push(child)
+    }
+    for (let up = node.parent; up && made.has(up) && !found.has(up); up = up.parent) found.add(up)
+  }
+  return found
+}
+
 /** Nodes of a step with a value that others changed since. */
 export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: boolean } {
   const refs: string[] = []
+  const spared = editedSince(doc, edits)
   let standing = false
   for (const [key, edit] of edits) {
     const node = doc.node(key)
@@ -237,7 +260,7 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
     }
     if (edit.created) {
       if (isEdited(node, edit.created)) refs.push(key)
-      standing = true
+      if (!spared.has(node)) standing = true
       continue
     }
     let changed = false

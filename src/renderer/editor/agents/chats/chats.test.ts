@@ -168,7 +168,8 @@ test('an answer’s changes are taken back and brought again alone, whatever the
   expect(ed.engine.undoState().undoLabel).toBe('By hand Two')
   const there = () => ed.engine.readNodes(ids, { fields: ['name'] }).map(({ name }) => name)
   agents.undoTurn(answer.turnId!)
-  expect(there()).toEqual([])
+  // what the person changed since is theirs
+  expect(there()).toEqual(['One'])
   expect((agents.currentChat()!.messages.at(-1) as AnswerMessage).changes?.state).toBe('undone')
   agents.applyTurn(answer.turnId!)
   expect(there()).toEqual(['One', 'Two', 'Three'])
