@@ -9,10 +9,13 @@ export interface ModelServer {
   baseUrl: string
 }
 
+/** Test runs side by side would find each other's. */
+const ollamaPort = (process.env.QUORIX_TEST === '1' && process.env.QUORIX_TEST_OLLAMA) || 11434
+
 /** Where the usual ones listen. */
 export const LOCAL_SERVERS: readonly (ModelServer & { install: Install })[] = [
   {
-    ...{ id: 'ollama', label: 'Ollama', baseUrl: 'http://127.0.0.1:11434/v1' },
+    ...{ id: 'ollama', label: 'Ollama', baseUrl: `http://127.0.0.1:${ollamaPort}/v1` },
     install: { page: 'https://ollama.com/download' },
   },
   {

@@ -1,6 +1,6 @@
-import { type RefObject, useCallback, useRef, useState } from 'react'
+import { useCallback, useRef, useState } from 'react'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
-import { Button, Icon, useT } from '../../../../design/index.ts'
+import { Button, Icon, ScrollArea, useT } from '../../../../design/index.ts'
 import { useEditor, useEngineSelection } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { type AnswerCard, AnsweredLine, QuestionCard, useDeaf } from '../cards/Consent.tsx'
@@ -19,7 +19,10 @@ const DRAWN = 12
 /** One chat: its messages, what it asks of its owner, and where one writes. */
 export function ChatView({ chat }: { chat: AgentChat | undefined }) {
   const running = useAgentsState((state) => (chat ? state.running[chat.id] !== undefined : false))
-  const list = useRef<HTMLDivElement>(null)
+  const list = useRef<HTMLDivElement | null>(null)
+  const setList = useCallback((element: HTMLDivElement | null) => {
+    list.current = element
+  }, [])
   const reveal = (taskId: string) => {
     const card = list.current?.querySelector(`[data-task="${CSS.escape(taskId)}"]`)
     if (!card) return
@@ -30,9 +33,9 @@ export function ChatView({ chat }: { chat: AgentChat | undefined }) {
   }
   return (
     <div className="agent-chat">
-      <div ref={list} className="agent-scroller">
-        {chat?.messages.length ? <Messages key={chat.id} chat={chat} list={list} /> : <Introduction />}
-      </div>
+      <ScrollArea className="agent-scroller" viewportRef={setList}>
+        {chat?.messages.length ? <Messages key={chat.id} chat={chat} /> : <Introduction />}
+      </ScrollArea>
       {chat && <RunDock chat={chat} running={running} onReveal={reveal} />}
       <Composer chat={chat} running={running} />
     </div>
@@ -82,16 +85,11 @@ function Introduction() {
   )
 }
 
-interface MessagesProps {
-  chat: AgentChat
-  list: RefObject<HTMLDivElement | null>
-}
-
-function Messages({ chat, list }: MessagesProps) {
+function Messages({ chat }: { chat: AgentChat }) {
   const { messages } = chat
   const [first, setFirst] = useState(() => Math.max(0, messages.length - DRAWN))
   const more = useCallback(() => setFirst((now) => Math.max(0, now - DRAWN)), [])
-  const content = useScroll(list, first, more, messages.findLast(({ role }) => role === 'user')?.id)
+  const content = useScroll(first, more, messages.findLast(({ role }) => role === 'user')?.id)
   return (
     <div ref={content} className="agent-messages">
       {messages

@@ -6,11 +6,10 @@ const NEAR_END = 24
 const NEAR_TOP = 400
 
 /**
- * Keeps whoever is at the end there while an answer grows, and whoever reads further up where they are. One's own new
- * message leads to the end. `first` is the first message drawn; `more` draws earlier ones.
+ * For the content of what scrolls: keeps whoever is at the end there while an answer grows, and whoever reads further up
+ * where they are. One's own new message leads to the end. `first` is the first message drawn; `more` draws earlier ones.
  */
 export function useScroll(
-  list: RefObject<HTMLElement | null>,
   first: number,
   more: () => void,
   ownMessage: string | undefined,
@@ -21,9 +20,10 @@ export function useScroll(
   const fromEnd = useRef(0)
 
   useLayoutEffect(() => {
-    const [view, inside] = [list.current, content.current]
-    if (!view || !inside) return
-    const toEnd = () => {
+    const inside = content.current
+    const view = inside?.parentElement
+    if (!view) return
+    const settle = () => {
       if (isAtEnd.current) view.scrollTop = view.scrollHeight
       if (view.scrollTop < NEAR_TOP) more()
     }
@@ -32,8 +32,7 @@ export function useScroll(
       isAtEnd.current = fromEnd.current - view.clientHeight < NEAR_END
       if (view.scrollTop < NEAR_TOP) more()
     }
-    toEnd()
-    const sizes = new ResizeObserver(toEnd)
+    const sizes = new ResizeObserver(settle)
     sizes.observe(inside)
     sizes.observe(view)
     view.addEventListener('scroll', look, { passive: true })
@@ -41,19 +40,20 @@ export function useScroll(
       sizes.disconnect()
       view.removeEventListener('scroll', look)
     }
-  }, [list, more])
+  }, [more])
 
   const known = useRef(first)
   useLayoutEffect(() => {
-    const view = list.current
+    const view = content.current?.parentElement
     if (!view || known.current === first) return
     known.current = first
     if (!isAtEnd.current) view.scrollTop = view.scrollHeight - fromEnd.current
-  }, [list, first])
+  }, [first])
 
   useEffect(() => {
     isAtEnd.current = true
-    if (list.current) list.current.scrollTop = list.current.scrollHeight
-  }, [list, ownMessage])
+    const view = content.current?.parentElement
+    if (view) view.scrollTop = view.scrollHeight
+  }, [ownMessage])
   return content
 }

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect } from 'react'
-import { IconButton, Spinner, useT } from '../../../../design/index.ts'
+import { IconButton, ScrollArea, Spinner, useT } from '../../../../design/index.ts'
 import { settingsPageOf } from '../../../../settings/agents/pages.tsx'
 import { setupApi } from '../../../../settings/agents/service.ts'
 import { TeamSection } from '../../../../settings/agents/team/TeamSection.tsx'
@@ -52,9 +52,17 @@ export function PanelSettings() {
       <Header title={title} back={back}>
         {section && <PageAction section={section} />}
       </Header>
-      <div className="agent-page" key={item}>
-        {page ? page.body : section ? <SectionPage section={section} /> : <SettingsHome />}
-      </div>
+      <ScrollArea className="agent-page" key={item}>
+        <div className="agent-page-body">
+          {page ? (
+            <div className="agents-page">{page.body}</div>
+          ) : section ? (
+            <SectionPage section={section} />
+          ) : (
+            <SettingsHome />
+          )}
+        </div>
+      </ScrollArea>
     </div>
   )
 }

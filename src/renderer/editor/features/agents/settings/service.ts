@@ -1,6 +1,6 @@
 import { EMPTY_TEAM, teamOf } from '../../../../../shared/agents/team-changes.ts'
 import type { AgentSettingsService, SetupApi } from '../../../../settings/agents/service.ts'
-import type { AgentsState } from '../../../agents/chats/state.ts'
+import { type AgentsState, settingsParentOf } from '../../../agents/chats/state.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { perFile } from '../../../per-file.ts'
@@ -22,7 +22,8 @@ export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsServ
     api,
     get: agents.get,
     subscribe: agents.subscribe,
-    openSetting: agents.openSetting,
+    // whoever is done with a page is led to its section
+    openSetting: (item) => agents.openSetting(item ?? settingsParentOf(state.get().settingsItem)),
     async refreshProviders() {
       const settings = api?.settings?.().then((now) => state.set({ settings: now }))
       await Promise.all([agents.refreshProviders({ fresh: true }), settings])

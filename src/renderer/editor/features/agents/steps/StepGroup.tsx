@@ -79,7 +79,7 @@ export const StepGroup = memo(function StepGroup({ segment, since, who }: StepGr
 /** While `hold` is on, each label is readable before the next one comes; those in between are left out. */
 export function HeldLabel({ label, hold }: { label: string; hold: boolean }) {
   const [shown, setShown] = useState(label)
-  const changed = useRef(0)
+  const changed = useRef(performance.now())
   useEffect(() => {
     if (label === shown) return
     const show = () => {

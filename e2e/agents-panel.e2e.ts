@@ -1,0 +1,355 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AgentChat } from '../src/shared/agents/chats.ts'
+import { AgentPrograms } from './agent-programs.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { ModelServerStandIn } from './model-server.ts'
+
+// People talk with agents beside the canvas. Each test begins where the one before ended.
+
+/** A port of our own: other runs start such a server too. */
+const OLLAMA = 20_000 + (process.pid % 20_000)
+const home = mkdtempSync(join(tmpdir(), 'mirelo-talk-'))
+const programs = new AgentPrograms(join(home, 'standins'))
+const server = new ModelServerStandIn()
+let app: Application
+let editor: EditorHands
+
+beforeAll(async () => {
+  const env = { ...programs.env, HOME: home, PATH: `${programs.bin}:/usr/bin:/bin` }
+  app = await startApplication({
+    env: { ...env, QUORIX_TEST_KEY: '42'.repeat(32), QUORIX_TEST_OLLAMA: `${OLLAMA}` },
+  })
+  editor = await openEditor(app, 'Cards')
+  await editor.page.waitForSelector('[role=toolbar]')
+})
+afterAll(async () => {
+  await app?.stop()
+  await server.stop()
+  rmSync(home, { recursive: true, force: true })
+})
+
+const panel = () => editor.page.locator('.agents-panel')
+const field = () => panel().getByRole('textbox', { name: 'Message' })
+const press = (name: string) => panel().getByRole('button', { name, exact: true }).click()
+const sees = (text: string | RegExp) => panel().getByText(text).last().waitFor()
+const layers = () =>
+  editor.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const ids = engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []
+    return engine.readNodes(ids, { fields: ['name'] }).map(({ name }) => name)
+  })
+async function ask(text: string) {
+  await field().fill(text)
+  await field().press('Enter')
+}
+const over = () => panel().getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })
+/** What the agent was asked last. */
+const heard = () => programs.kept().findLast(({ input }) => input !== undefined)!
+
+test('whoever has nothing starts a model server, and what they wrote is still there', async () => {
+  await editor.page.getByRole('button', { name: 'Agents', exact: true }).click()
+  await sees('Set up an agent to send messages.')
+  await ask('Merhaba İstanbul')
+  await press('Set up an agent')
+  await sees('Ollama')
+  await server.start(OLLAMA)
+  await panel().locator('.agent-row', { hasText: 'Ollama' }).locator('.agent-on').waitFor()
+  await press('Back')
+  await press('Back')
+  await field().press('Enter')
+  await sees('Hello')
+  await over()
+  const { messages } = server.requests.findLast(({ body }) => body)!.body
+  expect(JSON.stringify(messages.at(-1))).toContain('Merhaba İstanbul')
+})
+
+const card = (name: string, x: number) => ({
+  ...{ type: 'RECTANGLE', name, x, y: 200, width: 100, height: 140 },
+})
+
+test('an answer’s changes are taken back alone, while the person goes on', async () => {
+  programs.install('claude')
+  programs.signIn('claude')
+  programs.play({
+    turns: {
+      'three cards': [
+        { say: 'Three **cards**.' },
+        { call: 'create_nodes', args: { nodes: [card('One', 300), card('Two', 420)] } },
+        { wait: 5200 },
+        { call: 'create_nodes', args: { nodes: [card('Three', 540)] } },
+        { say: 'There they are.' },
+      ],
+    },
+  })
+  await press('Agent settings')
+  await panel().locator('.agent-row', { hasText: 'Agents' }).click()
+  await panel().locator('.agent-row', { hasText: 'Claude Code' }).locator('.agent-on').waitFor()
+  await press('Back')
+  await press('Back')
+  await panel().getByRole('combobox', { name: 'Model' }).click()
+  await editor.page.getByRole('option', { name: 'Opus' }).click()
+  await press('New chat')
+
+  await editor.page.evaluate(() => window.__quorixEditor!.setTool('RECTANGLE'))
+  await editor.drag([900, 600], [960, 660])
+  await ask('Make three cards')
+  const { mouse } = app.window
+  const box = (await (await editor.page.frameElement()).boundingBox())!
+  await mouse.move(box.x + 930, box.y + 630)
+  await mouse.down()
+  for (let step = 0; step < 20; step++) await mouse.move(box.x + 930 + step * 2, box.y + 630, { steps: 2 })
+  await mouse.up()
+  await sees('Creating layers…').catch(() => {})
+  await panel().locator('.agent-elapsed').getByText(/^\ds$/).waitFor()
+  await over()
+  await sees('Changed 3 layers')
+  expect(await layers()).toEqual(['Rectangle 1', 'One', 'Two', 'Three'])
+  await press('Undo')
+  await sees('Undone')
+  expect(await layers()).toEqual(['Rectangle 1'])
+  await press('Apply')
+  await sees('Changed 3 layers')
+  await editor.click(930 + 38, 630)
+  await app.window.keyboard.press('Control+z')
+  expect(await layers()).toEqual(['Rectangle 1', 'One', 'Two', 'Three'])
+
+  await editor.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const ids = engine.readNode(store.page, { fields: [], childIds: true })!.childIds!
+    engine.setSelection([ids[2]!])
+  })
+  await app.window.keyboard.press('ArrowRight')
+  await sees('Partly edited since')
+  await press('Undo')
+  await until('the other cards’ end', async () => (await layers()).join() === 'Rectangle 1,Two')
+})
+
+test('quick steps are one quiet line, a picture stands in its place, and nobody who reads is moved', async () => {
+  const data = await editor.page.evaluate(() => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 60, height: 30 })
+    canvas.getContext('2d')!.fillRect(0, 0, 30, 30)
+    return canvas.toDataURL('image/png').split(',')[1]!
+  })
+  const look = { call: 'get_selection' }
+  programs.play({
+    turns: {
+      photo: [
+        { say: 'Looking around.' },
+        ...Array.from({ length: 30 }, (_, i) => (i % 2 ? look : { call: 'get_metadata' })),
+        { say: `A long story.${'\n\nAnd on it goes.'.repeat(30)}` },
+        { call: 'place_image', args: { data, name: 'Photo' } },
+        { say: 'It is there.' },
+      ],
+    },
+  })
+  await editor.page.evaluate(() => {
+    const times: number[] = []
+    Object.assign(window, { times })
+    new MutationObserver((all) => {
+      if (all.some(({ target }) => target.parentElement?.closest('[data-active] .agent-steps-label')))
+        times.push(performance.now())
+    }).observe(document.querySelector('.agents-panel')!, { characterData: true, subtree: true })
+  })
+  await ask('Place a photo')
+  await sees('A long story.')
+  const list = panel().locator('.agent-scroller .ds-scroll-viewport')
+  await list.evaluate((element) => {
+    element.scrollTop = 40
+  })
+  await panel().locator('.agent-image img').waitFor()
+  await over()
+  expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBe(40)
+  const times = await editor.page.evaluate(() => (window as unknown as { times: number[] }).times)
+  expect(times.every((time, i) => i === 0 || time - times[i - 1]! > 600)).toBe(true)
+  const head = panel().getByRole('button', { name: /· 30 steps/ })
+  await head.click()
+  expect(await head.getAttribute('aria-expanded')).toBe('false')
+})
+
+test('a message is written by keys, with a skill, files and an input method', async () => {
+  const { keyboard } = app.window
+  programs.play({ turns: { kutu: [{ say: 'Tamam.' }] } })
+  await press('Agent settings')
+  await panel().locator('.agent-row', { hasText: 'Skills' }).click()
+  await press('New skill')
+  await panel().getByRole('textbox').nth(0).fill('tidy-up')
+  await panel().getByRole('textbox').nth(1).fill('Use it to tidy up')
+  await panel().getByRole('textbox').nth(2).fill('Put every layer on the grid.')
+  await panel()
+    .getByRole('button', { name: /^(Save|Add)/ })
+    .click()
+  await until('the skill', async () => (await panel().getByText('/tidy-up').count()) > 0)
+  while ((await field().count()) === 0) await press('Back')
+
+  const before = await layers()
+  await field().focus()
+  await keyboard.type('/ti')
+  await panel()
+    .getByRole('option', { name: /tidy-up/ })
+    .waitFor()
+  await keyboard.press('Enter')
+  await keyboard.type('Iğdır’da şu kutuyu ')
+  const cdp = await app.window.context().newCDPSession(app.window)
+  await cdp.send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 })
+  // its own Enter ends the composition, and nothing else
+  await field().evaluate((element) => {
+    const enter = { key: 'Enter', isComposing: true, bubbles: true, cancelable: true }
+    element.dispatchEvent(new KeyboardEvent('keydown', enter))
+  })
+  await cdp.send('Input.insertText', { text: '日本' })
+  expect(await field().inputValue()).toBe('/tidy-up Iğdır’da şu kutuyu 日本')
+
+  const file = join(home, 'Brief.pdf')
+  writeFileSync(file, '%PDF-1.4 brief')
+  await app.chooseFiles([file])
+  await panel()
+    .getByRole('button', { name: /^Add files, skills/ })
+    .press('Enter')
+  await editor.page.getByRole('menuitem', { name: 'Add files and photos' }).click()
+  await sees('Brief.pdf')
+  await field().evaluate(async (element) => {
+    const picture = async (name: string) => {
+      const canvas = new OffscreenCanvas(20, 20)
+      canvas.getContext('2d')!.fillRect(0, 0, 9, 9)
+      return new File([await canvas.convertToBlob()], name, { type: 'image/png' })
+    }
+    const carrying = async (name: string) => {
+      const carried = new DataTransfer()
+      carried.items.add(await picture(name))
+      return carried
+    }
+    const paste = { clipboardData: await carrying('image.png'), bubbles: true, cancelable: true }
+    element.dispatchEvent(new ClipboardEvent('paste', paste))
+    const drop = { dataTransfer: await carrying('Photo.png'), bubbles: true, cancelable: true }
+    element.dispatchEvent(new DragEvent('drop', drop))
+  })
+  await panel().getByRole('button', { name: 'Open Photo.png' }).waitFor()
+  await panel().getByRole('button', { name: 'Open image.png' }).click()
+  await editor.page.getByRole('dialog', { name: 'image.png' }).waitFor()
+  await keyboard.press('Escape')
+  await editor.page.getByRole('dialog', { name: 'image.png' }).waitFor({ state: 'detached' })
+
+  await field().press('Enter')
+  await sees('Tamam.')
+  const { input } = heard()
+  for (const words of ['Iğdır’da şu kutuyu 日本', 'Put every layer on the grid.', 'Brief.pdf', 'Photo.png'])
+    expect(input).toContain(words)
+  expect(await layers()).toEqual(before)
+})
+
+test('an agent hears a no and goes on, and a yes lets it happen', async () => {
+  const trash = (fileKey: string) => ({ call: 'file_action', args: { action: 'trash', fileKeys: [fileKey] } })
+  const other = await openEditor(app, 'Old')
+  await openEditor(app, 'Cards', editor.fileKey)
+  programs.play({ turns: { clean: [trash(other.fileKey), trash(other.fileKey), { say: 'Clean.' }] } })
+  await press('New chat')
+  await ask('clean up')
+  const question = panel().getByRole('alertdialog')
+  await question.waitFor()
+  // a hand that was about to press something else
+  await question.getByRole('button', { name: 'Allow' }).dispatchEvent('click')
+  expect(await question.count()).toBe(1)
+  await press('New chat')
+  expect(await question.count()).toBe(0)
+  await press('Back')
+  await panel().locator('.agent-chat-row', { hasText: 'Clean up' }).click()
+  await until('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
+  await question.getByRole('button', { name: 'Deny' }).click()
+  await sees(/^Denied/)
+  await until('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
+  await question.getByRole('button', { name: 'Allow' }).click()
+  await sees('Clean.')
+  const calls = programs.kept().filter(({ call }) => call === 'file_action')
+  expect(calls.map(({ isError }) => isError)).toEqual([true, false])
+})
+
+test('the next agent knows what was said, and an answer can be stopped', async () => {
+  programs.play({
+    turns: {
+      again: [{ say: 'Again.' }],
+      first: [{ say: 'The colour is teal.' }],
+      wait: [{ say: 'One moment' }, { wait: 60_000 }],
+    },
+  })
+  await press('New chat')
+  await ask('first')
+  await sees('The colour is teal.')
+  await over()
+  const choose = async (name: string) => {
+    await panel().getByRole('combobox', { name: 'Model' }).click()
+    await editor.page.getByRole('option', { name }).click()
+  }
+  await choose('llama3')
+  await ask('Which colour?')
+  await sees('Hello')
+  await over()
+  expect(JSON.stringify(server.requests.at(-1)!.body.messages)).toContain('teal')
+  await choose('Opus')
+  await ask('again')
+  await sees('Again.')
+  await over()
+  expect(heard().input).toContain('Hello')
+  expect(heard().args).not.toContain('--resume')
+  await ask('again, please')
+  await until('the second answer', () => heard().args.includes('--resume'))
+  await over()
+  await ask('wait')
+  await sees('One moment')
+  await ask('Meanwhile')
+  await sees('The answer goes first. Your message stays here.')
+  const began = Date.now()
+  await press('Stop')
+  await over()
+  expect(Date.now() - began).toBeLessThan(3000)
+  await sees('Stopped')
+  await sees('One moment')
+  expect(await field().inputValue()).toBe('Meanwhile')
+})
+
+test('a chat is found among 200 after a restart, and nothing in it is dead', async () => {
+  await ask('wait')
+  await sees('One moment')
+  await editor.saved()
+  await new Promise((done) => setTimeout(done, 1200))
+  const { fileKey } = editor
+  await app.end('kill')
+  const found = readdirSync(app.userData, { recursive: true }) as string[]
+  const folder = join(app.userData, found.find((path) => path.endsWith(`${fileKey}/chats`))!)
+  mkdirSync(folder, { recursive: true })
+  for (let i = 0; i < 200; i++) {
+    const say = (text: string) => ({ id: text, role: 'user' as const, text })
+    const messages = [say(`Number ${i}`), say(i === 77 ? 'İzmir’de bir vapur' : 'Nothing')]
+    const chat: AgentChat = { id: `c${i}`, title: `Chat ${i}`, updatedAt: i, providerId: null, messages }
+    writeFileSync(join(folder, `c${i}.json`), JSON.stringify(chat))
+  }
+  app = await app.restart()
+  editor = await openEditor(app, 'Cards', fileKey)
+  await editor.page.waitForSelector('[role=toolbar]')
+  if ((await panel().count()) === 0)
+    await editor.page.getByRole('button', { name: 'Agents', exact: true }).click()
+  const search = panel().getByRole('searchbox')
+  const rows = panel().locator('.agent-chat-row')
+  await search.fill('izmir 77')
+  await until('one chat', async () => (await rows.count()) === 1)
+  expect(await rows.locator('mark').allTextContents()).toEqual(['77', 'İzmir'])
+  await rows.click({ button: 'right' })
+  await editor.page.getByRole('menuitem', { name: 'Rename' }).click()
+  await app.window.keyboard.type('Vapur')
+  await app.window.keyboard.press('Enter')
+  await rows.getByText('Vapur').waitFor()
+  await rows.click({ button: 'right' })
+  await editor.page.getByRole('menuitem', { name: 'Delete' }).click()
+  await sees('No chats found')
+  await search.fill('first again')
+  await rows.click()
+  await sees('Stopped')
+  expect(
+    await panel()
+      .getByRole('button', { name: /^(Undo|Apply|Allow|Stop)$/ })
+      .count(),
+  ).toBe(0)
+})
