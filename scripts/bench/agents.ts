@@ -1,11 +1,12 @@
 // What an agent waits for: a read through server, router and page and back, a page of 50,000 layers looked at, 1,000
-// layers made. The list of tools is read in every conversation.
+// layers made. The list of tools is read in every conversation. Then what a long chat costs.
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { startApplication, until } from '../../e2e/application.ts'
 import { generatedFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
 import { median } from './_hands.ts'
+import { benchLongChat } from './_long-chat.ts'
 
 const TIMES = 200
 
@@ -65,3 +66,4 @@ try {
 } finally {
   await app.stop()
 }
+await benchLongChat()

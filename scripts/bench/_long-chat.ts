@@ -1,0 +1,84 @@
+// A chat of 300 messages and 3,000 steps: the script that opening it takes, and that of a word that streams into it.
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { AgentPrograms } from '../../e2e/agent-programs.ts'
+import { startApplication, until } from '../../e2e/application.ts'
+import { openEditor } from '../../e2e/editor.ts'
+import type { AgentChat, ChatMessage } from '../../src/shared/agents/chats.ts'
+
+const ANSWERS = 150
+const STEPS = 20
+const WORDS = 200
+
+const step = (id: string) => ({ kind: 'tool' as const, id, name: 'update_nodes', state: 'done' as const })
+const text = (words: string) => ({ kind: 'text' as const, text: words })
+const messages = Array.from({ length: ANSWERS }, (_, i): ChatMessage[] => [
+  { id: `q${i}`, role: 'user', text: `Make number ${i}` },
+  {
+    ...{ id: `a${i}`, role: 'assistant', state: 'done', provider: 'Claude Code', providerId: 'claude-code' },
+    ...{ startedAt: 1, endedAt: 2 },
+    parts: [
+      text('First.'),
+      ...Array.from({ length: STEPS }, (_, j) => step(`${i} ${j}`)),
+      text('Then **that**.'),
+    ],
+  },
+]).flat()
+const chat: AgentChat = { id: 'long', title: 'Long', updatedAt: 1, providerId: 'claude-code', messages }
+
+export async function benchLongChat(): Promise<void> {
+  const home = mkdtempSync(join(tmpdir(), 'mirelo-chat-'))
+  const programs = new AgentPrograms(join(home, 'standins'))
+  programs.install('claude')
+  programs.signIn('claude')
+  const words = Array.from({ length: WORDS }, (_, i) => [{ say: `word${i} ` }, { wait: 20 }]).flat()
+  programs.play({ turns: { Warm: [{ say: 'Warm.' }], Speak: words } })
+  const env = { ...programs.env, HOME: home, PATH: `${programs.bin}:/usr/bin:/bin` }
+  let app = await startApplication({ userData: join(home, 'data'), env })
+  try {
+    const { fileKey } = await openEditor(app, 'Talk')
+    await app.end()
+    const found = (readdirSync(app.userData, { recursive: true }) as string[]).find((path) =>
+      path.endsWith(fileKey),
+    )
+    const folder = join(app.userData, found!, 'chats')
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, 'long.json'), JSON.stringify(chat))
+    app = await app.restart()
+    const { page } = await openEditor(app, 'Talk', fileKey)
+    await page.getByRole('button', { name: 'Agents', exact: true }).click()
+    const cdp = await app.window.context().newCDPSession(page)
+    await cdp.send('Performance.enable')
+    const script = async () => {
+      const { metrics } = await cdp.send('Performance.getMetrics')
+      return metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1000
+    }
+    const rest = () => new Promise((done) => setTimeout(done, 1500))
+    await page.locator('.agent-chat-row').waitFor()
+    await rest()
+    await rest()
+    const before = await script()
+    await page.locator('.agent-chat-row').dispatchEvent('click')
+    await page.locator('.agent-answer').last().waitFor()
+    await rest()
+    console.log(`agents.open ${((await script()) - before).toFixed(0)} ms`)
+
+    const ask = async (prompt: string) => {
+      await page.locator('.agent-composer textarea').fill(prompt)
+      await page.locator('.agent-composer textarea').press('Enter')
+    }
+    const isOver = () => page.locator('.agent-send[aria-label="Stop"]').waitFor({ state: 'detached' })
+    await ask('Warm')
+    await page.getByText('Warm.').waitFor()
+    await isOver()
+    await ask('Speak')
+    await page.getByText('word0').waitFor()
+    const start = await script()
+    await until('the last word', () => page.getByText(`word${WORDS - 1}`).count())
+    console.log(`agents.word ${(((await script()) - start) / WORDS).toFixed(1)} ms`)
+  } finally {
+    await app.end()
+    rmSync(home, { recursive: true, force: true })
+  }
+}
