@@ -1,16 +1,13 @@
 /** A read-only copy of a file, for whoever has its address: `?preview&p=ID`, or one HTML file by itself. */
 import { useEffect, useRef, useState } from 'react'
-import { createEngine, type Engine } from '../../../engine/index.ts'
-import { codeSections, sectionsText } from '../../shared/dev/code.ts'
-import { renderEngineExport } from '../../shared/export/pipeline.ts'
+import { createEngine } from '../../../engine/index.ts'
 import { dateText } from '../../shared/i18n/times.ts'
 import { applyLocale, LOCALE_STORAGE_KEY } from '../boot/locale.ts'
 import {
   Button,
-  CodeBlock,
   EmptyState,
-  Icon,
   IconButton,
+  PanelSection,
   Select,
   Spinner,
   ToastHost,
@@ -18,10 +15,14 @@ import {
   useT,
   useThemeRoot,
 } from '../design/index.ts'
+import { EditorContext, type EditorController } from '../editor/controller/controller.ts'
+import { Measurements } from '../editor/features/dev-mode/Measurements.tsx'
+import { EditorLayers } from '../editor/features/left-panel/Layers.tsx'
 import { CanvasController } from '../editor/input/canvas-controller.ts'
-import { ViewerDoc } from '../editor/inspect/viewer-doc.ts'
 import { kept } from '../kept.ts'
 import { measure } from '../present/use-engine.ts'
+import { previewEditor } from './editor.ts'
+import { Inspector } from './Inspector.tsx'
 import { type LoadedPreview, loadPreview } from './load.ts'
 import './preview.css'
 
@@ -56,9 +57,10 @@ export default function PreviewRoute() {
 }
 
 /** The engine on the canvas, with the shown page in it. */
-function usePreviewEngine({ document, image, manifest }: LoadedPreview, page: string) {
+function usePreviewEditor(preview: LoadedPreview, page: string) {
+  const { document, image, manifest } = preview
   const canvas = useRef<HTMLCanvasElement>(null)
-  const [engine, setEngine] = useState<Engine | null>(null)
+  const [ed, setEditor] = useState<EditorController | null>(null)
   const [error, setError] = useState<string | null>(null)
   const { inspect } = manifest.options
   useEffect(() => {
@@ -75,47 +77,33 @@ function usePreviewEngine({ document, image, manifest }: LoadedPreview, page: st
         const watch = new ResizeObserver(() => element.clientWidth && measure(made, element))
         watch.observe(element)
         measure(made, element)
-        ends.unshift(new CanvasController(element, made).attach(), () => watch.disconnect())
-        setEngine(made)
+        const { ed, end } = previewEditor(made, preview)
+        ends.unshift(new CanvasController(element, made).attach(), () => watch.disconnect(), end)
+        setEditor(ed)
       })
       .catch((reason: Error) => setError(reason.message))
     return () => {
       isGone = true
       for (const end of ends) end()
     }
-  }, [document, image, inspect])
+  }, [preview, document, image, inspect])
+  const engine = ed?.engine
   useEffect(() => {
     if (!engine || engine.destroyed) return
     engine.setCurrentPage(page)
     engine.command('ZOOM_TO_FIT')
   }, [engine, page])
-  return { canvas, engine, error }
+  return { canvas, ed, engine, error }
 }
 
 function Viewer({ preview }: { preview: LoadedPreview }) {
   const t = useT()
   const { fileName, pages, options, expiresAt } = preview.manifest
   const [page, setPage] = useState(pages[0]?.id ?? '')
-  const { canvas, engine, error } = usePreviewEngine(preview, page)
-  const [selected, setSelected] = useState<string | null>(null)
+  const { canvas, ed, engine, error } = usePreviewEditor(preview, page)
   useEffect(() => {
     document.title = fileName
   }, [fileName])
-  useEffect(
-    () =>
-      engine?.on('SELECTION_CHANGED', (event) =>
-        setSelected((event as { refs?: string[] }).refs?.[0] ?? null),
-      ),
-    [engine],
-  )
-  const frames = pages.find(({ id }) => id === page)?.frames ?? []
-  /** Chosen in the list, perhaps while the engine was still on its way. */
-  const [asked, setAsked] = useState<{ frame: string } | null>(null)
-  useEffect(() => {
-    if (!engine || engine.destroyed || !asked) return
-    engine.setSelection([asked.frame])
-    engine.command('ZOOM_TO_SELECTION')
-  }, [engine, asked])
   return (
     <div className="preview">
       <header className="preview-bar">
@@ -128,7 +116,7 @@ function Viewer({ preview }: { preview: LoadedPreview }) {
         <IconButton icon="24.plus" label={t('Zoom in')} onClick={() => engine?.command('ZOOM_IN')} />
         <Button onClick={() => engine?.command('ZOOM_TO_FIT')}>{t('Zoom to fit')}</Button>
       </header>
-      <nav className="preview-left" aria-label={t('Pages')}>
+      <nav className="preview-left" aria-label={t('Layers')}>
         {pages.length > 1 && (
           <Select
             label={t('Page')}
@@ -137,67 +125,28 @@ function Viewer({ preview }: { preview: LoadedPreview }) {
             onChange={setPage}
           />
         )}
-        <ul>
-          {frames.map(({ id, name }) => (
-            <li key={id}>
-              <button type="button" aria-current={id === selected} onClick={() => setAsked({ frame: id })}>
-                <Icon name="16.frame" />
-                <span>{name || t('Untitled')}</span>
-              </button>
-            </li>
-          ))}
-        </ul>
+        {ed && (
+          <EditorContext value={ed}>
+            <PanelSection title={t('Layers')} className="dev-layers">
+              <EditorLayers key={page} />
+            </PanelSection>
+          </EditorContext>
+        )}
       </nav>
       <main className="preview-canvas">
         {error && <EmptyState size="page" icon="24.file" title={error} />}
         <canvas ref={canvas} tabIndex={0} aria-label={fileName} />
+        {ed && options.inspect && (
+          <EditorContext value={ed}>
+            <Measurements />
+          </EditorContext>
+        )}
       </main>
-      {(options.inspect || options.export) && (
-        <aside className="preview-right" aria-label={t('Inspect')}>
-          {engine && selected ? (
-            <Inspector engine={engine} layer={selected} preview={preview} />
-          ) : (
-            <p className="preview-note">{t('Select a layer to see how it is built.')}</p>
-          )}
-        </aside>
+      {ed && (options.inspect || options.export) && (
+        <EditorContext value={ed}>
+          <Inspector exportsOnly={!options.inspect} />
+        </EditorContext>
       )}
     </div>
-  )
-}
-
-const SCALE = 2
-
-function Inspector({ engine, layer, preview }: { engine: Engine; layer: string; preview: LoadedPreview }) {
-  const t = useT()
-  const input = new ViewerDoc(engine).inspect(layer)
-  if (!input) return null
-  const { name, size } = input.node
-  const { inspect, export: exports } = preview.manifest.options
-  const save = async (imageType: 'PNG' | 'SVG') => {
-    const constraint = { type: 'CONTENT_SCALE', value: imageType === 'PNG' ? SCALE : 1 } as const
-    const { bytes } = await renderEngineExport(engine, preview.image, [layer], { imageType, constraint })
-    if (!bytes) return
-    const link = document.createElement('a')
-    link.href = URL.createObjectURL(new Blob([bytes as BlobPart]))
-    link.download = `${(name || t('Untitled')).replace(/[/\\:]/g, '-')}.${imageType.toLowerCase()}`
-    link.click()
-    setTimeout(() => URL.revokeObjectURL(link.href), 1000)
-  }
-  return (
-    <>
-      <h2>{name || t('Untitled')}</h2>
-      {size && (
-        <p className="preview-note">
-          {Math.round(size.x * 100) / 100} × {Math.round(size.y * 100) / 100}
-        </p>
-      )}
-      {inspect && <CodeBlock code={sectionsText(codeSections(input, 'css'))} />}
-      {exports && (
-        <footer>
-          <Button onClick={() => void save('PNG')}>{t('Save as {format}', { format: 'PNG' })}</Button>
-          <Button onClick={() => void save('SVG')}>{t('Save as {format}', { format: 'SVG' })}</Button>
-        </footer>
-      )}
-    </>
   )
 }

@@ -15,6 +15,8 @@ declare module '../../controller/ui-state.ts' {
     readySort?: string
     /** The component that is being tried out. */
     playground?: string | null
+    /** The document is shown by itself, for whoever has its address: no window of the editor opens over it. */
+    isPreview?: boolean
     /** The components whose code is being named. */
     codeConnect?: { focus: readonly string[] } | null
   }

@@ -32,7 +32,8 @@ export interface CodeSettings {
   plugins: readonly PluginLanguage[]
   /** Writes the code in place of the language while it is chosen. */
   plugin: PluginLanguage | null
-  writer: CodeWriter
+  /** Of the plugins that write code. */
+  writer: CodeWriter | null
   onLanguage: (language: CodeLanguage) => void
   onUnits: (units: UnitSettings) => void
   onPlugin: (plugin: PluginLanguage | null) => void

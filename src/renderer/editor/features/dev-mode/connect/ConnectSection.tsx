@@ -66,12 +66,14 @@ export function ConnectSection({ id, info }: { id: string; info: ComponentInfo |
   const { snippets, failed, again } = useSnippets(ed, id, isMapped)
   const [label, setLabel] = useState(() => kept(LABEL_KEY))
   if (!ed.source.devMode) return null
+  const { isPreview = false } = ed.ui.get()
+  if (isPreview && (!isMapped || !snippets?.length)) return null
   if (!isMapped) return <PanelSection title={t('Code Connect')} empty actions={<NotStarted />} />
   if (!snippets) return null
 
   const { fileKey = null } = ed.source
   const target = targetOf(ed.engine, id, info, fileKey)
-  const explore = info.kind !== 'COMPONENT_SET' && (
+  const explore = !isPreview && info.kind !== 'COMPONENT_SET' && (
     <Button onClick={() => ed.ui.set({ playground: id })}>{t('Explore component behavior')}</Button>
   )
   const connect = mayMark(ed) && target?.fileKey === fileKey && (

@@ -1,13 +1,10 @@
 import { useDeferredValue, useState } from 'react'
-import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
-import { LANGUAGE_NAME } from '../../../../../shared/dev/panel/code.ts'
 import { EmptyState, ScrollArea, Tabs, useT } from '../../../../design/index.ts'
-import { keep, kept } from '../../../../kept.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
-import { storedUnits, storeUnits } from '../../../inspect/units.ts'
 import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
+import { useLanguage } from '../code/use-language.ts'
 import '../dev-mode.css'
 import { MotionTab, useMotion } from '../motion/MotionTab.tsx'
 import { usePluginLanguages } from '../plugins/PluginCode.tsx'
@@ -15,31 +12,6 @@ import { PluginsTab } from '../plugins/PluginsTab.tsx'
 import { LayerInspect } from './LayerInspect.tsx'
 import { NothingSelected } from './NothingSelected.tsx'
 import './inspect.css'
-
-const LANGUAGE_KEY = 'dev-language'
-
-function storedLanguage(): CodeLanguage {
-  const language = kept(LANGUAGE_KEY)
-  return language !== null && Object.hasOwn(LANGUAGE_NAME, language) ? (language as CodeLanguage) : 'css'
-}
-
-function useCodeSettings(): CodeSettings {
-  const [language, setLanguage] = useState(storedLanguage)
-  const [units, setUnits] = useState(storedUnits)
-  return {
-    language,
-    units,
-    ...usePluginLanguages(),
-    onLanguage(next) {
-      setLanguage(next)
-      keep(LANGUAGE_KEY, next)
-    },
-    onUnits(next) {
-      setUnits(next)
-      storeUnits(next)
-    },
-  }
-}
 
 /** The right panel of Dev Mode: all that a developer needs of the selected layer. */
 export function DevRightPanel() {
@@ -58,7 +30,7 @@ const PLUGINS = <PluginsTab />
 
 function InspectTabs() {
   const t = useT()
-  const settings = useCodeSettings()
+  const settings = { ...useLanguage(), ...usePluginLanguages() }
   // canvas and layers list answer a press first, and of quick ones only the last is inspected
   const ed = useEditor()
   const { refs } = useDeferredValue(useEngineSelection(ed.store))

@@ -5,25 +5,17 @@ import { isGroup } from '../../../../../shared/document/kinds.ts'
 import { editedAgo } from '../../../../../shared/i18n/times.ts'
 import { EmptyState, Icon, IconButton, MenuButton, type MenuEntry, useT } from '../../../../design/index.ts'
 import { runEditorCommand } from '../../../commands/index.ts'
-import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { exportAllowed } from '../../../controller/permissions.ts'
+import { useEditor } from '../../../controller/hooks.ts'
 import { editorLayerIcon, type LayerLook } from '../../../layers/kinds.ts'
 import { fileKeyOf } from '../../../links/follow.ts'
 import { copyText } from '../../clipboard/copy-as.ts'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
-import { ConnectSection } from '../connect/ConnectSection.tsx'
 import { Copy } from '../copied.tsx'
 import { useDocument } from '../document.ts'
 import { McpSection } from '../mcp/McpSection.tsx'
 import { StatusTag } from '../review/StatusTag.tsx'
 import { askStatus, isMarkable, mayMark, placeOf } from '../state.ts'
-import { AssetsSection } from './AssetsSection.tsx'
-import { ComponentSection } from './ComponentSection.tsx'
-import { ExportSection } from './ExportSection.tsx'
-import { LayerProperties } from './LayerProperties.tsx'
-import { LinksSection } from './LinksSection.tsx'
-import { NotesSection } from './NotesSection.tsx'
-import { ColorsSection, EffectsSection, TypographySection } from './StyleSections.tsx'
+import { LayerSections } from './LayerSections.tsx'
 
 export function LayerInspect({ id, settings }: { id: string; settings: CodeSettings }) {
   const t = useT()
@@ -32,7 +24,6 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
   const input = useMemo(() => doc.inspect(id), [doc, id])
   const info = useMemo(() => ed.engine.componentInfo(id), [ed, doc, id])
   const [adding, setAdding] = useState<string | null>(null)
-  const exports = useUi(() => exportAllowed(ed))
   if (!input) return <EmptyState title={t("This layer can't be inspected")} />
   const { node } = input
   const name = node.name || t(typeLabel(node))
@@ -95,26 +86,14 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
         </p>
       </header>
       <McpSection id={id} />
-      <ConnectSection key={`connect ${id}`} id={id} info={info} />
-      <NotesSection input={input} />
-      <ComponentSection info={info} />
-      <LinksSection
-        key={`links ${id}`}
+      <LayerSections
         id={id}
+        input={input}
         info={info}
+        settings={settings}
         adding={adding === id}
         onAdding={(adds) => setAdding(adds ? id : null)}
       />
-      <LayerProperties input={input} settings={settings} />
-      <ColorsSection input={input} />
-      <TypographySection input={input} />
-      <EffectsSection input={input} />
-      {exports && (
-        <>
-          <AssetsSection id={id} />
-          <ExportSection key={id} input={input} />
-        </>
-      )}
     </>
   )
 }

@@ -69,7 +69,7 @@ export function LayerProperties({ input, settings }: { input: InspectInput; sett
           key={`${id} ${pluginLanguageId(settings.plugin)}`}
           input={input}
           language={settings.plugin}
-          writer={settings.writer}
+          writer={settings.writer!}
         />
       ) : view === 'code' ? (
         <Code input={input} settings={settings} />

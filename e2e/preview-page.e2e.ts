@@ -1,0 +1,78 @@
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { EditorBridge } from '../src/shared/bridge.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { DESIGN, devDesign } from './dev-design.ts'
+import { openEditor } from './editor.ts'
+import { webBuild } from './web.ts'
+
+const web = webBuild()
+let app: Application
+beforeAll(async () => {
+  app = await startApplication()
+})
+afterAll(() => app?.stop())
+
+test('a preview in one file shows what developers see in the editor', async () => {
+  const { page, fileKey } = await openEditor(app, 'Shop')
+  const path = join(app.userData, 'shop.html')
+  await app.chooseFiles([path])
+  await page.waitForFunction(() => window.__quorixEditor)
+  const current = await page.evaluate(() => window.__quorixEditor!.store.page)
+  await page.evaluate(
+    async ([message, button, key]) => {
+      const { engine, source } = window.__quorixEditor!
+      engine.applyChanges(message, 'user')
+      await source.flush()
+      await source.devMode!.addLink(button, { name: 'Button story', url: 'https://stories.example/button' })
+      engine.pump()
+      const snapshot = engine.encodeDocumentKiwi({ derived: true })
+      const options = { pageIds: 'all' as const, inspect: true, export: true }
+      await (window.quorix as EditorBridge).files.exportPreview({ fileKey: key, snapshot, options })
+    },
+    [devDesign(current), DESIGN.button, fileKey] as const,
+  )
+
+  const viewer = await web.browser.newPage({ viewport: { width: 1280, height: 900 } })
+  await viewer.goto(pathToFileURL(path).href)
+  const row = (name: string) => viewer.getByRole('treeitem').filter({ hasText: name })
+  const keep = async (name: string) => {
+    const folder = process.env.MIRELO_SHOTS
+    if (folder) await viewer.screenshot({ path: join(folder, `${name}.png`) })
+  }
+  await row('Checkout').waitFor()
+  await row('Checkout').locator('.ds-layer-disclosure').first().click()
+  await row('Card').click()
+  await viewer.getByText('display: flex').first().waitFor()
+  await keep('preview-card')
+
+  // another language and another unit
+  await viewer.getByRole('button', { name: /^Code language/ }).click()
+  await viewer
+    .getByRole('menuitem', { name: 'iOS' })
+    .or(viewer.getByText('iOS', { exact: true }))
+    .first()
+    .hover()
+  await viewer.getByText('SwiftUI', { exact: true }).last().click()
+  await viewer.getByText('VStack').first().waitFor()
+  await keep('preview-swift')
+
+  await row('Button').first().click()
+  await viewer.getByText('Button story').waitFor()
+
+  // distances to the layer under the pointer
+  await row('Card').click()
+  const box = (await viewer.locator('#engine-canvas').boundingBox())!
+  const labels = viewer.locator('.dev-measurements text')
+  await until('distances', async () => {
+    for (const y of [0.2, 0.5, 0.8, 0.9]) {
+      await viewer.mouse.move(box.x + box.width / 2, box.y + box.height * y)
+      if ((await labels.count()) > 0) return true
+    }
+    return false
+  })
+  await keep('preview-distances')
+  expect(await viewer.getByRole('button', { name: /Set status|Explore component/ }).count()).toBe(0)
+  await viewer.close()
+})

@@ -1,0 +1,31 @@
+import { useState } from 'react'
+import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
+import { LANGUAGE_NAME } from '../../../../../shared/dev/panel/code.ts'
+import { keep, kept } from '../../../../kept.ts'
+import { storedUnits, storeUnits } from '../../../inspect/units.ts'
+import type { CodeSettings } from './CodeMenu.tsx'
+
+const LANGUAGE_KEY = 'dev-language'
+
+function storedLanguage(): CodeLanguage {
+  const language = kept(LANGUAGE_KEY)
+  return language !== null && Object.hasOwn(LANGUAGE_NAME, language) ? (language as CodeLanguage) : 'css'
+}
+
+/** The language and units that the person reads code in; they stay for the next time. */
+export function useLanguage(): Pick<CodeSettings, 'language' | 'units' | 'onLanguage' | 'onUnits'> {
+  const [language, setLanguage] = useState(storedLanguage)
+  const [units, setUnits] = useState(storedUnits)
+  return {
+    language,
+    units,
+    onLanguage(next) {
+      setLanguage(next)
+      keep(LANGUAGE_KEY, next)
+    },
+    onUnits(next) {
+      setUnits(next)
+      storeUnits(next)
+    },
+  }
+}

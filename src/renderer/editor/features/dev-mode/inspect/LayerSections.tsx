@@ -1,0 +1,47 @@
+import type { ComponentInfo } from '../../../../../../engine/index.ts'
+import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { exportAllowed } from '../../../controller/permissions.ts'
+import type { CodeSettings } from '../code/CodeMenu.tsx'
+import { ConnectSection } from '../connect/ConnectSection.tsx'
+import { AssetsSection } from './AssetsSection.tsx'
+import { ComponentSection } from './ComponentSection.tsx'
+import { ExportSection } from './ExportSection.tsx'
+import { LayerProperties } from './LayerProperties.tsx'
+import { LinksSection } from './LinksSection.tsx'
+import { NotesSection } from './NotesSection.tsx'
+import { ColorsSection, EffectsSection, TypographySection } from './StyleSections.tsx'
+
+interface LayerSectionsProps {
+  id: string
+  input: InspectInput
+  info: ComponentInfo | null
+  settings: CodeSettings
+  /** A link to code or a ticket is being added. */
+  adding: boolean
+  onAdding: (adding: boolean) => void
+}
+
+/** All that a developer needs of a layer; previews show it too. */
+export function LayerSections({ id, input, info, settings, adding, onAdding }: LayerSectionsProps) {
+  const ed = useEditor()
+  const exports = useUi(() => exportAllowed(ed))
+  return (
+    <>
+      <ConnectSection key={`connect ${id}`} id={id} info={info} />
+      <NotesSection input={input} />
+      <ComponentSection info={info} />
+      <LinksSection key={`links ${id}`} id={id} info={info} adding={adding} onAdding={onAdding} />
+      <LayerProperties input={input} settings={settings} />
+      <ColorsSection input={input} />
+      <TypographySection input={input} />
+      <EffectsSection input={input} />
+      {exports && (
+        <>
+          <AssetsSection id={id} />
+          <ExportSection key={id} input={input} />
+        </>
+      )}
+    </>
+  )
+}

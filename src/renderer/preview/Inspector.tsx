@@ -1,0 +1,78 @@
+import { useMemo } from 'react'
+import { typeLabel } from '../../shared/dev/box.ts'
+import { isGroup } from '../../shared/document/kinds.ts'
+import { EmptyState, Icon, ScrollArea, useT } from '../design/index.ts'
+import { useEditor, useEngineSelection } from '../editor/controller/hooks.ts'
+import type { CodeSettings } from '../editor/features/dev-mode/code/CodeMenu.tsx'
+import { useLanguage } from '../editor/features/dev-mode/code/use-language.ts'
+import { Copy } from '../editor/features/dev-mode/copied.tsx'
+import { useDocument } from '../editor/features/dev-mode/document.ts'
+import { ExportSection } from '../editor/features/dev-mode/inspect/ExportSection.tsx'
+import { LayerSections } from '../editor/features/dev-mode/inspect/LayerSections.tsx'
+import { NothingSelected } from '../editor/features/dev-mode/inspect/NothingSelected.tsx'
+import { editorLayerIcon, type LayerLook } from '../editor/layers/kinds.ts'
+import '../editor/features/dev-mode/dev-mode.css'
+import '../editor/features/left-panel/left-panel.css'
+import '../editor/features/dev-mode/inspect/inspect.css'
+
+const NO_PLUGINS = { plugins: [], plugin: null, writer: null, onPlugin() {} }
+
+/** Dev Mode's panel for whoever only looks at a copy; its owner may offer files of the layers alone. */
+export function Inspector({ exportsOnly }: { exportsOnly: boolean }) {
+  const t = useT()
+  const settings = { ...useLanguage(), ...NO_PLUGINS }
+  const { refs } = useEngineSelection(useEditor().store)
+  return (
+    <aside className="preview-right dev-panel" aria-label={t('Inspect')}>
+      <ScrollArea className="dev-scroll">
+        {refs.length > 1 ? (
+          <EmptyState title={t('{n} layers selected', { n: refs.length })} />
+        ) : refs[0] !== undefined ? (
+          <Layer key={refs[0]} id={refs[0]} settings={exportsOnly ? null : settings} />
+        ) : exportsOnly ? (
+          <p className="preview-note">{t('Select a layer to see how it is built.')}</p>
+        ) : (
+          <NothingSelected settings={settings} />
+        )}
+      </ScrollArea>
+    </aside>
+  )
+}
+
+function Layer({ id, settings }: { id: string; settings: CodeSettings | null }) {
+  const t = useT()
+  const ed = useEditor()
+  const doc = useDocument()
+  const input = useMemo(() => doc.inspect(id), [doc, id])
+  const info = useMemo(() => ed.engine.componentInfo(id), [ed, id])
+  if (!input) return <EmptyState title={t("This layer can't be inspected")} />
+  const { node } = input
+  const name = node.name || t(typeLabel(node))
+  return (
+    <>
+      <header className="dev-head">
+        <div className="dev-head-name">
+          <h2 title={name}>
+            <Copy text={name}>{name}</Copy>
+          </h2>
+        </div>
+        <p className="dev-head-kind">
+          <Icon name={editorLayerIcon({ ...node, group: isGroup(node) } as LayerLook)} />
+          {t(typeLabel(node))}
+        </p>
+      </header>
+      {settings ? (
+        <LayerSections
+          id={id}
+          input={input}
+          info={info}
+          settings={settings}
+          adding={false}
+          onAdding={() => {}}
+        />
+      ) : (
+        <ExportSection input={input} />
+      )}
+    </>
+  )
+}

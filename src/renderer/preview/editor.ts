@@ -1,0 +1,62 @@
+import type { Engine } from '../../../engine/index.ts'
+import type { CodeConnectMapping } from '../../shared/dev/connect/mapping.ts'
+import type { DevResourceRecord } from '../../shared/dev/resource.ts'
+import { EditorController } from '../editor/controller/controller.ts'
+import { EngineStore } from '../editor/controller/engine-store.ts'
+import { answerForModes } from '../editor/controller/modes.ts'
+import type { DevModeAccess, DocumentSource } from '../editor/source/contract.ts'
+import type { LoadedPreview } from './load.ts'
+
+const refused = async (): Promise<never> => {
+  throw new Error('A preview is only read')
+}
+
+/** Links and mappings as the package holds them; nothing changes them. */
+function devModeOf({ manifest }: LoadedPreview): DevModeAccess | undefined {
+  const given = manifest.devMode
+  if (!given || !manifest.options.inspect) return undefined
+  const links = given.devResources as DevResourceRecord[]
+  const mappings = given.codeConnect as CodeConnectMapping[]
+  return {
+    links: async (_file, layers) => links.filter(({ nodeId }) => layers.includes(nodeId)),
+    mappings: async (file) => (file === given.fileKey ? mappings : []),
+    addLink: refused,
+    editLink: refused,
+    removeLink: refused,
+    setMapping: refused,
+    removeMapping: refused,
+    reportStatus: refused,
+    viewed: async () => {},
+    onChange: () => () => {},
+  }
+}
+
+/** What Dev Mode's panels need of an editor, over a document that nobody changes. */
+export function previewEditor(engine: Engine, preview: LoadedPreview): { ed: EditorController; end(): void } {
+  const { fileName, options, devMode } = preview.manifest
+  answerForModes({ viewOnly: () => true })
+  const access = devModeOf(preview)
+  const source: DocumentSource = {
+    fileName,
+    sessionID: 1,
+    location: '',
+    images: { get: preview.image, put: refused },
+    load: refused,
+    onChanges() {},
+    flush: async () => {},
+    ...(devMode && access && { fileKey: devMode.fileKey, devMode: access }),
+  }
+  const store = new EngineStore(engine)
+  const ed = new EditorController(engine, store, source, {
+    mode: 'dev',
+    isPreview: true,
+    exportBlocked: !options.export,
+  })
+  return {
+    ed,
+    end() {
+      ed.dispose()
+      store.dispose()
+    },
+  }
+}
