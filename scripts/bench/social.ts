@@ -1,5 +1,6 @@
 // What a board of posts costs: moving one of 200 against the same move in a design file, where nothing is arranged, and
-// looking one post with ten texts through without a graphics card. Aims: 8 ms more, and 100 ms.
+// looking one post with ten texts through without a graphics card. Aims: 8 ms more, and 100 ms. And making 200 posts of
+// a table with 100 rows, from the press to the last post: 3 s.
 
 import { chromium } from 'playwright-core'
 import { startApplication } from '../../e2e/application.ts'
@@ -95,6 +96,50 @@ try {
   print('step.design', steps.design!)
   print('step.board', steps.buzz!)
   print('step', steps.buzz! - steps.design!)
+
+  // ---------------------------------------------------------------- 200 posts of a table
+
+  const fileKey = await home.evaluate(
+    async () =>
+      (await (window.quorix as HomeBridge).nav.newFile({ name: 'Many', editorType: 'buzz' })).fileKey,
+  )
+  const { page } = await editorOf(app, fileKey)
+  const press = (name: string | RegExp) =>
+    page.getByRole('button', { name, exact: typeof name === 'string' }).click()
+  await press('Instagram post')
+  await page.evaluate(() => {
+    const { engine, store, ui } = window.__quorixEditor!
+    const [post] = engine.readNode(store.page, { childIds: true })!.childIds!
+    const words = ['Headline', 'Body', 'CTA', 'Label'].map((name, i) => ({
+      ...{ guid: engine.newGuid(), phase: 'CREATED', type: 'TEXT', name, size: { x: 900, y: 60 } },
+      ...{
+        transform: { m00: 1, m01: 0, m02: 90, m10: 0, m11: 1, m12: 100 + i * 200 },
+        fontSize: 80 - i * 10,
+      },
+      ...{
+        textData: { characters: name },
+        parentIndex: { guid: post, position: String.fromCharCode(40 + i) },
+      },
+    }))
+    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 7, nodeChanges: words } as never, 'user')
+    ui.set({ socialSaveTemplate: post })
+  })
+  await press('Add format')
+  await page.getByRole('menuitem', { name: 'Instagram', exact: true }).hover()
+  await page.getByRole('menuitem', { name: /^Instagram story/ }).click()
+  await press('Save')
+  await press('Table')
+  await press('Import CSV…')
+  const rows = Array.from({ length: 100 }, (_, i) => `Headline ${i};Body ${i};Buy ${i};New ${i};Caption ${i}`)
+  const chooser = app.window.waitForEvent('filechooser')
+  await press('Choose a CSV file…')
+  const buffer = Buffer.from(['headline;body;cta;label;caption', ...rows].join('\n'))
+  await (await chooser).setFiles({ name: 'posts.csv', mimeType: 'text/csv', buffer })
+  await page.getByRole('dialog').getByRole('checkbox').last().click()
+  const from = performance.now()
+  await press('Make 200 posts')
+  await page.getByText('Made 200 posts').waitFor()
+  print('import', performance.now() - from)
 } finally {
   await app.stop()
 }

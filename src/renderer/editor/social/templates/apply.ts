@@ -9,6 +9,7 @@ import {
   pickVariant,
   postRecord,
   type SocialTemplate,
+  withPost,
 } from '../../../../shared/social/index.ts'
 import { brandOf, knownBrand } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -48,12 +49,13 @@ export function newTemplatePostNow(ed: EditorController, page: string, options: 
   const variant = pickVariant(templateVariants(ed, node, data), data, formatId, options.variant)
   if (!variant) throw new Error(`The template "${data.name}" has no variants`)
   const id = insertNow(ed, variant.id, page, at)
-  if (name) ed.engine.setProps([id], { name })
-  writePost(ed, id, {
+  const post: PostData = {
     ...record,
     formatId: formatId || formatOfVariant(data, variant.value) || record.formatId,
     template: { key, variant: variant.value },
-  })
+  }
+  // one write: hundreds may be made at once
+  ed.engine.setProps([id], { ...(name && { name }), pluginData: withPost([], post) })
   return id
 }
 
