@@ -1,5 +1,6 @@
 import { useState } from 'react'
-import { Button, Select, TextInput, useT } from '../../../design/index.ts'
+import { Select, useT } from '../../../design/index.ts'
+import { AddForm, TextField } from '../forms.tsx'
 import { Field } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { changeConnectors, testConnector } from './box.ts'
@@ -33,42 +34,30 @@ export function AddConnector({ service }: { service: AgentSettingsService }) {
     if (added) await testConnector(added)
   }
   return (
-    <form
-      className="agents-page"
-      onSubmit={(event) => {
-        event.preventDefault()
-        void add()
-      }}
+    <AddForm
+      {...{ label: t('Add connector'), busy, onAdd: add }}
+      disabled={!name.trim() || !isWhole || !service.api?.addConnector}
+      note={t(
+        'An MCP server your agents can use in chats where you turn it on. Agents reach it through this app: each tool asks before it runs unless you allow it. Keys are kept in your keychain.',
+      )}
     >
-      <Field label={t('Name')}>
-        <TextInput label={t('Name')} placeholder={t('Name')} value={name} onChange={setName} />
-      </Field>
+      <TextField label={t('Name')} placeholder={t('Name')} value={name} onChange={setName} />
       <Field label={t('Connection')}>
         <Select
-          label={t('Connection')}
-          variant="outlined"
-          width={220}
-          value={kind}
+          {...{ label: t('Connection'), variant: 'outlined', width: 220, value: kind, onChange: setKind }}
           options={[
             { value: 'http', label: t('Server URL') },
             { value: 'stdio', label: t('Command on this computer') },
           ]}
-          onChange={setKind}
         />
       </Field>
       {kind === 'http' ? (
         <>
-          <Field label={t('Server URL')}>
-            <TextInput
-              label={t('Server URL')}
-              placeholder="https://mcp.example.com/mcp"
-              value={address}
-              onChange={setAddress}
-            />
-          </Field>
-          <Field label={t('API key (optional)')}>
-            <TextInput label={t('API key (optional)')} secret value={key} onChange={setKey} />
-          </Field>
+          <TextField
+            {...{ label: t('Server URL'), placeholder: 'https://mcp.example.com/mcp', value: address }}
+            onChange={setAddress}
+          />
+          <TextField label={t('API key (optional)')} secret value={key} onChange={setKey} />
           <p className="agents-note">
             {t(
               'A server you sign in to (Notion, Linear, Asana) needs no key: add it, then Sign in on its page.',
@@ -76,30 +65,11 @@ export function AddConnector({ service }: { service: AgentSettingsService }) {
           </p>
         </>
       ) : (
-        <Field label={t('Command')}>
-          <TextInput
-            label={t('Command')}
-            placeholder="npx -y @example/mcp-server"
-            value={line}
-            onChange={setLine}
-          />
-        </Field>
+        <TextField
+          {...{ label: t('Command'), placeholder: 'npx -y @example/mcp-server', value: line }}
+          onChange={setLine}
+        />
       )}
-      <div className="settings-actions">
-        <Button
-          variant="primary"
-          type="submit"
-          loading={busy}
-          disabled={!name.trim() || !isWhole || !service.api?.addConnector}
-        >
-          {t('Add connector')}
-        </Button>
-      </div>
-      <p className="agents-note">
-        {t(
-          'An MCP server your agents can use in chats where you turn it on. Agents reach it through this app: each tool asks before it runs unless you allow it. Keys are kept in your keychain.',
-        )}
-      </p>
-    </form>
+    </AddForm>
   )
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
-import { Button, TextInput, useT } from '../../../design/index.ts'
+import { useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
-import { Field } from '../rows.tsx'
+import { AddForm, TextField } from '../forms.tsx'
 import type { AgentSettingsService } from '../service.ts'
 
 export function AddServer({ service }: { service: AgentSettingsService }) {
@@ -21,37 +21,18 @@ export function AddServer({ service }: { service: AgentSettingsService }) {
     await service.refreshProviders().catch(() => {})
   }
   return (
-    <form
-      className="agents-page"
-      onSubmit={(event) => {
-        event.preventDefault()
-        void add()
-      }}
+    <AddForm
+      {...{ label: t('Add server'), busy, disabled: !/^https?:\/\//i.test(baseUrl), onAdd: add }}
+      note={t(
+        'Any server with an OpenAI-compatible chat API (/v1/chat/completions) — vLLM, llama.cpp, a hosted service. The key is kept in your keychain.',
+      )}
     >
-      <Field label={t('Name')}>
-        <TextInput label={t('Name')} placeholder={t('Name')} value={label} onChange={setLabel} />
-      </Field>
-      <Field label={t('Base URL')}>
-        <TextInput
-          label={t('Base URL')}
-          placeholder="http://localhost:8080/v1"
-          value={address}
-          onChange={setAddress}
-        />
-      </Field>
-      <Field label={t('API key (optional)')}>
-        <TextInput label={t('API key (optional)')} secret value={apiKey} onChange={setApiKey} />
-      </Field>
-      <div className="settings-actions">
-        <Button variant="primary" type="submit" loading={busy} disabled={!/^https?:\/\//i.test(baseUrl)}>
-          {t('Add server')}
-        </Button>
-      </div>
-      <p className="agents-note">
-        {t(
-          'Any server with an OpenAI-compatible chat API (/v1/chat/completions) — vLLM, llama.cpp, a hosted service. The key is kept in your keychain.',
-        )}
-      </p>
-    </form>
+      <TextField label={t('Name')} placeholder={t('Name')} value={label} onChange={setLabel} />
+      <TextField
+        {...{ label: t('Base URL'), placeholder: 'http://localhost:8080/v1', value: address }}
+        onChange={setAddress}
+      />
+      <TextField label={t('API key (optional)')} secret value={apiKey} onChange={setApiKey} />
+    </AddForm>
   )
 }

@@ -170,8 +170,10 @@ function Install({ service, provider }: ProviderPageProps) {
           </>
         }
       >
-        <p>{t('This runs the maker’s own installer on your computer:')}</p>
-        <p className="agents-code">{install?.command}</p>
+        <div className="agents-page">
+          <p>{t('This runs the maker’s own installer on your computer:')}</p>
+          <p className="agents-code">{install?.command}</p>
+        </div>
       </Dialog>
     </>
   )

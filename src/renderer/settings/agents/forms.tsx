@@ -1,0 +1,47 @@
+import type { ReactNode } from 'react'
+import { Button, TextInput } from '../../design/index.ts'
+import { Field } from './rows.tsx'
+
+interface TextFieldProps {
+  label: string
+  value: string
+  onChange: (text: string) => void
+  placeholder?: string
+  secret?: boolean
+}
+
+export const TextField = (props: TextFieldProps) => (
+  <Field label={props.label}>
+    <TextInput {...props} />
+  </Field>
+)
+
+interface AddFormProps {
+  /** Of the button that adds. */
+  label: string
+  note: string
+  busy: boolean
+  /** Something is missing. */
+  disabled: boolean
+  onAdd: () => Promise<void>
+  children: ReactNode
+}
+
+/** A page that adds one thing to a list. */
+export const AddForm = ({ label, note, busy, disabled, onAdd, children }: AddFormProps) => (
+  <form
+    className="agents-page"
+    onSubmit={(event) => {
+      event.preventDefault()
+      void onAdd()
+    }}
+  >
+    {children}
+    <div className="settings-actions">
+      <Button variant="primary" type="submit" loading={busy} disabled={disabled}>
+        {label}
+      </Button>
+    </div>
+    <p className="agents-note">{note}</p>
+  </form>
+)
