@@ -30,6 +30,11 @@ export class CloudProcess {
     return until('the set-up code', () => /Set-up code: (\S+)/.exec(this.#said)?.[1])
   }
 
+  /** Where a letter's button leads: without a mail server the service tells whoever watches it. */
+  letterLink(text: string): Promise<string> {
+    return until(`the letter with “${text}”`, () => this.#said.split(`${text}: `)[1]?.match(/^\S+/)?.[0])
+  }
+
   async start(): Promise<void> {
     if (!this.#bundle) {
       // by name: the service has packages and types of its own

@@ -229,9 +229,9 @@ function useOutsideRequests(browser: Browser): void {
     const onKeyDown = (event: KeyboardEvent) => handleKey(browser, event)
     window.addEventListener('keydown', onKeyDown)
     const desktop = desktopAs.home()
-    if (!desktop) void followInvitation(browser)
     const stops = [
       () => window.removeEventListener('keydown', onKeyDown),
+      followInvitation(browser),
       onOpenShared((key, intent, server) => void browser.openShared(key, intent, server)),
       desktop?.home.onReveal((what) =>
         'fileKey' in what ? void browser.reveal(what.fileKey) : void browser.goToFolder(what.folderId),

@@ -1,29 +1,51 @@
-import { tx } from '../../../shared/i18n/index.ts'
+import { t, tx } from '../../../shared/i18n/index.ts'
 import type { NotificationItem } from '../../../shared/notifications/records.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Button, Dialog, useT } from '../../design/index.ts'
-import { attempt } from '../../reads.ts'
+import { desktopAs } from '../../files/desktop.ts'
+import { attempt, messageOf } from '../../reads.ts'
 import type { Browser } from '../browser.ts'
 import { tell } from '../messages.ts'
 
+const RETRY_MS = 250
+const MOST_TRIES = 40
+
 /** Follows the link of a letter that invites into an organisation, which this page's address has then. */
-export async function followInvitation(browser: Browser): Promise<void> {
+export function followInvitation(browser: Browser): () => void {
   const address = new URL(location.href)
   const orgId = address.searchParams.get('org')
-  if (!orgId) return
+  if (!orgId || desktopAs.home()) return () => {}
   // handled once: a reload stays where the person went since
   address.searchParams.delete('org')
   history.replaceState(history.state, '', address)
   const { org, notifications } = browser.backend
-  await attempt(async () => {
-    if ((await org.orgs.list()).some(({ id }) => id === orgId)) return browser.switchSpace(orgId)
+  let isDone = false
+  const look = async () => {
+    const isIn = (await org.orgs.list()).some(({ id }) => id === orgId)
     const { items } = await notifications.list({ filter: 'requests' })
+    if (isDone) return
+    isDone = true
     const invitation = items.find(
       ({ kind, threadId, state }) => kind === 'org_invite' && threadId === orgId && !state,
     )
     if (invitation) browser.set({ dialog: { kind: 'join-org', orgId, invitation } })
-    else tell({ message: tx('invitation', 'This invitation is for another address, or was taken back.') })
-  })
+    else if (isIn) await browser.switchSpace(orgId)
+    else tell({ message: t('This invitation is for another address, or was taken back.') })
+  }
+  // the page's store hears a little later who has logged in: until then it refuses
+  let tries = 0
+  let waiting = 0
+  const again = () =>
+    void look().catch((error) => {
+      if (isDone) return
+      if (++tries < MOST_TRIES) waiting = window.setTimeout(again, RETRY_MS)
+      else tell({ kind: 'error', message: messageOf(error) })
+    })
+  again()
+  return () => {
+    isDone = true
+    clearTimeout(waiting)
+  }
 }
 
 interface JoinDialogProps {

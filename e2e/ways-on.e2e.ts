@@ -1,0 +1,126 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { out } from '../scripts/build.mjs'
+import { findBrowser } from '../scripts/setup.mjs'
+import { CloudProcess, callsOf } from './people.ts'
+
+// What stops people in an organisation, in plain browsers: each page leads on. Each test begins where the one before
+// ended. Ada calls the service, Ben has never heard of Mirelo.
+
+const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
+let ada: ReturnType<typeof callsOf>
+let browser: Browser
+let ben: Page
+let org = ''
+let team = ''
+let file = ''
+beforeAll(async () => {
+  await cloud.start()
+  ada = callsOf(cloud.origin, 'ada@example.com')
+  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  org = (await ada('POST', '/orgs', { name: 'Studio' })).org.id
+  team = (await ada('POST', `/orgs/${org}/teams`, { name: 'Brand' })).team.id
+  await ada('PATCH', `/teams/${team}`, { orgAccess: 'editor' })
+  await ada('POST', `/teams/${team}/projects`, { name: 'Spring' })
+  await ada('PUT', `/orgs/${org}/admin/governance`, { governancePlus: true })
+  const policy = { title: 'Care', text: 'Be careful.', audience: 'members', cadence: 'once' }
+  const made = await ada('POST', `/orgs/${org}/admin/policies`, policy)
+  await ada('POST', `/orgs/${org}/policies/${made.policy.id}/acknowledge`, {})
+})
+afterAll(async () => {
+  if (ben) await shot('end')
+  await browser?.close()
+  await cloud.stop()
+})
+
+const button = (name: string | RegExp) => ben.getByRole('button', { name, exact: true })
+
+/** With `MIRELO_SHOTS` naming a folder, screens are kept there to be looked at. */
+async function shot(name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await ben.screenshot({ path: join(folder, `ways-${name}.png`) })
+}
+const opened = () => ben.waitForFunction(() => window.__quorixEditor)
+const layers = () =>
+  ben.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    return engine.readNodes([store.page], { subtree: true }).length - 1
+  })
+async function draw(from: [number, number]) {
+  await ben.keyboard.press('r')
+  await ben.mouse.move(...from)
+  await ben.mouse.down()
+  await ben.mouse.move(from[0] + 60, from[1] + 60, { steps: 5 })
+  await ben.mouse.up()
+}
+
+test('a letter leads by signing up into the organisation, past its policy to a first file', async () => {
+  await ada('POST', `/orgs/${org}/admin/people`, {
+    emails: ['ben@example.com'],
+    role: 'member',
+    seat: 'full',
+  })
+  const link = await cloud.letterLink('Join Studio')
+  ben = await (await browser.newContext({ viewport: { width: 1280, height: 800 } })).newPage()
+  await ben.goto(link)
+  await button('Log in with Google').click()
+  await ben.getByText('Create an account').click()
+  await ben.getByLabel('Name').fill('Ben')
+  await ben.getByLabel('Email').fill('ben@example.com')
+  await ben.getByLabel('Password').fill('correct horse')
+  await ben.keyboard.press('Enter')
+  await ben.getByRole('dialog', { name: 'Join Studio?' }).waitFor()
+  await shot('join')
+  await button('Join').click()
+  await ben.getByRole('dialog', { name: 'Care' }).waitFor()
+  await shot('policy')
+  await button('Agree').click()
+  await ada('PUT', `/teams/${team}/members`, { email: 'ben@example.com', role: 'editor' })
+  await button('Brand').click()
+  await ben.getByRole('option', { name: 'Spring' }).dblclick()
+  await button('New design file').first().click()
+  await opened()
+  await draw([500, 300])
+  await expect.poll(layers).toBe(1)
+  await expect
+    .poll(
+      async () => {
+        const { files } = await ada('GET', `/orgs/${org}/files`)
+        file = files[0]?.key ?? ''
+        return files.length
+      },
+      { timeout: 20_000 },
+    )
+    .toBe(1)
+})
+
+test('nobody draws in the files of a deleted team, until it is restored', async () => {
+  await ada('DELETE', `/teams/${team}`, {})
+  await ben.getByText('This file’s team or folder was deleted.').waitFor()
+  await shot('deleted')
+  await ada('POST', `/teams/${team}/restore`, {})
+  await ben.locator('.gate').waitFor({ state: 'detached' })
+  await draw([700, 300])
+  await expect.poll(layers).toBe(2)
+})
+
+test('who may only look by their seat asks for another one in the file, and draws once an admin says yes', async () => {
+  const { people } = await ada('GET', `/orgs/${org}/people`)
+  const { id } = people.find(({ email }: { email: string }) => email === 'ben@example.com')
+  await ada('PATCH', `/orgs/${org}/admin/people`, { userIds: [id], seat: 'view' })
+  await ben.getByText('Your seat only lets you view this file.').waitFor()
+  await shot('seat')
+  await button('Ask to upgrade').click()
+  await button('Send request').click()
+  await button('Requested').waitFor()
+  const { requests } = await ada('GET', `/orgs/${org}/admin/seat-requests?state=pending`)
+  await ada('POST', `/orgs/${org}/admin/seat-requests/${requests[0].id}`, { approve: true })
+  await ben.getByText('Your seat only lets you view this file.').waitFor({ state: 'detached' })
+  await draw([500, 500])
+  await expect.poll(layers).toBe(3)
+  expect(file).not.toBe('')
+})
