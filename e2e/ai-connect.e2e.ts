@@ -9,7 +9,7 @@ import type { AiEvent, AiRunRequest } from '../src/shared/ai/runs.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { answered, ask, errorOf, openChats, wordsOf } from './agent-chat.ts'
 import { AgentPrograms } from './agent-programs.ts'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, pressClosing, startApplication, until } from './application.ts'
 import { startConnector } from './connector-servers.ts'
 import type { EditorHands } from './editor.ts'
 import { ModelServerStandIn } from './model-server.ts'
@@ -327,6 +327,7 @@ test('a run ends with its page', async () => {
   const asked = questions()
   run({ action: 'rename-layers', route: { providerId: 'ollama' } }).catch(() => {})
   await until('the request', () => questions() > asked)
-  await design.page.evaluate(() => setTimeout(() => location.reload(), 50))
+  await files.locator('[data-settings-close]').click()
+  pressClosing(app.window, 'Control+w')
   await until('the end of the request', () => ollama.left === left + 1)
 })
