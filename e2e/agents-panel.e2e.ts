@@ -277,6 +277,8 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   await press('New chat')
   await ask('first')
   await sees('The colour is teal.')
+  // who has begun a chat writes on
+  expect(await field().evaluate((element) => element === document.activeElement)).toBe(true)
   await over()
   const choose = async (name: string) => {
     await panel().getByRole('combobox', { name: 'Model' }).click()

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { AgentPrograms } from '../../e2e/agent-programs.ts'
-import { startApplication, until } from '../../e2e/application.ts'
+import { startApplication } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import type { AgentChat, ChatMessage } from '../../src/shared/agents/chats.ts'
 
@@ -54,10 +54,12 @@ export async function benchLongChat(): Promise<void> {
       const { metrics } = await cdp.send('Performance.getMetrics')
       return metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1000
     }
-    const rest = () => new Promise((done) => setTimeout(done, 1500))
+    const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
+    const rest = () => wait(1500)
     await page.locator('.agent-chat-row').waitFor()
-    await rest()
-    await rest()
+    // the file's own opening is another bench's
+    for (let [last, now] = [0, await script()]; now - last > 5; [last, now] = [now, await script()])
+      await rest()
     const before = await script()
     await page.locator('.agent-chat-row').dispatchEvent('click')
     await page.locator('.agent-answer').last().waitFor()
@@ -75,7 +77,8 @@ export async function benchLongChat(): Promise<void> {
     await ask('Speak')
     await page.getByText('word0').waitFor()
     const start = await script()
-    await until('the last word', () => page.getByText(`word${WORDS - 1}`).count())
+    // looking for the word would run in the page too
+    for (let count = 0; !count; count = await page.getByText(`word${WORDS - 1}`).count()) await wait(6000)
     console.log(`agents.word ${(((await script()) - start) / WORDS).toFixed(1)} ms`)
   } finally {
     await app.end()

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { memo, type RefObject, useMemo, useRef, useState } from 'react'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { managerName } from '../../../../../shared/agents/manager.ts'
 import { tp } from '../../../../../shared/i18n/index.ts'
@@ -13,7 +13,7 @@ import './dock.css'
 
 const MOST_MARKS = 4
 
-interface RunDockProps {
+export interface RunDockProps {
   chat: AgentChat
   running: boolean
   /** Shows a task's card. */
@@ -28,10 +28,21 @@ export function RunDock({ chat, running, onReveal }: RunDockProps) {
     () => runProgress(chat, { running, consents, ...(studio && { cardOpen: studio.cardOpen }) }),
     [chat, running, consents, studio],
   )
-  return progress ? <Dock chat={chat} progress={progress} onReveal={onReveal} /> : null
+  // most words of an answer change nothing of it
+  const kept = useRef(progress)
+  if (JSON.stringify(kept.current) !== JSON.stringify(progress)) kept.current = progress
+  const reveal = useRef(onReveal)
+  reveal.current = onReveal
+  return kept.current ? <Dock tasks={chat.tasks} progress={kept.current} reveal={reveal} /> : null
 }
 
-function Dock({ chat, progress, onReveal }: Omit<RunDockProps, 'running'> & { progress: RunProgress }) {
+interface DockProps {
+  tasks: AgentChat['tasks']
+  progress: RunProgress
+  reveal: RefObject<RunDockProps['onReveal']>
+}
+
+const Dock = memo(function Dock({ tasks, progress, reveal }: DockProps) {
   const agents = useAgents()
   const providers = useAgentsState((state) => state.providers)
   const { live, manager, rows, label, phases } = progress
@@ -42,7 +53,7 @@ function Dock({ chat, progress, onReveal }: Omit<RunDockProps, 'running'> & { pr
   const name = manager ? managerName(agents.managerSettings()) : label || 'Agent'
   const providerId = progress.providerId ?? providers.find((one) => one.label === label)?.id
   const agentOf = ({ taskId, providerId: id }: ProgressRow) => {
-    const task = chat.tasks?.find((one) => one.id === taskId)
+    const task = tasks?.find((one) => one.id === taskId)
     if (id) return providers.find((one) => one.id === id)?.label ?? id
     return task ? routeText(task, providers, [], name) : ''
   }
@@ -83,14 +94,14 @@ function Dock({ chat, progress, onReveal }: Omit<RunDockProps, 'running'> & { pr
               agent={agentOf(row)}
               now={now}
               onStop={() => agents.studio?.stopTask(row.taskId)}
-              onReveal={() => onReveal(row.taskId)}
+              onReveal={() => reveal.current(row.taskId)}
             />
           ))}
         </>
       )}
     </section>
   )
-}
+})
 
 const IMAGE = 'image'
 const MANAGER = 'manager'

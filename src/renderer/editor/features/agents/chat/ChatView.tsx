@@ -1,11 +1,12 @@
 import { useCallback, useRef, useState } from 'react'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { Button, Icon, ScrollArea, useT } from '../../../../design/index.ts'
+import type { AgentsState } from '../../../agents/chats/state.ts'
 import { useEditor, useEngineSelection } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { type AnswerCard, AnsweredLine, QuestionCard, useDeaf } from '../cards/Consent.tsx'
 import { type Answered, askText, lastAnswer, questionsOf, whoAsks } from '../cards/questions.ts'
-import { RunDock } from '../cards/RunDock.tsx'
+import { RunDock, type RunDockProps } from '../cards/RunDock.tsx'
 import { REVEAL_TASK } from '../cards/TaskCard.tsx'
 import { Composer } from '../composer/Composer.tsx'
 import { AgentMessage, UserMessage } from './Messages.tsx'
@@ -16,9 +17,13 @@ const FLASH_MS = 1200
 /** Messages that are drawn at once, and with each look further back. */
 const DRAWN = 12
 
+const chatOf = ({ chats }: Pick<AgentsState, 'chats'>, chatId: string | null) =>
+  chats.find(({ id }) => id === chatId)
+
 /** One chat: its messages, what it asks of its owner, and where one writes. */
-export function ChatView({ chat }: { chat: AgentChat | undefined }) {
-  const running = useAgentsState((state) => (chat ? state.running[chat.id] !== undefined : false))
+export function ChatView({ chatId }: { chatId: string | null }) {
+  const running = useAgentsState((state) => chatId !== null && state.running[chatId] !== undefined)
+  const hasMessages = useAgentsState((state) => !!chatOf(state, chatId)?.messages.length)
   const list = useRef<HTMLDivElement | null>(null)
   const setList = useCallback((element: HTMLDivElement | null) => {
     list.current = element
@@ -34,10 +39,10 @@ export function ChatView({ chat }: { chat: AgentChat | undefined }) {
   return (
     <div className="agent-chat">
       <ScrollArea className="agent-scroller" viewportRef={setList}>
-        {chat?.messages.length ? <Messages key={chat.id} chat={chat} /> : <Introduction />}
+        {chatId !== null && hasMessages ? <Messages key={chatId} chatId={chatId} /> : <Introduction />}
       </ScrollArea>
-      {chat && <RunDock chat={chat} running={running} onReveal={reveal} />}
-      <Composer chat={chat} running={running} />
+      {chatId !== null && hasMessages && <LiveDock chatId={chatId} running={running} onReveal={reveal} />}
+      <Composer chatId={chatId} running={running} isBegun={hasMessages} />
     </div>
   )
 }
@@ -85,8 +90,15 @@ function Introduction() {
   )
 }
 
-function Messages({ chat }: { chat: AgentChat }) {
-  const { messages } = chat
+/** Where the chat itself is followed, word by word. */
+function LiveDock({ chatId, ...rest }: { chatId: string } & Omit<RunDockProps, 'chat'>) {
+  const chat = useAgentsState((state) => chatOf(state, chatId))
+  return chat && <RunDock chat={chat} {...rest} />
+}
+
+function Messages({ chatId }: { chatId: string }) {
+  const chat = useAgentsState((state) => chatOf(state, chatId))
+  const messages = chat?.messages ?? []
   const [first, setFirst] = useState(() => Math.max(0, messages.length - DRAWN))
   const more = useCallback(() => setFirst((now) => Math.max(0, now - DRAWN)), [])
   const content = useScroll(first, more, messages.findLast(({ role }) => role === 'user')?.id)
@@ -101,7 +113,7 @@ function Messages({ chat }: { chat: AgentChat }) {
             <AgentMessage key={message.id} answer={message} />
           ),
         )}
-      <Questions chat={chat} />
+      {chat && <Questions chat={chat} />}
     </div>
   )
 }

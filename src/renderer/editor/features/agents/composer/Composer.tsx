@@ -1,6 +1,7 @@
 import {
   type ClipboardEvent,
   type KeyboardEvent,
+  memo,
   type ReactNode,
   useCallback,
   useEffect,
@@ -10,7 +11,6 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
-import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { cx, Icon, pickKey, Spinner, tooltipProps, useT } from '../../../../design/index.ts'
 import { useSkills } from '../../../../settings/agents/skills/box.ts'
 import { agentsOf } from '../../../agents/index.ts'
@@ -31,12 +31,14 @@ const LIST = 'agent-picks'
 
 interface ComposerProps {
   /** Without one the first message begins a chat. */
-  chat: AgentChat | undefined
+  chatId: string | null
   running: boolean
+  /** Something was said already. */
+  isBegun?: boolean
 }
 
-/** Where people write to their agents. */
-export function Composer({ chat, running }: ComposerProps) {
+/** Where people write to their agents. The words of an answer don't concern it. */
+export const Composer = memo(function Composer({ chatId, running, isBegun = false }: ComposerProps) {
   const t = useT()
   const ed = useEditor()
   const agents = agentsOf(ed)
@@ -61,6 +63,10 @@ export function Composer({ chat, running }: ComposerProps) {
     change({ text: edited.text })
   }
   useDraftOfOthers(text, write)
+  useEffect(() => {
+    if (drafts.writesOn) field.current?.focus({ preventScroll: true })
+    drafts.writesOn = false
+  }, [drafts, chatId])
 
   // ------------------------------------------------------------ the lists at "/" and "@"
   const skills = useSkills().list.filter(({ enabled }) => enabled)
@@ -111,7 +117,7 @@ export function Composer({ chat, running }: ComposerProps) {
     const [kind, name = ''] = picked.split(/:(.*)/s)
     if (kind === 'files') add(agents.pickAttachments())
     else if (kind === 'skill') write(withName(text, slash, '/', name))
-    else if (kind === 'connector') agents.toggleConnector(chat?.id ?? null, name)
+    else if (kind === 'connector') agents.toggleConnector(chatId, name)
     else if (kind?.startsWith('manage-')) agents.openSetting(`section:${kind.slice('manage-'.length)}`)
     else agents.openSetting(picked)
   }
@@ -141,6 +147,7 @@ export function Composer({ chat, running }: ComposerProps) {
       files,
     )
     drafts.clear(id)
+    drafts.writesOn = true
     setCaret(0)
   }
 
@@ -202,7 +209,7 @@ export function Composer({ chat, running }: ComposerProps) {
         ref={field}
         rows={2}
         aria-label={t('Message')}
-        placeholder={chat?.messages.length ? t('Ask for changes…') : t('What should we design?')}
+        placeholder={isBegun ? t('Ask for changes…') : t('What should we design?')}
         aria-expanded={picks.length > 0}
         aria-controls={picks.length > 0 ? LIST : undefined}
         aria-activedescendant={picks.length > 0 ? `${LIST}-${Math.min(at, picks.length - 1)}` : undefined}
@@ -223,7 +230,7 @@ export function Composer({ chat, running }: ComposerProps) {
         </p>
       ))}
       <div className="agent-tools">
-        <PlusMenu chatId={chat?.id ?? null} skills={skills} onPick={plus} />
+        <PlusMenu chatId={chatId} skills={skills} onPick={plus} />
         {provider &&
           (isSocial ? <SocialAgentMenu provider={provider} /> : <ModelPicker provider={provider} />)}
         <span className="agent-gap" />
@@ -240,7 +247,7 @@ export function Composer({ chat, running }: ComposerProps) {
       </div>
     </div>
   )
-}
+})
 
 interface SendButtonProps {
   label: string

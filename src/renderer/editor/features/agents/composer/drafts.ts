@@ -17,6 +17,9 @@ export const EMPTY_DRAFT: Draft = { text: '', files: [], problems: [], adding: 0
 export class Drafts {
   readonly #store = new Store<Record<string, Draft>>({})
 
+  /** Whoever sends or begins a chat writes on in the field that shows next. */
+  writesOn = false
+
   subscribe = this.#store.subscribe
   of = (chat: string): Draft => this.#store.get()[chat] ?? EMPTY_DRAFT
   change(chat: string, patch: Partial<Draft>): void {

@@ -13,6 +13,7 @@ import { type AgentsService, agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice, useUi } from '../../../controller/hooks.ts'
 import { AgentsContext } from '../agents-context.ts'
 import { ChatView } from '../chat/ChatView.tsx'
+import { draftsOf } from '../composer/drafts.ts'
 import { PanelSettings } from '../settings/PanelSettings.tsx'
 import { ChatList } from './ChatList.tsx'
 import { Header } from './Header.tsx'
@@ -58,9 +59,14 @@ export function AgentsPanel() {
 
 const Buttons = ({ service, isNew = false }: { service: AgentsService; isNew?: boolean }) => {
   const t = useT()
+  const drafts = draftsOf(useEditor())
+  const begin = () => {
+    drafts.writesOn = true
+    service.startChat()
+  }
   return (
     <>
-      <IconButton icon="24.plus" label={t('New chat')} disabled={isNew} onClick={service.startChat} />
+      <IconButton icon="24.plus" label={t('New chat')} disabled={isNew} onClick={begin} />
       <IconButton icon="24.settings" label={t('Agent settings')} onClick={() => service.openSetting(null)} />
     </>
   )
@@ -123,36 +129,38 @@ function Chats({ service }: { service: AgentsService }) {
 
 function OpenChat({ service }: { service: AgentsService }) {
   const t = useT()
-  const chat = useStoreSlice(service.state, ({ chats, current }) => chats.find(({ id }) => id === current))
-  const hasOthers = useStoreSlice(service.state, ({ chats }) => chats.some((each) => each !== chat))
+  // the chat itself is another one with every word that comes
+  const id = useStoreSlice(service.state, ({ current }) => current)
+  const name = useStoreSlice(service.state, () => service.currentChat()?.title)
+  const hasOthers = useStoreSlice(service.state, ({ chats }) => chats.some((each) => each.id !== id))
   const [isRenaming, setRenaming] = useState(false)
-  const title = chat?.title || t('New chat')
+  const title = name || t('New chat')
   const back = hasOthers ? () => service.setView('list') : undefined
   return (
     <>
       <Header
         back={back}
         title={
-          chat && isRenaming ? (
+          id !== null && isRenaming ? (
             <RenameField
               className="agent-title-field"
               label={t('Chat name')}
-              value={chat.title}
-              onDone={(name) => {
+              value={name ?? ''}
+              onDone={(next) => {
                 setRenaming(false)
-                if (name) service.renameChat(chat.id, name)
+                if (next) service.renameChat(id, next)
               }}
             />
           ) : (
-            <h2 title={title} onDoubleClick={() => chat && setRenaming(true)}>
+            <h2 title={title} onDoubleClick={() => id !== null && setRenaming(true)}>
               {title}
             </h2>
           )
         }
       >
-        <Buttons service={service} isNew={!chat} />
+        <Buttons service={service} isNew={id === null} />
       </Header>
-      <ChatView key={chat?.id} chat={chat} />
+      <ChatView chatId={id} />
     </>
   )
 }

@@ -88,7 +88,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
           <p className="agent-note">{t('No chats found')}</p>
         )}
       </div>
-      <Composer chat={undefined} running={false} />
+      <Composer chatId={null} running={false} />
       {menu && (
         <ContextMenu
           at={menu.at}
