@@ -102,6 +102,8 @@ test('nobody draws in the files of a deleted team, until it is restored', async 
   await ada('DELETE', `/teams/${team}`, {})
   await ben.getByText('This file’s team or folder was deleted.').waitFor()
   await shot('deleted')
+  // neither on the canvas nor by the panels beside it
+  expect(await ben.evaluate(() => window.__quorixEditor!.ui.get().viewOnly)).toBe(true)
   await ada('POST', `/teams/${team}/restore`, {})
   await ben.locator('.gate').waitFor({ state: 'detached' })
   await draw([700, 300])

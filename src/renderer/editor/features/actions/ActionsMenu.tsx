@@ -31,7 +31,7 @@ import { AI_ROW_BY_ID, aiItems, imageItems } from './ai-rows.ts'
 import './actions.css'
 import { addRecentAction, loadFrecency, recentActions, saveFrecency, withRun } from './frecency.ts'
 import { actionsPlacement, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
-import { type PluginRow, pluginRows } from './plugin-rows.ts'
+import { isNamed, type PluginRow, pluginRows } from './plugin-rows.ts'
 import { type ActionRow, actionRows } from './rows.ts'
 import { runAi, useAiActions } from './use-ai.ts'
 import { usePlugins, usePrompt } from './use-plugins.ts'
@@ -185,11 +185,11 @@ function ActionsMenu() {
     const run = (action: string) => runAction(ed, items, action)
     const { frecency, recents } = history
     const found = actionRows(items, query, recents, run, { frecency })
-    if (query.trim())
-      return [
-        ...found,
-        ...(plugins ? pluginRows(plugins, query).map((row) => rowOfPlugin(row, t('Plugins'))) : []),
-      ]
+    if (query.trim()) {
+      const own = plugins ? pluginRows(plugins, query) : []
+      const rows = own.map((row) => rowOfPlugin(row, t('Plugins')))
+      return own[0] && isNamed(own[0], query) ? [...rows, ...found] : [...found, ...rows]
+    }
     const shown = new Set(found.map(({ key }) => key.slice(key.indexOf(':'))))
     const others = actionRows(items, '', [], run, { all: true, frecency })
     return [

@@ -1,4 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
+import { searchKey } from '../../../../shared/store/browse.ts'
 import type {
   PluginCommands,
   PluginMenuItem,
@@ -46,6 +47,15 @@ export function commandRows(
 const pluginScore = (label: string, query: string): number => {
   const raw = fuzzyRaw(label, query)
   return raw === 0 ? 0 : raw + 1 / (1 + label.length)
+}
+
+/** Letters from which on the beginning of a name means that plugin, rather than a command with such a word. */
+const NAMING = 4
+
+/** Somebody types a plugin's own name: Enter runs that one. */
+export const isNamed = ({ ref }: Pick<PluginRow, 'ref'>, query: string): boolean => {
+  const [name, typed] = [searchKey(ref.name), searchKey(query.trim())]
+  return name === typed || (typed.length >= Math.max(NAMING, name.length / 2) && name.startsWith(typed))
 }
 
 export function pluginRows(service: PluginService, query: string, orgName?: string): PluginRow[] {

@@ -6,7 +6,7 @@ import { plugin, pluginService } from '../../plugins/fixture.ts'
 import { type Frecency, frecencyOf, MAX_ACTIONS, MAX_TIMESTAMPS, withRun } from './frecency.ts'
 import { fuzzyRaw, matchScore } from './matching.ts'
 import { actionsPlacement, MENU_GAP, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
-import { pluginRows } from './plugin-rows.ts'
+import { isNamed, pluginRows } from './plugin-rows.ts'
 import { answered, promptFor } from './prompt.ts'
 import { actionRows } from './rows.ts'
 
@@ -144,4 +144,13 @@ test('the menu stands over the tool bar and stays in the window', () => {
     top: 900 - 60 - MENU_GAP - MENU_HEIGHT,
   })
   expect(actionsPlacement(undefined, { width: 300, height: 300 })).toEqual({ left: MENU_GAP, top: MENU_GAP })
+})
+
+test.each([
+  ['export it', true],
+  ['EXPORT I', true],
+  ['exp', false],
+  ['export frames', false],
+])('a plugin comes first where its own name is typed: %s', (typed, first) => {
+  expect(isNamed({ ref: { name: 'Export it' } as never }, typed)).toBe(first)
 })

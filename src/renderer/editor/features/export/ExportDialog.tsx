@@ -26,14 +26,17 @@ interface Entry {
 /** Sizes and places don't matter to the list. */
 const BUT_GEOMETRY = -4
 
-/** The page's layers with still exports. */
+/** The page, where it is exported as a whole, and its layers with still exports. */
 function useEntries(): Entry[] {
   const ed = useEditor()
   const page = useCurrentPage(ed.store)
   const version = useDocumentVersion(BUT_GEOMETRY)
   return useMemo(() => {
     if (!canExport(ed) || version < 0) return []
-    return (ed.engine.exportList(page) as unknown as Entry[]).flatMap((entry) => {
+    const whole = ed.engine.readNode(page, { fields: ['name', 'exportSettings'] })
+    const own = { guid: page, name: whole?.name ?? '', exportSettings: whole?.exportSettings ?? [] }
+    const layers = ed.engine.exportList(page) as unknown as Entry[]
+    return [own, ...layers].flatMap((entry) => {
       const exportSettings = entry.exportSettings.filter((setting) => !isAnimatedSetting(setting))
       return exportSettings.length > 0 ? { ...entry, exportSettings } : []
     })
@@ -63,7 +66,7 @@ function ExportDialogBody() {
     const end = new AbortController()
     running.current = end
     const items = ticked.map(({ guid, name, exportSettings }) => ({
-      ref: guid,
+      ...(guid !== ed.store.page && { ref: guid }),
       name,
       settings: exportSettings,
     }))
@@ -81,8 +84,9 @@ function ExportDialogBody() {
     setUnticked(next)
   }
   const locate = (guid: string) => {
-    ed.engine.setSelection([guid])
-    ed.engine.command('ZOOM_TO_SELECTION')
+    const isPage = guid === ed.store.page
+    ed.engine.setSelection(isPage ? [] : [guid])
+    ed.engine.command(isPage ? 'ZOOM_TO_FIT' : 'ZOOM_TO_SELECTION')
   }
   const row = (index: number) => {
     const entry = entries[index]
@@ -133,7 +137,10 @@ function ExportRow({ entry, checked, onCheck, onLocate }: ExportRowProps) {
   const t = useT()
   const ed = useEditor()
   const { guid, name, exportSettings } = entry
-  const size = useMemo(() => ed.engine.exportInfo([guid], exportSettings[0]!)?.targets[0], [ed, entry])
+  const size = useMemo(() => {
+    const refs = guid === ed.store.page ? [] : [guid]
+    return ed.engine.exportInfo(refs, exportSettings[0]!)?.targets[0]
+  }, [ed, entry])
   const settings = exportSettings.map(describeSetting).join(', ')
   const detail = size ? `${settings} · ${Math.round(size.width)} × ${Math.round(size.height)}` : settings
   const names = exportSettings.map((setting) => exportFileName(name, setting)).join('\n')

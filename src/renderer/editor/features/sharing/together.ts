@@ -36,8 +36,10 @@ class Together {
     )
   }
 
-  #take({ shared, role, locked }: Pick<MultiplayerEvent['state'], 'shared' | 'role' | 'locked'>): void {
-    const isViewer = shared && role === 'viewer'
+  #take(state: Pick<MultiplayerEvent['state'], 'shared' | 'role' | 'locked' | 'blocked'>): void {
+    const { shared, role, locked, blocked } = state
+    // panels stand beside what covers a closed file's canvas
+    const isViewer = shared && (role === 'viewer' || blocked !== null)
     if (isViewer !== this.isViewer) {
       this.isViewer = isViewer
       syncEngine(this.ed)
