@@ -1,4 +1,5 @@
 import { OK } from '../../../../engine/index.ts'
+import type { Brand } from '../../../shared/brands/records.ts'
 import { IDENTITY, type Point } from '../../../shared/geometry/matrix.ts'
 import { MADE } from '../../../shared/look/new-layers.ts'
 import {
@@ -13,12 +14,16 @@ import {
   safeAreaOf,
   withPost,
 } from '../../../shared/social/index.ts'
+import { knownBrand } from '../../brands/repo.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { arrangeNow } from './arrange.ts'
 import { readBoard } from './board.ts'
 import { createNode } from './create.ts'
 import { spotFor } from './places.ts'
 import { readCampaigns, readPost, type Writer, writeCampaigns, writePost } from './records.ts'
+import { placeTemplatePostNow } from './templates/apply.ts'
+import { templateByKey } from './templates/list.ts'
+import { knownPicture } from './templates/pictures.ts'
 import { inFormat } from './templates/resize.ts'
 
 /** What makes and changes posts. Each is one step of its writer and ends with every post of a board in its place. */
@@ -39,12 +44,29 @@ export interface NewPostOptions {
   brandId?: string | null
   campaignId?: string | null
   productId?: string | null
+  /** Of a post from a template, which wears it. Left out, it is the known one of `brandId`. */
+  brand?: Brand | null
+  /** One that is in this file; without it the post is blank. */
+  template?: { key: string; variant?: string | null } | null
   /** The upper left corner on the page. */
   at?: Point
 }
 
-/** A blank post on the shown page. Answers its id. */
+function newTemplatePost(ed: EditorController, writer: Writer, options: NewPostOptions): string {
+  const { template, brandId, productId } = options
+  const entry = templateByKey(ed, template!.key)
+  if (!entry?.node) throw new Error(`The template ${template!.key} isn't in this file yet`)
+  const { key, node, data } = entry
+  const brand = options.brand ?? knownBrand(brandId)
+  const picture = knownPicture(ed, productId)
+  return writer('New post', () =>
+    placeTemplatePostNow(ed, { ...options, key, node, data, variant: template!.variant, brand, picture }),
+  )
+}
+
+/** A post on the shown page, blank or from a template. Answers its id. */
 export function newPost(ed: EditorController, writer: Writer, options: NewPostOptions): string {
+  if (options.template) return newTemplatePost(ed, writer, options)
   const { store } = ed
   const { formatId, brandId = null, campaignId = null, productId } = options
   const format = formatOf(formatId, options.format)

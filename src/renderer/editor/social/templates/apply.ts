@@ -22,7 +22,7 @@ import { spotFor } from '../places.ts'
 import { readPost, type Writer, writePost } from '../records.ts'
 import { applyBrandNow, fillSlotsNow, type SlotValues } from './fill.ts'
 import { ensureTemplate, templateByKey, templateVariants } from './list.ts'
-import { productPicture } from './pictures.ts'
+import { knownPicture, productPicture } from './pictures.ts'
 import { inferSlots, slotsOf } from './slots.ts'
 
 /** Posts from templates. Those that end with `Now` work within an open step. */
@@ -155,10 +155,42 @@ export function applyTemplateSync(
     throw new Error(
       t('The template “{name}” isn’t in this file yet: insert it from the Templates gallery first', { name }),
     )
-  const brand = knownBrand(brandId)
+  const [brand, picture] = [knownBrand(brandId), knownPicture(ed, productId)]
   return writer('Apply template', () =>
-    applyTemplateNow(ed, ids, node, data, { key, variant, productId, brand }),
+    applyTemplateNow(ed, ids, node, data, { key, variant, productId, brand, picture }),
   )
+}
+
+interface PlaceOptions
+  extends Pick<NewTemplatePost, 'key' | 'node' | 'data' | 'formatId' | 'variant' | 'name'> {
+  brand?: Brand | null
+  picture?: ImportedImage | null
+  productId?: string | null
+  campaignId?: string | null
+  /** Without it the board says where. */
+  at?: Point | null
+}
+
+/** A post of a template on the shown page, in its brand and with its product. The selection stays. */
+export function placeTemplatePostNow(ed: EditorController, options: PlaceOptions): string {
+  const { node, data, formatId, brand, picture, productId, campaignId = null } = options
+  return keepingSelection(ed, () => {
+    const { page } = ed.store
+    const variant = pickVariant(templateVariants(ed, node, data), data, formatId, options.variant)
+    const given = formatId || (variant && formatOfVariant(data, variant.value)) || ''
+    const size = variant && ed.engine.readNode(variant.id, { fields: ['size'] })?.size
+    const format = formatById(given)
+    const { width, height } = format ?? { width: size?.x ?? 1080, height: size?.y ?? 1080 }
+    const at = options.at ?? spotFor(ed, readBoard(ed, page), { campaignId, formatId: given, width, height })
+    const productIds = productId ? [productId] : []
+    const record = postRecord(given, { brandId: brand?.id, campaignId, productIds })
+    const name = options.name ?? format?.name
+    const id = newTemplatePostNow(ed, page, { ...options, at, record, name })
+    if (brand) applyBrandNow(ed, [id], brand)
+    if (picture) fillSlotsNow(ed, id, {}, picture)
+    arrangeNow(ed)
+    return id
+  })
 }
 
 interface InsertOptions extends ApplyOptions {
@@ -177,27 +209,6 @@ export async function insertTemplate(
   const brand = brandId ? await brandOf(brandId).catch(() => null) : null
   const picture = brand && productId ? await productPicture(ed, brand.id, productId).catch(() => null) : null
   if (!(await ed.whenFree())) return null
-  return writer('New post', () =>
-    keepingSelection(ed, () => {
-      const { page } = ed.store
-      const variant = pickVariant(templateVariants(ed, node, data), data, formatId, value)
-      const given = formatId || (variant && formatOfVariant(data, variant.value)) || ''
-      const size = variant && ed.engine.readNode(variant.id, { fields: ['size'] })?.size
-      const format = formatById(given)
-      const { width, height } = format ?? { width: size?.x ?? 1080, height: size?.y ?? 1080 }
-      const spot = at ?? spotFor(ed, readBoard(ed, page), { campaignId, formatId: given, width, height })
-      const record = postRecord(given, {
-        brandId: brand?.id,
-        campaignId,
-        productIds: productId ? [productId] : [],
-      })
-      const name = format?.name
-      const options = { key, node, data, formatId, variant: value, at: spot, record, name }
-      const id = newTemplatePostNow(ed, page, options)
-      if (brand) applyBrandNow(ed, [id], brand)
-      if (picture) fillSlotsNow(ed, id, {}, picture)
-      arrangeNow(ed)
-      return id
-    }),
-  )
+  const options = { key, node, data, formatId, variant: value, brand, picture, productId, campaignId, at }
+  return writer('New post', () => placeTemplatePostNow(ed, options))
 }

@@ -57,3 +57,12 @@ export async function productPicture(
   }
   return image
 }
+
+/** One that has come into the file already, for whoever can't wait. */
+export function knownPicture(
+  ed: EditorController,
+  productId: string | null | undefined,
+): ImportedImage | null {
+  for (const [key, image] of packshotsOf(ed).known) if (key.startsWith(`${productId} `)) return image
+  return null
+}

@@ -106,6 +106,11 @@ test('another brand changes colours and logo of a post; a locked slot stays', as
   expect(ed.engine.componentInfo(logo)!.properties).toMatchObject([{ name: 'Brand', value: 'Bora' }])
   expect(fill(id)).toMatchObject({ r: 0, g: 1, b: 0 })
   expect(readPost(ed, id)?.brandId).toBe('b')
+  const again = newPost(ed, write, { formatId: 'instagram.post', template: { key }, brand: brands[1] })
+  expect(fill(again)).toMatchObject({ r: 0, g: 1, b: 0 })
+  expect(() => newPost(ed, write, { formatId: 'instagram.post', template: { key: 'gone' } })).toThrow(
+    "The template gone isn't in this file yet",
+  )
   const report = write('Fill', () => fillSlotsNow(ed, id, { headline: 'New', body: 'Fresh', label: 'x' }))
   expect(report).toEqual({
     ...{ filled: ['body'], locked: ['headline'], missing: ['label'] },
