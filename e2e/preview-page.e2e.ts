@@ -66,7 +66,7 @@ test('a preview in one file shows what developers see in the editor', async () =
   const box = (await viewer.locator('#engine-canvas').boundingBox())!
   const labels = viewer.locator('.dev-measurements text')
   await until('distances', async () => {
-    for (const y of [0.2, 0.5, 0.8, 0.9]) {
+    for (const y of [0.6, 0.65]) {
       await viewer.mouse.move(box.x + box.width / 2, box.y + box.height * y)
       if ((await labels.count()) > 0) return true
     }

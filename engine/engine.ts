@@ -445,6 +445,8 @@ export interface ReadCalls {
   screenToWorld(x: number, y: number): Point
   getCamera(): Camera
   viewCenter(): Point
+  /** What a line that begins at a place of the page is drawn in until somebody chooses a colour: it can be seen there. */
+  inkAt(at: Point): { r: number; g: number; b: number; a: number }
   commandState(name: CommandName): number
   devInfo(): { hits: { annotations: unknown[] }; measurements: unknown[] }
   endCaps(ref: string): { start: string; end: string } | null

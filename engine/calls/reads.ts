@@ -19,6 +19,7 @@ import { freeView } from '../input/camera.ts'
 import { layersUnder } from '../input/pick.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
+import { newFillAt } from '../text/new-fill.ts'
 import { textStats } from '../text/texts.ts'
 import { FACETS, writeSlots } from './facets.ts'
 import { glanceAt, lastRecord, nodeRecord } from './records.ts'
@@ -224,6 +225,7 @@ export const readCalls = {
   },
   screenToWorld: (it, x, y) => it.toPage(x, y),
   getCamera: (it) => ({ ...it.camera }),
+  inkAt: (it, at) => newFillAt(it, at)[0]!.color as { r: number; g: number; b: number; a: number },
   viewCenter(it) {
     const { x, y, width, height } = freeView(it)
     return it.toPage(x + width / 2, y + height / 2)

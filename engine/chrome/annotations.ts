@@ -1,6 +1,7 @@
 import { CATEGORY_COLORS, categoriesOf } from '../../src/shared/dev/categories.ts'
 import { htmlToText, markdownLines } from '../../src/shared/dev/markdown.ts'
 import { annotationProperty } from '../../src/shared/dev/notes.ts'
+import { overlaps } from '../../src/shared/geometry/matrix.ts'
 import { tx } from '../../src/shared/i18n/index.ts'
 import {
   type Annotation,
@@ -53,6 +54,8 @@ export interface AnnotationHit {
 
 const DOT = 12
 const CARD = { width: 200, most: 160, gap: 24, between: 4, pad: 8, line: 16, size: 11 }
+/** Cards of one design that push another down; after so many it is a dot. */
+const MOST_PUSHED = 8
 /** Smaller layers have no room for notes beside them. */
 const LEAST_ZOOM = 0.4
 
@@ -155,20 +158,36 @@ function place(it: EngineInstance, view: AnnotationView, layers: readonly Layer[
     return Number(first.has(b.id)) - Number(first.has(a.id)) || one.y - other.y || one.x - other.x
   })
   const taken: Box[] = []
-  const isFree = (box: Box) =>
-    !taken.some(
-      (other) =>
-        box.x < other.x + other.width &&
-        other.x < box.x + box.width &&
-        box.y < other.y + other.height &&
-        other.y < box.y + box.height,
-    )
+  const isFree = (box: Box) => !taken.some((other) => overlaps(box, other))
   const found: Placed[] = []
+  const designs = (it.shownPage?.children ?? [])
+    .flatMap((each) => (each.get('type') === 'SECTION' ? each.children : [each]))
+    .filter((each) => each.get('visible'))
+    .map(onCanvas)
+  function onCanvas(layer: Layer): Box {
+    const { x, y, width, height } = layerBox(layer)
+    return { x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom }
+  }
+  /** Beside the whole design, level with the layer: right of it, or on the left where something else stands there. */
+  const besides = (layer: Layer, y: number, size: { width: number; height: number }): Box | null => {
+    const design = onCanvas(designOf(layer))
+    const sides = [design.x + design.width + CARD.gap, design.x - CARD.gap - size.width]
+    for (const x of sides) {
+      const box = { x, y, ...size }
+      // cards of neighbours push it down a little
+      for (let tries = 0; tries < MOST_PUSHED; tries++) {
+        const other = taken.find((each) => overlaps(box, each))
+        if (!other) break
+        box.y = other.y + other.height + CARD.between
+      }
+      if (isFree(box) && !designs.some((each) => overlaps(box, each))) return box
+    }
+    return null
+  }
   for (const layer of order) {
     const { x, y, width } = boxes.get(layer)!
-    const from = { x: (x + width) * zoom, y: y * zoom }
     const texts = cardsOf(it, layer)
-    let [below, dots] = [from.y, 0]
+    let [below, dots] = [y * zoom, 0]
     layer.get('annotations')!.forEach((note, index) => {
       const id = note.categoryId && guidKey(note.categoryId)
       if (view.category && id !== view.category) return
@@ -177,21 +196,30 @@ function place(it: EngineInstance, view: AnnotationView, layers: readonly Layer[
         ref: layer.id,
         index,
         lines,
-        from,
         color: (id && colors.get(id)) || CATEGORY_COLORS.GRAY,
       }
-      const box = { x: from.x + CARD.gap, y: below, ...sizeOf(it, lines) }
-      if (cards && isFree(box)) {
+      const box = cards ? besides(layer, below, sizeOf(it, lines)) : null
+      if (box) {
         taken.push(box)
-        below += box.height + CARD.between
-        found.push({ ...common, dot: false, box })
+        below = box.y + box.height + CARD.between
+        const isLeft = box.x < x * zoom
+        found.push({ ...common, from: { x: (isLeft ? x : x + width) * zoom, y: y * zoom }, dot: false, box })
         return
       }
-      const at = { x: from.x - DOT / 2 + dots++ * (DOT + 2), y: from.y - DOT / 2 }
-      found.push({ ...common, dot: true, box: { ...at, width: DOT, height: DOT } })
+      const corner = { x: (x + width) * zoom, y: y * zoom }
+      const at = { x: corner.x - DOT / 2 + dots++ * (DOT + 2), y: corner.y - DOT / 2 }
+      found.push({ ...common, from: corner, dot: true, box: { ...at, width: DOT, height: DOT } })
     })
   }
   return found
+}
+
+/** The layer on the page, or in a section on it, that a layer is part of. */
+function designOf(layer: Layer): Layer {
+  let top = layer
+  for (let up = layer.parent; up && up.get('type') !== 'CANVAS'; up = up.parent)
+    if (up.get('type') !== 'SECTION') top = up
+  return top
 }
 
 function colorsOf(it: EngineInstance): Map<string, string> {
@@ -222,26 +250,28 @@ export function drawAnnotations(pen: CanvasPen) {
   const { camera, viewport } = it
   for (const { dot, box, color, lines, from } of placed(it)) {
     const [x, y] = [box.x + camera.x, box.y + camera.y]
-    const left = x - (dot ? 0 : CARD.gap)
-    if (left > viewport.width || y > viewport.height || x + box.width < 0 || y + box.height < 0) continue
+    const start = from.x + camera.x
+    const isLeft = x < start
+    const [left, right] = [Math.min(x, start), Math.max(x + box.width, start)]
+    if (left > viewport.width || y > viewport.height || right < 0 || y + box.height < 0) continue
     if (dot) {
       pen.dot(x + DOT / 2, y + DOT / 2, DOT / 2, color, 'handleFill')
       continue
     }
     const paper = PAPER[it.theme]
     const joint = y + CARD.pad + CARD.line / 2
-    pen.line(from.x + camera.x, joint, x, joint, color)
-    pen.dot(from.x + camera.x, joint, 3, color)
+    pen.line(start, joint, isLeft ? x + box.width : x, joint, color)
+    pen.dot(start, joint, 3, color)
     pen.rect({ x, y, width: box.width, height: box.height }, paper.fill, paper.edge, 4)
     pen.rect({ x, y: y + 4, width: 3, height: box.height - 8 }, color, null, 1)
     lines.forEach(({ text, strong, value }, i) => {
       const baseline = Math.round(y) + CARD.pad + i * CARD.line + 12
-      const start = x + CARD.pad
-      pen.text(text, start, baseline, value === undefined ? paper.text : paper.quiet, CARD.size, strong)
+      const inside = x + CARD.pad
+      pen.text(text, inside, baseline, value === undefined ? paper.text : paper.quiet, CARD.size, strong)
       if (value === undefined) return
       const after = pen.measure(text, CARD.size) + CARD.pad
       const room = box.width - 2 * CARD.pad - after
-      pen.text(pen.fitted(value, room, CARD.size), start + after, baseline, paper.text, CARD.size)
+      pen.text(pen.fitted(value, room, CARD.size), inside + after, baseline, paper.text, CARD.size)
     })
   }
 }

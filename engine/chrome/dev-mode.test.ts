@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { PointerType } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { CanvasInput } from '../input/input.ts'
+import { annotationHits } from './annotations.ts'
 import { notedLayers } from './noted.ts'
 
 const [SCREEN, CARD, OTHER, BUTTON, LABEL, USE] = ['1:1', '1:2', '1:3', '1:4', '1:5', '1:6'] as const
@@ -98,4 +99,24 @@ test('notes of a component show in its instances too, and go with them', () => {
   expect(noted()).toEqual([LABEL, `I${USE};${LABEL}`])
   engine.runCommand('DELETE', { refs: [USE] })
   expect(noted()).toEqual([LABEL])
+})
+
+test('a note stands beside the whole design, on the left where something else is on the right', () => {
+  const cards = () => annotationHits(engine.it).map(({ ref, dot, box }) => [ref, dot, box.x > 200, box.y])
+  engine.setProps([CARD], { annotations: [{ label: 'Red' }] })
+  engine.setAnnotationView(true, true)
+  // right of the screen that holds the card, and level with it
+  expect(cards()).toEqual([[CARD, false, true, 120]])
+  engine.setProps([OTHER], { transform: { m00: 1, m01: 0, m02: 310, m10: 0, m11: 1, m12: 100 } })
+  expect(cards()).toEqual([[CARD, false, false, 120]])
+})
+
+test('a right click on a frame’s name is about the frame', () => {
+  engine.setSelection([OTHER])
+  // names are as wide as their letters
+  Object.assign(engine.it, { canvas: { pen: { measure: () => 60 } } })
+  const [x, y] = [110, 92]
+  engine.pointer(PointerType.DOWN, x, y, 2, 2, 0, 0.5, 1, 0, 0)
+  engine.pointer(PointerType.UP, x, y, 2, 0, 0, 0.5, 1, 0, 0)
+  expect(engine.events().find(({ type }) => type === 'CONTEXT_MENU')).toMatchObject({ refs: [SCREEN] })
 })

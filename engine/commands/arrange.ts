@@ -1,6 +1,7 @@
 import { flag, number, optional } from '../../src/shared/calls/args.ts'
 import { isFlow } from '../../src/shared/document/kinds.ts'
 import { multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
+import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import { isLibraryCopy, isPinned, layerBox, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
@@ -9,6 +10,8 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { standsInFlow } from '../layout/slots.ts'
 import { stepInFlow } from '../layout/stepping.ts'
+import { setKit } from '../look/kit.ts'
+import { outline } from '../look/outline.ts'
 import { layerCommand } from './command.ts'
 
 /** Stored layers that a command may move: no sublayers, no library copies. */
@@ -35,6 +38,14 @@ function shift(it: EngineInstance, node: DocNode, dx: number, dy: number) {
   it.steps.write!.setShown(node, { transform })
 }
 
+/** On the page; of shapes joined into one only what is left of them, since nobody sees the rest. */
+function seenBox(it: EngineInstance, node: DocNode): Box {
+  if (node.type !== 'BOOLEAN_OPERATION' || !it.kit) return layerBox(node)
+  setKit(it.kit)
+  const b = pathBounds(transformPath(outline(node).fill, it.doc.pageMatrix(node)))
+  return b ? { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 } : layerBox(node)
+}
+
 /** `at`: 0 the near edge, ½ the middle, 1 the far edge. */
 function align(axis: 'x' | 'y', at: number): Command {
   const side = axis === 'x' ? 'width' : 'height'
@@ -44,7 +55,7 @@ function align(axis: 'x' | 'y', at: number): Command {
     (it, { toParent }, refs) => {
       const nodes = needSome(it, refs)
       let target: Box | null = null
-      if (nodes.length > 1 && !toParent) for (const node of nodes) target = union(target, layerBox(node))
+      if (nodes.length > 1 && !toParent) for (const node of nodes) target = union(target, seenBox(it, node))
       for (const node of nodes) {
         const parent = node.parent!
         const frame = target ?? (parent.type === 'CANVAS' ? null : layerBox(parent))
@@ -59,7 +70,7 @@ function align(axis: 'x' | 'y', at: number): Command {
             it.steps.write!.set(node, { stackChildAlignSelf: at === 0 ? 'MIN' : at === 1 ? 'MAX' : 'CENTER' })
           continue
         }
-        const box = layerBox(node)
+        const box = seenBox(it, node)
         const by = frame[axis] + (frame[side] - box[side]) * at - box[axis]
         shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0)
       }
@@ -73,7 +84,7 @@ interface Placed {
 }
 
 function sorted(it: EngineInstance, refs: readonly string[], axis: 'x' | 'y', least: number): Placed[] {
-  const placed = needSome(it, refs).map((node) => ({ node, box: layerBox(node) }))
+  const placed = needSome(it, refs).map((node) => ({ node, box: seenBox(it, node) }))
   if (placed.length < least) it.refuse({ code: 'nothing-to-apply' })
   return placed.sort((a, b) => a.box[axis] - b.box[axis])
 }

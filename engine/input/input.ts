@@ -459,7 +459,8 @@ export class CanvasInput implements Hands {
       it.select([])
     } else {
       const picked = pick(it, p.page)
-      const layer = picked && (clicked(it, picked) ?? picked.chain.at(-1)!)
+      // a name above its frame stands for the frame
+      const layer = titleAt(it, p.x, p.y) ?? (picked && (clicked(it, picked) ?? picked.chain.at(-1)!))
       if (layer && !chain(layer).some((up) => it.selection.includes(up.id))) it.select([layer.id])
       if (!layer) it.select([])
     }

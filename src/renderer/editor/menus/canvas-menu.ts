@@ -48,13 +48,16 @@ export function selectLayerSubmenu(ed: EditorController, layers: readonly LayerU
   }
 }
 
+/** Where layers are only looked at, whoever may do what with the file. */
+const isDevMode = (ed: EditorController) => ed.ui.get().mode === 'dev'
+
 export function moveToPage(ed: EditorController): MenuItem {
   const { pages, page } = ed.store
   const others = pages.filter((each) => each.guid !== page && !isDivider(ed, each))
   return {
     id: 'submenu:move-to-page',
     label: t('Move to page'),
-    disabled: others.length === 0 || chosen(ed).every(({ derived }) => derived),
+    disabled: isDevMode(ed) || others.length === 0 || chosen(ed).every(({ derived }) => derived),
     items: others.map(({ guid, name }) => ({ id: `${MOVE_TO_PAGE}${guid}`, label: name })),
   }
 }
@@ -87,7 +90,7 @@ const widgets = (ed: EditorController) =>
 const buttons = (ed: EditorController) => ({
   id: 'submenu:buttons',
   label: t('Buttons'),
-  disabled: isViewOnly(ed),
+  disabled: isViewOnly(ed) || isDevMode(ed),
   items: [
     { id: `${ADD_BUTTON}primary`, label: t('Primary button') },
     { id: `${ADD_BUTTON}secondary`, label: t('Secondary button') },

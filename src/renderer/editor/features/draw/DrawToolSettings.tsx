@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { hexDigits, rgbToHex } from '../../../../shared/design/color.ts'
 import { DYNAMIC_RANGE, type DynamicStroke } from '../../../../shared/look/constants.ts'
 import type { Color } from '../../../../shared/schema/index.ts'
@@ -15,7 +15,6 @@ import {
   ToolbarDivider,
   tooltipProps,
   useT,
-  useTheme,
 } from '../../../design/index.ts'
 import { useEditor, useStoreSlice, useTopic } from '../../controller/hooks.ts'
 import { pageColors } from '../../panel/colors/gather.ts'
@@ -48,7 +47,19 @@ function openedBy(button: Element): Opened {
 const WIDEST = 100
 const weightCurve = exponentialSlider(1, WIDEST)
 
-const grey = (tone: number): Color => ({ r: tone, g: tone, b: tone, a: 1 })
+/** The colour that a line would have that begins at the pointer: until somebody chooses one, it can be seen everywhere. */
+function useSeenInk(isWanted: boolean): Color {
+  const { engine, canvas } = useEditor()
+  const [tone, setTone] = useState(() => engine.inkAt(engine.viewCenter()).r)
+  useEffect(() => {
+    if (!canvas || !isWanted) return
+    const follow = ({ offsetX, offsetY }: PointerEvent) =>
+      setTone(engine.inkAt(engine.screenToWorld(offsetX, offsetY)).r)
+    canvas.addEventListener('pointermove', follow)
+    return () => canvas.removeEventListener('pointermove', follow)
+  }, [engine, canvas, isWanted])
+  return { r: tone, g: tone, b: tone, a: 1 }
+}
 
 function InkFields({
   color: chosen,
@@ -58,9 +69,8 @@ function InkFields({
 }: Ink & { onChange: (ink: Partial<Ink>) => void }) {
   const t = useT()
   const ed = useEditor()
-  const { resolved } = useTheme()
-  // as a stroke on the empty page would be
-  const color = chosen ?? grey(resolved === 'dark' ? 0.5 : 0)
+  const seen = useSeenInk(chosen === null)
+  const color = chosen ?? seen
   const [picker, setPicker] = useState<(Opened & { colors: string[] }) | null>(null)
   const hex = rgbToHex(color)
   return (

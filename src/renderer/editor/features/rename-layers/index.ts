@@ -15,7 +15,7 @@ export const feature: Feature = {
     {
       id: 'object.rename',
       label: 'Rename',
-      enabled: some,
+      enabled: (ed) => some(ed) && ed.ui.get().mode !== 'dev',
       run(ed) {
         const [ref, ...others] = ed.selection
         if (!ref) return

@@ -99,7 +99,12 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
             <IconButton
               icon="24.plus.small"
               label={t('Add export settings')}
-              onClick={() => write([...list, nextExportSetting(list)], 'Add export settings')}
+              onClick={({ currentTarget }) => {
+                write([...list, nextExportSetting(list)], 'Add export settings')
+                // it may come to lie below the window's edge
+                const section = currentTarget.closest('.ds-section')
+                requestAnimationFrame(() => section?.lastElementChild?.scrollIntoView({ block: 'nearest' }))
+              }}
             />
           </ForEditors>
         }
