@@ -1,7 +1,7 @@
 /** The console's words for records and times. Tables hold English; `t` is called where they show. */
 import type { NetworkState } from '../../shared/cloud/orgs/identity-records.ts'
 import type { OrgPerson, OrgRole, OrgSettings, Seat, SeatRule } from '../../shared/cloud/orgs/records.ts'
-import { SEAT_LABEL } from '../../shared/cloud/orgs/words.ts'
+import { SEAT_HINT, SEAT_LABEL } from '../../shared/cloud/orgs/words.ts'
 import { intlLocale, t, tp, tx } from '../../shared/i18n/index.ts'
 
 export const AUTH_METHOD_LABEL: Record<OrgSettings['authMethod'], string> = {
@@ -36,6 +36,9 @@ export const NETWORK_STATE_LABEL: Record<NetworkState, string> = {
   disabled: 'Disabled',
 }
 export const FILE_TYPE_LABEL = { design: 'Design', vidudo: 'VidUdo', slides: 'Slides', buzz: 'Buzz' } as const
+
+/** For who chooses one. */
+export const seatChoice = (seat: Seat): string => `${seatLabel(seat)} — ${t(SEAT_HINT[seat])}`
 
 export const seatLabel = (seat: Seat): string => tx('seat', SEAT_LABEL[seat])
 export const roleLabel = (role: OrgRole): string => tx('role', ROLE_LABEL[role])

@@ -108,7 +108,10 @@ export function quotaText(kind: string, limit: number, left = 0): string | undef
           'You can invite {n} more person today. Nobody was invited yet.',
           'You can invite {n} more people today. Nobody was invited yet.',
         )
-      return t("You've reached today's limit of {limit} invitations. Try again tomorrow.", { limit })
+      return t(
+        "You've reached today's limit of {limit} invitations. Try again tomorrow, or ask whoever runs the server to raise it.",
+        { limit },
+      )
     case 'comments_per_minute':
       return t("You're commenting too fast. Wait a minute and try again.")
     case 'rest_calls_per_day':

@@ -13,6 +13,8 @@ test('says what changed in the words of the settings', () => {
     said({ from: 'member', to: 'guest' }),
     said({ role: 'member', seat: 'full' }),
     said({ from: 'Berlin', to: 'Hamburg' }, 'license_group_rename'),
+    said({ email: 'ben@example.com', role: 'editor' }, 'team_member_add'),
+    said({ to: 'hidden', org_access: 'viewer' }, 'team_sharing_audience_control_change'),
     said({ from: { full: 'admin' }, to: { full: 'automatic' } }),
   ]).toEqual([
     'None → 30 days',
@@ -21,6 +23,8 @@ test('says what changed in the words of the settings', () => {
     'Member → Guest',
     'Member · Full',
     'Berlin → Hamburg',
+    'ben@example.com · can edit',
+    'Hidden · Organization can view',
     '',
   ])
 })

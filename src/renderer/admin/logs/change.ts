@@ -50,14 +50,29 @@ function wordsFor(value: unknown, what: string): string {
 
 const isPlain = (value: unknown) => value === null || typeof value !== 'object'
 
-/** What an event changed, in the words of the settings: "from" and "to", if it has them. */
+/** What people may do in teams and folders, and who finds a team. */
+const PLACE_WORDS: Words = {
+  editor: 'can edit',
+  viewer: 'can view',
+  hidden: 'Hidden',
+  visible: 'Visible to everyone',
+}
+const ORG_ACCESS: Words = {
+  none: 'Invited people',
+  viewer: 'Organization can view',
+  editor: 'Organization can edit',
+}
+
+/** What an event changed, in the words of the settings: "from" and "to", if it has them, and whom it was about. */
 export function changeOf({ action }: ActivityEvent): string {
-  const { setting, from, to, role, seat } = action.details
+  const { setting, from, to, role, seat, email, user_group: group, org_access: access } = action.details
   const what = typeof setting === 'string' ? setting : action.type
   if (from !== undefined && isPlain(from) && isPlain(to))
     return `${wordsFor(from, what)} → ${wordsFor(to, what)}`
-  return [role, seat]
+  const whom = [email, group].filter((value) => typeof value === 'string')
+  const words = [role, seat, from === undefined && access !== undefined && to]
     .filter((value) => typeof value === 'string')
-    .map((value) => wordsFor(value, what))
-    .join(' · ')
+    .map((value) => (PLACE_WORDS[value] ? t(PLACE_WORDS[value]) : wordsFor(value, what)))
+  const open = typeof access === 'string' && ORG_ACCESS[access]
+  return [...whom, ...words, ...(open ? [t(open)] : [])].join(' · ')
 }

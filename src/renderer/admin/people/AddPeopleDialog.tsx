@@ -6,7 +6,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { Select, TextArea } from '../../design/index.ts'
 import { useAdmin } from '../context.ts'
 import { AskDialog, Field } from '../dialogs.tsx'
-import { roleLabel, seatLabel } from '../words.ts'
+import { roleLabel, seatChoice } from '../words.ts'
 
 /** The value of "in none" where a choice needs one. */
 export const NONE = ''
@@ -77,7 +77,7 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
             label={t('Seat type')}
             variant="outlined"
             value={seat}
-            options={SEATS.map((value) => ({ value, label: seatLabel(value) }))}
+            options={SEATS.map((value) => ({ value, label: seatChoice(value) }))}
             onChange={setSeat}
           />
         </Field>

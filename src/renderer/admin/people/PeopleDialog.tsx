@@ -5,7 +5,7 @@ import { SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { useAdmin, useFacet, useLoad } from '../context.ts'
 import { ChoiceDialog, ConfirmDialog } from '../dialogs.tsx'
-import { nameOf, seatLabel } from '../words.ts'
+import { nameOf, seatChoice } from '../words.ts'
 import { placeOptions } from './AddPeopleDialog.tsx'
 import { GuestExpirationDialog } from './GuestExpirationDialog.tsx'
 
@@ -36,7 +36,7 @@ export function PeopleDialog({ kind, people, workspaces, billing, onClose }: Peo
         <ChoiceDialog<Seat>
           title={t('Change seat for {who}', { who })}
           label={t('Seat type')}
-          choices={SEATS.map((value) => ({ value, label: seatLabel(value) }))}
+          choices={SEATS.map((value) => ({ value, label: seatChoice(value) }))}
           value={shared(people.map(({ seat }) => seat))}
           onSave={(seat) => change({ seat }, t('Seat changed'))}
           onClose={onClose}

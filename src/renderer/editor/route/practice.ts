@@ -8,6 +8,10 @@ import { largeDocument } from './practice-document.ts'
 const SAMPLES = ['components', 'text', 'paints', 'variables', 'types', 'sample']
 const LARGE_ROUNDS = 5
 const FRAMES = 3
+/** What a page may work for it, in ms: each file that is opened makes another one. */
+const BUDGET_MS = 3000
+/** Whoever opens several files at once gets the next page before it begins. */
+const SETTLE_MS = 1000
 
 /**
  * Opens and draws documents in short steps, until the page has a file: code runs slowly until the browser has seen
@@ -16,12 +20,22 @@ const FRAMES = 3
 export function practise(stage: Stage, hasFile: () => boolean): void {
   for (const style of ['Semi Bold', 'Bold', 'Italic']) fonts.request('Inter', style)
   const steps = exercises(stage)
+  let left = BUDGET_MS
   const go = () => {
-    if (!hasFile() && !stage.engine.destroyed && !steps.next().done) setTimeout(go)
+    if (hasFile() || stage.engine.destroyed) return
+    const began = performance.now()
+    const { done } = steps.next()
+    left -= performance.now() - began
+    if (done) return
+    if (left > 0) return void setTimeout(go)
+    // what it practised on must not be there when a file comes
+    stage.engine.loadKiwi(documentBytes('empty'))
   }
   // not in idle moments, which come only twenty times a second: the page has nothing else to do
-  setTimeout(go)
+  setTimeout(go, SETTLE_MS)
 }
+
+const documentBytes = (name: string) => encodeMessage(messageToKiwi(sampleNamed(name).document))
 
 function* exercises({ engine }: Stage): Generator<void> {
   const ratio = devicePixelRatio
@@ -44,13 +58,12 @@ function* exercises({ engine }: Stage): Generator<void> {
     }
     yield
   }
-  const bytesOf = (name: string) => encodeMessage(messageToKiwi(sampleNamed(name).document))
-  for (const name of SAMPLES) yield* open(bytesOf(name), 1)
+  for (const name of SAMPLES) yield* open(documentBytes(name), 1)
   const large = largeDocument()
   void practiseUnpacking(large).catch(() => {})
   yield
   for (let round = 0; round < LARGE_ROUNDS; round++) yield* open(large, FRAMES)
-  engine.loadKiwi(bytesOf('empty'))
+  engine.loadKiwi(documentBytes('empty'))
 }
 
 async function practiseUnpacking(bytes: Uint8Array) {

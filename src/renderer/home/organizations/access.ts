@@ -33,10 +33,3 @@ export const teamAccessOptions = (org: string): { value: TeamAccess; label: stri
 
 /** Whose seat may make and change design files. */
 export const canDesign = (seat: Seat | undefined): boolean => seat === undefined || seat === 'full'
-
-export const SEAT_HINT: Record<Seat, string> = {
-  full: 'Design, prototype and everything else',
-  dev: 'Inspect designs and get code',
-  collab: 'Comment and work in Social files',
-  view: 'View and comment',
-}

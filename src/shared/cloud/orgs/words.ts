@@ -33,3 +33,11 @@ export function formatUtc(seconds: number, locale = 'en-US'): string {
 /** An event in words; one that a newer service writes is told by its name. */
 export const eventWords = (type: string): string =>
   Object.hasOwn(EVENT_WORDS, type) ? (EVENT_WORDS[type] ?? type) : type.replaceAll('_', ' ')
+
+/** What each is for. */
+export const SEAT_HINT: Record<Seat, string> = {
+  full: 'Design, prototype and everything else',
+  dev: 'Inspect designs and get code',
+  collab: 'Comment and work in Social files',
+  view: 'View and comment',
+}

@@ -29,8 +29,8 @@ export const cloud: Catalogue = {
   'You can have at most {limit} developer previews. Unpublish one first.':
     'En fazla {limit} geliştirici önizlemen olabilir. Önce birini yayından kaldır.',
   'You can create at most {limit} organizations.': 'En fazla {limit} kuruluş oluşturabilirsin.',
-  "You've reached today's limit of {limit} invitations. Try again tomorrow.":
-    'Bugünkü {limit} davet sınırına ulaştın. Yarın yeniden dene.',
+  "You've reached today's limit of {limit} invitations. Try again tomorrow, or ask whoever runs the server to raise it.":
+    'Bugünkü {limit} davet sınırına ulaştın. Yarın yeniden dene veya sunucuyu yönetenden sınırı yükseltmesini iste.',
   'You can invite {n} more person today. Nobody was invited yet.':
     'Bugün {n} kişi daha davet edebilirsin. Henüz kimse davet edilmedi.',
   'You can invite {n} more people today. Nobody was invited yet.':

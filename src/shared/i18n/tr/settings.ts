@@ -260,7 +260,7 @@ export const settings: Catalogue = {
   'file|Starred': 'Yıldızlı',
 
   // for those who run the service
-  Operator: 'Yönetici',
+  Operator: 'Sunucu yöneticisi',
   'Spend guard': 'Harcama sınırı',
   'Above its limit the server takes no more uploads. People go on working in the files they have.':
     'Sunucu sınırın üstünde yeni yükleme almaz. Herkes elindeki dosyalarda çalışmayı sürdürür.',

@@ -1,9 +1,8 @@
 import { useState } from 'react'
 import { ASKED_SEATS, type AskedSeat, type Seat } from '../../../../shared/cloud/orgs/records.ts'
-import { SEAT_LABEL } from '../../../../shared/cloud/orgs/words.ts'
+import { SEAT_HINT, SEAT_LABEL } from '../../../../shared/cloud/orgs/words.ts'
 import type { OrgMember } from '../../../../shared/store/index.ts'
 import { RadioGroup, Select, TextInput, useT } from '../../../design/index.ts'
-import { SEAT_HINT } from '../access.ts'
 import { Ask } from './ask.tsx'
 
 type Done = Promise<boolean> | boolean
