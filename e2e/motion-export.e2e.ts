@@ -143,7 +143,7 @@ test('a timeline leaves in every format, with its sound, and looks the same in e
   }
 }, 300_000)
 
-test('an export can be called off, isn’t disturbed by edits, and lets no other begin', async () => {
+test('an export can be called off, isn’t disturbed by edits, lets no other begin, and says what it lacks', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Moving')
   const { page } = editor
@@ -162,6 +162,26 @@ test('an export can be called off, isn’t disturbed by edits, and lets no other
   await started.waitFor({ state: 'detached' })
   expect(existsSync(film)).toBe(false)
 
+  // a sound at the start, one from the third second on, and one that is none; a picture that nobody has
+  await page.evaluate(
+    async ([root, tone]) => {
+      const { engine, source } = window.__quorixEditor!
+      const bytes = Uint8Array.from(atob(tone), (letter) => letter.charCodeAt(0))
+      const [good, broken] = await Promise.all(
+        [bytes, new Uint8Array(64)].map((each) => source.images!.put(each, 'audio/wav')),
+      )
+      const add = (name: string, mediaHash: string, seconds: number) =>
+        engine.runMotionCommand('MOTION_ADD_AUDIO', {
+          ...{ root, name, mediaHash, offsetUs: seconds * 1_000_000, durationUs: 1_000_000 },
+        })
+      add('Start', good!, 0)
+      add('Broken', broken!, 1)
+      add('Later', good!, 3)
+      const image = { hash: Array.from({ length: 20 }, () => 9), name: 'photo.png' }
+      engine.setProps(['9:3'], { fillPaints: [{ type: 'IMAGE', image, imageScaleMode: 'FILL' }] } as never)
+    },
+    [SCENE, toneFile(1).toString('base64')] as const,
+  )
   await go.click()
   await started.waitFor()
   await page.evaluate((root) => {
@@ -180,4 +200,16 @@ test('an export can be called off, isn’t disturbed by edits, and lets no other
     ...['-vf', 'crop=2:2:4:4', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
   ])
   expect(pixel[0]).toBeGreaterThan(230)
+
+  await page.getByText('Saved film.mp4').waitFor()
+  await page.getByText('Broken can’t be played').waitFor()
+  await page.getByText(/An image couldn't be loaded and is missing/).waitFor()
+  const sound = execFileSync('ffmpeg', [
+    ...['-v', 'error', '-i', film, '-vn', '-ac', '1', '-ar', '1000', '-f', 's16le', '-'],
+  ])
+  const isHeard = (seconds: number) => {
+    const samples = Array.from({ length: 400 }, (_, i) => sound.readInt16LE(2 * (seconds * 1000 + 300 + i)))
+    return Math.max(...samples.map(Math.abs)) > 1000
+  }
+  expect([0, 1, 2, 3, 4].map(isHeard)).toEqual([true, false, false, true, false])
 }, 300_000)

@@ -229,8 +229,10 @@ export class CommentsController {
   takeBack({ drafts, answers, open }: Unsent): void {
     this.#waiting.push(...drafts)
     for (const [id, written] of answers) this.#answers.set(id, written)
-    if (open) this.openThread(open)
-    else this.closeDraft()
+    if (open) return this.openThread(open, true)
+    this.closeDraft()
+    const { draft } = this.get()
+    if (draft) this.host.reveal(draft.anchor)
   }
 
   /** A comment at that point of the canvas. One that is being written moves there with its text. */
