@@ -5,6 +5,7 @@ import { PROTOTYPE_DOCUMENT } from '../src/renderer/editor/samples/prototype.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor, switchTo } from './editor.ts'
 import { decoded } from './ink.ts'
+import { differingShare, drawCards, keepBusy, playedScreen } from './played.ts'
 
 // A designer presents over the editor and in a tab of its own, and goes on drawing meanwhile.
 
@@ -299,4 +300,87 @@ test('a form takes what fits, goes on after a reload, and keeps no password', as
   await press('Escape')
   await shows(page, null)
   await page.evaluate(() => localStorage.removeItem('quorix.present.web'))
+})
+
+test('buttons made in the panel start a film and mute it', async () => {
+  const { page } = editor
+  const details = await page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const found = engine.readNodes([store.page], { subtree: true }).find(({ name }) => name === 'Details')!
+    const quiet = { autoplay: false, mediaLoop: true, muted: false }
+    engine.setProps([found.guid], { videoPlayback: quiet, prototypeInteractions: [] } as never)
+    const buttons = ['Start', 'Mute'].map((name, i) => ({
+      ...{ type: 'ROUNDED_RECTANGLE', phase: 'CREATED', guid: `78:${i}`, name },
+      parentIndex: { guid: found.guid, position: `~${i}` },
+      size: { x: 60, y: 40 },
+      transform: { m00: 1, m01: 0, m02: 20 + 80 * i, m10: 0, m11: 1, m12: 20 },
+      fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 1, a: 1 } }],
+    }))
+    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges: buttons as never }, 'user')
+    return found.guid
+  })
+  const choose = async (field: string, option: string) => {
+    await page.getByRole('combobox', { name: field, exact: true }).click()
+    await page.getByRole('option', { name: option, exact: true }).click()
+  }
+  for (const [ref, action] of [
+    ['78:0', 'Play/Pause video'],
+    ['78:1', 'Mute/Unmute video'],
+  ]) {
+    await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref!]), ref)
+    await page.getByRole('tab', { name: 'Prototype', exact: true }).click()
+    await page.getByRole('button', { name: 'Add interaction', exact: true }).click()
+    await choose('Action', action!)
+    await choose('Video', 'Details')
+    await press('Escape')
+  }
+  await page.evaluate((details) => window.__quorixEditor!.engine.setSelection([details]), details)
+  await press('Shift+Space')
+  await shows(page, 'Details')
+  const film = () =>
+    page.evaluate(() => {
+      const { currentTime = 0, muted = null } = document.querySelector('video') ?? {}
+      return { plays: currentTime > 0, muted }
+    })
+  await until('the film', async () => (await film()).muted === false)
+  expect(await film()).toEqual({ plays: false, muted: false })
+  await editor.click(...(await middleIn(page, '78:0')))
+  await until('a film that plays', async () => (await film()).plays)
+  await editor.click(...(await middleIn(page, '78:1')))
+  await until('a silent film', async () => (await film()).muted === true)
+  await press('Shift+Space')
+})
+
+test('in the preview and in a tab, each screen at rest is what was drawn, however slow the frames come', async () => {
+  const { page } = editor
+  await switchTo(app, 'Played', editor)
+  await drawCards(page, await page.evaluate(() => window.__quorixEditor!.store.page))
+  await page.evaluate(() => window.__quorixEditor!.engine.setSelection(['77:2']))
+  const visit = async (where: Frame) => {
+    await until('Here', async () => (await playedScreen(where)) === 'Here')
+    for (const name of ['There', 'Here', 'There', 'Here']) {
+      await where.evaluate(() => {
+        const engine = (window as Player).__quorixPresent!
+        const { clientWidth, clientHeight } = engine.canvas!
+        for (const type of [1, 0, 2])
+          engine.presentPointer(type as 0, clientWidth / 2, clientHeight / 2, 1, 0)
+      })
+      await until(name, async () => (await playedScreen(where)) === name)
+      await where.waitForTimeout(900)
+      expect(await differingShare(where), name).toBeLessThan(1)
+    }
+  }
+  await press('Shift+Space')
+  await keepBusy(page)
+  await visit(page)
+  await press('Shift+Space')
+  await press('Control+Alt+Enter')
+  // the prototype's tab is there already, and shows this one now
+  const tab = await until('the prototype’s tab', async () => {
+    for (const frame of app.windows().flatMap((window) => window.frames()))
+      if (frame.url().includes('present&') && (await playedScreen(frame)) === 'Here') return frame
+    return null
+  })
+  await keepBusy(tab)
+  await visit(tab)
 })

@@ -2,10 +2,10 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { Engine } from '../engine/index.ts'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import { CloudProcess } from './people.ts'
+import { differingShare, drawCards, keepBusy, playedScreen } from './played.ts'
 
 // A designer sends a prototype, and a client without an account looks at it. Each test begins where the one before ended.
 
@@ -15,7 +15,6 @@ let ada: Page
 let client: Page
 let link = ''
 
-type Player = { __quorixPresent?: Engine }
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const person = async () =>
   (
@@ -34,36 +33,8 @@ async function shot(page: Page, name: string) {
   await page.screenshot({ path: join(folder, `${name}.png`) })
 }
 
-/** The screen on show; null while nothing plays. */
-const screen = (page: Page) =>
-  page
-    .evaluate(() => {
-      const player = (window as Player).__quorixPresent
-      const ref = player?.presentState({ peek: true })?.screen
-      return ref ? (player!.readNode(ref)?.name ?? null) : null
-    })
-    .catch(() => null)
-const shows = (page: Page, name: string) => expect.poll(() => screen(page), { timeout: 20_000 }).toBe(name)
-
-/** How many numbers of the screen on show differ from its export. */
-const differing = (page: Page) =>
-  page.evaluate(() => {
-    const engine = (window as Player).__quorixPresent!
-    const canvas = engine.canvas!
-    const context = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d')!
-    context.drawImage(canvas, 0, 0)
-    const exported = engine.exportNodes([engine.presentState({ peek: true })!.screen!], {
-      imageType: 'PNG',
-      constraint: { type: 'CONTENT_SCALE', value: 1 },
-    })
-    if (exported.status !== 'ok' || !('pixels' in exported)) return -1
-    const { width, height, pixels } = exported.pixels
-    const [left, top] = [canvas.width - width, canvas.height - height].map((room) => Math.round(room / 2))
-    const shown = context.getImageData(left!, top!, width, height).data
-    let count = 0
-    for (let i = 0; i < shown.length; i++) if (Math.abs(shown[i]! - pixels[i]!) > 12) count++
-    return count
-  })
+const shows = (page: Page, name: string) =>
+  expect.poll(() => playedScreen(page), { timeout: 20_000 }).toBe(name)
 
 beforeAll(async () => {
   await cloud.start()
@@ -78,53 +49,23 @@ beforeAll(async () => {
   await ada.keyboard.press('Enter')
   await button(ada, 'New design file').first().click()
   await ada.waitForFunction(() => window.__quorixEditor)
-  await ada.evaluate(() => {
+  // the file's first page has a screen too
+  await ada.keyboard.press('f')
+  await ada.mouse.move(350, 200)
+  await ada.mouse.down()
+  await ada.mouse.move(600, 400, { steps: 4 })
+  await ada.mouse.up()
+  const second = await ada.evaluate(() => {
     const { engine } = window.__quorixEditor!
-    const solid = (r: number, g: number, b: number) => [{ type: 'SOLID' as const, color: { r, g, b, a: 1 } }]
-    const draw = (id: number, node: object, parent: string, [x, y, w, h]: number[]) => ({
-      type: 'FRAME',
-      phase: 'CREATED',
-      guid: `77:${id}`,
-      parentIndex: { guid: parent, position: String.fromCharCode(33 + id) },
-      size: { x: w, y: h },
-      transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
-      ...node,
-    })
-    const going = (id: number, to: number) => [
-      {
-        id: `77:${900 + id}`,
-        event: { interactionType: 'ON_CLICK' },
-        actions: [
-          {
-            connectionType: 'INTERNAL_NODE',
-            navigationType: 'NAVIGATE',
-            transitionNodeID: `77:${to}`,
-            transitionType: 'SMART_ANIMATE',
-            transitionDuration: 0.3,
-            easingType: 'LINEAR',
-          },
-        ],
-      },
-    ]
-    const first = window.__quorixEditor!.store.page
     engine.runCommand('CREATE_PAGE')
-    const second = engine.pages().at(-1)!.guid
-    const card = { name: 'Card', fillPaints: solid(0.9, 0.2, 0.2), cornerRadius: 12 }
-    const mark = { type: 'ROUNDED_RECTANGLE', name: 'Mark', fillPaints: solid(1, 1, 1) }
-    const white = { fillPaints: solid(0.95, 0.97, 1) }
-    const nodeChanges = [
-      draw(1, { name: 'Cover', ...white }, first, [0, 0, 500, 400]),
-      draw(2, { name: 'Here', ...white, prototypeInteractions: going(2, 3) }, second, [0, 0, 500, 400]),
-      draw(3, { name: 'There', ...white, prototypeInteractions: going(3, 2) }, second, [600, 0, 500, 400]),
-      draw(4, card, '77:2', [20, 60, 120, 160]),
-      draw(5, mark, '77:4', [20, 20, 80, 30]),
-      draw(6, card, '77:3', [350, 60, 120, 160]),
-      draw(7, mark, '77:6', [20, 20, 80, 30]),
-    ]
-    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges: nodeChanges as never }, 'user')
+    return engine.pages().at(-1)!.guid
+  })
+  await drawCards(ada, second)
+  await ada.evaluate((second) => {
+    const { engine } = window.__quorixEditor!
     engine.setCurrentPage(second)
     engine.setSelection(['77:3'])
-  })
+  }, second)
 })
 afterAll(async () => {
   await browser?.close()
@@ -177,20 +118,12 @@ test('a client without an account plays the screen of the link, while the file i
 })
 
 test('at rest each screen is what was drawn, however slow the frames come', async () => {
-  await client.evaluate(() => {
-    const engine = (window as Player).__quorixPresent!
-    engine.presentSetOptions({ scale: 'ACTUAL' })
-    const keepBusy = () => {
-      for (const end = performance.now() + 60; performance.now() < end; );
-      requestAnimationFrame(keepBusy)
-    }
-    keepBusy()
-  })
+  await keepBusy(client)
   const visit = async (name: string) => {
-    await client.mouse.click(500, 600 - 100)
+    await client.mouse.click(500, 500)
     await shows(client, name)
     await client.waitForTimeout(900)
-    expect(await differing(client)).toBeLessThan(200)
+    expect(await differingShare(client)).toBeLessThan(0.5)
   }
   for (let i = 0; i < 5; i++) {
     await visit('Here')

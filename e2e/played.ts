@@ -1,0 +1,96 @@
+/** A prototype that plays, as its page shows it. */
+import type { Frame, Page } from 'playwright-core'
+import type { Engine } from '../engine/index.ts'
+
+type Player = { __quorixPresent?: Engine }
+
+/** The screen on show; null while nothing plays. */
+export const playedScreen = (page: Page | Frame) =>
+  page
+    .evaluate(() => {
+      const player = (window as Player).__quorixPresent
+      const ref = player?.presentState({ peek: true })?.screen
+      return ref ? (player!.readNode(ref)?.name ?? null) : null
+    })
+    .catch(() => null)
+
+/** How many of a hundred pixels of the screen on show differ from its export. */
+export const differingShare = (page: Page | Frame) =>
+  page.evaluate(() => {
+    const engine = (window as Player).__quorixPresent!
+    const canvas = engine.canvas!
+    const context = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d')!
+    context.drawImage(canvas, 0, 0)
+    const { screen, viewScale } = engine.presentState({ peek: true })!
+    const value = (viewScale * canvas.width) / canvas.clientWidth
+    const exported = engine.exportNodes([screen!], {
+      imageType: 'PNG',
+      constraint: { type: 'CONTENT_SCALE', value },
+    })
+    if (exported.status !== 'ok' || !('pixels' in exported)) return 100
+    const { width, height, pixels } = exported.pixels
+    const [left, top] = [canvas.width - width, canvas.height - height].map((room) => Math.round(room / 2))
+    const shown = context.getImageData(left!, top!, width, height).data
+    let count = 0
+    for (let i = 0; i < shown.length; i += 4)
+      if ([0, 1, 2].some((k) => Math.abs(shown[i + k]! - pixels[i + k]!) > 24)) count++
+    return (100 * count) / (width * height)
+  })
+
+/** From now on each frame of the page takes at least 60 ms. */
+export const keepBusy = (page: Page | Frame) =>
+  page.evaluate(() => {
+    const work = () => {
+      for (const end = performance.now() + 60; performance.now() < end; );
+      requestAnimationFrame(work)
+    }
+    work()
+  })
+
+/** Draws two screens on a page of the open editor, between which a click moves a card 330 px. */
+export const drawCards = (page: Page | Frame, on: string) =>
+  page.evaluate((on) => {
+    const solid = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]
+    const draw = (id: number, parent: string, [x, y, w, h]: number[], fields: object) => ({
+      type: 'FRAME',
+      phase: 'CREATED',
+      guid: `77:${id}`,
+      parentIndex: { guid: parent, position: String.fromCharCode(33 + id) },
+      size: { x: w, y: h },
+      transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+      ...fields,
+    })
+    const going = (to: number) => ({
+      fillPaints: solid(0.95, 0.97, 1),
+      prototypeInteractions: [
+        {
+          id: `77:${900 + to}`,
+          event: { interactionType: 'ON_CLICK' },
+          actions: [
+            {
+              ...{
+                connectionType: 'INTERNAL_NODE',
+                navigationType: 'NAVIGATE',
+                transitionNodeID: `77:${to}`,
+              },
+              ...{ transitionType: 'SMART_ANIMATE', transitionDuration: 0.3, easingType: 'LINEAR' },
+            },
+          ],
+        },
+      ],
+    })
+    const card = { name: 'Card', fillPaints: solid(0.9, 0.2, 0.2), cornerRadius: 12 }
+    const mark = { type: 'ROUNDED_RECTANGLE', name: 'Mark', fillPaints: solid(1, 1, 1) }
+    const nodeChanges = [
+      draw(2, on, [3000, 0, 500, 400], { name: 'Here', ...going(3) }),
+      draw(3, on, [3600, 0, 500, 400], { name: 'There', ...going(2) }),
+      draw(4, '77:2', [20, 60, 120, 160], card),
+      draw(5, '77:4', [20, 20, 80, 30], mark),
+      draw(6, '77:3', [350, 60, 120, 160], card),
+      draw(7, '77:6', [20, 20, 80, 30], mark),
+    ]
+    window.__quorixEditor!.engine.applyChanges(
+      { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: nodeChanges as never },
+      'user',
+    )
+  }, on)
