@@ -290,6 +290,8 @@ export const agentsPanel: Catalogue = {
   'Resets in {n} days': '{n} gün sonra yenilenir',
 
   // for agents elsewhere
+  'Apps on this computer that have its token can read and edit the file in front.':
+    'Bu bilgisayarda onun anahtarına sahip uygulamalar öndeki dosyayı okuyup düzenleyebilir.',
   'MCP in {client}': '{client} içinde MCP',
   'MCP server at {url}': 'MCP sunucusu: {url}',
   'Set up agents for MCP': 'Ajanları MCP için kur',
