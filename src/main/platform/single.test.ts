@@ -1,6 +1,6 @@
-import { chmodSync, mkdtempSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { connect } from 'node:net'
-import { tmpdir } from 'node:os'
+import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
@@ -33,4 +33,22 @@ test('the folder is its owner’s, and a later start hands its arguments over, a
   }
   instance.end()
   rmSync(folder, { recursive: true })
+})
+
+test('a door that others could open is left alone, and a later start finds the other one', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'only-'))
+  vi.stubEnv('XDG_RUNTIME_DIR', folder)
+  const others = join(folder, `mirelo-${userInfo().uid}`)
+  mkdirSync(others)
+  chmodSync(others, 0o777)
+  const userData = join(folder, 'so-long-a-name-that-no-socket-can-have-it'.repeat(3))
+  const first = await becomeOnly(userData, [])
+  const heard: string[][] = []
+  first!.listen((args) => void heard.push(args))
+  expect(await becomeOnly(userData, ['a.fig'])).toBeNull()
+  expect([heard, readdirSync(others)]).toEqual([[['a.fig']], []])
+  first!.end()
+  rmSync(readFileSync(join(userData, 'door'), 'utf8'), { recursive: true })
+  rmSync(folder, { recursive: true })
+  vi.unstubAllEnvs()
 })

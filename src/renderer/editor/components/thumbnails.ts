@@ -226,6 +226,21 @@ export function watchVisible(element: Element, listener: (visible: boolean) => v
   }
 }
 
+/** Whether all that a picture shows is so light, or so dark, that it needs another ground than usual. */
+export function toneOf({ pixels }: Pick<EnginePixels, 'pixels'>): 'light' | 'dark' | 'mixed' {
+  let [lightest, darkest] = [0, 255]
+  for (let at = 0; at < pixels.length; at += 4) {
+    if (pixels[at + 3]! < 128) continue
+    const light = pixels[at]! * 0.3 + pixels[at + 1]! * 0.59 + pixels[at + 2]! * 0.11
+    lightest = Math.max(lightest, light)
+    darkest = Math.min(darkest, light)
+    if (lightest > 70 && darkest < 210) return 'mixed'
+  }
+  // nothing of it shows
+  if (lightest < darkest) return 'mixed'
+  return darkest >= 210 ? 'light' : 'dark'
+}
+
 /** Keeps a component's picture on a canvas element while that is in view. `maxSize`: the longer side in device px. */
 export function useAssetThumbnail(
   ed: WithEngine,
@@ -247,6 +262,7 @@ export function useAssetThumbnail(
       canvas.height = image.height
       canvas.getContext('2d')?.putImageData(new ImageData(image.pixels, image.width), 0, 0)
       canvas.dataset.drawn = ''
+      canvas.dataset.tone = toneOf(image)
     }
     const show = () => {
       cancel?.()

@@ -113,7 +113,15 @@ export const feature: Feature = {
     },
   ],
   attach(ed) {
-    branchingOf(ed)?.merged.on(() => endUndoAt(ed))
-    return undefined
+    const branching = branchingOf(ed)
+    if (!branching) return
+    branching.merged.on(() => endUndoAt(ed))
+    let wasOpen = false
+    return branching.state.subscribe(() => {
+      const isOpen = branching.state.get().window !== null
+      // the window gives the keyboard back to the menu that opened it, once it is gone
+      if (wasOpen && !isOpen) setTimeout(() => ed.engine.destroyed || ed.focusCanvas())
+      wasOpen = isOpen
+    })
   },
 }

@@ -156,6 +156,8 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
             menuWidth={176}
             entries={() => createPropertyMenu(ed, owner, nested, t)}
             onSelect={choose}
+            // two may have one name: the canvas shows which is meant
+            onHighlight={(id) => ed.engine.setHover(id?.startsWith(EXPOSE) ? [id.slice(EXPOSE.length)] : [])}
           >
             <Icon name="24.plus.small" />
           </MenuButton>
