@@ -231,6 +231,27 @@ test('a condition is written word by word, with a variable of the list, and its 
   ])
 })
 
+test('what isn’t a number leaves a variable’s new value as it was, and says so', async () => {
+  await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', {}).created
+    engine.runCommand('CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'count', value: 4 })
+  })
+  await hands.button('Add interaction').click()
+  await choose('Action', 'Set variable')
+  await page.getByRole('combobox', { name: 'Variable', exact: true }).click()
+  await page.getByRole('option', { name: /count/ }).click()
+  const field = page.getByRole('textbox', { name: 'Value', exact: true })
+  const given = async () =>
+    (await interactions(BUTTON))[0]!.actions![0]!.targetVariableData?.value?.floatValue
+  for (const text of ['7', 'count + 1']) {
+    await field.fill(text)
+    await field.press('Enter')
+    expect(await given()).toBe(7)
+  }
+  await page.getByText('“count + 1” isn’t a number').waitFor()
+})
+
 test('many layers are set at once; flows are added, named and put in order', async () => {
   const both = [HOME, NEXT]
   await hands.make([], [HOME])

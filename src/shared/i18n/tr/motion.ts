@@ -146,6 +146,7 @@ export const motion: Catalogue = {
   '{names} can’t be played': '{names} çalınamıyor',
   'Its sound is in the Opus format, which some players can’t play. WebM plays in more of them':
     'Sesi, bazı oynatıcıların çalamadığı Opus biçiminde. WebM daha fazla oynatıcıda çalışır',
+  'New variable': 'Yeni değişken',
   'Saved {name}': '{name} kaydedildi',
   'Saved {n} files': '{n} dosya kaydedildi',
   'This format isn’t supported on this device': 'Bu biçim bu cihazda desteklenmiyor',

@@ -213,3 +213,19 @@ test('a thread from a link shows itself, is read, and can be resolved and opened
   toasts[0]!.action!.onAction()
   expect(said.at(-1)).toEqual(['setResolved', 't1', false])
 })
+
+test('what was written is there again where it stood, when its page was left to log in', async () => {
+  const [before, after] = [open([thread(1, 'ann')]), open([thread(1, 'ann')])]
+  await Promise.all([before, after].map(({ controller }) => controller.start()))
+  expect(before.controller.unsent()).toBeNull()
+  before.controller.startDraft(4, 5)
+  before.controller.noteTyped({ message: 'A little larger?', mentions: [] })
+  before.controller.noteBegun('t1', { message: 'Yes, and', mentions: [] })
+  after.controller.takeBack(JSON.parse(JSON.stringify(before.controller.unsent())))
+  expect(after.controller.get().draft).toMatchObject({
+    anchor: { x: 4 },
+    written: { message: 'A little larger?' },
+  })
+  expect(after.revealed).toMatchObject([{ x: 4 }])
+  expect(after.controller.begun('t1')).toMatchObject({ message: 'Yes, and' })
+})
