@@ -1,0 +1,41 @@
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { out } from '../scripts/build.mjs'
+import { findBrowser } from '../scripts/setup.mjs'
+import { startApplication } from './application.ts'
+import { openEditor } from './editor.ts'
+import { CloudProcess, ownBrowser, shareByLink } from './people.ts'
+import { drawCards, playedScreen } from './played.ts'
+
+test('a flow’s link from the application plays its screen in a client’s browser', async () => {
+  const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
+  await cloud.start()
+  const browsers = ownBrowser()
+  const app = await startApplication({ env: { ...browsers.env, MIRELO_HEADLESS: '1280x800' } })
+  const client = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  try {
+    const editor = await openEditor(app, 'Plan')
+    const { page } = editor
+    await drawCards(page, await page.evaluate(() => window.__quorixEditor!.store.page))
+    await page.evaluate(() => window.__quorixEditor!.engine.setSelection(['77:3']))
+    await page.getByRole('tab', { name: 'Prototype', exact: true }).click()
+    await page.getByRole('button', { name: 'Add starting point' }).click()
+    const copy = page.getByRole('button', { name: 'Copy flow link' })
+    await copy.click()
+    // nobody else can open it yet
+    await page.getByText(/Share this file from the editor first/).waitFor()
+    await shareByLink(app, editor, browsers, cloud.origin, 'can view')
+    await app.browser.contexts()[0]!.grantPermissions(['clipboard-read', 'clipboard-write'])
+    await copy.click()
+    await page.getByText('Link copied to clipboard').waitFor()
+    const link = await page.evaluate(() => navigator.clipboard.readText())
+    const viewer = await client.newPage()
+    await viewer.goto(link)
+    await expect.poll(() => playedScreen(viewer), { timeout: 20_000 }).toBe('There')
+  } finally {
+    await client.close()
+    await app.stop()
+    await cloud.stop()
+  }
+})
