@@ -98,9 +98,12 @@ it.each([
   }
   there.net.isDown = false
   const drafts = () => there.api.workspace.listFiles({ in: 'drafts' })
-  await vi.waitFor(async () => expect(await drafts()).toMatchObject([{ fileKey, name: 'Poster' }]), {
-    timeout: 10_000,
-  })
+  await vi.waitFor(
+    async () => expect(await drafts()).toMatchObject([{ fileKey, name: 'Poster (your copy)' }]),
+    {
+      timeout: 10_000,
+    },
+  )
   expect(await there.layers(fileKey)).toEqual(['Unsent'])
   // whoever signs in there next doesn't get it
   const carol = await newcomer(cloud)
