@@ -333,6 +333,14 @@ test('the way between two keyframes is a curve that a hand draws, a spring or a 
   await hands.undo()
   await hands.undo()
   expect(await shown()).toBe(pictures[2])
+
+  // the easing becomes a variable, and the way looks the same
+  await easing.locator('.easing-current').click()
+  await page.getByRole('button', { name: 'New variable', exact: true }).click()
+  await easing.locator('.easing-current').waitFor({ state: 'detached' })
+  expect(await shown()).toBe(pictures[2])
+  await hands.undo()
+  await easing.locator('.easing-current').waitFor()
 })
 
 test('keys mean what is selected in the timeline, and Escape calls a drag off', async () => {

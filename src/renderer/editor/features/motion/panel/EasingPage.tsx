@@ -219,12 +219,15 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
           onHover={setTried}
           onPick={(next) => onChange(next, true)}
           onBind={(id) => onChange({ variable: id }, true)}
-          onCreate={() =>
-            ed.batch('Create variable', () => {
-              const id = createFirstVariable(ed, 'EASING', { kind: 'literal', value: easing })
-              if (id) onChange({ variable: id }, true)
+          onCreate={() => {
+            let id: string | null = null
+            // the change that uses it ends this step
+            ed.edit('Change easing', { final: false }, () => {
+              id = createFirstVariable(ed, 'EASING', { kind: 'literal', value: easing })
             })
-          }
+            if (id) onChange({ variable: id }, true)
+            else ed.cancelEdit()
+          }}
           onClose={() => {
             setTried(null)
             setPresets(null)
