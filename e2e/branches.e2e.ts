@@ -130,6 +130,7 @@ test('a branch is reviewed picture by picture, merged, and the merge undone', as
   expect(await read(main, BUTTON)).toMatchObject({ red: 1 })
   await shot('merged')
   // what was done before the merge isn't undone behind it
+  await switchTo(app, 'Shop', main)
   await keyboard.press('Control+z')
   await main.page.getByText('Undo doesn’t reach behind a merge').waitFor()
   await shot('undo-end')

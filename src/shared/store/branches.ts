@@ -46,7 +46,8 @@ export interface BranchRecord {
 }
 
 export type BranchEvent =
-  | { type: 'branch.updated' | 'branch.merged'; branch: BranchRecord }
+  /** `merging`: right before the main file gets the changes. */
+  | { type: 'branch.updated' | 'branch.merging' | 'branch.merged'; branch: BranchRecord }
   | { type: 'branch.main-changed'; branchFileKey: string; mainHeadSeq: number }
 
 /** A value of a conflict as pages get it; null where a side has none. */

@@ -14,7 +14,7 @@ import { snapshotOf } from './preview.ts'
 import type { Previews } from './previews.ts'
 import { holds, merged, requireActive, unmerged, updated, versionTexts, wentWith } from './records.ts'
 import type { SharedBranches } from './shared.ts'
-import type { BranchShelf } from './shelf.ts'
+import { type BranchShelf, plain } from './shelf.ts'
 
 export interface MergeRequest {
   previewId: string
@@ -131,6 +131,7 @@ export class Merging {
       const batch = withMarks(final.result.batch, final.merged, marks)
       const options = { kind: 'merge', label: `Merged ${record.name}`, expectSeq } as const
       const begun = { ...record, merging }
+      shelf.events.emit({ type: 'branch.merging', branch: plain(record) })
       await this.#append(mainFileKey, begun, batch, options)
       const done = await this.#finishMerge(begun, merging)
       this.previews.drop(input.previewId)

@@ -184,6 +184,7 @@ export class SharedBranches {
     const { remote, shelf } = this
     const seqs = await this.#seqs(record, final)
     const texts = versionTexts(record, input)
+    shelf.events.emit({ type: 'branch.merging', branch: plain(record) })
     const done = await remote.merge(record, seqs, texts, bytesOf(final.result.batch))
     const version = await remote.version(record.mainFileKey, done.versionId).catch(
       (): VersionRecord => ({

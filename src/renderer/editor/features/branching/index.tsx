@@ -115,7 +115,7 @@ export const feature: Feature = {
   attach(ed) {
     const branching = branchingOf(ed)
     if (!branching) return
-    branching.merged.on(() => endUndoAt(ed))
+    branching.merging.on(() => endUndoAt(ed))
     let wasOpen = false
     return branching.state.subscribe(() => {
       const isOpen = branching.state.get().window !== null

@@ -33,8 +33,8 @@ export class Branching {
     quietUntil: 0,
     window: null,
   })
-  /** Somebody at this computer merged a branch into the open file. */
-  readonly merged = new Emitter<void>()
+  /** Somebody at this computer merges a branch into the open file. */
+  readonly merging = new Emitter<void>()
   readonly #store: StoreClient
   readonly #stop: () => void
   #reading = 0
@@ -72,7 +72,8 @@ export class Branching {
   #follow(event: BranchEvent) {
     if (event.type === 'branch.main-changed') {
       if (event.branchFileKey === this.fileKey) this.state.set({ mainChanged: true })
-    } else if (event.type === 'branch.merged' && event.branch.mainFileKey === this.fileKey) this.merged.emit()
+    } else if (event.type === 'branch.merging' && event.branch.mainFileKey === this.fileKey)
+      this.merging.emit()
     else if (event.branch.branchFileKey === this.fileKey) void this.#take(event.branch, ++this.#reading)
   }
 
