@@ -3,7 +3,7 @@
  * `npm pack @upscalerjs/esrgan-thick@1.0.0`, unpack it, `npx tsx scripts/models/upscaler.ts package/models/x4`
  */
 import { readFileSync, writeFileSync } from 'node:fs'
-import { toHalf } from '../../src/renderer/models/half.ts'
+import { toHalf } from '../../src/shared/half.ts'
 import { graph, node, tensor } from './onnx.ts'
 
 interface Layer {

@@ -34,6 +34,8 @@ import { localLibraries } from './libraries/router.ts'
 import { DiskShelf } from './libraries/shelf.ts'
 import { consoleLog, type Log } from './log.ts'
 import { FileOperationsOnDisk } from './operations.ts'
+import { indexFilesOnDisk } from './search/files.ts'
+import { isFindable, SearchService } from './search/service.ts'
 import type { ChangesAfter, Owner, ServedStore } from './server.ts'
 import { callsOf, closeServices, openServices, type Services } from './services.ts'
 import { withServices } from './unavailable.ts'
@@ -109,6 +111,7 @@ export class LocalStore implements ServedStore {
   /** Only a workspace on a disk has it: agents' programs run nowhere else. */
   readonly ai: ReturnType<typeof aiService>
   readonly brands: BrandsService
+  readonly search: SearchService
   readonly operations: FileOperationsOnDisk
   /** What services inside this process work through. */
   readonly hosts: ServiceHosts
@@ -131,16 +134,26 @@ export class LocalStore implements ServedStore {
     this.log = parts.log
     parts.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
     this.services = openServices(placeOnDisk(parts.dirs, parts), (event) => this.serviceEvents.emit(event))
+    const getMeta = (fileKey: string) => parts.ws.files.get(fileKey) ?? null
+    const after = (ms: number, run: () => void) => {
+      const timer = parts.timers.setTimeout(run, ms)
+      return () => parts.timers.clearTimeout(timer)
+    }
     this.ai = aiService({
       files: aiFilesOnDisk(join(parts.dirs.root, 'ai'), parts.dirs.tmp),
-      getMeta: (fileKey) => parts.ws.files.get(fileKey) ?? null,
+      getMeta,
       log: parts.log,
       now: () => parts.clock.now(),
-      after(ms, run) {
-        const timer = parts.timers.setTimeout(run, ms)
-        return () => parts.timers.clearTimeout(timer)
-      },
+      after,
     })
+    this.search = new SearchService({
+      files: indexFilesOnDisk(join(parts.dirs.root, 'search'), parts.dirs.tmp),
+      getMeta,
+      isShown: (file) => isFindable(parts.ws, file),
+      log: parts.log,
+      after,
+    })
+    parts.ws.events.on((event) => this.search.onWorkspace(event))
     this.brands = new BrandsService({
       files: brandFilesOnDisk(join(parts.dirs.root, 'brands'), parts.dirs.tmp),
       log: parts.log,
@@ -299,6 +312,7 @@ export class LocalStore implements ServedStore {
       ...callsOf(this.services),
       ai: this.ai.repository,
       brands: this.brands.repository(),
+      search: this.search.repository(),
       branches: branchRepository(this.branches),
       store: {
         info: async () => this.info(),
@@ -370,6 +384,7 @@ export class LocalStore implements ServedStore {
       .catch((error) => this.log('error', 'what was added to the store didn’t end', error))
     try {
       await documents.extras.shutdown()
+      await this.search.close()
       await this.#parts.libraries.queue.idle()
       await this.ws.queue.idle()
     } finally {

@@ -1,6 +1,6 @@
 /** Models in the ONNX format, run by a worker: the runtime holds its thread while it computes. */
 import type { InferenceSession, Tensor as OrtTensor } from 'onnxruntime-web'
-import { fromHalves, toHalves } from './half.ts'
+import { fromHalves, toHalves } from '../../shared/half.ts'
 import { type Backend, SessionCache } from './session-cache.ts'
 
 type Runtime = typeof import('onnxruntime-web')

@@ -11,7 +11,7 @@ import type { BrandsRepository } from './brands.ts'
 import type { ChatsRepository } from './chats.ts'
 import type { CommentsEvent, CommentsRepository } from './comments.ts'
 import type { DraftsEvent, DraftsRepository } from './drafts.ts'
-import { AGAIN, type Family, family, ONCE, unbuilt } from './family.ts'
+import { AGAIN, type Family, family, ONCE } from './family.ts'
 import type { LibraryEvent } from './libraries.ts'
 import type { MultiplayerEvent, MultiplayerRepository } from './multiplayer.ts'
 import type { NotificationsRepository } from './notifications.ts'
@@ -28,6 +28,7 @@ import type {
   ProcessRepository,
   WorkspaceRepository,
 } from './repositories.ts'
+import type { SearchRepository } from './search.ts'
 
 export const FAMILIES = {
   ...ORG_FAMILIES,
@@ -112,7 +113,15 @@ export const FAMILIES = {
     modes: AGAIN,
     csv: AGAIN,
   }),
-  search: unbuilt('upsert', 'remove', 'versions', 'query', 'thumb', 'stats', 'clear'),
+  search: family<SearchRepository>({
+    upsert: ONCE,
+    remove: ONCE,
+    versions: ONCE,
+    query: ONCE,
+    thumb: ONCE,
+    stats: ONCE,
+    clear: ONCE,
+  }),
   cloud: family<DraftsRepository, DraftsEvent>({
     status: AGAIN,
     refresh: AGAIN,

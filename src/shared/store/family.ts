@@ -12,10 +12,3 @@ export interface Family<Repository = unknown, Event = unknown> {
 export const family = <Repository, Event = never>(
   methods: Record<keyof Repository & string, Repeat>,
 ): Family<Repository, Event> => ({ methods })
-
-/** Named already; its calls fail as "unavailable". */
-export const unbuilt = <M extends string>(
-  ...methods: M[]
-): Family<Record<M, (...args: unknown[]) => Promise<unknown>>, unknown> => ({
-  methods: Object.fromEntries(methods.map((method) => [method, ONCE])),
-})

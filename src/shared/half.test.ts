@@ -22,3 +22,14 @@ test('every pattern comes back as itself', () => {
   expect(lost).toEqual([])
   expect(fromHalf(1)).toBe(2 ** -24)
 })
+
+test.each([
+  [1 + 2 ** -11, 0x3c00],
+  [1 + 3 * 2 ** -11, 0x3c02],
+  [65519, 0x7bff],
+  [65520, 0x7c00],
+  [2 ** -25, 0],
+  [2 ** -25 * 1.001, 1],
+])('%s is %i when the middle goes to the even one', (value, half) => {
+  expect(toHalf(value, 'even')).toBe(half)
+})

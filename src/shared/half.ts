@@ -1,9 +1,20 @@
-/** Half precision (IEEE 754 binary16) as bit patterns, rounded half up. Some models take and give it. */
+/** Half precision (IEEE 754 binary16) as bit patterns. Some models take and give it, and the search index keeps it. */
+
+/** Where a number goes that lies in the middle between two halves: models round up, stored numbers to the even one. */
+type Middle = 'up' | 'even'
 
 const number = new Float32Array(1)
 const bits = new Uint32Array(number.buffer)
 
-export function toHalf(value: number): number {
+/** Without the lowest `count` bits. */
+function round(bits: number, count: number, middle: Middle): number {
+  const kept = bits >> count
+  const rest = bits & (2 ** count - 1)
+  const half = 2 ** (count - 1)
+  return kept + Number(rest > half || (rest === half && (middle === 'up' || (kept & 1) === 1)))
+}
+
+export function toHalf(value: number, middle: Middle = 'up'): number {
   number[0] = value
   const x = bits[0]!
   const sign = (x >>> 16) & 0x8000
@@ -14,11 +25,10 @@ export function toHalf(value: number): number {
   if (exponent <= 0) {
     if (exponent < -10) return sign
     const whole = mantissa | 0x800000
-    const shift = 14 - exponent
-    return sign | ((whole >> shift) + ((whole >> (shift - 1)) & 1))
+    return sign | round(whole, 14 - exponent, middle)
   }
   // a carry runs on into the exponent
-  return (sign | (exponent << 10) | (mantissa >> 13)) + (mantissa & 0x1000 ? 1 : 0)
+  return (sign | (exponent << 10)) + round(mantissa, 13, middle)
 }
 
 export function fromHalf(half: number): number {

@@ -1,0 +1,93 @@
+import {
+  CLIP_DIM,
+  isFileKey,
+  SEARCH_KINDS,
+  type SearchDoc,
+  type SearchKind,
+  type SearchQuery,
+  TEXT_DIM,
+} from '../../shared/store/index.ts'
+import { invalid } from '../workspace/rules.ts'
+import { entryOf, type IndexEntry } from './entries.ts'
+
+const MAX_TEXT = 2000
+const MAX_THUMB = 1024 * 1024
+const LONGEST_NAME = 1000
+const LONGEST_ID = 200
+
+export function checkFileKey(value: unknown): string {
+  if (!isFileKey(value)) throw invalid('bad file key')
+  return value
+}
+
+const isKind = (value: unknown): value is SearchKind => SEARCH_KINDS.includes(value as SearchKind)
+
+function textOf(value: unknown, longest: number, what: string): string {
+  if (typeof value !== 'string' || value.length > longest) throw invalid(`bad ${what}`)
+  return value
+}
+
+const numberOf = (value: unknown) => (Number.isFinite(value) ? (value as number) : 0)
+
+/** What came from a page, field by field in the order in which it is stored. */
+function cleanDoc(value: unknown): SearchDoc {
+  if (typeof value !== 'object' || value === null) throw invalid('missing doc')
+  const doc = value as Record<keyof SearchDoc, unknown>
+  if (!isKind(doc.kind)) throw invalid('bad kind')
+  return {
+    fileKey: checkFileKey(doc.fileKey),
+    fileName: textOf(doc.fileName, LONGEST_NAME, 'file name'),
+    nodeId: textOf(doc.nodeId, LONGEST_ID, 'node id'),
+    kind: doc.kind,
+    name: textOf(doc.name, LONGEST_NAME, 'name'),
+    pageId: textOf(doc.pageId, LONGEST_ID, 'page id'),
+    pageName: textOf(doc.pageName, LONGEST_NAME, 'page name'),
+    version: textOf(doc.version, LONGEST_ID, 'version'),
+    text: typeof doc.text === 'string' ? doc.text.slice(0, MAX_TEXT) : '',
+    width: numberOf(doc.width),
+    height: numberOf(doc.height),
+    modifiedAt: numberOf(doc.modifiedAt),
+  }
+}
+
+const isList = (value: unknown): value is ArrayLike<number> =>
+  Array.isArray(value) || (ArrayBuffer.isView(value) && !(value instanceof DataView))
+
+function checkVector(value: unknown, width: number, what: string): ArrayLike<number> {
+  const length = isList(value) ? value.length : 0
+  if (length !== width) throw invalid(`${what} vector has ${length} values, not ${width}`)
+  return value as ArrayLike<number>
+}
+
+export function cleanEntry(value: unknown): IndexEntry {
+  const { doc, thumb, vectors } = (value ?? {}) as Record<string, unknown>
+  const cleaned = cleanDoc(doc)
+  if (!(thumb instanceof Uint8Array) || thumb.length > MAX_THUMB) throw invalid('bad thumbnail')
+  const { clip, text } = (vectors ?? {}) as Record<string, unknown>
+  return entryOf(cleaned, thumb.slice(), {
+    clip: checkVector(clip, CLIP_DIM, 'clip'),
+    text: checkVector(text, TEXT_DIM, 'text'),
+  })
+}
+
+export function checkNodeIds(value: unknown): string[] {
+  if (!Array.isArray(value) || !value.every((id) => typeof id === 'string')) throw invalid('bad node ids')
+  return value
+}
+
+export function checkQuery(value: unknown): SearchQuery {
+  if (typeof value !== 'object' || value === null) throw invalid('missing query')
+  const { kinds, sort, fileKey, libraryKey, clip, textVec, text, limit } = value as SearchQuery
+  if (kinds !== undefined && !(Array.isArray(kinds) && kinds.every(isKind))) throw invalid('bad kinds')
+  if (sort !== 'relevance' && sort !== 'modified') throw invalid('bad sort')
+  return {
+    sort,
+    ...(kinds?.length ? { kinds } : {}),
+    ...(fileKey === undefined ? {} : { fileKey: checkFileKey(fileKey) }),
+    ...(libraryKey === undefined ? {} : { libraryKey: checkFileKey(libraryKey) }),
+    ...(typeof text === 'string' ? { text } : {}),
+    ...(clip === undefined ? {} : { clip: checkVector(clip, CLIP_DIM, 'clip') }),
+    ...(textVec === undefined ? {} : { textVec: checkVector(textVec, TEXT_DIM, 'text') }),
+    ...(typeof limit === 'number' ? { limit } : {}),
+  }
+}

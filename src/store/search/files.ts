@@ -1,0 +1,44 @@
+import { open, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { atomicWrite, ensureDir, isMissing } from '../disk/atomic.ts'
+
+/** The index files, in a folder of their own. */
+export interface IndexFiles {
+  /** Null when there is none. */
+  size(name: string): Promise<number | null>
+  /** Fewer bytes where the file ends. */
+  part(name: string, at: number, length: number): Promise<Uint8Array>
+  read(name: string): Promise<Uint8Array>
+  write(name: string, bytes: Uint8Array): Promise<void>
+  remove(name: string): Promise<void>
+  list(): Promise<string[]>
+}
+
+export function indexFilesOnDisk(root: string, tmp: string): IndexFiles {
+  const unless =
+    <T>(answer: T) =>
+    (error: unknown) => {
+      if (isMissing(error)) return answer
+      throw error
+    }
+  return {
+    size: (name) => stat(join(root, name)).then(({ size }) => size, unless(null)),
+    async part(name, at, length) {
+      const file = await open(join(root, name))
+      try {
+        const bytes = new Uint8Array(length)
+        const { bytesRead } = await file.read(bytes, 0, length, at)
+        return bytes.subarray(0, bytesRead)
+      } finally {
+        await file.close()
+      }
+    },
+    read: (name) => readFile(join(root, name)),
+    async write(name, bytes) {
+      await ensureDir(root)
+      await atomicWrite(tmp, join(root, name), bytes)
+    },
+    remove: (name) => rm(join(root, name), { force: true }),
+    list: () => readdir(root).catch(unless<string[]>([])),
+  }
+}

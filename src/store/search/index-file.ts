@@ -1,0 +1,114 @@
+/**
+ * An index on the disk: "MIDX", the format and the header's length as 32-bit numbers, the header as JSON, all vectors
+ * in half precision from the next multiple of 4, then the thumbnails.
+ */
+import { fromHalves, toHalf } from '../../shared/half.ts'
+import { CLIP_DIM, type SearchDoc, TEXT_DIM } from '../../shared/store/index.ts'
+import { entryOf, type IndexEntry, type ThumbPlace } from './entries.ts'
+import { slices } from './slices.ts'
+
+const MAGIC = 'MIDX'
+const FORMAT = 1
+const START = 12
+const WIDTH = CLIP_DIM + TEXT_DIM
+
+interface Header {
+  v: number
+  fileKey: string
+  dims: { clip: number; text: number }
+  docs: { doc: SearchDoc; thumb: [number, number] }[]
+}
+
+/** A file that is read in pieces: most of an index are thumbnails, which stay where they are. */
+export interface Bytes {
+  size: number
+  read(at: number, length: number): Promise<Uint8Array>
+}
+
+const vectorsAt = (headerLength: number) => Math.ceil((START + headerLength) / 4) * 4
+
+/** The file, and the entries with their thumbnails' new places in it. `old` is the file that their places tell of. */
+export async function encodeIndex(
+  fileKey: string,
+  entries: readonly IndexEntry[],
+  old: Uint8Array | null,
+): Promise<{ bytes: Uint8Array; places: Map<IndexEntry, ThumbPlace> }> {
+  const rest = slices()
+  const docs: string[] = []
+  let thumbs = 0
+  for (const { doc, thumb } of entries) {
+    docs.push(JSON.stringify({ doc, thumb: [thumbs, thumb.length] }))
+    thumbs += thumb.length
+    const pause = rest()
+    if (pause) await pause
+  }
+  const about = JSON.stringify({ v: FORMAT, fileKey, dims: { clip: CLIP_DIM, text: TEXT_DIM } })
+  const header = new TextEncoder().encode(`${about.slice(0, -1)},"docs":[${docs.join(',')}]}`)
+  const vectors = vectorsAt(header.length)
+  const bytes = new Uint8Array(vectors + entries.length * WIDTH * 2 + thumbs)
+  bytes.set(new TextEncoder().encode(MAGIC))
+  const view = new DataView(bytes.buffer)
+  view.setUint32(4, FORMAT, true)
+  view.setUint32(8, header.length, true)
+  bytes.set(header, START)
+
+  const places = new Map<IndexEntry, ThumbPlace>()
+  let at = vectors + entries.length * WIDTH * 2
+  for (const [i, entry] of entries.entries()) {
+    const start = vectors + i * WIDTH * 2
+    entry.clip?.forEach((value, j) => view.setUint16(start + j * 2, toHalf(value, 'even'), true))
+    entry.text?.forEach((value, j) => view.setUint16(start + (CLIP_DIM + j) * 2, toHalf(value, 'even'), true))
+    const { thumb } = entry
+    bytes.set(thumb instanceof Uint8Array ? thumb : old!.subarray(thumb.at, thumb.at + thumb.length), at)
+    places.set(entry, { at, length: thumb.length })
+    at += thumb.length
+    const pause = rest()
+    if (pause) await pause
+  }
+  return { bytes, places }
+}
+
+/** Null for a file that is damaged, of another format, or made for other models or another document. */
+export async function decodeIndex(fileKey: string, file: Bytes): Promise<IndexEntry[] | null> {
+  if (file.size < START) return null
+  const start = await file.read(0, START)
+  const view = new DataView(start.buffer, start.byteOffset, START)
+  if (new TextDecoder().decode(start.subarray(0, 4)) !== MAGIC || view.getUint32(4, true) !== FORMAT)
+    return null
+  const length = view.getUint32(8, true)
+  if (START + length > file.size) return null
+  const header = headerIn(await file.read(START, length))
+  if (header?.fileKey !== fileKey) return null
+  const at = vectorsAt(length)
+  const thumbs = at + header.docs.length * WIDTH * 2
+  if (thumbs > file.size) return null
+
+  const rest = slices()
+  const stored = await file.read(at, thumbs - at)
+  const halves = new DataView(stored.buffer, stored.byteOffset, stored.byteLength)
+  const patterns = new Uint16Array(WIDTH)
+  const entries: IndexEntry[] = []
+  for (const [i, { doc, thumb }] of header.docs.entries()) {
+    const place = { at: thumbs + thumb[0], length: thumb[1] }
+    if (!(thumb[0] >= 0 && thumb[1] >= 0 && place.at + place.length <= file.size)) return null
+    for (let j = 0; j < WIDTH; j++) patterns[j] = halves.getUint16((i * WIDTH + j) * 2, true)
+    const values = fromHalves(patterns)
+    entries.push(entryOf(doc, place, { clip: values.subarray(0, CLIP_DIM), text: values.subarray(CLIP_DIM) }))
+    const pause = rest()
+    if (pause) await pause
+  }
+  return entries
+}
+
+function headerIn(bytes: Uint8Array): Header | null {
+  try {
+    const header = JSON.parse(new TextDecoder().decode(bytes)) as Header
+    const { v, dims, docs } = header
+    const isOurs = v === FORMAT && dims?.clip === CLIP_DIM && dims.text === TEXT_DIM && Array.isArray(docs)
+    return isOurs && docs.every(({ doc, thumb }) => typeof doc?.name === 'string' && thumb?.length === 2)
+      ? header
+      : null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,82 @@
+import { type SearchHit, type SearchQuery, searchKey } from '../../shared/store/index.ts'
+import { compareNames } from '../../shared/text-rules.ts'
+import { type IndexEntry, normalize } from './entries.ts'
+import { slices } from './slices.ts'
+
+const DEFAULT_LIMIT = 50
+const MAX_LIMIT = 200
+
+/** What counts as alike. Words and pictures lie close together in their common space, so their cosine is stretched. */
+const LIKENESS = { least: 0.25, wordsFrom: 0.15, wordsTimes: 3 }
+
+/** 3 for the same name, 2 for one that begins so, 1 for one that has every word, 0 for none of it. */
+export function nameTier(key: string, wanted: string, words: readonly string[]): number {
+  if (!wanted) return 0
+  if (key === wanted) return 3
+  if (key.startsWith(wanted)) return 2
+  return words.every((word) => key.includes(word)) ? 1 : 0
+}
+
+function cosine(a: Float32Array, b: Float32Array | null): number {
+  if (!b) return 0
+  let sum = 0
+  for (let i = 0; i < a.length; i++) sum += a[i]! * b[i]!
+  return sum
+}
+
+/** Answers null where the query has no vector. */
+function scorer({ clip, textVec }: SearchQuery): (entry: IndexEntry) => number | null {
+  const picture = clip && normalize(clip)
+  const sentence = textVec && normalize(textVec)
+  if (sentence) {
+    const { wordsFrom, wordsTimes } = LIKENESS
+    return (entry) => {
+      const seen = picture ? (cosine(picture, entry.clip) - wordsFrom) * wordsTimes : 0
+      return Math.max(cosine(sentence, entry.text), seen)
+    }
+  }
+  return picture ? (entry) => cosine(picture, entry.clip) : () => null
+}
+
+interface Found {
+  entry: IndexEntry
+  tier: number
+  score: number
+}
+
+const byRelevance = (a: Found, b: Found) =>
+  b.tier - a.tier ||
+  b.score - a.score ||
+  compareNames(a.entry.doc.name, b.entry.doc.name) ||
+  compareNames(a.entry.doc.nodeId, b.entry.doc.nodeId)
+
+const byTime = (a: Found, b: Found) => b.entry.doc.modifiedAt - a.entry.doc.modifiedAt || b.score - a.score
+
+export async function rank(entries: Iterable<IndexEntry>, query: SearchQuery): Promise<SearchHit[]> {
+  const { kinds, fileKey, libraryKey, sort } = query
+  const limit = Math.min(MAX_LIMIT, Math.max(1, Math.floor(query.limit ?? DEFAULT_LIMIT) || DEFAULT_LIMIT))
+  const wanted = searchKey(query.text ?? '').trim()
+  const words = wanted.split(/\s+/)
+  const score = scorer(query)
+  const rest = slices()
+  let found: Found[] = []
+  for (const entry of entries) {
+    const pause = rest()
+    if (pause) await pause
+    const { doc } = entry
+    const isAsked =
+      (!kinds || kinds.includes(doc.kind)) &&
+      (!fileKey || doc.fileKey === fileKey) &&
+      (!libraryKey || (doc.fileKey === libraryKey && doc.kind !== 'frame'))
+    if (!isAsked) continue
+    const tier = nameTier(entry.key, wanted, words)
+    const likeness = score(entry)
+    if (tier === 0 && (likeness === null || likeness < LIKENESS.least)) continue
+    found.push({ entry, tier, score: likeness ?? 0 })
+    // never a long list to sort in one go
+    if (found.length >= limit * 4) found = found.sort(byRelevance).slice(0, limit)
+  }
+  found = found.sort(byRelevance).slice(0, limit)
+  if (sort === 'modified') found.sort(byTime)
+  return found.map(({ entry, tier, score }) => ({ doc: entry.doc, score, exact: tier > 0 }))
+}

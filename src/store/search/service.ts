@@ -1,0 +1,254 @@
+import {
+  CLIP_DIM,
+  type FileMeta,
+  isFileKey,
+  type SearchHit,
+  type SearchRepository,
+  StoreError,
+  TEXT_DIM,
+  type WorkspaceEvent,
+} from '../../shared/store/index.ts'
+import type { Log } from '../log.ts'
+import { SerialQueue } from '../queue.ts'
+import type { WorkspaceModel } from '../workspace/model.ts'
+import { invalid } from '../workspace/rules.ts'
+import { checkFileKey, checkNodeIds, checkQuery, cleanEntry } from './clean.ts'
+import type { IndexEntry } from './entries.ts'
+import type { IndexFiles } from './files.ts'
+import { decodeIndex, encodeIndex } from './index-file.ts'
+import { rank } from './rank.ts'
+
+export interface SearchHost {
+  files: IndexFiles
+  getMeta(fileKey: string): FileMeta | null
+  /** Whether whoever sits here may find what is in the file. */
+  isShown(file: FileMeta): boolean
+  log: Log
+  /** Answers what calls it off. */
+  after(ms: number, run: () => void): () => void
+}
+
+/** As the home's search decides, which has lists of their own for organisations' files. */
+export const isFindable = (ws: WorkspaceModel, file: FileMeta): boolean =>
+  !(file.branch || ws.isHidden(file) || ws.isForeign(file) || (file.space && ws.account === null))
+
+/** A pass of an editor brings some layers every few seconds, and each time the whole file is written. */
+const WRITE_EVERY_MS = 10_000
+
+const SUFFIX = '.idx'
+const nameOf = (fileKey: string) => fileKey + SUFFIX
+const bytesOf = ({ thumb }: IndexEntry) => (CLIP_DIM + TEXT_DIM) * 2 + thumb.length
+
+/**
+ * One index for each file of the workspace. What isn't written yet is lost when the store is killed, and the next pass
+ * of an editor brings it again; nothing here is worth telling anybody as an error.
+ */
+export class SearchService {
+  readonly #host: SearchHost
+  readonly #queue = new SerialQueue()
+  /** By file and node, in the order in which they came. */
+  readonly #held = new Map<string, Map<string, IndexEntry>>()
+  readonly #unwritten = new Set<string>()
+  #cancelWrite: (() => void) | null = null
+  #loadedAll: Promise<void> | null = null
+  #closed = false
+
+  constructor(host: SearchHost) {
+    this.#host = host
+  }
+
+  repository(): SearchRepository {
+    return {
+      upsert: async (entries) => this.#upsert(entries),
+      remove: async (fileKey, nodeIds) =>
+        this.#remove(checkFileKey(fileKey), nodeIds && checkNodeIds(nodeIds)),
+      versions: async (fileKey) => {
+        const index = await this.#read(checkFileKey(fileKey))
+        return Object.fromEntries([...(index ?? [])].map(([nodeId, { doc }]) => [nodeId, doc.version]))
+      },
+      query: async (query) => this.#query(query),
+      thumb: async (fileKey, nodeId) => this.#thumb(checkFileKey(fileKey), nodeId),
+      stats: async () => {
+        const entries = [...this.#held.values()].flatMap((index) => [...index.values()])
+        const bytes = entries.reduce((sum, entry) => sum + bytesOf(entry), 0)
+        return { files: this.#held.size, docs: entries.length, bytes }
+      },
+      clear: () => this.#queue.run(() => this.#clear()),
+    }
+  }
+
+  onWorkspace(event: WorkspaceEvent): void {
+    if (event.type === 'file.deleted') this.#forget(event.fileKey)
+  }
+
+  /** Writes what is still to be written. */
+  async close(): Promise<void> {
+    this.#closed = true
+    this.#cancelWrite?.()
+    await this.#queue.run(() => this.#writeAll())
+  }
+
+  async #upsert(entries: unknown): Promise<void> {
+    if (!Array.isArray(entries)) throw invalid('entries must be a list')
+    const cleaned = entries.map(cleanEntry)
+    const byFile = new Map<string, IndexEntry[]>()
+    for (const entry of cleaned) {
+      const { fileKey } = entry.doc
+      byFile.set(fileKey, [...(byFile.get(fileKey) ?? []), entry])
+    }
+    await this.#queue.run(async () => {
+      for (const [fileKey, added] of byFile) {
+        if (!this.#host.getMeta(fileKey)) throw new StoreError('not-found', `search: no file ${fileKey}`)
+        const index = (await this.#load(fileKey)) ?? new Map<string, IndexEntry>()
+        for (const entry of added) index.set(entry.doc.nodeId, entry)
+        this.#held.set(fileKey, index)
+        this.#writeLater(fileKey)
+      }
+    })
+  }
+
+  #remove(fileKey: string, nodeIds: string[] | undefined): Promise<void> {
+    return this.#queue.run(async () => {
+      if (!nodeIds) return this.#drop(fileKey)
+      const index = await this.#load(fileKey)
+      if (!index || nodeIds.filter((nodeId) => index.delete(nodeId)).length === 0) return
+      if (index.size > 0) this.#writeLater(fileKey)
+      else await this.#drop(fileKey)
+    })
+  }
+
+  async #query(asked: unknown): Promise<SearchHit[]> {
+    const query = checkQuery(asked)
+    await this.#loadAll()
+    const only = query.fileKey ?? query.libraryKey
+    const names = new Map<string, string>()
+    const entries: IndexEntry[] = []
+    for (const [fileKey, index] of only ? [[only, this.#held.get(only)] as const] : this.#held) {
+      const file = this.#host.getMeta(fileKey)
+      if (!file) this.#forget(fileKey)
+      else if (index && this.#host.isShown(file)) {
+        names.set(fileKey, file.name)
+        for (const entry of index.values()) entries.push(entry)
+      }
+    }
+    const hits = await rank(entries, query)
+    return hits.map((hit) => {
+      const fileName = names.get(hit.doc.fileKey)!
+      return hit.doc.fileName === fileName ? hit : { ...hit, doc: { ...hit.doc, fileName } }
+    })
+  }
+
+  async #thumb(fileKey: string, nodeId: string): Promise<Uint8Array | null> {
+    const file = this.#host.getMeta(fileKey)
+    if (!file || !this.#host.isShown(file)) return null
+    return this.#queue.run(async () => {
+      const thumb = (await this.#load(fileKey))?.get(nodeId)?.thumb
+      if (!thumb || thumb instanceof Uint8Array) return thumb ?? null
+      return this.#host.files.part(nameOf(fileKey), thumb.at, thumb.length).catch(() => null)
+    })
+  }
+
+  #read(fileKey: string) {
+    return this.#queue.run(() => this.#load(fileKey))
+  }
+
+  /** Always from inside the queue. */
+  async #load(fileKey: string): Promise<Map<string, IndexEntry> | null> {
+    const held = this.#held.get(fileKey)
+    if (held) return held
+    const { files, log } = this.#host
+    const name = nameOf(fileKey)
+    let entries: IndexEntry[] | null
+    try {
+      const size = await files.size(name)
+      if (size === null) return null
+      entries = await decodeIndex(fileKey, { size, read: (at, length) => files.part(name, at, length) })
+    } catch (error) {
+      log('warn', `search: couldn't read the index of ${fileKey}`, error)
+      return null
+    }
+    if (!entries) {
+      log('info', `search: the index of ${fileKey} is from another version; starting it again`)
+      await files.remove(name)
+      return null
+    }
+    const index = new Map(entries.map((entry) => [entry.doc.nodeId, entry]))
+    this.#held.set(fileKey, index)
+    return index
+  }
+
+  /** Once for the service's life; whoever comes meanwhile waits for the same. */
+  #loadAll(): Promise<void> {
+    const loading = (this.#loadedAll ??= this.#readFolder())
+    loading.catch(() => {
+      if (this.#loadedAll === loading) this.#loadedAll = null
+    })
+    return loading
+  }
+
+  async #readFolder(): Promise<void> {
+    const names = await this.#queue.run(() => this.#host.files.list())
+    for (const name of names) {
+      const fileKey = name.slice(0, -SUFFIX.length)
+      if (!name.endsWith(SUFFIX) || !isFileKey(fileKey)) continue
+      // each by itself, so that a thumbnail needn't wait for all of them
+      await this.#queue.run(async () => {
+        if (this.#host.getMeta(fileKey)) await this.#load(fileKey)
+        else await this.#drop(fileKey)
+      })
+    }
+  }
+
+  #writeLater(fileKey: string) {
+    this.#unwritten.add(fileKey)
+    if (this.#closed) return
+    this.#cancelWrite ??= this.#host.after(WRITE_EVERY_MS, () => {
+      this.#cancelWrite = null
+      void this.#queue.run(() => this.#writeAll())
+    })
+  }
+
+  async #writeAll(): Promise<void> {
+    for (const fileKey of [...this.#unwritten]) {
+      this.#unwritten.delete(fileKey)
+      await this.#write(fileKey).catch((error) => {
+        this.#host.log('warn', `search: couldn't write the index of ${fileKey}`, error)
+      })
+    }
+  }
+
+  async #write(fileKey: string): Promise<void> {
+    const index = this.#held.get(fileKey)
+    if (!index) return
+    const { files } = this.#host
+    const entries = [...index.values()]
+    const hasPlaces = entries.some(({ thumb }) => !(thumb instanceof Uint8Array))
+    const old = hasPlaces ? await files.read(nameOf(fileKey)).catch(() => null) : null
+    // somebody deleted it: the next pass of an editor begins anew
+    if (hasPlaces && !old) return void this.#held.delete(fileKey)
+    const { bytes, places } = await encodeIndex(fileKey, entries, old)
+    await files.write(nameOf(fileKey), bytes)
+    for (const [entry, thumb] of places) index.set(entry.doc.nodeId, { ...entry, thumb })
+  }
+
+  /** From inside the queue. */
+  async #drop(fileKey: string): Promise<void> {
+    this.#held.delete(fileKey)
+    this.#unwritten.delete(fileKey)
+    await this.#host.files.remove(nameOf(fileKey))
+  }
+
+  #forget(fileKey: string) {
+    void this.#queue
+      .run(() => this.#drop(fileKey))
+      .catch((error) => this.#host.log('warn', `search: couldn't delete the index of ${fileKey}`, error))
+  }
+
+  async #clear(): Promise<void> {
+    this.#held.clear()
+    this.#unwritten.clear()
+    this.#loadedAll = null
+    const { files } = this.#host
+    for (const name of await files.list()) if (name.endsWith(SUFFIX)) await files.remove(name)
+  }
+}
