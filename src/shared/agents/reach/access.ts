@@ -5,6 +5,8 @@ export type ReachCapability = (typeof REACH_CAPABILITIES)[number]
 export type ReachPolicy = 'off' | 'ask' | 'allow'
 
 export interface AccessView {
+  /** What this build lets agents do at all. */
+  offered: ReachCapability[]
   settings: {
     policies: Record<ReachCapability, ReachPolicy>
     web: { allowedHosts: string[] }
@@ -29,11 +31,13 @@ export interface AccessPatch {
 export interface AccessLogEntry {
   /** ms since 1970. */
   at: number
-  capability: string
+  capability: ReachCapability
   tool: string
   target: string
   outcome: 'ok' | 'refused' | 'denied' | 'error'
   detail?: string
+  chatId?: string
+  fileKey?: string
   agent?: string
 }
 

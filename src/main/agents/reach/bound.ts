@@ -1,0 +1,28 @@
+import { REACH_LIMITS } from '../../../shared/agents/reach/limits.ts'
+import type { ToolItem, ToolResult } from '../../../shared/agents/tool-call.ts'
+
+const MOST_ITEMS = 20
+/** Characters for the envelope, and what runners say about the text in it. */
+const ROOM = 2000
+
+/** What a model gets of an answer, however large that is. */
+export function boundResult({ content = [], isError, touched }: ToolResult): ToolResult {
+  const items = content.slice(0, MOST_ITEMS).map(bounded)
+  return {
+    content: items.length > 0 ? items : [{ type: 'text', text: '(no result)' }],
+    ...(isError && { isError }),
+    ...(touched && { touched }),
+  }
+}
+
+function bounded(item: ToolItem): ToolItem {
+  if (item.type === 'text') {
+    const { text } = REACH_LIMITS
+    return item.text.length > text + ROOM
+      ? { type: 'text', text: `${item.text.slice(0, text)}\n[… cut]` }
+      : item
+  }
+  return item.data.length > REACH_LIMITS.imageBase64
+    ? { type: 'text', text: '(a picture was left out: it is larger than 4 MB)' }
+    : item
+}

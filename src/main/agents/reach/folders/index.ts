@@ -1,0 +1,31 @@
+import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import type { ReachRunner } from '../hub.ts'
+import { listFiles } from './list.ts'
+import { type Grants, OFF_LIMITS } from './paths.ts'
+import { readFile } from './read.ts'
+import { searchFiles } from './search.ts'
+
+type Run = (args: Record<string, unknown>, grants: Grants, signal: AbortSignal) => Promise<ToolResult>
+
+const TOOLS: ReadonlyMap<string, Run> = new Map([
+  ['list_local_files', listFiles],
+  ['read_file', readFile],
+  ['search_local_files', searchFiles],
+])
+
+/** Reads in the folders that the owner granted. `closed` are places of our own that nobody reads. */
+export const foldersRunner =
+  (closed: readonly string[]): ReachRunner =>
+  async (name, args, { settings, signal }) => {
+    const run = TOOLS.get(name)
+    if (!run) return errorResult(`Unknown tool: ${name}`)
+    try {
+      return await run(args, { folders: settings.files.folders, closed }, signal)
+    } catch (error) {
+      // its sentence would name places, also those behind links
+      const { code } = error as NodeJS.ErrnoException
+      return errorResult(
+        code === 'ELOOP' ? OFF_LIMITS : `The file or folder can't be read${code ? ` (${code})` : ''}.`,
+      )
+    }
+  }

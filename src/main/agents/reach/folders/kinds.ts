@@ -1,0 +1,34 @@
+/** Names that say what isn't worth reading. */
+
+/** Shown in listings, never entered: what tools make or fetch, thousands of files of it. */
+export const HEAVY: ReadonlySet<string> = new Set([
+  ...['node_modules', 'bower_components', 'vendor', 'Pods', 'target', 'dist', 'build', 'out', 'coverage'],
+  ...[
+    '.next',
+    '.nuxt',
+    '.cache',
+    '.gradle',
+    '.venv',
+    'venv',
+    '__pycache__',
+    '.tox',
+    '.svn',
+    '.hg',
+    'DerivedData',
+  ],
+])
+
+const BINARY =
+  `png jpe?g gif webp avif heic bmp ico tiff? psd ai pdf eps mp[34] m4[av] mov avi mkv webm wav flac aac og[gv] zip
+  gz tgz bz2 xz 7z rar jar war dmg iso exe dll so dylib a o class pyc wasm ttf otf woff2? eot sqlite3? db fig sketch
+  docx? xlsx? pptx? bin dat`
+    .split(/\s+/)
+    .join('|')
+export const BINARY_EXT = new RegExp(`\\.(?:${BINARY})$`, 'i')
+
+/** What `sniffImage` knows. */
+export const IMAGE_EXT = /\.(?:png|jpe?g|gif|webp)$/i
+
+const LOOKED_AT = 8000
+
+export const isBinary = (bytes: Uint8Array): boolean => bytes.subarray(0, LOOKED_AT).includes(0)

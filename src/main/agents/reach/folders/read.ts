@@ -1,0 +1,58 @@
+import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
+import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
+import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { sniffImage } from '../../../../shared/media/sniff.ts'
+import { IMAGE_EXT, isBinary } from './kinds.ts'
+import { withFile } from './open.ts'
+import { type Grants, resolveGrantedPath } from './paths.ts'
+
+const MIB = 1024 * 1024
+const MOST_IMAGE = 4 * MIB
+/** Characters of the first line, besides the path. */
+const HEAD = 200
+
+/** A picture, or one page of a text. */
+export async function readFile(args: Record<string, unknown>, grants: Grants): Promise<ToolResult> {
+  const found = await resolveGrantedPath(args.path, grants)
+  if (!found.ok) return errorResult(found.reason)
+  const { real } = found
+  // the agent's own words: a name that lies on the disk may be somebody else's
+  const given = String(args.path).trim()
+  return withFile(real, async (file) => {
+    const stat = await file.stat()
+    if (stat.isDirectory()) return errorResult(`${given} is a folder: list_local_files lists it.`)
+    if (!stat.isFile()) return errorResult(`${given} isn't a regular file.`)
+    const isImage = IMAGE_EXT.test(real)
+    if (isImage && stat.size > MOST_IMAGE) return errorResult(`${given} is a picture larger than 4 MB.`)
+    if (stat.size > REACH_LIMITS.files.fileBytes)
+      return errorResult(`${given} is ${Math.round(stat.size / MIB)} MB: too large to read.`)
+    const bytes = await file.readFile()
+    const { length: size } = bytes
+    const mimeType = isImage ? sniffImage(bytes) : null
+    // models refuse a whole answer for a picture that is none
+    if (mimeType)
+      return untrustedResult(`files:${real}`, `${real} (${size} B)`, [
+        { type: 'image', data: bytes.toString('base64'), mimeType },
+      ])
+    if (isBinary(bytes))
+      return errorResult(`${given} is a binary file (${size} B): it can't be read as text.`)
+    return textPage(real, size, bytes.toString('utf8'), Number(args.offset))
+  })
+}
+
+function textPage(real: string, size: number, text: string, wanted: number): ToolResult {
+  const { length } = text
+  const offset = Math.min(length, Math.max(0, Math.round(wanted) || 0))
+  // with its first line it has to fit into an answer, or the end of each page would be lost
+  let end = Math.min(length, offset + REACH_LIMITS.text - HEAD - real.length)
+  if (end < length && isHighSurrogate(text.charCodeAt(end - 1))) end--
+  const isWhole = offset === 0 && end === length
+  const head = [
+    `${real} (${size} B)`,
+    isWhole ? '' : `, characters ${offset}–${end} of ${length}`,
+    end < length ? ` — read on with offset ${end}` : '',
+  ].join('')
+  return untrustedResult(`files:${real}`, `${head}\n${text.slice(offset, end)}`)
+}
+
+const isHighSurrogate = (code: number) => code >= 0xd800 && code < 0xdc00

@@ -1,0 +1,127 @@
+import { opendir } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
+import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
+import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { BINARY_EXT, HEAVY, isBinary } from './kinds.ts'
+import { withFile } from './open.ts'
+import { type Grants, isDeniedPath, NO_FOLDER, resolveGrantedPath } from './paths.ts'
+
+const {
+  searchFiles: MOST_FILES,
+  searchFileBytes: MOST_BYTES,
+  searchMatches: MOST_MATCHES,
+} = REACH_LIMITS.files
+const MOST_MS = 8000
+const MOST_QUERY = 200
+const MOST_LINE = 200
+const MOST_TEXT = REACH_LIMITS.text - 5000
+
+/** Finds a text in names and lines of files. Each file is a step of its own, so that windows are served between them. */
+export async function searchFiles(
+  args: Record<string, unknown>,
+  grants: Grants,
+  signal: AbortSignal,
+): Promise<ToolResult> {
+  const query = typeof args.query === 'string' ? args.query.trim().slice(0, MOST_QUERY) : ''
+  if (!query) return errorResult('query: the text to look for.')
+  let roots = grants.folders
+  if (args.path !== undefined && args.path !== null && args.path !== '') {
+    const found = await resolveGrantedPath(args.path, grants)
+    if (!found.ok) return errorResult(found.reason)
+    roots = [found.real]
+  }
+  if (roots.length === 0) return errorResult(NO_FOLDER)
+
+  const search = new Search(query, grants.closed, signal)
+  for (const root of roots) await search.walk(root)
+  const { matches, isFull, reason } = search
+  return untrustedResult(
+    `files:search ${basename(roots[0]!)}`,
+    [
+      `Matches for “${query}”:`,
+      ...(matches.length > 0 ? matches : ['(none)']),
+      ...(isFull ? [`[stopped at ${matches.length} matches]`] : []),
+      ...(reason ? [`[stopped: ${reason} — search a sub-folder with path]`] : []),
+    ].join('\n'),
+  )
+}
+
+class Search {
+  readonly matches: string[] = []
+  /** Why it ended before it had seen all. */
+  reason = ''
+  readonly #query: string
+  readonly #closed: readonly string[]
+  readonly #signal: AbortSignal
+  readonly #until = performance.now() + MOST_MS
+  #files = 0
+  #characters = 0
+
+  constructor(query: string, closed: readonly string[], signal: AbortSignal) {
+    this.#query = query.toLowerCase()
+    this.#closed = closed
+    this.#signal = signal
+  }
+
+  get isFull(): boolean {
+    return this.matches.length >= MOST_MATCHES || this.#characters >= MOST_TEXT
+  }
+
+  #add(match: string): void {
+    if (this.isFull) return
+    this.matches.push(match)
+    this.#characters += match.length + 1
+  }
+
+  #isOver(): boolean {
+    if (!this.reason && performance.now() > this.#until) this.reason = 'it took too long'
+    return this.isFull || this.#signal.aborted || this.reason !== ''
+  }
+
+  async walk(folder: string): Promise<void> {
+    if (this.#isOver()) return
+    const entries = await opendir(folder).catch(() => null)
+    // what can't be read is passed over
+    if (!entries) return
+    const folders: string[] = []
+    try {
+      for await (const entry of entries) {
+        if (this.#isOver()) return
+        const path = join(folder, entry.name)
+        if (isDeniedPath(path, this.#closed)) continue
+        if (entry.isDirectory() && !HEAVY.has(entry.name)) folders.push(path)
+        if (!entry.isFile()) continue
+        if (++this.#files > MOST_FILES) {
+          this.reason = `${MOST_FILES} files were looked at`
+          return
+        }
+        await this.#look(path, entry.name)
+      }
+    } catch {
+      // it went away meanwhile
+    }
+    for (const each of folders) await this.walk(each)
+  }
+
+  async #look(path: string, name: string): Promise<void> {
+    const shown = path.replace(/[\x00-\x1f\x7f]/g, '�')
+    if (name.toLowerCase().includes(this.#query)) this.#add(`${shown}  (name)`)
+    if (BINARY_EXT.test(name)) return
+    const text = await textOf(path).catch(() => '')
+    if (!text.toLowerCase().includes(this.#query)) return
+    for (const [at, line] of text.split('\n').entries()) {
+      if (this.isFull) return
+      if (line.toLowerCase().includes(this.#query))
+        this.#add(`${shown}:${at + 1}: ${line.trim().slice(0, MOST_LINE)}`)
+    }
+  }
+}
+
+const textOf = (path: string): Promise<string> =>
+  withFile(path, async (file) => {
+    const { size } = await file.stat()
+    if (size === 0 || size > MOST_BYTES) return ''
+    const bytes = await file.readFile()
+    return isBinary(bytes) ? '' : bytes.toString('utf8')
+  })

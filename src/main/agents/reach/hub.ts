@@ -1,0 +1,240 @@
+import type { ConsentAnswer, ConsentQuestion } from '../../../shared/agents/questions.ts'
+import type { ReachCapability, ReachPolicy } from '../../../shared/agents/reach/access.ts'
+import { REACH_LIMITS } from '../../../shared/agents/reach/limits.ts'
+import { effectivePolicy, type ReachSettings } from '../../../shared/agents/reach/settings.ts'
+import {
+  REACH_TOOL_BY_NAME,
+  REACH_TOOLS,
+  type ReachTool,
+  reachTarget,
+} from '../../../shared/agents/reach/tools.ts'
+import { errorResult, resultText, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import type { RunningTurn } from '../turn.ts'
+import { boundResult } from './bound.ts'
+import type { AccessEntry } from './log.ts'
+
+export interface ReachCaller {
+  turn: Pick<RunningTurn, 'id' | 'chatId' | 'fileKey'>
+  /** Its name. */
+  agent: string
+  /** Ends when nobody waits for the answer any more. */
+  signal: AbortSignal
+}
+
+/** What a runner knows of its call. */
+export interface ReachContext extends ReachCaller {
+  settings: ReachSettings
+  policy: Exclude<ReachPolicy, 'off'>
+  /** Ends also when the time is up: nothing may be read or made from then on. */
+  signal: AbortSignal
+  /**
+   * Stops the clock until the returned function is called: while the owner decides, or for good once layers are
+   * being made, as an agent that hears "too long" makes them again.
+   */
+  holdClock(): () => void
+}
+export type ReachRunner = (
+  name: string,
+  args: Record<string, unknown>,
+  context: ReachContext,
+) => Promise<ToolResult>
+
+export interface ReachNeeds {
+  settings(): Promise<ReachSettings>
+  setPolicy(capability: ReachCapability, policy: ReachPolicy): Promise<unknown>
+  /** What organisations turned off for their members. */
+  forcedOff(): Promise<readonly ReachCapability[]>
+  ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer>
+  log(entry: AccessEntry): Promise<unknown>
+  /** A capability without one is off. */
+  runners: Partial<Record<ReachCapability, ReachRunner>>
+  now?(): number
+}
+
+/** The owner says "no" in a runner's card too. Systems and servers deny things of their own. */
+const DENIED = /\bowner (?:didn.t (?:pick|allow)|denied)/i
+
+/** Every call that reaches beyond the open file passes here: what may run, who is asked, for how long, and the log. */
+export class ReachHub {
+  readonly #needs: ReachNeeds
+  /** Calls of each answer that is being given; they go with it. */
+  readonly #calls = new WeakMap<object, number>()
+
+  constructor(needs: ReachNeeds) {
+    this.#needs = needs
+  }
+
+  get offered(): ReachCapability[] {
+    return Object.keys(this.#needs.runners) as ReachCapability[]
+  }
+
+  /** Those that chats see now. */
+  async tools(): Promise<ReachTool[]> {
+    const [settings, forcedOff] = await this.#rules()
+    return REACH_TOOLS.filter(
+      ({ capability }) =>
+        this.#needs.runners[capability] && effectivePolicy(settings, forcedOff, capability) !== 'off',
+    )
+  }
+
+  /** The capabilities that any of those belong to. */
+  async on(): Promise<ReachCapability[]> {
+    return [...new Set((await this.tools()).map(({ capability }) => capability))]
+  }
+
+  has(name: string): boolean {
+    return REACH_TOOL_BY_NAME.has(name)
+  }
+
+  #rules() {
+    return Promise.all([this.#needs.settings(), this.#needs.forcedOff()])
+  }
+
+  /** `run` takes the place of the capability's own runner for this call; all else holds for it too. */
+  async call(
+    caller: ReachCaller,
+    name: string,
+    args: Record<string, unknown>,
+    run?: ReachRunner,
+  ): Promise<ToolResult> {
+    const tool = REACH_TOOL_BY_NAME.get(name)
+    if (!tool) return errorResult(`Unknown tool: ${name}`)
+    const { now = Date.now, runners } = this.#needs
+    const { capability, title } = tool
+    const { turn, agent } = caller
+    const target = reachTarget(name, args)
+    const at = now()
+    const log = (outcome: AccessEntry['outcome'], detail?: string) =>
+      this.#needs.log({
+        ...{ at, capability, tool: name, target, outcome, ...(detail && { detail }) },
+        ...{ chatId: turn.chatId, fileKey: turn.fileKey, agent },
+      })
+    const refuse = async (detail: string, text: string) => {
+      await log('refused', detail)
+      return errorResult(text)
+    }
+
+    const [settings, forcedOff] = await this.#rules()
+    if (forcedOff.includes(capability))
+      return refuse('turned off by an organization', `${title} is turned off by your organization.`)
+    const policy = settings.policies[capability]
+    const runner = runners[capability] && (run ?? runners[capability])
+    if (policy === 'off' || !runner)
+      return refuse(
+        'turned off',
+        `${title} is turned off. The owner can turn it on in Agent settings › Access.`,
+      )
+    const count = (this.#calls.get(turn) ?? 0) + 1
+    this.#calls.set(turn, count)
+    const { callsPerTurn } = REACH_LIMITS
+    if (count > callsPerTurn)
+      return refuse(
+        'too many calls this turn',
+        `That's ${callsPerTurn} calls that reach outside this file in one turn: finish with what you have.`,
+      )
+    // the picking of a window is the answer to it
+    if (policy === 'ask' && capability !== 'apps') {
+      const { allow, remember } = await this.#ask(caller, tool, args, target)
+      if (!allow) {
+        await log('denied')
+        return errorResult(
+          `The owner didn't allow ${name} (${target}). Don't call it again for this request.`,
+        )
+      }
+      if (remember) await this.#needs.setPolicy(capability, 'allow')
+    }
+
+    const answer = await this.#run(tool, runner, args, { ...caller, settings, policy })
+    const bounded = boundResult(answer)
+    if (!bounded.isError) await log('ok')
+    else {
+      const said = resultText({ content: bounded.content.slice(0, 1) })
+      await log(DENIED.test(said) ? 'denied' : 'error', said)
+    }
+    return bounded
+  }
+
+  async #ask(
+    { turn, signal }: ReachCaller,
+    { name, capability, action }: ReachTool,
+    args: Record<string, unknown>,
+    target: string,
+  ): Promise<ConsentAnswer> {
+    const question = { tool: name, args, access: { capability, action, target } }
+    return this.#needs.ask(turn.id, question, signal).catch(() => ({ allow: false }))
+  }
+
+  /** Answers when the runner does, when its time is up, or when nobody waits any more. */
+  async #run(
+    { name, title, capability }: ReachTool,
+    runner: ReachRunner,
+    args: Record<string, unknown>,
+    given: Omit<ReachContext, 'holdClock'>,
+  ): Promise<ToolResult> {
+    const limit = REACH_LIMITS.timeoutMs[capability]
+    const clock = new Clock(limit)
+    const signal = AbortSignal.any([given.signal, clock.signal])
+    const ended = new Promise<ToolResult>((done) => {
+      const end = () =>
+        done(
+          errorResult(
+            clock.signal.aborted
+              ? `${title} took too long (${Math.round(limit / 1000)} s) and was stopped.`
+              : `${title} was stopped.`,
+          ),
+        )
+      if (signal.aborted) end()
+      else signal.addEventListener('abort', end, { once: true })
+    })
+    try {
+      if (signal.aborted) return await ended
+      return await Promise.race([
+        runner(name, args, { ...given, signal, holdClock: () => clock.hold() }),
+        ended,
+      ])
+    } catch (error) {
+      return errorResult(`${title}: ${error instanceof Error ? error.message : String(error)}`)
+    } finally {
+      clock.end()
+    }
+  }
+}
+
+/** A time limit that stands still while somebody holds it. */
+class Clock {
+  readonly #ended = new AbortController()
+  readonly signal = this.#ended.signal
+  #left: number
+  #since = 0
+  #timer: NodeJS.Timeout | undefined
+  #holders = 0
+  #isOver = false
+
+  constructor(ms: number) {
+    this.#left = ms
+    this.#go()
+  }
+
+  #go(): void {
+    this.#since = performance.now()
+    this.#timer = setTimeout(() => this.#ended.abort(), this.#left)
+  }
+
+  hold(): () => void {
+    if (this.#holders++ === 0) {
+      clearTimeout(this.#timer)
+      this.#left = Math.max(0, this.#left - (performance.now() - this.#since))
+    }
+    let isHeld = true
+    return () => {
+      if (!isHeld) return
+      isHeld = false
+      if (--this.#holders === 0 && !this.#isOver) this.#go()
+    }
+  }
+
+  end(): void {
+    this.#isOver = true
+    clearTimeout(this.#timer)
+  }
+}

@@ -1,0 +1,65 @@
+import { isObject } from '../../json.ts'
+import { type AccessView, REACH_CAPABILITIES, type ReachCapability, type ReachPolicy } from './access.ts'
+import { isRepoName } from './hosts.ts'
+import { REACH_MAX } from './limits.ts'
+
+export type ReachSettings = AccessView['settings']
+
+const policies = (policy: ReachPolicy) =>
+  Object.fromEntries(REACH_CAPABILITIES.map((id) => [id, policy])) as ReachSettings['policies']
+
+export const DEFAULT_REACH_SETTINGS: ReachSettings = {
+  policies: policies('ask'),
+  web: { allowedHosts: [] },
+  github: { repos: [] },
+  files: { folders: [] },
+}
+
+/** In place of settings that can't be read: perhaps they said "off". */
+export const CLOSED_REACH_SETTINGS: ReachSettings = { ...DEFAULT_REACH_SETTINGS, policies: policies('off') }
+
+export const isReachCapability = (value: unknown): value is ReachCapability =>
+  REACH_CAPABILITIES.includes(value as ReachCapability)
+export const isReachPolicy = (value: unknown): value is ReachPolicy =>
+  value === 'off' || value === 'ask' || value === 'allow'
+
+const texts = (value: unknown, most: number, fits: (text: string) => boolean): string[] =>
+  (Array.isArray(value) ? value : [])
+    .filter((entry): entry is string => typeof entry === 'string' && fits(entry))
+    .slice(0, most)
+
+const member = (value: unknown, name: string): unknown => (isObject(value) ? value[name] : undefined)
+
+/** A policy that isn't there is the default one; one that nobody understands is "off". */
+export function cleanReachSettings(value: unknown): ReachSettings {
+  const policyOf = (id: ReachCapability): ReachPolicy => {
+    const stored = member(member(value, 'policies'), id)
+    if (stored === undefined) return DEFAULT_REACH_SETTINGS.policies[id]
+    return isReachPolicy(stored) ? stored : 'off'
+  }
+  return {
+    policies: Object.fromEntries(
+      REACH_CAPABILITIES.map((id) => [id, policyOf(id)]),
+    ) as ReachSettings['policies'],
+    web: {
+      allowedHosts: texts(member(member(value, 'web'), 'allowedHosts'), REACH_MAX.allowedHosts, (host) =>
+        /^[a-z\d.[\]:-]+$/i.test(host),
+      ),
+    },
+    github: { repos: texts(member(member(value, 'github'), 'repos'), REACH_MAX.repos, isRepoName) },
+    files: {
+      folders: texts(
+        member(member(value, 'files'), 'folders'),
+        REACH_MAX.folders,
+        ({ length }) => length > 1,
+      ),
+    },
+  }
+}
+
+/** An organisation's "off" goes before the person's own choice. */
+export const effectivePolicy = (
+  { policies }: Pick<ReachSettings, 'policies'>,
+  forcedOff: readonly ReachCapability[],
+  id: ReachCapability,
+): ReachPolicy => (forcedOff.includes(id) ? 'off' : policies[id])

@@ -1,0 +1,156 @@
+import { type AgentTool, choice, text } from '../tools/tool.ts'
+import type { ReachCapability } from './access.ts'
+import { displayUrl } from './addresses.ts'
+import { REACH_LIMITS } from './limits.ts'
+
+/** What agents of our chats reach outside the open file. */
+export interface ReachTool extends Omit<AgentTool, 'write' | 'only'> {
+  capability: ReachCapability
+  /** Completes "{who} wants to {action}"; a text of the translations. */
+  action: string
+}
+
+const whole = (description: string, minimum: number, maximum?: number) => ({
+  type: 'integer',
+  description,
+  minimum,
+  ...(maximum === undefined ? {} : { maximum }),
+})
+const takes = (
+  properties: AgentTool['inputSchema']['properties'],
+  ...required: string[]
+): AgentTool['inputSchema'] => ({ type: 'object', properties, ...(required.length > 0 && { required }) })
+
+const REPO = text('owner/name')
+const REF = text('A branch, tag or commit; default: the main branch')
+const COLORS = choice('light', 'dark')
+
+export const REACH_TOOLS: readonly ReachTool[] = [
+  {
+    ...{ name: 'open_web_page', title: 'Open web page', capability: 'web', action: 'open a web page' },
+    description: 'Reads a page of the web: its text, outline and links, and a picture of it.',
+    inputSchema: takes(
+      {
+        url: text(),
+        width: whole('Of the window, in px; default: 1280', 320, 2560),
+        colorScheme: COLORS,
+        fullPage: { type: 'boolean', description: 'A picture of all of it, not of the first screen' },
+      },
+      'url',
+    ),
+  },
+  {
+    ...{ name: 'capture_web_design', title: 'Capture web design', capability: 'web' },
+    action: 'bring a web page’s design into this file',
+    description: 'Makes layers of a web page, with texts to edit and auto layout.',
+    inputSchema: takes(
+      {
+        url: text(),
+        width: whole('Of the window, in px; default: 1280', 320, 2560),
+        height: whole('Of the window, in px; default: 800', 240, 2560),
+        selector: text('CSS: only this part of the page'),
+        parentId: text('Default: the page'),
+        colorScheme: COLORS,
+        name: text('Of the new frame'),
+      },
+      'url',
+    ),
+  },
+  {
+    ...{ name: 'find_skills', title: 'Find skills', capability: 'web', action: 'look for skills on GitHub' },
+    description: 'Looks for skills in a public repository.',
+    inputSchema: takes({ repo: REPO, query: text() }),
+  },
+  {
+    ...{ name: 'read_skill', title: 'Read skill', capability: 'web', action: 'read a skill from the web' },
+    description: 'Reads a SKILL.md from its address, without installing it.',
+    inputSchema: takes({ url: text('Of the file, or of its folder on GitHub') }, 'url'),
+  },
+  {
+    ...{ name: 'list_repos', title: 'List repositories', capability: 'github' },
+    action: 'see which repositories it may read',
+    description: 'The GitHub repositories that the owner lets you read.',
+    inputSchema: takes({}),
+  },
+  {
+    ...{ name: 'repo_tree', title: 'List repository files', capability: 'github' },
+    action: 'list files of a repository',
+    description: 'Files and folders of a repository.',
+    inputSchema: takes({ repo: REPO, ref: REF, path: text('A folder; default: all') }, 'repo'),
+  },
+  {
+    ...{ name: 'read_repo_file', title: 'Read repository file', capability: 'github' },
+    action: 'read a file of a repository',
+    description: 'Reads a file of a repository: text, or a picture.',
+    inputSchema: takes(
+      { repo: REPO, path: text(), ref: REF, lines: text('"20-80": only these') },
+      'repo',
+      'path',
+    ),
+  },
+  {
+    ...{ name: 'search_repo', title: 'Search repository', capability: 'github' },
+    action: 'search a repository',
+    description: 'Finds a text in names and contents of a repository’s files.',
+    inputSchema: takes({ repo: REPO, query: text(), ref: REF }, 'repo', 'query'),
+  },
+  {
+    ...{ name: 'list_local_files', title: 'List local files', capability: 'files' },
+    action: 'list files on this computer',
+    description: 'Files in the folders of this computer that the owner lets you read.',
+    inputSchema: takes({
+      path: text('Default: which folders there are'),
+      depth: whole('Levels to list; default: 1', 1, REACH_LIMITS.files.depth),
+    }),
+  },
+  {
+    ...{ name: 'read_file', title: 'Read local file', capability: 'files' },
+    action: 'read a file on this computer',
+    description: 'Reads a file in one of those folders: a page of its text, or a picture.',
+    inputSchema: takes({ path: text(), offset: whole('The character to start at; default: 0', 0) }, 'path'),
+  },
+  {
+    ...{ name: 'search_local_files', title: 'Search local files', capability: 'files' },
+    action: 'search files on this computer',
+    description: 'Finds a text in names and contents of files in those folders.',
+    inputSchema: takes({ query: text(), path: text('Only in this folder') }, 'query'),
+  },
+  {
+    ...{ name: 'capture_app_window', title: 'See app window', capability: 'apps' },
+    action: 'see another app’s window',
+    description: 'A picture of another app’s window, which the owner picks.',
+    inputSchema: takes({
+      windowId: text('From an earlier answer: the same window again'),
+      maxSize: whole('The longer side in px; default: 1600', 320, 2560),
+    }),
+  },
+]
+
+export const REACH_TOOL_BY_NAME: ReadonlyMap<string, ReachTool> = new Map(
+  REACH_TOOLS.map((tool) => [tool.name, tool]),
+)
+
+const MOST_QUERY = 80
+const MOST_TARGET = 300
+
+const told = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+const quoted = (query: unknown): string => (told(query) ? `“${told(query).slice(0, MOST_QUERY)}”` : '')
+const joined = (...parts: string[]): string => parts.filter(Boolean).join(' › ').slice(0, MOST_TARGET)
+
+/** What a call reaches, for the owner's card and the log. */
+export function reachTarget(name: string, args: Readonly<Record<string, unknown>>): string {
+  const { repo, path, query, url, selector, windowId } = args
+  if (name === 'find_skills') return joined(`GitHub ${told(repo) || 'anthropics/skills'}`, quoted(query))
+  switch (REACH_TOOL_BY_NAME.get(name)?.capability) {
+    case 'web':
+      return `${displayUrl(url)}${told(selector) && ` (${told(selector).slice(0, MOST_QUERY)})`}`
+    case 'github':
+      return joined(told(repo) || '(your repositories)', told(path), quoted(query))
+    case 'files':
+      return joined(told(path) || '(granted folders)', quoted(query))
+    case 'apps':
+      return told(windowId) ? 'the same window again' : 'a window you pick'
+    default:
+      return ''
+  }
+}
