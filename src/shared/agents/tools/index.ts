@@ -1,11 +1,12 @@
 import { FILE_TOOLS } from './files.ts'
 import { LAYER_TOOLS } from './layers.ts'
 import { READ_TOOLS } from './read.ts'
+import { STYLE_TOOLS } from './styles.ts'
 import type { AgentTool } from './tool.ts'
 
 export type { AgentTool } from './tool.ts'
 
 /** All that agents can do in an open file: main shows this list, the page runs by it. A family is a file here. */
-export const TOOLS: readonly AgentTool[] = [...READ_TOOLS, ...LAYER_TOOLS, ...FILE_TOOLS]
+export const TOOLS: readonly AgentTool[] = [...READ_TOOLS, ...LAYER_TOOLS, ...STYLE_TOOLS, ...FILE_TOOLS]
 
 export const TOOL_BY_NAME: ReadonlyMap<string, AgentTool> = new Map(TOOLS.map((tool) => [tool.name, tool]))

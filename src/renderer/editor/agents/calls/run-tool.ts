@@ -1,6 +1,10 @@
 import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
+import { bindVariableTool, setVariableModeTool } from '../tools/assets/binding.ts'
+import { createCollectionTool, editCollectionTool } from '../tools/assets/collections.ts'
+import { applyStyleTool, createStyleTool, type StyleTool } from '../tools/assets/styles.ts'
+import { createVariableTool, editVariableTool, setVariableValueTool } from '../tools/assets/variables.ts'
 import { createNodes } from '../tools/create.ts'
 import { describeTool } from '../tools/describe.ts'
 import { deleteNodes, duplicateNodes, reparentNodes, setAutoLayout, updateNodes } from '../tools/edit.ts'
@@ -20,6 +24,8 @@ import { normId, type ToolEnv } from './env.ts'
 
 type Args = Record<string, unknown>
 type Tool = (env: ToolEnv, args: Args, box?: Box) => ToolResult | Promise<ToolResult>
+
+const styleTool = (name: StyleTool): [string, Tool] => [name, (env, args) => createStyleTool(env, name, args)]
 
 /** What each tool of the list does in the open file. */
 const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
@@ -50,6 +56,19 @@ const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
   ['duplicate_nodes', duplicateNodes],
   ['reparent_nodes', reparentNodes],
   ['set_auto_layout', setAutoLayout],
+  ['bind_variable', bindVariableTool],
+  ['apply_variable', bindVariableTool],
+  ['create_variable_collection', createCollectionTool],
+  ['edit_variable_collection', editCollectionTool],
+  ['create_variable', createVariableTool],
+  ['set_variable_value', setVariableValueTool],
+  ['edit_variable', editVariableTool],
+  ['set_variable_mode', setVariableModeTool],
+  styleTool('create_paint_style'),
+  styleTool('create_text_style'),
+  styleTool('create_effect_style'),
+  styleTool('create_grid_style'),
+  ['apply_style', applyStyleTool],
   ['set_current_page', setPageTool],
   ['set_selection', setSelectionTool],
   ['describe_schema', (_env, args) => describeTool(args)],

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { resultText, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../../../shared/agents/tools/index.ts'
-import { testEditor } from '../../controller/fixture.ts'
 import {
   assets,
   bindVariable,
@@ -9,27 +8,7 @@ import {
   createVariable,
   setVariableValue,
 } from '../../variables/index.ts'
-import type { ToolEnv } from '../calls/env.ts'
-import { runTool } from '../calls/run-tool.ts'
-import { AgentTurns } from '../turns/turns.ts'
-
-const DOCUMENT = [
-  { guid: '0:0', type: 'DOCUMENT' },
-  { guid: '0:1', type: 'CANVAS', name: 'Page 1', parentIndex: { guid: '0:0', position: '!' } },
-  { guid: '0:9', type: 'CANVAS', name: 'Page 2', parentIndex: { guid: '0:0', position: '"' } },
-]
-
-async function agent(layers: object[] = []) {
-  const ed = await testEditor({ nodeChanges: [...DOCUMENT, ...layers] } as never)
-  const turns = new AgentTurns(ed)
-  const env: ToolEnv = {
-    ed,
-    write: (_label, fn, refs) => turns.write(null, 'Agent', fn, { refs }),
-  }
-  const call = (name: string, args: object = {}) => runTool(env, name, args as Record<string, unknown>)
-  const json = async (name: string, args: object = {}) => JSON.parse(resultText(await call(name, args)))
-  return { ed, turns, env, call, json }
-}
+import { agent } from './fixture.ts'
 
 const text = (result: ToolResult) => resultText(result)
 

@@ -1,53 +1,15 @@
 import { OK, type VariableCollectionInfo, type VariableInfo } from '../../../../../engine/index.ts'
 import { LARGEST } from '../../../../shared/document/largest.ts'
-import type { VariableField } from '../../../../shared/schema/index.ts'
+import { BINDABLE } from '../../../../shared/variables/bindable.ts'
 import { isObject, type PluginContext, refuse } from './context.ts'
 import { checkWrite, mustNode } from './nodes.ts'
 
-/** What of a layer can follow a variable, by the names of its properties. */
-const FIELDS = {
-  width: 'WIDTH',
-  height: 'HEIGHT',
-  minWidth: 'MIN_WIDTH',
-  maxWidth: 'MAX_WIDTH',
-  minHeight: 'MIN_HEIGHT',
-  maxHeight: 'MAX_HEIGHT',
-  visible: 'VISIBLE',
-  opacity: 'OPACITY',
-  characters: 'TEXT_DATA',
-  cornerRadius: 'CORNER_RADIUS',
-  topLeftRadius: 'RECTANGLE_TOP_LEFT_CORNER_RADIUS',
-  topRightRadius: 'RECTANGLE_TOP_RIGHT_CORNER_RADIUS',
-  bottomLeftRadius: 'RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS',
-  bottomRightRadius: 'RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS',
-  strokeWeight: 'STROKE_WEIGHT',
-  strokeTopWeight: 'BORDER_TOP_WEIGHT',
-  strokeRightWeight: 'BORDER_RIGHT_WEIGHT',
-  strokeBottomWeight: 'BORDER_BOTTOM_WEIGHT',
-  strokeLeftWeight: 'BORDER_LEFT_WEIGHT',
-  itemSpacing: 'STACK_SPACING',
-  counterAxisSpacing: 'STACK_COUNTER_SPACING',
-  paddingLeft: 'STACK_PADDING_LEFT',
-  paddingTop: 'STACK_PADDING_TOP',
-  paddingRight: 'STACK_PADDING_RIGHT',
-  paddingBottom: 'STACK_PADDING_BOTTOM',
-  gridRowGap: 'GRID_ROW_GAP',
-  gridColumnGap: 'GRID_COLUMN_GAP',
-  fontFamily: 'FONT_FAMILY',
-  fontStyle: 'FONT_STYLE',
-  fontSize: 'FONT_SIZE',
-  letterSpacing: 'LETTER_SPACING',
-  lineHeight: 'LINE_HEIGHT',
-  paragraphSpacing: 'PARAGRAPH_SPACING',
-  paragraphIndent: 'PARAGRAPH_INDENT',
-} as const satisfies Record<string, VariableField>
-
-const NAMES = new Map<string, string>(Object.entries(FIELDS).map(([name, field]) => [field, name]))
+const NAMES = new Map<string, string>(Object.entries(BINDABLE).map(([name, field]) => [field, name]))
 export const fieldName = (field: string): string => NAMES.get(field) ?? field
 
 export function bindVariable(it: PluginContext, id: string, name: string, variable: unknown): void {
   mustNode(it, id, [])
-  const target = Object.hasOwn(FIELDS, name) ? FIELDS[name as keyof typeof FIELDS] : undefined
+  const target = Object.hasOwn(BINDABLE, name) ? BINDABLE[name as keyof typeof BINDABLE] : undefined
   if (!target) return refuse(`setBoundVariable: ${name} can't be bound`)
   it.write()
   const { engine } = it.ed

@@ -23,7 +23,8 @@ export function boundVariables(engine: Engine, ref: string) {
   }
 }
 
-function valueText(value: unknown): unknown {
+/** A value as agents read it: a colour by its letters. */
+export function valueText(value: unknown): unknown {
   if (!isObject(value)) return value
   if ('r' in value && 'g' in value && 'b' in value) return colorToHex(value as never)
   return 'value' in value ? valueText(value.value) : value

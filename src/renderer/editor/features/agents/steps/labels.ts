@@ -4,6 +4,12 @@ import { t } from '../../../../../shared/i18n/index.ts'
 
 type Texts = readonly [running: string | null, over: string]
 
+const VARIABLES: Texts = ['Editing variables…', 'Edited variables']
+const STYLE: Texts = ['Making a style…', 'Made a style']
+const LINKS: Texts = ['Linking screens…', 'Linked screens']
+const FLOWS: Texts = ['Setting up the prototype…', 'Set up the prototype']
+const COMMENTS: Texts = ['Changing comments…', 'Changed comments']
+const LIBRARIES: Texts = ['Working with libraries…', 'Worked with libraries']
 const ATTACHED: Texts = ['Looking at the attached file…', 'Looked at the attached file']
 
 export const TOOL_TEXTS: Readonly<Record<string, Texts>> = {
@@ -24,8 +30,28 @@ export const TOOL_TEXTS: Readonly<Record<string, Texts>> = {
   duplicate_nodes: ['Duplicating layers…', 'Duplicated layers'],
   reparent_nodes: ['Moving layers…', 'Moved layers'],
   set_auto_layout: ['Setting auto layout…', 'Set auto layout'],
+  bind_variable: ['Applying a variable…', 'Applied a variable'],
   apply_variable: ['Applying a variable…', 'Applied a variable'],
+  create_variable_collection: VARIABLES,
+  edit_variable_collection: VARIABLES,
+  create_variable: VARIABLES,
+  set_variable_value: VARIABLES,
+  edit_variable: VARIABLES,
+  set_variable_mode: ['Switching the mode…', 'Switched the mode'],
+  create_paint_style: STYLE,
+  create_text_style: STYLE,
+  create_effect_style: STYLE,
+  create_grid_style: STYLE,
   apply_style: ['Applying a style…', 'Applied a style'],
+  list_commands: ['Looking for a command…', 'Looked for a command'],
+  run_command: ['Running a command…', 'Ran a command'],
+  add_interaction: LINKS,
+  update_interaction: LINKS,
+  remove_interaction: LINKS,
+  set_flow_starting_point: FLOWS,
+  remove_flow_starting_point: FLOWS,
+  set_prototype_settings: FLOWS,
+  get_prototype: ['Reading the prototype…', 'Read the prototype'],
   create_responsive_variant: ['Making a responsive version…', 'Made a responsive version'],
   pathfinder: ['Running a Pathfinder…', 'Ran a Pathfinder'],
   set_selection: ['Selecting the result…', 'Selected the result'],
@@ -47,11 +73,19 @@ export const TOOL_TEXTS: Readonly<Record<string, Texts>> = {
   get_comments: ['Reading the comments…', 'Read the comments'],
   add_comment: ['Commenting…', 'Commented'],
   reply_comment: ['Replying…', 'Replied'],
+  edit_comment: COMMENTS,
+  resolve_comment: COMMENTS,
+  delete_comment: COMMENTS,
   list_versions: ['Reading the version history…', 'Read the version history'],
   save_version: ['Saving a version…', 'Saved a version'],
   restore_version: ['Restoring a version…', 'Restored a version'],
   export_nodes: ['Exporting…', 'Exported'],
   get_libraries: ['Reading the libraries…', 'Read the libraries'],
+  set_library_enabled: LIBRARIES,
+  accept_library_updates: LIBRARIES,
+  swap_library: LIBRARIES,
+  insert_library_component: LIBRARIES,
+  set_dev_status: ['Setting the status…', 'Set the status'],
   publish_library: ['Publishing the library…', 'Published the library'],
   list_files: ['Looking at your files…', 'Looked at your files'],
   create_file: ['Creating a file…', 'Created a file'],

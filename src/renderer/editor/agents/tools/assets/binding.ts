@@ -1,0 +1,97 @@
+import { E_INVALID, OK } from '../../../../../../engine/index.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import type { Paint } from '../../../../../shared/schema/index.ts'
+import { normId, refuse, type ToolEnv, writeTargets } from '../../calls/env.ts'
+import { boundVariables, valueText } from '../reading/variables.ts'
+import { runOrRefuse } from '../run-engine.ts'
+import { BIND_HELP, bindTargets } from './bind-targets.ts'
+import { collectionOf, modeOf } from './collections.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
+const MOST_PAINTS = 32
+
+/** Nothing could be bound: the write is taken back, with the paints that were added for it. */
+class NothingBound extends Error {}
+
+/** Paints up to the one that is to be bound. A gradient's stop can't be had that way. */
+function addPaints({ ed: { engine } }: ToolEnv, refs: readonly string[], target: string) {
+  const [, list, at] = /^(fillPaints|strokePaints)\[(\d+)\]\.(?:color|opacity)$/.exec(target) ?? []
+  if (!list) return
+  const field = list as 'fillPaints' | 'strokePaints'
+  const count = Number(at) + 1
+  for (const node of engine.readNodes(refs, { fields: [field] })) {
+    const paints = node[field] ?? []
+    if (paints.length < count)
+      engine.setProps([node.guid], {
+        [field]: [...paints, ...Array.from({ length: count - paints.length }, () => WHITE)],
+      })
+  }
+}
+
+export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
+  const { engine } = env.ed
+  const refs = [...new Set(writeTargets(env, args, 'bind_variable'))]
+  const field = String(args.field ?? '')
+  const targets = bindTargets(field) ?? refuse(`Unknown field "${field}". ${BIND_HELP}.`)
+  const past = targets.find((target) => Number(/Paints\[(\d+)\]/.exec(target)?.[1] ?? 0) >= MOST_PAINTS)
+  if (past) refuse(`field: at most ${MOST_PAINTS} paints, so [0] to [${MOST_PAINTS - 1}]`)
+  const id = args.variableId == null ? null : normId(args.variableId)
+  const variable =
+    id === null
+      ? null
+      : (engine.variable(id) ?? refuse(`No variable ${id} (get_variable_defs with all: true lists them).`))
+  const failures: string[] = []
+  const bind = () => {
+    for (const target of targets) {
+      if (variable) addPaints(env, refs, target)
+      const status = variable
+        ? engine.command('BIND_VARIABLE', { refs, target, variable: variable.id })
+        : engine.command('DETACH_VARIABLE', { refs, target })
+      if (status === OK) continue
+      const why = variable
+        ? `: the variable's type (${String(variable.resolvedType)}) doesn't fit this field, or the layer has no such field`
+        : ': the layer has no such field'
+      failures.push(`${target} (status ${status}${status === E_INVALID ? why : ''})`)
+    }
+    if (failures.length === targets.length) throw new NothingBound()
+  }
+  try {
+    env.write(variable ? 'Apply variable' : 'Detach variable', bind)
+  } catch (error) {
+    if (!(error instanceof NothingBound)) throw error
+  }
+  const done = variable ? `bound ${field} to ${variable.name}` : `detached ${field}`
+  const nodes = refs.map((nodeId) => ({
+    nodeId,
+    bindings: boundVariables(engine, nodeId).map(({ target, variable: bound, resolved }) => ({
+      ...{ target, variable: bound },
+      value: valueText(resolved),
+    })),
+  }))
+  const summary = failures.length > 0 ? `NOT bound: ${failures.join('; ')}` : done
+  const isNothing = failures.length === targets.length
+  return { ...textResult({ summary, nodes }, isNothing), touched: isNothing ? [] : refs }
+}
+
+/** Which of a collection's modes pages and layers show; what lies in them follows. */
+export function setVariableModeTool(env: ToolEnv, args: Args): ToolResult {
+  const { engine } = env.ed
+  const collection = collectionOf(env, args.collectionId)
+  const isAuto = args.mode === null || args.mode === 'auto'
+  const mode = isAuto ? '' : modeOf(collection, args.mode)
+  const refs = [...new Set(writeTargets(env, args, 'set_variable_mode'))]
+  const pages = new Set(engine.pages().map(({ guid }) => guid))
+  env.write('Apply variable mode', () => {
+    for (const ref of refs) {
+      const where = pages.has(ref) ? { page: ref } : { refs: [ref] }
+      runOrRefuse(env, 'SET_VARIABLE_MODE', { ...where, collection: collection.id, mode })
+    }
+  })
+  const nodes = refs.map((nodeId) => ({
+    nodeId,
+    modes: engine.variableModes(nodeId).filter(({ collectionId }) => collectionId === collection.id),
+  }))
+  return { ...textResult({ nodes }), touched: refs }
+}

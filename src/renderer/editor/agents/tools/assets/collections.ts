@@ -1,0 +1,82 @@
+import type { CommandName, VariableCollectionInfo } from '../../../../../../engine/index.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { normId, refuse, type ToolEnv } from '../../calls/env.ts'
+import { runOrRefuse } from '../run-engine.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+const findCollection = ({ ed }: ToolEnv, id: string) =>
+  ed.engine.variableCollections({ includeRemote: true }).find((each) => each.id === id)
+
+export const collectionOf = (env: ToolEnv, id: unknown): VariableCollectionInfo =>
+  findCollection(env, normId(id)) ??
+  refuse(`No collection ${normId(id) || '(none given)'} (get_variable_defs with all: true lists them).`)
+
+/** A mode's id, from its id or its name. */
+export function modeOf({ name, modes }: VariableCollectionInfo, mode: unknown): string {
+  const found =
+    modes.find(({ modeId }) => modeId === normId(mode)) ?? modes.find((each) => each.name === mode)
+  return (
+    found?.modeId ??
+    refuse(
+      `mode: ${name} has no mode ${String(mode ?? '(none given)')} (it has ${modes.map((each) => each.name).join(', ')})`,
+    )
+  )
+}
+
+const viewOf = ({ id, name, modes, parentCollectionId }: VariableCollectionInfo) => ({
+  ...{ id, name },
+  modes: modes.map((mode) => ({ id: mode.modeId, name: mode.name })),
+  ...(typeof parentCollectionId === 'string' && { extends: parentCollectionId }),
+})
+
+export function createCollectionTool(env: ToolEnv, args: Args): ToolResult {
+  const name = typeof args.name === 'string' && args.name.trim() ? args.name.trim() : 'Collection'
+  const [first, ...others] = Array.isArray(args.modes) ? args.modes.map(String) : []
+  const id = env.write('Create collection', () => {
+    const [collection] = runOrRefuse(env, 'CREATE_VARIABLE_COLLECTION', { name })
+    if (!collection) return refuse("The collection wasn't created.")
+    if (first !== undefined) {
+      const mode = collectionOf(env, collection).modes[0]!.modeId
+      runOrRefuse(env, 'RENAME_VARIABLE_MODE', { collection, mode, name: first })
+    }
+    for (const each of others) runOrRefuse(env, 'ADD_VARIABLE_MODE', { collection, name: each })
+    return collection
+  })
+  return textResult({ collection: viewOf(collectionOf(env, id)) })
+}
+
+/** What each action runs, and whether it names a mode and takes a name. */
+const ACTIONS: Readonly<
+  Record<string, { run: CommandName; mode?: true; name?: 'needed' | 'optional'; more?: object }>
+> = {
+  rename: { run: 'RENAME_VARIABLE_COLLECTION', name: 'needed' },
+  delete: { run: 'DELETE_VARIABLE_COLLECTION' },
+  add_mode: { run: 'ADD_VARIABLE_MODE', name: 'optional' },
+  rename_mode: { run: 'RENAME_VARIABLE_MODE', mode: true, name: 'needed' },
+  delete_mode: { run: 'DELETE_VARIABLE_MODE', mode: true },
+  duplicate_mode: { run: 'DUPLICATE_VARIABLE_MODE', mode: true },
+  set_default_mode: { run: 'MOVE_VARIABLE_MODE', mode: true, more: { index: 0 } },
+  extend: { run: 'EXTEND_VARIABLE_COLLECTION', name: 'optional' },
+  duplicate: { run: 'DUPLICATE_VARIABLE_COLLECTION' },
+}
+
+export function editCollectionTool(env: ToolEnv, args: Args): ToolResult {
+  const collection = collectionOf(env, args.collectionId)
+  const asked = String(args.action ?? '')
+  const action = Object.hasOwn(ACTIONS, asked) ? ACTIONS[asked]! : null
+  if (!action) return refuse(`action: ${Object.keys(ACTIONS).join(', ')}`)
+  const hasName = action.name === 'needed' || (action.name && typeof args.name === 'string')
+  const given = {
+    collection: collection.id,
+    ...(action.mode && { mode: modeOf(collection, args.mode) }),
+    ...(hasName && { name: String(args.name ?? '') }),
+    ...action.more,
+  }
+  env.write('Edit collection', () => runOrRefuse(env, action.run, given))
+  const now = findCollection(env, collection.id)
+  return textResult({
+    collection: now ? viewOf(now) : 'deleted',
+    collections: env.ed.engine.variableCollections().map(({ id, name }) => ({ id, name })),
+  })
+}

@@ -1,0 +1,70 @@
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { STYLE_PROPERTIES } from '../../../../../shared/agents/tools/styles.ts'
+import { STYLE_SLOT, STYLE_SLOTS, type StyleSlot } from '../../../../../shared/styles/styles.ts'
+import { applyStyle } from '../../../variables/styles.ts'
+import { must, normId, refuse, type ToolEnv, writeTargets } from '../../calls/env.ts'
+import { fontsReady } from '../fonts.ts'
+import { runOrRefuse } from '../run-engine.ts'
+import { writeResult, writeSpecs } from '../write-specs.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+export type StyleTool = keyof typeof STYLE_PROPERTIES
+
+const OTHERS: ReadonlySet<string> = new Set(['name', 'fromNodeId', 'description', 'applyTo'])
+
+const styleOf = ({ ed }: ToolEnv, id: string) =>
+  ed.engine.styles(null, { includeRemote: true }).find((each) => each.id === id)
+
+export async function createStyleTool(env: ToolEnv, tool: StyleTool, args: Args): Promise<ToolResult> {
+  const { kind, properties } = STYLE_PROPERTIES[tool]
+  const name = typeof args.name === 'string' ? args.name.trim() : ''
+  const from = args.fromNodeId == null ? null : must(env, args.fromNodeId, []).guid
+  const applyTo =
+    Array.isArray(args.applyTo) && args.applyTo.length > 0
+      ? writeTargets(env, { nodeIds: args.applyTo }, tool)
+      : []
+  const asked = Object.keys(args).filter((key) => !OTHERS.has(key))
+  const own = asked.filter((key) => properties.includes(key))
+  const others = asked.filter((key) => !properties.includes(key))
+  const spec = Object.fromEntries(own.map((key) => [key, args[key]]))
+  await fontsReady([spec])
+  const { engine } = env.ed
+  const { id, result } = env.write('Create style', () => {
+    const [style] = runOrRefuse(env, 'CREATE_STYLE', {
+      type: kind,
+      ...(name && { name }),
+      ...(from && { from }),
+    })
+    if (!style) return refuse("The style wasn't created.")
+    const written = own.length > 0 ? writeSpecs(engine, [{ id: style, spec }])[0] : undefined
+    if (typeof args.description === 'string') engine.setProps([style], { description: args.description })
+    if (applyTo.length > 0) runOrRefuse(env, 'APPLY_STYLE', { refs: applyTo, style })
+    return { id: style, result: written }
+  })
+  const { name: called = '', styleType: type } = styleOf(env, id) ?? {}
+  const style = { id, name: called, type }
+  if (asked.length === 0) return { ...textResult({ style }), touched: applyTo }
+  const reason = `not part of a ${kind.toLowerCase()} style (takes ${properties.join(', ')})`
+  const base = result ?? { nodeId: id, name: called, applied: [], rejected: [], notApplied: [], values: {} }
+  const rejected = [...base.rejected, ...others.map((property) => ({ property, reason }))]
+  // the style stands, whatever of it was refused
+  const { content } = writeResult(tool, [{ ...base, rejected }], { style })
+  return { content, touched: applyTo }
+}
+
+export function applyStyleTool(env: ToolEnv, args: Args): ToolResult {
+  const nodes = [...new Set(writeTargets(env, { nodeIds: args.nodeIds }, 'apply_style'))]
+  const slot = String(args.slot ?? '') as StyleSlot
+  if (!STYLE_SLOTS.includes(slot)) refuse('slot: fill, stroke, text, effect or grid')
+  const id = args.styleId == null ? null : normId(args.styleId)
+  const style = id === null ? null : styleOf(env, id)
+  if (style === undefined) return refuse(`No style ${id} (get_variable_defs with all: true lists them).`)
+  if (style && style.styleType !== STYLE_SLOT[slot].kind)
+    refuse(`slot: ${style.name} is a style of type ${style.styleType}, which ${slot} doesn't take.`)
+  env.write('Apply style', () => {
+    if (!applyStyle(env.ed, nodes, slot, id))
+      refuse(style ? `${style.name} doesn't fit these layers.` : `These layers have no ${slot} style.`)
+  })
+  return { ...textResult({ applied: { nodes, slot, style: id } }), touched: nodes }
+}

@@ -1,0 +1,153 @@
+import type { VariableCollectionInfo, VariableInfo } from '../../../../../../engine/index.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { parseColorValue } from '../../../../../shared/design/tool-colors.ts'
+import { LARGEST } from '../../../../../shared/document/largest.ts'
+import { isObject } from '../../../../../shared/json.ts'
+import { MODEL } from '../../../../../shared/schema/index.ts'
+import { normId, refuse, type ToolEnv } from '../../calls/env.ts'
+import { valueText } from '../reading/variables.ts'
+import { runOrRefuse } from '../run-engine.ts'
+import { collectionOf, modeOf } from './collections.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+/** Those that agents make. Times and curves belong to animations. */
+export const VAR_TYPES: readonly string[] = ['COLOR', 'FLOAT', 'STRING', 'BOOLEAN']
+
+const variableOf = ({ ed }: ToolEnv, id: unknown): VariableInfo =>
+  ed.engine.variable(normId(id)) ?? refuse(`No variable ${normId(id) || '(none given)'}.`)
+
+function variableView(env: ToolEnv, id: string, through?: VariableCollectionInfo) {
+  const { engine } = env.ed
+  const variable = through
+    ? engine.variables(through.id, { includeRemote: true }).find((each) => each.id === id)
+    : engine.variable(id)
+  if (!variable) return null
+  const collection = through ?? collectionOf(env, variable.variableCollectionId)
+  const values = variable.valuesByMode as Record<string, unknown>
+  return {
+    ...{ id, name: variable.name, type: variable.resolvedType, collection: collection.name },
+    values: Object.fromEntries(
+      collection.modes.map(({ modeId, name }) => [name, valueText(values[modeId]) ?? null]),
+    ),
+  }
+}
+
+const isAlias = (type: unknown, value: unknown): value is Record<string, unknown> =>
+  isObject(value) &&
+  ('alias' in value || value.type === 'VARIABLE_ALIAS' || ('type' in value && type !== 'EASING'))
+
+/** A value in the document's form; refuses one of another kind than the variable's. */
+function varValue({ ed }: ToolEnv, type: unknown, value: unknown): unknown {
+  if (isAlias(type, value)) {
+    const id = normId(value.alias ?? value.id)
+    if (!ed.engine.variable(id)) refuse(`alias: no variable ${id}`)
+    return { type: 'VARIABLE_ALIAS', id }
+  }
+  const expected = (what: string) => refuse(`value: ${what} (got ${JSON.stringify(value)})`)
+  switch (type) {
+    case 'COLOR':
+      return parseColorValue(value) ?? expected('a colour "#RRGGBB(AA)"')
+    case 'FLOAT':
+      // layers that follow it couldn't hold a larger one
+      return typeof value === 'number' && Math.abs(value) <= LARGEST ? value : expected('a number')
+    case 'STRING':
+      return typeof value === 'string' ? value : expected('a string')
+    case 'BOOLEAN':
+      return typeof value === 'boolean' ? value : expected('true or false')
+  }
+  return value
+}
+
+/** A name of an enumeration, however it is written: the file couldn't be saved with another one. */
+function nameIn(definition: string, path: string, value: unknown): string {
+  const names = [...MODEL.def(definition).byName.keys()]
+  const asked = String(value).toUpperCase()
+  return (
+    names.find((name) => name.toUpperCase() === asked) ??
+    refuse(`${path}: one of ${names.join(', ')} (got ${JSON.stringify(value)})`)
+  )
+}
+
+function editVariableFields(env: ToolEnv, variable: string, args: Args) {
+  const { description, scopes, hiddenFromPublishing, codeSyntax } = args
+  if (typeof description === 'string') runOrRefuse(env, 'SET_VARIABLE_DESCRIPTION', { variable, description })
+  if (Array.isArray(scopes))
+    runOrRefuse(env, 'SET_VARIABLE_SCOPES', {
+      variables: [variable],
+      scopes: scopes.map((scope) => nameIn('VariableScope', 'scopes', scope)),
+    })
+  if (typeof hiddenFromPublishing === 'boolean')
+    runOrRefuse(env, 'SET_VARIABLE_HIDDEN', { variables: [variable], hidden: hiddenFromPublishing })
+  if (isObject(codeSyntax))
+    for (const [key, value] of Object.entries(codeSyntax)) {
+      const platform = nameIn('CodeSyntaxPlatform', 'codeSyntax', key)
+      runOrRefuse(env, 'SET_VARIABLE_CODE_SYNTAX', { variable, platform, value: String(value ?? '') })
+    }
+}
+
+export function createVariableTool(env: ToolEnv, args: Args): ToolResult {
+  const collection = collectionOf(env, args.collectionId)
+  const type = String(args.type ?? '').toUpperCase()
+  if (!VAR_TYPES.includes(type)) refuse(`type: ${VAR_TYPES.join(', ')}`)
+  const name = typeof args.name === 'string' ? args.name.trim() : ''
+  const values = new Map(
+    Object.entries(isObject(args.values) ? args.values : {}).map(([mode, value]) => [
+      modeOf(collection, mode),
+      value,
+    ]),
+  )
+  if (args.value !== undefined)
+    for (const { modeId } of collection.modes) if (!values.has(modeId)) values.set(modeId, args.value)
+  const id = env.write('Create variable', () => {
+    const given = { collection: collection.id, type, ...(name && { name }) }
+    const [variable] = runOrRefuse(env, 'CREATE_VARIABLE', given)
+    if (!variable) return refuse("The variable wasn't created.")
+    for (const [mode, value] of values)
+      runOrRefuse(env, 'SET_VARIABLE_VALUE', { variable, mode, value: varValue(env, type, value) })
+    editVariableFields(env, variable, args)
+    return variable
+  })
+  return textResult({ variable: variableView(env, id) })
+}
+
+/** Where a variable's values are set: its own collection, or one that extends it where that one is named. */
+function holderOf(env: ToolEnv, { id, variableCollectionId }: VariableInfo, asked: unknown) {
+  const collections = env.ed.engine.variableCollections({ includeRemote: true })
+  const holds = ({ variableIds }: VariableCollectionInfo) => (variableIds as string[]).includes(id)
+  return (
+    collections.find((each) => each.id === normId(asked) && holds(each)) ??
+    collections.find((each) => each.id === variableCollectionId) ??
+    refuse(`No collection for ${id}.`)
+  )
+}
+
+export function setVariableValueTool(env: ToolEnv, args: Args): ToolResult {
+  const variable = variableOf(env, args.variableId)
+  const collection = holderOf(env, variable, args.collectionId)
+  const single = args.mode == null ? null : { [String(args.mode)]: args.value }
+  const values = isObject(args.values) ? args.values : single
+  if (!values) return refuse('Give values: {modeName: value} (or mode + value).')
+  env.write('Edit variable', () => {
+    for (const [name, value] of Object.entries(values))
+      runOrRefuse(env, 'SET_VARIABLE_VALUE', {
+        variable: variable.id,
+        mode: modeOf(collection, name),
+        value: varValue(env, variable.resolvedType, value),
+      })
+  })
+  return textResult({ variable: variableView(env, variable.id, collection) })
+}
+
+export function editVariableTool(env: ToolEnv, args: Args): ToolResult {
+  const { id } = variableOf(env, args.variableId)
+  if (args.delete === true) {
+    env.write('Delete variable', () => runOrRefuse(env, 'DELETE_VARIABLES', { variables: [id] }))
+    return textResult({ deleted: id })
+  }
+  env.write('Edit variable', () => {
+    if (typeof args.name === 'string') runOrRefuse(env, 'RENAME_VARIABLE', { variable: id, name: args.name })
+    editVariableFields(env, id, args)
+  })
+  return textResult({ variable: variableView(env, id) })
+}

@@ -1,0 +1,25 @@
+import { resultText } from '../../../../shared/agents/tool-call.ts'
+import { testEditor } from '../../controller/fixture.ts'
+import type { ToolEnv } from '../calls/env.ts'
+import { runTool } from '../calls/run-tool.ts'
+import { AgentTurns } from '../turns/turns.ts'
+
+const DOCUMENT = [
+  { guid: '0:0', type: 'DOCUMENT' },
+  { guid: '0:1', type: 'CANVAS', name: 'Page 1', parentIndex: { guid: '0:0', position: '!' } },
+  { guid: '0:9', type: 'CANVAS', name: 'Page 2', parentIndex: { guid: '0:0', position: '"' } },
+]
+
+/** Somebody's own agent at work in a file of two pages. */
+export async function agent(layers: object[] = []) {
+  const ed = await testEditor({ nodeChanges: [...DOCUMENT, ...layers] } as never)
+  const turns = new AgentTurns(ed)
+  const env: ToolEnv = {
+    ed,
+    write: (_label, fn, refs) => turns.write(null, 'Agent', fn, { refs }),
+  }
+  const call = (name: string, args: object = {}) => runTool(env, name, args as Record<string, unknown>)
+  const text = async (name: string, args: object = {}) => resultText(await call(name, args))
+  const json = async (name: string, args: object = {}) => JSON.parse(await text(name, args))
+  return { ed, turns, env, call, text, json }
+}

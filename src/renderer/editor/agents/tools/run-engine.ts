@@ -1,0 +1,35 @@
+import {
+  type CommandName,
+  type CommandResult,
+  E_INVALID,
+  E_READONLY,
+  E_UNSUPPORTED,
+  ENGINE_COMMAND_DOCS,
+  OK,
+  refusalEnglish,
+} from '../../../../../engine/index.ts'
+import { refuse, type ToolEnv } from '../calls/env.ts'
+
+const MEANINGS: Readonly<Record<number, string>> = {
+  [E_INVALID]: ': invalid arguments or nothing it applies to',
+  [E_READONLY]: ': read-only',
+  [E_UNSUPPORTED]: ': not supported',
+}
+
+/** Why a command was refused, with what it takes. */
+export function refusedCommand(name: CommandName, { status, error }: CommandResult): string {
+  const takes = ENGINE_COMMAND_DOCS[name]
+  if (error)
+    return `${name} was refused by the engine: ${refusalEnglish(error)}.${takes ? ` Arguments: ${takes}.` : ''}`
+  return `${name} was refused by the engine (status ${status}${MEANINGS[status] ?? ''}). Arguments: ${takes || 'see list_commands'}.`
+}
+
+/** Runs a command inside an open write and answers what it made. A refusal takes the whole write back. */
+export function runOrRefuse(
+  { ed }: Pick<ToolEnv, 'ed'>,
+  name: CommandName,
+  args: Record<string, unknown>,
+): string[] {
+  const result = ed.engine.runCommand(name, args)
+  return result.status === OK ? result.created : refuse(refusedCommand(name, result))
+}

@@ -1,0 +1,193 @@
+import { en, ids, STYLE_PROPS, str, writeId, writeIds } from '../schema/index.ts'
+import type { AgentTool } from './tool.ts'
+
+const TEXT = [
+  'fontFamily',
+  'fontStyle',
+  'fontSize',
+  'lineHeight',
+  'letterSpacing',
+  'textCase',
+  'textDecoration',
+]
+
+/** The kind that each tool makes, and the layer properties that a style of it holds. */
+export const STYLE_PROPERTIES = {
+  create_paint_style: { kind: 'FILL', properties: ['fills'] },
+  create_text_style: { kind: 'TEXT', properties: TEXT },
+  create_effect_style: { kind: 'EFFECT', properties: ['effects'] },
+  create_grid_style: { kind: 'GRID', properties: ['layoutGrids'] },
+} satisfies Record<string, { kind: string; properties: readonly string[] }>
+
+const COLLECTION = { collectionId: str() }
+const VARIABLE = { variableId: str() }
+const VALUE = {
+  description: 'A colour "#RRGGBB", number, text or boolean as the type is, or {alias: variableId}',
+}
+const VALUES = { type: 'object', description: '{mode name: value}' }
+const MORE = {
+  description: str(),
+  scopes: { ...ids, description: 'e.g. ALL_SCOPES, TEXT_FILL_COLOR, GAP' },
+  hiddenFromPublishing: { type: 'boolean' },
+  codeSyntax: { type: 'object', description: '{WEB | ANDROID | iOS: text}' },
+}
+
+const binding = {
+  inputSchema: {
+    type: 'object' as const,
+    properties: {
+      nodeIds: writeIds,
+      nodeId: writeId,
+      field: str(
+        'e.g. fills[0], strokes[0], effects[0].radius, width, cornerRadius, itemSpacing, characters',
+      ),
+      variableId: { type: ['string', 'null'], description: 'null detaches' },
+    },
+    required: ['field'],
+  },
+  write: true,
+}
+
+/** What a style looks like has its full schema in create_nodes, which every conversation holds already. */
+const look = (properties: readonly string[]) =>
+  Object.fromEntries(
+    Object.entries(STYLE_PROPS(properties)).map(([name, schema]) => [
+      name,
+      properties.length > 1 ? schema : { description: 'As in create_nodes' },
+    ]),
+  )
+
+const styleTool = (name: keyof typeof STYLE_PROPERTIES, what: string): AgentTool => ({
+  name,
+  title: `Create ${what} style`,
+  description: `Makes a ${what} style from a layer's look (fromNodeId) or from properties.`,
+  inputSchema: {
+    type: 'object',
+    properties: {
+      ...{ name: str(), fromNodeId: str(), description: str() },
+      applyTo: { ...ids, description: 'Layers that get it at once' },
+      ...look(STYLE_PROPERTIES[name].properties),
+    },
+  },
+  write: true,
+})
+
+export const STYLE_TOOLS: readonly AgentTool[] = [
+  {
+    name: 'bind_variable',
+    title: 'Bind variable',
+    description: 'Lets a field of layers follow a variable. get_variable_defs with all: true lists them.',
+    ...binding,
+  },
+  { name: 'apply_variable', title: 'Apply variable', description: 'The same as bind_variable.', ...binding },
+  {
+    name: 'create_variable_collection',
+    title: 'Create variable collection',
+    description: 'A collection of variables, each with a value per mode.',
+    inputSchema: {
+      type: 'object',
+      properties: { name: str(), modes: { ...ids, description: 'e.g. ["Light", "Dark"]' } },
+    },
+    write: true,
+  },
+  {
+    name: 'edit_variable_collection',
+    title: 'Edit variable collection',
+    description: 'Changes a collection or its modes.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        ...COLLECTION,
+        action: en([
+          ...['rename', 'delete', 'add_mode', 'rename_mode', 'delete_mode', 'duplicate_mode'],
+          ...['set_default_mode', 'extend', 'duplicate'],
+        ]),
+        name: str(),
+        mode: str('Name or id'),
+      },
+      required: ['collectionId', 'action'],
+    },
+    write: true,
+  },
+  {
+    name: 'create_variable',
+    title: 'Create variable',
+    description: 'Makes a variable. Give values for modes, or value for all of them.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        ...COLLECTION,
+        type: en(['COLOR', 'FLOAT', 'STRING', 'BOOLEAN']),
+        name: str('A slash makes groups: "text/primary"'),
+        values: VALUES,
+        value: VALUE,
+        ...MORE,
+      },
+      required: ['collectionId', 'type'],
+    },
+    write: true,
+  },
+  {
+    name: 'set_variable_value',
+    title: 'Set variable value',
+    description: 'Sets what a variable is in modes.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        ...VARIABLE,
+        values: VALUES,
+        mode: str(),
+        value: VALUE,
+        collectionId: str('Only for a collection that extends its own'),
+      },
+      required: ['variableId'],
+    },
+    write: true,
+  },
+  {
+    name: 'edit_variable',
+    title: 'Edit variable',
+    description: 'Renames, describes or deletes a variable.',
+    inputSchema: {
+      type: 'object',
+      properties: { ...VARIABLE, name: str(), ...MORE, delete: { type: 'boolean' } },
+      required: ['variableId'],
+    },
+    write: true,
+  },
+  {
+    name: 'set_variable_mode',
+    title: 'Set variable mode',
+    description: 'Shows layers or whole pages in a mode, e.g. Dark.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        ...COLLECTION,
+        mode: { type: ['string', 'null'], description: 'Name or id; "auto" follows what is around' },
+        nodeIds: writeIds,
+        nodeId: writeId,
+      },
+      required: ['collectionId', 'mode'],
+    },
+    write: true,
+  },
+  styleTool('create_paint_style', 'colour'),
+  styleTool('create_text_style', 'text'),
+  styleTool('create_effect_style', 'effect'),
+  styleTool('create_grid_style', 'layout guide'),
+  {
+    name: 'apply_style',
+    title: 'Apply style',
+    description: 'Gives layers a style, or takes it away.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        nodeIds: writeIds,
+        slot: en(['fill', 'stroke', 'text', 'effect', 'grid']),
+        styleId: { type: ['string', 'null'], description: 'null detaches' },
+      },
+      required: ['nodeIds', 'slot'],
+    },
+    write: true,
+  },
+]
