@@ -143,7 +143,7 @@ test('a library is published, used and changed, and its users keep what is their
   const box = (await selected(screens))!.guid
   await screens.page.getByRole('button', { name: /^Fill, Apply styles/ }).click()
   await look('06-styles')
-  await screens.page.getByText('Brand').click()
+  await screens.page.getByText('Brand', { exact: true }).click()
   await until('the style', async () => (await color(screens, box)) === '0,0,255')
   const before = await screens.document()
   await screens.saved()
