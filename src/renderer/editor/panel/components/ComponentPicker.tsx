@@ -28,7 +28,7 @@ import { useEditor, usePages } from '../../controller/hooks.ts'
 import { ensureCopy } from '../../libraries/copies.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { childIds } from '../hooks.ts'
-import { firstLevel, type Level, levelAbove, levelContents } from './levels.ts'
+import { firstLevel, type Level, levelAbove, levelContents, pagesOf } from './levels.ts'
 import { type Offered, offeredBy } from './offered.ts'
 import './picker.css'
 
@@ -86,12 +86,13 @@ export function ComponentPicker(props: ComponentPickerProps) {
   const [query, setQuery] = useState('')
   const [chosen, setSource] = useState<string | null>(null)
   const [grid, setGrid] = useState(() => kept(LIST_KEY) !== '1')
-  const [level, setLevel] = useState<Level>(() =>
-    firstLevel(
+  /** Where somebody stands in each source. */
+  const [levels, setLevels] = useState<Readonly<Record<string, Level>>>(() => ({
+    [THIS_FILE]: firstLevel(
       assets,
       assets.find(({ id, target }) => id === current || target === current),
     ),
-  )
+  }))
   const [coming, setComing] = useState<string | null>(null)
   const open = useRef(true)
   const close = () => {
@@ -100,11 +101,10 @@ export function ComponentPicker(props: ComponentPickerProps) {
   }
 
   const own = assets.map((asset): Offered => ({ id: asset.id, asset }))
-  const offered = libraries.enabled.map((library) => ({
-    library,
-    name: libraries.names.get(library) ?? t('Library'),
-    items: offeredBy(library, libraries.manifests.get(library)),
-  }))
+  const offered = libraries.enabled.map((library) => {
+    const name = libraries.names.get(library) ?? t('Library')
+    return { library, name, items: offeredBy(library, name, libraries.manifests.get(library)) }
+  })
   const everything = [...own, ...offered.flatMap(({ items }) => items)]
   const used = copied(ed, current)
   /** Where somebody who hasn't chosen yet finds something: next to what is in use. */
@@ -116,6 +116,17 @@ export function ComponentPicker(props: ComponentPickerProps) {
     return around?.library ?? THIS_FILE
   }
   const source = chosen ?? usual()
+  const around = offered.find(({ library }) => library === source)?.items ?? own
+  const among = around.map(({ asset }) => asset)
+  const places = source === THIS_FILE ? pages : pagesOf(among)
+  // a library's list may still be on its way
+  const level =
+    levels[source] ??
+    firstLevel(
+      among,
+      among.find(({ key }) => used?.library === source && key === used.key),
+    )
+  const setLevel = (next: Level) => setLevels({ ...levels, [source]: next })
   const wanted = searchKey(query.trim())
   const shown = (): { items: Offered[]; folders: ReturnType<typeof levelContents>['folders'] } => {
     const flat = (items: Offered[]) => ({
@@ -124,14 +135,13 @@ export function ComponentPicker(props: ComponentPickerProps) {
     })
     const isIn = ({ asset }: Offered) => preferred.some((key) => isPreferred(asset, { key }))
     if (wanted) {
-      const among = source === PREFERRED ? everything.filter(isIn) : everything
-      return flat(among.filter(({ asset }) => searchKey(asset.name).includes(wanted)))
+      const searched = source === PREFERRED ? everything.filter(isIn) : everything
+      return flat(searched.filter(({ asset }) => searchKey(asset.name).includes(wanted)))
     }
     if (source === PREFERRED) return flat(everything.filter(isIn))
-    if (source !== THIS_FILE)
-      return flat([...(offered.find(({ library }) => library === source)?.items ?? [])])
-    const { items, folders } = levelContents(assets, level, pages)
-    return { items: items.map((asset) => ({ id: asset.id, asset })), folders }
+    const { items, folders } = levelContents(among, level, places)
+    const offers = new Map(around.map((each) => [each.asset, each]))
+    return { items: items.map((asset) => offers.get(asset)!), folders }
   }
   const { items, folders } = shown()
 
@@ -206,9 +216,9 @@ export function ComponentPicker(props: ComponentPickerProps) {
     ...offered.map(({ library, name }) => ({ value: library, label: name })),
   ]
   const isTop = level.page === null
-  const onLevels = !wanted && source === THIS_FILE && !isTop
-  const heading = level.path.at(-1) ?? pages.find(({ guid }) => guid === level.page)?.name
-  const canGoUp = level.path.length > 0 || new Set(assets.map(({ page }) => page)).size > 1
+  const onLevels = !wanted && source !== PREFERRED && !isTop
+  const heading = level.path.at(-1) ?? places.find(({ guid }) => guid === level.page)?.name
+  const canGoUp = level.path.length > 0 || new Set(among.map(({ page }) => page)).size > 1
   return (
     <Popover
       anchor={place}

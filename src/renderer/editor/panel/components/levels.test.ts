@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import type { LibraryVersion } from '../../../../shared/store/index.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
-import { firstLevel, levelContents, TOP } from './levels.ts'
+import { firstLevel, levelContents, pagesOf, TOP } from './levels.ts'
+import { offeredBy } from './offered.ts'
 
 const asset = (name: string, page = 'a', frameName: string | null = null): ComponentAsset => ({
   id: name,
@@ -33,4 +35,29 @@ test('components lie in the folders of their page, their frame and their name', 
   expect(firstLevel(assets, assets[3])).toEqual({ page: 'a', path: ['Arrows', 'Small'] })
   expect(firstLevel(assets, undefined)).toEqual(TOP)
   expect(firstLevel(assets.slice(0, 2), undefined)).toEqual({ page: 'a', path: [] })
+})
+
+test("a library's components lie in folders as in its own file", () => {
+  const published = [
+    ['icon/box', 'Icons', undefined],
+    ['icon/dot', 'Icons', undefined],
+    ['Card', 'Parts', 'Cards'],
+  ] as const
+  const version = {
+    assets: published.map(([name, pageName, frameName]) => ({
+      kind: 'COMPONENT',
+      key: name,
+      name,
+      containingFrame: { pageName, ...(frameName && { frameName }) },
+    })),
+  }
+  const offered = offeredBy('lib', 'Kit', version as unknown as LibraryVersion).map(({ asset }) => asset)
+  const pages = pagesOf(offered)
+  const at = (level: Parameters<typeof levelContents>[1]) => levelContents(offered, level, pages)
+  const [icons, parts] = at(TOP).folders
+  expect([icons.name, parts.name]).toEqual(['Icons', 'Parts'])
+  const [folder] = at(icons.level).folders
+  expect(folder.name).toBe('icon')
+  expect(at(folder.level).items.map(({ name }) => name)).toEqual(['icon/box', 'icon/dot'])
+  expect(at(parts.level).folders.map(({ name }) => name)).toEqual(['Cards'])
 })

@@ -44,6 +44,10 @@ export function levelContents<Asset extends ComponentAsset>(
   }
 }
 
+/** The pages that components name, for those of a library: its file isn't open here. */
+export const pagesOf = (assets: readonly ComponentAsset[]): { guid: string; name: string }[] =>
+  [...new Map(assets.map(({ page, pageName }) => [page, pageName]))].map(([guid, name]) => ({ guid, name }))
+
 /** Where a list opens: beside the current component, and past a list of pages that names one only. */
 export function firstLevel(assets: readonly ComponentAsset[], current: ComponentAsset | undefined): Level {
   if (current) return { page: current.page, path: assetPath(current) }

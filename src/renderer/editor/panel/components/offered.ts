@@ -9,12 +9,17 @@ export interface Offered {
   published?: LibraryAsset
 }
 
-/** A library's components and sets. */
-export const offeredBy = (library: string, version: LibraryVersion | undefined): Offered[] =>
+/** A library's components and sets, on the pages and in the frames of its own file. */
+export const offeredBy = (
+  library: string,
+  libraryName: string,
+  version: LibraryVersion | undefined,
+): Offered[] =>
   (version?.assets ?? []).flatMap((published): Offered[] => {
-    const { kind, key, name, description, dependencyOnly, componentSetKey } = published
+    const { kind, key, name, description, dependencyOnly, componentSetKey, containingFrame } = published
     if (dependencyOnly || componentSetKey || (kind !== 'COMPONENT' && kind !== 'COMPONENT_SET')) return []
     const id = `${library}/${key}`
+    const { pageName = libraryName, frameName = null } = containingFrame ?? {}
     return [
       {
         id,
@@ -26,10 +31,10 @@ export const offeredBy = (library: string, version: LibraryVersion | undefined):
           name,
           key,
           kind: kind === 'COMPONENT' ? 'component' : 'set',
-          page: '',
-          pageName: '',
+          page: `${library}/${pageName}`,
+          pageName,
           frame: null,
-          frameName: null,
+          frameName,
           ...(description && { description }),
         },
       },
