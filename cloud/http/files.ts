@@ -3,6 +3,7 @@ import { boundsOf, keepersOf, linkWithin, outside } from '../access/bounds.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { seesAddresses } from '../access/team-people.ts'
 import { addEvent, noteVisit } from '../files/activity.ts'
+import { noteFile } from '../files/org-log.ts'
 import { draftOf, fileInfo } from '../files/records.ts'
 import { registerFile } from '../files/register.ts'
 import { libraryRow } from '../libraries/library.ts'
@@ -95,7 +96,9 @@ export const registerFiles: Group = (serve, service) => {
     return fileInfo(service, { ...access, file }, caller.user.id)
   })
 
-  serve('DELETE /files/:key', async ({ params: { key }, query, access }) => {
+  serve('DELETE /files/:key', async (call) => {
+    const { params, query, access } = call
+    const { key } = params
     const library = await libraryRow(db, key)
     await db.tx(async (t) => {
       if (query.empty) {
@@ -106,6 +109,8 @@ export const registerFiles: Group = (serve, service) => {
         if (content.length > 0) throw new Refusal('not_empty', 'This file has content')
       }
       await t.all('UPDATE files SET deleted_at = $2 WHERE key = $1 OR main_key = $1', [key, service.now()])
+      // a new file that nobody drew in goes by itself
+      if (!query.empty) await noteFile(service, t, call, access.file, 'fig_file_permanent_delete')
       await raiseRights(t, `file:${key}`)
     })
     tellRights(service, `file:${key}`)
@@ -118,7 +123,8 @@ export const registerFiles: Group = (serve, service) => {
     ['POST /files/:key/trash', 'trashed'],
     ['POST /files/:key/restore', 'untrashed'],
   ] as const)
-    serve(route, async ({ access: { file }, caller }) => {
+    serve(route, async (call) => {
+      const { file } = call.access
       const trash = action === 'trashed'
       if (trash === (file.trashed_at !== null))
         throw new Refusal('already', trash ? 'This file is in the trash' : 'This file isn’t in the trash')
@@ -127,7 +133,8 @@ export const registerFiles: Group = (serve, service) => {
           file.key,
           trash ? service.now() : null,
         ])
-        await addEvent(service, t, file.key, action, caller.user.id)
+        await addEvent(service, t, file.key, action, call.caller.user.id)
+        await noteFile(service, t, call, file, trash ? 'fig_file_trash' : 'fig_file_restore')
       })
       await tellListed(service, file)
       const library = await libraryRow(db, file.key)

@@ -1,4 +1,6 @@
+import type { FileRow } from '../access/access.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
+import { noteFile } from '../files/org-log.ts'
 import {
   folderOf,
   foldersOf,
@@ -122,21 +124,22 @@ export const registerFolders: Group = (serve, service) => {
   serve('DELETE /projects/:project', async (call) => {
     const { team, folders, folder } = await trashed(call)
     const deleted = await db.tx(async (t) => {
-      const deleted: string[] = []
+      const deleted: FileRow[] = []
       for (const { id } of within(folders, folder.id)) {
-        const files = await t.all<{ key: string }>(
-          'UPDATE files SET deleted_at = $2 WHERE folder_id = $1 AND deleted_at IS NULL RETURNING key',
+        const files = await t.all<FileRow>(
+          'UPDATE files SET deleted_at = $2 WHERE folder_id = $1 AND deleted_at IS NULL RETURNING *',
           [id, service.now()],
         )
-        deleted.push(...files.map(({ key }) => key))
+        for (const file of files) await noteFile(service, t, call, file, 'fig_file_permanent_delete')
+        deleted.push(...files)
         await t.all('DELETE FROM folder_members WHERE folder_id = $1', [id])
         await t.all('DELETE FROM group_places WHERE place_id = $1', [id])
         await t.all('DELETE FROM folders WHERE id = $1', [id])
       }
-      for (const key of deleted) await raiseRights(t, `file:${key}`)
+      for (const { key } of deleted) await raiseRights(t, `file:${key}`)
       return deleted
     })
-    for (const key of deleted) tellRights(service, `file:${key}`)
+    for (const { key } of deleted) tellRights(service, `file:${key}`)
     await tell(team, folder.parent_id)
     return {}
   })

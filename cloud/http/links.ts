@@ -6,6 +6,7 @@ import { raiseRights, tellRights } from '../access/revs.ts'
 import { callerOf } from '../accounts/sessions.ts'
 import { countTry, forgetTries } from '../counting.ts'
 import { addEvent, noteVisit } from '../files/activity.ts'
+import { noteDoors } from '../files/org-log.ts'
 import { fileInfo } from '../files/records.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import { hashPassword, passwordFits } from '../secrets.ts'
@@ -33,7 +34,8 @@ export const registerLinks: Group = (serve, service) => {
     return { pass: makePass(service, person, file) }
   })
 
-  serve('PATCH /files/:key/link', async ({ access, body, caller }) => {
+  serve('PATCH /files/:key/link', async (call) => {
+    const { access, body, caller } = call
     const { file } = access
     if (body.viewersCanCopy !== undefined && !access.rights.canManage) throw forbidden()
     const bounds = await boundsOf(service.db, file, caller.user.id)
@@ -91,6 +93,7 @@ export const registerLinks: Group = (serve, service) => {
           password === undefined ? 'link-settings' : 'link-password',
           caller.user.id,
         )
+      await noteDoors(service, t, call, file, next)
       await raiseRights(t, `file:${file.key}`)
     })
     tellRights(service, `file:${file.key}`)

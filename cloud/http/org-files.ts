@@ -2,6 +2,7 @@ import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
 import { searchKey } from '../../src/shared/store/browse.ts'
+import { folderName, noteFile } from '../files/org-log.ts'
 import { registerFile } from '../files/register.ts'
 import { browse, filesIn, filesWhere, placeToFill, putInto, tellPlaced, trashIn } from '../orgs/files.ts'
 import { folderOf, foldersOf, foldersOfAll, listed, projectRecord } from '../orgs/folders.ts'
@@ -87,13 +88,17 @@ export const registerOrgFiles: Group = (serve, service) => {
     return added
   }
 
-  serve('POST /files/:key/move', async ({ access: { file }, caller, body }) => {
+  serve('POST /files/:key/move', async (call) => {
+    const { file } = call.access
     const { key, org_id: orgId, folder_id: from } = file
+    const to = call.body.projectId
     if (!orgId) throw forbidden()
-    await db.tx(async (t) =>
-      putInto(t, key, await placeToFill(t, caller, { orgId, projectId: body.projectId })),
-    )
-    await tellPlaced(service, key, orgId, [from, body.projectId])
+    await db.tx(async (t) => {
+      await putInto(t, key, await placeToFill(t, call.caller, { orgId, projectId: to }))
+      const names = { from: await folderName(t, from), to: await folderName(t, to) }
+      await noteFile(service, t, call, { ...file, folder_id: to }, 'fig_file_move', names)
+    })
+    await tellPlaced(service, key, orgId, [from, to])
     return {}
   })
 }

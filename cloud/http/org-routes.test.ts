@@ -214,3 +214,42 @@ it('gives user groups teams and folders, and with them whoever is in the group',
   const { members } = (await cloud.call('owner', 'GET /teams/:team/page', page)).json
   expect(members.map((member) => member.principal)).not.toContain(principal)
 })
+
+it('tells the organisation whom members open a file to, where they move it, and what they delete', async () => {
+  const { org, team, project, trashed } = await organisation()
+  const key = newKey()
+  const params = { key }
+  await cloud.call('editor', 'POST /orgs/:org/drafts', { params: { org }, body: { key, name: 'Plan' } })
+  await cloud.call('editor', 'POST /files/:key/move', { params, body: { projectId: project } })
+  await cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkAccess: 'viewer' } })
+  // neither a password nor an address that is refused opens it further
+  await cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkPassword: 'secret word' } })
+  await cloud.call('viewer', 'POST /files/:key/trash', { params })
+  for (const route of ['POST /files/:key/trash', 'POST /files/:key/restore', 'DELETE /files/:key'] as const)
+    await cloud.call('editor', route, { params })
+  // what lies in a folder goes with it
+  const last = newKey()
+  await cloud.call('editor', 'POST /projects/:project/files', {
+    params: { project },
+    body: { key: last, name: 'Last' },
+  })
+  await cloud.call('editor', 'POST /projects/:project/trash', { params: { project } })
+  await cloud.call('editor', 'DELETE /projects/:project', { params: { project } })
+  await cloud.call('editor', 'DELETE /projects/:project', { params: { project: trashed } })
+
+  const { json } = await cloud.call('owner', 'GET /orgs/:org/admin/activity', { params: { org } })
+  const told = json.activity_logs.filter(({ entity }) => entity.type === 'file').reverse()
+  expect(told.map(({ action, entity, context }) => [action.type, entity.name, context.team_id])).toEqual([
+    ['fig_file_move', 'Plan', team],
+    ['fig_file_link_access_change', 'Plan', team],
+    ['fig_file_trash', 'Plan', team],
+    ['fig_file_restore', 'Plan', team],
+    ['fig_file_permanent_delete', 'Plan', team],
+    ['fig_file_permanent_delete', 'Last', team],
+  ])
+  expect(told[0]).toMatchObject({
+    actor: { email: 'editor@example.com' },
+    action: { details: { from: null, to: 'Website' } },
+  })
+  expect(told[1].action.details).toMatchObject({ link_access: 'viewer', org_link_access: 'none' })
+})

@@ -15,6 +15,10 @@ test('says what changed in the words of the settings', () => {
     said({ from: 'Berlin', to: 'Hamburg' }, 'license_group_rename'),
     said({ email: 'ben@example.com', role: 'editor' }, 'team_member_add'),
     said({ to: 'hidden', org_access: 'viewer' }, 'team_sharing_audience_control_change'),
+    said({ from: null, to: 'Website' }, 'fig_file_move'),
+    said({ link_access: 'editor', org_link_access: 'none', proto_link_access: 'none' }),
+    said({ link_access: 'none', org_link_access: 'viewer', proto_link_access: 'none' }),
+    said({ link_access: 'none', org_link_access: 'none', proto_link_access: 'none' }),
     said({ from: { full: 'admin' }, to: { full: 'automatic' } }),
   ]).toEqual([
     'None → 30 days',
@@ -25,6 +29,10 @@ test('says what changed in the words of the settings', () => {
     'Berlin → Hamburg',
     'ben@example.com · can edit',
     'Hidden · Organization can view',
+    'Drafts → Website',
+    'Anyone with the link · can edit',
+    'Organization can view',
+    'Anyone with the link · Off',
     '',
   ])
 })

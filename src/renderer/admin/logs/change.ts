@@ -18,6 +18,7 @@ import {
   seatLabel,
 } from '../words.ts'
 
+type Details = ActivityEvent['action']['details']
 type Words = Partial<Record<string, string>>
 
 /** What the values of an event are called where people choose them, by its setting or its type. */
@@ -37,8 +38,11 @@ const NUMBERS: Partial<Record<string, (value: number) => string>> = {
 }
 
 function wordsFor(value: unknown, what: string): string {
-  if (value === null || value === undefined)
+  if (value === null || value === undefined) {
+    // a file outside every folder
+    if (what === 'fig_file_move') return t('Drafts')
     return what === 'idleSessionTimeoutHours' ? formatHours(IDLE_DEFAULT_HOURS) : t('None')
+  }
   if (typeof value === 'boolean') return value ? t('On') : t('Off')
   if (typeof value === 'number') return (NUMBERS[what] ?? formatCount)(value)
   const text = String(value)
@@ -63,6 +67,16 @@ const ORG_ACCESS: Words = {
   editor: 'Organization can edit',
 }
 
+/** Whom a file's link lets in, where an event tells. */
+function doorsOf({ link_access: link, proto_link_access: proto, org_link_access: org }: Details): string[] {
+  const open = (access: unknown): access is string => typeof access === 'string' && access !== 'none'
+  const anyone = t('Anyone with the link')
+  const doors = open(link) ? [anyone, t(PLACE_WORDS[link] ?? link)] : []
+  if (!open(link) && open(proto)) doors.push(t('Prototype'), anyone)
+  if (open(org)) doors.push(t(ORG_ACCESS[org] ?? org))
+  return link === 'none' && doors.length === 0 ? [anyone, t('Off')] : doors
+}
+
 /** What an event changed, in the words of the settings: "from" and "to", if it has them, and whom it was about. */
 export function changeOf({ action }: ActivityEvent): string {
   const { setting, from, to, role, seat, email, user_group: group, org_access: access } = action.details
@@ -74,5 +88,5 @@ export function changeOf({ action }: ActivityEvent): string {
     .filter((value) => typeof value === 'string')
     .map((value) => (PLACE_WORDS[value] ? t(PLACE_WORDS[value]) : wordsFor(value, what)))
   const open = typeof access === 'string' && ORG_ACCESS[access]
-  return [...whom, ...words, ...(open ? [t(open)] : [])].join(' · ')
+  return [...whom, ...words, ...(open ? [t(open)] : []), ...doorsOf(action.details)].join(' · ')
 }

@@ -12,6 +12,8 @@ export const EVENT_WORDS: Record<string, string> = {
   fig_file_move: 'Moved a file',
   fig_file_permanent_delete: 'Deleted a file for good',
   fig_file_region_move: 'Moved a file to another region',
+  fig_file_restore: 'Restored a file',
+  fig_file_trash: 'Moved a file to the trash',
   file_export_controls_setting_change: 'Changed the rule for exporting',
   google_sso_auth_change: 'Changed Google login',
   governance_plus_disable: 'Turned off Zezarizeri+',

@@ -14,6 +14,8 @@ export const adminEvents: Catalogue = {
   'Moved a file': 'Bir dosyayı taşıdı',
   'Deleted a file for good': 'Bir dosyayı kalıcı olarak sildi',
   'Moved a file to another region': 'Bir dosyayı başka bölgeye taşıdı',
+  'Restored a file': 'Bir dosyayı geri yükledi',
+  'Moved a file to the trash': 'Bir dosyayı çöp kutusuna taşıdı',
   'Changed the rule for exporting': 'Dışa aktarma kuralını değiştirdi',
   'Changed Google login': 'Google ile girişi değiştirdi',
   'Turned off Zezarizeri+': 'Zezarizeri+’ı kapattı',

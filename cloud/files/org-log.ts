@@ -1,0 +1,45 @@
+import type { FileRow } from '../access/access.ts'
+import { type Db, one } from '../engines/db.ts'
+import { type Acting, note } from '../orgs/log.ts'
+import type { Service } from '../service.ts'
+
+type Noted = Pick<FileRow, 'key' | 'name' | 'main_key' | 'org_id' | 'folder_id'>
+
+/**
+ * Tells a file's organisation what somebody did to it, in the transaction of what it tells. Files of one's own are
+ * nobody else's matter, and branches are part of their file.
+ */
+export async function noteFile(
+  service: Service,
+  t: Db,
+  by: Acting,
+  { key, name, main_key: main, org_id: orgId, folder_id: folderId }: Noted,
+  type: string,
+  details: Record<string, unknown> = {},
+): Promise<void> {
+  if (orgId === null || main !== null) return
+  const org = await one(
+    t.all<{ id: string; name: string }>('SELECT id, name FROM orgs WHERE id = $1', [orgId]),
+  )
+  if (!org) return
+  const folder = await one(
+    t.all<{ team_id: string }>('SELECT team_id FROM folders WHERE id = $1', [folderId]),
+  )
+  await note(service, t, org, by, type, { type: 'file', id: key, name, key }, details, folder?.team_id)
+}
+
+/** What the log calls a place; null for somebody's drafts. */
+export async function folderName(t: Db, id: string | null): Promise<string | null> {
+  const folder = await one(t.all<{ name: string }>('SELECT name FROM folders WHERE id = $1', [id]))
+  return folder?.name ?? null
+}
+
+/** Whom a link lets in, as the log keeps it. */
+const DOORS = ['link_access', 'org_link_access', 'proto_link_access', 'proto_org_link_access'] as const
+
+/** Tells the organisation that a file opens to others than before; a new password or day alone isn't that. */
+export async function noteDoors(service: Service, t: Db, by: Acting, before: FileRow, after: FileRow) {
+  if (DOORS.every((door) => before[door] === after[door])) return
+  const details = Object.fromEntries(DOORS.map((door) => [door, after[door]]))
+  await noteFile(service, t, by, after, 'fig_file_link_access_change', details)
+}
