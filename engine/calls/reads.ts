@@ -87,7 +87,9 @@ export const readCalls = {
       if (rows.length >= room || seen.has(layer.id)) return
       seen.add(layer.id)
       rows.push(
-        glance ? glanceAt(layer, fields ?? []) : nodeRecord(layer, fields ?? null, childIds, reread?.changed),
+        glance
+          ? glanceAt(layer, fields ?? null)
+          : nodeRecord(layer, fields ?? null, childIds, reread?.changed),
       )
       if (!subtree || (visibleOnly && !layer.get('visible'))) return
       for (const child of layer.children) if (!visibleOnly || child.get('visible')) add(child)

@@ -92,8 +92,10 @@ export function nodeRecord(
   return result
 }
 
-/** Puts no record together: of what instances show that takes longer than everything else. */
-export function glanceAt(layer: Layer, only: readonly string[]): NodeRecord {
+/** Puts no record together for single fields: of what instances show that takes longer than everything else. */
+export function glanceAt(layer: Layer, only: readonly string[] | null): NodeRecord {
+  // the record of a layer inside an instance would be noted as read
+  if (!only) return inEngineForm(layer, layer.holder ? shownIn(layer) : hooks.record(layer)) as never
   const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
   for (const name of only) {
     if (name === 'parentIndex') result[name] = { guid: layer.parent?.id ?? '' }
@@ -101,6 +103,8 @@ export function glanceAt(layer: Layer, only: readonly string[]): NodeRecord {
   }
   return result as unknown as NodeRecord
 }
+
+const shownIn = ({ whole, laid, node }: Layer): NodeChange => ({ ...(whole ?? node.rec), ...laid })
 
 /** Absent fields stay absent in answers: readers know the defaults. */
 function someFields(layer: Layer, only: readonly string[]): Record<string, unknown> {

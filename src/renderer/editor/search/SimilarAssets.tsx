@@ -1,0 +1,63 @@
+import { tileGrid } from '../../../shared/components/lists.ts'
+import type { SearchHit } from '../../../shared/store/index.ts'
+import { PanelSection, showToast, useT } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { insertHit } from './placing.ts'
+import { StoredThumb } from './StoredThumb.tsx'
+
+/** Components that answer a search by what they mean. They look like the Assets panel's own, `width` px wide. */
+export function SimilarAssets({
+  ed,
+  hits,
+  view,
+  width,
+}: {
+  ed: EditorController
+  hits: readonly SearchHit[]
+  view: 'grid' | 'list'
+  width: number
+}) {
+  const t = useT()
+  if (hits.length === 0) return null
+  const place = async (hit: SearchHit) => {
+    try {
+      if (await insertHit(ed, hit)) ed.focusCanvas()
+      else showToast({ message: t("The instance couldn't be inserted") })
+    } catch (error) {
+      console.error('editor: a similar component could not be placed', error)
+      showToast({ kind: 'error', message: t("The library component couldn't be loaded") })
+    }
+  }
+  const cell = view === 'grid' ? tileGrid('grid', width) : null
+  return (
+    <PanelSection title={t('Similar')} className="assets-group">
+      <div
+        className="assets-block"
+        data-view={view}
+        style={cell ? { gridTemplateColumns: `repeat(${cell.columns}, ${cell.width}px)` } : undefined}
+      >
+        {hits.map((hit) => {
+          const { fileKey, nodeId, name, fileName } = hit.doc
+          return (
+            <button
+              key={`${fileKey}/${nodeId}`}
+              type="button"
+              className="asset"
+              data-view={view}
+              aria-label={name}
+              title={`${name}\n${fileName}`}
+              onClick={() => void place(hit)}
+            >
+              {cell && (
+                <span className="asset-picture" style={{ width: cell.width, height: cell.height }}>
+                  <StoredThumb hit={hit} className="similar-picture" />
+                </span>
+              )}
+              <span className="asset-name">{name.slice(name.lastIndexOf('/') + 1).trim()}</span>
+            </button>
+          )
+        })}
+      </div>
+    </PanelSection>
+  )
+}

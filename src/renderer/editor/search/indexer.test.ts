@@ -1,0 +1,164 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { EnginePixels } from '../../../../engine/index.ts'
+import type { SearchEntry } from '../../../shared/store/index.ts'
+import type { Embedder } from './embedder.ts'
+import { ContentHash } from './hash.ts'
+import { SearchIndexer } from './indexer.ts'
+import { fitted, squareOnWhite } from './pictures.ts'
+import type { SearchSource } from './source.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const pixel = (...pixels: number[]): EnginePixels => ({
+  width: pixels.length / 4,
+  height: 1,
+  pixels: new Uint8ClampedArray(pixels),
+})
+
+/** Designs by their ids with what they hold, and an index that remembers. */
+function world(designs: Record<string, string>) {
+  const stored = new Map<string, SearchEntry>()
+  const drawn: string[] = []
+  const state = {
+    on: true,
+    models: null as Embedder | null,
+    busy: new Set<string>(),
+    refuse: false,
+    broken: '',
+  }
+  const source: SearchSource = {
+    fileKey: 'file',
+    fileName: 'Plan',
+    targets: () =>
+      Object.keys(designs).map((nodeId) => ({
+        ...{ nodeId, kind: 'frame', name: nodeId, pageId: '0:1', pageName: 'Page' },
+        ...{ width: 10, height: 10 },
+      })),
+    version: async (nodeId) => {
+      if (nodeId === state.broken) throw new Error('unreadable')
+      return new ContentHash().add(designs[nodeId]!).digits()
+    },
+    text: async (nodeId) => designs[nodeId]!,
+    pixels(nodeId, _size, allowPending) {
+      if (state.busy.has(nodeId) && !allowPending) return 'busy'
+      drawn.push(nodeId)
+      return pixel(1, 2, 3, 255)
+    },
+    // "a/text" lies in "a"
+    chain: (ids) => new Set([...ids].flatMap((id) => [id, id.split('/')[0]!])),
+  }
+  const indexer = new SearchIndexer({
+    source,
+    repo: {
+      versions: async () => Object.fromEntries([...stored].map(([id, { doc }]) => [id, doc.version])),
+      async upsert(entries) {
+        if (state.refuse) throw new Error('the store is starting')
+        for (const entry of entries) stored.set(entry.doc.nodeId, entry)
+      },
+      async remove(_fileKey, ids) {
+        for (const id of ids ?? []) stored.delete(id)
+      },
+    },
+    embedder: async () => state.models,
+    enabled: async () => state.on,
+    encodePng: async () => new Uint8Array([1]),
+    now: () => 5,
+    rest: async () => {},
+    log: () => {},
+  })
+  const takeDrawn = () => drawn.splice(0)
+  return { designs, stored, state, indexer, takeDrawn }
+}
+
+const models: Embedder = {
+  image: async () => new Float32Array(512).fill(1),
+  clipText: async () => new Float32Array(512),
+  text: async () => new Float32Array(384).fill(1),
+}
+
+test('after 30 s of quiet only the design that changed is drawn again', async () => {
+  const { designs, stored, indexer, takeDrawn } = world({ a: 'Login', b: 'Cart', c: 'Old' })
+  indexer.start()
+  await vi.advanceTimersByTimeAsync(29_000)
+  expect(stored.size).toBe(0)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(takeDrawn()).toEqual(['a', 'b', 'c'])
+  expect(stored.get('a')!.doc).toMatchObject({ fileName: 'Plan', name: 'a', text: 'Login', modifiedAt: 5 })
+
+  designs.a = 'Log in'
+  delete designs.c
+  indexer.touch(['a/text'])
+  await vi.advanceTimersByTimeAsync(20_000)
+  indexer.touch(['a/text'])
+  await vi.advanceTimersByTimeAsync(29_000)
+  expect(takeDrawn()).toEqual([])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([takeDrawn(), [...stored.keys()]]).toEqual([['a'], ['a', 'b']])
+  expect(stored.get('a')!.doc.text).toBe('Log in')
+})
+
+test('what was found without the models gets its vectors once they are there', async () => {
+  const { stored, state, indexer, takeDrawn } = world({ a: 'Login' })
+  await indexer.runNow()
+  expect(stored.get('a')!.doc.version).toMatch(/^[0-9a-f]{16}-$/)
+  await indexer.runNow()
+  expect(takeDrawn()).toEqual(['a'])
+  state.models = models
+  expect(await indexer.runNow()).toEqual({ indexed: 1, removed: 0, left: 0 })
+  expect([stored.get('a')!.doc.version.length, stored.get('a')!.vectors.clip[0]]).toEqual([16, 1])
+  await indexer.runNow()
+  expect(takeDrawn()).toEqual(['a'])
+})
+
+test('a long file comes in passes, and a design that waits for pictures is drawn as it is in the end', async () => {
+  const designs = Object.fromEntries(Array.from({ length: 45 }, (_, i) => [`d${i}`, `${i}`]))
+  const { stored, state, indexer } = world(designs)
+  state.busy.add('d0')
+  expect(await indexer.runNow()).toMatchObject({ indexed: 20, left: 25 })
+  await vi.advanceTimersByTimeAsync(4000)
+  expect([stored.size, stored.has('d0')]).toEqual([44, false])
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(stored.has('d0')).toBe(true)
+  indexer.stop()
+})
+
+test('what the store refused, or a broken design, keeps nothing else from being found', async () => {
+  const { stored, state, indexer } = world({ a: 'Login', b: 'Cart' })
+  state.refuse = true
+  state.broken = 'a'
+  indexer.start()
+  await vi.advanceTimersByTimeAsync(30_000)
+  state.refuse = false
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect([...stored.keys()]).toEqual(['b'])
+  state.on = false
+  expect(await indexer.runNow()).toMatchObject({ skipped: 'disabled' })
+})
+
+test('models that fail leave the design with its name, and are not asked for ever', async () => {
+  const { stored, state, indexer } = world({ a: 'Login' })
+  const image = vi.fn(async () => Promise.reject(new Error('out of memory')))
+  state.models = { ...models, image }
+  for (let i = 0; i < 6; i++) await indexer.runNow()
+  expect([image.mock.calls.length, stored.get('a')!.doc.version.endsWith('-')]).toEqual([3, true])
+})
+
+test('texts have a fingerprint of 16 digits, however they are cut', () => {
+  expect(new ContentHash().digits()).toBe('811c9dc5cbf29ce4')
+  expect(new ContentHash().add('abc').digits()).toBe('1a47e90b05669f13')
+  expect(new ContentHash().add('a').add('bc').digits()).toBe('1a47e90b05669f13')
+})
+
+test('a picture is seen in the middle of a white square, without its transparency', () => {
+  const { width, height, pixels } = squareOnWhite(pixel(0, 0, 0, 255, 0, 0, 0, 0, 0, 0, 0, 128))
+  expect([width, height]).toEqual([3, 3])
+  const row = (y: number) => [0, 1, 2].map((x) => pixels[(y * 3 + x) * 4])
+  expect([row(0), row(1), row(2)]).toEqual([
+    [255, 255, 255],
+    [0, 255, 127],
+    [255, 255, 255],
+  ])
+  expect(fitted(4000, 1000, 448)).toEqual({ width: 448, height: 112 })
+  expect(fitted(20, 10, 448)).toEqual({ width: 20, height: 10 })
+})

@@ -1,0 +1,87 @@
+/** The two models that searching by likeness needs, as one thing to have or to download. */
+import type { AiCalls } from '../../../shared/ai/calls.ts'
+import { type AiModelInfo, type AiModelState, modelBytes } from '../../../shared/ai/models.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { IMAGE_TEXT_MODEL, SENTENCE_MODEL } from '../../models/embedding.ts'
+
+export const SEARCH_MODELS: readonly string[] = [IMAGE_TEXT_MODEL, SENTENCE_MODEL]
+
+export interface SearchModelsState {
+  state: 'unavailable' | 'absent' | 'downloading' | 'ready' | 'error'
+  /** Of both. */
+  bytes: number
+  missing: readonly string[]
+  /** While they download. */
+  received?: number
+  error?: string
+}
+
+export type ModelCalls = Pick<AiCalls, 'models' | 'modelDownload' | 'onModelState'>
+
+const unfinished = () => t("The download didn't finish.")
+
+export function combine(states: readonly AiModelState[]): SearchModelsState {
+  const missing = states.filter(({ state }) => state !== 'ready').map(({ id }) => id)
+  const all = { bytes: states.reduce((sum, { bytes }) => sum + bytes, 0), missing }
+  const failed = states.find(({ state }) => state === 'error')
+  if (failed) return { ...all, state: 'error', error: failed.error || unfinished() }
+  if (!states.some(({ state }) => state === 'downloading'))
+    return { ...all, state: missing.length > 0 ? 'absent' : 'ready' }
+  const received = states.reduce(
+    (sum, { state, bytes, received = 0 }) => sum + (state === 'ready' ? bytes : received),
+    0,
+  )
+  return { ...all, state: 'downloading', received }
+}
+
+/** Null where the catalogue lacks one of them. */
+function statesOf(info: readonly AiModelInfo[], known: readonly AiModelState[]): AiModelState[] | null {
+  const states = SEARCH_MODELS.flatMap((id) => {
+    const model = info.find((each) => each.id === id)
+    if (!model) return []
+    return known.find((each) => each.id === id) ?? { id, state: 'absent' as const, bytes: modelBytes(model) }
+  })
+  return states.length === SEARCH_MODELS.length ? states : null
+}
+
+async function listed(api: ModelCalls | null): Promise<AiModelState[] | null> {
+  const models = await api?.models().catch(() => null)
+  return models ? statesOf(models.info, models.state) : null
+}
+
+/** Without the desktop application they can't be had. */
+export async function searchModels(api: ModelCalls | null): Promise<SearchModelsState> {
+  const states = await listed(api)
+  return states ? combine(states) : { state: 'unavailable', bytes: 0, missing: SEARCH_MODELS }
+}
+
+/** Downloads what is missing, one after the other, and tells of both together. */
+export async function downloadSearchModels(
+  api: ModelCalls | null,
+  onProgress: (state: SearchModelsState) => void,
+): Promise<void> {
+  const states = await listed(api)
+  if (!api || !states) throw new Error(t("Local models aren't available in this version yet."))
+  // an earlier failure is no news
+  const latest = new Map(
+    states.map((state) => [
+      state.id,
+      state.state === 'error' ? { ...state, state: 'absent' as const } : state,
+    ]),
+  )
+  const hear = (state: AiModelState) => {
+    if (!latest.has(state.id)) return
+    latest.set(state.id, state)
+    onProgress(combine([...latest.values()]))
+  }
+  const off = api.onModelState(hear)
+  try {
+    for (const id of states.filter(({ state }) => state !== 'ready').map((state) => state.id)) {
+      const ended = await api.modelDownload({ id })
+      hear(ended)
+      if (ended.state === 'error') throw new Error(ended.error || unfinished())
+    }
+  } finally {
+    off()
+  }
+}

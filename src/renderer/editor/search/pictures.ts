@@ -1,0 +1,42 @@
+import type { EnginePixels } from '../../../../engine/index.ts'
+
+/** As models see a picture: in the middle of a white square. Transparent corners would count as black. */
+export function squareOnWhite({ width, height, pixels }: EnginePixels): EnginePixels {
+  const side = Math.max(width, height, 1)
+  const out = new Uint8ClampedArray(side * side * 4).fill(255)
+  const left = Math.floor((side - width) / 2)
+  const top = Math.floor((side - height) / 2)
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const from = (y * width + x) * 4
+      const to = ((y + top) * side + x + left) * 4
+      const alpha = pixels[from + 3]! / 255
+      for (let c = 0; c < 3; c++) out[to + c] = Math.round(pixels[from + c]! * alpha + 255 * (1 - alpha))
+    }
+  }
+  return { width: side, height: side, pixels: out }
+}
+
+/** The size with its long side at most so many pixels. */
+export function fitted(width: number, height: number, most: number): { width: number; height: number } {
+  const scale = Math.min(1, most / Math.max(width, height))
+  return {
+    width: Math.max(1, Math.round(width * scale)),
+    height: Math.max(1, Math.round(height * scale)),
+  }
+}
+
+/** A pasted picture, no larger than searching needs it. */
+export async function decodeImage(file: Blob, most = 448): Promise<EnginePixels> {
+  const bitmap = await createImageBitmap(file)
+  try {
+    const { width, height } = fitted(bitmap.width, bitmap.height, most)
+    const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })
+    if (!context) throw new Error('No 2D canvas')
+    context.imageSmoothingQuality = 'high'
+    context.drawImage(bitmap, 0, 0, width, height)
+    return { width, height, pixels: context.getImageData(0, 0, width, height).data }
+  } finally {
+    bitmap.close()
+  }
+}

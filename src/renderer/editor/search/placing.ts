@@ -1,0 +1,61 @@
+/** Brings what a search found into the open file, or leads to where it is. */
+import { t } from '../../../shared/i18n/index.ts'
+import { loadExportAllowed } from '../../../shared/store/export-access.ts'
+import type { SearchHit } from '../../../shared/store/index.ts'
+import { getStoreClient } from '../../../store/page/index.ts'
+import { componentsOf, insertInstance } from '../components/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { pasteEncoded } from '../features/clipboard/land.ts'
+import { insertLibraryComponent } from '../libraries/copies.ts'
+import { librariesOf } from '../libraries/library-index.ts'
+import { openFile } from '../links/open-file.ts'
+import { engineDocumentOf, tableOf } from '../load/table.ts'
+import { documentSide } from '../sides/side.ts'
+
+/** Answers the new layer; null when there is no place for it, or nothing to bring. Fails with a sentence. */
+export async function insertHit(ed: EditorController, { doc }: SearchHit): Promise<string | null> {
+  const { fileKey, nodeId, pageId, kind } = doc
+  const isHere = fileKey === ed.source.fileKey
+  if (kind !== 'frame') {
+    if (isHere) {
+      const target = kind === 'component' ? nodeId : componentsOf(ed).assetOf(nodeId)?.target
+      return target ? insertInstance(ed, target) : null
+    }
+    const libraries = librariesOf(ed)
+    const manifest = libraries.get().enabled.includes(fileKey) ? await libraries.manifest(fileKey) : null
+    const asset = manifest?.assets.find(({ guid, dependencyOnly }) => guid === nodeId && !dependencyOnly)
+    if (asset) return insertLibraryComponent(ed, fileKey, asset)
+  }
+  const bytes = isHere
+    ? ed.engine.encodeSelectionKiwi({ refs: [nodeId] })
+    : await encodeFromFile(fileKey, pageId, nodeId)
+  if (!bytes?.length || !(await ed.whenFree()) || pasteEncoded(ed, bytes, null) === 0) return null
+  return ed.selection[0] ?? null
+}
+
+/** A layer of another file as a copy has it, with all that was drawn there until now. */
+export async function encodeFromFile(
+  fileKey: string,
+  pageId: string,
+  nodeId: string,
+): Promise<Uint8Array | null> {
+  const store = getStoreClient()
+  if (!(await loadExportAllowed(store, fileKey)))
+    throw new Error(t('The owner of this file doesn’t allow viewers to copy or export it.'))
+  const document = engineDocumentOf(tableOf(await store.files.open(fileKey, { mode: 'view' })))
+  const side = await documentSide(
+    (hash) => store.blobs.get(hash).catch(() => null),
+    (engine) => engine.load(document),
+  )
+  try {
+    const { engine } = side
+    engine.setFileKey(fileKey)
+    engine.setCurrentPage(pageId)
+    return engine.readNode(nodeId, { fields: [] }) ? engine.encodeSelectionKiwi({ refs: [nodeId] }) : null
+  } finally {
+    side.end()
+  }
+}
+
+export const openHitFile = ({ doc }: SearchHit): Promise<void> =>
+  openFile(doc.fileKey, { title: doc.fileName, pageId: doc.pageId, nodeId: doc.nodeId })

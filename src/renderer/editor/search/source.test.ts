@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { testEditor } from '../controller/fixture.ts'
+import { documentNode, internalCanvas, message, node, page, position } from '../samples/build.ts'
+import { editorSearchSource } from './source.ts'
+
+const layer = (guid: string, parent: string, type: string, name: string, more: object = {}) =>
+  node({
+    ...{ guid, type, name, parentIndex: { guid: parent, position: position(Number(guid.split(':')[1])) } },
+    ...{ size: { x: 100, y: 50 }, ...more },
+  } as Parameters<typeof node>[0])
+
+const DOCUMENT = message([
+  documentNode(),
+  page('0:1', 'Screens', 0),
+  page('0:2', 'Parts', 1),
+  internalCanvas(),
+  layer('1:1', '0:1', 'FRAME', 'Login'),
+  layer('1:2', '1:1', 'TEXT', 'Title', { textData: { characters: 'Welcome back' } }),
+  layer('1:3', '1:1', 'SYMBOL', 'Button'),
+  layer('1:4', '1:1', 'INSTANCE', 'A button', { symbolData: { symbolID: '1:3' } }),
+  layer('1:5', '0:1', 'FRAME', 'Hidden', { visible: false }),
+  layer('1:6', '0:1', 'FRAME', 'Group', { resizeToFit: true }),
+  layer('1:7', '0:1', 'SECTION', 'Section'),
+  layer('1:8', '1:7', 'FRAME', 'Cart'),
+  layer('1:9', '0:2', 'RECTANGLE', 'Line'),
+  layer('1:10', '1:3', 'TEXT', 'Label', { textData: { characters: 'Go' } }),
+])
+
+test('designs and components are offered, each once; their words and versions follow what is in them', async () => {
+  const ed = await testEditor(DOCUMENT)
+  const source = editorSearchSource(ed, 'file')
+  expect(source.targets().map(({ name, kind, pageName }) => [name, kind, pageName])).toEqual(
+    expect.arrayContaining([
+      ['Login', 'frame', 'Screens'],
+      ['Cart', 'frame', 'Screens'],
+      ['Button', 'component', 'Screens'],
+    ]),
+  )
+  expect(source.targets()).toHaveLength(3)
+  expect((await source.text('1:1')).split('\n').sort()).toEqual(['Go', 'Go', 'Login', 'Welcome back'])
+  expect(source.chain(['1:2'])).toEqual(new Set(['1:2', '1:1', '0:1', '0:0']))
+
+  const versions = () => Promise.all(['1:1', '1:8'].map(source.version))
+  const before = await versions()
+  expect(await versions()).toEqual(before)
+  ed.engine.setProps(['1:10'], { textData: { characters: 'Go on' } })
+  const after = await versions()
+  expect([after[0] === before[0], after[1] === before[1]]).toEqual([false, true])
+
+  ed.engine.destroy()
+  expect([source.targets(), await source.version('1:1'), source.pixels('1:1', 10)]).toEqual([[], '', null])
+})

@@ -1,0 +1,104 @@
+/** Turns pictures and texts into vectors: what is alike points the same way. */
+import { resize } from '../editor/image-tools/pixels/resize.ts'
+import type { FloatTensor, Tensor } from './onnx.ts'
+import { type Tokenizer, type TokenizerFile, tokenizerOf } from './tokenizer.ts'
+
+/** Pictures and words in one space, and whole sentences in another. */
+export const IMAGE_TEXT_MODEL = 'clip-vit-b32'
+export const SENTENCE_MODEL = 'minilm-l6'
+
+export interface Picture {
+  width: number
+  height: number
+  /** Four bytes a pixel. */
+  pixels: Uint8Array | Uint8ClampedArray
+}
+
+export type EmbedRequest =
+  | { op: 'image'; image: Picture }
+  /** A text in the space of the pictures. */
+  | { op: 'clipText'; text: string }
+  | { op: 'text'; text: string }
+
+export interface ModelHost {
+  /** A settings file of a model. */
+  settings(model: string, file: string): Promise<unknown>
+  run(model: string, file: string, inputs: Tensor[]): Promise<FloatTensor[]>
+}
+
+/** Pixels of a side, as the model takes pictures. */
+const SIDE = 224
+
+interface PictureSettings {
+  image_mean: readonly number[]
+  image_std: readonly number[]
+}
+
+/** The three colours one after the other, around 0. The picture is square and opaque. */
+export function pictureTensor(
+  { width, height, pixels }: Picture,
+  { image_mean, image_std }: PictureSettings,
+): Tensor {
+  const { data } = resize({ width, height, data: new Uint8ClampedArray(pixels) }, SIDE, SIDE)
+  const values = new Float32Array(3 * SIDE * SIDE)
+  for (let i = 0; i < SIDE * SIDE; i++)
+    for (let c = 0; c < 3; c++)
+      values[c * SIDE * SIDE + i] = (data[i * 4 + c]! / 255 - image_mean[c]!) / image_std[c]!
+  return { data: values, dims: [1, 3, SIDE, SIDE] }
+}
+
+const wholeNumbers = (ids: readonly number[]): Tensor => ({
+  data: BigInt64Array.from(ids, BigInt),
+  dims: [1, ids.length],
+})
+
+/** The mean over a text's tokens, at length 1. */
+export function meanOfTokens({ data, dims }: FloatTensor): Float32Array<ArrayBuffer> {
+  const [, count = 1, width = 0] = dims
+  const mean = new Float32Array(width)
+  for (let i = 0; i < count * width; i++) mean[i % width]! += data[i]! / count
+  const length = Math.hypot(...mean)
+  return length > 0 ? mean.map((value) => value / length) : mean
+}
+
+export function embedder({ settings, run }: ModelHost) {
+  const kept = new Map<string, Promise<unknown>>()
+  /** What couldn't be read is read again with the next question. */
+  const once = <Value>(key: string, make: () => Promise<Value>): Promise<Value> => {
+    const known = kept.get(key) as Promise<Value> | undefined
+    if (known) return known
+    const made = make()
+    kept.set(key, made)
+    made.catch(() => kept.delete(key))
+    return made
+  }
+  const tokenizer = (model: string): Promise<Tokenizer> =>
+    once(model, async () => {
+      const [file, about] = await Promise.all([
+        settings(model, 'tokenizer.json'),
+        settings(model, 'tokenizer_config.json'),
+      ])
+      const { model_max_length } = about as { model_max_length: number }
+      return tokenizerOf(file as TokenizerFile, model_max_length)
+    })
+  /** The answer for the whole; some graphs answer their tokens as well. */
+  const whole = (outputs: FloatTensor[]) => {
+    const answer = outputs.find(({ dims }) => dims.length === 2)
+    if (!answer) throw new Error('The model answered no vector.')
+    return answer.data
+  }
+
+  return async (request: EmbedRequest): Promise<Float32Array<ArrayBuffer>> => {
+    if (request.op === 'image') {
+      const about = await once('pictures', () => settings(IMAGE_TEXT_MODEL, 'preprocessor_config.json'))
+      const input = pictureTensor(request.image, about as PictureSettings)
+      return whole(await run(IMAGE_TEXT_MODEL, 'onnx/vision_model_quantized.onnx', [input]))
+    }
+    const model = request.op === 'text' ? SENTENCE_MODEL : IMAGE_TEXT_MODEL
+    const ids = (await tokenizer(model))(request.text)
+    const inputs = [ids, ids.map(() => 1), ids.map(() => 0)].map(wholeNumbers)
+    if (request.op === 'clipText') return whole(await run(model, 'onnx/text_model_quantized.onnx', inputs))
+    const [tokens] = await run(model, 'onnx/model_quantized.onnx', inputs)
+    return meanOfTokens(tokens!)
+  }
+}
