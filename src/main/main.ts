@@ -13,7 +13,7 @@ import { startFonts } from './fonts/index.ts'
 import { initGovernanceReports, reportAiPrompt, reportMcpCall } from './governance-reports.ts'
 import { updaterBlocked } from './help/updater.ts'
 import { registerIpc } from './ipc.ts'
-import { isFigFile, launch, serverOf } from './launch.ts'
+import { isFigFile, launch, serverOf, settingOf } from './launch.ts'
 import { openLink } from './lifecycle/links.ts'
 import { startNotices } from './notices.ts'
 import { startPlatform } from './platform/index.ts'
@@ -111,6 +111,9 @@ const agents = startAgents(
     workspace: store.client.workspace,
     dialogs: shell.files,
     questions: shell.questions,
+    orgs: store.client.orgs,
+    account: () => shell.account.session?.user.id ?? null,
+    github: { server: serverOf('githubServer'), clientId: settingOf('githubApp') },
     fileOf: (view) => shell.views.of(view)?.fileKey ?? null,
     report: reportMcpCall,
     reportPrompt: (fileKey, prompt) => reportAiPrompt(fileKey, prompt, 'agents_chat'),

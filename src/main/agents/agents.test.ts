@@ -6,6 +6,7 @@ import { type PageToolCall, resultText, type ToolResult } from '../../shared/age
 import type { WorkspaceRepository } from '../../shared/store/index.ts'
 import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
 import { Agents } from './index.ts'
+import type { Session } from './server/sessions.ts'
 
 const PNG = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -39,7 +40,9 @@ beforeEach(async () => {
     platform,
     windows: { controllers: new Map([['main', { tabs, win: window }]]), front: undefined } as never,
     workspace: { moveFiles, trash } as Partial<WorkspaceRepository> as WorkspaceRepository,
-    dialogs: { open: async () => [] },
+    dialogs: { open: async () => [], folder: async () => null },
+    orgs: { list: async () => [], get: async () => Promise.reject(new Error('none')) },
+    account: () => null,
     questions: { ask: async () => 'Cancel' },
     fileOf: () => 'file',
     report() {},
@@ -271,4 +274,26 @@ test('a chat’s folder goes with it, and no other', async () => {
   await agents.forgetChat('chat')
   expect(await readdir(agents.work)).toEqual([])
   await expect(agents.forgetChat('..')).rejects.toThrow('not a chat')
+})
+
+test('what lies beyond the file is for chats, and opens by the owner’s word', async () => {
+  expect(await textOf(run('list_local_files', {}, null))).toBe(
+    "list_local_files works only in Mirelo's Agents chats.",
+  )
+  const listed = async (chat: object | null) => {
+    const lists = await Promise.all(agents.toolSources.map((source) => source({ chat } as Session)))
+    return lists.flat().map(({ name }) => name)
+  }
+  expect(await listed(null)).toEqual([])
+  expect(await listed({})).toEqual([
+    ...['list_repos', 'repo_tree', 'read_repo_file', 'search_repo'],
+    ...['list_local_files', 'read_file', 'search_local_files'],
+  ])
+  const answer = textOf(run('list_local_files'))
+  await expect.poll(asked).toHaveLength(1)
+  say(asked()[0]!.reqId, { remember: true })
+  expect(await answer).toMatch('No folder is granted.')
+  expect(await platform.channels.call(page, 'reach:view', undefined)).toMatchObject({
+    settings: { policies: { files: 'allow', web: 'ask' } },
+  })
 })

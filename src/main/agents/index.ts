@@ -25,6 +25,7 @@ import { PageCalls } from './pages.ts'
 import { PrivateFile } from './private-file.ts'
 import { Providers } from './providers.ts'
 import { ConsentQuestions } from './questions.ts'
+import { Reach, type ReachParts } from './reach/index.ts'
 import { Router } from './router.ts'
 import { McpServer } from './server/server.ts'
 import type { Session } from './server/sessions.ts'
@@ -32,11 +33,11 @@ import { newToken } from './server/tokens.ts'
 import type { RunningTurn } from './turn.ts'
 import { ChatTurns } from './turns/turns.ts'
 
-export interface AgentsNeeds {
+export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'github'> {
   platform: Platform
   windows: Pick<Windows, 'controllers' | 'front'>
   workspace: WorkspaceRepository
-  dialogs: Pick<FileDialogs, 'open'>
+  dialogs: Pick<FileDialogs, 'open' | 'folder'>
   questions: Pick<Questions, 'ask'>
   /** Which file a page shows. */
   fileOf(view: View): string | null
@@ -64,6 +65,7 @@ export class Agents {
   readonly chats = new ChatTurns(this)
   readonly consent = new ConsentQuestions(this.turns)
   readonly router = new Router(this.turns)
+  readonly reach: Reach
   readonly calls: PageCalls
   /** Names of tools that only a manager's chat may call. */
   readonly managerNames = new Set<string>()
@@ -93,6 +95,9 @@ export class Agents {
       openBrowser: (url) => platform.system.openExternal(url),
     })
     this.toolSources.push(async ({ chat }) => this.connectors.toolsFor(chat?.connectors ?? []))
+    this.reach = new Reach({ ...needs, folder: this.folder, keys: this.keys, consent: this.consent })
+    this.toolSources.push(async ({ chat }) => (chat ? this.reach.hub.tools() : []))
+    this.chats.note = this.reach.note
     this.pictures = new Pictures(paths.resources)
     const editors = new Editors(windows)
     this.calls = new PageCalls(editors, {
@@ -101,6 +106,7 @@ export class Agents {
       saveDir: ({ turn }) => (turn ? this.chatFolder(turn.chatId) : paths.downloads),
     })
     this.router.add('owner', ownersRoad(this.consent))
+    this.router.add('reach', this.reach.road)
     this.router.add('connectors', async ({ name, args, turn, signal }) =>
       turn && (await this.connectors.has(turn.connectors, name))
         ? this.connectors.call(turn.connectors, name, args, { turnId: turn.id, signal })

@@ -1,4 +1,4 @@
-import { readFile, rename } from 'node:fs/promises'
+import { copyFile, readFile, rename } from 'node:fs/promises'
 import { isObject } from '../../shared/json.ts'
 import { writeWhole } from '../fonts/disk.ts'
 
@@ -8,6 +8,8 @@ interface FileKind {
   is(value: unknown): boolean
   /** What a missing file says. */
   empty: string
+  /** What stands in place of one that can't be read, where that must not be taken for a missing one. */
+  broken?: string
   indent?: number
 }
 
@@ -48,9 +50,14 @@ export class PrivateFile<Content = Members> {
     const value = parsed(text)
     if (this.#kind.is(value)) return value as Content
     // the next write would end what somebody may still repair
-    await rename(this.path, `${this.path}.broken`)
+    const { broken } = this.#kind
+    if (broken === undefined) await rename(this.path, `${this.path}.broken`)
+    else {
+      await copyFile(this.path, `${this.path}.broken`)
+      await writeWhole(this.path, broken)
+    }
     console.warn(`[agents] ${this.path} couldn't be read and is kept as ${this.path}.broken`)
-    return JSON.parse(this.#kind.empty)
+    return JSON.parse(broken ?? this.#kind.empty)
   }
 }
 

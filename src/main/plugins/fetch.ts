@@ -10,6 +10,7 @@ import {
   type Resolver,
   systemResolver,
 } from '../link-title/link-title.ts'
+import { readCapped } from '../read-capped.ts'
 
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS']
 /** What a browser keeps a page from setting. */
@@ -21,6 +22,8 @@ const FORBIDDEN_HEADERS = new Set(
 const MAX_BYTES = 20 * 1024 * 1024
 const TIMEOUT_MS = 60_000
 const MAX_REDIRECTS = 10
+
+const tooLarge = () => new Error('fetch: the response is larger than 20 MB')
 
 interface Request {
   method: string
@@ -111,7 +114,7 @@ export async function pluginFetch(
     const bytes =
       method === 'HEAD'
         ? new Uint8Array()
-        : await readCapped(response, options.maxBytes ?? MAX_BYTES).catch((error) => {
+        : await readCapped(response, options.maxBytes ?? MAX_BYTES, tooLarge).catch((error) => {
             throw signal.aborted ? failed(error) : error
           })
     return { status, statusText: response.statusText, headers: Object.fromEntries(answered), body: bytes }
@@ -143,26 +146,4 @@ function namesAddress(domains: readonly string[], url: URL, { address, family }:
   const direct = new URL(url)
   direct.hostname = family === 6 ? `[${address}]` : address
   return domainsName(domains, url.href) && domainsName(domains, direct.href)
-}
-
-async function readCapped(response: Response, max: number): Promise<Uint8Array> {
-  const tooLarge = () => new Error('fetch: the response is larger than 20 MB')
-  if (Number(response.headers.get('content-length')) > max) {
-    await response.body?.cancel()
-    throw tooLarge()
-  }
-  const chunks: Uint8Array[] = []
-  let length = 0
-  const reader = response.body?.getReader()
-  while (reader) {
-    const { done, value } = await reader.read()
-    if (done) break
-    length += value.length
-    if (length > max) {
-      await reader.cancel()
-      throw tooLarge()
-    }
-    chunks.push(value)
-  }
-  return new Uint8Array(Buffer.concat(chunks))
 }

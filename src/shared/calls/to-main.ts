@@ -1,5 +1,6 @@
 import { accountCalls } from '../account/calls.ts'
 import { agentCalls } from '../agents/calls.ts'
+import { reachCalls } from '../agents/reach/calls.ts'
 import { aiCalls } from '../ai/calls.ts'
 import { fontCalls } from '../fonts/calls.ts'
 import { pluginCalls } from '../plugins/calls.ts'
@@ -21,6 +22,7 @@ const GROUPS = [
   fontCalls,
   navCalls,
   pluginCalls,
+  reachCalls,
   shortcutCalls,
   tabCalls,
   updateCalls,

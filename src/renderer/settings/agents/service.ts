@@ -1,7 +1,7 @@
 import type { AgentSettings, AgentSetupCalls, McpState, OutsideApp } from '../../../shared/agents/calls.ts'
 import { DEFAULT_MANAGER_SETTINGS, type ManagerSettings } from '../../../shared/agents/manager.ts'
 import type { ProviderInfo } from '../../../shared/agents/providers.ts'
-import type { ReachCalls } from '../../../shared/agents/reach/access.ts'
+import type { ReachCalls } from '../../../shared/agents/reach/calls.ts'
 import type { Team } from '../../../shared/agents/team.ts'
 import { EMPTY_TEAM, type ShownMember, teamOf } from '../../../shared/agents/team-changes.ts'
 import { Emitter } from '../../../shared/store/index.ts'
@@ -44,7 +44,8 @@ export interface AgentSettingsService {
 
 export const setupApi = (): SetupApi | null => {
   const desktop = bridge()
-  return desktop && 'agents' in desktop ? (desktop.agents as SetupApi) : null
+  if (!desktop || !('agents' in desktop)) return null
+  return { ...desktop.agents, ...('reach' in desktop && { reach: desktop.reach as ReachCalls }) } as SetupApi
 }
 
 export class AgentSetupService implements AgentSettingsService {

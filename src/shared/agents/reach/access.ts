@@ -16,16 +16,15 @@ export interface AccessView {
   }
   /** An organisation turned them off. */
   forcedOff: ReachCapability[]
-  github: { connected: boolean; login?: string; via?: string; deviceFlow: boolean }
+  github: {
+    connected: boolean
+    login?: string
+    via?: string
+    deviceFlow: boolean
+    /** Somebody was connected, and the key store no longer opens their token. */
+    lost?: true
+  }
   screenPermission: 'granted' | 'denied' | 'restricted' | 'not-determined' | 'unknown'
-}
-
-/** What isn't named stays. */
-export interface AccessPatch {
-  policies?: Partial<Record<ReachCapability, ReachPolicy>>
-  allowedHosts?: string[]
-  repos?: string[]
-  folders?: string[]
 }
 
 export interface AccessLogEntry {
@@ -44,20 +43,4 @@ export interface AccessLogEntry {
 export interface GithubRepo {
   fullName: string
   private: boolean
-}
-
-/** `window.quorix.agents.reach`, once main answers it. */
-export interface ReachCalls {
-  view(): Promise<AccessView>
-  set(patch: AccessPatch): Promise<AccessView>
-  addFolder(): Promise<AccessView>
-  /** The newest first. */
-  log(): Promise<AccessLogEntry[]>
-  clearLog(): Promise<unknown>
-  githubToken(token: string): Promise<AccessView>
-  githubDisconnect(): Promise<AccessView>
-  githubDeviceStart(): Promise<{ userCode: string; verificationUri: string }>
-  githubDevicePoll(): Promise<{ state: 'pending' | 'connected' | 'denied' | 'expired' }>
-  githubRepos(): Promise<GithubRepo[]>
-  openScreenSettings(): Promise<unknown>
 }

@@ -83,7 +83,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     action: 'read a file of a repository',
     description: 'Reads a file of a repository: text, or a picture.',
     inputSchema: takes(
-      { repo: REPO, path: text(), ref: REF, lines: text('"20-80": only these') },
+      { repo: REPO, path: text(), ref: REF, lines: { type: 'boolean', description: 'With their numbers' } },
       'repo',
       'path',
     ),

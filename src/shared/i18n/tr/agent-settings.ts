@@ -154,6 +154,8 @@ export const agentSettings: Catalogue = {
   'Agents can’t open local or private addresses — this computer, your network, cloud metadata. Add one here to let them, such as your dev server ({example}).':
     'Ajanlar yerel veya özel adresleri (bu bilgisayar, ağınız, bulut üst verileri) açamaz. İzin vermek için buraya bir adres ekleyin, örneğin geliştirme sunucunuz ({example}).',
   'Connected as {login}': '{login} olarak bağlı',
+  'Connect again: your system’s key store no longer opens the token':
+    'Yeniden bağlanın: sisteminizin anahtar deposu belirteci artık açmıyor',
   'Connect with GitHub': 'GitHub ile bağlan',
   'Enter this code on GitHub:': 'Bu kodu GitHub’da girin:',
   'Copy code and open GitHub': 'Kodu kopyala ve GitHub’ı aç',

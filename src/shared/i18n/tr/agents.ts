@@ -10,6 +10,18 @@ export const agents: Catalogue = {
   'delete a comment': 'bir yorumu silmek',
   'post a comment that notifies people': 'kişilere bildirim gönderen bir yorum yazmak',
   'run a plugin': 'bir eklenti çalıştırmak',
+  'open a web page': 'bir web sayfasını açmak',
+  'bring a web page’s design into this file': 'bir web sayfasının tasarımını bu dosyaya getirmek',
+  'look for skills on GitHub': 'GitHub’da beceri aramak',
+  'read a skill from the web': 'web’den bir beceri okumak',
+  'see which repositories it may read': 'hangi depoları okuyabileceğini görmek',
+  'list files of a repository': 'bir deponun dosyalarını listelemek',
+  'read a file of a repository': 'bir deponun dosyasını okumak',
+  'search a repository': 'bir depoda arama yapmak',
+  'list files on this computer': 'bu bilgisayardaki dosyaları listelemek',
+  'read a file on this computer': 'bu bilgisayardaki bir dosyayı okumak',
+  'search files on this computer': 'bu bilgisayardaki dosyalarda arama yapmak',
+  'see another app’s window': 'başka bir uygulamanın penceresini görmek',
   '“{name}” is larger than {mb} MB': '“{name}” {mb} MB’tan büyük',
   '“{name}” is empty': '“{name}” boş',
   '“{name}” isn’t a PDF, PNG, JPEG, WebP or GIF': '“{name}” PDF, PNG, JPEG, WebP veya GIF değil',
@@ -76,4 +88,18 @@ export const agents: Catalogue = {
   'A server URL like {example}': '{example} gibi bir sunucu URL’si girin',
   'A server URL or a command.': 'Bir sunucu URL’si ya da komut girin.',
   'A command to start the server.': 'Sunucuyu başlatacak bir komut girin.',
+  'Add a folder agents can read': 'Ajanların okuyabileceği bir klasör ekle',
+  'Add folder': 'Klasör ekle',
+  "That folder is too wide to grant: pick the project's own folder.":
+    'Bu klasör izin vermek için fazla geniş: projenin kendi klasörünü seçin.',
+  "That folder may hold secrets and can't be granted.":
+    'Bu klasörde gizli bilgiler olabilir; izin verilemez.',
+  'That doesn’t look like a GitHub token: those start with github_pat_.':
+    'Bu bir GitHub belirtecine benzemiyor: belirteçler github_pat_ ile başlar.',
+  'This build has no GitHub App for signing in: use a token.':
+    'Bu sürümde oturum açmak için bir GitHub uygulaması yok: belirteç kullanın.',
+  "GitHub didn't start the sign-in. Try again, or use a token.":
+    'GitHub oturum açmayı başlatmadı. Yeniden deneyin ya da belirteç kullanın.',
+  "GitHub didn't take the connection (the token is wrong, expired or revoked): connect again in Agent settings › Access › GitHub.":
+    'GitHub bağlantıyı kabul etmedi (belirteç yanlış, süresi dolmuş ya da iptal edilmiş): Ajan ayarları › Erişim › GitHub’dan yeniden bağlanın.',
 }

@@ -16,12 +16,12 @@ interface DeviceCode {
 
 export function Connection({ view }: { view: AccessView }) {
   const t = useT()
-  const { connected, login, deviceFlow } = view.github
+  const { connected, login, deviceFlow, lost } = view.github
   const [token, setToken] = useState('')
   const [busy, setBusy] = useState(false)
   const connect = async () => {
     setBusy(true)
-    await changeReach((calls) => calls.githubToken(token.trim()))
+    await changeReach((calls) => calls.githubToken({ token: token.trim() }))
     setBusy(false)
     setToken('')
   }
@@ -38,7 +38,9 @@ export function Connection({ view }: { view: AccessView }) {
     )
   return (
     <Part title={t('Connection')}>
-      <Field label={t('Status')}>{t('Not connected')}</Field>
+      <Field label={t('Status')}>
+        {lost ? t('Connect again: your system’s key store no longer opens the token') : t('Not connected')}
+      </Field>
       {deviceFlow && <DeviceSignIn />}
       <p>
         {deviceFlow

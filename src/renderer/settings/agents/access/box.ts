@@ -1,5 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react'
-import type { AccessView, ReachCalls } from '../../../../shared/agents/reach/access.ts'
+import type { AccessView } from '../../../../shared/agents/reach/access.ts'
+import type { ReachCalls } from '../../../../shared/agents/reach/calls.ts'
 import { Emitter } from '../../../../shared/store/index.ts'
 import { attempt, messageOf } from '../../../reads.ts'
 import { setupApi } from '../service.ts'

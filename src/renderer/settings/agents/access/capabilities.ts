@@ -40,6 +40,10 @@ export const OUTCOME: Readonly<Record<AccessLogEntry['outcome'], string>> = {
   ...{ ok: 'Allowed', refused: 'Refused', denied: 'You said no', error: 'Failed' },
 }
 
+/** Those that this build has. */
+export const capabilitiesIn = ({ offered }: Pick<AccessView, 'offered'>) =>
+  CAPABILITIES.filter(({ id }) => offered.includes(id))
+
 /** What holds: an organisation's "off" goes before the person's own choice. */
 export const policyIn = ({ settings, forcedOff }: AccessView, id: ReachCapability): ReachPolicy =>
   forcedOff.includes(id) ? 'off' : settings.policies[id]

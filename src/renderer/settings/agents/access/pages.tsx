@@ -5,7 +5,7 @@ import type { AgentSettingsService } from '../service.ts'
 import { AccessLog } from './AccessLog.tsx'
 import { reachCalls, useReach } from './box.ts'
 import { CapabilityPage } from './CapabilityPage.tsx'
-import { CAPABILITIES, policyIn, policyText } from './capabilities.ts'
+import { CAPABILITIES, capabilitiesIn, policyIn, policyText } from './capabilities.ts'
 
 /** What agents may reach beyond the open file. */
 export function AccessGroup({ service }: { service: AgentSettingsService }) {
@@ -17,7 +17,7 @@ export function AccessGroup({ service }: { service: AgentSettingsService }) {
       {error && <p className="settings-failure">{error}</p>}
       {!view && !error && <Spinner />}
       {view &&
-        CAPABILITIES.map(({ id, label, icon }) => {
+        capabilitiesIn(view).map(({ id, label, icon }) => {
           const on = policyIn(view, id) !== 'off'
           return (
             <Row2

@@ -4,7 +4,13 @@ import { intlLocale } from '../../../../../shared/i18n/index.ts'
 import { Badge, Button, Select, Spinner, useT } from '../../../../design/index.ts'
 import { attempt } from '../../../../reads.ts'
 import { changeReach, reachCalls, useReach } from '../../../../settings/agents/access/box.ts'
-import { CAPABILITIES, OUTCOME, POLICIES, policyIn } from '../../../../settings/agents/access/capabilities.ts'
+import {
+  CAPABILITIES,
+  capabilitiesIn,
+  OUTCOME,
+  POLICIES,
+  policyIn,
+} from '../../../../settings/agents/access/capabilities.ts'
 import { useAgents } from '../agents-context.ts'
 import { SettingsGroup, SettingsRow } from './rows.tsx'
 
@@ -25,7 +31,7 @@ export function AccessSection() {
       >
         {error && <p className="agent-note">{error}</p>}
         {view
-          ? CAPABILITIES.map((one) => <Capability key={one.id} view={view} {...one} />)
+          ? capabilitiesIn(view).map((one) => <Capability key={one.id} view={view} {...one} />)
           : !error && <Spinner />}
       </SettingsGroup>
       <Log />

@@ -1,0 +1,157 @@
+import type { GithubRepo } from '../../../../shared/agents/reach/access.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import type { SealedKeys } from '../../keys.ts'
+import type { PrivateFile } from '../../private-file.ts'
+import { GithubError, type GithubPlaces, githubJson } from './api.ts'
+
+export interface GithubNeeds {
+  places: GithubPlaces
+  keys: Pick<SealedKeys, 'get' | 'set'>
+  /** Who is connected, and how. The token isn't in it. */
+  file: PrivateFile
+  /** Of this build's GitHub App; without one people sign in by a token. */
+  clientId?: string
+  now?(): number
+}
+
+export interface GithubStatus {
+  connected: boolean
+  login?: string
+  via?: string
+  deviceFlow: boolean
+  /** The key store no longer opens the token. */
+  lost?: true
+}
+
+type Via = 'token' | 'app'
+export type DeviceState = 'pending' | 'connected' | 'denied' | 'expired'
+
+const KEY = 'github'
+const TOKEN = /^(?:github_pat_|ghp_|gho_|ghu_)\w{20,}$/
+const SIGN_IN_MS = 30_000
+const PAGE = 100
+const MOST_PAGES = 3
+
+/** The owner's connection to GitHub. */
+export class GithubAccount {
+  readonly #needs: GithubNeeds
+  #flow: { code: string; interval: number; until: number; next: number } | null = null
+
+  constructor(needs: GithubNeeds) {
+    this.#needs = needs
+  }
+
+  #now = (): number => (this.#needs.now ?? Date.now)()
+
+  /** Null when nobody is connected, or the key store doesn't open it. */
+  token = (): Promise<string | null> => this.#needs.keys.get(KEY).catch(() => null)
+
+  async status(): Promise<GithubStatus> {
+    const deviceFlow = Boolean(this.#needs.clientId)
+    const { via, login } = await this.#needs.file.read()
+    if (typeof via !== 'string') return { connected: false, deviceFlow }
+    if ((await this.token()) === null) return { connected: false, deviceFlow, lost: true }
+    return { connected: true, deviceFlow, via, ...(typeof login === 'string' && login && { login }) }
+  }
+
+  async connect(given: string): Promise<void> {
+    const token = given.trim()
+    if (!TOKEN.test(token))
+      throw new Error(t('That doesn’t look like a GitHub token: those start with github_pat_.'))
+    await this.#keep(token, 'token')
+  }
+
+  async #keep(token: string, via: Via): Promise<void> {
+    const signal = AbortSignal.timeout(SIGN_IN_MS)
+    const { login } = await githubJson<{ login?: unknown }>(this.#needs.places, '/user', { token, signal })
+    await this.#needs.keys.set(KEY, token)
+    await this.#needs.file.change(() => ({ login: typeof login === 'string' ? login : '', via }))
+  }
+
+  async disconnect(): Promise<void> {
+    this.#flow = null
+    await this.#needs.keys.set(KEY, null)
+    await this.#needs.file.change(() => ({}))
+  }
+
+  /** The most recently pushed first. */
+  async repos(): Promise<GithubRepo[]> {
+    const token = await this.token()
+    if (token === null) return []
+    const found: GithubRepo[] = []
+    for (let page = 1; page <= MOST_PAGES; page++) {
+      const list = await githubJson<{ full_name: string; private: boolean }[]>(
+        this.#needs.places,
+        `/user/repos?per_page=${PAGE}&sort=pushed&page=${page}`,
+        { token, signal: AbortSignal.timeout(SIGN_IN_MS) },
+      )
+      found.push(
+        ...list.map((repo) => ({ fullName: String(repo.full_name), private: repo.private === true })),
+      )
+      if (list.length < PAGE) break
+    }
+    return found
+  }
+
+  async #post(path: string, body: object): Promise<{ ok: boolean; answer: Record<string, unknown> }> {
+    const response = await fetch(`${this.#needs.places.web}${path}`, {
+      method: 'POST',
+      headers: { accept: 'application/json', 'content-type': 'application/json', 'user-agent': 'Mirelo' },
+      body: JSON.stringify({ client_id: this.#needs.clientId, ...body }),
+      signal: AbortSignal.timeout(SIGN_IN_MS),
+    })
+    const answer = (await response.json().catch(() => null)) as Record<string, unknown> | null
+    return { ok: response.ok, answer: answer ?? {} }
+  }
+
+  /** The person enters the code on GitHub's page. */
+  async startDevice(): Promise<{ userCode: string; verificationUri: string }> {
+    const { clientId, places } = this.#needs
+    if (!clientId) throw new Error(t('This build has no GitHub App for signing in: use a token.'))
+    const { ok, answer } = await this.#post('/login/device/code', {})
+    const { device_code: code, user_code: userCode, verification_uri: uri } = answer
+    if (!ok || typeof code !== 'string' || typeof userCode !== 'string')
+      throw new Error(t("GitHub didn't start the sign-in. Try again, or use a token."))
+    const interval = Math.max(5, Number(answer.interval) || 5) * 1000
+    const until = this.#now() + (Number(answer.expires_in) || 900) * 1000
+    this.#flow = { code, interval, until, next: this.#now() + interval }
+    // it is opened in the person's browser, where another scheme could start a program
+    const isPage = typeof uri === 'string' && uri.startsWith(`${places.web}/`)
+    return { userCode, verificationUri: isPage ? uri : `${places.web}/login/device` }
+  }
+
+  /** May be asked as often as one likes: GitHub is asked as often as it wants. */
+  async pollDevice(): Promise<{ state: DeviceState }> {
+    const flow = this.#flow
+    if (!flow || this.#now() >= flow.until) {
+      this.#flow = null
+      return { state: 'expired' }
+    }
+    if (this.#now() < flow.next) return { state: 'pending' }
+    flow.next = this.#now() + flow.interval
+    const { answer } = await this.#post('/login/oauth/access_token', {
+      device_code: flow.code,
+      grant_type: 'urn:ietf:params:oauth:grant-type:device_code',
+    })
+    // another one was begun, or the person disconnected meanwhile
+    if (this.#flow !== flow) return { state: 'expired' }
+    if (typeof answer.access_token === 'string') {
+      this.#flow = null
+      await this.#keep(answer.access_token, 'app')
+      return { state: 'connected' }
+    }
+    if (answer.error === 'slow_down') {
+      flow.interval += 5000
+      flow.next = this.#now() + flow.interval
+    }
+    if (answer.error !== 'expired_token' && answer.error !== 'access_denied') return { state: 'pending' }
+    this.#flow = null
+    return { state: answer.error === 'access_denied' ? 'denied' : 'expired' }
+  }
+}
+
+/** For the owner, who may read what GitHub said. */
+export function ownersText(error: unknown): string {
+  if (!(error instanceof GithubError)) return error instanceof Error ? error.message : String(error)
+  return error.said ? `${error.message.replace(/\.$/, '')}: ${error.said}` : t(error.message)
+}

@@ -1,0 +1,85 @@
+import { readCapped } from '../../../read-capped.ts'
+
+/** A whole sentence for the owner or the agent. It never holds the token. */
+export class GithubError extends Error {
+  /** What GitHub said to it: for the owner to read, and for agents only as a text from outside. */
+  readonly said: string
+
+  constructor(message: string, said = '') {
+    super(message)
+    this.said = said
+  }
+}
+
+export interface GithubPlaces {
+  /** Of the REST API. */
+  api: string
+  /** Where people sign in. */
+  web: string
+}
+export const GITHUB: GithubPlaces = { api: 'https://api.github.com', web: 'https://github.com' }
+
+export interface ApiOptions {
+  token: string | null
+  signal: AbortSignal
+  accept?: string
+}
+
+const MIB = 1024 * 1024
+/** Of a list: the tree of 100,000 files takes about 15. */
+const MOST_JSON = 24 * MIB
+const MOST_SAID = 200
+
+export async function githubGet(
+  { api }: GithubPlaces,
+  path: string,
+  { token, signal, accept = 'application/vnd.github+json' }: ApiOptions,
+): Promise<Response> {
+  const response = await fetch(`${api}${path}`, {
+    headers: {
+      accept,
+      'x-github-api-version': '2022-11-28',
+      'user-agent': 'Mirelo',
+      ...(token && { authorization: `Bearer ${token}` }),
+    },
+    signal,
+  })
+  if (!response.ok) throw await refusalOf(response, Boolean(token))
+  return response
+}
+
+export async function githubJson<T>(places: GithubPlaces, path: string, options: ApiOptions): Promise<T> {
+  return bodyOf(await githubGet(places, path, options)) as Promise<T>
+}
+
+export async function bodyOf(response: Response, most = MOST_JSON): Promise<unknown> {
+  const bytes = await readCapped(response, most, () => new GithubError("GitHub's answer is too large."))
+  return JSON.parse(Buffer.from(bytes).toString('utf8'))
+}
+
+async function refusalOf(response: Response, isConnected: boolean): Promise<GithubError> {
+  const { status, headers } = response
+  if ((status === 403 || status === 429) && headers.get('x-ratelimit-remaining') === '0') {
+    await response.body?.cancel()
+    const reset = Number(headers.get('x-ratelimit-reset'))
+    const when =
+      reset > 0 && reset < 1e11 ? `after ${new Date(reset * 1000).toISOString().slice(11, 16)} UTC` : 'later'
+    const note = isConnected
+      ? ''
+      : ' (60 reads an hour without a connection — connect GitHub in Agent settings › Access for more)'
+    return new GithubError(`GitHub's rate limit is used up${note}; try again ${when}.`)
+  }
+  const said = (await bodyOf(response, MIB).catch(() => null)) as { message?: unknown } | null
+  if (status === 401)
+    return new GithubError(
+      "GitHub didn't take the connection (the token is wrong, expired or revoked): connect again in Agent settings › Access › GitHub.",
+    )
+  if (status === 404)
+    return new GithubError(
+      "Not found on GitHub (or the connection can't see it: a private repository needs a token with access to it).",
+    )
+  return new GithubError(
+    `GitHub answered ${status}.`,
+    typeof said?.message === 'string' ? said.message.slice(0, MOST_SAID) : '',
+  )
+}

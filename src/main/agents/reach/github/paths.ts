@@ -1,0 +1,20 @@
+const MOST_PATH = 1000
+
+/** A path inside a repository, "" for its root; null for what may not be asked for. */
+export function cleanRepoPath(given: unknown): string | null {
+  if (given === undefined || given === null) return ''
+  if (typeof given !== 'string' || given.length > MOST_PATH) return null
+  const path = given
+    .trim()
+    .replace(/^\.\/+/, '')
+    .replace(/\/+$/, '')
+  if (path.startsWith('/') || /[\\\0]/.test(path) || path.split('/').some((name) => /^\.\.?$/.test(name)))
+    return null
+  return path
+}
+
+export const encodedPath = (path: string): string => path.split('/').map(encodeURIComponent).join('/')
+
+/** A branch, tag or commit. Null stands for the main branch. */
+export const cleanRef = (given: unknown): string | null =>
+  typeof given === 'string' && /^[\w./-]{1,200}$/.test(given) && !given.includes('..') ? given : null

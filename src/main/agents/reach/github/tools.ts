@@ -1,0 +1,243 @@
+import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
+import { untrustedResult, wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
+import { errorResult, type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { sniffImage } from '../../../../shared/media/sniff.ts'
+import { readCapped } from '../../../read-capped.ts'
+import { isBinary } from '../folders/kinds.ts'
+import type { ReachContext, ReachRunner } from '../hub.ts'
+import { type ApiOptions, bodyOf, GithubError, type GithubPlaces, githubGet, githubJson } from './api.ts'
+import { cleanRef, cleanRepoPath, encodedPath } from './paths.ts'
+
+const MIB = 1024 * 1024
+const MOST_IMAGE = 4 * MIB
+const MOST_SKILL = 256 * 1024
+const MOST_QUERY = 200
+const MOST_LISTED = 50
+const MOST_RESULTS = 50
+
+export interface GithubReader {
+  places: GithubPlaces
+  token(): Promise<string | null>
+}
+type Args = Record<string, unknown>
+interface Call {
+  reader: GithubReader
+  repo: string
+  ref: string | null
+  options: ApiOptions
+}
+interface TreeEntry {
+  path: string
+  type: string
+  size?: number
+}
+
+const told = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+
+/** The name as the owner allowed it. */
+const allowedRepo = (given: unknown, { settings }: Pick<ReachContext, 'settings'>): string | undefined =>
+  settings.github.repos.find((repo) => repo.toLowerCase() === told(given).toLowerCase())
+
+/** Reads in the repositories that the owner picked. */
+export const githubRunner =
+  (reader: GithubReader): ReachRunner =>
+  async (name, args, context) => {
+    try {
+      const options = { token: await reader.token(), signal: context.signal }
+      if (name === 'list_repos') return await listRepos(reader, options, context.settings.github.repos)
+      const repo = allowedRepo(args.repo, context)
+      if (!repo)
+        return errorResult(
+          `${told(args.repo) || '(no repo)'} isn't one of the repositories the owner lets you read. list_repos lists them.`,
+        )
+      const call = { reader, repo, ref: cleanRef(args.ref), options }
+      if (name === 'repo_tree') return await repoTree(call, args)
+      if (name === 'read_repo_file') return await readRepoFile(call, args)
+      if (name === 'search_repo') return await searchRepo(call, args)
+      return errorResult(`Unknown tool: ${name}`)
+    } catch (error) {
+      return failure(error)
+    }
+  }
+
+/** What GitHub said stands in its envelope, as all that comes from there. */
+function failure(error: unknown): ToolResult {
+  if (!(error instanceof GithubError))
+    return errorResult('GitHub: the request failed. Is this computer online?')
+  const { message, said } = error
+  return textResult(said ? `${message}\n${wrapUntrusted('github', said)}` : message, true)
+}
+
+async function listRepos(
+  { places }: GithubReader,
+  options: ApiOptions,
+  repos: readonly string[],
+): Promise<ToolResult> {
+  if (repos.length === 0)
+    return errorResult("The owner hasn't picked any repository yet (Agent settings › Access › GitHub).")
+  const lines = repos.slice(0, MOST_LISTED).map(async (repo) => {
+    try {
+      const found = await githubJson<Record<string, unknown>>(places, `/repos/${repo}`, options)
+      const about = told(found.description).slice(0, 200)
+      const kind = found.private ? 'private' : 'public'
+      return `- ${found.full_name} (${kind}, default branch ${found.default_branch})${about && `: ${about}`}`
+    } catch (error) {
+      return `- ${repo}: ${error instanceof GithubError ? error.message : "can't be read"}`
+    }
+  })
+  return untrustedResult('github:repositories', (await Promise.all(lines)).join('\n'))
+}
+
+async function treeOf({ reader, repo, ref, options }: Call) {
+  const { places } = reader
+  const at =
+    ref ?? (await githubJson<{ default_branch: string }>(places, `/repos/${repo}`, options)).default_branch
+  const found = await githubJson<{ tree?: TreeEntry[]; truncated?: boolean }>(
+    places,
+    `/repos/${repo}/git/trees/${encodeURIComponent(at)}?recursive=1`,
+    options,
+  )
+  return { at, tree: found.tree ?? [], truncated: found.truncated === true }
+}
+
+async function repoTree(call: Call, args: Args): Promise<ToolResult> {
+  const path = cleanRepoPath(args.path)
+  if (path === null) return errorResult('path: a path inside the repository (no .., no leading /).')
+  const { at, tree, truncated } = await treeOf(call)
+  const inside = tree.filter((entry) => !path || entry.path === path || entry.path.startsWith(`${path}/`))
+  const lines: string[] = []
+  let characters = 0
+  for (const entry of inside) {
+    const line = entry.type === 'tree' ? `${entry.path}/` : `${entry.path}  ${entry.size ?? 0} B`
+    characters += line.length + 1
+    // what an answer can't hold is counted and not cut
+    if (lines.length >= REACH_LIMITS.github.treeEntries || characters > REACH_LIMITS.text - 2000) break
+    lines.push(line)
+  }
+  const more = inside.length - lines.length
+  return untrustedResult(
+    `github:${call.repo}@${at}/${path}`,
+    [
+      `${call.repo} @ ${at}${path && ` › ${path}`} — ${inside.length} entries`,
+      ...lines,
+      ...(more > 0 ? [`[${more} more entries: ask for a sub-path]`] : []),
+      ...(truncated ? ['[GitHub cut the tree: ask for a sub-path]'] : []),
+    ].join('\n'),
+  )
+}
+
+/** The bytes of a file; the error says why there are none. */
+async function fileOf({ reader, repo, ref, options }: Call, path: string, most: number, tooLarge: string) {
+  const response = await githubGet(
+    reader.places,
+    `/repos/${repo}/contents/${encodedPath(path)}${ref ? `?ref=${encodeURIComponent(ref)}` : ''}`,
+    { ...options, accept: 'application/vnd.github.raw' },
+  )
+  const isJson = response.headers.get('content-type')?.includes('application/json')
+  if (isJson && !/\.json$/i.test(path))
+    throw new GithubError(
+      Array.isArray(await bodyOf(response))
+        ? `${path} is a folder: use repo_tree with path "${path}".`
+        : `${path} is a link or another repository: it can't be read here.`,
+    )
+  const length = Number(response.headers.get('content-length'))
+  return readCapped(
+    response,
+    most,
+    () =>
+      new GithubError(
+        length > most ? tooLarge.replace('too large', `${Math.round(length / MIB)} MB: too large`) : tooLarge,
+      ),
+  )
+}
+
+async function readRepoFile(call: Call, args: Args): Promise<ToolResult> {
+  const path = cleanRepoPath(args.path)
+  if (!path) return errorResult("path: a file's path inside the repository (no .., no leading /).")
+  const bytes = await fileOf(call, path, REACH_LIMITS.files.fileBytes, `${path} is too large to read.`)
+  const { length: size } = bytes
+  const source = `github:${call.repo}/${path}`
+  const mimeType = sniffImage(bytes)
+  if (mimeType) {
+    if (size > MOST_IMAGE) return errorResult(`${path} is a picture larger than 4 MB.`)
+    const data = Buffer.from(bytes).toString('base64')
+    return untrustedResult(source, `${call.repo} › ${path} (${size} B)`, [{ type: 'image', data, mimeType }])
+  }
+  if (isBinary(bytes)) return errorResult(`${path} is a binary file (${size} B): it can't be read as text.`)
+  const text = Buffer.from(bytes).toString('utf8')
+  const numbered = () =>
+    text
+      .split('\n')
+      .map((line, at) => `${String(at + 1).padStart(5)}  ${line}`)
+      .join('\n')
+  return untrustedResult(source, args.lines === true ? numbered() : text)
+}
+
+async function searchRepo(call: Call, args: Args): Promise<ToolResult> {
+  const query = told(args.query).slice(0, MOST_QUERY)
+  if (!query) return errorResult('query: the text to look for.')
+  const { at, tree } = await treeOf(call)
+  const wanted = query.toLowerCase()
+  const paths = tree
+    .filter(({ path }) => path.toLowerCase().includes(wanted))
+    .slice(0, REACH_LIMITS.github.searchMatches)
+    .map(({ path, type }) => (type === 'tree' ? `${path}/` : path))
+  const lines = [`Paths containing “${query}” (${at}):`, ...(paths.length > 0 ? paths : ['(none)']), '']
+  return untrustedResult(
+    `github:${call.repo} search`,
+    [...lines, ...(await codeWith(call, query))].join('\n'),
+  )
+}
+
+interface CodeAnswer {
+  total_count: number
+  items: { path: string; repository?: { full_name?: string }; text_matches?: { fragment: string }[] }[]
+}
+
+async function codeWith({ reader, repo, options }: Call, query: string): Promise<string[]> {
+  if (!options.token) return ['(Code search needs GitHub connected: only paths were searched.)']
+  // in quotes nothing of it is a rule of the search: another "repo:" would lead to what the owner didn't pick
+  const q = `"${query.replace(/["\\]/g, ' ')}" repo:${repo}`
+  try {
+    const { items, total_count: total } = await githubJson<CodeAnswer>(
+      reader.places,
+      `/search/code?q=${encodeURIComponent(q)}&per_page=${MOST_RESULTS}`,
+      { ...options, accept: 'application/vnd.github.text-match+json' },
+    )
+    const own = items.filter(({ repository }) => repository?.full_name?.toLowerCase() === repo.toLowerCase())
+    return [
+      `Code containing it (GitHub code search, the default branch; ${total} files):`,
+      ...own
+        .slice(0, MOST_RESULTS)
+        .flatMap(({ path, text_matches: matches = [] }) => [
+          `- ${path}`,
+          ...matches
+            .slice(0, 3)
+            .map(({ fragment }) => `    ${fragment.replace(/\s*\n\s*/g, ' ⏎ ').slice(0, 300)}`),
+        ]),
+    ]
+  } catch (error) {
+    return [`(Code search didn't answer: ${error instanceof GithubError ? error.message : 'error'})`]
+  }
+}
+
+/** A SKILL.md out of a repository that the owner picked. */
+export async function readSkillText(
+  reader: GithubReader,
+  args: Args,
+  context: Pick<ReachContext, 'settings' | 'signal'>,
+): Promise<{ text: string; source: string }> {
+  const repo = allowedRepo(args.repo, context)
+  if (!repo)
+    throw new GithubError(
+      `${told(args.repo) || '(no repo)'} isn't one of the repositories the owner lets you read (Agent settings › Access › GitHub). For a public repository, give install_skill its address as \`url\` (Access › Web).`,
+    )
+  const given = cleanRepoPath(args.path)
+  if (given === null) throw new GithubError('path: a path inside the repository (no .., no leading /).')
+  const path = /\.md$/i.test(given) ? given : [given, 'SKILL.md'].filter(Boolean).join('/')
+  const options = { token: await reader.token(), signal: context.signal }
+  const call = { reader, repo, ref: cleanRef(args.ref), options }
+  const bytes = await fileOf(call, path, MOST_SKILL, `${path} is too large for a skill.`)
+  if (isBinary(bytes)) throw new GithubError(`${path} is a binary file, not a SKILL.md.`)
+  return { text: Buffer.from(bytes).toString('utf8'), source: `github:${repo}/${path}` }
+}

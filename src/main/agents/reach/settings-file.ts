@@ -1,0 +1,83 @@
+import type { ReachCapability, ReachPolicy } from '../../../shared/agents/reach/access.ts'
+import { isRepoName, normalizeAllowedHost } from '../../../shared/agents/reach/hosts.ts'
+import { REACH_MAX } from '../../../shared/agents/reach/limits.ts'
+import {
+  CLOSED_REACH_SETTINGS,
+  cleanReachSettings,
+  isReachCapability,
+  isReachPolicy,
+  type ReachSettings,
+} from '../../../shared/agents/reach/settings.ts'
+import { isObject } from '../../../shared/json.ts'
+import { PrivateFile } from '../private-file.ts'
+
+const MOST_TEXT = 1000
+
+export interface AccessPatch {
+  policies?: unknown
+  allowedHosts?: string[]
+  repos?: string[]
+  folders?: string[]
+}
+
+/** What the owner decided. Nothing of it is remembered here: a change counts from the next call on. */
+export class ReachSettingsFile {
+  readonly #file: PrivateFile
+
+  constructor(path: string) {
+    this.#file = new PrivateFile(path, {
+      ...{ is: isObject, empty: '{}', indent: 1 },
+      // perhaps it said "off": the owner has to look at it again
+      broken: JSON.stringify(CLOSED_REACH_SETTINGS, null, 1),
+    })
+  }
+
+  /** For the owner, who reads why it fails. */
+  read = async (): Promise<ReachSettings> => cleanReachSettings(await this.#file.read())
+
+  /** For calls of agents: what can't be read is off. */
+  rules = (): Promise<ReachSettings> => this.read().catch(() => CLOSED_REACH_SETTINGS)
+
+  async #change(to: (now: ReachSettings) => ReachSettings): Promise<void> {
+    await this.#file.change((now) => ({ ...cleanReachSettings(to(cleanReachSettings(now))) }))
+  }
+
+  setPolicy = (capability: ReachCapability, policy: ReachPolicy): Promise<void> =>
+    this.#change((now) => ({ ...now, policies: { ...now.policies, [capability]: policy } }))
+
+  addFolder = (folder: string): Promise<void> =>
+    this.#change((now) => ({ ...now, files: { folders: [...new Set([...now.files.folders, folder])] } }))
+
+  change({ policies, allowedHosts, repos, folders }: AccessPatch): Promise<void> {
+    return this.#change((now) => ({
+      policies: { ...now.policies, ...policiesIn(policies) },
+      web: {
+        allowedHosts: allowedHosts
+          ? distinct(
+              texts(allowedHosts, REACH_MAX.allowedHosts).flatMap((host) => normalizeAllowedHost(host) ?? []),
+            )
+          : now.web.allowedHosts,
+      },
+      github: {
+        repos: repos ? distinct(texts(repos, REACH_MAX.repos).filter(isRepoName)) : now.github.repos,
+      },
+      files: {
+        folders: folders ? now.files.folders.filter((folder) => folders.includes(folder)) : now.files.folders,
+      },
+    }))
+  }
+}
+
+const policiesIn = (given: unknown): Partial<ReachSettings['policies']> =>
+  Object.fromEntries(
+    Object.entries(isObject(given) ? given : {}).filter(
+      ([id, policy]) => isReachCapability(id) && isReachPolicy(policy),
+    ),
+  )
+
+const texts = (list: readonly string[], most: number): string[] =>
+  list.slice(0, most).filter(({ length }) => length > 0 && length <= MOST_TEXT)
+
+/** Letter case makes no difference to hosts and repositories. */
+const distinct = (list: readonly string[]): string[] =>
+  list.filter((text, at) => list.findIndex((each) => each.toLowerCase() === text.toLowerCase()) === at)

@@ -1,0 +1,33 @@
+import { anything, list, optional, text } from '../../calls/args.ts'
+import { type CallsOf, group, type } from '../../calls/group.ts'
+import type { AccessLogEntry, AccessView, GithubRepo } from './access.ts'
+
+const texts = (about: string) => optional(list(text(), about))
+const view = { answers: type<AccessView>() }
+
+/** What the owner sees and decides of what agents reach beyond the open file. */
+export const reachCalls = group('reach', ['editor', 'home'], {
+  view,
+  /** What isn't named stays. Folders are only taken away here: `addFolder` lets the owner pick them. */
+  set: {
+    takes: {
+      policies: optional(anything('"off", "ask" or "allow" by capability')),
+      ...{ allowedHosts: texts('"localhost:5173"'), repos: texts('"owner/name"'), folders: texts('paths') },
+    },
+    ...view,
+  },
+  addFolder: view,
+  /** The newest first. */
+  log: { answers: type<AccessLogEntry[]>() },
+  clearLog: {},
+  githubToken: { takes: { token: text() }, ...view },
+  githubDisconnect: view,
+  githubDeviceStart: { answers: type<{ userCode: string; verificationUri: string }>() },
+  githubDevicePoll: { answers: type<{ state: 'pending' | 'connected' | 'denied' | 'expired' }>() },
+  githubRepos: { answers: type<GithubRepo[]>() },
+})
+
+export type ReachCalls = CallsOf<typeof reachCalls> & {
+  /** Where windows of other apps can be seen. */
+  openScreenSettings?(): Promise<unknown>
+}
