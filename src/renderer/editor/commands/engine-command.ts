@@ -7,12 +7,25 @@ import type { EditorCommand } from './types.ts'
 export function runEngine(ed: EditorController, name: CommandName, args?: Record<string, unknown>): boolean {
   const status = ed.engine.command(name, args)
   const { refusal } = ed.engine
-  if (status === E_INVALID && refusal) tellRefusal(refusal)
+  // an agent reads it in the answer
+  if (status === E_INVALID && refusal && !ed.store.aside) tellRefusal(refusal)
   return status === OK
 }
 
 export const engineAllows = (ed: EditorController, name: CommandName): boolean =>
   (ed.engine.commandState(name) & CMD_ENABLED) !== 0
+
+/** These move or change what the person sees, or take back what somebody did. */
+export const PERSONS_OWN: ReadonlySet<CommandName> = new Set<CommandName>([
+  ...(['UNDO', 'REDO', 'ZOOM_IN', 'ZOOM_OUT', 'ZOOM_TO_100', 'ZOOM_TO_FIT', 'ZOOM_TO_SELECTION'] as const),
+  ...([
+    'ZOOM_TO_NEXT_FRAME',
+    'ZOOM_TO_PREVIOUS_FRAME',
+    'GO_TO_MAIN_COMPONENT',
+    'RETURN_TO_INSTANCE',
+  ] as const),
+  ...(['SHOW_ROTATION_ORIGIN', 'SELECT_GRID_TRACKS', 'SET_SPELLING_MARKS', 'PLACE_IMAGES'] as const),
+])
 
 type More = Omit<Partial<EditorCommand>, 'enabled'> & {
   /** What must hold besides the engine's own condition. */
@@ -33,6 +46,7 @@ export function engineCommand(
     // what the selection's kept facts rule out costs nothing, however many layers are selected
     enabled: (ed) => (!when || when(ed)) && engineAllows(ed, name),
     run: (ed) => void runEngine(ed, name, args),
+    ...(!PERSONS_OWN.has(name) && { agents: 'write' as const }),
     ...more,
   }
 }

@@ -16,6 +16,11 @@ export interface EditorCommand {
   enabled?(ed: EditorController): boolean
   /** The state of a command that switches something. */
   checked?(ed: EditorController): boolean
+  /**
+   * How agents may run it: what changes or selects layers in a write of their own, what switches how the canvas is
+   * shown as the person would. What opens a window, uses the clipboard, undoes, publishes or shares isn't theirs.
+   */
+  readonly agents?: 'write' | 'view'
   /** The page's own default action for the key carries it out. */
   native?: boolean
   /** Runs before a native command's key is left to the page. */

@@ -1,3 +1,4 @@
+import { COMMAND_TOOLS } from './commands.ts'
 import { FILE_TOOLS } from './files.ts'
 import { LAYER_TOOLS } from './layers.ts'
 import { READ_TOOLS } from './read.ts'
@@ -7,6 +8,12 @@ import type { AgentTool } from './tool.ts'
 export type { AgentTool } from './tool.ts'
 
 /** All that agents can do in an open file: main shows this list, the page runs by it. A family is a file here. */
-export const TOOLS: readonly AgentTool[] = [...READ_TOOLS, ...LAYER_TOOLS, ...STYLE_TOOLS, ...FILE_TOOLS]
+export const TOOLS: readonly AgentTool[] = [
+  ...READ_TOOLS,
+  ...LAYER_TOOLS,
+  ...COMMAND_TOOLS,
+  ...STYLE_TOOLS,
+  ...FILE_TOOLS,
+]
 
 export const TOOL_BY_NAME: ReadonlyMap<string, AgentTool> = new Map(TOOLS.map((tool) => [tool.name, tool]))

@@ -5,6 +5,7 @@ import { bindVariableTool, setVariableModeTool } from '../tools/assets/binding.t
 import { createCollectionTool, editCollectionTool } from '../tools/assets/collections.ts'
 import { applyStyleTool, createStyleTool, type StyleTool } from '../tools/assets/styles.ts'
 import { createVariableTool, editVariableTool, setVariableValueTool } from '../tools/assets/variables.ts'
+import { listCommands, pathfinderTool, runCommandTool } from '../tools/commands.ts'
 import { createNodes } from '../tools/create.ts'
 import { describeTool } from '../tools/describe.ts'
 import { deleteNodes, duplicateNodes, reparentNodes, setAutoLayout, updateNodes } from '../tools/edit.ts'
@@ -56,6 +57,9 @@ const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
   ['duplicate_nodes', duplicateNodes],
   ['reparent_nodes', reparentNodes],
   ['set_auto_layout', setAutoLayout],
+  ['list_commands', listCommands],
+  ['run_command', runCommandTool],
+  ['pathfinder', pathfinderTool],
   ['bind_variable', bindVariableTool],
   ['apply_variable', bindVariableTool],
   ['create_variable_collection', createCollectionTool],

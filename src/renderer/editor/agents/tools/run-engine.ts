@@ -6,6 +6,7 @@ import {
   E_UNSUPPORTED,
   ENGINE_COMMAND_DOCS,
   OK,
+  type Refusal,
   refusalEnglish,
 } from '../../../../../engine/index.ts'
 import { refuse, type ToolEnv } from '../calls/env.ts'
@@ -16,11 +17,13 @@ const MEANINGS: Readonly<Record<number, string>> = {
   [E_UNSUPPORTED]: ': not supported',
 }
 
+export const refusedFor = (what: string, refusal: Refusal): string =>
+  `${what} was refused by the engine: ${refusalEnglish(refusal)}.`
+
 /** Why a command was refused, with what it takes. */
 export function refusedCommand(name: CommandName, { status, error }: CommandResult): string {
   const takes = ENGINE_COMMAND_DOCS[name]
-  if (error)
-    return `${name} was refused by the engine: ${refusalEnglish(error)}.${takes ? ` Arguments: ${takes}.` : ''}`
+  if (error) return refusedFor(name, error) + (takes ? ` Arguments: ${takes}.` : '')
   return `${name} was refused by the engine (status ${status}${MEANINGS[status] ?? ''}). Arguments: ${takes || 'see list_commands'}.`
 }
 

@@ -48,6 +48,7 @@ const layout = (id: string, label: string, flow: Parameters<typeof addLayout>[1]
   label,
   enabled: canFlow,
   run: (ed) => addLayout(ed, flow),
+  agents: 'write',
 })
 
 type Alignment = 'LEFT' | 'HORIZONTAL_CENTER' | 'RIGHT' | 'TOP' | 'VERTICAL_CENTER' | 'BOTTOM'
@@ -67,6 +68,7 @@ const pathfinder = (id: string, label: string, name: CommandName): EditorCommand
   label,
   enabled: (ed) => several(ed) && own(ed) && engineAllows(ed, name),
   run: (ed) => void runEngine(ed, name, { ...(ed.ui.get().pathfinder ?? loadPathfinderOptions()) }),
+  agents: 'write',
 })
 
 export const objectCommands: readonly EditorCommand[] = [
@@ -147,6 +149,7 @@ export const objectCommands: readonly EditorCommand[] = [
       const others = otherLayers(ed)
       if (others.length > 0) ed.setProps(others, { visible: false }, 'Hide other layers')
     },
+    agents: 'write',
   },
   engineCommand('object.toggle-lock', 'Lock/Unlock selection', 'TOGGLE_LOCK'),
   engineCommand('object.apply-transforms', 'Apply transforms', 'APPLY_TRANSFORMS', {
@@ -157,6 +160,7 @@ export const objectCommands: readonly EditorCommand[] = [
     label: 'Reset variable modes',
     enabled: (ed) => engineAllows(ed, 'SET_VARIABLE_MODE') && hasExplicitModes(ed, ed.store.selection.refs),
     run: (ed) => resetModes(ed, ed.selection),
+    agents: 'write',
   },
   {
     id: 'object.set-as-thumbnail',
@@ -166,6 +170,7 @@ export const objectCommands: readonly EditorCommand[] = [
       const [ref] = ed.selection
       if (ref) ed.setProps(['0:0'], { thumbnailInfo: { nodeID: ref, thumbnailVersion: '' } }, 'Set thumbnail')
     },
+    agents: 'write',
   },
 
   align('left', 'Align left', 'LEFT'),

@@ -73,6 +73,7 @@ const select = (
   label,
   enabled: (ed) => chosen(ed).some((layer) => !type || layer.type === type),
   run: (ed) => selectSame(ed, fields),
+  agents: 'write',
 })
 
 export const selectSameCommands: readonly EditorCommand[] = [

@@ -47,19 +47,25 @@ const command = (id: string, label: string, run: (ed: EditorController) => void)
   run,
 })
 
+/** One that is over when it returns, so that agents can run it. */
+const atOnce = (...given: Parameters<typeof command>): EditorCommand => ({
+  ...command(...given),
+  agents: 'write',
+})
+
 const decorate = (id: string, label: string, value: 'UNDERLINE' | 'STRIKETHROUGH') =>
-  command(id, label, (ed) => {
+  atOnce(id, label, (ed) => {
     const refs = selectedTexts(ed)
     const off = letters(ed, refs).every(({ textDecoration }) => textDecoration === value)
     ed.setProps(refs, { textDecoration: off ? 'NONE' : value }, label)
   })
 
 const align = (id: string, label: string, value: NodeRecord['textAlignHorizontal']) =>
-  command(id, label, (ed) => ed.setProps(selectedTexts(ed), { textAlignHorizontal: value }, 'Text align'))
+  atOnce(id, label, (ed) => ed.setProps(selectedTexts(ed), { textAlignHorizontal: value }, 'Text align'))
 
 /** Makes a list of the selected paragraphs, or plain text again where they are that list. */
 const list = (id: string, label: string, type: ListType) =>
-  command(id, label, (ed) => {
+  atOnce(id, label, (ed) => {
     const refs = selectedTexts(ed)
     const off = ed.engine.readNodes(refs).every((node) => listOf(ed.engine, node) === type)
     setList(ed, refs, off ? 'PLAIN' : type)

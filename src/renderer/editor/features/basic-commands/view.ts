@@ -17,6 +17,7 @@ const option = (id: string, label: string, key: ViewOption): EditorCommand => ({
   label,
   checked: (ed) => viewOptionsOf(ed.ui.get())[key] === true,
   run: (ed) => setViewOption(ed, { [key]: viewOptionsOf(ed.ui.get())[key] !== true }),
+  agents: 'view',
 })
 
 const toggle = (
@@ -28,6 +29,7 @@ const toggle = (
   label,
   checked: (ed) => ed.ui.get()[key] === true,
   run: (ed) => ed.ui.set((ui: EditorUiState) => ({ [key]: !ui[key] })),
+  agents: 'view',
 })
 
 const zoom = (id: string, label: string, name: CommandName) =>
@@ -93,4 +95,5 @@ export const preferenceCommands: readonly EditorCommand[] = PREFERENCES.map(({ i
   label,
   checked: (ed) => pref(ed.ui.get(), key),
   run: (ed) => togglePreference(ed, key),
+  agents: 'view',
 }))

@@ -1,0 +1,135 @@
+import { type CommandName, ENGINE_COMMAND_DOCS, OK } from '../../../../../engine/index.ts'
+import { errorResult, type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
+import { isObject } from '../../../../shared/json.ts'
+import { COMMAND_BY_ID, COMMANDS, isEnabled, PERSONS_OWN, shortcutOf } from '../../commands/index.ts'
+import type { EditorCommand } from '../../commands/types.ts'
+import { refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
+import { brief } from './brief.ts'
+import { refusedCommand, refusedFor } from './run-engine.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+const HOW =
+  'run_command {command: "<editor id>", nodeIds?} runs a menu / shortcut command on those layers (never the user\'s selection: without nodeIds nothing is selected); run_command {engineCommand: "<NAME>", args: {...}} runs an engine command with its arguments (refs: layer ids; created ids come back).'
+
+/** Tools for what the person does in a window. */
+const INSTEAD: Readonly<Record<string, string>> = {
+  'edit.paste': 'duplicate_nodes',
+  'edit.copy': 'duplicate_nodes',
+  'file.export': 'export_nodes',
+  'file.export-frames-to-pdf': 'export_nodes',
+  'file.publish-library': 'publish_library',
+  'file.create-branch': 'file_action',
+  'file.duplicate': 'file_action',
+  'file.share-preview': 'share_file',
+  'plugins.run-last': 'run_plugin',
+}
+
+const ENGINE_COMMANDS = Object.keys(ENGINE_COMMAND_DOCS) as CommandName[]
+/** Those whose windows and views are the person's aren't told. */
+const OFFERED = ENGINE_COMMANDS.filter((name) => !PERSONS_OWN.has(name))
+
+export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
+  const query = typeof args.query === 'string' ? args.query.trim().toLowerCase() : ''
+  const matches = (...texts: string[]) => texts.some((text) => text.toLowerCase().includes(query))
+  const editorCommands = COMMANDS.filter(({ id, label }) => matches(id, label)).map((command) => {
+    const shortcut = shortcutOf(command)
+    return {
+      ...{ id: command.id, label: command.label, ...(shortcut && { shortcut }) },
+      enabled: command.agents !== undefined && isEnabled(ed, command),
+    }
+  })
+  const engineCommands = OFFERED.filter((name) => matches(name, ENGINE_COMMAND_DOCS[name])).map((name) => ({
+    name,
+    args: ENGINE_COMMAND_DOCS[name],
+  }))
+  return textResult({ editorCommands, engineCommands, how: HOW })
+}
+
+const told = ({ ed: { engine } }: ToolEnv, refs: readonly string[]) =>
+  engine.readNodes(refs).map((node) => brief(node))
+
+function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonly string[]): ToolResult {
+  const { ed } = env
+  const { id, label } = command
+  if (!command.agents) {
+    const tool = INSTEAD[id]
+    const use = tool && TOOL_BY_NAME.has(tool) ? `Use ${tool}.` : 'It is for the user alone.'
+    return errorResult(`"${label}" is not available to agents. ${use}`)
+  }
+  const run = () => {
+    if (!isEnabled(ed, command)) return null
+    const before = ed.engine.refusal
+    command.run(ed)
+    const { refusal } = ed.engine
+    // the command itself would tell only a person
+    if (ed.store.aside && refusal && refusal !== before) refuse(refusedFor(`"${label}"`, refusal))
+    return [...ed.selection]
+  }
+  const selection = command.agents === 'view' ? run() : env.write(label, run, targets)
+  if (!selection) {
+    const where = targets.length > 0 ? `for ${targets.join(', ')}` : 'with no layers given — pass nodeIds'
+    return errorResult(`"${label}" is not available ${where} (disabled in the app's menus).`)
+  }
+  const shown = command.agents === 'view' ? {} : { selection: told(env, selection) }
+  return textResult({ ran: id, label, ...shown })
+}
+
+function runEngineCommand(
+  env: ToolEnv,
+  asked: string,
+  args: Record<string, unknown> | undefined,
+  targets: readonly string[],
+): ToolResult {
+  const name = asked.trim().toUpperCase() as CommandName
+  if (!ENGINE_COMMANDS.includes(name)) return refuse(`No engine command ${name} (list_commands lists them).`)
+  if (PERSONS_OWN.has(name)) return refuse(`${name} is for the user alone: it changes what they see or did.`)
+  const { engine } = env.ed
+  const { result, selection } = env.write(
+    name,
+    () => ({ result: engine.runCommand(name, args), selection: engine.getSelection().refs }),
+    targets,
+  )
+  if (result.status !== OK) return errorResult(refusedCommand(name, result))
+  const { created } = result
+  return {
+    ...textResult({ ran: name, created, selection: told(env, selection) }),
+    touched: [...created, ...targets],
+  }
+}
+
+export function runCommandTool(env: ToolEnv, args: Args): ToolResult {
+  const { command, engineCommand, nodeIds, nodeId } = args
+  const targets =
+    nodeIds == null && nodeId == null ? [] : [...new Set(writeTargets(env, args, 'run_command'))]
+  if (typeof command === 'string') {
+    const found =
+      COMMAND_BY_ID.get(command) ?? refuse(`No editor command ${command} (list_commands lists them).`)
+    return runEditorCommand(env, found, targets)
+  }
+  if (typeof engineCommand !== 'string')
+    return refuse(
+      'Give command (an editor command id) or engineCommand (an engine command name) — list_commands lists both.',
+    )
+  const given = isObject(args.args) && Object.keys(args.args).length > 0 ? args.args : undefined
+  return runEngineCommand(env, engineCommand, given, targets)
+}
+
+const PATHFINDER_OPS = ['DIVIDE', 'TRIM', 'MERGE', 'CROP', 'OUTLINE', 'MINUS_BACK']
+
+export function pathfinderTool(env: ToolEnv, args: Args): ToolResult {
+  const { precision, removeRedundantPoints, removeUnpainted } = args
+  const operation = String(args.operation ?? '')
+    .trim()
+    .toUpperCase()
+    .replaceAll(/[\s-]+/g, '_')
+  if (!PATHFINDER_OPS.includes(operation)) refuse(`operation: one of ${PATHFINDER_OPS.join(', ')}.`)
+  const nodeIds = writeTargets(env, args, 'pathfinder')
+  const options = {
+    ...(typeof precision === 'number' && precision > 0 && { precision }),
+    ...(typeof removeRedundantPoints === 'boolean' && { removeRedundantPoints }),
+    ...(typeof removeUnpainted === 'boolean' && { removeUnpainted }),
+  }
+  return runCommandTool(env, { engineCommand: `PATHFINDER_${operation}`, args: options, nodeIds })
+}
