@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import type { AgentRuns } from './agents/calls/env.ts'
 import { type EditorCommand, registerCommands } from './commands/index.ts'
 import type { EditorController } from './controller/controller.ts'
 import { endAll } from './ends.ts'
@@ -28,6 +29,8 @@ export interface Feature {
   panel?: Partial<PanelParts>
   /** What keys, menus and buttons can ask of it. */
   commands?: readonly EditorCommand[]
+  /** What agents can do with it, loaded when they first ask. Their texts stand in `src/shared/agents/tools`. */
+  tools?: () => Promise<AgentRuns>
   /** Starts the feature's service for an open file and returns what ends it. */
   attach?: (ed: EditorController, parts: EditorParts) => Detach | undefined
 }
@@ -56,6 +59,12 @@ export function panelPart<Name extends PanelPartName>(name: Name): PanelParts[Na
   let found: PanelParts[Name] | undefined
   for (const feature of features.values()) found = feature.panel?.[name] ?? found
   return found
+}
+
+/** What a tool does that a feature brings. */
+export async function toolOfFeatures(name: string): Promise<AgentRuns[string] | undefined> {
+  const all = await Promise.all([...features.values()].map(({ tools }) => tools?.()))
+  return all.find((tools) => tools && Object.hasOwn(tools, name))?.[name]
 }
 
 /** Attaches every feature, in the order they registered. One that fails is logged; the rest go on. */

@@ -1,6 +1,7 @@
 import { COMMAND_TOOLS } from './commands.ts'
 import { FILE_TOOLS } from './files.ts'
 import { LAYER_TOOLS } from './layers.ts'
+import { PROTOTYPE_TOOLS } from './prototype.ts'
 import { READ_TOOLS } from './read.ts'
 import { STYLE_TOOLS } from './styles.ts'
 import type { AgentTool } from './tool.ts'
@@ -13,6 +14,7 @@ export const TOOLS: readonly AgentTool[] = [
   ...LAYER_TOOLS,
   ...COMMAND_TOOLS,
   ...STYLE_TOOLS,
+  ...PROTOTYPE_TOOLS,
   ...FILE_TOOLS,
 ]
 

@@ -1,4 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
+import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 /** What a tool works with. Whoever builds layers in a step of their own gives just the first two. */
@@ -13,6 +15,11 @@ export interface ToolEnv {
   /** Selects layers for the person when the answer is over. */
   requestSelection?(refs: readonly string[]): void
 }
+
+/** What tools do, by their names. */
+export type AgentRuns = Readonly<
+  Record<string, (env: ToolEnv, args: Record<string, unknown>, box?: Box) => ToolResult | Promise<ToolResult>>
+>
 
 /** Refuses a call, in a sentence for the agent. */
 export class ToolError extends Error {

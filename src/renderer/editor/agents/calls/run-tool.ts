@@ -1,6 +1,7 @@
 import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
+import { toolOfFeatures } from '../../registry.ts'
 import { bindVariableTool, setVariableModeTool } from '../tools/assets/binding.ts'
 import { createCollectionTool, editCollectionTool } from '../tools/assets/collections.ts'
 import { applyStyleTool, createStyleTool, type StyleTool } from '../tools/assets/styles.ts'
@@ -21,10 +22,10 @@ import { getSelection } from '../tools/reading/selection.ts'
 import { getVariableDefs } from '../tools/reading/variables.ts'
 import { setPropertiesTool } from '../tools/set-properties.ts'
 import { EngineBusy } from '../turns/turns.ts'
-import { normId, type ToolEnv } from './env.ts'
+import { type AgentRuns, normId, type ToolEnv } from './env.ts'
 
 type Args = Record<string, unknown>
-type Tool = (env: ToolEnv, args: Args, box?: Box) => ToolResult | Promise<ToolResult>
+type Tool = AgentRuns[string]
 
 const styleTool = (name: StyleTool): [string, Tool] => [name, (env, args) => createStyleTool(env, name, args)]
 
@@ -80,7 +81,7 @@ const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
 
 /** Runs a tool of the list. Throws only while the person's hand is in the way: then it can be tried again. */
 export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box): Promise<ToolResult> {
-  const run = TOOL_BY_NAME.has(name) ? RUNS.get(name) : undefined
+  const run = TOOL_BY_NAME.has(name) ? (RUNS.get(name) ?? (await toolOfFeatures(name))) : undefined
   if (!run) return errorResult(`Unknown tool ${name}`)
   if (env.ed.engine.destroyed) return errorResult('The file is closing.')
   try {

@@ -1,0 +1,143 @@
+import { E_READONLY, OK, type Status, type WrittenFields } from '../../../../../../engine/index.ts'
+import { fromTool } from '../../../../../shared/agents/schema/index.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { liveInteractions, withLiveInteractions } from '../../../../../shared/prototype/interactions.ts'
+import {
+  type FoundLayer,
+  type Lookup,
+  type OverlayWrite,
+  reactionsFromDoc,
+  reactionToDoc,
+} from '../../../../../shared/prototype/reactions/index.ts'
+import type { EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
+import { normId, refuse, type ToolEnv, writeTargets } from '../../../agents/calls/env.ts'
+import { reactionLookup } from '../../../inspect/reaction-lookup.ts'
+
+type Args = Readonly<Record<string, unknown>>
+type Interaction = EnginePrototypeInteraction
+
+export const lookupOf = ({ ed }: ToolEnv): Lookup =>
+  reactionLookup(ed.engine, (type, given, at, problems) => fromTool(type, false, given, at, problems))
+
+/** A layer that something can start from. */
+export function sourceInfo(lookup: Lookup, id: unknown): FoundLayer {
+  const found =
+    lookup.node(normId(id)) ??
+    refuse(
+      `nodeId: no layer ${JSON.stringify(id ?? null)} in this file (get_metadata / get_prototype list ids).`,
+    )
+  if (found.type === 'CANVAS' || found.type === 'DOCUMENT')
+    refuse(`nodeId: ${found.name} is a page — interactions go on layers (a frame, a button …).`)
+  return found
+}
+
+const storedOf = ({ ed }: ToolEnv, id: string): Interaction[] =>
+  ed.engine.readNode(id, { fields: ['prototypeInteractions'] })?.prototypeInteractions ?? []
+
+const why = (status: Status) =>
+  `status ${status}${status === E_READONLY ? ': read-only — a library copy' : ''}`
+
+/** Inside an open write, which a refusal takes back. */
+function writeInteractions(
+  env: ToolEnv,
+  id: string,
+  live: readonly Interaction[],
+  overlays: readonly OverlayWrite[] = [],
+) {
+  const { engine } = env.ed
+  const prototypeInteractions = withLiveInteractions(storedOf(env, id), live)
+  const status = engine.setProps([id], { prototypeInteractions } as WrittenFields)
+  if (status !== OK) refuse(`The engine refused the interactions (${why(status)}).`)
+  for (const { frame, fields } of overlays) {
+    const written = engine.setProps([frame], fields as WrittenFields)
+    if (written !== OK) refuse(`The engine refused the overlay settings on ${frame} (${why(written)}).`)
+  }
+}
+
+/** Problems name what they are about from the call's own arguments on. */
+const refuseFor = (errors: readonly string[]) => {
+  if (errors.length > 0) refuse(errors.map((error) => error.replace(/^\./, '')).join('; '))
+}
+
+function result(env: ToolEnv, ids: readonly string[]): ToolResult {
+  const nodes = env.ed.engine
+    .readNodes(ids, { fields: ['name', 'prototypeInteractions'] })
+    .map(({ guid, name = '', prototypeInteractions }) => ({
+      ...{ nodeId: guid, name },
+      reactions: reactionsFromDoc(prototypeInteractions),
+    }))
+  return { ...textResult({ nodes }), touched: ids }
+}
+
+export function addInteractionTool(env: ToolEnv, args: Args): ToolResult {
+  const ids = [...new Set(writeTargets(env, args, 'add_interaction'))]
+  const lookup = lookupOf(env)
+  const sources = ids.map((id) => sourceInfo(lookup, id))
+  const { trigger, actions, action } = args
+  const given = actions === undefined ? { trigger, action } : { trigger, actions }
+  const errors: string[] = []
+  const overlays: OverlayWrite[] = []
+  const made = sources.map((source) => reactionToDoc(given, lookup, source, '', errors, overlays))
+  refuseFor([...new Set(errors)])
+  env.write('Add interaction', () => {
+    for (const [i, { id }] of sources.entries()) {
+      const live = liveInteractions(storedOf(env, id))
+      writeInteractions(env, id, [...live, made[i]!], i === 0 ? overlays : [])
+    }
+  })
+  return result(env, ids)
+}
+
+/** Which of a layer's live interactions is meant. */
+function pickIndex(id: string, live: readonly Interaction[], { interactionId, index }: Args): number {
+  const count = live.length
+  if (count === 0) refuse(`${id} has no interactions.`)
+  if (interactionId != null) {
+    const place = live.findIndex((each) => each.id === normId(interactionId))
+    const has = live.map((each) => each.id).join(', ')
+    return place >= 0
+      ? place
+      : refuse(`interactionId: ${id} has no interaction ${String(interactionId)} (it has ${has}).`)
+  }
+  if (typeof index !== 'number')
+    return refuse('index or interactionId: which interaction (get_prototype lists them).')
+  if (!Number.isInteger(index) || index < 0 || index >= count)
+    refuse(`index: 0–${count - 1} (${id} has ${count} interaction${count === 1 ? '' : 's'}).`)
+  return index
+}
+
+export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
+  const lookup = lookupOf(env)
+  const source = sourceInfo(lookup, args.nodeId)
+  const live = liveInteractions(storedOf(env, source.id))
+  const place = pickIndex(source.id, live, args)
+  if (args.trigger === undefined && args.actions === undefined)
+    refuse('trigger and / or actions: what to change.')
+  const { trigger, actions } = reactionsFromDoc(live)[place]!
+  const given = { trigger: args.trigger ?? trigger, actions: args.actions ?? actions }
+  const errors: string[] = []
+  const overlays: OverlayWrite[] = []
+  const changed = reactionToDoc(given, lookup, source, '', errors, overlays, live[place]!.id)
+  refuseFor(errors)
+  env.write('Edit interaction', () => writeInteractions(env, source.id, live.with(place, changed!), overlays))
+  return result(env, [source.id])
+}
+
+export function removeInteractionTool(env: ToolEnv, args: Args): ToolResult {
+  const lookup = lookupOf(env)
+  const ids = [...new Set(writeTargets(env, args, 'remove_interaction'))].map(
+    (id) => sourceInfo(lookup, id).id,
+  )
+  const isAll = args.all === true
+  if (!isAll && ids.length > 1)
+    refuse('index / interactionId pick one interaction of one layer; for several layers pass all: true.')
+  const kept = ids.map((id) => {
+    if (isAll) return []
+    const live = liveInteractions(storedOf(env, id))
+    return live.toSpliced(pickIndex(id, live, args), 1)
+  })
+  env.write('Remove interaction', () => {
+    for (const [i, id] of ids.entries()) writeInteractions(env, id, kept[i]!)
+  })
+  return result(env, ids)
+}

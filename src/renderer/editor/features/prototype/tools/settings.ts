@@ -1,0 +1,162 @@
+import { OK, type WrittenFields } from '../../../../../../engine/index.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { colorToHex, parseColorValue } from '../../../../../shared/design/tool-colors.ts'
+import { isObject } from '../../../../../shared/json.ts'
+import { deviceOf } from '../../../../../shared/prototype/devices.ts'
+import {
+  SETTING_KEYS,
+  settingsFromDoc,
+  settingsToDoc,
+} from '../../../../../shared/prototype/reactions/index.ts'
+import type { PrototypeDevice } from '../../../../../shared/schema/index.ts'
+import { normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import { flowsOf, interactionsOf } from '../../../agents/tools/prototype.ts'
+import { lookupOf } from './interactions.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+/** The page that is named, by id or name, or the caller's own. */
+function pageRef(env: ToolEnv, pageId: unknown): string {
+  if (pageId === undefined || pageId === null || pageId === '')
+    return pageOf(env) || refuse('No current page.')
+  const pages = env.ed.engine.pages()
+  return (
+    pages.find(({ guid, name }) => guid === normId(pageId) || name === pageId)?.guid ??
+    refuse(
+      `pageId: no page ${String(pageId)} (has ${pages.map(({ guid, name }) => `${name} (${guid})`).join(', ')}).`,
+    )
+  )
+}
+
+const FORMS =
+  'device: null, "PRESENTATION", a preset id, or {type: PRESET | CUSTOM | PRESENTATION | NONE, presetIdentifier, size, rotation}'
+const PRESETS =
+  'IPHONE_16, IPHONE_16_PRO, IPHONE_16_PRO_MAX, IPHONE_SE, GOOGLE_PIXEL_8, SAMSUNG_GALAXY_S24, ANDROID_COMPACT, IPAD_MINI, IPAD_PRO_11, IPAD_PRO_13, MACBOOK_AIR, MACBOOK_PRO_14, MACBOOK_PRO_16, DESKTOP, APPLE_WATCH …'
+
+/** The device to store: null for none, undefined where nothing changes or it came with a problem. */
+export function deviceOfArg(value: unknown, errors: string[]): PrototypeDevice | null | undefined {
+  const problem = (text: string) => void errors.push(text)
+  if (value === undefined) return undefined
+  if (value === null || value === 'NONE') return null
+  if (value === 'PRESENTATION') return { type: 'PRESENTATION' }
+  const given = typeof value === 'string' ? { type: 'PRESET', presetIdentifier: value } : value
+  const { type: named, presetIdentifier, size, rotation: turned }: Args = isObject(given) ? given : {}
+  const type = String(named ?? (presetIdentifier ? 'PRESET' : size ? 'CUSTOM' : '')).toUpperCase()
+  const asked = String(turned ?? 'NONE').toUpperCase()
+  const rotation = asked === 'LANDSCAPE' ? 'CCW_90' : asked
+  if (rotation !== 'NONE' && rotation !== 'CCW_90')
+    return problem('device.rotation: NONE or CCW_90 (landscape)') as undefined
+  switch (type) {
+    case 'NONE':
+      return null
+    case 'PRESENTATION':
+      return { type }
+    case 'PRESET': {
+      const preset = deviceOf(String(presetIdentifier ?? ''))?.preset
+      if (!preset)
+        return problem(
+          `device.presetIdentifier: ${String(presetIdentifier)} is not a preset (${PRESETS})`,
+        ) as undefined
+      const [, , x, y] = preset
+      return { type, presetIdentifier: String(presetIdentifier), size: { x, y }, rotation }
+    }
+    case 'CUSTOM': {
+      const { x, y, width, height }: Args = isObject(size) ? size : {}
+      const sides = [x ?? width, y ?? height].map(Number) as [number, number]
+      if (!sides.every((side) => Number.isFinite(side) && side > 0))
+        return problem('device.size: {x, y} (or {width, height}) above 0') as undefined
+      return { type, size: { x: sides[0], y: sides[1] }, rotation }
+    }
+  }
+  return problem(`${FORMS} (got ${JSON.stringify(value)})`) as undefined
+}
+
+const PROTO_FIELDS = [
+  ...['name', 'prototypeInteractions', 'prototypeStartingPoint', 'scrollDirection', 'scrollBehavior'],
+  ...['overlayPositionType', 'overlayBackgroundAppearance', 'overlayBackgroundInteraction'],
+  ...['prototypeTextInput', 'prototypeCursor', 'overlayEdgeBehavior', 'overlayStack', 'overlayFitWindow'],
+  ...['prototypeScrollbar', 'prototypeScrollbarColor', 'prototypeScrollbarWidth'],
+]
+
+/** A page's whole prototype: what the device is, where flows start, and what each layer does. */
+function prototypeOf({ ed: { engine } }: ToolEnv, page: string) {
+  const {
+    name = '',
+    prototypeDevice = null,
+    prototypeBackgroundColor: background,
+  } = engine.readNode(page, { fields: ['name', 'prototypeDevice', 'prototypeBackgroundColor'] }) ?? {}
+  const nodes = engine
+    .readNodes([page], { fields: PROTO_FIELDS, subtree: true })
+    .filter(({ guid }) => guid !== page)
+  return {
+    page: { id: page, name },
+    device: prototypeDevice,
+    ...(background && { backgroundColor: colorToHex(background) }),
+    flows: flowsOf(nodes),
+    interactions: interactionsOf(nodes),
+    settings: nodes.flatMap((node) => {
+      const { flowStartingPoint: _, ...settings } = settingsFromDoc(node)
+      return Object.keys(settings).length > 0
+        ? [{ nodeId: node.guid, name: node.name ?? '', ...settings }]
+        : []
+    }),
+  }
+}
+
+export const getPrototypeTool = (env: ToolEnv, { pageId }: Args): ToolResult =>
+  textResult(prototypeOf(env, pageRef(env, pageId)))
+
+type Fields = Record<string, unknown>
+
+function layerSettings(env: ToolEnv, nodes: unknown, errors: string[]): { id: string; fields: Fields }[] {
+  if (nodes === undefined) return []
+  if (!Array.isArray(nodes)) {
+    errors.push('nodes: a list of {nodeId, …settings}')
+    return []
+  }
+  const lookup = lookupOf(env)
+  return nodes.flatMap((each: unknown, i) => {
+    const path = `nodes[${i}]`
+    if (!isObject(each)) {
+      errors.push(`${path}: {nodeId, …settings}`)
+      return []
+    }
+    const { nodeId, ...settings } = each
+    for (const key of Object.keys(settings))
+      if (!SETTING_KEYS.includes(key))
+        errors.push(`${path}.${key}: unknown setting (takes ${SETTING_KEYS.join(', ')})`)
+    const found = lookup.node(normId(nodeId))
+    if (!found) errors.push(`${path}.nodeId: no layer ${String(nodeId ?? '(none given)')}`)
+    const fields = settingsToDoc(settings, path, errors) as Fields
+    return found && Object.keys(fields).length > 0 ? [{ id: found.id, fields }] : []
+  })
+}
+
+export function setPrototypeSettingsTool(env: ToolEnv, args: Args): ToolResult {
+  const page = pageRef(env, args.pageId)
+  const errors: string[] = []
+  const ofPage: Fields = {}
+  const device = deviceOfArg(args.device, errors)
+  if (device !== undefined) ofPage.prototypeDevice = device
+  const { backgroundColor } = args
+  if (backgroundColor !== undefined) {
+    const color = backgroundColor === null ? null : parseColorValue(backgroundColor)
+    if (color === null && backgroundColor !== null)
+      errors.push(`backgroundColor: a colour "#RRGGBB" (got ${JSON.stringify(backgroundColor)})`)
+    ofPage.prototypeBackgroundColor = color
+  }
+  const layers = layerSettings(env, args.nodes, errors)
+  if (errors.length > 0) refuse(errors.join('; '))
+  const isOfPage = Object.keys(ofPage).length > 0
+  if (!isOfPage && layers.length === 0) refuse('Nothing to set: device, backgroundColor or nodes.')
+  const { engine } = env.ed
+  env.write('Prototype settings', () => {
+    const status = isOfPage ? engine.setProps([page], ofPage as WrittenFields) : OK
+    if (status !== OK) refuse(`The engine refused the page settings (status ${status}).`)
+    for (const { id, fields } of layers) {
+      const written = engine.setProps([id], fields as WrittenFields)
+      if (written !== OK) refuse(`The engine refused the settings of ${id} (status ${written}).`)
+    }
+  })
+  return { ...textResult(prototypeOf(env, page)), touched: layers.map(({ id }) => id) }
+}
