@@ -16,6 +16,7 @@ import {
 } from '../schema/index.ts'
 import { StoreError } from '../store/index.ts'
 import { readFigFile } from './fig-file.ts'
+import { isTooDeep } from './nesting.ts'
 import { boundedCodecs, MOST_BYTES, tooLarge } from './unpack.ts'
 
 export const MAX_FIG_BYTES = 2 ** 30
@@ -69,28 +70,6 @@ export async function prepareFigImport(
     if (error instanceof FigFormatError) throw new StoreError(error.code, reason)
     throw new StoreError('corrupt', `This file couldn't be read: ${reason}`)
   }
-}
-
-/** Layers in one another that an editor can still open. Honest documents have some dozens. */
-const MOST_LEVELS = 4096
-
-function isTooDeep({ nodes }: NodeTable): boolean {
-  const levels = new Map<string, number>()
-  for (const start of nodes.keys()) {
-    const way: string[] = []
-    let key: string | undefined = start
-    while (key !== undefined && !levels.has(key)) {
-      // circles of parents end here
-      levels.set(key, 0)
-      way.push(key)
-      const parent: GUID | undefined = nodes.get(key)?.parentIndex?.guid
-      key = parent && guidKey(parent)
-    }
-    let level = key === undefined ? 0 : levels.get(key)!
-    for (const each of way.reverse()) levels.set(each, ++level)
-    if (level > MOST_LEVELS) return true
-  }
-  return false
 }
 
 /** The last part of a path without its extension. */

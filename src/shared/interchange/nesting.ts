@@ -1,0 +1,73 @@
+import type { NodeTable } from '../document/index.ts'
+import { type GUID, guidKey } from '../schema/index.ts'
+
+/** Layers in one another that an editor can still open. Honest documents have some dozens. */
+const MOST_LEVELS = 4096
+/** Components that show each other by instances: deeper ones could be neither drawn nor changed. */
+const MOST_COMPONENTS = 256
+
+type Nodes = Pick<NodeTable, 'nodes'>
+
+/** Whether layers lie deeper in one another, also by what instances show, than an editor can handle. */
+export function isTooDeep({ nodes }: Nodes): boolean {
+  const levels = new Map<string, number>()
+  /** The component that each layer lies in, itself included. */
+  const components = new Map<string, string | null>()
+  for (const start of nodes.keys()) {
+    const way: string[] = []
+    let key: string | undefined = start
+    while (key !== undefined && !levels.has(key)) {
+      // circles of parents end here
+      levels.set(key, 0)
+      way.push(key)
+      const parent: GUID | undefined = nodes.get(key)?.parentIndex?.guid
+      key = parent && guidKey(parent)
+    }
+    let level = key === undefined ? 0 : levels.get(key)!
+    let component = (key !== undefined && components.get(key)) || null
+    for (const each of way.reverse()) {
+      if (nodes.get(each)?.type === 'SYMBOL') component = each
+      levels.set(each, ++level)
+      components.set(each, component)
+    }
+    if (level > MOST_LEVELS) return true
+  }
+  return longestChain(shownIn({ nodes }, components)) > MOST_COMPONENTS
+}
+
+/** What the instances in each component show. */
+function shownIn({ nodes }: Nodes, components: ReadonlyMap<string, string | null>) {
+  const shown = new Map<string, Set<string>>()
+  for (const [key, { type, symbolData }] of nodes) {
+    const holder = type === 'INSTANCE' && symbolData?.symbolID && components.get(key)
+    if (!holder) continue
+    if (!shown.has(holder)) shown.set(holder, new Set())
+    shown.get(holder)!.add(guidKey(symbolData!.symbolID!))
+  }
+  return shown
+}
+
+/** How many components show one another in a row, counted without recursion: files of others choose the length. */
+function longestChain(shown: ReadonlyMap<string, ReadonlySet<string>>): number {
+  const lengths = new Map<string, number>()
+  let longest = 0
+  for (const start of shown.keys()) {
+    const open = [start]
+    while (open.length > 0) {
+      const component = open.at(-1)!
+      const inner = shown.get(component) ?? []
+      if (lengths.has(component)) {
+        // all that it shows was counted since, but for components that show themselves
+        open.pop()
+        let length = 1
+        for (const each of inner) length = Math.max(length, 1 + (lengths.get(each) ?? 0))
+        lengths.set(component, Math.max(lengths.get(component)!, length))
+        longest = Math.max(longest, length)
+      } else {
+        lengths.set(component, 0)
+        for (const each of inner) if (!lengths.has(each)) open.push(each)
+      }
+    }
+  }
+  return longest
+}
