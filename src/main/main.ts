@@ -111,6 +111,7 @@ const agents = startAgents(
     workspace: store.client.workspace,
     dialogs: shell.files,
     questions: shell.questions,
+    ai: store.client.ai,
     orgs: store.client.orgs,
     account: () => shell.account.session?.user.id ?? null,
     github: { server: serverOf('githubServer'), clientId: settingOf('githubApp') },

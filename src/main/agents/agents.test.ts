@@ -3,7 +3,7 @@ import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type PageToolCall, resultText, type ToolResult } from '../../shared/agents/tool-call.ts'
-import type { WorkspaceRepository } from '../../shared/store/index.ts'
+import type { AiRepository, WorkspaceRepository } from '../../shared/store/index.ts'
 import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
 import { Agents } from './index.ts'
 import type { Session } from './server/sessions.ts'
@@ -43,6 +43,7 @@ beforeEach(async () => {
     dialogs: { open: async () => [], folder: async () => null },
     orgs: { list: async () => [], get: async () => Promise.reject(new Error('none')) },
     account: () => null,
+    ai: { skills: async () => [], defaultSkillsOff: async () => [] } as Partial<AiRepository> as AiRepository,
     questions: { ask: async () => 'Cancel' },
     fileOf: () => 'file',
     report() {},
@@ -284,10 +285,11 @@ test('what lies beyond the file is for chats, and opens by the owner’s word', 
     const lists = await Promise.all(agents.toolSources.map((source) => source({ chat } as Session)))
     return lists.flat().map(({ name }) => name)
   }
-  expect(await listed(null)).toEqual([])
+  expect(await listed(null)).toEqual(['get_skill', 'list_skills'])
   expect(await listed({})).toEqual([
     ...['list_repos', 'repo_tree', 'read_repo_file', 'search_repo'],
-    ...['list_local_files', 'read_file', 'search_local_files'],
+    ...['list_local_files', 'read_file', 'search_local_files', 'get_skill', 'list_skills'],
+    ...['create_skill', 'update_skill', 'remove_skill', 'install_skill'],
   ])
   const answer = textOf(run('list_local_files'))
   await expect.poll(asked).toHaveLength(1)

@@ -5,7 +5,7 @@ import { agentCalls, type McpState } from '../../shared/agents/calls.ts'
 import { errorResult } from '../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../shared/agents/tools/index.ts'
 import type { GivenTool } from '../../shared/agents/turns.ts'
-import type { WorkspaceRepository } from '../../shared/store/index.ts'
+import type { AiRepository, WorkspaceRepository } from '../../shared/store/index.ts'
 import type { Questions } from '../ask.ts'
 import { tell } from '../calls.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
@@ -30,6 +30,7 @@ import { Router } from './router.ts'
 import { McpServer } from './server/server.ts'
 import type { Session } from './server/sessions.ts'
 import { newToken } from './server/tokens.ts'
+import { Skills } from './skills/index.ts'
 import type { RunningTurn } from './turn.ts'
 import { ChatTurns } from './turns/turns.ts'
 
@@ -37,6 +38,8 @@ export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'gith
   platform: Platform
   windows: Pick<Windows, 'controllers' | 'front'>
   workspace: WorkspaceRepository
+  /** Where skills are. */
+  ai: AiRepository
   dialogs: Pick<FileDialogs, 'open' | 'folder'>
   questions: Pick<Questions, 'ask'>
   /** Which file a page shows. */
@@ -66,6 +69,7 @@ export class Agents {
   readonly consent = new ConsentQuestions(this.turns)
   readonly router = new Router(this.turns)
   readonly reach: Reach
+  readonly skills: Skills
   readonly calls: PageCalls
   /** Names of tools that only a manager's chat may call. */
   readonly managerNames = new Set<string>()
@@ -96,8 +100,14 @@ export class Agents {
     })
     this.toolSources.push(async ({ chat }) => this.connectors.toolsFor(chat?.connectors ?? []))
     this.reach = new Reach({ ...needs, folder: this.folder, keys: this.keys, consent: this.consent })
-    this.toolSources.push(async ({ chat }) => (chat ? this.reach.hub.tools() : []))
+    this.toolSources.push(async ({ chat }) => (chat ? this.reach.hub.tools().catch(() => []) : []))
     this.chats.note = this.reach.note
+    this.skills = new Skills({
+      ...{ store: needs.ai, consent: this.consent, on: () => this.reach.hub.on() },
+      read: (call) => this.reach.readSkill(call),
+    })
+    this.toolSources.push(async ({ chat }) => this.skills.tools(chat !== null))
+    this.chats.skills = this.skills.offered
     this.pictures = new Pictures(paths.resources)
     const editors = new Editors(windows)
     this.calls = new PageCalls(editors, {
@@ -105,6 +115,7 @@ export class Agents {
         turn ? [...new Set([this.chatFolder(turn.chatId), turn.cwd, ...turn.imageDirs])] : [homedir()],
       saveDir: ({ turn }) => (turn ? this.chatFolder(turn.chatId) : paths.downloads),
     })
+    this.router.add('skills', this.skills.road)
     this.router.add('owner', ownersRoad(this.consent))
     this.router.add('reach', this.reach.road)
     this.router.add('connectors', async ({ name, args, turn, signal }) =>

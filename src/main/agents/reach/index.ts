@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AccessView } from '../../../shared/agents/reach/access.ts'
 import { reachCalls } from '../../../shared/agents/reach/calls.ts'
-import { errorResult } from '../../../shared/agents/tool-call.ts'
+import { errorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { serve } from '../../calls.ts'
 import type { FileDialogs } from '../../file-dialogs.ts'
@@ -12,12 +12,12 @@ import type { Platform } from '../../platform/types.ts'
 import type { SealedKeys } from '../keys.ts'
 import { PrivateFile } from '../private-file.ts'
 import type { ConsentQuestions } from '../questions.ts'
-import type { Road } from '../router.ts'
+import type { Road, RoutedCall } from '../router.ts'
 import { foldersRunner } from './folders/index.ts'
 import { grantProblem } from './folders/paths.ts'
 import { GithubAccount, ownersText } from './github/account.ts'
 import { GITHUB } from './github/api.ts'
-import { githubRunner } from './github/tools.ts'
+import { type GithubReader, githubRunner, skillRunner } from './github/tools.ts'
 import { ReachHub } from './hub.ts'
 import { AccessLog } from './log.ts'
 import { OrganisationRules, type OrganisationsNeeds } from './organisations.ts'
@@ -44,6 +44,7 @@ export class Reach {
   readonly #settings: ReachSettingsFile
   readonly #log: AccessLog
   readonly #github: GithubAccount
+  readonly #reader: GithubReader
   readonly #organisations: OrganisationRules
   readonly #closed: readonly string[]
   readonly #parts: ReachParts
@@ -63,6 +64,7 @@ export class Reach {
       file,
       ...(typeof clientId === 'string' && { clientId }),
     })
+    this.#reader = { places, token: this.#github.token }
     const known = new PrivateFile(join(folder, 'organizations.json'))
     this.#organisations = new OrganisationRules({ orgs, account, file: known })
     this.hub = new ReachHub({
@@ -72,7 +74,7 @@ export class Reach {
       ask: (turnId, question, signal) => consent.ask(turnId, question, signal),
       log: (entry) => this.#log.append(entry),
       runners: {
-        github: githubRunner({ places, token: this.#github.token }),
+        github: githubRunner(this.#reader),
         files: foldersRunner(this.#closed),
       },
     })
@@ -83,6 +85,29 @@ export class Reach {
     if (!this.hub.has(name)) return null
     if (!turn) return errorResult(`${name} works only in Mirelo's Agents chats.`)
     return this.hub.call({ turn, agent: client, signal }, name, args)
+  }
+
+  /** For a skill that is to be installed: all rules of reading a repository hold. */
+  async readSkill({
+    args,
+    turn,
+    client,
+    signal,
+  }: RoutedCall): Promise<{ text: string; source: string } | ToolResult> {
+    if (!turn)
+      return errorResult("install_skill reads from GitHub, which works only in Mirelo's Agents chats.")
+    let skill: { text: string; source: string } | undefined
+    const { repo, path, ref } = args
+    const runner = skillRunner(this.#reader, (found) => {
+      skill = found
+    })
+    const answer = await this.hub.call(
+      { turn, agent: client, signal },
+      'read_repo_file',
+      { repo, path, ref },
+      runner,
+    )
+    return answer.isError ? answer : (skill ?? errorResult("The skill couldn't be read."))
   }
 
   note = async (): Promise<string> => ((await this.hub.on()).length > 0 ? NOTE : '')

@@ -60,6 +60,19 @@ export const githubRunner =
     }
   }
 
+/** Reads a SKILL.md in place of a file, and gives it to `found`. */
+export const skillRunner =
+  (reader: GithubReader, found: (skill: { text: string; source: string }) => void): ReachRunner =>
+  async (_, args, context) => {
+    try {
+      const skill = await readSkillText(reader, args, context)
+      if (!context.signal.aborted) found(skill)
+      return textResult(`read ${skill.source}`)
+    } catch (error) {
+      return failure(error)
+    }
+  }
+
 /** What GitHub said stands in its envelope, as all that comes from there. */
 function failure(error: unknown): ToolResult {
   if (!(error instanceof GithubError))
@@ -222,7 +235,7 @@ async function codeWith({ reader, repo, options }: Call, query: string): Promise
 }
 
 /** A SKILL.md out of a repository that the owner picked. */
-export async function readSkillText(
+async function readSkillText(
   reader: GithubReader,
   args: Args,
   context: Pick<ReachContext, 'settings' | 'signal'>,

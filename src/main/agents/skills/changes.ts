@@ -1,0 +1,149 @@
+import { errorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import { parseSkillFile, type SkillDraft, type SkillRecord, skillProblem } from '../../../shared/ai/skills.ts'
+import { draftOf, findSkill } from './drafts.ts'
+import type { SkillsParts } from './index.ts'
+
+/** What the owner is asked, and what happens once they said "yes". */
+export interface Change {
+  /** A text of the translations. */
+  action: string
+  target: string
+  /** All that agents will read. */
+  preview?: string
+  /** Answers what the agent is told. */
+  make(): Promise<string>
+}
+interface Asked {
+  args: Record<string, unknown>
+  store: SkillsParts['store']
+  all: readonly SkillRecord[]
+  builtIn: readonly { name: string }[]
+  read(): Promise<{ text: string; source: string } | ToolResult>
+}
+type Plan = (asked: Asked) => Promise<Change | ToolResult>
+
+const whole = ({ description, instructions }: SkillDraft, source = ''): string =>
+  [source, description, instructions].filter(Boolean).join('\n\n')
+
+const LATER = 'Agents are offered it from the next message on.'
+
+const create: Plan = async ({ args, store, all }) => {
+  const draft = draftOf(args)
+  if ('error' in draft) return errorResult(draft.error)
+  const { name } = draft
+  // in place of a built-in one it is the owner's copy of that
+  if (all.some((skill) => skill.name === name && skill.origin !== 'default'))
+    return errorResult(`There is a skill named “${name}” already: update_skill changes it.`)
+  return {
+    ...{ action: 'add a skill that agents follow', target: name, preview: whole(draft) },
+    async make() {
+      await store.saveSkill({ ...draft, enabled: args.enabled !== false })
+      return `Added “${name}”. ${LATER}`
+    },
+  }
+}
+
+const update: Plan = async ({ args, store, all, builtIn }) => {
+  const skill = findSkill(args, all, builtIn)
+  if (typeof skill === 'string') return errorResult(skill)
+  const { newName, description, instructions, enabled } = args
+  const isDefault = skill.origin === 'default'
+  const draft: SkillDraft = {
+    name: typeof newName === 'string' && newName ? newName : skill.name,
+    description: typeof description === 'string' ? description.trim() : skill.description,
+    instructions: typeof instructions === 'string' ? instructions.trim() : skill.instructions,
+  }
+  const problem = skillProblem(draft)
+  if (problem) return errorResult(problem)
+  if (draft.name !== skill.name && skill.origin)
+    return errorResult(`“${skill.name}” is a built-in skill: it keeps its name.`)
+  if (all.some((each) => each.name === draft.name && each.id !== skill.id))
+    return errorResult(`There is a skill named “${draft.name}” already.`)
+  const isOn = typeof enabled === 'boolean' ? enabled : skill.enabled
+  const isSame = (['name', 'description', 'instructions'] as const).every(
+    (part) => draft[part] === skill[part],
+  )
+  if (isSame && isOn === skill.enabled) return errorResult('Nothing to change: give what is to be different.')
+  return {
+    action: !isSame ? 'change a skill that agents follow' : isOn ? 'turn on a skill' : 'turn off a skill',
+    target: draft.name === skill.name ? skill.name : `${skill.name} → ${draft.name}`,
+    preview: whole(draft),
+    async make() {
+      if (isSame && isDefault) await store.setDefaultSkillOn(skill.name, isOn)
+      else await store.saveSkill({ ...draft, ...(!isDefault && { id: skill.id }), enabled: isOn })
+      return `Changed “${draft.name}”. It counts from the next message on.`
+    },
+  }
+}
+
+const remove: Plan = async ({ args, store, all, builtIn }) => {
+  const skill = findSkill(args, all, builtIn)
+  if (typeof skill === 'string') return errorResult(skill)
+  const { id, name, origin, enabled } = skill
+  if (args.reset === true && origin !== 'override')
+    return errorResult(`“${name}” isn't a changed built-in skill: there is nothing to reset.`)
+  if (origin === 'default' && !enabled) return errorResult(`“${name}” is off already.`)
+  if (origin === 'default')
+    return {
+      ...{ action: 'turn off a skill', target: name },
+      async make() {
+        await store.setDefaultSkillOn(name, false)
+        return `Turned “${name}” off: it is built in. update_skill {enabled: true} turns it on.`
+      },
+    }
+  if (origin === 'override' && args.reset !== true)
+    return {
+      ...{ action: 'turn off a skill', target: name },
+      async make() {
+        const { description, instructions } = skill
+        await store.saveSkill({ ...{ id, name, description, instructions }, enabled: false })
+        return `Turned “${name}” off. With reset: true it becomes the built-in one.`
+      },
+    }
+  return {
+    ...{ action: origin ? 'reset a skill' : 'delete a skill', target: name },
+    async make() {
+      await store.removeSkill(id)
+      return origin ? `“${name}” is the built-in one again.` : `Deleted “${name}”.`
+    },
+  }
+}
+
+/** A skill that doesn't name itself has its folder's name. */
+const folderIn = (source: string): string =>
+  source
+    .replace(/\/SKILL\.md$/i, '')
+    .split('/')
+    .at(-1)!
+
+const install: Plan = async ({ args, store, all, read }) => {
+  const found = await read()
+  if ('content' in found) return found
+  const { name, replace, enabled } = args
+  const named = name
+    ? draftOf({ text: found.text, name })
+    : parseSkillFile(found.text, folderIn(found.source))
+  if ('error' in named)
+    return errorResult(`${found.source} is no skill that can be installed: ${named.error}`)
+  const there = all.find((skill) => skill.name === named.name && skill.origin !== 'default')
+  if (there && replace !== true)
+    return errorResult(
+      `There is a skill named “${named.name}” already: replace: true puts this one in its place, name gives it another.`,
+    )
+  return {
+    action: there ? 'replace a skill that agents follow' : 'install a skill that agents follow',
+    target: `${named.name} · ${found.source}`,
+    preview: whole(named, found.source),
+    async make() {
+      await store.saveSkill({ ...named, ...(there && { id: there.id }), enabled: enabled !== false })
+      return `Installed “${named.name}” from ${found.source}. ${LATER}`
+    },
+  }
+}
+
+export const changes = {
+  create_skill: create,
+  update_skill: update,
+  remove_skill: remove,
+  install_skill: install,
+}

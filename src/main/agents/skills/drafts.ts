@@ -1,0 +1,48 @@
+import {
+  parseSkillFile,
+  type SkillDraft,
+  type SkillRecord,
+  skillNameOf,
+  skillProblem,
+} from '../../../shared/ai/skills.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+const given = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** A skill out of an agent's arguments: its parts, or a whole SKILL.md. */
+export function draftOf({ name, description, instructions, text }: Args): SkillDraft | { error: string } {
+  const wanted = given(name)
+  if (given(text).trim()) {
+    const draft = parseSkillFile(given(text), wanted)
+    return 'error' in draft || !wanted ? draft : { ...draft, name: skillNameOf(wanted) }
+  }
+  const draft = {
+    name: skillNameOf(wanted),
+    description: given(description).trim(),
+    instructions: given(instructions).trim(),
+  }
+  if (wanted && draft.name !== wanted)
+    return { error: `name: lowercase letters, numbers and hyphens (e.g. “${draft.name || 'ux-review'}”).` }
+  const error = skillProblem(draft)
+  return error ? { error } : draft
+}
+
+/** The skill that a call names; a text says why there is none. */
+export function findSkill(
+  { id, name }: Args,
+  all: readonly SkillRecord[],
+  builtIn: readonly { name: string }[],
+): SkillRecord | string {
+  const wantedId = given(id).trim()
+  const wanted = askedName(name)
+  if (!wantedId && !wanted) return "Give the skill's id or name (list_skills lists them)."
+  const found = all.find((skill) => (wantedId ? skill.id === wantedId : skill.name === wanted))
+  if (found) return found
+  if (builtIn.some((skill) => skill.name === wanted))
+    return `“${wanted}” is one of Mirelo's built-in skills: it can't be changed or removed (create a skill of the same name to use your own instead).`
+  return `No skill ${wantedId || `named “${wanted}”`} (list_skills lists them).`
+}
+
+/** People write "/UX-Review" for it. */
+export const askedName = (name: unknown): string => given(name).trim().replace(/^\//, '').toLowerCase()

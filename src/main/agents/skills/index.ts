@@ -1,0 +1,112 @@
+import type { ReachCapability } from '../../../shared/agents/reach/access.ts'
+import { REACH_SKILLS, type ReachSkill } from '../../../shared/agents/reach/skills.ts'
+import { errorResult, type ToolResult, textResult } from '../../../shared/agents/tool-call.ts'
+import { SKILL_CHANGE_TOOLS, SKILL_READ_TOOLS } from '../../../shared/agents/tools/skills.ts'
+import type { GivenTool } from '../../../shared/agents/turns.ts'
+import { DEFAULT_SKILLS, type SkillRecord, withDefaults } from '../../../shared/ai/skills.ts'
+import type { AiRepository } from '../../../shared/store/index.ts'
+import type { ConsentQuestions } from '../questions.ts'
+import type { Road, RoutedCall } from '../router.ts'
+import { type Change, changes } from './changes.ts'
+import { askedName } from './drafts.ts'
+
+export interface SkillsParts {
+  store: Pick<AiRepository, 'skills' | 'saveSkill' | 'removeSkill' | 'defaultSkillsOff' | 'setDefaultSkillOn'>
+  consent: Pick<ConsentQuestions, 'ask'>
+  /** What agents may reach now. */
+  on(): Promise<readonly ReachCapability[]>
+  /** Reads a SKILL.md from elsewhere, as far as the owner lets the agent. */
+  read(call: RoutedCall): Promise<{ text: string; source: string } | ToolResult>
+}
+
+const CHANGES = new Set(SKILL_CHANGE_TOOLS.map(({ name }) => name))
+
+/** The owner's skills, as agents fetch them and, once the owner has read what they want, change them. */
+export class Skills {
+  readonly #parts: SkillsParts
+
+  constructor(parts: SkillsParts) {
+    this.#parts = parts
+  }
+
+  /** Of a chat or of somebody's own agent. */
+  tools = (isChat: boolean): GivenTool[] => [...SKILL_READ_TOOLS, ...(isChat ? SKILL_CHANGE_TOOLS : [])]
+
+  async #all(): Promise<SkillRecord[]> {
+    const { store } = this.#parts
+    return withDefaults(...(await Promise.all([store.skills(), store.defaultSkillsOff()])))
+  }
+
+  async #reachSkills(): Promise<ReachSkill[]> {
+    const on: readonly ReachCapability[] = await this.#parts.on().catch(() => [])
+    return REACH_SKILLS.filter(({ capabilities }) => capabilities.some((each) => on.includes(each)))
+  }
+
+  /** Offered with each message. The built-in ones are there also when the store isn't. */
+  offered = async (): Promise<Pick<SkillRecord, 'name' | 'description' | 'instructions' | 'enabled'>[]> => {
+    const [own, reach] = await Promise.all([this.#all().catch(() => withDefaults([])), this.#reachSkills()])
+    const names = new Set(reach.map(({ name }) => name))
+    return [
+      ...reach.map((skill) => ({ ...skill, enabled: true })),
+      ...own.filter(({ name }) => !names.has(name)),
+    ]
+  }
+
+  readonly road: Road = async (call) => {
+    if (call.name === 'get_skill') return this.#get(call.args.name)
+    if (call.name === 'list_skills') return this.#list()
+    if (!CHANGES.has(call.name)) return null
+    if (!call.turn)
+      return errorResult(
+        `${call.name} needs the owner's confirmation in Mirelo's Agents chat: ask them to do it in the app, or from an Agents chat.`,
+      )
+    const { store } = this.#parts
+    const change = await changes[call.name as keyof typeof changes]({
+      ...{ args: call.args, store, all: await this.#all(), builtIn: REACH_SKILLS },
+      read: () => this.#parts.read(call),
+    })
+    return 'content' in change ? change : this.#confirmed(call, change)
+  }
+
+  /** A skill's words lead every later chat: nothing is changed that the owner couldn't read whole. */
+  async #confirmed({ name, turn, signal }: RoutedCall, { action, target, preview, make }: Change) {
+    const question = { tool: name, confirm: { action, target, ...(preview && { preview }) } }
+    const { allow } = await this.#parts.consent.ask(turn!.id, question, signal)
+    if (!allow)
+      return errorResult(`The owner didn't allow ${name} (${target}). Don't call it again for this request.`)
+    return textResult(await make())
+  }
+
+  async #get(name: unknown): Promise<ToolResult> {
+    const wanted = askedName(name)
+    const answer = (skill: { name: string; instructions: string }) =>
+      textResult(`<skill name="${skill.name}">\n${skill.instructions}\n</skill>`)
+    const reach = (await this.#reachSkills()).find((skill) => skill.name === wanted)
+    if (reach) return answer(reach)
+    try {
+      const found = (await this.#all()).find((skill) => skill.enabled && skill.name === wanted)
+      return found
+        ? answer(found)
+        : errorResult(
+            `No enabled Skill is named “${wanted}”. The Skills you can use are listed with the message.`,
+          )
+    } catch (error) {
+      const known = DEFAULT_SKILLS.find((skill) => skill.name === wanted)
+      return known ? answer(known) : errorResult(`Skills aren't available: ${(error as Error).message}`)
+    }
+  }
+
+  async #list(): Promise<ToolResult> {
+    const own = (await this.#all()).map(({ id, name, description, enabled, instructions, origin }) => ({
+      ...{ id, name, description, enabled, characters: instructions.length },
+      ...(origin && { default: true }),
+      ...(origin === 'override' && { changed: true }),
+    }))
+    const builtIn = (await this.#reachSkills()).map(({ name, description }) => ({
+      name,
+      description,
+      builtIn: true,
+    }))
+    return textResult({ skills: [...own, ...builtIn] })
+  }
+}

@@ -1,0 +1,75 @@
+import { type AgentTool, text } from './tool.ts'
+
+const flag = (description: string) => ({ type: 'boolean', description })
+const NAME = text('Lowercase letters, digits and hyphens')
+const WHICH = { id: text('Of the skill'), name: text('Or its name') }
+const INSTRUCTIONS = text('Markdown, to the agent that follows them')
+
+type Tool = Omit<AgentTool, 'write' | 'only'>
+
+/** Read by everybody's agents. */
+export const SKILL_READ_TOOLS: readonly Tool[] = [
+  {
+    name: 'get_skill',
+    title: 'Get skill',
+    description: "A skill's instructions.",
+    inputSchema: { type: 'object', properties: { name: text() }, required: ['name'] },
+  },
+  {
+    name: 'list_skills',
+    title: 'List skills',
+    description: "The owner's skills, also those that are off.",
+    inputSchema: { type: 'object', properties: {} },
+  },
+]
+
+/** The owner reads in the chat what is to become instructions, so these work in chats alone. */
+export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
+  {
+    name: 'create_skill',
+    title: 'Create skill',
+    description: 'Adds a skill. The owner confirms it.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        ...{ name: NAME, description: text('When to use it'), instructions: INSTRUCTIONS },
+        ...{ text: text('In place of those: a whole SKILL.md'), enabled: flag('Default: true') },
+      },
+    },
+  },
+  {
+    name: 'update_skill',
+    title: 'Update skill',
+    description: 'Changes a skill, or turns it on or off. The owner confirms it.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        ...{ ...WHICH, newName: NAME, description: text(), instructions: INSTRUCTIONS },
+        enabled: flag('Whether agents are offered it'),
+      },
+    },
+  },
+  {
+    name: 'remove_skill',
+    title: 'Remove skill',
+    description: 'Removes a skill; a built-in one is turned off. The owner confirms it.',
+    inputSchema: {
+      type: 'object',
+      properties: { ...WHICH, reset: flag('A changed built-in skill becomes what it was') },
+    },
+  },
+  {
+    name: 'install_skill',
+    title: 'Install skill',
+    description: 'Adds a skill from a repository that you may read. The owner confirms it.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        ...{ repo: text('owner/name'), path: text('Of its folder or SKILL.md'), ref: text('Branch or tag') },
+        ...{ name: text('In place of its own'), replace: flag('Put it in place of one of that name') },
+        enabled: flag('Default: true'),
+      },
+      required: ['repo'],
+    },
+  },
+]
