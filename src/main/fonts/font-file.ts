@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { open } from 'node:fs/promises'
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
 import { type FontBytes, facesOfFont, isCollection, tablesAt } from '../../shared/fonts/font-file.ts'
+import { type Signs, signsOf } from '../../shared/fonts/signs.ts'
 
 /** Reads font files of this computer, and cuts single faces out of collections. */
 
@@ -37,6 +38,10 @@ async function withFont<T>(path: string, use: (font: OpenFont) => Promise<T>): P
 /** The faces a file holds, each named instance of a variable font as one. */
 export const parseFile = (path: string, source: 'system' | 'user'): Promise<FontFaceEntry[]> =>
   withFont(path, (font) => facesOfFont(font, source, (index) => faceId(path, index)))
+
+/** The signs that a face of a file can draw. */
+export const readSigns = (path: string, index: number): Promise<Signs> =>
+  withFont(path, (font) => signsOf(font, index))
 
 /** The bytes of one face: the file itself, or a collection that holds this face alone. */
 export function readFace(path: string, index: number): Promise<Uint8Array> {

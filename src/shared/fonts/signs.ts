@@ -1,0 +1,100 @@
+import { type FontBytes, isCollection, tablesAt } from './font-file.ts'
+
+/** Which signs a font can draw, read from its file without loading the font. */
+
+/** Pairs of the first and last code point of each stretch, rising. */
+export type Signs = Uint32Array
+
+/** The largest fonts list theirs in a tenth of it. */
+const LARGEST_MAP = 4 << 20
+const LAST = 0x10ffff
+const NONE: Signs = new Uint32Array()
+
+export function hasSign(signs: Signs, codePoint: number): boolean {
+  let low = 0
+  let high = signs.length / 2 - 1
+  while (low <= high) {
+    const mid = (low + high) >> 1
+    if (codePoint < signs[2 * mid]!) high = mid - 1
+    else if (codePoint > signs[2 * mid + 1]!) low = mid + 1
+    else return true
+  }
+  return false
+}
+
+/** The signs of a file's face; none where the file is broken or names them in a way of the past. */
+export async function signsOf(font: FontBytes, index: number): Promise<Signs> {
+  const header = await font.read(0, 12)
+  if (header.byteLength < 12) return NONE
+  let offset = 0
+  if (isCollection(header)) {
+    const entry = await font.read(12 + index * 4, 4)
+    if (index >= header.getUint32(8) || entry.byteLength < 4) return NONE
+    offset = entry.getUint32(0)
+  }
+  const table = (await tablesAt(font, offset))?.tables.find(({ tag }) => tag === 'cmap')
+  if (!table) return NONE
+  const map = await font.read(table.offset, Math.min(table.length, LARGEST_MAP))
+  try {
+    return readMap(map)
+  } catch (error) {
+    // it points past its own end
+    if (error instanceof RangeError) return NONE
+    throw error
+  }
+}
+
+function readMap(map: DataView): Signs {
+  const stretches: number[] = []
+  const add = (first: number, last: number) => {
+    const end = stretches.length - 1
+    // a stretch that doesn't rise is a broken one: what is read of the rest stays in order
+    if (first > last || last > LAST || (end > 0 && first <= stretches[end]!)) return
+    if (end > 0 && first === stretches[end]! + 1) stretches[end] = last
+    else stretches.push(first, last)
+  }
+  const found = bestOf(map)
+  if (found?.format === 12) readGroups(map, found.at, add)
+  else if (found) readSegments(map, found.at, add)
+  return Uint32Array.from(stretches)
+}
+
+/** Where the map of Unicode lies: the one that goes beyond its first 65,536 signs, if there are two. */
+function bestOf(map: DataView): { format: 4 | 12; at: number } | null {
+  let best: { format: 4 | 12; at: number } | null = null
+  for (let i = 0; i < map.getUint16(2); i++) {
+    const [platform, encoding] = [map.getUint16(4 + i * 8), map.getUint16(6 + i * 8)]
+    if (platform !== 0 && !(platform === 3 && (encoding === 1 || encoding === 10))) continue
+    const at = map.getUint32(8 + i * 8)
+    const format = map.getUint16(at)
+    // others map to one picture for all, or are for variants of signs
+    if (format === 12 || (format === 4 && !best)) best = { format, at }
+  }
+  return best
+}
+
+type Add = (first: number, last: number) => void
+
+function readGroups(map: DataView, at: number, add: Add) {
+  const count = map.getUint32(at + 12)
+  for (let i = 0; i < count; i++) {
+    const group = at + 16 + i * 12
+    const first = map.getUint32(group)
+    // the first glyph of every font is the box for what it lacks
+    add(map.getUint32(group + 8) === 0 ? first + 1 : first, map.getUint32(group + 4))
+  }
+}
+
+function readSegments(map: DataView, at: number, add: Add) {
+  const size = map.getUint16(at + 6)
+  const [ends, starts] = [at + 14, at + 16 + size]
+  const [deltas, offsets] = [starts + size, starts + 2 * size]
+  for (let i = 0; i < size; i += 2) {
+    const [first, last] = [map.getUint16(starts + i), map.getUint16(ends + i)]
+    const [delta, offset] = [map.getUint16(deltas + i), map.getUint16(offsets + i)]
+    for (let sign = first; sign <= last && sign < 0xffff; sign++) {
+      const listed = offset ? map.getUint16(offsets + i + offset + 2 * (sign - first)) : sign
+      if ((offset === 0 || listed !== 0) && ((listed + delta) & 0xffff) !== 0) add(sign, sign)
+    }
+  }
+}
