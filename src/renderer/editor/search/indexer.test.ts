@@ -30,6 +30,7 @@ function world(designs: Record<string, string>) {
   const source: SearchSource = {
     fileKey: 'file',
     fileName: 'Plan',
+    closed: false,
     targets: () =>
       Object.keys(designs).map((nodeId) => ({
         ...{ nodeId, kind: 'frame', name: nodeId, pageId: '0:1', pageName: 'Page' },

@@ -117,7 +117,7 @@ export class SearchIndexer {
     const models = await embedder()
     const stored = await repo.versions(source.fileKey)
     await rest()
-    if (this.#stopped) return result
+    if (this.#stopped || source.closed) return result
     this.#followTouched()
     const targets = source.targets()
     const offered = new Set(targets.map(({ nodeId }) => nodeId))
@@ -144,6 +144,8 @@ export class SearchIndexer {
       if (made === 'busy') waiting++
       else if (made) entries.push(made)
     }
+    // somebody may have turned it off meanwhile, which empties the index
+    if (entries.length > 0 && !(await enabled())) return { ...result, skipped: 'disabled' }
     if (entries.length > 0) await repo.upsert(entries)
     // not before: what the store refused would never be found
     for (const { doc } of entries) this.#settled(doc.nodeId)
@@ -179,6 +181,7 @@ export class SearchIndexer {
     const { nodeId } = target
     try {
       const version = await source.version(nodeId)
+      if (source.closed) return null
       const lacksVectors = models && !this.#gaveUp(nodeId)
       if (stored === version || (!lacksVectors && stored === version + UNEMBEDDED)) {
         this.#settled(nodeId)
@@ -197,6 +200,8 @@ export class SearchIndexer {
         return null
       }
       const text = await source.text(nodeId)
+      // the rest of it can't be read any more
+      if (source.closed) return null
       const [vectors, thumb] = await Promise.all([
         models && this.#embed(models, nodeId, drawing, text || target.name),
         encodePng(drawing),

@@ -21,6 +21,8 @@ export interface SearchSource {
   readonly fileKey: string
   /** As it is called now. */
   readonly fileName: string
+  /** Nothing can be read any more, which is no reason to forget anything. */
+  readonly closed: boolean
   targets(): SearchTarget[]
   /** A hash of all that the layer holds. Reads a large one in pieces. */
   version(nodeId: string): Promise<string>
@@ -90,6 +92,9 @@ export function editorSearchSource(
     fileKey,
     get fileName() {
       return ed.source.fileName
+    },
+    get closed() {
+      return engine.destroyed
     },
 
     targets() {

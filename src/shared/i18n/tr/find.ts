@@ -45,4 +45,31 @@ export const find: Catalogue = {
   Spelling: 'Yazım',
   'No suggestions': 'Öneri yok',
   'Add to dictionary': 'Sözlüğe ekle',
+
+  'Find more like this': 'Buna benzerleri bul',
+  'Search designs': 'Tasarımlarda ara',
+  'Type what it shows, or paste an image': 'Ne gösterdiğini yazın ya da bir görsel yapıştırın',
+  'Remove image': 'Görseli kaldır',
+  'All files': 'Tüm dosyalar',
+  'Most relevant': 'En uygun',
+  'Find a design by how it looks': 'Bir tasarımı görünüşünden bulun',
+  'Designs of all your files come up here. Files are looked through while they are open.':
+    'Tüm dosyalarınızdaki tasarımlar burada çıkar. Dosyalar açıkken taranır.',
+  'Nothing looks like this': 'Buna benzeyen bir şey yok',
+  'Names are searched. Download the models ({size}) to search by looks and meaning; nothing leaves this computer.':
+    'Adlarda aranıyor. Görünüşe ve anlama göre aramak için modelleri indirin ({size}); hiçbir şey bu bilgisayardan çıkmaz.',
+  Insert: 'Ekle',
+  'Open in its file': 'Dosyasında aç',
+  "The design couldn't be inserted": 'Tasarım eklenemedi',
+  'Select a layer to find more like it.': 'Benzerlerini bulmak için bir katman seçin.',
+  "The selection couldn't be drawn.": 'Seçim çizilemedi.',
+  "The image couldn't be read.": 'Görsel okunamadı.',
+  'Pasted image': 'Yapıştırılan görsel',
+  'Download the models to search with an image.': 'Görselle aramak için modelleri indirin.',
+  "The download didn't finish.": 'İndirme tamamlanmadı.',
+  "Local models aren't available in this version yet.": 'Yerel modeller bu sürümde henüz kullanılamıyor.',
+  Similar: 'Benzer',
+  'Search index': 'Arama dizini',
+  'Designs of your files can be found by name and looks. The index stays on this computer':
+    'Dosyalarınızdaki tasarımlar adından ve görünüşünden bulunabilir. Dizin bu bilgisayarda kalır',
 }

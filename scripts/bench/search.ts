@@ -1,0 +1,61 @@
+// Questions to an index of 50,000 designs, against 150 ms, and what everybody else waits for meanwhile, against 20 ms.
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { CLIP_DIM, type SearchEntry, TEXT_DIM } from '../../src/shared/store/index.ts'
+import { LocalStore } from '../../src/store/root.ts'
+
+const FILES = 40
+const DESIGNS = 1250
+const TIMES = 15
+
+let seed = 1
+const random = () => {
+  seed = (seed * 16807) % 2147483647
+  return seed / 2147483647 - 0.5
+}
+const vector = (width: number) => Float32Array.from({ length: width }, random)
+
+const folder = mkdtempSync(join(tmpdir(), 'mirelo-bench-'))
+const store = await LocalStore.open({ workspaceDir: folder, gcDelayMs: null, log: () => {} })
+const { search, workspace } = store.api({})
+try {
+  for (let i = 0; i < FILES; i++) {
+    const { fileKey, name: fileName } = await workspace.createFile({ name: `File ${i}` })
+    const entries = Array.from({ length: DESIGNS }, (_, j): SearchEntry => {
+      const about = { fileKey, fileName, nodeId: `1:${j}`, kind: 'frame', name: `Screen ${j}` } as const
+      const page = { pageId: '0:1', pageName: 'Page 1', version: 'v', text: 'Log in', modifiedAt: j }
+      const vectors = { clip: vector(CLIP_DIM), text: vector(TEXT_DIM) }
+      return { doc: { ...about, ...page, width: 100, height: 100 }, vectors, thumb: new Uint8Array(1000) }
+    })
+    await search.upsert(entries)
+  }
+  const questions: number[] = []
+  let longest = 0
+  let isAsking = true
+  const others = (async () => {
+    while (isAsking) {
+      const start = performance.now()
+      // as a call comes in from a page
+      await new Promise((done) => setImmediate(done))
+      await workspace.getPrefs()
+      longest = Math.max(longest, performance.now() - start)
+    }
+  })()
+  for (let i = 0; i < TIMES; i++) {
+    const start = performance.now()
+    await search.query({
+      ...{ sort: 'relevance', text: 'screen 12', limit: 120 },
+      ...{ clip: vector(CLIP_DIM), textVec: vector(TEXT_DIM) },
+    })
+    questions.push(performance.now() - start)
+  }
+  isAsking = false
+  await others
+  questions.sort((a, b) => a - b)
+  console.log(`search.query ${Math.round(questions[TIMES >> 1]!)} ms`)
+  console.log(`search.others ${Math.round(longest)} ms`)
+} finally {
+  await store.shutdown()
+  rmSync(folder, { recursive: true, force: true })
+}

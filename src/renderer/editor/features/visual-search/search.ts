@@ -1,0 +1,159 @@
+import type { EnginePixels } from '../../../../../engine/index.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import type { SearchHit, SearchQuery, SearchRepository } from '../../../../shared/store/index.ts'
+import { Store } from '../../controller/store.ts'
+import type { Embedder } from '../../search/embedder.ts'
+import {
+  downloadSearchModels,
+  type ModelCalls,
+  type SearchModelsState,
+  searchModels,
+} from '../../search/models.ts'
+import { runSearch, type SearchInput } from '../../search/queries.ts'
+import { DRAWING_SIZE, type SearchSource } from '../../search/source.ts'
+
+export interface QueryImage {
+  pixels: EnginePixels
+  label: string
+  /** The layer that was drawn: it doesn't find itself. */
+  origin?: { fileKey: string; nodeId: string }
+}
+
+export interface VisualSearchState {
+  text: string
+  /** Counts in place of the words. */
+  image: QueryImage | null
+  /** Null before the first search, and after one that failed. */
+  hits: readonly SearchHit[] | null
+  semantic: boolean
+  busy: boolean
+  error: string | null
+  sort: SearchQuery['sort']
+  /** A library's file; empty for all files. */
+  library: string
+  models: SearchModelsState | null
+}
+
+export interface VisualSearchParts {
+  repo: Pick<SearchRepository, 'query'>
+  embedder(): Promise<Embedder | null>
+  models: ModelCalls | null
+  /** Null in a file that has no place in the workspace. */
+  source: Pick<SearchSource, 'fileKey' | 'pixels'> | null
+  decode(file: Blob): Promise<EnginePixels>
+  indexNow(): Promise<void>
+}
+
+const MOST_HITS = 120
+const TYPING_MS = 250
+
+/** What one opened search window asks and shows. */
+export class VisualSearch {
+  readonly state = new Store<VisualSearchState>({
+    text: '',
+    image: null,
+    hits: null,
+    semantic: false,
+    busy: false,
+    error: null,
+    sort: 'relevance',
+    library: '',
+    models: null,
+  })
+  readonly #parts: VisualSearchParts
+  /** Answers of earlier searches come too late. */
+  #latest = 0
+  #typing: ReturnType<typeof setTimeout> | undefined
+
+  constructor(parts: VisualSearchParts) {
+    this.#parts = parts
+  }
+
+  async readModels(): Promise<void> {
+    this.state.set({ models: await searchModels(this.#parts.models) })
+  }
+
+  type(text: string): void {
+    this.state.set({ text, image: null, error: null })
+    clearTimeout(this.#typing)
+    this.#typing = setTimeout(() => void this.search(), TYPING_MS)
+  }
+
+  narrow(to: Partial<Pick<VisualSearchState, 'sort' | 'library'>>): void {
+    this.state.set(to)
+    void this.search()
+  }
+
+  async search(): Promise<void> {
+    clearTimeout(this.#typing)
+    const own = ++this.#latest
+    const { text, image, sort, library } = this.state.get()
+    if (!image && !text.trim()) return this.state.set({ hits: null, busy: false, error: null })
+    this.state.set({ busy: true, error: null })
+    const input: SearchInput = {
+      ...(image ? { image: image.pixels, exclude: image.origin } : { text }),
+      ...(library && { libraryKey: library }),
+      sort,
+      limit: MOST_HITS,
+    }
+    try {
+      const answer = await runSearch(this.#parts.repo, input, await this.#parts.embedder())
+      if (own === this.#latest) this.state.set({ ...answer, busy: false })
+    } catch (error) {
+      if (own === this.#latest) this.#fail((error as Error).message)
+    }
+  }
+
+  #fail(error: string) {
+    this.state.set({ hits: null, busy: false, error })
+  }
+
+  async #show(image: QueryImage): Promise<void> {
+    this.state.set({ image, text: '' })
+    await this.search()
+  }
+
+  /** Looks for more like a layer. */
+  async takeLayer(layer: { nodeId: string; name: string } | null): Promise<void> {
+    const { source } = this.#parts
+    if (!layer || !source) return this.#fail(t('Select a layer to find more like it.'))
+    const { nodeId, name } = layer
+    const pixels = source.pixels(nodeId, DRAWING_SIZE, true)
+    if (!pixels || pixels === 'busy') return this.#fail(t("The selection couldn't be drawn."))
+    const origin = { fileKey: source.fileKey, nodeId }
+    await this.#show({ pixels, label: name || t('Selection'), origin })
+  }
+
+  async takePicture(file: Blob): Promise<void> {
+    const own = ++this.#latest
+    try {
+      const pixels = await this.#parts.decode(file)
+      if (own === this.#latest) await this.#show({ pixels, label: t('Pasted image') })
+    } catch {
+      if (own === this.#latest) this.#fail(t("The image couldn't be read."))
+    }
+  }
+
+  async download(): Promise<void> {
+    const { models, indexNow } = this.#parts
+    const known = this.state.get().models
+    if (!models || !known || known.state === 'downloading') return
+    const tell = (state: SearchModelsState) => this.state.set({ models: state })
+    tell({ ...known, state: 'downloading', received: 0 })
+    try {
+      await downloadSearchModels(models, tell)
+      await this.readModels()
+    } catch (error) {
+      return tell({ ...known, state: 'error', error: (error as Error).message })
+    }
+    // the question that waits for them, and the open file
+    void this.search()
+    await indexNow().catch((error) => console.warn('visual search: indexing failed', error))
+    void this.search()
+  }
+
+  dispose(): void {
+    clearTimeout(this.#typing)
+    this.#latest++
+  }
+}

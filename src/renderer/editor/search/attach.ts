@@ -1,0 +1,62 @@
+import { encodePixels } from '../../../shared/export/images.ts'
+import { getStoreClient } from '../../../store/page/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { editorBridge } from '../route/adoption.ts'
+import { whenIdle } from '../session/idle.ts'
+import { readyEmbedder } from './embedder.ts'
+import { SearchIndexer } from './indexer.ts'
+import { editorSearchSource } from './source.ts'
+
+/** Without a move of mouse or keys, before the next design is read or drawn. */
+const REST_MS = 1000
+const IDLE_MS = 5000
+
+let current: SearchIndexer | null = null
+
+/** Has the open file looked through at once, as after the models came. */
+export const indexNow = async (): Promise<void> => void (await current?.runNow())
+
+/** Keeps the open file in the search index. Only the desktop application has one, and branches aren't in it. */
+export function attachSearchIndexer(ed: EditorController): (() => void) | undefined {
+  const { engine } = ed
+  const { fileKey } = ed.source
+  const api = editorBridge()?.ai
+  if (!api || !fileKey || engine.destroyed) return
+  const { search, workspace } = getStoreClient()
+  const end = new AbortController()
+  let lastInput = 0
+  const note = () => {
+    lastInput = performance.now()
+  }
+  for (const type of ['pointermove', 'pointerdown', 'wheel', 'keydown'])
+    window.addEventListener(type, note, { capture: true, passive: true, signal: end.signal })
+
+  const indexer = new SearchIndexer({
+    source: editorSearchSource(ed, fileKey),
+    repo: search,
+    embedder: readyEmbedder,
+    enabled: async () => (await api.settings()).indexForSearch && !(await workspace.getFile(fileKey)).branch,
+    encodePng: (image) => encodePixels(image, 'image/png'),
+    now: Date.now,
+    async rest() {
+      while (!end.signal.aborted && performance.now() - lastInput < REST_MS)
+        await new Promise((done) => setTimeout(done, REST_MS))
+      await ed.whenFree()
+      await new Promise<void>((done) => whenIdle(done, IDLE_MS))
+    },
+    log: (message, error) => console.warn(message, error),
+  })
+  const offs = [
+    engine.on('NODES_CHANGED', ({ refs }) => indexer.touch(refs)),
+    engine.on('COMPONENTS_CHANGED', ({ refs }) => indexer.touch(refs)),
+    engine.on('STRUCTURE_CHANGED', ({ parents }) => indexer.touch(parents)),
+  ]
+  current = indexer
+  indexer.start()
+  return () => {
+    for (const off of offs) off()
+    end.abort()
+    indexer.stop()
+    if (current === indexer) current = null
+  }
+}
