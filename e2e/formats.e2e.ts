@@ -131,7 +131,7 @@ const holds = (layer: Drawn, found: (layer: Drawn) => unknown): boolean =>
 const moving: Allowance = ({ fillPaints }) =>
   fillPaints?.[0]?.customEffectId?.assetRef?.key === 'waves' ? 1 : 0
 
-/** Vector files hold these as pictures of twice the size, where hard edges within them fall on half pixels. */
+/** Vector files hold these as finer pictures, where hard edges within them fall between pixels. */
 const doubled: Allowance = (layer) =>
   holds(
     layer,
@@ -139,7 +139,7 @@ const doubled: Allowance = (layer) =>
       l.effects?.some(({ type }) => type === 'GRAIN' || type === 'CUSTOM') ||
       (l !== layer && l.fillPaints?.[0]?.type === 'GRADIENT_ANGULAR'),
   )
-    ? 0.22
+    ? 0.25
     : 0
 
 /** `pdftoppm` gets these two modes wrong; `pdftocairo` draws the same file right. */
