@@ -58,6 +58,10 @@ try {
   }
   await print('agents.call', TIMES, () => call('get_selection'), 'Page 1')
   await print('agents.build', 5, () => call('create_nodes', { nodes: [screen(111)] }), 'everything applied')
+  const made = await call('create_nodes', { nodes: [{ ...screen(83), width: 1440 }] })
+  const nodeId = /\d+:\d+/.exec(made.slice(made.indexOf('created')))?.[0]
+  const variant = () => call('create_responsive_variant', { nodeId })
+  await print('agents.variant', 5, variant, 'Check it with get_screenshot')
   await call('file_action', { action: 'open', fileKey: files[0] })
   // its first seconds belong to the file's opening
   await new Promise((done) => setTimeout(done, 5000))

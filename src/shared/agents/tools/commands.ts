@@ -5,6 +5,17 @@ const LAYERS = { nodeIds: writeIds, nodeId: writeId }
 
 export const COMMAND_TOOLS: readonly AgentTool[] = [
   {
+    name: 'create_responsive_variant',
+    title: 'Create responsive version',
+    description: 'Copies a design for another screen width and lays the copy out anew, e.g. for phones.',
+    inputSchema: {
+      type: 'object',
+      properties: { nodeId: writeId, width: num('200–4000. Default: 390.'), name: str() },
+      required: ['nodeId'],
+    },
+    write: true,
+  },
+  {
     name: 'list_commands',
     title: 'List commands',
     description: 'The commands that run_command runs. Search by a word: all of them are long.',

@@ -20,6 +20,7 @@ import { getMetadata } from '../tools/reading/metadata.ts'
 import { getScreenshot } from '../tools/reading/screenshot.ts'
 import { getSelection } from '../tools/reading/selection.ts'
 import { getVariableDefs } from '../tools/reading/variables.ts'
+import { responsiveTool } from '../tools/responsive/index.ts'
 import { setPropertiesTool } from '../tools/set-properties.ts'
 import { EngineBusy } from '../turns/turns.ts'
 import { type AgentRuns, normId, type ToolEnv } from './env.ts'
@@ -61,6 +62,7 @@ const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
   ['list_commands', listCommands],
   ['run_command', runCommandTool],
   ['pathfinder', pathfinderTool],
+  ['create_responsive_variant', responsiveTool],
   ['bind_variable', bindVariableTool],
   ['apply_variable', bindVariableTool],
   ['create_variable_collection', createCollectionTool],

@@ -1,0 +1,143 @@
+import type { NodeRecord, WrittenFields } from '../../../../../../engine/index.ts'
+import { OK } from '../../../../../../engine/index.ts'
+import { toolType } from '../../../../../shared/agents/schema/index.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { isGroup, isInstance } from '../../../../../shared/document/kinds.ts'
+import { limited, must, refuse, type ToolEnv } from '../../calls/env.ts'
+import { brief } from '../brief.ts'
+import type { LayerTree } from '../reading/trees.ts'
+import { runOrRefuse } from '../run-engine.ts'
+import { type Plan, planVariant } from './plan.ts'
+import { boxOf } from './reading-order.ts'
+
+type Engine = ToolEnv['ed']['engine']
+
+const BESIDE = 120
+const MOST_DETACHED = 6
+
+const labelFor = (width: number) => (width <= 480 ? 'Mobile' : width <= 1024 ? 'Tablet' : String(width))
+
+/** A frame with all that lies in it, but not what lies in instances. */
+function treeOf(engine: Engine, id: string): LayerTree {
+  const known = new Map<string, LayerTree>()
+  for (const node of engine.readNodes([id], { subtree: true })) {
+    if (node.derived) continue
+    const tree: LayerTree = { node, children: [] }
+    known.set(node.guid, tree)
+    if (node.guid !== id) known.get(node.parentIndex?.guid ?? '')?.children.push(tree)
+  }
+  return known.get(id) ?? refuse("The frame couldn't be adapted.")
+}
+
+function* wideInstances(tree: LayerTree, width: number): Generator<string> {
+  if (isInstance(tree.node) && boxOf(tree.node).width > width) yield tree.node.guid
+  else for (const each of tree.children) yield* wideInstances(each, width)
+}
+
+/** What an instance shows is its component's, made for the old width: it couldn't be laid out anew. */
+function detachWide(env: ToolEnv, id: string, width: number, notes: string[]): LayerTree {
+  const { engine } = env.ed
+  let tree = treeOf(engine, id)
+  for (let round = 0; round < MOST_DETACHED; round++) {
+    const refs = [...wideInstances(tree, width)]
+    if (refs.length === 0) break
+    runOrRefuse(env, 'DETACH_INSTANCE', { refs })
+    notes.push(`detached ${refs.length} instance${refs.length === 1 ? '' : 's'} wider than ${width}`)
+    tree = treeOf(engine, id)
+  }
+  return tree
+}
+
+/** The outermost layer on the page or in its sections: a copy beside it disturbs nobody's layout. */
+function outermost(engine: Engine, node: NodeRecord): { top: NodeRecord; home: string } {
+  let top = node
+  for (;;) {
+    const home = top.parentIndex?.guid ?? ''
+    const parent = engine.readNode(home)
+    if (!parent || parent.type === 'CANVAS' || parent.type === 'SECTION') return { top, home }
+    top = parent
+  }
+}
+
+function copyOf(env: ToolEnv, source: NodeRecord, notes: string[]): string {
+  const { engine } = env.ed
+  engine.setSelection([source.guid])
+  runOrRefuse(env, 'DUPLICATE', { refs: [source.guid] })
+  const [copy] = engine.getSelection().refs
+  if (!copy || copy === source.guid) return refuse("The frame couldn't be duplicated")
+  if (source.type === 'SECTION') runOrRefuse(env, 'CONVERT_TO_FRAME', { refs: [copy] })
+  else if (engine.readNode(copy, { fields: [] })?.type === 'INSTANCE') {
+    runOrRefuse(env, 'DETACH_INSTANCE', { refs: [copy] })
+    notes.push('detached the instance copy')
+  }
+  return engine.getSelection().refs[0] ?? copy
+}
+
+function apply(engine: Engine, { writes, orders, backs }: Plan) {
+  for (const { parent, before, after } of orders) {
+    const now = [...before]
+    for (const [i, id] of after.entries()) {
+      if (now[i] === id) continue
+      engine.moveNodes([id], parent, i, { keepLocal: true })
+      now.splice(now.indexOf(id), 1)
+      now.splice(i, 0, id)
+    }
+  }
+  const status = engine.setEach(
+    writes.map(({ id, fields }) => ({ refs: [id], fields: fields as WrittenFields })),
+  )
+  if (status !== OK) refuse(`The frame couldn't be adapted (status ${status}).`)
+  if (backs.length === 0) return
+  const around = new Set(backs.map(({ parent }) => parent))
+  const sizes = new Map(
+    engine.readNodes([...around], { fields: ['size'] }).map((node) => [node.guid, node.size]),
+  )
+  engine.setEach(
+    backs.map(({ id, parent }) => ({
+      refs: [id],
+      fields: {
+        size: sizes.get(parent),
+        transform: { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
+        horizontalConstraint: 'STRETCH',
+        verticalConstraint: 'STRETCH',
+      } as WrittenFields,
+    })),
+  )
+}
+
+/** A copy of a design for another screen, beside it. */
+export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unknown>>): ToolResult {
+  const { engine } = env.ed
+  const source = must(env, args.nodeId)
+  const { guid, type } = source
+  const isFrame =
+    (type === 'FRAME' && !isGroup(source)) || ['SYMBOL', 'INSTANCE', 'SECTION'].includes(type ?? '')
+  if (!isFrame || source.isStateGroup) refuse(`${guid} is a ${toolType(source)}: pick a frame`)
+  const width = Math.round(limited(args.width, 200, 4000, 390))
+  const called = source.name || 'Frame'
+  const name =
+    typeof args.name === 'string' && args.name.trim() ? args.name.trim() : `${called} — ${labelFor(width)}`
+  const notes: string[] = []
+  const copy = env.write('Responsive variant', () => {
+    const id = copyOf(env, source, notes)
+    const { top, home } = outermost(engine, source)
+    if (engine.readNode(id, { fields: ['parentIndex'] })?.parentIndex?.guid !== home)
+      engine.moveNodes([id], home, Number.MAX_SAFE_INTEGER)
+    const plan = planVariant(detachWide(env, id, width, notes), width)
+    const { x, y, width: w } = boxOf(top)
+    const transform = { m00: 1, m01: 0, m02: x + w + BESIDE, m10: 0, m11: 1, m12: y }
+    const root = plan.writes[0]!
+    Object.assign(root.fields, { name, transform, stackPositioning: 'AUTO' })
+    apply(engine, plan)
+    notes.push(`copied "${called}" to the right, ${width} wide`, ...plan.notes)
+    return id
+  }, [guid])
+  return {
+    ...textResult({
+      created: brief(must(env, copy)),
+      changes: notes,
+      next: 'Check it with get_screenshot, then refine with update_nodes / set_auto_layout.',
+    }),
+    touched: [copy],
+  }
+}

@@ -1,0 +1,250 @@
+import type { NodeRecord } from '../../../../../../engine/index.ts'
+import { isGroup, isText } from '../../../../../shared/document/kinds.ts'
+import { hugs, type SizingNode, sizingChanges, sizingOf } from '../../../../../shared/geometry/sizing.ts'
+import type { LayerTree } from '../reading/trees.ts'
+import { boxOf, readingOrder } from './reading-order.ts'
+
+/**
+ * How a design for one width reads at another. Everything follows from the layers as they are and the new width, so
+ * a whole page is worked out without asking the engine in between.
+ */
+
+type Fields = Partial<NodeRecord>
+
+export interface Plan {
+  /** Containers before what lies in them, which would be stretched with them afterwards. */
+  writes: { id: string; fields: Fields }[]
+  /** Containers whose layers come in another order, from the back. */
+  orders: { parent: string; before: string[]; after: string[] }[]
+  /** Layers that cover their container, whatever size that comes to have. */
+  backs: { id: string; parent: string }[]
+  notes: string[]
+}
+
+const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
+const DEEPEST = 6
+
+const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
+
+export function mobileFontSize(size: number, ratio: number): number {
+  if (ratio >= 0.8 || size <= 18) return size
+  if (size <= 24) return Math.max(16, Math.round(size * 0.9))
+  if (size <= 40) return Math.max(20, Math.round(size * 0.75))
+  if (size <= 64) return clamp(Math.round(size * 0.6), 28, 40)
+  return clamp(Math.round(size * 0.5), 32, 44)
+}
+
+const isFrameLike = (node: NodeRecord) => (node.type === 'FRAME' && !isGroup(node)) || node.type === 'SYMBOL'
+/** Grids are laid out anew: their columns belong to the old width. */
+const hasLayout = ({ stackMode }: NodeRecord) => stackMode === 'HORIZONTAL' || stackMode === 'VERTICAL'
+const hasPicture = ({ fillPaints }: NodeRecord) =>
+  (fillPaints ?? []).some(({ type, visible }) => type === 'IMAGE' && visible !== false)
+const isShown = ({ node }: LayerTree) => node.visible !== false
+const isFree = ({ node }: LayerTree) => node.stackPositioning === 'ABSOLUTE'
+
+export function planVariant(root: LayerTree, width: number): Plan {
+  const plan: Plan = { writes: [], orders: [], backs: [], notes: [] }
+  const ratio = width / Math.max(1, root.node.size?.x ?? width)
+  const fields = container(plan, root, width, width, ratio, 0, true)
+  plan.writes.push({ id: root.node.guid, fields })
+  plan.writes.reverse()
+  return plan
+}
+
+/** Sides, where the right and lower ones may follow the others. */
+const paddingOf = (node: Fields) => {
+  const { stackHorizontalPadding: left = 0, stackVerticalPadding: top = 0 } = node
+  return { left, top, right: node.stackPaddingRight ?? left, bottom: node.stackPaddingBottom ?? top }
+}
+
+const padded = (left: number, right: number, top: number, bottom: number): Fields => ({
+  stackHorizontalPadding: left,
+  stackPaddingRight: right,
+  stackVerticalPadding: top,
+  stackPaddingBottom: bottom,
+})
+
+/** What a container is given. `target` is what it gets at most, `actual` how wide it comes to stand, `fixed` whether its content has no say in that. */
+function container(
+  plan: Plan,
+  tree: LayerTree,
+  target: number,
+  actual: number,
+  ratio: number,
+  depth: number,
+  fixed: boolean,
+): Fields {
+  const { node } = tree
+  const layout = hasLayout(node)
+  const fields = layout ? reflow(plan, tree, target, ratio, depth) : stack(plan, tree, target, depth)
+  const now = { ...node, ...fields }
+  if (fixed) {
+    const own = now.stackMode === 'VERTICAL' ? 'stackCounterSizing' : 'stackPrimarySizing'
+    fields[own] = now[own] = 'FIXED'
+  }
+  const { left, right } = paddingOf(now)
+  const inner = Math.max(1, actual - left - right)
+  const wasRow = layout && node.stackMode !== now.stackMode
+  const backs = new Set(layout ? [] : backgrounds(tree).map((each) => each.node.guid))
+  for (const each of tree.children)
+    if (isShown(each) && !backs.has(each.node.guid) && (!layout || !isFree(each)))
+      child(plan, each, now, inner, ratio, depth + 1, wasRow)
+  return fields
+}
+
+/** Layers as large as what they lie in. */
+function backgrounds({ node, children }: LayerTree): LayerTree[] {
+  if (children.length < 2) return []
+  const { width, height } = boxOf(node)
+  return children.filter(
+    ({ node: { size } }) => (size?.x ?? 0) >= width * 0.9 && (size?.y ?? 0) >= height * 0.9,
+  )
+}
+
+/** Layers that were placed by hand come one below the other. */
+function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fields {
+  const { node, children } = tree
+  const isRoot = depth === 0
+  const backs = backgrounds(tree)
+  const flow = readingOrder(
+    children.filter((each) => isShown(each) && !backs.includes(each)).map((each) => each.node),
+  )
+  const boxes = flow.map(boxOf)
+  const gaps = boxes.slice(1).map(({ y }, i) => y - boxes[i]!.y - boxes[i]!.height)
+  const gap = Math.min(24, ...gaps.filter((each) => each > 0))
+  const least = Math.min(24, ...boxes.map(({ x }) => x))
+  const side = isRoot ? Math.round(clamp(least || 20, 16, 24)) : 0
+  const ends = isRoot ? Math.max(side, 24) : 0
+  const before = children.map((each) => each.node.guid)
+  const first = [...backs.map((each) => each.node.guid), ...flow.map(({ guid }) => guid)]
+  const after = [...first, ...before.filter((id) => !first.includes(id))]
+  if (after.some((id, i) => id !== before[i])) plan.orders.push({ parent: node.guid, before, after })
+  for (const { node: back } of backs) {
+    plan.backs.push({ id: back.guid, parent: node.guid })
+    // until then nothing stretches them
+    const fields: Fields = {
+      ...{ stackPositioning: 'ABSOLUTE', horizontalConstraint: 'MIN', verticalConstraint: 'MIN' },
+    }
+    plan.writes.push({ id: back.guid, fields })
+  }
+  if (isRoot) plan.notes.push(`stacked ${flow.length} layers vertically in reading order`)
+  return {
+    stackMode: 'VERTICAL',
+    stackSpacing: clamp(Math.round(gap), 12, 32),
+    ...padded(side, side, ends, ends),
+    stackPrimarySizing: HUG,
+    stackCounterSizing: 'FIXED',
+    stackPrimaryAlignItems: 'MIN',
+    stackCounterAlignItems: 'MIN',
+    ...((isRoot || (node.size?.x ?? target) > target) && { size: { x: target, y: node.size?.y ?? 100 } }),
+  }
+}
+
+/** Auto layout shrinks its room, and a row that no longer fits wraps or becomes a column. */
+function reflow(
+  plan: Plan,
+  { node, children }: LayerTree,
+  target: number,
+  ratio: number,
+  depth: number,
+): Fields {
+  const isRoot = depth === 0
+  const k = clamp(ratio, 0.5, 1)
+  const scaled = (value: number, most: number) => Math.min(most, Math.round(value * k))
+  const old = paddingOf(node)
+  const side = (value: number) => scaled(value, 24) || (isRoot ? 16 : 0)
+  const [left, right] = [side(old.left), side(old.right)]
+  const gap = scaled(node.stackSpacing ?? 0, 32)
+  const fields: Fields = {
+    ...padded(left, right, scaled(old.top, 32), scaled(old.bottom, 32)),
+    stackSpacing: gap,
+    ...(isRoot && { size: { x: target, y: node.size?.y ?? 100 } }),
+  }
+  // it would keep its old width, however narrow what is around it
+  const least = node.minSize?.value
+  if (least && (least.x ?? 0) > target) fields.minSize = { value: { x: 0, y: least.y ?? 0 } }
+  if (node.stackMode === 'VERTICAL') return { ...fields, stackPrimarySizing: HUG }
+  const items = children
+    .filter((each) => isShown(each) && !isFree(each))
+    .map((each) => each.node.size?.x ?? 0)
+  const total = items.reduce((sum, each) => sum + each, 0) + gap * Math.max(0, items.length - 1)
+  if (total <= target - left - right) return fields
+  const name = node.name ?? ''
+  if (items.length >= 3 && items.every((each) => each <= 180)) {
+    plan.notes.push(`wrapped the row "${name}"`)
+    // the rows below the first would be cut
+    return { ...fields, stackWrap: 'WRAP', stackCounterSpacing: gap || 12, stackCounterSizing: HUG }
+  }
+  plan.notes.push(`stacked the row "${name}"`)
+  return {
+    ...fields,
+    stackMode: 'VERTICAL',
+    stackWrap: 'NO_WRAP',
+    stackPrimarySizing: HUG,
+    stackCounterSizing: 'FIXED',
+    stackPrimaryAlignItems: 'MIN',
+    stackCounterAlignItems: 'MIN',
+    stackSpacing: clamp(gap || 16, 12, 24),
+  }
+}
+
+const sized = (node: Fields, parent: Fields, axis: 'x' | 'y', mode: 'FILL' | 'HUG') =>
+  sizingChanges(node as SizingNode, parent as SizingNode, axis, mode).node as Fields
+
+function child(
+  plan: Plan,
+  tree: LayerTree,
+  parent: Fields,
+  inner: number,
+  ratio: number,
+  depth: number,
+  wasRow: boolean,
+) {
+  const { node, children } = tree
+  const { width: w, height: h } = boxOf(node)
+  const isColumn = parent.stackMode === 'VERTICAL'
+  // a column that is as wide as its content stays so
+  const fills = w > inner || (isColumn && !hugs(parent as SizingNode, 'x'))
+  const fields: Fields = {}
+  // what filled a row's width would now fill a column's height
+  if (wasRow && node.stackChildPrimaryGrow) fields.stackChildPrimaryGrow = 0
+  if (isText(node.type)) Object.assign(fields, text(plan, node, parent, ratio, fills))
+  else if (isFrameLike(node) && children.length > 0 && depth < DEEPEST) {
+    const most = Math.min(w, inner)
+    const inside = container(plan, tree, most, fills ? inner : most, ratio, depth, fills)
+    const { size: _, ...layout } = inside
+    Object.assign(fields, layout)
+    if (fills) Object.assign(fields, sized({ ...node, ...fields }, parent, 'x', 'FILL'))
+    if (w > inner) fields.size = { x: inner, y: h }
+    // equally high ones in a row stay so
+    if (isColumn || sizingOf(node as SizingNode, parent as SizingNode, 'y') !== 'FILL')
+      Object.assign(fields, sized({ ...node, ...fields }, parent, 'y', 'HUG'))
+  } else Object.assign(fields, scaled(plan, node, parent, inner))
+  if (Object.keys(fields).length > 0) plan.writes.push({ id: node.guid, fields })
+}
+
+function text(plan: Plan, node: NodeRecord, parent: Fields, ratio: number, fills: boolean): Fields {
+  const { fontSize: size = 12, lineHeight } = node
+  const fields: Fields = {}
+  const next = mobileFontSize(size, ratio)
+  if (next !== size) {
+    fields.fontSize = next
+    if (lineHeight?.units === 'PIXELS')
+      fields.lineHeight = { value: Math.round(((lineHeight.value ?? 0) * next) / size), units: 'PIXELS' }
+    if (size >= 32)
+      plan.notes.push(`heading "${(node.textData?.characters ?? '').slice(0, 24)}" ${size} → ${next}`)
+  }
+  if (fills) Object.assign(fields, sized(node, parent, 'x', 'FILL'), { textAutoResize: 'HEIGHT' })
+  return fields
+}
+
+/** Pictures, shapes, instances and what lies too deep keep their form. */
+function scaled(plan: Plan, node: NodeRecord, parent: Fields, inner: number): Fields {
+  const { width: w, height: h } = boxOf(node)
+  const picture = hasPicture(node)
+  const isWide = picture && parent.stackMode === 'VERTICAL' && w >= inner * 0.6 && w !== inner
+  if (w <= 0 || !(w > inner || isWide)) return {}
+  if (w > inner && picture)
+    plan.notes.push(`scaled the image "${node.name ?? ''}" to ${Math.round(inner)} wide`)
+  return { size: { x: Math.round(inner), y: Math.round((h * inner) / w) } }
+}

@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest'
+import { agent } from '../fixture.ts'
+import { mobileFontSize } from './plan.ts'
+import { readingOrder } from './reading-order.ts'
+
+test.each([
+  [72, 0.27, 36],
+  [16, 0.27, 16],
+  [48, 0.27, 29],
+  [24, 0.5, 22],
+  [200, 0.5, 44],
+  [72, 0.8, 72],
+])('a text of %d px at a ratio of %f becomes %d px', (size, ratio, next) => {
+  expect(mobileFontSize(size, ratio)).toBe(next)
+})
+
+test('layers are read in rows, each from the left', () => {
+  const at = (m02: number, m12: number) => ({ transform: { m02, m12 }, size: { x: 50, y: 40 } }) as never
+  const [a, b, c] = [at(200, 0), at(0, 15), at(0, 60)]
+  expect(readingOrder([c, a, b])).toEqual([b, a, c])
+})
+
+type Made = { nodeId: string; name: string }
+const BODY = 'Words that say what this page is about, long enough for three lines on a phone.'
+
+async function variantOf(page: object, args: object = {}) {
+  const it = await agent()
+  const { created, nodes } = await it.json('create_nodes', { nodes: [page] })
+  const before = it.ed.engine.readNodes([created[0].id], { subtree: true })
+  const answer = await it.json('create_responsive_variant', { nodeId: created[0].id, ...args })
+  expect(it.ed.engine.readNodes([created[0].id], { subtree: true })).toEqual(before)
+  expect(it.ed.selection).toEqual([])
+  const inside = it.ed.engine.readNodes([answer.created.id], { subtree: true })
+  const named = (name: string) => {
+    const { size, transform, ...node } = inside.find((each) => each.name === name)!
+    return { ...node, x: transform!.m02!, y: transform!.m12!, width: size!.x!, height: size!.y! }
+  }
+  return { ...it, answer, named, inside, nodes: nodes as Made[], source: created[0] }
+}
+
+test('what was placed by hand comes one below the other, before its background', async () => {
+  const text = (name: string, x: number, fontSize: number) => ({
+    ...{ type: 'TEXT', name, characters: BODY, x, y: 100, width: 400, fontSize, textAutoResize: 'HEIGHT' },
+  })
+  const { answer, named, source } = await variantOf({
+    ...{ type: 'FRAME', name: 'Page', width: 1440, height: 900 },
+    children: [
+      text('Third', 960, 16),
+      text('First', 60, 64),
+      text('Second', 500, 16),
+      { type: 'RECTANGLE', name: 'Back', width: 1440, height: 900 },
+    ],
+  })
+  expect(answer.created).toMatchObject({ name: 'Page — Mobile', width: 390, x: source.x + 1560, y: source.y })
+  expect(answer.changes).toContain('stacked 3 layers vertically in reading order')
+  const [first, second, third, back] = ['First', 'Second', 'Third', 'Back'].map(named)
+  expect(first).toMatchObject({ x: 24, y: 24, width: 342, fontSize: 38 })
+  expect(second!.y).toBeGreaterThanOrEqual(first!.y + first!.height + 12)
+  expect(third!.y).toBeGreaterThanOrEqual(second!.y + second!.height + 12)
+  expect(back).toMatchObject({ x: 0, y: 0, width: 390 })
+  expect(back!.height).toBe(answer.created.height)
+})
+
+test('rows wrap or become columns, and nothing is wider than the page', async () => {
+  const icon = { type: 'ELLIPSE', width: 120, height: 40 }
+  const card = (name: string) => ({
+    ...{ type: 'FRAME', name, layoutMode: 'VERTICAL', width: 400, padding: 20, itemSpacing: 8 },
+    children: [{ type: 'TEXT', characters: BODY, layoutSizingHorizontal: 'FILL' }],
+  })
+  const row = { type: 'FRAME', layoutMode: 'HORIZONTAL', itemSpacing: 40 }
+  const { answer, named, inside } = await variantOf({
+    ...{ type: 'FRAME', name: 'Page', layoutMode: 'VERTICAL', width: 1440, padding: 80, itemSpacing: 60 },
+    children: [
+      { ...row, name: 'Icons', children: [icon, icon, icon, icon] },
+      { ...row, name: 'Cards', children: [card('A'), card('B')] },
+      { type: 'RECTANGLE', name: 'Wide', width: 1280, height: 640 },
+    ],
+  })
+  expect(answer.changes).toEqual(
+    expect.arrayContaining(['wrapped the row "Icons"', 'stacked the row "Cards"']),
+  )
+  expect(named('Icons')).toMatchObject({ width: 342, height: 100 })
+  const [a, b] = [named('A'), named('B')]
+  expect([a.width, b.width]).toEqual([342, 342])
+  expect(b.y).toBe(a.height + 20)
+  expect(named('Wide')).toMatchObject({ width: 342, height: 171 })
+  const last = named('Wide')
+  expect(answer.created.height).toBeGreaterThanOrEqual(last.y + last.height)
+  for (const { size } of inside) expect(size!.x).toBeLessThanOrEqual(390)
+})
+
+test('an instance is laid out anew in the copy alone, and only frames are taken', async () => {
+  const { json, text, ed } = await agent()
+  const bar = { type: 'FRAME', layoutMode: 'HORIZONTAL', width: 1440, itemSpacing: 100 }
+  const children = [0, 1].map(() => ({ type: 'TEXT', characters: BODY }))
+  const { created } = await json('create_nodes', {
+    nodes: [
+      { ...bar, children },
+      { type: 'FRAME', width: 1440 },
+    ],
+  })
+  const [main, page] = created.map(({ id }: { id: string }) => id)
+  const { selection } = await json('run_command', { engineCommand: 'CREATE_COMPONENT', nodeId: main })
+  const { copies } = await json('duplicate_nodes', { nodeIds: [selection[0].id], parentId: page, x: 0, y: 0 })
+  expect(ed.engine.readNode(copies[0].id)?.type).toBe('INSTANCE')
+  const { created: copy, changes } = await json('create_responsive_variant', { nodeId: page, width: 768 })
+  expect(copy).toMatchObject({ width: 768, name: 'Frame — Tablet' })
+  expect(changes).toContain('detached 1 instance wider than 768')
+  expect(ed.engine.readNode(copies[0].id)?.type).toBe('INSTANCE')
+  expect(await text('create_responsive_variant', { nodeId: '0:1' })).toBe('0:1 is a CANVAS: pick a frame')
+})
