@@ -59,6 +59,12 @@ export function nextExportSetting(existing: readonly Setting[]): Setting {
   }
 }
 
+/** The setting at another size; an ending that tells of the size follows it. */
+export function withConstraint(setting: Setting, constraint: Constraint): Setting {
+  const next = { ...setting, constraint }
+  return hasAutoSuffix(setting) ? { ...next, suffix: autoSuffix(scaleOf(next)) } : next
+}
+
 /** The setting in another format; what only the old one knew is dropped. */
 export function withFormat(setting: Setting, format: StillFormat): Setting {
   const { suffix, constraint, contentsOnly, colorProfile, useAbsoluteBounds, useBicubicSampler } = setting

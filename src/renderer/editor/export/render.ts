@@ -7,6 +7,8 @@ import type { EditorController } from '../controller/controller.ts'
 export interface ExportItem {
   /** The layer; without one, the shown page. */
   ref?: string
+  /** Several as one picture. */
+  refs?: readonly string[]
   name: string
   settings: readonly Setting[]
 }
@@ -45,14 +47,14 @@ export async function renderItems(
   const failed: string[] = []
   const lacks = { images: 0, texts: 0 }
   let done = 0
-  for (const { ref, name, settings } of items) {
+  for (const { ref, refs = ref ? [ref] : [], name, settings } of items) {
     // the same picture or font lacks in each file of a layer
     const own = { images: 0, texts: 0 }
     for (const setting of settings) {
       // a large one holds up the page: first it shows that it works, or how far it is
       await new Promise((next) => setTimeout(next, done === 0 ? FRAMES_MS : 0))
       if (signal?.aborted || ed.engine.destroyed) break
-      const { bytes, error, lacking } = await renderExport(ed, ref ? [ref] : [], setting)
+      const { bytes, error, lacking } = await renderExport(ed, refs, setting)
       if (bytes) files.push({ name: exportFileName(name, setting), bytes })
       else failed.push(`${name}: ${t(error ?? '')}`)
       own.images = Math.max(own.images, lacking?.images ?? 0)

@@ -1,3 +1,4 @@
+import { APP_TOOLS } from './app.ts'
 import { COMMAND_TOOLS } from './commands.ts'
 import { FILE_TOOLS } from './files.ts'
 import { LAYER_TOOLS } from './layers.ts'
@@ -15,6 +16,7 @@ export const TOOLS: readonly AgentTool[] = [
   ...COMMAND_TOOLS,
   ...STYLE_TOOLS,
   ...PROTOTYPE_TOOLS,
+  ...APP_TOOLS,
   ...FILE_TOOLS,
 ]
 

@@ -180,6 +180,8 @@ export const agentsPanel: Catalogue = {
   'Set up the prototype': 'Prototipi ayarladı',
   'Reading the prototype…': 'Prototipi okuyor…',
   'Read the prototype': 'Prototipi okudu',
+  'Sharing the file…': 'Dosyayı paylaşıyor…',
+  'Shared the file': 'Dosyayı paylaştı',
   'Changing comments…': 'Yorumları değiştiriyor…',
   'Changed comments': 'Yorumları değiştirdi',
   'Working with libraries…': 'Kitaplıklarla çalışıyor…',

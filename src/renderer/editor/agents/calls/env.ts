@@ -86,6 +86,16 @@ export function readTargets(env: ToolEnv, args: Record<string, unknown>, { orPag
   return selection
 }
 
+/** A text that a call must give, of at most so many characters. */
+export function textArg(value: unknown, name: string, most = 20_000): string {
+  if (typeof value !== 'string' || !value.trim()) return refuse(`${name}: a text is needed.`)
+  return value.length <= most ? value : refuse(`${name}: at most ${most} characters.`)
+}
+
+/** The file's key in the workspace. */
+export const mustFileKey = ({ ed }: Pick<ToolEnv, 'ed'>): string =>
+  ed.source.fileKey ?? refuse("This file isn't among the user's files (a playground or a preview).")
+
 /** Where the caller works. */
 export const pageOf = ({ ed, page }: ToolEnv): string => page?.() ?? ed.store.page
 

@@ -92,5 +92,6 @@ export const feature: Feature = {
       run: (ed) => ed.ui.set({ commentsHidden: !ed.ui.get().commentsHidden }),
     },
   ],
+  tools: async () => (await import('./tools.ts')).tools,
   attach: attachComments,
 }

@@ -9,7 +9,7 @@ import { anchorAt, type Layers, pointOf } from './anchors.ts'
 import { CommentsController, type CommentsHost, type CommentsRepository } from './controller.ts'
 
 /** The store's comments, of one file. */
-function repositoryFor(fileKey: string): CommentsRepository {
+export function repositoryFor(fileKey: string): CommentsRepository {
   const { comments } = getStoreClient()
   return {
     list: () => comments.list(fileKey),

@@ -9,6 +9,7 @@ export const feature: Feature = {
   places: { 'over.export': ExportDialog },
   panel: { export: ExportSection, 'page.export': PageExportSection },
   attach: attachExportAccess,
+  tools: async () => (await import('./tools.ts')).tools,
   commands: [
     {
       id: 'file.export',

@@ -17,6 +17,7 @@ export const feature: Feature = {
       run: (ed) => ed.ui.set({ shareOpen: true }),
     },
   ],
+  tools: async () => (await import('./tools.ts')).tools,
   attach(ed) {
     const { fileKey } = ed.source
     if (!fileKey) return

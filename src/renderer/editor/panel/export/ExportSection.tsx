@@ -8,11 +8,10 @@ import {
   sizeText,
 } from '../../../../shared/export/describe.ts'
 import {
-  autoSuffix,
-  hasAutoSuffix,
   nextExportSetting,
   parseScale,
   type Setting,
+  withConstraint,
   withFormat,
 } from '../../../../shared/export/settings.ts'
 import {
@@ -187,10 +186,7 @@ function Row({ setting, open, onChange, onRemove, onToggle }: RowProps) {
   const sized = hasSize(setting)
   const resize = (text: string) => {
     const constraint = parseScale(text)
-    if (!constraint) return
-    // a suffix that only tells the scale follows it
-    const scale = constraint.type === 'CONTENT_SCALE' ? constraint.value : 1
-    onChange({ ...setting, constraint, ...(hasAutoSuffix(setting) && { suffix: autoSuffix(scale) }) })
+    if (constraint) onChange(withConstraint(setting, constraint))
   }
   return (
     <div className="panel-item">

@@ -79,6 +79,7 @@ export const TOOL_TEXTS: Readonly<Record<string, Texts>> = {
   list_versions: ['Reading the version history…', 'Read the version history'],
   save_version: ['Saving a version…', 'Saved a version'],
   restore_version: ['Restoring a version…', 'Restored a version'],
+  share_file: ['Sharing the file…', 'Shared the file'],
   export_nodes: ['Exporting…', 'Exported'],
   get_libraries: ['Reading the libraries…', 'Read the libraries'],
   set_library_enabled: LIBRARIES,

@@ -1,0 +1,153 @@
+import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import type { CommentAnchor, CommentsState } from '../../../../shared/comments/records.ts'
+import { isObject } from '../../../../shared/json.ts'
+import {
+  type AgentRuns,
+  must,
+  mustFileKey,
+  normId,
+  pageOf,
+  refuse,
+  type ToolEnv,
+  textArg,
+} from '../../agents/calls/env.ts'
+import { pageTransform } from '../../controller/geometry.ts'
+import { anchorAt } from './anchors.ts'
+import type { CommentsRepository } from './controller.ts'
+import { commentsOf, layersOf, repositoryFor } from './service.ts'
+
+type Args = Readonly<Record<string, unknown>>
+type Repository = Omit<CommentsRepository, 'watch'>
+
+const MOST_MENTIONS = 50
+
+const coordinate = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+
+/** Where a comment is pinned: at a layer, however it is turned, or at a point of a page. */
+export function anchorOf(env: ToolEnv, { nodeId, offset, pageId, x, y }: Args): CommentAnchor {
+  const { ed } = env
+  const layers = layersOf(ed)
+  if (nodeId != null) {
+    const { guid, type } = must(env, nodeId, [])
+    if (type === 'CANVAS') refuse(`${guid} is a page: give pageId with x and y, or a layer on it.`)
+    const place = layers.placeOf(guid) ?? refuse(`${guid} isn't on a page.`)
+    const { m00, m01, m02, m10, m11, m12 } = pageTransform(ed, guid)
+    const { x: right, y: down }: Args = isObject(offset) ? offset : {}
+    const [dx, dy] = [coordinate(right), coordinate(down)]
+    const point = { x: m00 * dx + m01 * dy + m02, y: m10 * dx + m11 * dy + m12 }
+    return anchorAt(layers, place.page, point, guid)
+  }
+  const pages = ed.engine.pages()
+  const asked = pageId == null ? pageOf(env) : normId(pageId)
+  const page = pages.find(({ guid }) => guid === asked)
+  if (!page)
+    return refuse(`No page ${asked} (has ${pages.map(({ guid, name }) => `${name} (${guid})`).join(', ')}).`)
+  if (!Number.isFinite(x) || !Number.isFinite(y))
+    refuse('Where: nodeId (a layer, the pin at its top-left or at `offset`), or pageId with x and y.')
+  return anchorAt(layers, page.guid, { x: x as number, y: y as number }, undefined)
+}
+
+const mentionsIn = (value: unknown): string[] =>
+  Array.isArray(value)
+    ? value.filter((each): each is string => typeof each === 'string').slice(0, MOST_MENTIONS)
+    : []
+
+const all = ({ threads }: CommentsState) => threads.flatMap(({ comments }) => comments)
+
+async function getComments(comments: Repository, { pageId, includeResolved }: Args): Promise<ToolResult> {
+  const { me, shared, threads } = await comments.list()
+  const page = pageId == null ? null : normId(pageId)
+  const shown = threads.filter(
+    ({ anchor, resolvedAt }) =>
+      (includeResolved === true || resolvedAt === null) && (page === null || anchor.pageId === page),
+  )
+  const people = shared ? await comments.mentionable().catch(() => []) : []
+  return textResult({
+    ...{ me: me.name, shared },
+    threads: shown.map(({ id, number, anchor, resolvedAt, unread, comments: list }) => ({
+      ...{ threadId: id, number, pageId: anchor.pageId },
+      at: {
+        ...{ x: Math.round(anchor.x), y: Math.round(anchor.y) },
+        ...(anchor.nodeId && { nodeId: anchor.nodeId }),
+      },
+      ...{ resolved: resolvedAt !== null, unread },
+      comments: list.map(({ id: commentId, user, message, mentions, reactions, createdAt }) => ({
+        ...{ id: commentId, author: user.name, message },
+        ...(mentions.length > 0 && { mentions }),
+        ...(reactions.length > 0 && {
+          reactions: reactions.map(({ emoji, users }) => `${emoji} ${users.length}`),
+        }),
+        at: new Date(createdAt).toISOString(),
+      })),
+    })),
+    ...(people.length > 0 && { mentionable: people.map(({ id, name, email }) => ({ id, name, email })) }),
+  })
+}
+
+/** The tools over a file's comments. `changed` shows people what came of a write. */
+export function commentTools(
+  repositoryOf: (fileKey: string) => Repository,
+  changed: (env: ToolEnv) => Promise<void> | undefined,
+): AgentRuns {
+  type Write = (comments: Repository, args: Args, env: ToolEnv) => Promise<CommentsState>
+  const writing =
+    (tool: string, write: Write, adds = false) =>
+    async (env: ToolEnv, args: Args): Promise<ToolResult> => {
+      const comments = repositoryOf(mustFileKey(env))
+      const known = adds ? new Set(all(await comments.list()).map(({ id }) => id)) : null
+      const state = await write(comments, args, env)
+      await changed(env)
+      // somebody else may have written meanwhile
+      const own = known && all(state).find(({ id, user }) => !known.has(id) && user.id === state.me.id)
+      return textResult({ done: tool, threads: state.threads.length, ...(own && { commentId: own.id }) })
+    }
+  return {
+    get_comments: (env, args) => getComments(repositoryOf(mustFileKey(env)), args),
+    add_comment: writing(
+      'add_comment',
+      (comments, args, env) =>
+        comments.add({
+          message: textArg(args.message, 'message'),
+          mentions: mentionsIn(args.mentions),
+          anchor: anchorOf(env, args),
+        }),
+      true,
+    ),
+    reply_comment: writing(
+      'reply_comment',
+      (comments, args) =>
+        comments.add({
+          message: textArg(args.message, 'message'),
+          mentions: mentionsIn(args.mentions),
+          threadId: textArg(args.threadId, 'threadId', 200),
+        }),
+      true,
+    ),
+    edit_comment: writing('edit_comment', async (comments, args) => {
+      const id = textArg(args.commentId, 'commentId', 200)
+      const message = textArg(args.message, 'message')
+      const old = all(await comments.list()).find((each) => each.id === id)
+      // whoever was mentioned still is
+      return comments.edit(id, message, old?.mentions ?? [])
+    }),
+    resolve_comment: writing('resolve_comment', async (comments, { threadId, resolved, react }) => {
+      let state: CommentsState | null = null
+      if (isObject(react)) {
+        const emoji = textArg(react.emoji, 'react.emoji', 32)
+        state = await comments.react(
+          textArg(react.commentId, 'react.commentId', 200),
+          emoji,
+          react.on !== false,
+        )
+      }
+      if (threadId != null)
+        state = await comments.setResolved(textArg(threadId, 'threadId', 200), resolved !== false)
+      return state ?? refuse('Give threadId (to resolve) or react {commentId, emoji}.')
+    }),
+    delete_comment: writing('delete_comment', (comments, args) =>
+      comments.remove(textArg(args.commentId, 'commentId', 200)),
+    ),
+  }
+}
+
+export const tools = commentTools(repositoryFor, ({ ed }) => commentsOf(ed)?.reload())

@@ -1,0 +1,89 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../../shared/agents/files.ts'
+import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import {
+  nextExportSetting,
+  parseScale,
+  type Setting,
+  type StillFormat,
+  withConstraint,
+  withFormat,
+} from '../../../../shared/export/settings.ts'
+import { type AgentRuns, normId, refuse, type ToolEnv, writeTargets } from '../../agents/calls/env.ts'
+import { exportAllowed } from '../../controller/permissions.ts'
+import { type ExportItem, renderItems } from '../../export/render.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+const FORMATS: readonly string[] = ['PNG', 'JPEG', 'SVG', 'PDF']
+const MIMES: Readonly<Record<string, string>> = {
+  svg: 'image/svg+xml',
+  pdf: 'application/pdf',
+  jpg: 'image/jpeg',
+}
+
+function settingOf({ format, scale, suffix }: Args): Setting {
+  const asked = String(format ?? 'PNG').toUpperCase()
+  const type = asked === 'JPG' ? 'JPEG' : asked
+  if (!FORMATS.includes(type)) refuse('format: PNG, JPG, SVG or PDF.')
+  let setting = withFormat(nextExportSetting([]), type as StillFormat)
+  if (typeof scale === 'number' || (typeof scale === 'string' && scale.trim())) {
+    const constraint =
+      parseScale(String(scale)) ??
+      refuse(`scale: "2x", "0.5x", "512w" or "300h" (got ${JSON.stringify(scale)}).`)
+    setting = withConstraint(setting, constraint)
+  }
+  return typeof suffix === 'string' ? { ...setting, suffix: suffix.slice(0, 100) } : setting
+}
+
+/** A page is what lies on it, whichever page the person looks at. */
+function pageRefs({ ed: { engine } }: ToolEnv, { guid, name }: NodeRecord): string[] {
+  const inside = engine.readNode(guid, { fields: [], childIds: true })?.childIds ?? []
+  const shown = engine.readNodes(inside, { fields: ['visible'] }).filter(({ visible }) => visible !== false)
+  return shown.length > 0 ? shown.map((each) => each.guid) : refuse(`The page ${name} is empty.`)
+}
+
+async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const { ed } = env
+  if (!exportAllowed(ed))
+    refuse("This file doesn't allow viewers to copy or export (its owner turned it off).")
+  const ids = Array.isArray(args.nodeIds) ? args.nodeIds.map(normId).filter(Boolean) : []
+  if (ids.length === 0) refuse('export_nodes: nodeIds (layers or pages) required.')
+  const targets = [...new Set(writeTargets(env, { nodeIds: ids }, 'export_nodes'))]
+  const setting = settingOf(args)
+  const nodes = ed.engine.readNodes(targets, { fields: ['name', 'exportSettings'] })
+  const items = nodes.map((node): ExportItem => {
+    const own = args.useNodeSettings === true ? (node.exportSettings ?? []) : [setting]
+    const refs = node.type === 'CANVAS' ? pageRefs(env, node) : [node.guid]
+    return { refs, name: node.name || node.guid, settings: own as Setting[] }
+  })
+  const count = items.reduce((sum, { settings }) => sum + settings.length, 0)
+  if (count === 0)
+    refuse(
+      'None of these layers has export settings: give a format, or add settings with set_properties {exportSettings}.',
+    )
+  if (count > MAX_TOOL_FILES)
+    refuse(`nodeIds: at most ${MAX_TOOL_FILES} files at once (these would be ${count}).`)
+  const { files, failed } = await renderItems(ed, items)
+  const isSmall = ({ bytes }: { bytes: Uint8Array }) => bytes.length <= MAX_TOOL_FILE_BYTES
+  const kept = files.filter(isSmall)
+  const problems = [
+    ...failed,
+    ...files.filter((file) => !isSmall(file)).map(({ name }) => `${name}: too large, take a smaller scale`),
+  ]
+  return {
+    ...textResult(
+      {
+        exported: kept.map(({ name, bytes }) => ({ name, bytes: bytes.length })),
+        ...(problems.length > 0 && { failed: problems }),
+      },
+      kept.length === 0,
+    ),
+    files: kept.map(({ name, bytes }) => ({
+      ...{ name, data: bytes },
+      mimeType: MIMES[name.slice(name.lastIndexOf('.') + 1).toLowerCase()] ?? 'image/png',
+    })),
+  }
+}
+
+export const tools: AgentRuns = { export_nodes: exportNodes }

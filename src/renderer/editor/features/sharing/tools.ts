@@ -1,0 +1,30 @@
+import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { isObject } from '../../../../shared/json.ts'
+import type { MultiplayerRepository } from '../../../../shared/store/multiplayer.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import { type AgentRuns, mustFileKey, refuse, type ToolEnv } from '../../agents/calls/env.ts'
+
+type Sharing = Pick<MultiplayerRepository, 'invite' | 'setLinkAccess' | 'fileInfo' | 'people'>
+type LinkAccess = Parameters<Sharing['setLinkAccess']>[1]
+
+const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
+const LONGEST_EMAIL = 320
+const ACCESS: readonly unknown[] = ['none', 'viewer', 'editor'] satisfies LinkAccess[]
+
+export const shareTool =
+  (sharing: () => Sharing) =>
+  async (env: ToolEnv, { invite, linkAccess }: Readonly<Record<string, unknown>>): Promise<ToolResult> => {
+    const fileKey = mustFileKey(env)
+    const { email, role }: Record<string, unknown> = isObject(invite) ? invite : {}
+    const address = typeof email === 'string' ? email.trim() : ''
+    if (invite != null && (address.length > LONGEST_EMAIL || !EMAIL.test(address)))
+      refuse('invite.email: an email address.')
+    if (linkAccess != null && !ACCESS.includes(linkAccess)) refuse('linkAccess: none, viewer or editor.')
+    const files = sharing()
+    if (address) await files.invite(fileKey, address, role === 'editor' ? 'editor' : 'viewer')
+    if (linkAccess != null) await files.setLinkAccess(fileKey, linkAccess as LinkAccess)
+    const file = await files.fileInfo(fileKey)
+    return textResult({ file, people: await files.people(fileKey).catch(() => []) })
+  }
+
+export const tools: AgentRuns = { share_file: shareTool(() => getStoreClient().multiplayer) }

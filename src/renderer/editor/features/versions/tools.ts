@@ -1,0 +1,70 @@
+import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { type AgentRuns, limited, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
+import type { VersionInfo, VersionInput } from '../../source/contract.ts'
+import { restoreVersion, versionsChanged } from './history.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+const viewOf = ({ id, kind, title, description, createdAt }: VersionInfo) => ({
+  ...{ id, kind, title },
+  ...(description && { description }),
+  at: new Date(createdAt).toISOString(),
+})
+
+function versionsOf({ ed }: ToolEnv): Promise<VersionInfo[]> {
+  const { source } = ed
+  return source.listVersions?.() ?? refuse('This file has no version history (a playground or a preview).')
+}
+
+async function listVersions(env: ToolEnv, { limit, named }: Args): Promise<ToolResult> {
+  const versions = await versionsOf(env)
+  const shown = versions.filter(({ kind }) => named !== true || kind !== 'autosave')
+  return textResult({ versions: shown.slice(0, Math.round(limited(limit, 1, 200, 50))).map(viewOf) })
+}
+
+async function saveVersion(env: ToolEnv, { id, title, description }: Args): Promise<ToolResult> {
+  const { ed } = env
+  const { source } = ed
+  await versionsOf(env)
+  const input: VersionInput = {
+    ...(typeof title === 'string' && { title: title.slice(0, 200) }),
+    ...(typeof description === 'string' && { description: description.slice(0, 5000) }),
+  }
+  if (id != null) {
+    if (!source.updateVersion) return refuse("Versions can't be renamed here.")
+    const updated = await source.updateVersion(textArg(id, 'id', 200), input)
+    versionsChanged()
+    return textResult({ updated: viewOf(updated) })
+  }
+  if (!source.saveVersion) return refuse("Versions can't be saved here.")
+  // the version holds every edit up to now
+  await ed.flush()
+  const saved = await source.saveVersion(input)
+  versionsChanged()
+  return textResult({ saved: viewOf(saved) })
+}
+
+async function restore(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const { ed } = env
+  const id = textArg(args.id, 'id', 200)
+  const version = (await versionsOf(env)).find((each) => each.id === id)
+  if (!version) return refuse(`No version ${id} (list_versions lists them).`)
+  if (args.duplicate === true) {
+    if (!ed.source.duplicateVersion) return refuse("Versions can't be duplicated here.")
+    const { fileKey, name } = await ed.source.duplicateVersion(id)
+    return textResult({ duplicated: { fileKey, name }, note: 'A new file in Drafts.' })
+  }
+  if (!ed.source.restoreVersion) return refuse("Versions can't be restored here.")
+  if (!(await restoreVersion(ed, version, version.title ?? undefined)))
+    return refuse("The version couldn't be restored.")
+  return textResult({
+    restored: viewOf(version),
+    note: "A step of the user's own history: their undo takes it back.",
+  })
+}
+
+export const tools: AgentRuns = {
+  list_versions: listVersions,
+  save_version: saveVersion,
+  restore_version: restore,
+}

@@ -1,0 +1,137 @@
+import { en, num, str, strs } from '../schema/index.ts'
+import type { AgentTool } from './tool.ts'
+
+const FLAG = { type: 'boolean' }
+const MENTIONS = { ...strs, description: 'Ids that get_comments lists as mentionable' }
+const MESSAGE = { message: str(), mentions: MENTIONS }
+const POINT = { type: 'object', properties: { x: num(), y: num() } }
+
+/** The application around the canvas. */
+export const APP_TOOLS: readonly AgentTool[] = [
+  {
+    name: 'get_comments',
+    title: 'Get comments',
+    description: "The file's comments, where they are pinned, and who can be mentioned.",
+    inputSchema: { type: 'object', properties: { pageId: str(), includeResolved: FLAG } },
+    write: false,
+  },
+  {
+    name: 'add_comment',
+    title: 'Add comment',
+    description: 'Pins a comment to a layer, or to a point of a page.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        ...MESSAGE,
+        ...{ nodeId: str(), offset: { ...POINT, description: "From the layer's top left" } },
+        ...{ pageId: str(), x: num(), y: num() },
+      },
+      required: ['message'],
+    },
+    write: false,
+  },
+  {
+    name: 'reply_comment',
+    title: 'Reply to comment',
+    description: 'Answers a thread of comments.',
+    inputSchema: {
+      type: 'object',
+      properties: { threadId: str(), ...MESSAGE },
+      required: ['threadId', 'message'],
+    },
+    write: false,
+  },
+  {
+    name: 'edit_comment',
+    title: 'Edit comment',
+    description: 'Writes a comment anew.',
+    inputSchema: {
+      type: 'object',
+      properties: { commentId: str(), message: str() },
+      required: ['commentId', 'message'],
+    },
+    write: false,
+  },
+  {
+    name: 'resolve_comment',
+    title: 'Resolve comment',
+    description: 'Resolves a thread or opens it again, or reacts to a comment.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        threadId: str(),
+        resolved: FLAG,
+        react: { type: 'object', properties: { commentId: str(), emoji: str(), on: FLAG } },
+      },
+    },
+    write: false,
+  },
+  {
+    name: 'delete_comment',
+    title: 'Delete comment',
+    description: "Deletes a comment; a thread's first one takes the thread along.",
+    inputSchema: { type: 'object', properties: { commentId: str() }, required: ['commentId'] },
+    write: false,
+  },
+  {
+    name: 'list_versions',
+    title: 'List versions',
+    description: 'The states that the file was in.',
+    inputSchema: {
+      type: 'object',
+      properties: { limit: num(), named: { ...FLAG, description: 'Without autosaves' } },
+    },
+    write: false,
+  },
+  {
+    name: 'save_version',
+    title: 'Save version',
+    description: 'Keeps the file as it is now in its version history.',
+    inputSchema: {
+      type: 'object',
+      properties: { title: str(), description: str(), id: str('Renames this version instead') },
+    },
+    write: false,
+  },
+  {
+    name: 'restore_version',
+    title: 'Restore version',
+    description: 'Brings the file back to a version.',
+    inputSchema: {
+      type: 'object',
+      properties: { id: str(), duplicate: { ...FLAG, description: 'As a new file instead' } },
+      required: ['id'],
+    },
+    write: true,
+  },
+  {
+    name: 'export_nodes',
+    title: 'Export',
+    description: 'Saves layers or pages as files for the user.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        nodeIds: strs,
+        format: en(['PNG', 'JPG', 'SVG', 'PDF']),
+        scale: str('"2x", "512w", "300h"'),
+        suffix: str(),
+        useNodeSettings: { ...FLAG, description: "Each layer's own export settings" },
+      },
+      required: ['nodeIds'],
+    },
+    write: false,
+  },
+  {
+    name: 'share_file',
+    title: 'Share file',
+    description: 'Who has the file. Invites somebody, or sets what its link allows.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        invite: { type: 'object', properties: { email: str(), role: en(['viewer', 'editor']) } },
+        linkAccess: en(['none', 'viewer', 'editor']),
+      },
+    },
+    write: false,
+  },
+]
