@@ -2,11 +2,12 @@ import { SWAP_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { type GUID, guidKey, type NodeChange } from '../../../src/shared/schema/index.ts'
 import { isLibraryCopy, storedAround } from '../../doc/layers.ts'
-import type { DocNode } from '../../doc/node.ts'
+import { type DocNode, MOST_NESTED } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
 import { type EngineInstance, Failed, Refused } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { contentOf } from '../assigned.ts'
+import { isDeepest } from '../depth.ts'
 import { recordOf } from '../instances.ts'
 import { definerOf, familyOf, mainAround, mainOf, mainRecord, variantsIn } from '../mains.ts'
 
@@ -70,11 +71,13 @@ export function needMain(it: EngineInstance, id: unknown): DocNode {
   return main
 }
 
-/** A component can't show itself, however deep. */
+/** A component can't show itself, however deep, nor lie over others without end. */
 export function refuseCircle(it: EngineInstance, main: DocNode, inside: DocNode | null) {
   const around = mainAround(inside)
-  if (around && (around === main || mainRecord(main, it.doc).holds.has(around)))
-    it.refuse({ code: 'circular', name: around.rec.name })
+  if (!around) return
+  const shown = mainRecord(main, it.doc)
+  if (around === main || shown.holds.has(around)) it.refuse({ code: 'circular', name: around.rec.name })
+  if (isDeepest(shown)) it.refuse({ code: 'too-deep', n: MOST_NESTED })
 }
 
 /** Nor can an instance show what it lies in, or is. */

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { MOST_NESTED } from '../doc/node.ts'
+import { documentOf, layer, testEngine } from '../fixture.ts'
+
+/** Components "1:1" and on, each with an instance of the one before; others that one of them shows beside it. */
+const rows = (count: number, beside = 0) => [
+  ...Array.from({ length: count }, (_, i) => [
+    layer(`1:${i + 1}`, '0:1', '!', { type: 'SYMBOL' }),
+    ...(i ? [layer(`2:${i + 1}`, `1:${i + 1}`, '!', shows(`1:${i}`))] : []),
+  ]).flat(),
+  ...Array.from({ length: beside }, (_, i) => [
+    layer(`3:${i + 1}`, '0:1', '!', { type: 'SYMBOL' }),
+    layer(`4:${i + 1}`, `1:${count}`, '!', shows(`3:${i + 1}`)),
+  ]).flat(),
+  layer('5:1', '0:1', '!', { type: 'SYMBOL' }),
+]
+const shows = (main: string) => {
+  const [sessionID, localID] = main.split(':').map(Number)
+  return { type: 'INSTANCE' as const, symbolData: { symbolID: { sessionID: sessionID!, localID: localID! } } }
+}
+const insert = (count: number, beside?: number) =>
+  testEngine(documentOf(...rows(count, beside))).runCommand('INSERT_INSTANCE', {
+    main: `1:${count}`,
+    parent: '5:1',
+  })
+
+test('components lie in one another no deeper than layers do', () => {
+  expect(insert(MOST_NESTED - 1).status).toBe(0)
+  expect(insert(MOST_NESTED).error).toEqual({ code: 'too-deep', n: MOST_NESTED })
+  // many beside each other aren't deep
+  expect(insert(5, 2 * MOST_NESTED).status).toBe(0)
+})
