@@ -11,7 +11,6 @@ interface ReachValue {
 }
 
 let value: ReachValue = { view: null, error: null }
-let asked = false
 const changed = new Emitter<void>()
 /** Changes go one after another, each made from the newest answer. */
 let changes: Promise<unknown> = Promise.resolve()
@@ -23,21 +22,24 @@ function set(next: ReachValue) {
   changed.emit()
 }
 
-export async function refreshReach(): Promise<void> {
-  asked = true
-  try {
-    const view = await reachCalls()?.view()
-    if (view) set({ view, error: null })
-  } catch (error) {
-    set({ ...value, error: messageOf(error) })
+export function refreshReach(): Promise<void> {
+  const read = async () => {
+    try {
+      const view = await reachCalls()?.view()
+      if (view) set({ view, error: null })
+    } catch (error) {
+      set({ ...value, error: messageOf(error) })
+    }
   }
+  // an older answer must not hide a change
+  const mine = changes.then(read)
+  changes = mine
+  return mine
 }
 
-/** What agents may reach, for all pages that show it. */
+/** What agents may reach, for all pages that show it. A card in a chat changes it too, so each page reads it anew. */
 export function useReach(): ReachValue {
-  useEffect(() => {
-    if (!asked) void refreshReach()
-  }, [])
+  useEffect(() => void refreshReach(), [])
   return useSyncExternalStore(
     (listener) => changed.on(listener),
     () => value,

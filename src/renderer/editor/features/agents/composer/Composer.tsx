@@ -12,7 +12,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import { cx, Icon, pickKey, Spinner, tooltipProps, useT } from '../../../../design/index.ts'
-import { useSkills } from '../../../../settings/agents/skills/box.ts'
+import { skillsBox, useSkills } from '../../../../settings/agents/skills/box.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useEngineSelection, useStoreSlice, useUi } from '../../../controller/hooks.ts'
 import { AttachmentChip, ContextChip } from '../chat/chips.tsx'
@@ -69,6 +69,10 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   }, [drafts, chatId])
 
   // ------------------------------------------------------------ the lists at "/" and "@"
+  // an answer may have changed them
+  useEffect(() => {
+    if (!running && !skillsBox.get().loading) void skillsBox.refresh()
+  }, [running])
   const skills = useSkills().list.filter(({ enabled }) => enabled)
   const [at, setAt] = useState(0)
   const [closedAt, setClosedAt] = useState<string | null>(null)

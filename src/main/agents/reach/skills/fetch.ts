@@ -1,0 +1,43 @@
+import { displayUrl } from '../../../../shared/agents/reach/addresses.ts'
+import { SKILL_LIMITS } from '../../../../shared/ai/skills.ts'
+import { fetchText, SkillFetchError, type WebContext, type WebParts } from '../web-text.ts'
+
+export const RAW = 'https://raw.githubusercontent.com'
+/** Characters for what stands before the instructions. */
+const HEAD = 4096
+
+/** Where the SKILL.md lies that an address of a file, a folder or a repository means. */
+export function rawSkillUrl(given: string): string {
+  const address = given.trim()
+  if (!URL.canParse(address))
+    throw new SkillFetchError('url: a full address like https://github.com/owner/repo/tree/main/skills/name')
+  const url = new URL(address)
+  const path = url.pathname.replace(/^\/+|\/+$/g, '')
+  if (url.origin === RAW) return /\.md$/i.test(path) ? url.href : `${RAW}/${path}/SKILL.md`
+  if (!/^(?:www\.)?github\.com$/.test(url.host)) return url.href
+  const [owner, repo, kind, ref, ...rest] = path.split('/')
+  if (!owner || !repo) throw new SkillFetchError('That GitHub address names no repository.')
+  if (!kind) return `${RAW}/${owner}/${repo}/HEAD/SKILL.md`
+  const file = rest.join('/')
+  if ((kind === 'blob' || kind === 'raw') && ref && file) return `${RAW}/${owner}/${repo}/${ref}/${file}`
+  if (kind === 'tree' && ref) return `${RAW}/${[owner, repo, ref, ...rest, 'SKILL.md'].join('/')}`
+  throw new SkillFetchError('Give a GitHub file (…/blob/…/SKILL.md) or folder (…/tree/…) address.')
+}
+
+export async function fetchSkill(
+  address: string,
+  context: WebContext,
+  parts: WebParts,
+): Promise<{ text: string; source: string }> {
+  const { text, finalUrl, type } = await fetchText(rawSkillUrl(address), context, parts)
+  const source = displayUrl(finalUrl)
+  if (/text\/html/i.test(type) || /^\s*<(?:!doctype|html)/i.test(text))
+    throw new SkillFetchError(
+      `${source} is a web page, not a SKILL.md: give the file's address (on GitHub, the …/blob/…/SKILL.md or the skill's folder).`,
+    )
+  if (text.length > SKILL_LIMITS.instructions + HEAD)
+    throw new SkillFetchError(
+      "That skill's instructions are longer than 64 KB: Mirelo's skills hold up to 64 KB.",
+    )
+  return { text, source }
+}

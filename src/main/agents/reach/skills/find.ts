@@ -1,0 +1,155 @@
+import { isRepoName } from '../../../../shared/agents/reach/hosts.ts'
+import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
+import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { parseSkillFile } from '../../../../shared/ai/skills.ts'
+import { fetchText, type WebContext, type WebParts } from '../web-text.ts'
+import { RAW } from './fetch.ts'
+
+const API = 'https://api.github.com'
+const SOURCES = ['anthropics/skills']
+const MOST_CANDIDATES = 100
+const AT_ONCE = 8
+const HEAD_BYTES = 4096
+const MOST_TREE = 8 * 1024 * 1024
+const MOST_SHOWN = 15
+const MOST_QUERY = 200
+const MOST_DESCRIPTION = 400
+/** GitHub answers 60 questions an hour to who isn't signed in. */
+const KEEP_MS = 10 * 60_000
+
+const LITTLE_WORDS = new Set(['a', 'an', 'the', 'skill', 'skills', 'for', 'find', 'me', 'some'])
+const SYNONYMS: Readonly<Record<string, readonly string[]>> = {
+  animation: ['motion', 'transition'],
+  brand: ['identity', 'logo', 'guidelines'],
+  color: ['colour', 'palette', 'theme'],
+  colour: ['color', 'palette', 'theme'],
+  copy: ['text', 'writing', 'microcopy'],
+  dark: ['theme', 'mode'],
+  design: ['interface', 'visual', 'frontend'],
+  icon: ['svg', 'symbol'],
+  motion: ['animation', 'transition'],
+  poster: ['canvas', 'print', 'art'],
+  presentation: ['slides', 'deck'],
+  slides: ['presentation', 'deck'],
+  ui: ['interface', 'frontend', 'component'],
+  ux: ['usability', 'review', 'research'],
+  writing: ['copy', 'text', 'tone'],
+}
+
+export interface SkillHead {
+  name: string
+  description: string
+}
+interface Hit extends SkillHead {
+  repo: string
+  branch: string
+  /** The skill's folder; empty at the root. */
+  path: string
+}
+
+/** Also of a head that was cut off, or of a file that can't be installed as it is. */
+export function skillHeader(text: string, fallback: string): SkillHead {
+  const draft = parseSkillFile(text, fallback)
+  if (!('error' in draft)) return { name: draft.name, description: draft.description }
+  const [, front = ''] = /^\uFEFF?---\r?\n(.*?)(?:\r?\n---|$)/s.exec(text) ?? []
+  const field = (key: string) =>
+    (new RegExp(`^${key}:(.*)$`, 'm').exec(front)?.[1] ?? '').trim().replace(/^["']|["']$/g, '')
+  return { name: field('name') || fallback, description: field('description') }
+}
+
+export function scoreSkill(query: string, { name, description, path }: SkillHead & { path: string }): number {
+  const terms = query
+    .toLowerCase()
+    .split(/[^a-z0-9]+/)
+    .filter((term) => term.length > 1 && !LITTLE_WORDS.has(term))
+  if (terms.length === 0) return 1
+  const hay = [name, description, path].join(' ').toLowerCase()
+  let score = 0
+  for (const term of terms) {
+    if (name.toLowerCase().includes(term)) score += 5
+    if (hay.includes(term)) score += 3
+    score += (SYNONYMS[term] ?? []).filter((word) => hay.includes(word)).length
+  }
+  return score
+}
+
+/** Looks for published skills. What a repository holds is kept for a while. */
+export class SkillSearch {
+  readonly #known = new Map<string, { at: number; hits: Hit[] }>()
+
+  constructor(
+    private readonly parts: WebParts,
+    private readonly now: () => number = Date.now,
+  ) {}
+
+  async find(args: Record<string, unknown>, context: WebContext): Promise<ToolResult> {
+    const query = typeof args.query === 'string' ? args.query.trim().slice(0, MOST_QUERY) : ''
+    const wanted = typeof args.repo === 'string' ? args.repo.trim() : ''
+    if (wanted && !isRepoName(wanted))
+      return errorResult(`repo: a public GitHub repository as "owner/name" (got ${JSON.stringify(wanted)}).`)
+    const repos = wanted ? [wanted] : SOURCES
+    const hits: Hit[] = []
+    const notes: string[] = []
+    for (const repo of repos)
+      try {
+        const found = await this.#skillsOf(repo, context)
+        hits.push(...found)
+        if (found.length === 0) notes.push(`${repo}: no SKILL.md files.`)
+      } catch (error) {
+        notes.push(`${repo}: ${(error as Error).message}`)
+      }
+    const best = hits
+      .map((hit) => ({ ...hit, score: scoreSkill(query, hit) }))
+      .filter(({ score }) => score > 0)
+      .sort((a, b) => b.score - a.score || a.name.localeCompare(b.name))
+      .slice(0, MOST_SHOWN)
+    const lines = best.flatMap(({ name, description, repo, branch, path }) => [
+      `- ${name} — ${description.slice(0, MOST_DESCRIPTION) || '(no description)'}`,
+      `  install_skill {url: "https://github.com/${repo}/tree/${branch}/${path}"}`,
+    ])
+    const head = `Skills${query && ` for “${query}”`} in ${repos.join(', ')} (${best.length} of ${hits.length}):`
+    const none = '(none matched: try other words, or another repository with `repo`)'
+    return untrustedResult(
+      `skills:${repos.join(',')}`,
+      [head, ...(lines.length > 0 ? lines : [none]), ...notes].join('\n'),
+    )
+  }
+
+  async #skillsOf(repo: string, context: WebContext): Promise<Hit[]> {
+    const key = repo.toLowerCase()
+    const known = this.#known.get(key)
+    if (known && this.now() - known.at < KEEP_MS) return known.hits
+    const json = async (path: string) =>
+      JSON.parse((await fetchText(`${API}${path}`, context, this.parts, { most: MOST_TREE })).text)
+    const branch = String((await json(`/repos/${repo}`)).default_branch ?? 'main')
+    const { tree = [] } = (await json(
+      `/repos/${repo}/git/trees/${encodeURIComponent(branch)}?recursive=1`,
+    )) as { tree?: { path: string; type: string }[] }
+    const files = tree
+      .filter(({ path, type }) => type === 'blob' && /(?:^|\/)SKILL\.md$/i.test(path))
+      .slice(0, MOST_CANDIDATES)
+    const hits: Hit[] = []
+    for (let at = 0; at < files.length; at += AT_ONCE)
+      hits.push(
+        ...(await Promise.all(
+          files.slice(at, at + AT_ONCE).map(({ path }) => this.#hit(repo, branch, path, context)),
+        )),
+      )
+    context.signal.throwIfAborted()
+    this.#known.set(key, { at: this.now(), hits })
+    return hits
+  }
+
+  async #hit(repo: string, branch: string, file: string, context: WebContext): Promise<Hit> {
+    const path = file.split('/').slice(0, -1).join('/')
+    const fallback = (path || repo).split('/').at(-1)!
+    const place = [branch, file].map((part) => part.split('/').map(encodeURIComponent).join('/')).join('/')
+    const head = await fetchText(`${RAW}/${repo}/${place}`, context, this.parts, {
+      ...{ most: HEAD_BYTES, part: true },
+    }).then(
+      ({ text }) => skillHeader(text, fallback),
+      () => ({ name: fallback, description: '' }),
+    )
+    return { repo, branch, path, ...head }
+  }
+}

@@ -1,0 +1,32 @@
+import { wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
+import { errorResult, type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { parseSkillFile } from '../../../../shared/ai/skills.ts'
+import type { ReachRunner } from '../hub.ts'
+import { SkillFetchError, type WebContext, type WebParts } from '../web-text.ts'
+import { fetchSkill } from './fetch.ts'
+import { SkillSearch } from './find.ts'
+
+/** Skills that others publish: found and read, with nobody's account. */
+export function skillWebRunner(parts: WebParts): ReachRunner {
+  const search = new SkillSearch(parts)
+  return async (name, args, context) => {
+    try {
+      if (name === 'find_skills') return await search.find(args, context)
+      if (name === 'read_skill') return await readSkill(String(args.url ?? ''), context, parts)
+      return errorResult(`Unknown tool: ${name}`)
+    } catch (error) {
+      return errorResult(error instanceof SkillFetchError ? error.message : 'Skills: the request failed')
+    }
+  }
+}
+
+async function readSkill(url: string, context: WebContext, parts: WebParts): Promise<ToolResult> {
+  const { text, source } = await fetchSkill(url, context, parts)
+  const draft = parseSkillFile(text)
+  const head =
+    'error' in draft
+      ? `Not a skill Mirelo can install: ${draft.error}`
+      : `A skill of ${draft.instructions.length} characters of instructions (install_skill adds it after the owner confirms).`
+  // its name and description are somebody else's words too, and stand in the envelope with the rest
+  return textResult(`${head}\n\n${wrapUntrusted(`skill:${source}`, text)}`)
+}

@@ -1,0 +1,116 @@
+import { isIP } from 'node:net'
+import { checkWebUrl, displayUrl, isPublicAddress } from '../../../shared/agents/reach/addresses.ts'
+import { proxyFor } from '../../../shared/cloud/proxies.ts'
+import {
+  type Address,
+  pinnedFetch,
+  proxiedFetch,
+  type Resolver,
+  systemResolver,
+} from '../../link-title/link-title.ts'
+import { readCapped } from '../../read-capped.ts'
+import { isBinary } from './folders/kinds.ts'
+import type { ReachContext } from './hub.ts'
+
+/** A whole sentence for the agent. */
+export class SkillFetchError extends Error {}
+
+export interface WebParts {
+  /** The application's own, which nobody reaches. */
+  ownPorts(): readonly number[]
+  resolver?: Resolver
+  proxy?: typeof proxyFor
+  /** In place of the request to the address that passed. */
+  fetcher?: typeof pinnedFetch
+}
+export type WebContext = Pick<ReachContext, 'settings' | 'signal'>
+
+export interface WebText {
+  text: string
+  finalUrl: string
+  type: string
+}
+
+const MOST_REDIRECTS = 5
+const KIB = 1024
+const MOST_SKILL = 256 * KIB
+const ACCEPT = 'text/plain, text/markdown, application/vnd.github+json, */*;q=0.5'
+
+/** Where the request may go: one address, however the name is resolved a moment later. Null leaves it to the proxy. */
+async function placeOf(url: URL, { settings }: WebContext, parts: WebParts): Promise<Address | null> {
+  const { resolver = systemResolver, proxy = proxyFor } = parts
+  const check = checkWebUrl(url.href, settings.web.allowedHosts, { ownPorts: parts.ownPorts() })
+  if (!check.ok) throw new SkillFetchError(`${displayUrl(url.href)}: ${check.reason}`)
+  const { host, hostPort, allowedLocal } = check
+  const family = isIP(host)
+  if (family) return { address: host, family }
+  const found = await resolver(host).catch(() => [])
+  // where the proxy is the only way out, this computer often can't look names up
+  const byProxy = !allowedLocal && proxy(url) !== null
+  if (found.length === 0 && byProxy) return null
+  if (found.length === 0) throw new SkillFetchError(`${hostPort} wasn't found.`)
+  if (!allowedLocal && !found.every(({ address }) => isPublicAddress(address)))
+    throw new SkillFetchError(
+      `${hostPort} resolves to a local or private address (allow it in Agent settings › Access › Web if it is yours)`,
+    )
+  return byProxy ? null : found[0]!
+}
+
+/** A text from the web. With `part` only its first bytes are asked for and read. */
+export async function fetchText(
+  address: string,
+  context: WebContext,
+  parts: WebParts,
+  { most = MOST_SKILL, part = false }: { most?: number; part?: boolean } = {},
+): Promise<WebText> {
+  let url = new URL(address)
+  for (let hop = 0; hop <= MOST_REDIRECTS; hop++) {
+    const place = await placeOf(url, context, parts)
+    const request = {
+      headers: { 'user-agent': 'Mirelo', accept: ACCEPT, ...(part && { range: `bytes=0-${most - 1}` }) },
+      signal: context.signal,
+    }
+    const response = place
+      ? await (parts.fetcher ?? pinnedFetch)(url, request, place)
+      : await proxiedFetch(url, request)
+    const location = response.headers.get('location')
+    if (response.status >= 300 && response.status < 400 && location) {
+      await response.body?.cancel()
+      if (!URL.canParse(location, url.href)) break
+      url = new URL(location, url)
+      continue
+    }
+    return { ...(await textOf(response, displayUrl(url.href), most, part)), finalUrl: url.href }
+  }
+  throw new SkillFetchError('Too many redirects.')
+}
+
+async function textOf(response: Response, from: string, most: number, part: boolean) {
+  if (!response.ok) {
+    await response.body?.cancel()
+    const hint = response.status === 404 ? " (not found: is it the SKILL.md's address?)" : ''
+    throw new SkillFetchError(`${from} answered ${response.status}${hint}.`)
+  }
+  const length = Number(response.headers.get('content-length'))
+  const size = length > most ? `${Math.round(length / KIB)} KB: ` : ''
+  const bytes = part
+    ? await readFirst(response, most)
+    : await readCapped(response, most, () => new SkillFetchError(`${from} is ${size}too large for a skill.`))
+  if (isBinary(bytes)) throw new SkillFetchError(`${from} is a binary file, not a SKILL.md.`)
+  return { text: Buffer.from(bytes).toString('utf8'), type: response.headers.get('content-type') ?? '' }
+}
+
+/** Servers that know no parts send all of it. */
+async function readFirst(response: Response, most: number): Promise<Uint8Array> {
+  const chunks: Uint8Array[] = []
+  let length = 0
+  const reader = response.body?.getReader()
+  while (reader && length < most) {
+    const { done, value } = await reader.read()
+    if (done) break
+    chunks.push(value)
+    length += value.length
+  }
+  await reader?.cancel().catch(() => {})
+  return Buffer.concat(chunks).subarray(0, most)
+}
