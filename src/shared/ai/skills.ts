@@ -108,17 +108,14 @@ export function invokedSkill<S extends { name: string; enabled: boolean }>(
   return null
 }
 
-/** Those that everybody has. */
-export const DEFAULT_SKILLS: readonly SkillDraft[] = []
-
 /** Never the id of one that somebody made: those hold no colon. */
 export const defaultSkillId = (name: string): string => `default:${name}`
 
 /** What people and agents see: their own skills, and the built-in ones that they didn't replace. */
 export function withDefaults(
   own: readonly SkillRecord[],
-  off: readonly string[] = [],
-  defaults: readonly SkillDraft[] = DEFAULT_SKILLS,
+  off: readonly string[],
+  defaults: readonly SkillDraft[],
 ): SkillRecord[] {
   const builtIn = new Set(defaults.map(({ name }) => name))
   const names = new Set(own.map(({ name }) => name))

@@ -1,9 +1,10 @@
 import type { ReachCapability } from '../../../shared/agents/reach/access.ts'
 import { REACH_SKILLS, type ReachSkill } from '../../../shared/agents/reach/skills.ts'
+import { DEFAULT_SKILLS } from '../../../shared/agents/skills/index.ts'
 import { errorResult, type ToolResult, textResult } from '../../../shared/agents/tool-call.ts'
 import { SKILL_CHANGE_TOOLS, SKILL_READ_TOOLS } from '../../../shared/agents/tools/skills.ts'
 import type { GivenTool } from '../../../shared/agents/turns.ts'
-import { DEFAULT_SKILLS, type SkillRecord, withDefaults } from '../../../shared/ai/skills.ts'
+import { type SkillRecord, withDefaults } from '../../../shared/ai/skills.ts'
 import type { AiRepository } from '../../../shared/store/index.ts'
 import type { ConsentQuestions } from '../questions.ts'
 import type { Road, RoutedCall } from '../router.ts'
@@ -34,7 +35,8 @@ export class Skills {
 
   async #all(): Promise<SkillRecord[]> {
     const { store } = this.#parts
-    return withDefaults(...(await Promise.all([store.skills(), store.defaultSkillsOff()])))
+    const [own, off] = await Promise.all([store.skills(), store.defaultSkillsOff()])
+    return withDefaults(own, off, DEFAULT_SKILLS)
   }
 
   async #reachSkills(): Promise<ReachSkill[]> {
@@ -44,7 +46,10 @@ export class Skills {
 
   /** Offered with each message. The built-in ones are there also when the store isn't. */
   offered = async (): Promise<Pick<SkillRecord, 'name' | 'description' | 'instructions' | 'enabled'>[]> => {
-    const [own, reach] = await Promise.all([this.#all().catch(() => withDefaults([])), this.#reachSkills()])
+    const [own, reach] = await Promise.all([
+      this.#all().catch(() => withDefaults([], [], DEFAULT_SKILLS)),
+      this.#reachSkills(),
+    ])
     const names = new Set(reach.map(({ name }) => name))
     return [
       ...reach.map((skill) => ({ ...skill, enabled: true })),

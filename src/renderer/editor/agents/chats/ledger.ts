@@ -29,9 +29,10 @@ export async function withSkills(
   text: string,
 ): Promise<Pick<AgentTurnRequest, 'prompt' | 'skills' | 'skill'>> {
   if (!ai) return { prompt: text, skills: [] }
+  const { DEFAULT_SKILLS } = await import('../../../../shared/agents/skills/index.ts')
   const known: SkillRecord[] = await Promise.all([ai.skills(), ai.defaultSkillsOff()]).then(
-    ([own, off]) => withDefaults(own, off),
-    () => [],
+    ([own, off]) => withDefaults(own, off, DEFAULT_SKILLS),
+    () => withDefaults([], [], DEFAULT_SKILLS),
   )
   const run = invokedSkill(text, known)
   // without the tool that fetches them, their names would only mislead

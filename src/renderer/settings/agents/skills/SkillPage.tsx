@@ -1,10 +1,5 @@
 import { useState } from 'react'
-import {
-  DEFAULT_SKILLS,
-  type SkillDraft,
-  type SkillRecord,
-  skillProblem,
-} from '../../../../shared/ai/skills.ts'
+import { type SkillDraft, type SkillRecord, skillProblem } from '../../../../shared/ai/skills.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, Spinner, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
@@ -110,7 +105,7 @@ function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?
         </Button>
         {skill && !isBuiltIn && (
           <Button onClick={() => void run(() => ai.removeSkill(skill.id))}>
-            {DEFAULT_SKILLS.some((each) => each.name === skill.name) ? t('Reset to default') : t('Remove')}
+            {skill.origin === 'override' ? t('Reset to default') : t('Remove')}
           </Button>
         )}
       </div>

@@ -5,8 +5,12 @@ import { Box, type BoxValue, useBox } from '../box.ts'
 /** The person's own skills with the built-in ones. Whoever changes one reads it again. */
 export const skillsBox = new Box<SkillRecord>(async () => {
   const { ai } = getStoreClient()
-  const [own, off] = await Promise.all([ai.skills(), ai.defaultSkillsOff()])
-  return withDefaults(own, off)
+  const [own, off, { DEFAULT_SKILLS }] = await Promise.all([
+    ai.skills(),
+    ai.defaultSkillsOff(),
+    import('../../../../shared/agents/skills/index.ts'),
+  ])
+  return withDefaults(own, off, DEFAULT_SKILLS)
 })
 
 export const useSkills = (): BoxValue<SkillRecord> => useBox(skillsBox)

@@ -1,0 +1,31 @@
+import type { SkillDraft } from '../../ai/skills.ts'
+import { TOOL_BY_NAME } from '../tools/index.ts'
+import { ACCESSIBILITY_AUDIT } from './accessibility-audit.ts'
+import { BRAND_GUIDELINES } from './brand-guidelines.ts'
+import { CANVAS_DESIGN } from './canvas-design.ts'
+import { COMPONENT_AUTHORING } from './component-authoring.ts'
+import { DEV_HANDOFF } from './dev-handoff.ts'
+import { FRONTEND_DESIGN } from './frontend-design.ts'
+import { MIRELO_DESIGN_SYSTEM } from './mirelo-design-system.ts'
+import { MOTION_OPUS } from './motion-opus.ts'
+import { SOCIAL_CAMPAIGN } from './social-campaign.ts'
+import { SOUND_SKILL } from './sound-design.ts'
+import { THEME_FACTORY } from './theme-factory.ts'
+import { TURKISH_MICROCOPY } from './turkish-microcopy.ts'
+import { UX_REVIEW } from './ux-review.ts'
+
+export const GUIDES: readonly SkillDraft[] = [
+  ...[ACCESSIBILITY_AUDIT, BRAND_GUIDELINES, CANVAS_DESIGN, COMPONENT_AUTHORING, DEV_HANDOFF],
+  ...[FRONTEND_DESIGN, MIRELO_DESIGN_SYSTEM, MOTION_OPUS, SOCIAL_CAMPAIGN, SOUND_SKILL],
+  ...[THEME_FACTORY, TURKISH_MICROCOPY, UX_REVIEW],
+]
+
+/** Guides write nothing else like that, but for values, which stand in quotes. */
+export const toolsIn = ({ instructions }: Pick<SkillDraft, 'instructions'>): string[] => [
+  ...new Set(instructions.match(/(?<!["\w])[a-z]+(?:_[a-z]+)+(?!["\w])/g)),
+]
+
+/** The guides that everybody has. One that calls a tool which isn't there would lead agents into nothing. */
+export const DEFAULT_SKILLS: readonly SkillDraft[] = GUIDES.filter((guide) =>
+  toolsIn(guide).every((name) => TOOL_BY_NAME.has(name)),
+)
