@@ -402,7 +402,7 @@ export interface ReadCalls {
       /** For lists: on a large page just opened, boxes may still be the stored ones. */
       rough?: boolean
       /**
-       * For searches through whole pages: just the named fields, with their defaults, or all that are there. Reading
+       * For searches through whole pages: just the named fields, with their defaults, or all that are stored. Reading
        * leaves no note, so that changes of what instances show aren't told because of it.
        */
       glance?: boolean

@@ -92,10 +92,12 @@ export function nodeRecord(
   return result
 }
 
-/** Puts no record together for single fields: of what instances show that takes longer than everything else. */
+/**
+ * Puts no record together for single fields: of what instances show that takes longer than everything else. All fields
+ * are as they are stored, whatever layout and loaded fonts make of them.
+ */
 export function glanceAt(layer: Layer, only: readonly string[] | null): NodeRecord {
-  // the record of a layer inside an instance would be noted as read
-  if (!only) return inEngineForm(layer, layer.holder ? shownIn(layer) : hooks.record(layer)) as never
+  if (!only) return inEngineForm(layer, storedOf(layer)) as unknown as NodeRecord
   const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
   for (const name of only) {
     if (name === 'parentIndex') result[name] = { guid: layer.parent?.id ?? '' }
@@ -104,7 +106,12 @@ export function glanceAt(layer: Layer, only: readonly string[] | null): NodeReco
   return result as unknown as NodeRecord
 }
 
-const shownIn = ({ whole, laid, node }: Layer): NodeChange => ({ ...(whole ?? node.rec), ...laid })
+function storedOf(layer: Layer): NodeChange {
+  const { rec } = layer.node
+  // the record of a layer inside an instance would be noted as read
+  if (layer.holder) return (layer.whole ?? rec) as NodeChange
+  return { ...hooks.record(layer), size: rec.size, transform: rec.transform }
+}
 
 /** Absent fields stay absent in answers: readers know the defaults. */
 function someFields(layer: Layer, only: readonly string[]): Record<string, unknown> {

@@ -19,3 +19,17 @@ export class ContentHash {
     return [this.#first, this.#second].map((lane) => (lane >>> 0).toString(16).padStart(8, '0')).join('')
   }
 }
+
+/**
+ * A value as a text that is the same after the file was opened again: what is new has numbers of 64 bits and its fields
+ * in the order in which they were written.
+ */
+export function canonical(value: unknown): string {
+  if (typeof value === 'number') return String(Math.fround(value))
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? ''
+  if (Array.isArray(value)) return `[${value.map(canonical).join()}]`
+  if (ArrayBuffer.isView(value)) return `[${String(value)}]`
+  const fields = value as Record<string, unknown>
+  const names = Object.keys(fields).sort()
+  return `{${names.flatMap((name) => (fields[name] === undefined ? [] : `"${name}":${canonical(fields[name])}`)).join()}}`
+}

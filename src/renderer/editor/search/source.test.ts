@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { buildCards } from '../../../../engine/components/fixture.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { documentNode, internalCanvas, message, node, page, position } from '../samples/build.ts'
+import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 import { editorSearchSource } from './source.ts'
 
 const layer = (guid: string, parent: string, type: string, name: string, more: object = {}) =>
@@ -49,4 +51,15 @@ test('designs and components are offered, each once; their words and versions fo
 
   ed.engine.destroy()
   expect([source.targets(), await source.version('1:1'), source.pixels('1:1', 10)]).toEqual([[], '', null])
+})
+
+test('a design has the same version after the file was opened again', async () => {
+  const ed = await testEditor(EMPTY_DOCUMENT)
+  const { card, cards, set } = buildCards(ed.engine)
+  const again = await testEditor(EMPTY_DOCUMENT)
+  again.engine.loadKiwi(ed.engine.encodeDocumentKiwi())
+  for (const design of [card, cards[0]!, set]) {
+    const [before, after] = [ed, again].map((each) => editorSearchSource(each, 'file').version(design))
+    expect(await after).toBe(await before)
+  }
 })

@@ -5,7 +5,7 @@ import type { SearchKind } from '../../../shared/store/index.ts'
 import { componentsOf } from '../components/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { sliced } from '../session/idle.ts'
-import { ContentHash } from './hash.ts'
+import { ContentHash, canonical } from './hash.ts'
 
 export interface SearchTarget {
   nodeId: string
@@ -124,7 +124,7 @@ export function editorSearchSource(
       const hash = new ContentHash()
       let between = '['
       for await (const node of layersIn(nodeId)) {
-        hash.add(between + JSON.stringify(node))
+        hash.add(between + canonical(node))
         between = ','
       }
       return between === '[' ? '' : hash.add(']').digits()

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { buildCards, find } from '../components/fixture.ts'
+import { testEngine } from '../fixture.ts'
+import { hooks } from '../hooks.ts'
+
+test('a glance at whole layers sees what an instance shows, and leaves no note of that', () => {
+  const engine = testEngine()
+  const [card] = buildCards(engine).cards as [string]
+  const noted = () => [...hooks.readInside(engine.it.doc.layer(card)!.node)].length
+  const before = noted()
+  const titles = () =>
+    engine
+      .readNodes([card], { subtree: true, glance: true })
+      .flatMap(({ textData }) => textData?.characters ?? [])
+  expect(titles()).toContain('A card')
+  expect(noted()).toBe(before)
+  engine.setProps([find(engine, card, 'Title').guid], { textData: { characters: 'Mine' } })
+  expect(titles()).toContain('Mine')
+})
