@@ -1,25 +1,14 @@
-import { isIP } from 'node:net'
-import { checkWebUrl, displayUrl, isPublicAddress } from '../../../shared/agents/reach/addresses.ts'
-import { proxyFor } from '../../../shared/cloud/proxies.ts'
-import {
-  type Address,
-  pinnedFetch,
-  proxiedFetch,
-  type Resolver,
-  systemResolver,
-} from '../../link-title/link-title.ts'
+import { displayUrl } from '../../../shared/agents/reach/addresses.ts'
+import { type Address, pinnedFetch, proxiedFetch } from '../../link-title/link-title.ts'
 import { readCapped } from '../../read-capped.ts'
 import { isBinary } from './folders/kinds.ts'
 import type { ReachContext } from './hub.ts'
+import { checkedPlace, type PlaceParts } from './places.ts'
 
 /** A whole sentence for the agent. */
 export class SkillFetchError extends Error {}
 
-export interface WebParts {
-  /** The application's own, which nobody reaches. */
-  ownPorts(): readonly number[]
-  resolver?: Resolver
-  proxy?: typeof proxyFor
+export interface WebParts extends PlaceParts {
   /** In place of the request to the address that passed. */
   fetcher?: typeof pinnedFetch
 }
@@ -36,24 +25,10 @@ const KIB = 1024
 const MOST_SKILL = 256 * KIB
 const ACCEPT = 'text/plain, text/markdown, application/vnd.github+json, */*;q=0.5'
 
-/** Where the request may go: one address, however the name is resolved a moment later. Null leaves it to the proxy. */
 async function placeOf(url: URL, { settings }: WebContext, parts: WebParts): Promise<Address | null> {
-  const { resolver = systemResolver, proxy = proxyFor } = parts
-  const check = checkWebUrl(url.href, settings.web.allowedHosts, { ownPorts: parts.ownPorts() })
-  if (!check.ok) throw new SkillFetchError(`${displayUrl(url.href)}: ${check.reason}`)
-  const { host, hostPort, allowedLocal } = check
-  const family = isIP(host)
-  if (family) return { address: host, family }
-  const found = await resolver(host).catch(() => [])
-  // where the proxy is the only way out, this computer often can't look names up
-  const byProxy = !allowedLocal && proxy(url) !== null
-  if (found.length === 0 && byProxy) return null
-  if (found.length === 0) throw new SkillFetchError(`${hostPort} wasn't found.`)
-  if (!allowedLocal && !found.every(({ address }) => isPublicAddress(address)))
-    throw new SkillFetchError(
-      `${hostPort} resolves to a local or private address (allow it in Agent settings › Access › Web if it is yours)`,
-    )
-  return byProxy ? null : found[0]!
+  const found = await checkedPlace(url, settings.web.allowedHosts, parts)
+  if ('reason' in found) throw new SkillFetchError(found.reason)
+  return found.byProxy ? null : found.address
 }
 
 /** A text from the web. With `part` only its first bytes are asked for and read. */

@@ -12,6 +12,7 @@ export const REACH_LIMITS = {
   /** ms; the owner's own time to read a card doesn't count. */
   timeoutMs: { web: 120_000, github: 30_000, files: 20_000, apps: 30_000 },
   log: 2000,
+  web: { bytes: 30 * MIB, requests: 500 },
   files: {
     depth: 6,
     listEntries: 1000,

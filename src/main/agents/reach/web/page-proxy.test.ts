@@ -1,0 +1,105 @@
+import { createServer, get, request, type Server } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { PageProxy } from './page-proxy.ts'
+
+const ONE = '93.184.216.34'
+let site: Server
+let proxy: PageProxy
+let at: URL
+let looked: string[]
+let reached: string[]
+/** What each look-up of a name answers, the last one for ever. */
+const NAMES: Record<string, string[][]> = {
+  'site.example': [[ONE]],
+  'rebind.example': [[ONE], ['127.0.0.1']],
+  'both.example': [[ONE, '10.0.0.1']],
+}
+
+beforeEach(async () => {
+  looked = []
+  reached = []
+  site = createServer((asked, answer) =>
+    answer.end(asked.url === '/large' ? 'x'.repeat(3_000_000) : `seen ${asked.url}`),
+  )
+  await new Promise<void>((done) => site.listen(0, '127.0.0.1', done))
+  const { port } = site.address() as AddressInfo
+  proxy = new PageProxy({
+    ...{ allowedHosts: ['localhost:5173'], ownPorts: () => [], mostBytes: 2_000_000 },
+    async resolver(host) {
+      const answers = NAMES[host] ?? [['127.0.0.1']]
+      const found = answers[Math.min(looked.filter((name) => name === host).length, answers.length - 1)]!
+      looked.push(host)
+      return found.map((address) => ({ address, family: 4 }))
+    },
+    connectTo({ address }, to) {
+      reached.push(`${address}:${to}`)
+      return connect(port, '127.0.0.1')
+    },
+  })
+  at = new URL(`http://${await proxy.start()}`)
+})
+afterEach(() => {
+  proxy.close()
+  site.close()
+  site.closeAllConnections()
+})
+
+const load = (url: string) =>
+  new Promise<string>((done) => {
+    const asked = get({ host: at.hostname, port: at.port, path: url, agent: false }, (answer) => {
+      let text = ''
+      answer.on('data', (chunk) => {
+        text += chunk
+      })
+      answer.on('error', () => done('cut off'))
+      answer.on('end', () => done(answer.statusCode === 200 ? text : String(answer.statusCode)))
+    })
+    asked.on('error', () => done('cut off'))
+  })
+const tunnel = (target: string) =>
+  new Promise<string>((done) => {
+    const asked = request({ host: at.hostname, port: at.port, method: 'CONNECT', path: target, agent: false })
+    asked.on('connect', (answer, socket) => {
+      if (answer.statusCode !== 200) return done(String(answer.statusCode))
+      socket.end('GET /in HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n')
+      socket.on('data', (chunk) => done(String(chunk).split('\r\n\r\n')[1]!))
+    })
+    asked.on('error', () => done('cut off'))
+    asked.end()
+  })
+
+test('a page reaches the public web and what the owner allowed, by the address that was checked', async () => {
+  expect(await load('http://site.example/a?b')).toBe('seen /a?b')
+  expect(await tunnel('site.example:443')).toBe('seen /in')
+  expect(await load('http://localhost:5173/')).toBe('seen /')
+  expect(reached).toEqual([`${ONE}:80`, `${ONE}:443`, '127.0.0.1:5173'])
+  expect(proxy.bytes).toBeGreaterThan(20)
+})
+
+test('no name, number or second look-up leads into the person’s network', async () => {
+  const places = [
+    '127.0.0.1:80',
+    '[::1]:80',
+    '2130706433:80',
+    'localhost:80',
+    'both.example:80',
+    'printer:80',
+    '10.1:80',
+  ]
+  for (const place of places) {
+    expect([place, await load(`http://${place}/`)]).toEqual([place, '403'])
+    expect([place, await tunnel(place)]).toEqual([place, '403'])
+  }
+  expect(await load('/straight')).toBe('403')
+  expect(await load('http://rebind.example/')).toBe('seen /')
+  expect(await load('http://rebind.example/')).toBe('403')
+  expect(reached).toEqual([`${ONE}:80`])
+  expect(proxy.refused.get('rebind.example')).toMatch('resolves to a local or private address')
+})
+
+test('a page that is too large is cut off, and loads nothing more', async () => {
+  expect(await load('http://site.example/large')).toBe('cut off')
+  expect(proxy.over).toBe('the page is larger than 2 MB')
+  expect(await load('http://site.example/')).toBe('403')
+})

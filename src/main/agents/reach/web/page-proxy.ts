@@ -1,0 +1,147 @@
+import { createServer, type IncomingMessage, request, type Server, type ServerResponse } from 'node:http'
+import { type AddressInfo, connect, type Socket } from 'node:net'
+import type { Duplex } from 'node:stream'
+import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
+import type { Address } from '../../../link-title/link-title.ts'
+import { checkedPlace, type PlaceParts } from '../places.ts'
+
+export interface PageProxyParts extends PlaceParts {
+  allowedHosts: readonly string[]
+  /** In place of a connection to the address that passed. */
+  connectTo?(address: Address, port: number): Socket
+  mostBytes?: number
+}
+
+const MIB = 1024 * 1024
+/** Of one connection to its next server. */
+const CONNECT_MS = 20_000
+/** Those that belong to one connection, and not to the request. */
+const HOP_HEADERS = new Set(
+  `connection keep-alive proxy-authenticate proxy-authorization proxy-connection te trailer transfer-encoding
+  upgrade`.split(/\s+/),
+)
+
+/**
+ * All that one page nobody sees may load goes through here: every name is looked up and checked once for each
+ * connection, and the connection goes to the address that was checked. So it doesn't matter by which means a page asks.
+ */
+export class PageProxy {
+  readonly #parts: PageProxyParts
+  readonly #server: Server
+  readonly #sockets = new Set<Duplex>()
+  /** Why each host wasn't reached, by name and port. */
+  readonly refused = new Map<string, string>()
+  /** What the page has loaded. */
+  bytes = 0
+  /** Why loading stopped early. */
+  over: string | null = null
+
+  constructor(parts: PageProxyParts) {
+    this.#parts = parts
+    this.#server = createServer((asked, answer) => {
+      this.#forward(asked, answer).catch(() => answer.destroy())
+    })
+    this.#server.on('connection', (socket) => this.#keep(socket))
+    this.#server.on('connect', (asked: IncomingMessage, client: Duplex, head: Buffer) => {
+      client.on('error', () => client.destroy())
+      this.#tunnel(asked.url ?? '', client, head).catch(() => client.destroy())
+    })
+    // a socket of the web comes as a tunnel; another change of protocol leads past the counting
+    this.#server.on('upgrade', (_: IncomingMessage, client: Duplex) => client.destroy())
+  }
+
+  /** Resolves with its address for the browser. */
+  async start(): Promise<string> {
+    await new Promise<void>((done, fail) => {
+      this.#server.once('error', fail)
+      this.#server.listen(0, '127.0.0.1', done)
+    })
+    return `127.0.0.1:${(this.#server.address() as AddressInfo).port}`
+  }
+
+  close(): void {
+    this.#server.close()
+    for (const socket of this.#sockets) socket.destroy()
+  }
+
+  /** Nothing more is loaded; what is there stays. */
+  stop(reason: string): void {
+    this.over ??= reason
+    for (const socket of this.#sockets) socket.destroy()
+  }
+
+  #keep(socket: Duplex): void {
+    this.#sockets.add(socket)
+    socket.on('close', () => this.#sockets.delete(socket))
+  }
+
+  #count(chunk: Buffer): void {
+    this.bytes += chunk.length
+    const { mostBytes = REACH_LIMITS.web.bytes } = this.#parts
+    if (this.bytes > mostBytes) this.stop(`the page is larger than ${Math.round(mostBytes / MIB)} MB`)
+  }
+
+  /** Null when the page may not go there. */
+  async #connect(url: URL): Promise<Socket | null> {
+    if (this.over) return null
+    const { allowedHosts, connectTo = toAddress } = this.#parts
+    const place = await checkedPlace(url, allowedHosts, { ...this.#parts, proxy: () => null })
+    if (!('address' in place)) {
+      this.refused.set(url.host, 'reason' in place ? place.reason : `${url.host} wasn't reached.`)
+      return null
+    }
+    const socket = connectTo(place.address, Number(url.port) || (url.protocol === 'https:' ? 443 : 80))
+    this.#keep(socket)
+    socket.on('data', (chunk: Buffer) => this.#count(chunk))
+    return new Promise((done) => {
+      const late = setTimeout(() => socket.destroy(), CONNECT_MS)
+      socket.once('connect', () => done(socket))
+      socket.on('error', () => socket.destroy())
+      socket.once('close', () => done(null))
+      for (const event of ['connect', 'close']) socket.once(event, () => clearTimeout(late))
+    })
+  }
+
+  async #tunnel(target: string, client: Duplex, head: Buffer): Promise<void> {
+    const url = URL.canParse(`https://${target}`) ? new URL(`https://${target}`) : null
+    // sockets of the web ask for a tunnel to port 80 too
+    const place = url && url.port === '80' ? new URL(`http://${target}`) : url
+    const server = place && (await this.#connect(place))
+    if (!server || client.destroyed) {
+      server?.destroy()
+      return void client.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\nConnection: close\r\n\r\n')
+    }
+    client.write('HTTP/1.1 200 Connection Established\r\n\r\n')
+    if (head.length > 0) server.write(head)
+    client.pipe(server).pipe(client)
+    client.on('close', () => server.destroy())
+    server.on('close', () => client.destroy())
+  }
+
+  async #forward(asked: IncomingMessage, answer: ServerResponse): Promise<void> {
+    const url = /^http:\/\//i.test(asked.url ?? '') && URL.canParse(asked.url!) ? new URL(asked.url!) : null
+    const server = url && (await this.#connect(url))
+    if (!server) return void answer.writeHead(403, { connection: 'close' }).end()
+    const headers = Object.entries(asked.headers).filter(([name]) => !HOP_HEADERS.has(name))
+    const sent = request(
+      url,
+      {
+        method: asked.method,
+        headers: { ...Object.fromEntries(headers), host: url.host, connection: 'close' },
+        createConnection: () => server,
+      },
+      (told) => {
+        const back = Object.entries(told.headers).filter(([name]) => !HOP_HEADERS.has(name))
+        answer.writeHead(told.statusCode ?? 502, Object.fromEntries(back))
+        told.pipe(answer)
+        told.on('error', () => answer.destroy())
+      },
+    )
+    sent.on('error', () => answer.destroy())
+    answer.on('close', () => server.destroy())
+    asked.pipe(sent)
+  }
+}
+
+const toAddress = ({ address, family }: Address, port: number): Socket =>
+  connect({ host: address, port, family })

@@ -1,0 +1,105 @@
+import type { AppWindowChoice, ConsentAnswer, ConsentQuestion } from '../../../../shared/agents/questions.ts'
+import type { AccessView } from '../../../../shared/agents/reach/access.ts'
+import { REACH_TOOL_BY_NAME, reachTarget } from '../../../../shared/agents/reach/tools.ts'
+import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
+import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import type { Pictures } from '../../../pictures/index.ts'
+import type { ReachContext, ReachRunner } from '../hub.ts'
+
+/** Windows of other applications, never our own. */
+export interface OtherWindows {
+  permission(): AccessView['screenPermission']
+  /** Fails where nobody may see them. */
+  list(): Promise<{ id: string; name: string }[]>
+  /** As PNG; null for one that is closed or can't be seen. */
+  picture(id: string): Promise<Uint8Array | null>
+}
+
+export interface WindowsParts {
+  windows: OtherWindows
+  pictures: Pick<Pictures, 'make'>
+  ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer>
+}
+
+const NEEDS_PERMISSION =
+  'Mirelo may not see other windows yet. The owner can allow it in the system settings, under Screen Recording, and then has to open Mirelo anew.'
+const NOT_PICKED = "The owner didn't pick a window. Don't call this again for this request."
+const MOST_WINDOWS = 40
+const MOST_NAME = 120
+const THUMB = 320
+const SIDES = { least: 320, most: 2560, usual: 1600 }
+const MOST_PNG = 3.5 * 1024 * 1024
+
+/** Shows agents the one window that the owner picked. */
+export function windowsRunner(parts: WindowsParts): ReachRunner {
+  const { windows, pictures } = parts
+  /** By chat, as long as the application runs. */
+  const picked = new Map<string, Set<string>>()
+
+  async function choices(): Promise<AppWindowChoice[]> {
+    const named = (await windows.list()).filter(({ name }) => name.trim()).slice(0, MOST_WINDOWS)
+    const shown = await Promise.all(
+      named.map(async ({ id, name }) => {
+        const bytes = await windows.picture(id).catch(() => null)
+        const thumb = bytes && (await pictures.make({ bytes, side: THUMB, format: 'jpeg', quality: 70 }))
+        if (!thumb) return []
+        const data = Buffer.from(thumb.bytes).toString('base64')
+        return [{ id, name: name.slice(0, MOST_NAME), thumb: `data:image/jpeg;base64,${data}` }]
+      }),
+    )
+    return shown.flat()
+  }
+
+  /** The owner's time is their own: the clock stands still. */
+  async function pick(args: Record<string, unknown>, context: ReachContext): Promise<string | ToolResult> {
+    const list = await choices().catch(() => null)
+    if (!list) return errorResult(NEEDS_PERMISSION)
+    const permission = windows.permission()
+    if (list.length === 0)
+      return errorResult(
+        permission === 'granted' || permission === 'unknown'
+          ? 'There are no other app windows to see. Ask the owner to open the app first.'
+          : NEEDS_PERMISSION,
+      )
+    const tool = 'capture_app_window'
+    const { action } = REACH_TOOL_BY_NAME.get(tool)!
+    const access = { capability: 'apps', action, target: reachTarget(tool, {}), windows: list }
+    const goOn = context.holdClock()
+    const { allow, windowId } = await parts
+      .ask(context.turn.id, { tool, args, access }, context.signal)
+      .catch((): ConsentAnswer => ({ allow: false }))
+      .finally(goOn)
+    return allow && list.some(({ id }) => id === windowId) ? windowId! : errorResult(NOT_PICKED)
+  }
+
+  return async (name, args, context) => {
+    if (name !== 'capture_app_window') return errorResult(`Unknown tool: ${name}`)
+    if (['denied', 'restricted'].includes(windows.permission())) return errorResult(NEEDS_PERMISSION)
+    const { chatId } = context.turn
+    const known = picked.get(chatId) ?? new Set()
+    picked.set(chatId, known)
+    const isAlways = context.policy === 'allow'
+    const wanted = typeof args.windowId === 'string' ? args.windowId : ''
+    const id = isAlways && known.has(wanted) ? wanted : await pick(args, context)
+    if (typeof id !== 'string') return id
+    known.add(id)
+
+    const window = (await windows.list().catch(() => [])).find((each) => each.id === id)
+    const bytes = window && (await windows.picture(id).catch(() => null))
+    const given = Math.round(Number(args.maxSize)) || SIDES.usual
+    const side = Math.min(SIDES.most, Math.max(SIDES.least, given))
+    const png = bytes && (await pictures.make({ bytes, side, format: 'png' }))
+    if (!window || !bytes || !png) return errorResult("That window isn't open any more.")
+    const isSmall = png.bytes.length < MOST_PNG
+    const picture = isSmall ? png : await pictures.make({ bytes, side, format: 'jpeg', quality: 80 })
+    if (!picture) return errorResult("That window can't be seen.")
+    const mimeType = isSmall ? 'image/png' : 'image/jpeg'
+    const data = Buffer.from(picture.bytes).toString('base64')
+    const { content } = untrustedResult('app-window', `Window: ${window.name.slice(0, MOST_NAME)}`, [
+      { type: 'image', data, mimeType },
+    ])
+    const later = isAlways ? '' : ' — the owner picks again each time'
+    const text = `Screenshot ${picture.width} × ${picture.height} px. windowId: ${id} (pass it to see this window again${later}).`
+    return { content: [...content, { type: 'text', text }] }
+  }
+}
