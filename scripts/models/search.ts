@@ -1,0 +1,27 @@
+/** The two models of visual search, small enough for tests: pictures are alike by their colours, texts by shared words. */
+import { picturesGraph, wordsGraph } from './graphs.ts'
+import type { ModelFiles } from './repository.ts'
+
+const json = (value: unknown) => Buffer.from(JSON.stringify(value))
+const LETTERS = [...'abcdefghijklmnopqrstuvwxyz0123456789']
+
+/** `words` are read whole, others letter by letter. */
+export function searchModelFiles(words: readonly string[] = []): ModelFiles {
+  const tokens = ['[UNK]', '[CLS]', '[SEP]', ...words, ...LETTERS, ...LETTERS.map((letter) => `##${letter}`)]
+  const tokenizer = {
+    'tokenizer.json': json({
+      model: { type: 'WordPiece', vocab: Object.fromEntries(tokens.map((token, i) => [token, i])) },
+      post_processor: { cls: ['[CLS]', 1], sep: ['[SEP]', 2] },
+    }),
+    'tokenizer_config.json': json({ model_max_length: 77 }),
+  }
+  return {
+    'clip-vit-b32': {
+      ...tokenizer,
+      'preprocessor_config.json': json({ image_mean: [0.48, 0.46, 0.41], image_std: [0.27, 0.26, 0.28] }),
+      'onnx/vision_model_quantized.onnx': picturesGraph(),
+      'onnx/text_model_quantized.onnx': wordsGraph(512),
+    },
+    'minilm-l6': { ...tokenizer, 'onnx/model_quantized.onnx': wordsGraph(384) },
+  }
+}
