@@ -38,20 +38,20 @@ export const FILE_TOOLS: readonly AgentTool[] = [
     name: 'file_action',
     title: 'Work on files',
     description:
-      'open (your tools work on that file from then on), rename, duplicate, move, star, unstar, trash or restore files; create, rename, star, trash or restore folders.',
+      'open (your tools work on that file from then on), rename, duplicate, move, star, unstar, trash, restore or branch (the open one) files; create, rename, star, trash or restore folders.',
     inputSchema: {
       type: 'object',
       properties: {
         action: choice(
           ...['open', 'rename', 'duplicate', 'move', 'star', 'unstar'],
-          ...['create_folder', 'rename_folder', 'trash', 'restore'],
+          ...['create_folder', 'rename_folder', 'trash', 'restore', 'branch'],
         ),
         fileKey: text(),
         fileKeys: texts('move, trash, restore: several files'),
         folderId: text('move: where to (default: Drafts); star, unstar, rename_folder: which folder'),
         folderIds: texts('trash, restore'),
         parentId: text('create_folder: default: top level'),
-        name: text('rename, create_folder, rename_folder'),
+        name: text('rename, branch, create_folder, rename_folder'),
         color: { ...choice(...FOLDER_COLORS), description: 'create_folder' },
       },
       required: ['action'],

@@ -1,4 +1,5 @@
 import { APP_TOOLS } from './app.ts'
+import { AROUND_TOOLS } from './around.ts'
 import { COMMAND_TOOLS } from './commands.ts'
 import { FILE_TOOLS } from './files.ts'
 import { LAYER_TOOLS } from './layers.ts'
@@ -17,6 +18,7 @@ export const TOOLS: readonly AgentTool[] = [
   ...STYLE_TOOLS,
   ...PROTOTYPE_TOOLS,
   ...APP_TOOLS,
+  ...AROUND_TOOLS,
   ...FILE_TOOLS,
 ]
 

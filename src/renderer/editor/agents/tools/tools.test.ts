@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { resultText, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../../../shared/agents/tools/index.ts'
+import { register } from '../../registry.ts'
 import {
   assets,
   bindVariable,
@@ -8,6 +9,7 @@ import {
   createVariable,
   setVariableValue,
 } from '../../variables/index.ts'
+import type { AgentRuns } from '../calls/env.ts'
 import { agent } from './fixture.ts'
 
 const text = (result: ToolResult) => resultText(result)
@@ -199,8 +201,17 @@ test('no name gets out of its place in the outline', async () => {
   expect(outline).toContain('<page-ref id="0:1" name="Page 1" current="true" />')
 })
 
+const OF_FEATURES = import.meta.glob<{ tools?: AgentRuns }>([
+  '../../features/*/tools.ts',
+  '../../features/*/tools/index.ts',
+])
+
 test('every tool of the list that runs here answers, whatever it is given', async () => {
+  vi.stubGlobal('matchMedia', () => ({ matches: false }))
   const { call } = await agent()
+  const forget = Object.entries(OF_FEATURES).map(([path, load]) =>
+    register(path, { tools: async () => (await load()).tools ?? {} }),
+  )
   const elsewhere = ['list_files', 'create_file', 'file_action']
   for (const { name } of TOOLS.filter((tool) => !elsewhere.includes(tool.name))) {
     const answer = text(await call(name, {}))
@@ -208,6 +219,7 @@ test('every tool of the list that runs here answers, whatever it is given', asyn
     expect(answer, name).not.toMatch(/undefined|is not a function|Cannot read/)
   }
   expect(await call('constructor')).toMatchObject({ isError: true })
+  for (const each of forget) each()
   vi.unstubAllGlobals()
 })
 

@@ -79,6 +79,7 @@ const isActive = (ed: EditorController) => recordOf(ed)?.status === 'active'
 
 /** Trying something in a copy that can come home. */
 export const feature: Feature = {
+  tools: async () => (await import('./tools.ts')).tools,
   places: { 'over.branching': Branching, 'file.title': BranchTitle },
   commands: [
     {

@@ -76,6 +76,7 @@ const commands: readonly EditorCommand[] = [
 
 /** The editor for developers: everything can be read, nothing be broken. */
 export const feature: Feature = {
+  tools: async () => (await import('./tools.ts')).tools,
   places: {
     'left.dev': DevLeftPanel,
     'right.dev': DevRightPanel,

@@ -36,6 +36,7 @@ const Dialogs = () => (
 )
 
 export const feature: Feature = {
+  tools: async () => (await import('./tools.ts')).tools,
   places: { 'rail.library-updates': UpdatesButton, 'over.libraries': Dialogs },
   commands: [
     {

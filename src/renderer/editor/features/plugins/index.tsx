@@ -10,6 +10,7 @@ export const feature: Feature = {
   places: { 'over.plugins': PluginLayer },
   panel: { relaunch: RelaunchButtons, 'page.relaunch': PageRelaunchButtons },
   attach: (ed) => void editorPluginsOf(ed),
+  tools: async () => (await import('./tools.ts')).tools,
   commands: [
     {
       id: 'plugins.run-last',

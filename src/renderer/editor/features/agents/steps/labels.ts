@@ -92,6 +92,8 @@ export const TOOL_TEXTS: Readonly<Record<string, Texts>> = {
   create_file: ['Creating a file…', 'Created a file'],
   file_action: ['Working on files…', 'Worked on files'],
   set_app_setting: ['Changing a setting…', 'Changed a setting'],
+  list_plugins: ['Looking for a plugin…', 'Looked for a plugin'],
+  get_app_settings: ['Reading your settings…', 'Read your settings'],
   run_plugin: ['Running a plugin…', 'Ran a plugin'],
   delegate_task: ['Handing out a task…', 'Handed out a task'],
   wait_tasks: ['Waiting for the tasks…', 'Waited for the tasks'],

@@ -1,0 +1,21 @@
+import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { type AgentRuns, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
+import { branchingOf } from './state.ts'
+
+/** Main does what else can be done with files; a branch needs the open one. */
+async function fileAction(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
+  const { ed } = env
+  if (args.action !== 'branch') return refuse(`action: ${String(args.action)} isn't done here.`)
+  const branching = branchingOf(ed)
+  if (!branching) return refuse("This file can't have branches.")
+  const name = textArg(args.name, 'name', 200).trim()
+  // the branch begins with every edit
+  await ed.flush()
+  const { branchFileKey } = await branching.branches.create(branching.fileKey, name)
+  return textResult({
+    branched: { fileKey: branchFileKey, name },
+    note: "It isn't opened: file_action open does that.",
+  })
+}
+
+export const tools: AgentRuns = { file_action: fileAction }

@@ -1,0 +1,31 @@
+import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { type AgentRuns, refuse, type ToolEnv, writeTargets } from '../../agents/calls/env.ts'
+import { markDesigns } from './review/mark.ts'
+import { isMarkable } from './state.ts'
+
+const STATUSES: Readonly<Record<string, 'BUILD' | 'COMPLETED' | null>> = {
+  ...{ NONE: null, REMOVE: null },
+  ...{ READY_FOR_DEV: 'BUILD', BUILD: 'BUILD', READY: 'BUILD' },
+  COMPLETED: 'COMPLETED',
+}
+
+function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>>): ToolResult {
+  const nodes = [...new Set(writeTargets(env, args, 'set_dev_status'))]
+  const asked = String(args.status ?? 'NONE')
+    .trim()
+    .toUpperCase()
+    .replaceAll(/[\s-]+/g, '_')
+  if (!Object.hasOwn(STATUSES, asked)) refuse('status: READY_FOR_DEV, COMPLETED or null (remove).')
+  const status = STATUSES[asked]!
+  const wrong = nodes.find((id) => !isMarkable(env.ed, id))
+  if (wrong) refuse(`${wrong}: a status goes on a top-level frame, component or section (Dev Mode's rule).`)
+  const { description } = args
+  const more = typeof description === 'string' ? { description: description.slice(0, 1000) } : {}
+  env.write('Set status', () => markDesigns(env.ed, nodes, status, more), nodes)
+  return {
+    ...textResult({ status: status === 'BUILD' ? 'READY_FOR_DEV' : status, nodes }),
+    touched: nodes,
+  }
+}
+
+export const tools: AgentRuns = { set_dev_status: setDevStatus }

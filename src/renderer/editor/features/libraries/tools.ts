@@ -1,0 +1,162 @@
+import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { type AgentRuns, must, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
+import { runOrRefuse } from '../../agents/tools/run-engine.ts'
+import { acceptUpdates } from '../../libraries/accept.ts'
+import { ensureCopy } from '../../libraries/copies.ts'
+import { setLibraryEnabled } from '../../libraries/enable.ts'
+import { instancesOn, isMainKind } from '../../libraries/held.ts'
+import { librariesOf, mainsOf } from '../../libraries/library-index.ts'
+import { checksOf } from '../../libraries/publishing/checks.ts'
+import { draftPublish } from '../../libraries/publishing/draft.ts'
+import { isChange, publishPlan } from '../../libraries/publishing/plan.ts'
+import { publishLibrary } from '../../libraries/publishing/publish.ts'
+import { swapLibrary, swapPlan } from '../../libraries/swap.ts'
+import { acceptable } from '../../libraries/updates.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+const STEP = "A step of the user's own history: their undo takes it back."
+const MOST_NAMED = 400
+
+async function read({ ed }: ToolEnv) {
+  const libraries = librariesOf(ed)
+  await libraries.refresh()
+  const state = libraries.get()
+  if (!state.on) refuse("Libraries aren't available in this file.")
+  return { libraries, state }
+}
+
+/** How a file uses each library component that it holds. */
+function usageOf({ ed }: ToolEnv) {
+  const { engine } = ed
+  const pages = engine.pages().map(({ guid }) => guid)
+  const byMain = new Map<string, string[]>()
+  for (const { id, main } of instancesOn(engine, pages, { nested: true }))
+    byMain.set(main, [...(byMain.get(main) ?? []), id])
+  return (mains: readonly string[]) => {
+    const ids = mains.flatMap((main) => byMain.get(main) ?? [])
+    if (ids.length === 0) return undefined
+    const names = new Map<string, number>()
+    for (const { name = '' } of engine.readNodes(ids.slice(0, MOST_NAMED), { fields: ['name'] }))
+      names.set(name, (names.get(name) ?? 0) + 1)
+    const instanceNames = [...names].sort(([, a], [, b]) => b - a).slice(0, 3)
+    return {
+      instances: ids.length,
+      topLevel: ids.filter((id) => !id.startsWith('I')).length,
+      instanceNames: instanceNames.map(([name]) => name),
+      sample: ids[0],
+    }
+  }
+}
+
+async function getLibraries(env: ToolEnv, { assets }: Args): Promise<ToolResult> {
+  const { libraries, state } = await read(env)
+  if (assets != null) {
+    const library = textArg(assets, 'assets', 200)
+    const manifest = await libraries.manifest(library)
+    if (!manifest) return refuse(`No library ${library} (get_libraries lists them).`)
+    const listed = manifest.assets.filter(({ dependencyOnly }) => !dependencyOnly)
+    return textResult({ library, assets: listed.map(({ key, kind, name }) => ({ key, kind, name })) })
+  }
+  const usage = usageOf(env)
+  const copies = libraries.copies()
+  const held = (library: string) =>
+    copies
+      .filter((copy) => copy.library === library && copy.kind !== 'VARIABLE')
+      .map((copy) => {
+        const used = isMainKind(copy.kind) ? usage(mainsOf(env.ed, copy)) : undefined
+        return { key: copy.key, kind: copy.kind, name: copy.name, ...(used && { usage: used }) }
+      })
+  return textResult({
+    enabled: state.enabled.map((fileKey) => ({
+      ...{ fileKey, name: libraries.nameOf(fileKey), inUse: held(fileKey) },
+    })),
+    available: state.available
+      .filter(({ fileKey }) => !state.enabled.includes(fileKey))
+      .map(({ fileKey, name }) => ({ fileKey, name })),
+    updates: libraries.updates().map(({ id, libraryName, kind, copies: [copy] }) => ({
+      ...{ id, library: libraryName, kind, name: copy?.name },
+    })),
+  })
+}
+
+async function setEnabled(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const library = textArg(args.library, 'library', 200)
+  const { state } = await read(env)
+  const on = args.enabled !== false
+  if (on && !state.available.some(({ fileKey }) => fileKey === library) && !state.enabled.includes(library))
+    refuse(`No library ${library} (get_libraries lists them).`)
+  await setLibraryEnabled(env.ed, library, on)
+  return textResult({ library, enabled: on })
+}
+
+async function accept(env: ToolEnv): Promise<ToolResult> {
+  const { libraries } = await read(env)
+  const updates = acceptable(libraries.updates())
+  if (updates.length === 0) refuse('There are no updates to take.')
+  return textResult({ updated: await acceptUpdates(env.ed, updates), note: STEP })
+}
+
+async function swap(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const [from, to] = [textArg(args.from, 'from', 200), textArg(args.to, 'to', 200)]
+  if (from === to) refuse('from, to: two libraries.')
+  await read(env)
+  const plan = await swapPlan(env.ed, from, to)
+  if (!plan) return refuse(`The library ${to} can't be read.`)
+  const [found, lacking] = [plan.rows.filter(({ match }) => match), plan.rows.filter(({ match }) => !match)]
+  const withoutPartner = lacking.map(({ copy }) => copy.name)
+  if (found.length === 0) refuse(`Nothing of ${from} in this file has a partner in ${to}.`)
+  const keys = new Set(found.map(({ copy }) => copy.key))
+  const swapped = await swapLibrary(env.ed, plan, { keys, swapDefaults: true })
+  return textResult({ swapped, withoutPartner, note: STEP })
+}
+
+async function insert(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const { ed } = env
+  const library = textArg(args.library, 'library', 200)
+  const key = textArg(args.key, 'key', 200)
+  const parent = args.parentId == null ? null : must(env, args.parentId, []).guid
+  await read(env)
+  const main = await ensureCopy(ed, library, key)
+  if (!main) return refuse(`No component ${key} in ${library} (get_libraries with assets lists them).`)
+  const place = {
+    ...(typeof args.x === 'number' && { x: args.x }),
+    ...(typeof args.y === 'number' && { y: args.y }),
+    ...(parent && { parent }),
+  }
+  const [created] = env.write('Insert component', () =>
+    runOrRefuse(env, 'INSERT_INSTANCE', { main, ...place }),
+  )
+  return { ...textResult({ created }), touched: created ? [created] : [] }
+}
+
+async function publish(env: ToolEnv, { description }: Args): Promise<ToolResult> {
+  const { ed } = env
+  const { state } = await read(env)
+  if (state.inDrafts) refuse('A file in Drafts can’t be published: the user moves it to a folder first.')
+  const draft = await draftPublish(ed)
+  const { limits, errors } = await checksOf(ed, draft)
+  const isWrong = (key: string) => limits.has(key) || errors.has(key)
+  const changed = [...draft.items.filter(isChange), ...draft.removed]
+  const selected = new Set(changed.flatMap(({ key }) => (isWrong(key) ? [] : [key])))
+  const heldBack = changed.flatMap(({ key, name }) => (isWrong(key) ? [name] : []))
+  const needed = [...publishPlan(draft, selected).chosen].filter(isWrong)
+  if (needed.length > 0) refuse(`What is published needs assets with errors: ${heldBack.join(', ')}.`)
+  if (selected.size === 0)
+    refuse(heldBack.length > 0 ? `These have errors: ${heldBack.join(', ')}.` : 'Nothing has changed.')
+  const about = typeof description === 'string' ? description.trim().slice(0, 5000) : ''
+  const { version } = await publishLibrary(ed, draft, { selected, description: about })
+  return textResult({
+    published: { version, changes: selected.size },
+    ...(heldBack.length > 0 && { heldBack }),
+  })
+}
+
+export const tools: AgentRuns = {
+  get_libraries: getLibraries,
+  set_library_enabled: setEnabled,
+  accept_library_updates: accept,
+  swap_library: swap,
+  insert_library_component: insert,
+  publish_library: publish,
+}

@@ -1,0 +1,79 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { agent } from '../../agents/tools/fixture.ts'
+import { register } from '../../registry.ts'
+import { tools as devMode } from '../dev-mode/tools.ts'
+import { pluginTools } from '../plugins/tools.ts'
+import { tools } from './tools.ts'
+
+const started = vi.fn(async () => ({}) as never)
+const service = {
+  entries: () => [
+    { ref: { id: 'a1', name: 'Palette', kind: 'plugin', source: { type: 'organization' } }, disabled: null },
+    {
+      ref: { id: 'b2', name: 'Broken', kind: 'plugin', source: { type: 'organization' } },
+      disabled: 'No code',
+    },
+  ],
+  manifestOf: () => ({
+    menu: [{ separator: true }, { name: 'More', menu: [{ name: 'Make', command: 'make' }] }],
+  }),
+  run: started,
+}
+
+vi.stubGlobal('matchMedia', () => ({ matches: false }))
+
+const forget: (() => void)[] = []
+beforeAll(() => {
+  forget.push(
+    register('settings', { tools: async () => tools }),
+    register('dev-mode', { tools: async () => devMode }),
+    register('plugins', { tools: async () => pluginTools(() => service as never) }),
+  )
+})
+afterAll(() => {
+  for (const each of forget) each()
+})
+
+test('settings change by their names, and what guards the person’s things doesn’t', async () => {
+  const { ed, json, text } = await agent()
+  const set = (key: string, value: unknown) => text('set_app_setting', { key, value })
+  await set('view.rulers', true)
+  await set('view.comments', false)
+  await set('preferences.smartQuotes', false)
+  expect(ed.ui.get()).toMatchObject({ rulers: true, commentsHidden: true, smartQuotes: false })
+  const settings = await json('get_app_settings')
+  expect(settings).toMatchObject({ language: 'en', mode: 'design', view: { 'view.comments': false } })
+  expect(await set('theme', 'blue')).toBe('theme: "light", "dark" or "system".')
+  expect(await set('mode', 'sleep')).toMatch(/^mode: one of design, /)
+  expect(await set('nudge', { small: 0, big: 10 })).toContain('0 < n ≤ 1000')
+  expect(await set('preferences.toString', true)).toContain('No preference toString')
+  expect(await set('view.rulers', 'yes')).toBe('view.rulers: true or false.')
+  expect(await set('Providers.openai', 'x')).toContain("isn't a setting an agent can change")
+  expect(await set('constructor', 1)).toContain('No setting constructor')
+})
+
+test('screens are marked as ready, layers in them are not', async () => {
+  const { ed, json, text } = await agent()
+  const { created, nodes } = await json('create_nodes', {
+    nodes: [{ type: 'FRAME', name: 'Screen', children: [{ type: 'FRAME', name: 'Inner' }] }],
+  })
+  const nodeId = created[0].id
+  const done = await json('set_dev_status', { nodeId, status: 'ready for dev' })
+  expect(done).toEqual({ status: 'READY_FOR_DEV', nodes: [nodeId] })
+  expect(ed.engine.readNode(nodeId)?.sectionStatusInfo?.status).toBe('BUILD')
+  const inner = nodes.find(({ name }: { name: string }) => name === 'Inner').nodeId
+  expect(await text('set_dev_status', { nodeId: inner, status: 'COMPLETED' })).toContain(`${inner}: a status`)
+  expect(await text('set_dev_status', { nodeId, status: 'later' })).toMatch(/^status: /)
+})
+
+test('a plugin is found by its name and gets its parameters', async () => {
+  const { json, text } = await agent()
+  const { plugins } = await json('list_plugins')
+  expect(plugins[0]).toEqual({ id: 'a1', name: 'Palette', commands: [{ command: 'make', name: 'Make' }] })
+  await json('run_plugin', { id: 'Palette', command: 'make', parameters: { colours: 3 } })
+  expect(started).toHaveBeenCalledWith(expect.objectContaining({ id: 'a1' }), 'make', {
+    parameters: { colours: 3 },
+  })
+  expect(await text('run_plugin', { id: 'b2' })).toBe("Broken can't run here: No code")
+  expect(await text('run_plugin', { id: 'c3' })).toBe('No plugin c3 (list_plugins lists them).')
+})

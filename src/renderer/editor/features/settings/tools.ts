@@ -1,0 +1,120 @@
+import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { getLocale } from '../../../../shared/i18n/index.ts'
+import { isObject } from '../../../../shared/json.ts'
+import { setLocalePreference } from '../../../boot/locale.ts'
+import { currentTheme, setThemePreference } from '../../../design/theme.ts'
+import { readWebOptions, writeWebOptions } from '../../../present/kept.ts'
+import { type AgentRuns, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
+import {
+  DESIGN_FILE_MODES,
+  isSocialFile,
+  modeOf,
+  SOCIAL_FILE_MODES,
+  setMode,
+} from '../../controller/modes.ts'
+import {
+  ACCESSIBILITY_PREFERENCES,
+  PREFERENCES,
+  type PreferenceKey,
+  pref,
+  setPreference,
+} from '../../controller/preferences.ts'
+import type { EditorUiState } from '../../controller/ui-state.ts'
+import { setViewOption } from '../basic-commands/view-options.ts'
+import { DEFAULT_NUDGE, setNudge } from '../canvas-tools/nudge.ts'
+
+type Editor = ToolEnv['ed']
+
+const KEYS: readonly PreferenceKey[] = [...PREFERENCES, ...ACCESSIBILITY_PREFERENCES].map(({ key }) => key)
+const VIEW = { rulers: false, pixelGrid: true, layoutGuides: true, outlines: false, showSlices: true }
+type ViewKey = keyof typeof VIEW
+const isView = (name: string): name is ViewKey => Object.hasOwn(VIEW, name)
+
+/** What decides who gets at the person's things is theirs alone. */
+const PERSONS =
+  /^(?:(?:access|reach|agents?|providers?|connectors?|keys?|tokens?|sessions?|operator)|account\.(?:password|email|delete))/i
+
+const truth = (key: string, value: unknown): boolean =>
+  typeof value === 'boolean' ? value : refuse(`${key}: true or false.`)
+
+const isStep = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= 1000
+
+/** Those of a group: "view.rulers", "preferences.smartQuotes". False for a name that the group doesn't have. */
+function setInGroup(ed: Editor, key: string, value: unknown): boolean {
+  const dot = key.indexOf('.')
+  const [group, name] = [key.slice(0, dot), key.slice(dot + 1)]
+  switch (group) {
+    case 'preferences': {
+      const known = KEYS.find((each) => each === name)
+      if (!known) return refuse(`No preference ${name} (get_app_settings lists them).`)
+      setPreference(ed, known, truth(key, value))
+      return true
+    }
+    case 'view':
+      if (name === 'multiplayerCursors') ed.ui.set({ multiplayerCursors: truth(key, value) })
+      else if (name === 'comments') ed.ui.set({ commentsHidden: !truth(key, value) })
+      else if (isView(name)) setViewOption(ed, { [name]: truth(key, value) })
+      else return false
+      return true
+    case 'present':
+      if (name !== 'websiteBehaviours' && name !== 'keepState') return false
+      writeWebOptions({ [name]: truth(key, value) })
+      return true
+  }
+  return false
+}
+
+async function setSetting({ ed }: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
+  const key = textArg(args.key, 'key', 100).trim()
+  const { value } = args
+  switch (key) {
+    case 'language':
+      if (value !== 'en' && value !== 'tr') refuse('language: "en" (English) or "tr" (Turkish).')
+      await setLocalePreference(value)
+      break
+    case 'theme':
+      if (value !== 'light' && value !== 'dark' && value !== 'system')
+        return refuse('theme: "light", "dark" or "system".')
+      setThemePreference(value)
+      break
+    case 'mode': {
+      const modes = isSocialFile(ed) ? SOCIAL_FILE_MODES : DESIGN_FILE_MODES
+      setMode(ed, modes.find((mode) => mode === value) ?? refuse(`mode: one of ${modes.join(', ')}.`))
+      break
+    }
+    case 'nudge': {
+      const { small, big }: Record<string, unknown> = isObject(value) ? value : {}
+      if (!isStep(small) || !isStep(big)) return refuse('nudge: {small, big} in px (0 < n ≤ 1000).')
+      setNudge(ed, { small, big })
+      break
+    }
+    default:
+      if (PERSONS.test(key))
+        refuse(
+          `${key} isn't a setting an agent can change: the person changes it themselves (Settings / Agent settings).`,
+        )
+      if (!setInGroup(ed, key, value)) refuse(`No setting ${key} (get_app_settings lists the keys).`)
+  }
+  return textResult({ set: key, value })
+}
+
+function getSettings({ ed }: ToolEnv): ToolResult {
+  const ui: Partial<EditorUiState> = ed.ui.get()
+  const view = Object.entries(VIEW).map(([name, usual]) => [`view.${name}`, ui[name as ViewKey] ?? usual])
+  const { websiteBehaviours, keepState } = readWebOptions()
+  return textResult({
+    ...{ language: getLocale(), theme: currentTheme().preference, mode: modeOf(ed) },
+    preferences: Object.fromEntries(KEYS.map((key) => [`preferences.${key}`, pref(ui, key)])),
+    nudge: ui.nudge ?? DEFAULT_NUDGE,
+    view: {
+      ...Object.fromEntries(view),
+      'view.multiplayerCursors': ui.multiplayerCursors !== false,
+      'view.comments': !ui.commentsHidden,
+    },
+    present: { 'present.websiteBehaviours': websiteBehaviours, 'present.keepState': keepState },
+    notChangeable:
+      "Agents' Access, providers and keys, connectors, sign-in, sessions and tokens, and Operator settings are changed by the person only.",
+  })
+}
+
+export const tools: AgentRuns = { get_app_settings: getSettings, set_app_setting: setSetting }

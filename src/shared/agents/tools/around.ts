@@ -1,0 +1,118 @@
+import { num, str, writeId, writeIds } from '../schema/index.ts'
+import type { AgentTool } from './tool.ts'
+
+const LIBRARY = str("The library's file key")
+
+/** Libraries, plugins, settings and the hand-off to developers. */
+export const AROUND_TOOLS: readonly AgentTool[] = [
+  {
+    name: 'get_libraries',
+    title: 'Get libraries',
+    description: "The file's libraries, what it uses of them and their updates; with assets what one offers.",
+    inputSchema: { type: 'object', properties: { assets: LIBRARY } },
+    write: false,
+  },
+  {
+    name: 'set_library_enabled',
+    title: 'Turn library on or off',
+    description: 'Adds a library to the file, or takes it out.',
+    inputSchema: {
+      type: 'object',
+      properties: { library: LIBRARY, enabled: { type: 'boolean' } },
+      required: ['library'],
+    },
+    write: true,
+  },
+  {
+    name: 'insert_library_component',
+    title: 'Insert library component',
+    description: 'Places an instance of a library component.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        library: LIBRARY,
+        key: str('From get_libraries with assets'),
+        ...{ parentId: str(), x: num(), y: num() },
+      },
+      required: ['library', 'key'],
+    },
+    write: true,
+  },
+  {
+    name: 'accept_library_updates',
+    title: 'Take library updates',
+    description: 'Takes all updates of libraries. Only when the user asks for it.',
+    inputSchema: { type: 'object', properties: {} },
+    write: true,
+  },
+  {
+    name: 'swap_library',
+    title: 'Swap library',
+    description: "Puts another library's assets of the same names in the place of one's.",
+    inputSchema: {
+      type: 'object',
+      properties: { from: LIBRARY, to: LIBRARY },
+      required: ['from', 'to'],
+    },
+    write: true,
+  },
+  {
+    name: 'publish_library',
+    title: 'Publish library',
+    description: 'Publishes the components, styles and variables of this file.',
+    inputSchema: { type: 'object', properties: { description: str('What is new') } },
+    write: true,
+  },
+  {
+    name: 'set_dev_status',
+    title: 'Set status',
+    description: 'Marks screens as ready for development or completed.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        nodeIds: writeIds,
+        nodeId: writeId,
+        status: { enum: ['READY_FOR_DEV', 'COMPLETED', null] },
+        description: str(),
+      },
+      required: ['status'],
+    },
+    write: true,
+  },
+  {
+    name: 'list_plugins',
+    title: 'List plugins',
+    description: "The user's plugins and their commands.",
+    inputSchema: { type: 'object', properties: {} },
+    write: false,
+  },
+  {
+    name: 'run_plugin',
+    title: 'Run plugin',
+    description: 'Starts a plugin as its menu does.',
+    inputSchema: {
+      type: 'object',
+      properties: { id: str('Id or name'), command: str(), parameters: { type: 'object' } },
+      required: ['id'],
+    },
+    write: true,
+  },
+  {
+    name: 'get_app_settings',
+    title: 'Get settings',
+    description: 'Language, theme, mode, preferences and what the canvas shows.',
+    inputSchema: { type: 'object', properties: {} },
+    write: false,
+  },
+  {
+    name: 'set_app_setting',
+    title: 'Change setting',
+    description: 'Changes one of them.',
+    inputSchema: {
+      type: 'object',
+      properties: { key: str('As get_app_settings names it'), value: {} },
+      required: ['key', 'value'],
+    },
+    write: false,
+  },
+]
