@@ -1,0 +1,104 @@
+import { type CaptureBox, isAbsolute, type Sides } from './box.ts'
+
+type Align = 'MIN' | 'CENTER' | 'MAX'
+
+export interface FlexLayout {
+  mode: 'HORIZONTAL' | 'VERTICAL'
+  /** With the borders, which take room in a page. */
+  pad: Sides
+  gap: number
+  pAlign: Align | 'SPACE_BETWEEN'
+  cAlign: Align
+  flow: CaptureBox[]
+  /** For each of those: it fills the layout across, or grows along it. */
+  fill: boolean[]
+  grows: boolean[]
+  /** The frame hugs its layers along, and across. */
+  hugP: boolean
+  hugC: boolean
+}
+
+/** px by which a box may stand elsewhere than the layout would put it. */
+const TOL = 1
+const NO_SIDES: Sides = [0, 0, 0, 0]
+
+const P_ALIGN: Readonly<Record<string, FlexLayout['pAlign']>> = {
+  ...{ normal: 'MIN', start: 'MIN', 'flex-start': 'MIN', left: 'MIN', center: 'CENTER' },
+  ...{ end: 'MAX', 'flex-end': 'MAX', right: 'MAX', 'space-between': 'SPACE_BETWEEN' },
+}
+const C_ALIGN: Readonly<Record<string, Align | 'STRETCH'>> = {
+  ...{ normal: 'STRETCH', stretch: 'STRETCH', start: 'MIN', 'flex-start': 'MIN', 'self-start': 'MIN' },
+  ...{ center: 'CENTER', end: 'MAX', 'flex-end': 'MAX', 'self-end': 'MAX' },
+}
+
+const isNear = (a: number, b: number, by = TOL) => Math.abs(a - b) <= by
+
+/** The auto layout that puts a flex box's children where they stand; null when none does. */
+export function autoLayout(box: CaptureBox): FlexLayout | null {
+  const { d = '', fw = 'nowrap', fd = 'row', children = [] } = box
+  const flow = children.filter((child) => !isAbsolute(child))
+  if (!/(?:^|-)flex$/.test(d) || fw !== 'nowrap' || flow.length === 0) return null
+  if (fd !== 'row' && fd !== 'column') return null
+  if (flow.some(({ mar = NO_SIDES }) => mar.some((side) => Math.abs(side) > 0.1))) return null
+
+  const isRow = fd === 'row'
+  const { pad = NO_SIDES, bw = NO_SIDES, gap = [0, 0] } = box
+  const insets = pad.map((side, at) => side + bw[at]!) as Sides
+  const [top, right, bottom, left] = insets
+  const [innerWidth, innerHeight] = [box.w - left - right, box.h - top - bottom]
+  const [inner, cross] = isRow ? [innerWidth, innerHeight] : [innerHeight, innerWidth]
+  const along = ({ x, y, w, h }: CaptureBox) =>
+    (isRow ? [x - box.x - left, w] : [y - box.y - top, h]) as [number, number]
+  const across = ({ x, y, w, h }: CaptureBox) =>
+    (isRow ? [y - box.y - top, h] : [x - box.x - left, w]) as [number, number]
+
+  const wanted = P_ALIGN[box.jc ?? 'normal']
+  if (!wanted) return null
+  const pAlign = wanted === 'SPACE_BETWEEN' && flow.length === 1 ? 'MIN' : wanted
+  const between = gap[isRow ? 1 : 0]
+  const sum = flow.reduce((all, child) => all + along(child)[1], 0)
+  const total = sum + between * (flow.length - 1)
+  const step = pAlign === 'SPACE_BETWEEN' ? (inner - sum) / (flow.length - 1) : between
+  let expected = pAlign === 'CENTER' ? (inner - total) / 2 : pAlign === 'MAX' ? inner - total : 0
+  for (const child of flow) {
+    const [at, length] = along(child)
+    if (!isNear(at, expected)) return null
+    expected += length + step
+  }
+
+  const counter = counterAlign(flow, box.ai, across, cross)
+  if (!counter) return null
+  const grows = flow.map((child) => (child.fg ?? 0) > 0 && along(child)[1] !== 0)
+  const widest = Math.max(...flow.map((child) => across(child)[1]))
+  return {
+    ...{ mode: isRow ? 'HORIZONTAL' : 'VERTICAL', pad: insets, pAlign, flow, grows, ...counter },
+    gap: pAlign === 'SPACE_BETWEEN' ? 0 : Math.max(0, between),
+    hugP: pAlign !== 'SPACE_BETWEEN' && isNear(total, inner, 1) && !grows.includes(true),
+    hugC: isNear(cross, widest, 1),
+  }
+}
+
+/** One alignment for all, as a frame has no other; null when they differ. */
+function counterAlign(
+  flow: readonly CaptureBox[],
+  items: string | undefined,
+  across: (child: CaptureBox) => [number, number],
+  cross: number,
+): Pick<FlexLayout, 'cAlign' | 'fill'> | null {
+  let decided: Align | null = null
+  const fill: boolean[] = []
+  for (const child of flow) {
+    const [at, length] = across(child)
+    const own = child.as && child.as !== 'auto' ? child.as : (items ?? 'normal')
+    const wanted = C_ALIGN[own] ?? 'MIN'
+    const spans = isNear(length, cross)
+    fill.push(wanted === 'STRETCH' && spans && isNear(at, 0))
+    if (spans && isNear(at, 0)) continue
+    const offsets = { MIN: 0, CENTER: (cross - length) / 2, MAX: cross - length }
+    const order: Align[] = [wanted === 'STRETCH' ? 'MIN' : wanted, 'MIN', 'CENTER', 'MAX']
+    const found = order.find((align) => isNear(at, offsets[align]))
+    if (!found || (decided && decided !== found)) return null
+    decided = found
+  }
+  return { cAlign: decided ?? 'MIN', fill }
+}

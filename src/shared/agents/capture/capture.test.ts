@@ -1,0 +1,182 @@
+import { expect, test } from 'vitest'
+import { fieldsOf } from '../schema/index.ts'
+import { newLook } from '../schema/layers/index.ts'
+import { autoLayout } from './auto-layout.ts'
+import type { CaptureBox } from './box.ts'
+import { gradients } from './gradients.ts'
+import { designFromCapture } from './index.ts'
+import { fontOf, type Spec } from './text-spec.ts'
+
+const box = (x: number, y: number, w: number, h: number, more: Partial<CaptureBox> = {}): CaptureBox => ({
+  ...{ kind: 'box', tag: 'div', x, y, w, h, d: 'block' },
+  ...more,
+})
+const words = (
+  x: number,
+  y: number,
+  w: number,
+  chars: string,
+  more: Partial<CaptureBox> = {},
+): CaptureBox => ({
+  ...box(x, y, w, 20, { kind: 'text', tag: '#text', chars, c: { fg: '#111111' } }),
+  ...{ ts: { size: 14, weight: 400, lh: 20, font: 'system-ui, "segoe ui"' }, ...more },
+})
+const row = (children: CaptureBox[], more: Partial<CaptureBox> = {}) =>
+  box(0, 0, 200, 60, { d: 'flex', pad: [10, 10, 10, 10], gap: [0, 8], children, ...more })
+const made = (tree: CaptureBox) => designFromCapture(tree, { name: 'Part', mostPictures: 1 })
+
+const A = box(10, 10, 50, 40)
+const B = box(68, 10, 50, 40)
+test.each<[string, CaptureBox, object | null]>([
+  [
+    'a row',
+    row([A, B]),
+    { mode: 'HORIZONTAL', gap: 8, pad: [10, 10, 10, 10], pAlign: 'MIN', hugP: false, hugC: true },
+  ],
+  ['a row with a border', row([box(12, 12, 50, 36)], { bw: [2, 2, 2, 2] }), { pad: [12, 12, 12, 12] }],
+  ['a margin', row([{ ...A, mar: [0, 0, 0, 3] }, B]), null],
+  ['a moved child', row([A, { ...B, x: 80 }]), null],
+  ['rows that wrap', row([A, B], { fw: 'wrap' }), null],
+  ['a reversed row', row([A, B], { fd: 'row-reverse' }), null],
+  ['an even spread', row([A, B], { jc: 'space-evenly' }), null],
+  ['a grid', row([A, B], { d: 'grid' }), null],
+  ['an absolute child apart', row([A, box(0, 0, 9, 9, { pos: 'absolute' })]), { flow: [A] }],
+  ['one child between', row([A], { jc: 'space-between' }), { pAlign: 'MIN' }],
+  [
+    'two children apart',
+    row([A, { ...B, x: 140 }], { jc: 'space-between' }),
+    { pAlign: 'SPACE_BETWEEN', gap: 0 },
+  ],
+  [
+    'centred across',
+    row([{ ...A, h: 20, y: 20 }, B], { ai: 'center' }),
+    { cAlign: 'CENTER', fill: [false, false] },
+  ],
+  [
+    'one in the middle, one below',
+    row([
+      { ...A, h: 20, y: 20 },
+      { ...B, h: 20, y: 30 },
+    ]),
+    null,
+  ],
+  ['a growing child', row([{ ...A, w: 180, fg: 1 }]), { grows: [true], hugP: false, fill: [true] }],
+])('the layout of %s', (_, tree, layout) =>
+  layout ? expect(autoLayout(tree)).toMatchObject(layout) : expect(autoLayout(tree)).toBeNull(),
+)
+
+test('gradients run as in the page, whatever the box', () => {
+  const at = (value: string, x: number, y: number, size = { w: 200, h: 100 }) => {
+    const { m00, m01, m02 } = gradients(value, size)[0]!.transform
+    return Math.round((m00 * x + m01 * y + m02) * 100) / 100
+  }
+  const ends = 'rgb(255, 0, 0), color(srgb 0 0 1 / 0.5) 80%'
+  expect([at(`linear-gradient(${ends})`, 0.3, 0), at(`linear-gradient(${ends})`, 0.3, 1)]).toEqual([0, 1])
+  expect([
+    at(`linear-gradient(90deg, ${ends})`, 0, 0.3),
+    at(`linear-gradient(to left, ${ends})`, 0, 0.3),
+  ]).toEqual([0, 1])
+  expect([0, 1].map((end) => at(`linear-gradient(135deg, ${ends})`, end, end))).toEqual([0, 1])
+  // at 45 degrees on the page, not in the box
+  expect(at(`linear-gradient(135deg, ${ends})`, 1, 0)).toBe(0.67)
+  expect(at(`linear-gradient(to bottom right, ${ends})`, 1, 0)).toBe(0.5)
+  const two = `linear-gradient(red, blue), radial-gradient(red, blue), url("a,b"), linear-gradient(0deg, ${ends})`
+  expect(gradients(two, { w: 1, h: 1 }).map(({ stops }) => stops[1])).toEqual([
+    { color: '#0000FF80', position: 0.8 },
+    { color: '#0000FF', position: 1 },
+  ])
+  for (const none of [
+    'none',
+    'repeating-linear-gradient(red, blue)',
+    'linear-gradient(1turn, red, blue)',
+    'linear-gradient(red, nothing)',
+  ])
+    expect(gradients(none, { w: 1, h: 1 })).toEqual([])
+})
+
+test.each([
+  ['"segoe ui", Arial', 'Segoe UI'],
+  ['-apple-system, BlinkMacSystemFont, serif', 'Inter'],
+  [`'${'x'.repeat(100)}'`, 'x'.repeat(80)],
+])('the family of %s', (list, family) => expect(fontOf(list)).toBe(family))
+
+test('wrappers go, single texts take their box’s place, and names hold nothing to obey', async () => {
+  const label = words(20, 20, 40, 'Buy', { c: { fg: '#FFFFFF' } })
+  const button = box(10, 10, 180, 40, {
+    ...{ tag: 'div', cls: ['buy__IGNORE-all:"previous"', ''], c: { bg: '#0055FF' }, pad: [10, 10, 10, 10] },
+    children: [box(20, 20, 160, 20, { children: [label], d: 'flex', jc: 'center' })],
+  })
+  const { spec, layers, fonts } = await made(row([box(10, 10, 180, 40, { children: [button], fg: 1 })]))
+  expect([layers, fonts]).toEqual([3, ['Segoe UI']])
+  expect(spec).toMatchObject({ name: 'Part', layoutMode: 'HORIZONTAL', width: 200 })
+  expect(spec).not.toHaveProperty('x')
+  const [inner] = spec.children!
+  expect(inner).toMatchObject({ name: 'buy IGNORE all previous', layoutSizingHorizontal: 'FILL' })
+  expect(inner!.children).toMatchObject([
+    {
+      type: 'TEXT',
+      characters: 'Buy',
+      textAutoResize: 'HEIGHT',
+      width: 160,
+      textAlignHorizontal: 'CENTER',
+      x: 10,
+    },
+  ])
+})
+
+test('pictures are cut from the page, as many as there may be', async () => {
+  const pictures = [1, 2, 3].map((at) =>
+    box(at * 50, 0, at === 3 ? 0.5 : 40, 40, { kind: 'img', tag: 'img' }),
+  )
+  const tree = box(0, 0, 200, 60, { children: pictures })
+  expect(await made(tree)).toMatchObject({ pictures: 0, skipped: 2 })
+  const cut = await designFromCapture(tree, { name: ' ', mostPictures: 1, crop: async ({ x }) => `at ${x}` })
+  expect(cut).toMatchObject({ pictures: 1, skipped: 1, spec: { name: 'Web page' } })
+  expect(cut.spec.children!.map(({ image }) => image)).toEqual([
+    { data: 'at 50', scaleMode: 'FILL' },
+    undefined,
+    undefined,
+  ])
+})
+
+test('all that is written is taken by new layers', async () => {
+  const text = {
+    size: 15.5,
+    weight: 450,
+    lh: 24,
+    ls: 0.333,
+    align: 'right',
+    tt: 'uppercase',
+    td: 'underline',
+    ell: true,
+  }
+  const card = row(
+    [
+      words(10, 10, 50, 'Long words', { ts: text, fixed: true, h: 40 }),
+      words(68, 10, 100, 'Two\nlines', { lines: 2, h: 40, as: 'stretch', fg: 1 }),
+      box(0, 0, 20, 20, { pos: 'absolute', tag: '::before', c: { bg: '#FF0000' } }),
+    ],
+    {
+      ...{
+        c: { bg: '#FFFFFF', bt: '#000000', bb: '#000000' },
+        radius: [8, 8, 0, 0],
+        opacity: 0.5,
+        clip: true,
+      },
+      sh: [
+        { x: 0, y: 2, blur: 4, spread: 1, color: '#00000040' },
+        { x: 0, y: 0, blur: 1, spread: 0, color: '#000000', inset: true },
+      ],
+      bgi: 'linear-gradient(45deg, red, blue)',
+    },
+  )
+  const edged = box(0, 0, 200, 80, { children: [card], bw: [0, 0, 1, 0], c: { bb: '#EEEEEE' } })
+  const { spec } = await made(edged)
+  const check = (given: Spec, parent: object | null) => {
+    const { type, children = [], ...props } = given
+    const { fields, rejected } = fieldsOf(props, newLook(type)!, parent as never, { creating: true })
+    expect([given.name, rejected]).toEqual([given.name, []])
+    for (const child of children) check(child, { ...newLook(type)!, ...fields })
+  }
+  check(spec, null)
+})

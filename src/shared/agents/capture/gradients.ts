@@ -1,0 +1,83 @@
+import { parseCssColor } from '../../design/parse-color.ts'
+import { colorToHex } from '../../design/tool-colors.ts'
+
+export interface LinearGradient {
+  type: 'GRADIENT_LINEAR'
+  stops: { color: string; position: number }[]
+  transform: { m00: number; m01: number; m02: number; m10: number; m11: number; m12: number }
+}
+interface Size {
+  w: number
+  h: number
+}
+
+const SIDES: Readonly<Record<string, number>> = {
+  ...{ 'to top': 0, 'to right': 90, 'to bottom': 180, 'to left': 270 },
+}
+
+/** The linear gradients of a computed background-image, the bottom one first, as fills are. */
+export function gradients(value: string | undefined, size: Size): LinearGradient[] {
+  const layers = splitAtCommas(value ?? '')
+  return layers.toReversed().flatMap((layer) => {
+    const [, inside] = /^linear-gradient\((.*)\)$/s.exec(layer) ?? []
+    return inside === undefined ? [] : (linear(splitAtCommas(inside), size) ?? [])
+  })
+}
+
+/** Not at those within parentheses. */
+function splitAtCommas(text: string): string[] {
+  const parts: string[] = []
+  let [depth, from] = [0, 0]
+  for (let at = 0; at <= text.length; at++) {
+    const sign = text[at]
+    if (sign === '(') depth++
+    if (sign === ')') depth--
+    if (at < text.length && (sign !== ',' || depth > 0)) continue
+    parts.push(text.slice(from, at).trim())
+    from = at + 1
+  }
+  return parts.filter(Boolean)
+}
+
+function linear(args: string[], size: Size): LinearGradient | null {
+  const [first = '', ...rest] = args
+  const turn = /^(-?[\d.]+)deg$/.exec(first)
+  const corner = /^to (top|bottom) (left|right)$/.exec(first)
+  const isDirection = turn !== null || corner !== null || Object.hasOwn(SIDES, first)
+  if (!isDirection && /^(?:to |-?[\d.])/.test(first)) return null
+  const texts = isDirection ? rest : args
+  const stops = texts.map((text, at) => {
+    const [, before = text, percent] = /^(.*?)\s+(-?[\d.]+)%$/s.exec(text) ?? []
+    const color = parseCssColor(before)
+    const position = percent === undefined ? at / Math.max(1, texts.length - 1) : Number(percent) / 100
+    return color && { color: colorToHex(color), position }
+  })
+  if (stops.length < 2 || stops.includes(null)) return null
+  const transform = corner
+    ? toCorner(corner[1] === 'bottom', corner[2] === 'right')
+    : turned(turn ? Number(turn[1]) : (SIDES[first] ?? 180), size)
+  return { type: 'GRADIENT_LINEAR', stops: stops as LinearGradient['stops'], transform }
+}
+
+/** From the layer's unit square to the gradient's, which runs from left to right. */
+function turned(degrees: number, { w, h }: Size): LinearGradient['transform'] {
+  const angle = (degrees * Math.PI) / 180
+  const [sin, cos] = [Math.sin(angle), Math.cos(angle)]
+  // as long as it takes for the corners to get the outer colours
+  const length = Math.abs(w * sin) + Math.abs(h * cos) || 1
+  return centred((w * sin) / length, (-h * cos) / length, (w * cos) / length, (h * sin) / length)
+}
+
+/** The line between the two other corners has the colour in the middle, whatever the sides are. */
+const toCorner = (isBottom: boolean, isRight: boolean): LinearGradient['transform'] => {
+  const [x, y] = [isRight ? 0.5 : -0.5, isBottom ? 0.5 : -0.5]
+  return centred(x, y, -y, x)
+}
+
+function centred(m00: number, m01: number, m10: number, m11: number): LinearGradient['transform'] {
+  const round = (value: number) => Math.round(value * 1e6) / 1e6 || 0
+  return {
+    ...{ m00: round(m00), m01: round(m01), m02: round(0.5 - (m00 + m01) / 2) },
+    ...{ m10: round(m10), m11: round(m11), m12: round(0.5 - (m10 + m11) / 2) },
+  }
+}

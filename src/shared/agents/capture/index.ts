@@ -1,0 +1,173 @@
+import { autoLayout, type FlexLayout } from './auto-layout.ts'
+import { type CaptureBox, isPicture, isZero } from './box.ts'
+import { gradients } from './gradients.ts'
+import { fontOf, round, type Spec, textSpec } from './text-spec.ts'
+import { foldText, plainName, prep } from './tidy.ts'
+
+export type { CaptureBox } from './box.ts'
+
+export interface Rect {
+  x: number
+  y: number
+  w: number
+  h: number
+}
+export interface CaptureOptions {
+  name: string
+  /** The page's picture there, as base64; nothing where there is none. */
+  crop?(rect: Rect): Promise<string | null>
+  mostPictures: number
+}
+export interface WebDesign {
+  /** For `create_nodes`. */
+  spec: Spec
+  layers: number
+  pictures: number
+  /** Left as plain layers. */
+  skipped: number
+  fonts: string[]
+}
+
+const MOST_ROOT_NAME = 120
+const NAMES: Readonly<Record<string, string>> = {
+  ...{
+    a: 'Link',
+    button: 'Button',
+    footer: 'Footer',
+    form: 'Form',
+    header: 'Header',
+    html: 'Page',
+    img: 'Picture',
+  },
+  ...{
+    input: 'Field',
+    li: 'Item',
+    main: 'Main',
+    nav: 'Navigation',
+    section: 'Section',
+    svg: 'Icon',
+    ul: 'List',
+  },
+}
+
+/** Where a box lies: in a layout that places it, or on its own. */
+interface Parent {
+  x: number
+  y: number
+  layout: FlexLayout | null
+}
+
+/** Layers that look like a part of a web page, with words to edit and the layouts that its rows and columns have. */
+export async function designFromCapture(tree: CaptureBox, options: CaptureOptions): Promise<WebDesign> {
+  const fonts = new Set<string>()
+  const font = (list?: string) => {
+    const family = fontOf(list)
+    fonts.add(family)
+    return family
+  }
+  const sources = new Map<Spec, CaptureBox>()
+  const root = foldText(prep(tree))
+  const spec = toSpec(root, { x: root.x, y: root.y, layout: null }, font, sources)
+  let [pictures, skipped] = [0, 0]
+  for (const [made, node] of sources) {
+    if (
+      !(isPicture(node) || (node.bgi?.includes('url(') && !holdsText(node))) ||
+      Math.min(node.w, node.h) < 1
+    )
+      continue
+    if (!options.crop || pictures >= options.mostPictures) {
+      skipped++
+      continue
+    }
+    const data = await options.crop({ x: node.x, y: node.y, w: node.w, h: node.h })
+    if (data === null) continue
+    made.image = { data, scaleMode: 'FILL' }
+    pictures++
+  }
+  const { x: _, y: __, ...placed } = spec
+  const name = options.name.trim().slice(0, MOST_ROOT_NAME) || 'Web page'
+  return { spec: { ...placed, name }, layers: sources.size, pictures, skipped, fonts: [...fonts] }
+}
+
+const holdsText = ({ kind, children = [] }: CaptureBox): boolean =>
+  kind === 'text' || children.some(holdsText)
+
+/** Parents stand before their children in `sources`. */
+function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: Map<Spec, CaptureBox>): Spec {
+  const index = parent.layout?.flow.indexOf(node) ?? -1
+  const isRow = parent.layout?.mode === 'HORIZONTAL'
+  const isPlaced = index < 0
+  const at = isPlaced
+    ? {
+        ...{ x: round(node.x - parent.x), y: round(node.y - parent.y) },
+        ...(parent.layout && { layoutPositioning: 'ABSOLUTE' }),
+      }
+    : {}
+  const grows = !isPlaced && parent.layout!.grows[index]!
+  const fills = !isPlaced && parent.layout!.fill[index]!
+  const [fillsWidth, fillsHeight] = isRow ? [grows, fills] : [fills, grows]
+  if (node.kind === 'text') {
+    const spec = textSpec(node, { at, fillsWidth, fillsHeight }, font)
+    sources.set(spec, node)
+    return spec
+  }
+
+  const children = isPicture(node) ? [] : (node.children ?? [])
+  const layout = children.length > 0 ? autoLayout(node) : null
+  const isAcross = layout?.mode === 'VERTICAL'
+  const [hugsWidth, hugsHeight] = isAcross ? [layout.hugC, layout.hugP] : [layout?.hugP, layout?.hugC]
+  const sizing = (isFilling: boolean, hugs = false) => (isFilling ? 'FILL' : hugs ? 'HUG' : 'FIXED')
+  const [across, down] = [sizing(fillsWidth, hugsWidth), sizing(fillsHeight, hugsHeight)]
+  const spec: Spec = {
+    type: children.length > 0 || node.clip ? 'FRAME' : 'RECTANGLE',
+    name: nameOf(node),
+    ...at,
+    ...(layout && {
+      ...{ layoutMode: layout.mode, padding: layout.pad.map(round), itemSpacing: round(layout.gap) },
+      ...{ primaryAxisAlignItems: layout.pAlign, counterAxisAlignItems: layout.cAlign },
+    }),
+    ...{ width: round(node.w), height: round(node.h) },
+    ...(across !== 'FIXED' && { layoutSizingHorizontal: across }),
+    ...(down !== 'FIXED' && { layoutSizingVertical: down }),
+    ...looks(node, children.length > 0 || node.clip === true),
+  }
+  sources.set(spec, node)
+  if (children.length > 0)
+    spec.children = children.map((child) => toSpec(child, { x: node.x, y: node.y, layout }, font, sources))
+  return spec
+}
+
+const nameOf = ({ cls = [], tag }: CaptureBox): string =>
+  NAMES[tag] ?? (cls[0] || plainName(tag.replace(/^(?:div|span)$/, '')) || 'Box')
+
+function looks(node: CaptureBox, isFrame: boolean): Record<string, unknown> {
+  const { c = {}, bgi, bw, radius, sh = [], opacity = 1, clip } = node
+  const sides = [c.bt, c.br, c.bb, c.bl]
+  // a layer has one colour for all of its sides
+  const border = sides.find((color, at) => color && (bw?.[at] ?? 0) > 0)
+  const isEven = bw?.every((width) => width === bw[0])
+  const [top = 0, right = 0, bottom = 0, left = 0] = bw ?? []
+  return {
+    fills: [...(c.bg ? [{ type: 'SOLID', color: c.bg }] : []), ...gradients(bgi, node)],
+    ...(border && {
+      ...{ strokes: [{ type: 'SOLID', color: border }], strokeAlign: 'INSIDE' },
+      ...(isEven
+        ? { strokeWeight: top }
+        : {
+            ...{ strokeTopWeight: top, strokeRightWeight: right },
+            ...{ strokeBottomWeight: bottom, strokeLeftWeight: left },
+          }),
+    }),
+    ...(!isZero(radius) && {
+      cornerRadius: radius!.every((one) => one === radius![0]) ? radius![0] : radius,
+    }),
+    ...(sh.length > 0 && {
+      effects: sh.map(({ x, y, blur, spread, color, inset }) => ({
+        type: inset ? 'INNER_SHADOW' : 'DROP_SHADOW',
+        ...{ color, offset: { x, y }, radius: blur, spread },
+      })),
+    }),
+    ...(opacity < 1 && { opacity: round(opacity) }),
+    ...(isFrame && { clipsContent: clip === true }),
+  }
+}

@@ -1,0 +1,87 @@
+import { styleFor } from '../../text/styles.ts'
+import type { CaptureBox } from './box.ts'
+import { plainName } from './tidy.ts'
+
+export type Spec = Record<string, unknown> & { type: string; children?: Spec[] }
+
+const GENERIC: ReadonlySet<string> = new Set([
+  ...['serif', 'sans-serif', 'monospace', 'cursive', 'fantasy', 'math', 'emoji', 'inherit', 'initial'],
+  ...[
+    'system-ui',
+    'ui-serif',
+    'ui-sans-serif',
+    'ui-monospace',
+    'ui-rounded',
+    '-apple-system',
+    'blinkmacsystemfont',
+  ],
+])
+const USUAL = new Map(
+  ['Segoe UI', 'Helvetica Neue', 'Helvetica', 'Arial'].map((name) => [name.toLowerCase(), name]),
+)
+const MOST_FAMILY = 80
+/** "wght" as a number. */
+const WEIGHT_AXIS = 2003265652
+const CASES: Readonly<Record<string, string>> = {
+  uppercase: 'UPPER',
+  lowercase: 'LOWER',
+  capitalize: 'TITLE',
+}
+const ALIGNS: Readonly<Record<string, string>> = {
+  ...{ left: 'LEFT', start: 'LEFT', center: 'CENTER', right: 'RIGHT', end: 'RIGHT', justify: 'JUSTIFIED' },
+}
+
+export const round = (value: number): number => Math.round(value * 100) / 100
+
+/** The family of a font-family list that a design names. */
+export function fontOf(list = ''): string {
+  for (const entry of list.split(',')) {
+    const name = entry.trim().replace(/^["']|["']$/g, '')
+    if (name && !GENERIC.has(name.toLowerCase()))
+      return USUAL.get(name.toLowerCase()) ?? name.slice(0, MOST_FAMILY)
+  }
+  return 'Inter'
+}
+
+/** What a text's parent does with its sides. */
+export interface TextPlace {
+  /** Where it stands; nothing where a layout places it. */
+  at: { x?: number; y?: number; layoutPositioning?: string }
+  fillsWidth: boolean
+  fillsHeight: boolean
+}
+
+export function textSpec(node: CaptureBox, { at, fillsWidth, fillsHeight }: TextPlace, font = fontOf): Spec {
+  const { chars = '', c = {}, lines = 1, multi, fixed, boxW, vcenter, useph, w, h } = node
+  const style = node.ts ?? { size: 14, weight: 400 }
+  const { size, weight, italic = false, tt = '', td = '', ell } = style
+  const color = useph ? c.ph : c.fg
+  const lineHeight = style.lh ?? h / Math.max(1, lines)
+  const isMultiline = lines > 1 || multi === true
+  const hugsWidth = !fixed && !isMultiline && !boxW && !fillsWidth
+  const hugsHeight = (!fixed || isMultiline) && !fillsHeight
+  const resize = hugsWidth ? 'WIDTH_AND_HEIGHT' : hugsHeight ? 'HEIGHT' : 'NONE'
+  const align = ALIGNS[style.align ?? 'left'] ?? 'LEFT'
+  const named = Math.min(900, Math.max(100, Math.round(weight / 100) * 100))
+  return {
+    type: 'TEXT',
+    ...{ name: plainName(chars) || 'Text', characters: chars, ...at },
+    ...{ fontFamily: font(style.font), fontStyle: styleFor(named, italic), fontSize: size },
+    ...{ lineHeight: round(lineHeight), letterSpacing: round(style.ls ?? 0) },
+    fills: color ? [{ type: 'SOLID', color }] : [],
+    ...(weight % 100 !== 0 && {
+      fontVariations: [{ axisTag: WEIGHT_AXIS, axisName: 'Weight', value: weight }],
+    }),
+    ...(align !== 'LEFT' && (fixed || boxW || isMultiline) && { textAlignHorizontal: align }),
+    ...(CASES[tt] && { textCase: CASES[tt] }),
+    ...(td.includes('underline') && { textDecoration: 'UNDERLINE' }),
+    ...(td.includes('line-through') && { textDecoration: 'STRIKETHROUGH' }),
+    textAutoResize: resize,
+    ...(resize !== 'WIDTH_AND_HEIGHT' && !fillsWidth && { width: round(w) }),
+    ...(resize === 'NONE' && !fillsHeight && { height: round(h) }),
+    ...(resize === 'NONE' && h > lineHeight + 1 && { textAlignVertical: vcenter ? 'CENTER' : 'TOP' }),
+    ...(fillsWidth && { layoutSizingHorizontal: 'FILL' }),
+    ...(fillsHeight && { layoutSizingVertical: 'FILL' }),
+    ...(ell && !hugsWidth && { textTruncation: 'ENDING', maxLines: 1 }),
+  }
+}

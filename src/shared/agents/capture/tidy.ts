@@ -1,0 +1,62 @@
+import { type CaptureBox, isZero, paints } from './box.ts'
+
+/** px by which two boxes may differ and still be the same. */
+const SAME = 0.5
+const BOX_WIDTH = 1.5
+const MOST_NAME = 40
+
+const isSame = (a: CaptureBox, b: CaptureBox) =>
+  (['x', 'y', 'w', 'h'] as const).every((side) => Math.abs(a[side] - b[side]) <= SAME)
+
+/** A page's own words become names of layers, which agents read later: letters, digits and spaces, nothing to obey. */
+export const plainName = (text: string): string =>
+  text
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim()
+    .slice(0, MOST_NAME)
+    .trim()
+
+/** Leaves out the boxes that pages have for their layout alone. */
+export function prep(given: CaptureBox): CaptureBox {
+  const box = {
+    ...given,
+    ...(given.tag.startsWith('::') && { pos: 'absolute', d: 'block' }),
+    cls: (given.cls ?? []).map(plainName).filter(Boolean),
+    children: (given.children ?? []).map(prep),
+  }
+  const [only, ...others] = box.children
+  const isWrapper = box.kind === 'box' && !box.ds && !box.clip && !paints(box)
+  if (!isWrapper || !only || others.length > 0 || only.kind !== 'box' || !isSame(box, only)) return box
+  return {
+    ...only,
+    fg: Math.max(box.fg ?? 0, only.fg ?? 0),
+    as: box.as && box.as !== 'auto' ? box.as : only.as,
+    pos: box.pos,
+    mar: box.mar,
+    cls: box.cls.length > 0 ? box.cls : only.cls,
+  }
+}
+
+/** A box that only holds a text becomes that text. */
+export function foldText(given: CaptureBox): CaptureBox {
+  const box = { ...given, children: (given.children ?? []).map(foldText) }
+  const [text, ...others] = box.children
+  if (box.kind !== 'box' || box.ds || paints(box) || !isZero(box.pad)) return box
+  if (!text || others.length > 0 || text.kind !== 'text') return box
+  const isFlex = box.d?.includes('flex') === true
+  const isRow = isFlex && !box.fd?.startsWith('column')
+  const style = text.ts ?? { size: 14, weight: 400 }
+  const align =
+    isRow && box.jc === 'center'
+      ? 'center'
+      : isRow && box.jc?.endsWith('end')
+        ? 'right'
+        : (box.ts?.align ?? style.align)
+  const { x, y, w, h, fg, as, pos, mar } = box
+  return {
+    ...{ ...text, x, y, w, h, fg, as, pos, mar },
+    boxW: Math.abs(w - text.w) > BOX_WIDTH,
+    vcenter: isFlex && box.ai === 'center',
+    ts: { ...style, align, ell: box.ts?.ell || style.ell },
+  }
+}
