@@ -242,8 +242,10 @@ test('assets are saved one by one and together, and only web addresses become li
   await press('Add export settings')
   await press('Add export settings')
   await press('Export Card')
-  await until('all three sizes', () => readdirSync(folder).length === 4)
-  expect(readdirSync(folder).sort()).toEqual(['Card.png', 'Card@2x.png', 'Card@3x.png', 'star.svg'])
+  // each is written beside its place first
+  const whole = () => readdirSync(folder).filter((name) => !name.endsWith('.part'))
+  await until('all three sizes', () => whole().length === 4)
+  expect(whole().sort()).toEqual(['Card.png', 'Card@2x.png', 'Card@3x.png', 'star.svg'])
 
   await press('Add a dev resource link')
   const link = ed.page.getByRole('textbox', { name: 'Dev resource link' })

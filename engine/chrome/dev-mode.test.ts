@@ -59,6 +59,28 @@ test('in Dev Mode undo takes back notes, and stops at what designers did', () =>
   expect(engine.readNode(CARD)!.opacity ?? 1).toBe(1)
 })
 
+test.each([
+  ['that another joined', (note: () => void) => (engine.txnBeginAmend(''), note(), engine.txnCommit())],
+  ['that was stored', () => engine.importUndoHistory(engine.exportUndoHistory())],
+])('in Dev Mode undo takes back a step %s, where it only has notes', (_, follow) => {
+  const note = (value: string) => () =>
+    engine.setProps([CARD], { pluginData: [{ pluginID: 'a', key: 'b', value }] })
+  engine.setViewerMode(true, { devEdits: true, inspect: true })
+  engine.txnBegin('Note')
+  note('1')()
+  engine.txnCommit()
+  follow(note('2'))
+  expect(engine.undoState().canUndo).toBe(true)
+  engine.undo()
+  expect(engine.readNode(CARD)!.pluginData).toBeUndefined()
+
+  engine.setViewerMode(false)
+  engine.setProps([CARD], { opacity: 0.5 })
+  engine.setViewerMode(true, { devEdits: true, inspect: true })
+  follow(note('3'))
+  expect(engine.undoState().canUndo).toBe(false)
+})
+
 test('the annotation tool asks for a note on the layer under it, never of people who only look', () => {
   engine.setTool('ANNOTATION')
   drag([150, 150])

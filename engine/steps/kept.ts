@@ -109,7 +109,11 @@ export class KeptEdits {
 
   /** Whether it wrote nothing but these fields. */
   isOnly(fields: ReadonlySet<string>): boolean {
-    if (this.whole.size) return false
+    // a step that another joined, or that was stored, has all its edits here
+    for (const { before, shift } of this.whole.values()) {
+      if (!before || shift) return false
+      for (const field in before) if (!fields.has(field)) return false
+    }
     const { rows } = this
     for (let at = 0; at < rows.length; at += ROW) if (!fields.has(rows[at + FIELD] as string)) return false
     return true
