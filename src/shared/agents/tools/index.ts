@@ -3,6 +3,7 @@ import { AROUND_TOOLS } from './around.ts'
 import { COMMAND_TOOLS } from './commands.ts'
 import { FILE_TOOLS } from './files.ts'
 import { LAYER_TOOLS } from './layers.ts'
+import { MOTION_TOOLS } from './motion.ts'
 import { PROTOTYPE_TOOLS } from './prototype.ts'
 import { READ_TOOLS } from './read.ts'
 import { STYLE_TOOLS } from './styles.ts'
@@ -17,6 +18,7 @@ export const TOOLS: readonly AgentTool[] = [
   ...COMMAND_TOOLS,
   ...STYLE_TOOLS,
   ...PROTOTYPE_TOOLS,
+  ...MOTION_TOOLS,
   ...APP_TOOLS,
   ...AROUND_TOOLS,
   ...FILE_TOOLS,

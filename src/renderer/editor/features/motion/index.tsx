@@ -23,6 +23,7 @@ export const feature: Feature = {
     'motion.audio': AudioSection,
   },
   commands: motionCommands,
+  tools: async () => (await import('./tools/index.ts')).tools,
   attach(ed, parts) {
     const { area } = parts
     const offs = [attachAudioDrop(ed, area), attachSpace(ed, area), attachChosen(ed, parts)]

@@ -1,29 +1,22 @@
-import { type CommandName, type NodeRecord, OK } from '../../../../../engine/index.ts'
+import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { CustomAnimationStyle } from '../../../../shared/motion/custom-styles.ts'
-import {
-  type FindVariable,
-  fieldFrom,
-  MotionInputError,
-  refuse as refuseInput,
-} from '../../../../shared/motion/input.ts'
-import {
-  interfaceTrackSet,
-  keyframesFrom,
-  type MotionCommand,
-  type TrackLayer,
-  timelineChange,
-  trackCommands,
-  trackSetCommands,
-  trackSetFrom,
-} from '../../../../shared/motion/manual.ts'
-import type { TimelineModel } from '../../../../shared/motion/model.ts'
-import { animatable } from '../../../../shared/motion/root.ts'
+import { MotionInputError, refuse as refuseInput } from '../../../../shared/motion/input.ts'
+import { interfaceTrackSet } from '../../../../shared/motion/manual.ts'
 import { entryTemplate, STYLE_IDS, vuzirAnimationStyles } from '../../../../shared/motion/style-input.ts'
 import type { StyleTemplate } from '../../../../shared/motion/styles.ts'
 import { keysBetween } from '../../../../shared/schema/index.ts'
+import {
+  applyTrack,
+  lineOf,
+  modelOf,
+  removeTrack,
+  setTimeline,
+  setTracks,
+  variablesIn,
+} from '../../timeline/layer-motion.ts'
 import { customStyles, entryRecord, styleRecord } from '../../timeline/styles.ts'
 import { isObject, type PluginContext, refuse } from './context.ts'
-import { checkWrite, mustNode, parentIdOf, readNode } from './nodes.ts'
+import { checkWrite, mustNode } from './nodes.ts'
 
 /** What is wrong with a plugin's motion is told as the fault of the call that it made. */
 export function within<Answer>(method: string, run: () => Answer): Answer {
@@ -35,78 +28,26 @@ export function within<Answer>(method: string, run: () => Answer): Answer {
   }
 }
 
-const modelOf = ({ ed }: PluginContext, id: string) =>
-  ed.engine.motionTimeline(id) as unknown as TimelineModel | null
-
-export const variables =
-  ({ ed }: PluginContext): FindVariable =>
-  (id) => {
-    const found = ed.engine.variables(null, { includeRemote: true }).find((each) => each.id === id)
-    return found ? { name: found.name, type: String(found.type) } : null
-  }
-
-export const lineOf = (it: PluginContext, id: string) =>
-  modelOf(it, id)?.layers.find(({ node }) => node === id)
-
-/** Refuses what no timeline animates. */
-export function layerOf(it: PluginContext, id: string): TrackLayer {
-  animatable((each) => {
-    const node = readNode(it, each, ['parentIndex'])
-    return node && { ...node, parent: parentIdOf(node) }
-  }, id)
-  return { node: id, kind: mustNode(it, id), tracks: lineOf(it, id)?.tracks ?? [] }
-}
-
-export function create(it: PluginContext, name: CommandName, args: Record<string, unknown>): string[] {
-  const { status, created, error } = it.ed.engine.runMotionCommandCreating(name, args)
-  if (status !== OK) refuse(error ?? `The layer can't be animated so (status ${status})`)
-  return created
-}
-
-/** Nothing changes when one of them is refused beforehand. */
-function runAll(it: PluginContext, commands: readonly MotionCommand[]) {
-  if (commands.length > 0) it.write()
-  for (const { name, args } of commands) create(it, name as CommandName, args)
-}
-
 // ---------------------------------------------------------------- keyframes and timelines
 
 export const keyframesOf = (it: PluginContext, { guid }: NodeRecord) =>
   interfaceTrackSet(lineOf(it, guid)?.tracks ?? [])
 
 export const setKeyframes = (it: PluginContext, { guid }: NodeRecord, value: unknown) =>
-  within('set_manualKeyframeTracks', () =>
-    runAll(it, trackSetCommands(layerOf(it, guid), trackSetFrom(variables(it), value))),
-  )
+  within('set_manualKeyframeTracks', () => setTracks(it, guid, value))
 
 export function timelinesOf(it: PluginContext, { guid }: NodeRecord) {
   const model = modelOf(it, guid)
   return model ? [{ id: model.timelineId, duration: model.durationUs / 1_000_000 }] : []
 }
 
-function applyTrack(it: PluginContext, id: string, field: unknown, track: unknown) {
-  within('applyManualKeyframeTrack', () => {
-    const layer = layerOf(it, id)
-    const of = fieldFrom(field)
-    const keyframes = isObject(track) ? track.keyframes : undefined
-    runAll(it, trackCommands(layer, of, keyframesFrom(variables(it), of, keyframes, 'track')))
-  })
-}
-
-const removeTrack = (it: PluginContext, id: string, field: unknown) =>
-  within('removeManualKeyframeTrack', () => runAll(it, trackCommands(layerOf(it, id), fieldFrom(field), [])))
-
 function setDuration(it: PluginContext, id: string, timeline: unknown, seconds: unknown) {
   within('setTimelineDuration', () => {
     if (!Number.isFinite(seconds)) refuseInput('Expected a number of seconds')
-    const model = modelOf(it, id)
-    if (!model) return refuseInput(`${id} has no timeline`)
-    const { root, timelineId } = model
+    const { timelineId } = modelOf(it, id) ?? refuseInput(`${id} has no timeline`)
     if (timeline !== timelineId)
       refuseInput(`Timeline ${String(timeline)} isn't this node's (${timelineId}): use node.timelines`)
-    const change = timelineChange({ duration: seconds })
-    it.write()
-    create(it, 'MOTION_SET_TIMELINE', { root, ...change })
+    setTimeline(it, id, { duration: seconds })
   })
 }
 
@@ -159,7 +100,7 @@ function addEntry(it: PluginContext, id: string, definition: unknown, props: unk
     const { templates } = styleOf(it, id)
     const isOwn = (each: string) => own(it).some((style) => style.id === each)
     const styleId = isObject(definition) ? definition.styleId : definition
-    const template = entryTemplate(variables(it), isOwn, styleId, props)
+    const template = entryTemplate(variablesIn(it), isOwn, styleId, props)
     const last = templates.at(-1)?.id
     const after = (last && mustNode(it, last).parentIndex?.position) || ''
     const record = entryRecord(it.ed, id, keysBetween(after, null, 1)[0]!, template)
@@ -181,8 +122,12 @@ function removeCustom(it: PluginContext, id: string) {
 }
 
 export const motionOperations = {
-  'motion.applyTrack': applyTrack,
-  'motion.removeTrack': removeTrack,
+  'motion.applyTrack': (it: PluginContext, id: string, field: unknown, track: unknown) =>
+    within('applyManualKeyframeTrack', () =>
+      applyTrack(it, id, field, isObject(track) ? track.keyframes : undefined),
+    ),
+  'motion.removeTrack': (it: PluginContext, id: string, field: unknown) =>
+    within('removeManualKeyframeTrack', () => removeTrack(it, id, field)),
   'motion.setDuration': setDuration,
   'motion.styles': () => vuzirAnimationStyles(),
   'motion.playhead': ({ ed }: PluginContext) => (ed.ui.get().motion?.timeUs ?? 0) / 1_000_000,

@@ -40,7 +40,7 @@ import {
 } from './drawing.ts'
 import { measurementsOf } from './measurements.ts'
 import { keyframesOf, setKeyframes, timelinesOf } from './motion.ts'
-import { setStyles, stylesOn } from './motion-styles.ts'
+import { setStyles, stylesOf } from './motion-styles.ts'
 import { apiType, DOCUMENT, handleAt, mustNode, parentIdOf, readNode, writeFields } from './nodes.ts'
 import { reactionsOf } from './reactions.ts'
 import { needCharacters, RANGE_FIELDS } from './text.ts'
@@ -194,7 +194,7 @@ const PROPS: Readonly<Record<string, Accessor>> = {
   componentProperties: only((it, node) => componentProperties(it, node, 'value'), 'name'),
 
   manualKeyframeTracks: { fields: [], get: keyframesOf, set: setKeyframes },
-  animationStyles: { fields: ['name'], get: stylesOn, set: setStyles },
+  animationStyles: { fields: ['name'], get: stylesOf, set: setStyles },
   timelines: only(timelinesOf, 'name'),
 
   selection,

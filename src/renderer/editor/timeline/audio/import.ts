@@ -4,7 +4,7 @@ import { audioLibraryOf, motionHostOf } from '../host.ts'
 
 /** Sound files put on a timeline. */
 
-const MAX_AUDIO_BYTES = 100_000_000
+export const MAX_AUDIO_BYTES = 100_000_000
 /** What the file chooser offers; the decoder decides in the end. */
 export const AUDIO_TYPES = '.aac,.mp3,.wav,.m4a,audio/aac,audio/mpeg,audio/wav,audio/mp4'
 
@@ -12,7 +12,7 @@ export const isAudioFile = ({ name, type }: Pick<File, 'name' | 'type'>): boolea
   type.startsWith('audio/') || /\.(aac|mp3|wav|m4a)$/i.test(name)
 
 /** Seconds, without decoding any of it; null for what can't be told so. */
-async function lengthOf(file: File): Promise<number | null> {
+export async function lengthOf(file: File): Promise<number | null> {
   const { ALL_FORMATS, BlobSource, Input } = await import('mediabunny')
   const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS })
   return input.computeDuration().catch(() => null)

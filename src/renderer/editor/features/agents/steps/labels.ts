@@ -10,6 +10,8 @@ const LINKS: Texts = ['Linking screens…', 'Linked screens']
 const FLOWS: Texts = ['Setting up the prototype…', 'Set up the prototype']
 const COMMENTS: Texts = ['Changing comments…', 'Changed comments']
 const LIBRARIES: Texts = ['Working with libraries…', 'Worked with libraries']
+const MOTION: Texts = ['Animating…', 'Animated layers']
+const AUDIO: Texts = ['Working on the sound…', 'Worked on the sound']
 const ATTACHED: Texts = ['Looking at the attached file…', 'Looked at the attached file']
 
 export const TOOL_TEXTS: Readonly<Record<string, Texts>> = {
@@ -58,7 +60,20 @@ export const TOOL_TEXTS: Readonly<Record<string, Texts>> = {
   set_current_page: ['Going to another page…', 'Went to another page'],
   place_image: ['Placing the image…', 'Placed an image'],
   generate_image: ['Making an image…', 'Made an image'],
-  animate: ['Animating…', 'Animated layers'],
+  animate: MOTION,
+  set_keyframes: MOTION,
+  remove_keyframes: MOTION,
+  set_timeline: MOTION,
+  add_animation: MOTION,
+  edit_animation: MOTION,
+  remove_animations: MOTION,
+  apply_animation_style: MOTION,
+  save_animation_style: MOTION,
+  detach_animation_style: MOTION,
+  add_audio: AUDIO,
+  edit_audio: AUDIO,
+  export_animation: ['Exporting…', 'Exported'],
+  get_motion: ['Reading the animation…', 'Read the animation'],
   get_motion_frames: ['Watching the animation…', 'Watched the animation'],
   generate_sound: ['Making sound…', 'Made sound'],
   score_motion: ['Reading the animation’s beats…', 'Read the animation’s beats'],

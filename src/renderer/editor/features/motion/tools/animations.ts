@@ -1,0 +1,192 @@
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { isObject } from '../../../../../shared/json.ts'
+import { presetAllowed, presetDef } from '../../../../../shared/motion/presets.ts'
+import { ANIMATION_STYLES, styleTemplates, templateRuns } from '../../../../../shared/motion/styles.ts'
+import { normId, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import { create, layerOf, layerRecord, modelOf } from '../../../timeline/layer-motion.ts'
+import {
+  addOwnStyle,
+  addStyle,
+  clipsOf,
+  editStyle,
+  removeStyles,
+  stylesOn,
+} from '../../../timeline/layer-styles.ts'
+import { customStyles, targetOf } from '../../../timeline/styles.ts'
+import { type Args, extendTo, layersFor, num, offsetOf, sec, summaryOf, toUs, writerOf } from './timeline.ts'
+
+/** When the last animation of layers is over, in seconds. */
+const animationsEnd = (env: ToolEnv, layers: readonly string[]): number =>
+  Math.max(
+    0,
+    ...layers.flatMap((layer) =>
+      clipsOf(writerOf(env), layer).map(({ startUs, durationUs }) => sec(startUs + durationUs)),
+    ),
+  )
+
+const grow = (env: ToolEnv, layers: readonly string[], { extendTimeline }: Args) => {
+  if (extendTimeline !== false) extendTo(env, layers[0]!, animationsEnd(env, layers))
+}
+
+const timingOf = ({ duration, timelineOffset }: Args) => ({
+  ...(duration != null && { duration: num(duration, 'duration') }),
+  ...(timelineOffset != null && { timelineOffset: num(timelineOffset, 'timelineOffset') }),
+})
+
+export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
+  const layers = layersFor(env, args, 'add_animation')
+  const style = args.style ?? args.styleId ?? args.preset
+  const config = {
+    ...timingOf(args),
+    props: isObject(args.props) ? args.props : {},
+    ...(args.visible === false && { visible: false }),
+  }
+  const made = env.write(
+    'Add animation',
+    () => {
+      const ids = layers.map((layer) => addStyle(writerOf(env), layer, style, config))
+      grow(env, layers, args)
+      return ids
+    },
+    layers,
+  )
+  const entryOf = (layer: string, i: number) =>
+    stylesOn(writerOf(env), layer).find(({ id }) => id === made[i]) ?? null
+  const animations = Object.fromEntries(layers.map((layer, i) => [layer, entryOf(layer, i)]))
+  return { ...textResult({ animations, timeline: summaryOf(env, layers[0]!) }), touched: layers }
+}
+
+/** The layer that an animation is on, wherever in the file that is. */
+function layerOfClip(env: ToolEnv, nodeId: unknown, animation: string): string {
+  if (nodeId != null) return normId(nodeId)
+  const [selected] = env.ed.selection
+  const found =
+    selected &&
+    modelOf(env, selected)?.layers.find(({ clips }) => clips.some(({ id }) => id === animation))?.node
+  return (
+    found ||
+    refuse(`Pass nodeId: the layer animation ${animation} is on (get_motion lists each layer's animations).`)
+  )
+}
+
+export function editAnimationTool(env: ToolEnv, args: Args): ToolResult {
+  const id = normId(args.animationId ?? args.id)
+  if (!id) refuse("edit_animation: animationId (get_motion lists each layer's animations).")
+  const layer = layerOfClip(env, args.nodeId, id)
+  const style = args.style ?? args.styleId
+  const change = {
+    ...timingOf(args),
+    ...(style != null && { styleId: String(style) }),
+    ...(args.props !== undefined && { props: args.props }),
+    ...(typeof args.visible === 'boolean' && { visible: args.visible }),
+  }
+  const animation = env.write('Edit animation', () => editStyle(writerOf(env), layer, id, change), [layer])
+  return { ...textResult({ animation }), touched: [layer] }
+}
+
+export function removeAnimationsTool(env: ToolEnv, args: Args): ToolResult {
+  const listed: unknown[] = Array.isArray(args.animationIds) ? args.animationIds : [args.animationId]
+  const ids = listed.map(normId).filter(Boolean)
+  if (ids.length === 0) refuse("remove_animations: animationIds (get_motion lists each layer's animations).")
+  const owners = ids.map((id) => layerOfClip(env, args.nodeId, id))
+  const layers = [...new Set(owners)]
+  env.write(
+    'Remove animation',
+    () => {
+      for (const [i, id] of ids.entries()) removeStyles(writerOf(env), owners[i]!, [id])
+    },
+    layers,
+  )
+  return { ...textResult({ removed: ids }), touched: layers }
+}
+
+export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
+  const layers = layersFor(env, args, 'apply_animation_style')
+  const timelineOffset = offsetOf(args.timelineOffset, 'timelineOffset')
+  const asked = String(args.style ?? '')
+  const own = customStyles(env.ed).filter(({ id, name }) => id === normId(asked) || name === asked)
+  if (own.length > 1)
+    refuse(
+      `${own.length} custom styles are named "${asked}": pass one's id (${own.map(({ id }) => id).join(', ')}).`,
+    )
+  const animations = () => Object.fromEntries(layers.map((layer) => [layer, stylesOn(writerOf(env), layer)]))
+  const [custom] = own
+  if (custom) {
+    const bindings = env.write(
+      'Apply animation style',
+      () => {
+        const made = layers.map((layer) => addOwnStyle(writerOf(env), layer, custom.id, { timelineOffset }))
+        grow(env, layers, args)
+        return made
+      },
+      layers,
+    )
+    const { id: style, name } = custom
+    const bound = Object.fromEntries(layers.map((layer, i) => [layer, bindings[i]]))
+    const answer = {
+      style,
+      name,
+      bindings: bound,
+      layers: animations(),
+      timeline: summaryOf(env, layers[0]!),
+    }
+    return { ...textResult(answer), touched: layers }
+  }
+  const style = ANIMATION_STYLES.find(
+    ({ key, name }) => key === asked || name.toLowerCase() === asked.toLowerCase(),
+  )
+  if (!style) {
+    const known = ANIMATION_STYLES.map(({ key, name }) => `${key} ("${name}")`).join(', ')
+    return refuse(
+      `apply_animation_style: style — one of ${known}, or a custom style of the file (get_motion's customAnimationStyles). A single preset (Opacity, Position, TextStagger …) is add_animation.`,
+    )
+  }
+  const targets = layers.map((layer) => targetOf(layerRecord(env, layer, ['strokePaints'])))
+  for (const layer of layers) layerOf(env, layer)
+  const templates = styleTemplates(style)
+  const needsText = templates.some(({ preset }) => presetDef(preset)?.needs === 'text')
+  if (needsText && targets.some(({ type }) => type !== 'TEXT'))
+    refuse(`${style.name} animates text layers only.`)
+  const fits = templates.every(({ preset }) => {
+    const definition = presetDef(preset)
+    return !definition || presetAllowed(definition, targets)
+  })
+  if (!fits) refuse(`${style.name} can't go on these layers.`)
+  env.write(
+    'Apply animation style',
+    () => {
+      create(env, 'MOTION_APPLY_STYLE', {
+        ...{ nodes: layers, style: style.key, startUs: toUs(timelineOffset) },
+        presets: templateRuns(templates),
+      })
+      grow(env, layers, args)
+    },
+    layers,
+  )
+  return {
+    ...textResult({ style: style.key, layers: animations(), timeline: summaryOf(env, layers[0]!) }),
+    touched: layers,
+  }
+}
+
+/** Its animations stay on the layer, each by itself. */
+export function detachAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
+  const id = normId(args.styleEntryId ?? args.id)
+  if (!id) refuse("detach_animation_style: styleEntryId (get_motion's animationStyles[].id).")
+  const { engine } = env.ed
+  const designs = engine
+    .pages()
+    .flatMap(({ guid }) => engine.readNode(guid, { fields: [], childIds: true })?.childIds ?? [])
+  // whichever design is selected, the binding names one only
+  const clips = designs.flatMap((design) =>
+    (modelOf(env, design)?.layers ?? []).flatMap((layer) =>
+      layer.clips.filter(({ style }) => style?.id === id),
+    ),
+  )
+  if (clips.length === 0)
+    refuse(`No animation style entry ${id} (get_motion lists them under a layer's animationStyles).`)
+  env.write('Detach animation style', () => {
+    for (const clip of clips) create(env, 'MOTION_SET_ANIMATION', { id: clip.id, style: null })
+  })
+  return textResult({ detached: id })
+}

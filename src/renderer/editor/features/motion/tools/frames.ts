@@ -1,0 +1,104 @@
+import type { EnginePixels } from '../../../../../../engine/index.ts'
+import type { ToolFile, ToolItem, ToolResult } from '../../../../../shared/agents/tool-call.ts'
+import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
+import { limited, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import { encodePng } from '../../../agents/png.ts'
+import { exportAllowed } from '../../../controller/permissions.ts'
+import { renderAnimated } from '../../../export/animated/render.ts'
+import { contactSheet, onWhite, sheetLayout } from './sheet.ts'
+import { type Args, sec, shownTimeline, toUs } from './timeline.ts'
+
+const MAX_FRAMES = 16
+const PATIENCE_MS = 8000
+const AGAIN_MS = 60
+const GIF_SIDE = 480
+
+export const NO_EXPORT = "This file doesn't allow viewers to copy or export (its owner turned it off)."
+
+export function timesOf({ times, count }: Args, duration: number): number[] {
+  if (Array.isArray(times) && times.length > 0) {
+    if (times.length > MAX_FRAMES) refuse(`get_motion_frames: at most ${MAX_FRAMES} times`)
+    return times.map((time: unknown, i) =>
+      typeof time === 'number' && Number.isFinite(time) && time >= 0
+        ? Math.min(time, duration)
+        : refuse(`times[${i}]: seconds, 0 or more`),
+    )
+  }
+  const n = Math.round(limited(count, 1, MAX_FRAMES, 6))
+  return Array.from({ length: n }, (_, k) => (n === 1 ? 0 : (duration * k) / (n - 1)))
+}
+
+async function draw({ ed }: ToolEnv, root: string, times: readonly number[], scale: number) {
+  const { engine } = ed
+  const frames: EnginePixels[] = []
+  const began = performance.now()
+  for (const time of times) {
+    const at = toUs(time)
+    let frame = engine.motionRenderFrame(root, at, scale)
+    // fonts and pictures may still be on their way
+    while (
+      !frame &&
+      frames.length === 0 &&
+      engine.motionRenderBusy &&
+      performance.now() - began < PATIENCE_MS
+    ) {
+      await new Promise((next) => setTimeout(next, AGAIN_MS))
+      if (engine.destroyed) return refuse('The file is closing.')
+      frame = engine.motionRenderFrame(root, at, scale)
+    }
+    frame ??= engine.motionRenderFrame(root, at, scale, { allowPending: true })
+    frames.push(frame ?? refuse("get_motion_frames: the frame couldn't be drawn."))
+  }
+  return frames
+}
+
+async function preview(
+  { ed }: ToolEnv,
+  root: string,
+  name: string,
+  side: number,
+): Promise<ToolFile | string> {
+  if (!exportAllowed(ed)) return NO_EXPORT
+  const size = { type: 'CONTENT_SCALE', value: Math.min(1, GIF_SIDE / side) } as const
+  const settings = { format: 'GIF', size, fps: 24, quality: 'MEDIUM', loop: true } as const
+  const { bytes, error } = await renderAnimated(ed, { root, name, settings })
+  if (!bytes) return error
+  return { name: `${name || 'Animation'} preview.gif`, data: bytes, mimeType: 'image/gif' }
+}
+
+export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const { root, rootName, durationUs, playback } = shownTimeline(env, args, 'get_motion_frames')
+  const size = env.ed.engine.readNode(root, { fields: ['size'] })?.size
+  const box = { width: Math.max(1, size?.x ?? 1), height: Math.max(1, size?.y ?? 1) }
+  const duration = sec(durationUs)
+  const times = timesOf(args, duration)
+  const isSheet = args.sheet !== false
+  const maxSize = limited(args.maxSize, 128, 2048, isSheet ? 1024 : 512)
+  const asked = typeof args.columns === 'number' ? args.columns : undefined
+  const side = Math.max(box.width, box.height)
+  const layout = isSheet
+    ? sheetLayout(times.length, box, maxSize, asked)
+    : { columns: 1, rows: 1, scale: Math.min(maxSize / side, 2) }
+  if (layout.scale * Math.min(box.width, box.height) < 1)
+    refuse('get_motion_frames: no room for so many pictures — take fewer times or a larger maxSize.')
+  const frames = await draw(env, root, times, layout.scale)
+  const pictures = isSheet ? [contactSheet(frames, times, layout)] : frames.map(onWhite)
+  const content: ToolItem[] = []
+  for (const picture of pictures) {
+    const data = bytesToBase64(await encodePng(picture.width, picture.height, picture.pixels))
+    content.push({ type: 'image', data, mimeType: 'image/png' })
+  }
+  const gif = args.gif === true ? await preview(env, root, rootName, side) : null
+  const about = {
+    ...{ frame: rootName, duration, playback },
+    times: times.map((time) => Math.round(time * 1000) / 1000),
+    size: { width: frames[0]!.width, height: frames[0]!.height },
+    ...(isSheet && {
+      grid: { columns: layout.columns, rows: layout.rows },
+      order: 'row by row, left to right; each cell under its time',
+    }),
+    ...(gif && { gif: typeof gif === 'string' ? `not made: ${gif}` : gif.name }),
+  }
+  content.push({ type: 'text', text: JSON.stringify(about, null, 1) })
+  return { content, ...(gif && typeof gif !== 'string' && { files: [gif] }) }
+}

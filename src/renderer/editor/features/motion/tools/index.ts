@@ -1,0 +1,27 @@
+import type { AgentRuns } from '../../../agents/calls/env.ts'
+import {
+  addAnimationTool,
+  applyAnimationStyleTool,
+  detachAnimationStyleTool,
+  editAnimationTool,
+  removeAnimationsTool,
+} from './animations.ts'
+import { getMotionFramesTool } from './frames.ts'
+import { getMotionTool, removeKeyframesTool, setKeyframesTool, setTimelineTool } from './keyframes.ts'
+import { addAudioTool, editAudioTool, exportAnimationTool } from './media.ts'
+
+export const tools: AgentRuns = {
+  get_motion: getMotionTool,
+  get_motion_frames: getMotionFramesTool,
+  set_keyframes: setKeyframesTool,
+  remove_keyframes: removeKeyframesTool,
+  set_timeline: setTimelineTool,
+  add_animation: addAnimationTool,
+  edit_animation: editAnimationTool,
+  remove_animations: removeAnimationsTool,
+  apply_animation_style: applyAnimationStyleTool,
+  detach_animation_style: detachAnimationStyleTool,
+  add_audio: addAudioTool,
+  edit_audio: editAudioTool,
+  export_animation: exportAnimationTool,
+}

@@ -1,0 +1,135 @@
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { isObject } from '../../../../../shared/json.ts'
+import { fieldKey } from '../../../../../shared/motion/fields.ts'
+import { fieldFrom } from '../../../../../shared/motion/input.ts'
+import { interfaceTrack, interfaceTrackSet } from '../../../../../shared/motion/manual.ts'
+import { refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import {
+  applyTrack,
+  create,
+  lineOf,
+  modelOf,
+  removeTrack,
+  setTimeline,
+} from '../../../timeline/layer-motion.ts'
+import { stylesOn } from '../../../timeline/layer-styles.ts'
+import { customStyles } from '../../../timeline/styles.ts'
+import {
+  type Args,
+  extendTo,
+  layersFor,
+  num,
+  sec,
+  shownTimeline,
+  summaryOf,
+  timelineFor,
+  writerOf,
+} from './timeline.ts'
+
+const UNITS = 'seconds; opacity 0–1, rotation degrees (counter-clockwise +), scale multipliers, colours 0–1'
+
+export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
+  const model = shownTimeline(env, args, 'get_motion')
+  const layers = model.layers.map(({ node: id, name, instance, tracks, clips }) => {
+    const bindings = new Map<string, { id: string; style: string; animations: string[] }>()
+    for (const { id: clip, style } of clips) {
+      if (!style) continue
+      const binding = bindings.get(style.id) ?? { id: style.id, style: style.key, animations: [] }
+      binding.animations.push(clip)
+      bindings.set(style.id, binding)
+    }
+    return {
+      ...{ id, name },
+      ...(instance && {
+        instance: { offset: sec(instance.offsetUs), duration: sec(instance.durationUs) },
+      }),
+      manualKeyframeTracks: interfaceTrackSet(tracks),
+      animations: stylesOn(writerOf(env), id),
+      ...(bindings.size > 0 && { animationStyles: [...bindings.values()] }),
+    }
+  })
+  const audio = model.audio.map(
+    ({ id, name, trackId: row, offsetUs, startUs, durationUs, volume, mute }) => ({
+      ...{ id, name, row, offset: sec(offsetUs), trimStart: sec(startUs), duration: sec(durationUs) },
+      ...{ volume, mute },
+    }),
+  )
+  return textResult({
+    timeline: {
+      ...summaryOf(env, model.root),
+      fps: Math.round(model.snappingFps * 1000) / 1000,
+    },
+    ...{ layers, audio },
+    customAnimationStyles: customStyles(env.ed).map(({ id, name, templates }) => ({
+      ...{ id, name },
+      entries: templates.map((entry) => ({ name: entry.name, props: entry.props })),
+    })),
+    units: UNITS,
+  })
+}
+
+const trackOf = (env: ToolEnv, layer: string, field: unknown) => {
+  const key = fieldKey(fieldFrom(field))
+  const track = lineOf(env, layer)?.tracks.find((each) => fieldKey(each.field) === key)
+  return track ? interfaceTrack(track) : null
+}
+
+export function setKeyframesTool(env: ToolEnv, args: Args): ToolResult {
+  const layers = layersFor(env, args, 'set_keyframes')
+  const { field, keyframes, merge, extendTimeline } = args
+  const parsed = fieldFrom(field)
+  const times = (Array.isArray(keyframes) ? keyframes : []).map((each: unknown) =>
+    isObject(each) && typeof each.timelinePosition === 'number' ? each.timelinePosition : 0,
+  )
+  env.write(
+    'Add keyframe',
+    () => {
+      for (const layer of layers) applyTrack(writerOf(env), layer, field, keyframes, merge === true)
+      if (extendTimeline !== false) extendTo(env, layers[0]!, Math.max(0, ...times))
+    },
+    layers,
+  )
+  const tracks = Object.fromEntries(layers.map((layer) => [layer, trackOf(env, layer, field)]))
+  return {
+    ...textResult({ field: parsed, tracks, timeline: summaryOf(env, layers[0]!) }),
+    touched: layers,
+  }
+}
+
+export function removeKeyframesTool(env: ToolEnv, args: Args): ToolResult {
+  const ids = Array.isArray(args.keyframeIds) ? args.keyframeIds.map(String) : []
+  const fields: unknown[] = Array.isArray(args.fields) ? args.fields : args.field == null ? [] : [args.field]
+  if (ids.length === 0 && fields.length === 0)
+    refuse(
+      'remove_keyframes: give keyframeIds (get_motion lists them), or nodeIds with fields (whole tracks).',
+    )
+  const layers = fields.length > 0 ? layersFor(env, args, 'remove_keyframes') : []
+  const removedTracks: string[] = []
+  env.write(
+    'Delete keyframes',
+    () => {
+      if (ids.length > 0) create(env, 'MOTION_DELETE_KEYFRAMES', { ids })
+      for (const layer of layers)
+        for (const field of fields) {
+          if (!trackOf(env, layer, field)) continue
+          removeTrack(writerOf(env), layer, field)
+          removedTracks.push(`${layer} ${typeof field === 'string' ? field : JSON.stringify(field)}`)
+        }
+    },
+    layers,
+  )
+  return { ...textResult({ removedKeyframes: ids.length, removedTracks }), touched: layers }
+}
+
+export function setTimelineTool(env: ToolEnv, args: Args): ToolResult {
+  const { root, audio } = timelineFor(env, args, 'set_timeline')
+  const duration = num(args.duration, 'duration')
+  const fps = num(args.fps, 'fps')
+  const playback = args.playback == null ? undefined : String(args.playback).toUpperCase().replace('-', '_')
+  if (duration === undefined && fps === undefined && playback === undefined)
+    refuse('set_timeline: give duration (seconds), playback (LOOP, ONCE, PING_PONG) and/or fps.')
+  if (playback === 'PING_PONG' && audio.length > 0)
+    refuse("set_timeline: Ping-pong isn't available while the timeline has audio.")
+  env.write('Change duration', () => setTimeline(writerOf(env), root, { duration, playback, fps }))
+  return textResult({ timeline: { ...summaryOf(env, root), fps: modelOf(env, root)?.snappingFps } })
+}

@@ -1,0 +1,150 @@
+import { MAX_TOOL_FILE_BYTES } from '../../../../../shared/agents/files.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import {
+  ANIMATED_FORMATS,
+  type AnimatedSettings,
+  animatedFileName,
+  animatedMime,
+  FRAME_RATES,
+} from '../../../../../shared/export/animated/settings.ts'
+import type { AudioClip } from '../../../../../shared/motion/model.ts'
+import { base64ToBytes } from '../../../../../shared/schema/index.ts'
+import { normId, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import { exportAllowed } from '../../../controller/permissions.ts'
+import { renderAnimated } from '../../../export/animated/render.ts'
+import { lengthOf, MAX_AUDIO_BYTES } from '../../../timeline/audio/import.ts'
+import { audioLibraryOf } from '../../../timeline/host.ts'
+import { create, modelOf } from '../../../timeline/layer-motion.ts'
+import { NO_EXPORT } from './frames.ts'
+import { type Args, LONGEST_S, num, offsetOf, sec, summaryOf, timelineFor, toUs } from './timeline.ts'
+
+const NO_SOUND = "add_audio: the file couldn't be decoded (AAC, MP3, WAV or M4A)."
+
+function bytesOf({ data, path }: Args): Uint8Array {
+  if (typeof data !== 'string')
+    return refuse(
+      `add_audio: give \`path\` (an AAC, MP3, WAV or M4A file in your working folder) or \`data\` (base64 bytes)${typeof path === 'string' ? " — this path wasn't read by the app" : ''}`,
+    )
+  let bytes: Uint8Array
+  try {
+    bytes = base64ToBytes(data)
+  } catch {
+    return refuse('add_audio.data: not base64')
+  }
+  return bytes.length <= MAX_AUDIO_BYTES ? bytes : refuse('add_audio: audio files can be up to 100 MB')
+}
+
+/** Seconds of sound; refuses what is none, before anything of it is kept. */
+async function lengthIn({ ed }: ToolEnv, bytes: Uint8Array): Promise<number> {
+  const file = new File([new Uint8Array(bytes)], 'audio')
+  // hours of samples would take all of the page's memory
+  if (((await lengthOf(file)) ?? 0) > LONGEST_S) refuse('add_audio: audio files can be up to 10 minutes long')
+  const decoded = await audioLibraryOf(ed)
+    .context()
+    ?.decodeAudioData(new Uint8Array(bytes).buffer)
+    .catch(() => null)
+  return decoded?.duration ?? refuse(NO_SOUND)
+}
+
+export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const { ed } = env
+  const { root, audio } = timelineFor(env, args, 'add_audio')
+  const bytes = bytesOf(args)
+  const offset = offsetOf(args.offset, 'offset')
+  const name = (typeof args.name === 'string' && args.name.trim().slice(0, 120)) || 'Audio'
+  const duration = await lengthIn(env, bytes)
+  const mime = typeof args.mime === 'string' ? args.mime : 'audio/mpeg'
+  const mediaHash = await ed.source.images?.put(bytes, mime)
+  if (!mediaHash) return refuse("add_audio: audio can't be added to this file.")
+  env.write('Add audio', () =>
+    create(env, 'MOTION_ADD_AUDIO', {
+      ...{ root, mediaHash, name, offsetUs: toUs(offset), durationUs: toUs(duration) },
+    }),
+  )
+  const known = new Set(audio.map(({ id }) => id))
+  const added = (modelOf(env, root)?.audio ?? []).filter(({ id }) => !known.has(id))
+  return textResult({
+    added: added.map((clip) => ({
+      ...{ id: clip.id, name: clip.name, offset: sec(clip.offsetUs), duration: sec(clip.durationUs) },
+    })),
+    timeline: summaryOf(env, root),
+  })
+}
+
+const viewOf = ({ id, name, offsetUs, startUs, durationUs, volume, mute }: AudioClip) => ({
+  ...{ id, name, offset: sec(offsetUs), trimStart: sec(startUs), duration: sec(durationUs), volume, mute },
+})
+
+export function editAudioTool(env: ToolEnv, args: Args): ToolResult {
+  const { root, audio } = timelineFor(env, args, 'edit_audio')
+  const id = normId(args.audioId ?? args.id)
+  if (!audio.some((clip) => clip.id === id)) {
+    const known = audio.map((clip) => `${clip.id} (${clip.name})`).join(', ')
+    refuse(`edit_audio: audioId — one of ${known || 'none: this timeline has no audio'}.`)
+  }
+  const volume = num(args.volume, 'volume')
+  if (volume !== undefined && (volume < 0 || volume > 1)) refuse('volume: 0–1')
+  const us = (name: string, least: number) => {
+    const value = num(args[name], name)
+    return value === undefined ? undefined : Math.max(least, toUs(value))
+  }
+  const edit = Object.entries({
+    ...{ offsetUs: us('offset', 0), startUs: us('trimStart', 0), durationUs: us('duration', 1) },
+    ...{ volume, mute: typeof args.mute === 'boolean' ? args.mute : undefined },
+  }).filter(([, value]) => value !== undefined)
+  const atUs = us('splitAt', 0)
+  const created = env.write('Edit audio', () => {
+    if (args.remove === true) {
+      create(env, 'MOTION_REMOVE_AUDIO', { root, ids: [id] })
+      return []
+    }
+    if (edit.length > 0)
+      create(env, 'MOTION_SET_AUDIO', { root, edits: [{ id, ...Object.fromEntries(edit) }] })
+    return atUs === undefined ? [] : create(env, 'MOTION_SPLIT_AUDIO', { root, id, atUs })
+  })
+  return textResult({
+    audio: (modelOf(env, root)?.audio ?? []).map(viewOf),
+    ...(created.length > 0 && { created }),
+  })
+}
+
+function settingsOf(args: Args): AnimatedSettings {
+  const format = String(args.format ?? 'MP4').toUpperCase() as AnimatedSettings['format']
+  if (!ANIMATED_FORMATS.includes(format)) refuse(`format: one of ${ANIMATED_FORMATS.join(', ')}`)
+  const fps = num(args.fps, 'fps') ?? 30
+  if (!FRAME_RATES.includes(fps)) refuse(`fps: one of ${FRAME_RATES.join(', ')}`)
+  const scale = num(args.scale, 'scale') ?? 1
+  if (scale <= 0 || scale > 4) refuse('scale: more than 0, at most 4')
+  const quality = String(args.quality ?? 'HIGH').toUpperCase() as AnimatedSettings['quality']
+  if (!['LOW', 'MEDIUM', 'HIGH'].includes(quality)) refuse('quality: LOW, MEDIUM or HIGH')
+  const [width, height] = [num(args.width, 'width') ?? 0, num(args.height, 'height') ?? 0]
+  if (width < 0 || height < 0) refuse('width, height: more than 0')
+  const size: AnimatedSettings['size'] = width
+    ? { type: 'CONTENT_WIDTH', value: width }
+    : height
+      ? { type: 'CONTENT_HEIGHT', value: height }
+      : { type: 'CONTENT_SCALE', value: scale }
+  return { format, fps, quality, size, loop: args.loop !== false }
+}
+
+export async function exportAnimationTool(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const { ed } = env
+  if (!exportAllowed(ed)) refuse(NO_EXPORT)
+  const { root, rootName, durationUs, playback } = timelineFor(env, args, 'export_animation')
+  const settings = settingsOf(args)
+  const name = (typeof args.name === 'string' && args.name.trim()) || rootName
+  const { bytes, error, notes } = await renderAnimated(ed, { root, name, settings })
+  if (!bytes) return refuse(`export_animation: ${error}`)
+  if (bytes.length > MAX_TOOL_FILE_BYTES)
+    refuse('export_animation: the file is larger than 200 MB — lower the size, frame rate or quality')
+  const file = animatedFileName(name, settings)
+  const mimeType = animatedMime(file.slice(file.lastIndexOf('.')))
+  const { format, fps } = settings
+  return {
+    ...textResult({
+      ...{ file, format, bytes: bytes.length, duration: sec(durationUs), playback, fps },
+      ...(notes.length > 0 && { notes }),
+    }),
+    files: [{ name: file, data: bytes, ...(mimeType && { mimeType }) }],
+  }
+}

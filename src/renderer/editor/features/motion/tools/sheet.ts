@@ -1,0 +1,105 @@
+import type { EnginePixels } from '../../../../../../engine/index.ts'
+
+/** Frames of an animation side by side, each under its time: how somebody sees motion who can't watch it. */
+
+export const PAD = 8
+/** px above each picture for its time. */
+export const LABEL_H = 16
+const BACKGROUND = [228, 228, 228, 255]
+const INK = [24, 24, 24, 255]
+/** px of one of a letter's squares. */
+const DOT = 2
+
+/** Rows of three squares from the top. */
+const GLYPHS: Readonly<Record<string, string>> = {
+  '0': '111101101101111',
+  '1': '010110010010111',
+  '2': '111001111100111',
+  '3': '111001111001111',
+  '4': '101101111001001',
+  '5': '111100111001111',
+  '6': '111100111101111',
+  '7': '111001001001001',
+  '8': '111101111101111',
+  '9': '111101111001111',
+  '.': '000000000000010',
+  s: '000011010010110',
+}
+
+export const label = (seconds: number): string => `${Math.round(seconds * 1000) / 1000}s`
+
+export interface Layout {
+  columns: number
+  rows: number
+  /** 0 or less: there is no room. */
+  scale: number
+}
+
+export function sheetLayout(
+  count: number,
+  { width, height }: { width: number; height: number },
+  maxSize: number,
+  asked?: number,
+): Layout {
+  const square = Math.max(1, Math.round(Math.sqrt((count * height) / width)))
+  const columns = Math.min(count, Math.max(1, Math.round(asked ?? square)))
+  const rows = Math.ceil(count / columns)
+  const across = (maxSize - PAD * (columns + 1)) / (columns * width)
+  const down = (maxSize - PAD * (rows + 1) - LABEL_H * rows) / (rows * height)
+  return { columns, rows, scale: Math.min(across, down, 2) }
+}
+
+function drawText(sheet: EnginePixels, x: number, y: number, text: string) {
+  const { pixels, width, height } = sheet
+  const dot = (left: number, top: number) => {
+    for (let row = top; row < top + DOT; row++)
+      for (let column = left; column < left + DOT; column++)
+        if (column < width && row < height) pixels.set(INK, (row * width + column) * 4)
+  }
+  for (const [i, letter] of [...text].entries())
+    for (const [at, ink] of [...(GLYPHS[letter] ?? '')].entries())
+      if (ink === '1') dot(x + (i * 4 + (at % 3)) * DOT, y + Math.floor(at / 3) * DOT)
+}
+
+/** Copies a picture over white. */
+function blit(sheet: EnginePixels, { pixels, width, height }: EnginePixels, x: number, y: number) {
+  for (let row = 0; row < height; row++)
+    for (let column = 0; column < width; column++) {
+      const from = (row * width + column) * 4
+      const to = ((y + row) * sheet.width + x + column) * 4
+      const alpha = pixels[from + 3]! / 255
+      for (let channel = 0; channel < 3; channel++)
+        sheet.pixels[to + channel] = Math.round(pixels[from + channel]! * alpha + 255 * (1 - alpha))
+      sheet.pixels[to + 3] = 255
+    }
+}
+
+const blank = (width: number, height: number): EnginePixels => ({
+  pixels: new Uint8ClampedArray(width * height * 4),
+  width,
+  height,
+})
+
+export function onWhite(frame: EnginePixels): EnginePixels {
+  const picture = blank(frame.width, frame.height)
+  blit(picture, frame, 0, 0)
+  return picture
+}
+
+export function contactSheet(
+  frames: readonly EnginePixels[],
+  times: readonly number[],
+  { columns, rows }: Layout,
+): EnginePixels {
+  const width = Math.max(...frames.map((frame) => frame.width))
+  const height = Math.max(...frames.map((frame) => frame.height))
+  const sheet = blank(PAD + columns * (width + PAD), PAD + rows * (height + LABEL_H + PAD))
+  for (let at = 0; at < sheet.pixels.length; at += 4) sheet.pixels.set(BACKGROUND, at)
+  for (const [i, frame] of frames.entries()) {
+    const x = PAD + (i % columns) * (width + PAD)
+    const y = PAD + Math.floor(i / columns) * (height + LABEL_H + PAD)
+    drawText(sheet, x + 1, y + 3, label(times[i]!))
+    blit(sheet, frame, x, y + LABEL_H)
+  }
+  return sheet
+}

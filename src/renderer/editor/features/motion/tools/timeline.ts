@@ -1,0 +1,61 @@
+import type { TimelineModel } from '../../../../../shared/motion/model.ts'
+import { mustAll, normId, refuse, type ToolEnv, writeTargets } from '../../../agents/calls/env.ts'
+import { type MotionWriter, modelOf, setTimeline } from '../../../timeline/layer-motion.ts'
+
+/** What the tools for motion share. Agents speak of seconds, documents of microseconds. */
+
+export type Args = Readonly<Record<string, unknown>>
+
+export const sec = (us: number): number => us / 1_000_000
+export const toUs = (seconds: number): number => Math.round(seconds * 1_000_000)
+
+/** An open write of the agent's. */
+export const writerOf = ({ ed }: ToolEnv): MotionWriter => ({ ed, write() {} })
+
+export function num(value: unknown, name: string): number | undefined {
+  if (value === undefined || value === null) return undefined
+  return typeof value === 'number' && Number.isFinite(value) ? value : refuse(`${name}: a number`)
+}
+
+/** Seconds from the start of a timeline. */
+export function offsetOf(value: unknown, name: string): number {
+  const seconds = num(value, name) ?? 0
+  return seconds >= 0 ? seconds : refuse(`${name}: seconds, 0 or more`)
+}
+
+export const layersFor = (env: ToolEnv, args: Args, tool: string): string[] => [
+  ...new Set(writeTargets(env, args, tool)),
+]
+
+const modelFor = (env: ToolEnv, id: string, tool: string): TimelineModel =>
+  modelOf(env, id) ??
+  refuse(`${tool}: ${id} isn't in a top-level frame (a page's direct child holds the timeline).`)
+
+/** The timeline that a call names by its design, or by any layer in it. */
+export function timelineFor(env: ToolEnv, { nodeId, nodeIds }: Args, tool: string): TimelineModel {
+  const id = normId(nodeId ?? (Array.isArray(nodeIds) ? nodeIds[0] : undefined))
+  if (!id) return refuse(`${tool}: nodeId — the top-level frame (or any layer in it) whose timeline this is.`)
+  mustAll(env, [id], [])
+  return modelFor(env, id, tool)
+}
+
+/** The same for tools that only read: the selected layer's, where none is named. */
+export const shownTimeline = (env: ToolEnv, args: Args, tool: string): TimelineModel =>
+  timelineFor(env, args.nodeId == null ? { nodeId: env.ed.selection[0] } : args, tool)
+
+export function summaryOf(env: ToolEnv, layer: string) {
+  const model = modelOf(env, layer)
+  if (!model) return null
+  const { timelineId: id, rootName: frame, durationUs, playback } = model
+  return { id, frame, duration: sec(durationUs), playback }
+}
+
+export const LONGEST_S = 600
+
+/** Lengthens the timeline so that it reaches a time, inside an open write. */
+export function extendTo(env: ToolEnv, layer: string, end: number): void {
+  const model = modelOf(env, layer)
+  if (!model || toUs(end) <= model.durationUs) return
+  if (end > LONGEST_S) refuse(`A timeline lasts at most ${LONGEST_S} s, and this would end at ${end} s.`)
+  setTimeline(writerOf(env), layer, { duration: end })
+}

@@ -1,0 +1,119 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { agent } from '../../../agents/tools/fixture.ts'
+import { register } from '../../../registry.ts'
+import { timesOf } from './frames.ts'
+import { tools } from './index.ts'
+import { contactSheet, sheetLayout } from './sheet.ts'
+
+let forget = () => {}
+beforeAll(() => {
+  forget = register('motion', { tools: async () => tools })
+})
+afterAll(() => forget())
+
+async function scene() {
+  const it = await agent()
+  const { created, nodes } = await it.json('create_nodes', {
+    nodes: [
+      {
+        ...{ type: 'FRAME', name: 'Film', width: 100, height: 100 },
+        children: [
+          { type: 'RECTANGLE', name: 'Box' },
+          { type: 'TEXT', name: 'Title', characters: 'Hello' },
+        ],
+      },
+    ],
+  })
+  const id = (name: string) => nodes.find((each: { name: string }) => each.name === name).nodeId as string
+  return { ...it, film: created[0].id as string, box: id('Box'), title: id('Title') }
+}
+
+const key = (timelinePosition: number, value: number) => ({
+  timelinePosition,
+  value: { type: 'FLOAT', value },
+})
+
+test('keyframes are set, the timeline grows with them, and a wrong one leaves nothing', async () => {
+  const { json, text, film, box, title } = await scene()
+  const set = await json('set_keyframes', {
+    nodeIds: [box, title],
+    field: 'OPACITY',
+    keyframes: [key(0, 0), key(9, 1)],
+  })
+  expect(set.timeline).toMatchObject({ frame: 'Film', duration: 9 })
+  expect(set.tracks[title].keyframes).toMatchObject([{ timelinePosition: 0 }, { timelinePosition: 9 }])
+  await json('set_keyframes', { nodeId: box, field: 'OPACITY', keyframes: [key(4, 0.5)], merge: true })
+  const motion = await json('get_motion', { nodeId: film })
+  const tracks = motion.layers.find(({ id }: { id: string }) => id === box).manualKeyframeTracks
+  expect(tracks.OPACITY.keyframes).toHaveLength(3)
+  const wrong = { nodeIds: [title, film], field: 'ROTATION', keyframes: [key(0, 0)] }
+  expect(await text('set_keyframes', wrong)).toContain('Do not animate top-level frames')
+  expect((await json('get_motion', { nodeId: film })).layers).toHaveLength(2)
+  expect(await text('set_keyframes', { nodeId: box, field: 'ROTATION', keyframes: [key(700, 1)] })).toContain(
+    'at most 600 s',
+  )
+  expect(await json('remove_keyframes', { nodeIds: [box, title], fields: ['OPACITY', 'ROTATION'] })).toEqual({
+    removedKeyframes: 0,
+    removedTracks: [`${box} OPACITY`, `${title} OPACITY`],
+  })
+  expect(
+    (await json('set_timeline', { nodeId: box, duration: 3, playback: 'ping-pong' })).timeline,
+  ).toMatchObject({
+    ...{ duration: 3, playback: 'PING_PONG' },
+  })
+  expect(await text('set_timeline', { nodeId: film })).toMatch(/^set_timeline: give duration/)
+  expect(await text('get_motion')).toContain('get_motion: nodeId')
+})
+
+test('animations and styles are added, changed, detached and removed', async () => {
+  const { json, text, film, box, title } = await scene()
+  const { animations } = await json('add_animation', {
+    nodeId: box,
+    style: 'Opacity',
+    duration: 1,
+    timelineOffset: 6,
+  })
+  const animationId = animations[box].id
+  expect((await json('get_motion', { nodeId: film })).timeline.duration).toBe(7)
+  const { animation } = await json('edit_animation', { nodeId: box, animationId, duration: 2 })
+  expect(animation).toMatchObject({ id: animationId, duration: 2 })
+  expect(await text('edit_animation', { animationId })).toContain('Pass nodeId')
+  expect(await json('remove_animations', { nodeId: box, animationIds: [animationId] })).toEqual({
+    removed: [animationId],
+  })
+  await json('apply_animation_style', { nodeIds: [box, title], style: 'fade in' })
+  const { layers } = await json('get_motion', { nodeId: film })
+  const [binding] = layers[0].animationStyles
+  expect(await json('detach_animation_style', { styleEntryId: binding.id })).toEqual({ detached: binding.id })
+  expect(await text('detach_animation_style', { styleEntryId: binding.id })).toContain(
+    'No animation style entry',
+  )
+  expect(await text('apply_animation_style', { nodeIds: [box], style: 'textEnter' })).toContain(
+    'text layers only',
+  )
+  expect(await text('apply_animation_style', { nodeIds: [box], style: 'shake' })).toContain(
+    'fadeIn ("Fade in")',
+  )
+  expect(await text('edit_audio', { nodeId: film, audioId: '1:1' })).toContain('this timeline has no audio')
+  expect(await text('add_audio', { nodeId: film, path: 'a.mp3' })).toContain("wasn't read by the app")
+  expect(await text('export_animation', { nodeId: film, fps: 12 })).toBe('fps: one of 24, 25, 30, 50, 60')
+})
+
+test('frames lie on a sheet under their times', () => {
+  expect(timesOf({}, 3)).toEqual([0, 0.6, 1.2, 1.8, 2.4, 3].map((time) => expect.closeTo(time)))
+  expect(timesOf({ times: [0.5, 99] }, 3)).toEqual([0.5, 3])
+  expect(timesOf({ count: 0 }, 3)).toEqual([0])
+  expect(sheetLayout(6, { width: 1920, height: 1080 }, 1024)).toMatchObject({ columns: 2, rows: 3 })
+  expect(sheetLayout(4, { width: 100, height: 100 }, 1024, 10)).toMatchObject({ columns: 4, rows: 1 })
+  expect(sheetLayout(16, { width: 10, height: 1000 }, 128, 1).scale).toBeLessThan(0)
+  const frame = { width: 20, height: 10, pixels: new Uint8ClampedArray(20 * 10 * 4) }
+  const sheet = contactSheet([frame, frame], [0, 1.5], { columns: 2, rows: 1, scale: 1 })
+  expect([sheet.width, sheet.height]).toEqual([64, 42])
+  const at = (x: number, y: number) => [...sheet.pixels.slice((y * 64 + x) * 4, (y * 64 + x) * 4 + 4)]
+  // around, a letter's corner, and what lets everything through on white
+  expect([at(0, 0), at(9, 11), at(10, 25)]).toEqual([
+    [228, 228, 228, 255],
+    [24, 24, 24, 255],
+    [255, 255, 255, 255],
+  ])
+})

@@ -1,0 +1,82 @@
+import { type CommandName, type NodeRecord, OK } from '../../../../engine/index.ts'
+import { type FindVariable, fieldFrom, refuse } from '../../../shared/motion/input.ts'
+import {
+  keyframesFrom,
+  type MotionCommand,
+  type TrackLayer,
+  timelineChange,
+  trackCommands,
+  trackSetCommands,
+  trackSetFrom,
+} from '../../../shared/motion/manual.ts'
+import type { TimelineModel } from '../../../shared/motion/model.ts'
+import { animatable } from '../../../shared/motion/root.ts'
+import type { EditorController } from '../controller/controller.ts'
+
+/** Motion as plugins and agents write it: everything is checked before anything changes, and refusals say what to do. */
+
+export interface MotionWriter {
+  ed: Pick<EditorController, 'engine'>
+  /** Heard before the first change. */
+  write(): void
+}
+type Reader = Pick<MotionWriter, 'ed'>
+
+export const modelOf = ({ ed }: Reader, id: string) =>
+  ed.engine.motionTimeline(id) as unknown as TimelineModel | null
+
+export const variablesIn =
+  ({ ed }: Reader): FindVariable =>
+  (id) => {
+    const found = ed.engine.variables(null, { includeRemote: true }).find((each) => each.id === id)
+    return found ? { name: found.name, type: String(found.type) } : null
+  }
+
+export const lineOf = (it: Reader, id: string) => modelOf(it, id)?.layers.find(({ node }) => node === id)
+
+const KIND = ['resizeToFit', 'isStateGroup', 'parentIndex']
+export const layerRecord = ({ ed }: Reader, id: string, fields: readonly string[] = []): NodeRecord =>
+  ed.engine.readNode(id, { fields: [...KIND, ...fields] }) ?? refuse(`No layer ${id} in this file`)
+
+/** Refuses what no timeline animates. */
+export function layerOf(it: Reader, id: string): TrackLayer {
+  animatable((each) => {
+    const node = it.ed.engine.readNode(each, { fields: KIND })
+    return node && { ...node, parent: node.parentIndex?.guid ?? null }
+  }, id)
+  return { node: id, kind: layerRecord(it, id), tracks: lineOf(it, id)?.tracks ?? [] }
+}
+
+export function create({ ed }: Reader, name: CommandName, args: Record<string, unknown>): string[] {
+  const { status, created, error } = ed.engine.runMotionCommandCreating(name, args)
+  if (status !== OK) refuse(error ?? `The layer can't be animated so (status ${status})`)
+  return created
+}
+
+/** Nothing changes when one of them is refused beforehand. */
+function runAll(it: MotionWriter, commands: readonly MotionCommand[]) {
+  if (commands.length > 0) it.write()
+  for (const { name, args } of commands) create(it, name as CommandName, args)
+}
+
+/** Makes a layer's tracks those of a set. */
+export const setTracks = (it: MotionWriter, id: string, value: unknown) =>
+  runAll(it, trackSetCommands(layerOf(it, id), trackSetFrom(variablesIn(it), value)))
+
+/** With `merge` the track keeps the keyframes that aren't named. */
+export function applyTrack(it: MotionWriter, id: string, field: unknown, keyframes: unknown, merge = false) {
+  const layer = layerOf(it, id)
+  const of = fieldFrom(field)
+  runAll(it, trackCommands(layer, of, keyframesFrom(variablesIn(it), of, keyframes, 'track'), merge))
+}
+
+export const removeTrack = (it: MotionWriter, id: string, field: unknown) =>
+  runAll(it, trackCommands(layerOf(it, id), fieldFrom(field), []))
+
+/** `id`: the design, or a layer in it; `duration` in seconds. */
+export function setTimeline(it: MotionWriter, id: string, change: Parameters<typeof timelineChange>[0]) {
+  const { root } = modelOf(it, id) ?? refuse(`${id} has no timeline`)
+  const args = timelineChange(change)
+  it.write()
+  create(it, 'MOTION_SET_TIMELINE', { root, ...args })
+}

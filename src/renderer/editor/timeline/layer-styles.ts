@@ -1,0 +1,124 @@
+import { checkCustomStyle, customStyleOf, layerStyles } from '../../../shared/motion/custom-styles.ts'
+import { refuse } from '../../../shared/motion/input.ts'
+import type { AnimationClip } from '../../../shared/motion/model.ts'
+import {
+  PRESET_EASING,
+  type PresetDef,
+  presetAllowed,
+  presetDurationUs,
+  presetOutput,
+  presetProps,
+  storedProps,
+} from '../../../shared/motion/presets.ts'
+import {
+  presetOf,
+  propsFromVuzir,
+  STYLE_IDS,
+  type StyleConfig,
+  timing,
+} from '../../../shared/motion/style-input.ts'
+import { templateRuns } from '../../../shared/motion/styles.ts'
+import { create, layerOf, layerRecord, lineOf, type MotionWriter, variablesIn } from './layer-motion.ts'
+import { customStyles, presetEdit, targetOf } from './styles.ts'
+
+/** Animation styles on layers as plugins and agents write them: those of the application one by one, a file's own as a whole. */
+
+export interface Config extends StyleConfig {
+  type?: unknown
+  visible?: unknown
+  styleId?: unknown
+}
+
+export const clipsOf = (it: MotionWriter, id: string): readonly AnimationClip[] => lineOf(it, id)?.clips ?? []
+
+/** What a layer is animated by, in the form that plugins and agents read. */
+export const stylesOn = (it: MotionWriter, id: string) => layerStyles(clipsOf(it, id), customStyles(it.ed))
+
+const idOf = ({ key }: PresetDef) => STYLE_IDS[key] ?? key
+
+function checkFits(it: MotionWriter, id: string, definition: PresetDef) {
+  if (presetAllowed(definition, [targetOf(layerRecord(it, id, ['strokePaints']))])) return
+  const what = definition.needs === 'text' ? 'animates text layers only' : 'needs a layer with strokes'
+  refuse(`${idOf(definition)} ${what}`)
+}
+
+/** Answers what the layer then lists it under. */
+export function addStyle(it: MotionWriter, id: string, styleId: unknown, config: Config): string {
+  if (config.type === 'CUSTOM') return addOwnStyle(it, id, styleId, config)
+  if (config.type !== undefined && config.type !== 'VUZIR') refuse('type: "VUZIR" or "CUSTOM"')
+  if (customStyles(it.ed).some((style) => style.id === styleId))
+    refuse(`${String(styleId)} is a custom animation style: apply it with {type: "CUSTOM", timelineOffset}`)
+  const definition = presetOf(styleId)
+  layerOf(it, id)
+  checkFits(it, id, definition)
+  const props = presetProps(definition.key, propsFromVuzir(definition, config.props))
+  const when = timing(variablesIn(it), config)
+  const { startUs = 0, durationUs = presetDurationUs(definition), easing = PRESET_EASING } = when
+  it.write()
+  const literal = 'variable' in easing ? PRESET_EASING : easing
+  const output = presetOutput(definition.key, props, durationUs, literal)
+  const [made] = create(it, 'MOTION_ADD_ANIMATION', {
+    ...{ nodes: [id], preset: definition.key, name: definition.name, props: storedProps(props) },
+    ...{ startUs, durationUs, easing, output },
+  })
+  if (config.visible === false) create(it, 'MOTION_SET_ANIMATION', { id: made, disabled: true })
+  return made!
+}
+
+/** `binding`: an earlier use of a style on the layer, which this one replaces. */
+export function addOwnStyle(
+  it: MotionWriter,
+  id: string,
+  styleId: unknown,
+  config: Config,
+  binding?: string,
+): string {
+  if (config.duration !== undefined || config.props !== undefined)
+    refuse('{type: "CUSTOM"} takes only timelineOffset: a custom style carries its own timing and props')
+  const style = customStyleOf(customStyles(it.ed), String(styleId))
+  layerOf(it, id)
+  const { startUs = 0 } = timing(variablesIn(it), { timelineOffset: config.timelineOffset })
+  checkCustomStyle(style, targetOf(layerRecord(it, id, ['strokePaints'])))
+  it.write()
+  const [first] = create(it, 'MOTION_APPLY_STYLE', {
+    ...{ nodes: [id], style: style.id, startUs, presets: templateRuns(style.templates) },
+    ...(binding && { binding }),
+  })
+  return clipsOf(it, id).find((each) => each.id === first)?.style?.id ?? first!
+}
+
+export function editStyle(it: MotionWriter, id: string, entry: unknown, change: Config) {
+  const clip = clipsOf(it, id).find((each) => each.id === entry)
+  if (!clip) return refuse(`${id} has no animation style ${String(entry)} (node.animationStyles lists them)`)
+  const definition = presetOf(change.styleId ?? clip.preset)
+  if (definition.key !== clip.preset) checkFits(it, id, definition)
+  const props = change.props === undefined ? {} : propsFromVuzir(definition, change.props)
+  const { startUs, durationUs, easing } = timing(variablesIn(it), change)
+  const bound = easing && 'variable' in easing ? easing.variable : null
+  const args = presetEdit(clip, {
+    preset: definition.key,
+    ...(Object.keys(props).length > 0 && { props }),
+    ...(startUs !== undefined && { startUs }),
+    ...(durationUs !== undefined && { durationUs }),
+    ...(easing && !('variable' in easing) && { easing }),
+    ...(typeof change.visible === 'boolean' && { disabled: !change.visible }),
+    ...(easing && (bound || clip.variables?.easing) && { variables: { easing: bound } }),
+  })
+  if (Object.keys(args).length > 1) {
+    it.write()
+    create(it, 'MOTION_SET_ANIMATION', args)
+  }
+  return layerStyles(clipsOf(it, id), customStyles(it.ed)).find((each) => each.id === entry)
+}
+
+export function removeStyles(it: MotionWriter, id: string, entries: readonly unknown[]) {
+  const belongs = ({ id: clip, style }: AnimationClip) =>
+    entries.includes(clip) || entries.includes(style?.id)
+  const ids = clipsOf(it, id)
+    .filter(belongs)
+    .map((clip) => clip.id)
+  if (ids.length === 0)
+    refuse(`${id} has no animation style ${entries.join(', ')} (node.animationStyles lists them)`)
+  it.write()
+  create(it, 'MOTION_REMOVE_ANIMATIONS', { ids })
+}
