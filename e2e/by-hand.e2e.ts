@@ -105,6 +105,7 @@ const CANVAS = { x: 290, y: 60, width: 900, height: 770 }
 const LEFT = { x: 0, y: 60, width: 1190, height: 770 }
 const HEADER = { x: 1205, y: 60, width: 230, height: 45 }
 const PANEL = { x: 1205, y: 110, width: 230, height: 780 }
+const AGENTS_HEIGHT = 41
 const TOOLBAR = { x: 400, y: 840, width: 640, height: 50 }
 
 /** A file is open and ready when a tool is in hand. */
@@ -117,11 +118,11 @@ const sees = (what: string, color: string, { width, height }: { width: number; h
     return area && area.width > width - 12 && area.height > height - 12 ? area : null
   })
 
-/** Where the panel's last section ends, the one for exports, once that lies between two heights. */
-const panelEnds = (from: number, to: number) =>
-  screen.sees('the end of the panel', (shot) => {
+/** Where a page's section for exports ends, once that lies between two heights; the one for agents follows it. */
+const exportsEnd = (from: number, to: number) =>
+  screen.sees('the end of the exports', (shot) => {
     const lines = shot.find(LINE, PANEL)
-    const end = lines ? lines.y + lines.height : 0
+    const end = lines ? lines.y + lines.height - AGENTS_HEIGHT : 0
     return end > from && end < to ? end : null
   })
 
@@ -209,9 +210,9 @@ test('somebody draws, quits and finds it all again, and shows it to others', {
 
   // exported with what it holds, through the system's own dialog
   await screen.press('ctrl+a', 'ctrl+alt+g', 'Escape')
-  const end = await panelEnds(200, 400)
+  const end = await exportsEnd(280, 400)
   await screen.click({ x: 1419, y: end - 21 })
-  await screen.click({ x: 1320, y: (await panelEnds(end + 60, 600)) - 53 })
+  await screen.click({ x: 1320, y: (await exportsEnd(end + 60, 600)) - 53 })
   await screen.window('Save File')
   await screen.click(DIALOG_BUTTON)
   const exported = await until('the exported file', () => {
