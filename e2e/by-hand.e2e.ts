@@ -132,6 +132,14 @@ const darkness = (shot: Shot) => {
   return area && area.height > 100 ? area : null
 }
 
+/** Answers one of the system's dialogs. Each has the keyboard well before it is drawn, over the tool in hand. */
+async function answer(title: string, text = '') {
+  await screen.window(title)
+  await screen.sees(`${title} drawn`, (shot) => !shot.find(BLUE, { ...TOOLBAR, height: 30 }))
+  await screen.type(text)
+  await screen.click(DIALOG_BUTTON)
+}
+
 /** Goes through the editor's main menu by the first letters of each name. */
 async function choose(...names: string[]) {
   await screen.click(MAIN_MENU)
@@ -213,8 +221,7 @@ test('somebody draws, quits and finds it all again, and shows it to others', {
   const end = await exportsEnd(280, 400)
   await screen.click({ x: 1419, y: end - 21 })
   await screen.click({ x: 1320, y: (await exportsEnd(end + 60, 600)) - 53 })
-  await screen.window('Save File')
-  await screen.click(DIALOG_BUTTON)
+  await answer('Save File')
   const exported = await until('the exported file', () => {
     const file = join(home, 'Downloads/Page 1.png')
     return existsSync(file) ? pngSize(readFileSync(file)) : null
@@ -239,9 +246,7 @@ test('somebody draws, quits and finds it all again, and shows it to others', {
   mkdirSync(plugin)
   for (const [name, content] of Object.entries(PLUGIN)) writeFileSync(join(plugin, name), content)
   await choose('plug', 'dev', 'imp')
-  await screen.window('Open File')
-  await screen.type(join(plugin, 'manifest.json'))
-  await screen.click(DIALOG_BUTTON)
+  await answer('Open File', join(plugin, 'manifest.json'))
   await until('the imported plugin', () => existsSync(join(home, 'data/plugins/development.json')))
   await screen.click(await sees('the shape', GREY, { width: 200, height: 150 }))
   await choose('plug', 'dev', 'pain')
