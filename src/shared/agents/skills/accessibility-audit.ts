@@ -39,6 +39,12 @@ export const ACCESSIBILITY_AUDIT: SkillDraft = {
 - One line per finding, the worst on top: layer and its id, what was measured ("#8A8F98 on #FFFFFF: 3.3 : 1, needed 4.5"), who is kept out, and the nearest repair that uses the file's own variables.
 - Repairs, when asked for: update_nodes or bind_variable, all layers with the same fault at once, then get_screenshot.
 
+## 8. When values collide
+- A brand colour that fails on white often holds at a larger size, in a heavier weight or as a ground under white text. Try those before you propose another colour.
+- A repair may break a neighbour: darker placeholder text looks like typed text, a larger target pushes the next one away. Look at the whole row, not at the layer alone.
+- If two rules can't both be kept, say what each choice costs whom, and let the owner decide.
+- A finding in a component counts once, with the number of places where it shows. Repaired there, it is repaired everywhere.
+
 ## Checklist
 - [ ] Every text style was measured on each of its grounds
 - [ ] States can be told apart without colour

@@ -38,6 +38,12 @@ Write five lines for yourself, with ids where there are any:
 - The brand has no error colour, no dark ground, no small logo? Derive the quietest answer from what is there, mark it as a proposal, and don't write it into the library.
 - The request contradicts the brand? Do what was asked as far as the rules allow, and name the conflict in one sentence.
 
+## 6. Pictures
+- A brand's pictures share light, distance and colour more than their subject. Compare three that exist before you choose a fourth.
+- Text on a picture needs a calm place or a ground of the brand's own; a shadow behind letters is a sign that the place is wrong.
+- Icons come from one set, with one line weight, on one grid.
+- Two brands side by side, as in a partnership, get equal optical size and a clear distance. Neither takes the other's colour.
+
 ## Checklist
 - [ ] The source of every rule is known
 - [ ] Only the brand's colours, type and radii are used

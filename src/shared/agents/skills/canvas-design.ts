@@ -38,6 +38,14 @@ export const CANVAS_DESIGN: SkillDraft = {
 - Check edges: nothing almost touches, nothing almost lines up. Either it does or it clearly doesn't.
 - export_nodes {nodeIds, format: "PDF"} for print and "PNG" with scale "2x" for screens, when the owner asks for files.
 
+## 7. When it looks like a template
+- Everything centred? Move the focal point to a third and hang the rest from one edge.
+- Everything the same size? Double the largest element and halve the smallest.
+- Nice, but nobody stops? Break one rule in one place: one letter turned, one colour that doesn't belong, one shape that leaves the frame.
+- Too loud? Keep the loudest element and give its colour to nothing else.
+- Offer a second version only when it rests on another idea. Three shades of the same layout are one design.
+- Name the layers by what they are in the picture ("Moon", "Date"), so that the owner finds them.
+
 ## Checklist
 - [ ] The idea fits into one sentence
 - [ ] One focal point, visible at the size of a stamp

@@ -36,6 +36,14 @@ export const COMPONENT_AUTHORING: SkillDraft = {
 - Put instances where the old copies stand, with their texts, and look at each screen afterwards.
 - Never delete a copy whose difference you can't explain. List it for the owner.
 
+## 7. Keep it small
+- Before you add a property, ask who will set it, and how they would do without it. Two people who need it once are no reason.
+- Parts that are useful by themselves (a badge, an avatar) become components of their own, and stand as instances within the larger one.
+- An empty slot for content beats five variants with different content.
+- A change to a component reaches every instance. Say how many there are, and look at three of them before and after.
+- Write one sentence as its description: what it is for, and when to take another one. People read it when they pick.
+- Names of variants and properties are an agreement with the code: get_code_connect_map shows whether it is connected, and a renamed property breaks that.
+
 ## Checklist
 - [ ] The root has auto layout, and no text has a fixed width
 - [ ] Parts have the same names in all variants

@@ -39,6 +39,14 @@ Write down what isn't drawn. Don't invent it. A missing part may be one for comp
 - set_dev_status {nodeIds, status: "READY_FOR_DEV", description} on the frames that are ready, and on no others. "COMPLETED" belongs to the developers; null takes a status away.
 - add_comment on the main frame with a summary: what is included, what is open, who decides.
 
+## 7. Answer before they ask
+- What is the source of each number, and what shows while it loads?
+- Which texts come from a service, and how long may they get?
+- What is cut, what wraps and what scrolls when the window is small?
+- Which parts exist in the code already? get_code_connect_map tells; name them in the notes, so that nobody builds them twice.
+- What happens on a double click, without a connection, after coming back a day later?
+- Answers that stand in the file become notes on their layers. The others become a list in your comment, each with a proposal, so that a "yes" is enough to go on.
+
 ## Checklist
 - [ ] The look is unchanged
 - [ ] Names say what things are

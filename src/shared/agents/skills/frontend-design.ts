@@ -38,6 +38,15 @@ export const FRONTEND_DESIGN: SkillDraft = {
 - Narrow the frame to 390 px in a duplicate (duplicate_nodes, update_nodes {width}) and see what breaks.
 - Remove a line, a border or a shadow. Most screens are better for it.
 
+## 7. Common rescues
+- A page feels empty: make the main element larger before you add another one.
+- A page feels crowded: join what is used together, and move what is rare behind one more step.
+- A table tires the eye: align numbers to the right, drop every second line, and let one column carry the weight.
+- A form looks long: group by what people think of together, ask for less, and show what can be skipped.
+- A dashboard says nothing: put the answer above the chart ("12 % more than last week"), and the chart below as its proof.
+- A dark screen looks flat: lighten raised surfaces instead of adding shadows.
+- Two designs are possible: build the braver one, and describe the other in a sentence.
+
 ## Checklist
 - [ ] The task is clear within a glance
 - [ ] One memorable choice, and it fits the product

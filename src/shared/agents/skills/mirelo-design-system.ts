@@ -38,6 +38,13 @@ export const MIRELO_DESIGN_SYSTEM: SkillDraft = {
 ## 6. Report
 - Three lists: what uses the system now, what was rounded and by how much, what the system lacks.
 
+## 7. When the system is in the way
+- A component almost fits: look for a property or a slot before you ask for a new variant.
+- Two components do the same: use the one that more screens use, and name the other in your report.
+- A variable has the right value and the wrong name: it will change for reasons that aren't yours. Leave it.
+- The file has no system at all: build the screen with the values that it repeats, and offer to make variables of them afterwards.
+- The request wants something that the system forbids: do it in one place, marked by its name, and say what it would take to make it a rule.
+
 ## Checklist
 - [ ] No fixed colour where a variable exists
 - [ ] No copy where a component exists

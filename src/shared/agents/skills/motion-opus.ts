@@ -41,6 +41,14 @@ export const MOTION_OPUS: SkillDraft = {
 - Sound comes last, when the timing stands: the skill sound-design takes its beats from here.
 - export_animation when the owner asks for a file. Name its length, size and format in your answer.
 
+## 7. When it feels wrong
+- Slow and heavy: shorten the movements, not the pauses. People need the pauses to read.
+- Nervous: too many layers lead. Keep one in each beat and let the others only fade.
+- Mechanical: everything starts or ends on the same frame. Shift the followers by 40 ms.
+- Cheap: the easing overshoots everywhere. Leave one bounce, where something lands.
+- Unclear: cover the texts in your mind. If the movement alone doesn't show what belongs together, change its direction and not its speed.
+- Different lengths for different places: cut whole beats instead of playing everything faster.
+
 ## Checklist
 - [ ] One sentence says what the movement tells
 - [ ] One layer leads in each beat

@@ -41,6 +41,14 @@ export const SOCIAL_CAMPAIGN: SkillDraft = {
 - Posts that are to move: the skill motion-opus takes the finished design from here.
 - Answer with the list of posts, their jobs and what the owner still has to decide.
 
+## 8. What makes people stop
+- One face, one product or one number, large. Collages disappear in a feed.
+- The headline says what is in it for them; the brand's name comes after.
+- A carousel asks a question on its opening card, answers it on the next ones and ends with one thing to do.
+- A story has a second to be understood, and its upper and lower sixth belong to the platform.
+- Dates, prices and conditions are checked against the request, digit by digit. If one is missing, ask; don't fill it in.
+- Post what can be shown: no claims of "best" or "only" without a source that the owner gave you.
+
 ## Checklist
 - [ ] Each post has one job and one message
 - [ ] The series shares its look, and no two posts are alike

@@ -40,6 +40,10 @@ export const THEME_FACTORY: SkillDraft = {
 - get_screenshot of each mode. Look for text that sank into its ground, borders that vanished and icons that kept a fixed colour.
 - Text needs a contrast of 4.5 : 1 in every mode, large text and icons 3 : 1. The skill accessibility-audit says how to check; frontend-design helps when the palette itself is weak.
 
+## 7. Bring others along
+- Describe each role in a few words (edit_variable {variableId, description}), so that people pick by meaning.
+- Old fixed colours creep back with pasted layers: look for them once more before you finish.
+
 ## Checklist
 - [ ] Every themed layer follows a role, none a primitive or a fixed colour
 - [ ] Each role has a value in every mode

@@ -43,6 +43,15 @@ export const TURKISH_MICROCOPY: SkillDraft = {
 - Keep copy in text variables with a mode for each language: bind_variable {field: "characters"}, then set_variable_mode to look at both.
 - A word that you aren't sure of is a question for the owner: pin it to its layer with add_comment.
 
+## 8. Translated, or written?
+Signs that a text came from English, and what helps:
+- "Senin dosyaların", "sizin hesabınız": drop the pronoun, the suffix says it.
+- "Bir hata oluştu" at each occasion: name what failed.
+- "Tıklayın" in every sentence: say what people get, not what their finger does.
+- "Başarıyla kaydedildi": "Kaydedildi" is enough.
+- Long chains such as "hesap ayarları sayfası erişim izinleri": turn them into a short sentence with a verb.
+- Questions that end in "emin misiniz?": ask about the thing itself, "Dosya silinsin mi?".
+
 ## Checklist
 - [ ] One form of address from the opening to the end
 - [ ] Sentence case, and İ and ı are right

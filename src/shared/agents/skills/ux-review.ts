@@ -49,6 +49,12 @@ Mention nobody unless the owner asks for it: mentions notify people.
 - Answer with the three findings that matter most, the number of the others, and one thing that is good.
 - Offer to repair the ones that you could do right away, and leave the decision to the owner.
 
+## 6. Stay fair
+- Judge what is meant to be finished. A sketch gets questions about its idea, not remarks about its spacing.
+- You see pictures and structure, no people. Write "may overlook", not "users hate", and propose a short test where much depends on it.
+- Praise what works with its reason, so that it survives the next change.
+- Two good ways? Name the one that fits the sentence from step 1, and what would speak for the other.
+
 ## Checklist
 - [ ] Every screen was looked at, and its clicks followed
 - [ ] Each finding sits on its layer with severity, heuristic and fix
