@@ -191,7 +191,7 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
   const files = await ben.frame('files')
   await files.getByRole('button', { name: /Notifications, \d unread/ }).click()
   await shot('bell')
-  await files.getByRole('button', { name: /Ada.*Mentioned you/ }).click()
+  await files.getByRole('button', { name: /Ada mentioned you/ }).click()
   const thread = (hands: EditorHands) => hands.page.getByRole('dialog', { name: 'Comment thread' })
   await thread(second).getByRole('textbox', { name: 'Reply' }).waitFor()
   await thread(second).getByRole('textbox', { name: 'Reply' }).fill('It is')
