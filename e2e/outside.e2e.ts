@@ -153,8 +153,8 @@ test('a preview opens for anybody: at its address, and from one file without any
       const context = await stranger.newContext({ offline, locale })
       const shown = await context.newPage()
       await shown.goto(at)
-      await shown.getByRole('button', { name: 'Card' }).click()
-      await shown.getByText('width: 100px;').waitFor()
+      await shown.getByRole('treeitem').filter({ hasText: 'Card' }).click()
+      await shown.getByText('width: 100px;').first().waitFor()
       await shown.getByRole('button', { name: fit }).waitFor()
       await context.close()
     }
