@@ -43,6 +43,25 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
     false,
   ),
   tool(
+    'animate',
+    'Animate',
+    'Writes a whole animation as a script of tweens, in the words of GSAP timelines.',
+    {
+      nodeId: TIMELINE,
+      tweens: {
+        type: 'array',
+        items: { type: 'object' },
+        description:
+          '[{targets: "Title" | "Card/*" | id | list, to and / or from: {x, y, rotate, scale, opacity, width, fill, blur, drawSVG …}, duration (0.5), delay, ease ("power2.out", "back.out", "bounce.out"), position ("<", ">-0.1", "+=0.3", "label+=0.2", s), label, stagger, transformOrigin, split: "chars" | "words" | "lines"}]. to alone begins at the present value, from alone ends there; duration 0 sets.',
+      },
+      defaults: { type: 'object', description: '{duration, delay, ease}' },
+      mode: en(['replace', 'merge'], 'merge keeps the keys that the layers have'),
+      timeline: { type: 'object', properties: { duration: num() } },
+      offset: num('Seconds by which the script begins later'),
+    },
+    ['tweens'],
+  ),
+  tool(
     'set_keyframes',
     'Set keyframes',
     'Animates a field of layers by keyframes. TRANSLATION and ROTATION add to the layer’s own place, SCALE multiplies.',

@@ -1,4 +1,5 @@
 import type { AgentRuns } from '../../../agents/calls/env.ts'
+import { animateTool } from './animate.ts'
 import {
   addAnimationTool,
   applyAnimationStyleTool,
@@ -11,6 +12,7 @@ import { getMotionTool, removeKeyframesTool, setKeyframesTool, setTimelineTool }
 import { addAudioTool, editAudioTool, exportAnimationTool } from './media.ts'
 
 export const tools: AgentRuns = {
+  animate: animateTool,
   get_motion: getMotionTool,
   get_motion_frames: getMotionFramesTool,
   set_keyframes: setKeyframesTool,

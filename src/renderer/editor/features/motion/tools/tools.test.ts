@@ -99,6 +99,45 @@ test('animations and styles are added, changed, detached and removed', async () 
   expect(await text('export_animation', { nodeId: film, fps: 12 })).toBe('fps: one of 24, 25, 30, 50, 60')
 })
 
+test('one script moves a scene, and turns as the web does', async () => {
+  const { ed, json, text, film, box, title } = await scene()
+  const both = { timelinePosition: 1, value: { type: 'VECTOR', value: { x: 3, y: 4 } } }
+  await json('set_keyframes', { nodeId: box, field: 'TRANSLATION_XY', keyframes: [both] })
+  const tweens = [
+    { targets: 'Box', from: { opacity: 0, x: -40 }, to: { rotate: 90 }, ease: 'back.out', label: 'in' },
+    { targets: ['Title', 'Nobody'], from: { y: 20 }, split: 'chars', stagger: 0.1, position: 'in+=6' },
+    { targets: 'Box', to: { fill: '#00FF00', width: 50 }, transformOrigin: 'left top', position: '<' },
+  ]
+  const made = await json('animate', { nodeId: film, tweens, mode: 'merge' })
+  expect(made).toMatchObject({ end: 6.9, timeline: { duration: 6.9 }, labels: { in: 0 } })
+  expect(made.warnings).toEqual(['tweens[1].targets: no layer named "Nobody" in this frame'])
+  const motion = await json('get_motion', { nodeId: film })
+  const tracks = motion.layers.find(({ id }: { id: string }) => id === box).manualKeyframeTracks
+  const values = (name: string) =>
+    tracks[name].keyframes.map(
+      ({ timelinePosition: t, value }: { timelinePosition: number; value: { value: number } }) => [
+        t,
+        value.value,
+      ],
+    )
+  expect(values('ROTATION')).toEqual([
+    [0, 0],
+    [0.5, -90],
+  ])
+  expect(values('TRANSLATION_X')).toEqual([
+    [0, -40],
+    [0.5, 3],
+    [1, 3],
+  ])
+  expect(values('TRANSLATION_Y')).toEqual([[1, 4]])
+  expect(tracks.fills[0].keyframes).toHaveLength(2)
+  expect(ed.engine.readNode(title)?.textElementDelayBehaviour).toMatchObject({ enabled: true, delayMs: 100 })
+  expect(await text('animate', { tweens: [{ targets: 'Box', to: { x: 1 } }] })).toContain('animate: nodeId')
+  expect(await text('animate', { nodeId: film, tweens: [{ targets: 'Box', to: { z: 1 } }] })).toMatch(
+    /^animate: tweens\[0\]\.to\.z: not a property/,
+  )
+})
+
 test('frames lie on a sheet under their times', () => {
   expect(timesOf({}, 3)).toEqual([0, 0.6, 1.2, 1.8, 2.4, 3].map((time) => expect.closeTo(time)))
   expect(timesOf({ times: [0.5, 99] }, 3)).toEqual([0.5, 3])

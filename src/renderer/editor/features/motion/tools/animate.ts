@@ -1,0 +1,141 @@
+import type { NodeRecord } from '../../../../../../engine/index.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { isObject } from '../../../../../shared/json.ts'
+import {
+  type Compiled,
+  type CompiledLayer,
+  compileScript,
+  type ScriptHost,
+  type Split,
+} from '../../../../../shared/motion/script/compile.ts'
+import { resolveTargets, type ScriptLayer } from '../../../../../shared/motion/script/targets.ts'
+import { ScriptError } from '../../../../../shared/motion/script/values.ts'
+import { normId, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import { create, lineOf, modelOf, setTimeline } from '../../../timeline/layer-motion.ts'
+import { CHANNEL_FIELDS, combinedTrack, existingKeys, fieldOf, restOf, valueOf } from './channels.ts'
+import { type Args, extendTo, LONGEST_S, num, summaryOf, toUs, writerOf } from './timeline.ts'
+
+const round = (seconds: number) => Math.round(seconds * 1000) / 1000
+const ID = /^\d+[:-]\d+$/
+
+/** The design whose timeline the script writes: the one named, or that of the first layer that it names. */
+function rootFor(env: ToolEnv, { nodeId, frameId, tweens }: Args): string {
+  const given = nodeId ?? frameId
+  const rootOf = (id: string) => modelOf(env, id)?.root
+  if (given != null)
+    return (
+      rootOf(normId(given)) ??
+      refuse(
+        `animate: nodeId ${String(given)} isn't in a top-level frame (a page's direct child holds the timeline). Use get_metadata to find ids.`,
+      )
+    )
+  const named = (Array.isArray(tweens) ? tweens : []).flatMap((tween: unknown) =>
+    isObject(tween) ? [tween.targets].flat() : [],
+  )
+  const ids = named.flatMap((target) =>
+    typeof target === 'string' && ID.test(target) ? [normId(target)] : [],
+  )
+  for (const id of [...ids, ...env.ed.selection.slice(0, 1)]) {
+    const root = rootOf(id)
+    if (root) return root
+  }
+  return refuse(
+    'animate: nodeId — the top-level frame whose timeline this is (or give a layer id in targets).',
+  )
+}
+
+function elementsOf({ type, textData }: NodeRecord, split: Split): number | null {
+  if (type !== 'TEXT') return null
+  const text = textData?.characters ?? ''
+  if (split === 'CHARACTER') return [...text.replaceAll(/\s/g, '')].length
+  return split === 'WORD' ? text.split(/\s+/).filter(Boolean).length : text.split(/[\n\u2028]/).length
+}
+
+function hostFor(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>): ScriptHost {
+  const layers = [...nodes.values()].map(
+    ({ guid: id, name = '', parentIndex }): ScriptLayer => ({ id, name, parent: parentIndex?.guid ?? null }),
+  )
+  const nodeOf = (id: string) => nodes.get(id)!
+  return {
+    resolve: (targets, at) => resolveTargets(layers, targets, at),
+    rest: (id, channel) => restOf(nodeOf(id), channel),
+    existing: (id, channel) => existingKeys(nodeOf(id), lineOf(env, id)?.tracks ?? [], channel),
+    elements: (id, split) => elementsOf(nodeOf(id), split),
+  }
+}
+
+/** Makes the layer's tracks those of the script. */
+function writeLayer(env: ToolEnv, node: NodeRecord, { channels, origin, split }: CompiledLayer) {
+  const { guid } = node
+  if (origin) create(env, 'MOTION_SET_ANCHOR', { nodes: [guid], ...origin })
+  if (split) create(env, 'MOTION_SET_TEXT_STAGGER', { node: guid, ...split })
+  if (channels.size === 0) return
+  for (const channel of channels.keys()) {
+    const kind = combinedTrack(lineOf(env, guid)?.tracks ?? [], channel)
+    if (kind) create(env, 'MOTION_SPLIT_TRACKS', { node: guid, kind })
+  }
+  const tracks = [...channels].map(([channel, keys]) => ({
+    field: fieldOf(node, channel)!,
+    keyframes: keys.map(({ t, v, ease }) => ({ dtUs: toUs(t), value: valueOf(channel, v), easing: ease })),
+  }))
+  const fields = tracks.map(({ field }) => field)
+  create(env, 'MOTION_DELETE_TRACKS', { node: guid, fields })
+  create(env, 'MOTION_PASTE_KEYFRAMES', { nodes: [guid], atUs: 0, clipboard: { tracks } })
+}
+
+export function animateTool(env: ToolEnv, args: Args): ToolResult {
+  const root = rootFor(env, args)
+  const { mode = 'replace', tweens, defaults } = args
+  if (mode !== 'replace' && mode !== 'merge')
+    refuse(
+      'animate.mode: "replace" (the script owns the properties it animates; default) or "merge" (keys added to what the layers have)',
+    )
+  const duration = isObject(args.timeline)
+    ? num(args.timeline.duration, 'animate.timeline.duration')
+    : undefined
+  if (duration !== undefined && (duration <= 0 || duration > LONGEST_S))
+    refuse(`animate.timeline.duration: seconds, more than 0, at most ${LONGEST_S}`)
+  const offset = typeof args.offset === 'number' && Number.isFinite(args.offset) ? args.offset : 0
+  const fields = ['name', 'parentIndex', 'resizeToFit', ...CHANNEL_FIELDS]
+  const nodes = new Map(
+    env.ed.engine.readNodes([root], { subtree: true, fields }).map((node) => [node.guid, node]),
+  )
+  let script: Compiled
+  try {
+    script = compileScript({ tweens, defaults }, hostFor(env, nodes), { offset, merge: mode === 'merge' })
+  } catch (error) {
+    if (error instanceof ScriptError) return refuse(`animate: ${error.message}`)
+    throw error
+  }
+  const touched = [...script.layers.keys()]
+  env.write(
+    'Animate',
+    () => {
+      for (const [id, layer] of script.layers) writeLayer(env, nodes.get(id)!, layer)
+      if (duration !== undefined)
+        setTimeline(writerOf(env), root, { duration: Math.max(duration, script.end) })
+      else extendTo(env, root, script.end)
+    },
+    touched,
+  )
+  const named = (id: string) => ({ id, name: nodes.get(id)?.name ?? '' })
+  return {
+    ...textResult({
+      timeline: summaryOf(env, root),
+      tweens: script.tweens.map((tween) => ({
+        ...{ index: tween.index, targets: tween.targets.map(named) },
+        ...{ start: round(tween.start), end: round(tween.end) },
+        ...(tween.label && { label: tween.label }),
+      })),
+      labels: Object.fromEntries([...script.labels].map(([label, time]) => [label, round(time)])),
+      end: round(script.end),
+      layers: [...script.layers].map(([id, { channels }]) => ({
+        ...named(id),
+        keys: Object.fromEntries([...channels].map(([channel, keys]) => [channel, keys.length])),
+      })),
+      ...(script.warnings.length > 0 && { warnings: script.warnings }),
+      next: 'Look at it: get_motion_frames {nodeId, count: 8} — then refine (animate again; mode merge keeps the rest).',
+    }),
+    touched,
+  }
+}

@@ -1,0 +1,158 @@
+import type { NodeRecord } from '../../../../../../engine/index.ts'
+import { effective } from '../../../../../shared/document/index.ts'
+import { isFlow, isGroup } from '../../../../../shared/document/kinds.ts'
+import { fieldKey, type KeyframeField, type KeyframeValue } from '../../../../../shared/motion/fields.ts'
+import type { TimelineTrack } from '../../../../../shared/motion/records.ts'
+import type { Key } from '../../../../../shared/motion/script/keys.ts'
+import type { Channel, Value } from '../../../../../shared/motion/script/values.ts'
+import type { EnginePaint, NodeChange } from '../../../../../shared/schema/index.ts'
+
+/** What the properties of a script are on a layer: their tracks, and what they are worth at rest. */
+
+interface Spec {
+  /** Null where the layer has no such thing. */
+  rest(node: NodeRecord): Value | null
+  field(node: NodeRecord): KeyframeField | null
+  /** Tracks turn against the clock, the web with it. */
+  turned?: true
+  /** The track of both directions, and this one's part of it. */
+  part?: readonly [both: string, axis: 'x' | 'y', kind: 'POSITION' | 'SCALE']
+}
+
+const DEGREES = 180 / Math.PI
+const property = (name: string) => () => ({ type: 'PROPERTY', name }) as const
+const always = (name: string, value: number, more: Partial<Spec> = {}): Spec => ({
+  rest: () => value,
+  field: property(name),
+  ...more,
+})
+const own = (name: string, rest: Spec['rest']): Spec => ({ rest, field: property(name) })
+const numberIn = (field: keyof NodeChange) => (node: NodeRecord) =>
+  (effective(node as unknown as NodeChange, field) as number) ?? 0
+
+const solidAt = (paints: readonly EnginePaint[] | undefined) =>
+  (paints ?? []).findIndex(({ type, visible }) => type === 'SOLID' && visible !== false)
+
+const paint = (collection: 'fills' | 'strokes', list: 'fillPaints' | 'strokePaints'): Spec => ({
+  rest(node) {
+    const solid = node[list]?.[solidAt(node[list])]
+    return solid ? { r: 0, g: 0, b: 0, a: 1, ...solid.color } : null
+  },
+  field(node) {
+    const index = solidAt(node[list])
+    return index < 0 ? null : { type: 'INDEXED_ITEM', collection, index }
+  },
+})
+
+const blurAt = ({ effects }: NodeRecord) =>
+  (effects ?? []).findIndex(({ type }) => type === 'FOREGROUND_BLUR' || type === 'BACKGROUND_BLUR')
+
+const hasStroke = ({ strokePaints }: NodeRecord) => (strokePaints?.length ?? 0) > 0
+const isSized = (node: NodeRecord) =>
+  !isGroup(node) && node.type !== 'VECTOR' && node.type !== 'BOOLEAN_OPERATION'
+const inFlow = (rest: (node: NodeRecord) => number) => (node: NodeRecord) =>
+  isFlow(node.stackMode) || node.stackMode === 'GRID' ? rest(node) : null
+const ellipse = (rest: (node: NodeRecord) => number) => (node: NodeRecord) =>
+  node.type === 'ELLIPSE' ? rest(node) : null
+
+const SPECS: Readonly<Record<Channel, Spec>> = {
+  x: always('TRANSLATION_X', 0, { part: ['TRANSLATION_XY', 'x', 'POSITION'] }),
+  y: always('TRANSLATION_Y', 0, { part: ['TRANSLATION_XY', 'y', 'POSITION'] }),
+  rotate: always('ROTATION', 0, { turned: true }),
+  skewX: always('MOTION_SHEAR', 0, { turned: true }),
+  scaleX: always('SCALE_X', 1, { part: ['SCALE_XY', 'x', 'SCALE'] }),
+  scaleY: always('SCALE_Y', 1, { part: ['SCALE_XY', 'y', 'SCALE'] }),
+  opacity: own('OPACITY', ({ opacity = 1 }) => opacity),
+  width: own('WIDTH', (node) => (isSized(node) ? (node.size?.x ?? 0) : null)),
+  height: own('HEIGHT', (node) => (isSized(node) ? (node.size?.y ?? 0) : null)),
+  cornerRadius: own('CORNER_RADIUS', numberIn('cornerRadius')),
+  strokeWeight: own('STROKE_WEIGHT', numberIn('strokeWeight')),
+  fill: paint('fills', 'fillPaints'),
+  stroke: paint('strokes', 'strokePaints'),
+  blur: {
+    rest: (node) => (blurAt(node) < 0 ? null : (node.effects![blurAt(node)]!.radius ?? 0)),
+    field: (node) =>
+      blurAt(node) < 0
+        ? null
+        : { type: 'INDEXED_ITEM', collection: 'effects', index: blurAt(node), field: 'RADIUS' },
+  },
+  trimStart: own('PATH_TRIM_START', (node) => (hasStroke(node) ? (node.pathTrim?.value?.x ?? 0) : null)),
+  trimEnd: own('PATH_TRIM_END', (node) => (hasStroke(node) ? (node.pathTrim?.value?.y ?? 1) : null)),
+  arcStart: own(
+    'ARC_DATA_STARTING_ANGLE',
+    ellipse(({ arcData }) => (arcData?.startingAngle ?? 0) * DEGREES),
+  ),
+  arcEnd: own(
+    'ARC_DATA_ENDING_ANGLE',
+    ellipse(({ arcData }) => (arcData?.endingAngle ?? 2 * Math.PI) * DEGREES),
+  ),
+  arcInnerRadius: own(
+    'ARC_DATA_INNER_RADIUS',
+    ellipse(({ arcData }) => arcData?.innerRadius ?? 0),
+  ),
+  starInnerRadius: own('STAR_INNER_SCALE', (node) =>
+    node.type === 'STAR' ? numberIn('starInnerScale')(node) : null,
+  ),
+  pointCount: own('POLYGON_COUNT', (node) =>
+    node.type === 'STAR' || node.type === 'REGULAR_POLYGON' ? numberIn('count')(node) : null,
+  ),
+  gap: own(
+    'STACK_SPACING',
+    inFlow(({ stackSpacing = 0 }) => stackSpacing),
+  ),
+  paddingLeft: own(
+    'STACK_PADDING_LEFT',
+    inFlow(({ stackHorizontalPadding = 0 }) => stackHorizontalPadding),
+  ),
+  paddingTop: own(
+    'STACK_PADDING_TOP',
+    inFlow(({ stackVerticalPadding = 0 }) => stackVerticalPadding),
+  ),
+  paddingRight: own(
+    'STACK_PADDING_RIGHT',
+    inFlow((node) => node.stackPaddingRight ?? node.stackHorizontalPadding ?? 0),
+  ),
+  paddingBottom: own(
+    'STACK_PADDING_BOTTOM',
+    inFlow((node) => node.stackPaddingBottom ?? node.stackVerticalPadding ?? 0),
+  ),
+}
+
+/** Fields that decide all of that. */
+export const CHANNEL_FIELDS = [
+  ...['opacity', 'size', 'cornerRadius', 'strokeWeight', 'fillPaints', 'strokePaints', 'effects', 'pathTrim'],
+  ...['arcData', 'starInnerScale', 'count', 'stackMode', 'stackSpacing', 'stackHorizontalPadding'],
+  ...['stackVerticalPadding', 'stackPaddingRight', 'stackPaddingBottom', 'textData'],
+]
+
+export const restOf = (node: NodeRecord, channel: Channel): Value | null => SPECS[channel].rest(node)
+export const fieldOf = (node: NodeRecord, channel: Channel): KeyframeField | null =>
+  SPECS[channel].field(node)
+
+/** The layer's track of both directions, which has to be taken apart before one of them changes. */
+export function combinedTrack(tracks: readonly TimelineTrack[], channel: Channel) {
+  const [both, , kind] = SPECS[channel].part ?? []
+  return kind && tracks.some(({ field }) => fieldKey(field) === both) ? kind : null
+}
+
+export function valueOf(channel: Channel, value: Value): KeyframeValue {
+  if (typeof value !== 'number') return { type: 'COLOR', value }
+  return { type: 'FLOAT', value: SPECS[channel].turned ? 0 - value : value }
+}
+
+export function existingKeys(node: NodeRecord, tracks: readonly TimelineTrack[], channel: Channel): Key[] {
+  const { part, turned } = SPECS[channel]
+  const field = fieldOf(node, channel)
+  const find = (key: string) => tracks.find((track) => fieldKey(track.field) === key)
+  const track = (field && find(fieldKey(field))) ?? (part && find(part[0]))
+  return (track?.keyframes ?? []).map(({ timeUs, value, easing }) => ({
+    t: timeUs / 1_000_000,
+    ease: easing,
+    v:
+      value.type === 'VECTOR'
+        ? value.value[part?.[1] ?? 'x']
+        : value.type === 'FLOAT' && turned
+          ? 0 - value.value
+          : value.value,
+  }))
+}

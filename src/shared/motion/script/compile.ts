@@ -1,0 +1,187 @@
+import { isObject } from '../../json.ts'
+import type { TextElementDelayOrder } from '../../schema/index.ts'
+import { type Ease, parseEase } from './eases.ts'
+import { type Key, valueAt, writeSegment, writeValue } from './keys.ts'
+import { ORDERS, type PlaceContext, parseStagger, resolvePosition, staggerDelays } from './places.ts'
+import { type Channel, type Props, parseOrigin, parseProps, type Value, wrong } from './values.ts'
+
+/** A script of tweens, as web animations are written, becomes the keys of each layer. Nothing is written here. */
+
+export type Split = 'CHARACTER' | 'WORD' | 'LINE'
+
+/** What a script asks of the document. */
+export interface ScriptHost {
+  resolve(targets: unknown, at: string): { ids: string[]; warnings: string[] }
+  /** A channel's value while nothing animates it; null where a layer has no such thing. */
+  rest(id: string, channel: Channel): Value | null
+  /** What the layer does already. */
+  existing(id: string, channel: Channel): readonly Key[]
+  /** How many characters, words or lines a text has; null for other layers. */
+  elements(id: string, split: Split): number | null
+}
+
+export interface TextSplit {
+  grouping: Split
+  order: TextElementDelayOrder
+  delayMs: number
+}
+export interface CompiledLayer {
+  channels: Map<Channel, Key[]>
+  origin?: { x: number; y: number }
+  split?: TextSplit
+}
+export interface CompiledTween {
+  index: number
+  targets: string[]
+  start: number
+  end: number
+  label?: string
+}
+export interface Compiled {
+  warnings: string[]
+  layers: Map<string, CompiledLayer>
+  tweens: CompiledTween[]
+  labels: Map<string, number>
+  end: number
+}
+
+const MOST_TWEENS = 500
+const MOST_KEYS = 20_000
+const LONGEST_S = 600
+const USUAL = { duration: 0.5, delay: 0, ease: 'power1.out' }
+const TWEEN_KEYS: readonly string[] = [
+  ...['targets', 'to', 'from', 'duration', 'delay', 'ease', 'position', 'label', 'stagger'],
+  ...['transformOrigin', 'split'],
+]
+const SPLITS: Readonly<Record<string, Split>> = { chars: 'CHARACTER', words: 'WORD', lines: 'LINE' }
+
+interface Tween {
+  to: Props | null
+  from: Props | null
+  duration: number
+  delay: number
+  ease: Ease
+  origin?: { x: number; y: number }
+  split?: Split
+}
+
+function read(raw: Record<string, unknown>, defaults: Record<string, unknown>, at: string): Tween {
+  for (const key of Object.keys(raw))
+    if (!TWEEN_KEYS.includes(key)) wrong(`${at}.${key}: a tween takes ${TWEEN_KEYS.join(', ')}`)
+  const [to, from] = [raw.to, raw.from].map((props) => (isObject(props) ? props : {}))
+  const timing = (name: 'duration' | 'delay' | 'ease') => {
+    const easing = name === 'ease' ? (to!.easing ?? from!.easing) : undefined
+    return raw[name] ?? to![name] ?? from![name] ?? easing ?? defaults[name] ?? USUAL[name]
+  }
+  const seconds = (name: 'duration' | 'delay', least: number) => {
+    const value = timing(name)
+    return typeof value === 'number' && Number.isFinite(value) && value >= least
+      ? value
+      : wrong(`${at}.${name}: seconds`)
+  }
+  if (raw.to == null && raw.from == null && raw.transformOrigin == null)
+    wrong(`${at}: to and / or from: the properties to animate`)
+  const split = raw.split == null ? undefined : SPLITS[String(raw.split).toLowerCase()]
+  if (raw.split != null && !split) wrong(`${at}.split: "chars", "words" or "lines"`)
+  return {
+    to: raw.to == null ? null : parseProps(raw.to, `${at}.to`),
+    from: raw.from == null ? null : parseProps(raw.from, `${at}.from`),
+    duration: seconds('duration', 0),
+    delay: seconds('delay', -LONGEST_S),
+    ease: parseEase(timing('ease'), `${at}.ease`),
+    ...(raw.transformOrigin != null && {
+      origin: parseOrigin(raw.transformOrigin, `${at}.transformOrigin`),
+    }),
+    ...(split && { split }),
+  }
+}
+
+export function compileScript(
+  { tweens, defaults }: { tweens: unknown; defaults?: unknown },
+  host: ScriptHost,
+  { offset = 0, merge = false }: { offset?: number; merge?: boolean } = {},
+): Compiled {
+  if (!Array.isArray(tweens) || tweens.length === 0) return wrong('tweens: a list of {targets, to, …}')
+  if (tweens.length > MOST_TWEENS) return wrong(`tweens: at most ${MOST_TWEENS}`)
+  const usual = isObject(defaults) ? defaults : {}
+  const layers = new Map<string, CompiledLayer>()
+  const warnings = new Set<string>()
+  const context: PlaceContext = { end: 0, prevStart: 0, prevEnd: 0, labels: new Map() }
+  const compiled: CompiledTween[] = []
+  let written = 0
+
+  const layerOf = (id: string): CompiledLayer => {
+    const layer = layers.get(id) ?? { channels: new Map() }
+    layers.set(id, layer)
+    return layer
+  }
+  const keysOf = (id: string, channel: Channel, rest: Value | null): Key[] | null => {
+    if (rest === null) {
+      warnings.add(`${id} can't animate ${channel}`)
+      return null
+    }
+    const { channels } = layerOf(id)
+    const keys = channels.get(channel) ?? (merge ? [...host.existing(id, channel)] : [])
+    channels.set(channel, keys)
+    return keys
+  }
+  const write = (id: string, { to, from, duration, ease }: Tween, start: number) => {
+    for (const channel of new Set([...(from?.keys() ?? []), ...(to?.keys() ?? [])])) {
+      const rest = host.rest(id, channel)
+      const keys = keysOf(id, channel, rest)
+      if (!keys || rest === null) continue
+      const now = valueAt(keys, start, rest)
+      const [a, b] = [from?.get(channel) ?? now, to?.get(channel) ?? now]
+      if (duration === 0) writeValue(keys, start, rest, to?.has(channel) ? b : a)
+      else writeSegment(keys, start, start + duration, a, b, ease)
+      written += ease.length + 1
+      if (written > MOST_KEYS) wrong(`tweens: more than ${MOST_KEYS} keyframes`)
+    }
+  }
+
+  for (const [index, raw] of (tweens as unknown[]).entries()) {
+    const at = `tweens[${index}]`
+    if (!isObject(raw)) return wrong(`${at}: {targets, to, from, duration, position …}`)
+    const tween = read(raw, usual, at)
+    const { ids, warnings: unfound } = host.resolve(raw.targets, `${at}.targets`)
+    for (const warning of unfound) warnings.add(warning)
+    const place = resolvePosition(raw.position, context, `${at}.position`)
+    const start = place + tween.delay
+    const label = typeof raw.label === 'string' && raw.label.trim() ? raw.label.trim() : undefined
+    if (label) context.labels.set(label, place)
+    // the letters of a text begin one after the other, not the layers
+    const stagger = parseStagger(raw.stagger, `${at}.stagger`)
+    const delays = tween.split ? ids.map(() => 0) : staggerDelays(ids.length, raw.stagger, `${at}.stagger`)
+    let end = start + tween.duration
+    for (const [i, id] of ids.entries()) {
+      const begins = offset + start + delays[i]!
+      if (begins < -0.0005) wrong(`${at}: begins before the timeline, at ${begins} s`)
+      if (begins + tween.duration > LONGEST_S) wrong(`${at}: ends after ${LONGEST_S} s`)
+      write(id, tween, Math.max(0, begins))
+      if (tween.origin) layerOf(id).origin = tween.origin
+      const count = tween.split ? host.elements(id, tween.split) : null
+      if (tween.split && count === null) warnings.add(`${at}.split: ${id} is no text`)
+      const spread = count === null ? 0 : splitLayer(id, tween.split!, count)
+      end = Math.max(end, start + delays[i]! + tween.duration + spread)
+    }
+    compiled.push({ index, targets: ids, start: offset + start, end: offset + end, ...(label && { label }) })
+    Object.assign(context, { prevStart: start, prevEnd: end, end: Math.max(context.end, end) })
+
+    /** Answers how much later the last element begins. */
+    function splitLayer(id: string, grouping: Split, count: number): number {
+      const gaps = Math.max(1, count - 1)
+      const each = stagger.amount === undefined ? stagger.each || 0.03 : stagger.amount / gaps
+      const order = typeof stagger.from === 'number' ? 'LEFT_RIGHT' : ORDERS[stagger.from]!
+      const split: TextSplit = { grouping, order, delayMs: Math.round(Math.max(0, each) * 1000) }
+      const layer = layerOf(id)
+      if (layer.split && JSON.stringify(layer.split) !== JSON.stringify(split))
+        warnings.add(`${at}.split: a text has one way to split; ${id} keeps its first`)
+      else layer.split = split
+      return (layer.split.delayMs / 1000) * (count - 1)
+    }
+  }
+  return {
+    ...{ warnings: [...warnings], layers, tweens: compiled, end: offset + context.end },
+    labels: new Map([...context.labels].map(([name, time]) => [name, offset + time])),
+  }
+}

@@ -1,0 +1,87 @@
+import { isObject } from '../../json.ts'
+import type { TextElementDelayOrder } from '../../schema/index.ts'
+import { elementRanks } from '../stagger.ts'
+import { wrong } from './values.ts'
+
+/** What a position on the timeline is told against, in seconds. */
+export interface PlaceContext {
+  /** Of all that was placed so far. */
+  end: number
+  prevStart: number
+  prevEnd: number
+  labels: Map<string, number>
+}
+
+const NUMBER = String.raw`-?(?:\d+\.?\d*|\.\d+)`
+const BESIDE = new RegExp(`^([<>])\\s*(?:(\\+=|-=)?\\s*(${NUMBER}))?$`)
+const AFTER = new RegExp(`^(\\+=|-=)\\s*(${NUMBER})$`)
+const LABELLED = new RegExp(`^([\\p{L}_][\\p{L}\\d_ -]*?)\\s*(?:(\\+=|-=)\\s*(${NUMBER}))?$`, 'u')
+
+const shift = (sign: string | undefined, by: string | undefined) =>
+  by === undefined ? 0 : sign === '-=' ? -Number(by) : Number(by)
+
+export function resolvePosition(position: unknown, context: PlaceContext, at: string): number {
+  const { end, prevStart, prevEnd, labels } = context
+  if (position === undefined || position === null || position === '') return end
+  if (typeof position === 'number' && Number.isFinite(position)) return position
+  if (typeof position !== 'string')
+    return wrong(`${at}: a time (s), "<", ">", "<0.2", "+=0.3", "-=0.1", a label or "label+=0.2"`)
+  const text = position.trim()
+  if (/^[<>]/.test(text)) {
+    const [, side, sign, by] = BESIDE.exec(text) ?? []
+    if (!side) return wrong(`${at}: "${text}" — "<", ">", "<0.2", ">-0.1", "<+=0.2"`)
+    return (side === '<' ? prevStart : prevEnd) + shift(sign, by)
+  }
+  const [, way, by] = AFTER.exec(text) ?? []
+  if (way) return end + shift(way, by)
+  if (new RegExp(`^${NUMBER}$`).test(text)) return Number(text)
+  const [, label, sign, past] = LABELLED.exec(text) ?? []
+  if (!label) return wrong(`${at}: "${text}" — a time, "<", ">", "+=0.3", a label or "label+=0.2"`)
+  const known = labels.get(label) ?? end
+  labels.set(label, known)
+  return known + shift(sign, past)
+}
+
+/** The orders in which several begin, by the names that scripts give them. */
+export const ORDERS: Readonly<Record<string, TextElementDelayOrder>> = {
+  start: 'LEFT_RIGHT',
+  end: 'RIGHT_LEFT',
+  center: 'CENTER_OUT',
+  edges: 'EDGES_IN',
+  random: 'RANDOM',
+}
+
+export interface Stagger {
+  each: number
+  amount?: number
+  from: string | number
+}
+
+export function parseStagger(stagger: unknown, at: string): Stagger {
+  const finite = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
+  if (stagger === undefined || stagger === null) return { each: 0, from: 'start' }
+  if (finite(stagger)) return { each: stagger, from: 'start' }
+  if (!isObject(stagger))
+    return wrong(
+      `${at}: seconds between targets, or {each | amount, from: "start" | "end" | "center" | "edges" | "random" | index}`,
+    )
+  const { each, amount, from = 'start' } = stagger
+  if (!finite(from) && !(typeof from === 'string' && Object.hasOwn(ORDERS, from)))
+    return wrong(`${at}.from: "start", "end", "center", "edges", "random" or an index`)
+  return { each: finite(each) ? each : 0, ...(finite(amount) && { amount }), from: from as string | number }
+}
+
+/** For each of several targets how long it waits. */
+export function staggerDelays(count: number, stagger: unknown, at: string): number[] {
+  const { each, amount, from } = parseStagger(stagger, at)
+  if (count <= 1) return Array<number>(count).fill(0)
+  const distances =
+    typeof from === 'number'
+      ? Array.from({ length: count }, (_, i) => Math.abs(i - from))
+      : elementRanks(count, ORDERS[from])
+  const least = Math.min(...distances)
+  const ranks = distances.map((distance) => distance - least)
+  const most = Math.max(...ranks)
+  const step = amount === undefined ? each : most > 0 ? amount / most : 0
+  return ranks.map((rank) => rank * step)
+}

@@ -1,0 +1,58 @@
+import { wrong } from './values.ts'
+
+export interface ScriptLayer {
+  id: string
+  name: string
+  parent: string | null
+}
+
+const ID = /^\d+[:-]\d+$/
+
+/** The layers of a design that a tween names, by ids, names or paths of names. `layers`: the design first, then each before what lies in it. */
+export function resolveTargets(
+  layers: readonly ScriptLayer[],
+  targets: unknown,
+  at: string,
+): { ids: string[]; warnings: string[] } {
+  const listed: unknown[] = Array.isArray(targets) ? targets : [targets]
+  if (listed.length === 0 || !listed.every((each) => typeof each === 'string' && each.trim()))
+    return wrong(
+      `${at}: a layer id ("12:34"), a layer name ("Title"), a path ("Card/Title", "Cards/*") or a list of them`,
+    )
+  const [root, ...candidates] = layers
+  const ids = new Set<string>()
+  const warnings: string[] = []
+  for (const entry of (listed as string[]).map((each) => each.trim())) {
+    if (ID.test(entry)) {
+      const id = entry.replace('-', ':')
+      if (id === root?.id)
+        warnings.push(
+          `${at}: ${entry} is the top-level frame — it is the timeline; animate its layers (or wrap them in a frame)`,
+        )
+      else if (candidates.some((layer) => layer.id === id)) ids.add(id)
+      else warnings.push(`${at}: ${entry} isn't a layer of this frame`)
+      continue
+    }
+    const found = byPath(candidates, entry)
+    if (found.length === 0) warnings.push(`${at}: no layer named "${entry}" in this frame`)
+    for (const { id } of found) ids.add(id)
+  }
+  return { ids: [...ids], warnings }
+}
+
+function byPath(layers: readonly ScriptLayer[], path: string): readonly ScriptLayer[] {
+  const [first, ...parts] = path
+    .split('/')
+    .map((part) => part.trim())
+    .filter(Boolean)
+  if (!first) return []
+  const alike = (part: string) => (layer: ScriptLayer) =>
+    part === '*' || layer.name.toLowerCase() === part.toLowerCase()
+  const exact = layers.filter(({ name }) => first === '*' || name === first)
+  let found = exact.length > 0 ? exact : layers.filter(alike(first))
+  for (const part of parts) {
+    const around = new Set(found.map(({ id }) => id))
+    found = layers.filter((layer) => layer.parent && around.has(layer.parent) && alike(part)(layer))
+  }
+  return found
+}

@@ -1,0 +1,131 @@
+import { hexDigitsToRgba, type Rgba } from '../../design/color.ts'
+import { isObject } from '../../json.ts'
+
+/** What a script of tweens gives its properties, in the words of web animations. */
+
+/** A script that can't be read. Its message begins with the place of the bad value. */
+export class ScriptError extends Error {
+  override readonly name = 'ScriptError'
+}
+export const wrong = (message: string): never => {
+  throw new ScriptError(message)
+}
+
+/** Without `scale`, which is the two of its axes. */
+export const CHANNELS = [
+  ...(['x', 'y', 'rotate', 'skewX', 'scaleX', 'scaleY', 'opacity', 'width', 'height'] as const),
+  ...(['cornerRadius', 'strokeWeight', 'fill', 'stroke', 'blur', 'trimStart', 'trimEnd'] as const),
+  ...(['arcStart', 'arcEnd', 'arcInnerRadius', 'starInnerRadius', 'pointCount', 'gap'] as const),
+  ...(['paddingLeft', 'paddingTop', 'paddingRight', 'paddingBottom'] as const),
+]
+export type Channel = (typeof CHANNELS)[number]
+export type Value = number | Rgba
+export type Props = Map<Channel, Value>
+
+const TIMING: ReadonlySet<string> = new Set(['duration', 'delay', 'ease', 'easing'])
+
+/** Names that stand for another channel, or for several. */
+const ALIASES: Readonly<Record<string, readonly Channel[]>> = {
+  ...{ scale: ['scaleX', 'scaleY'], rotation: ['rotate'], rotateZ: ['rotate'] },
+  ...{ autoAlpha: ['opacity'], alpha: ['opacity'], borderRadius: ['cornerRadius'] },
+  ...{ backgroundColor: ['fill'], background: ['fill'], color: ['fill'], strokeWidth: ['strokeWeight'] },
+  ...{ translateX: ['x'], translateY: ['y'], itemSpacing: ['gap'] },
+  padding: ['paddingTop', 'paddingRight', 'paddingBottom', 'paddingLeft'],
+  paddingX: ['paddingLeft', 'paddingRight'],
+  paddingY: ['paddingTop', 'paddingBottom'],
+}
+
+const isChannel = (name: string): name is Channel => (CHANNELS as readonly string[]).includes(name)
+const finite = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
+
+function numberOf(value: unknown, at: string): number {
+  if (finite(value)) return value
+  const [, digits] =
+    (typeof value === 'string' && /^(-?(?:\d+\.?\d*|\.\d+))(?:px|deg)?$/.exec(value.trim())) || []
+  return digits === undefined ? wrong(`${at}: a number`) : Number(digits)
+}
+
+export function parseColor(value: unknown, at: string): Rgba {
+  if (isObject(value)) {
+    const { r, g, b, a } = value
+    if (finite(r) && finite(g) && finite(b)) return { r, g, b, a: finite(a) ? a : 1 }
+  }
+  const text = typeof value === 'string' ? value.trim() : ''
+  const [, digits] = /^#((?:[\da-f]{3,4}){1,2})$/i.exec(text) ?? []
+  const read = digits ? hexDigitsToRgba(digits) : null
+  if (read) return read
+  const [, inside] = /^rgba?\((.*)\)$/i.exec(text) ?? []
+  const [r, g, b, a = 1] = (inside?.split(/[\s,/]+/).filter(Boolean) ?? []).map((part) =>
+    part.endsWith('%') ? (Number.parseFloat(part) / 100) * 255 : Number.parseFloat(part),
+  )
+  if (finite(r) && finite(g) && finite(b))
+    return { r: r / 255, g: g / 255, b: b / 255, a: finite(a) ? (a > 1 ? a / 255 : a) : 1 }
+  return wrong(`${at}: a colour — "#ff5500", "rgb(255, 85, 0)" or {r, g, b, a} in 0–1`)
+}
+
+export function parseDraw(value: unknown, at: string): { start: number; end: number } {
+  const parts: readonly unknown[] =
+    value === true
+      ? [1]
+      : typeof value === 'string'
+        ? value.trim().split(/\s+/)
+        : Array.isArray(value) && value.length === 2
+          ? value
+          : [value]
+  const shares = parts.map((part) => {
+    const share = typeof part === 'string' ? Number.parseFloat(part) : part
+    return finite(share) ? (String(part).endsWith('%') ? share / 100 : share) : Number.NaN
+  })
+  if (shares.length > 2 || shares.some(Number.isNaN))
+    return wrong(`${at}: "0% 100%", "40%", a number 0–1 or [start, end]`)
+  return shares.length === 1 ? { start: 0, end: shares[0]! } : { start: shares[0]!, end: shares[1]! }
+}
+
+const SIDES: Readonly<Record<string, { x?: number; y?: number }>> = {
+  ...{ left: { x: 0 }, right: { x: 100 }, top: { y: 0 }, bottom: { y: 100 }, center: {} },
+}
+
+/** Percent of the layer's box. */
+export function parseOrigin(value: unknown, at: string): { x: number; y: number } {
+  const refused = () => wrong(`${at}: "50% 50%", "center", "left top" … or [x%, y%]`)
+  if (Array.isArray(value)) {
+    const [x, y] = value as unknown[]
+    return value.length === 2 && finite(x) && finite(y) ? { x, y } : refused()
+  }
+  if (typeof value !== 'string' || !value.trim()) return refused()
+  const numbers: number[] = []
+  let origin = { x: 50, y: 50 }
+  for (const part of value.trim().toLowerCase().split(/\s+/)) {
+    if (Object.hasOwn(SIDES, part)) origin = { ...origin, ...SIDES[part] }
+    else if (/^-?(?:\d+\.?\d*|\.\d+)%?$/.test(part)) numbers.push(Number.parseFloat(part))
+    else refused()
+  }
+  const [x, y = x] = numbers
+  return x === undefined ? origin : { x, y: y! }
+}
+
+/** The properties of a tween. A later name for the same one wins. */
+export function parseProps(raw: unknown, at: string): Props {
+  if (!isObject(raw)) return wrong(`${at}: an object of properties ({opacity: 0, y: 40 …})`)
+  const props: Props = new Map()
+  for (const [key, value] of Object.entries(raw)) {
+    if (TIMING.has(key)) continue
+    const place = `${at}.${key}`
+    if (key === 'drawSVG' || key === 'draw') {
+      const { start, end } = parseDraw(value, place)
+      props.set('trimStart', start).set('trimEnd', end)
+      continue
+    }
+    const channels = Object.hasOwn(ALIASES, key) ? ALIASES[key]! : isChannel(key) ? [key] : null
+    if (!channels)
+      return wrong(
+        `${place}: not a property animate knows — ${CHANNELS.join(', ')}, scale, drawSVG, padding, paddingX, paddingY (and GSAP's aliases: rotation, autoAlpha, borderRadius, backgroundColor …)`,
+      )
+    for (const channel of channels)
+      props.set(
+        channel,
+        channel === 'fill' || channel === 'stroke' ? parseColor(value, place) : numberOf(value, place),
+      )
+  }
+  return props
+}
