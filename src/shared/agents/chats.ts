@@ -147,7 +147,12 @@ export interface StudioTask {
   /** An agent's answer to it. */
   worker?: { turnId: string; provider: string; parts: MessagePart[] }
   prompt?: string
+  /** Tasks whose end it waits for. */
+  dependsOn?: readonly string[]
   summary?: string
+  /** Layers that came of it. */
+  nodeIds?: readonly string[]
+  credits?: number
   error?: string
   startedAt?: number
   endedAt?: number

@@ -242,6 +242,17 @@ export function updateCustomStyle(ed: EditorController, id: string, clips: reado
   ed.batch('Update animation style', () => void apply(ed, [...gone, ...entriesOf(ed, id, clips)]))
 }
 
+/** Makes a style's animations those given, at the times that they say. */
+export function setStyleEntries(ed: EditorController, id: string, templates: readonly StyleTemplate[]) {
+  const gone = customStyles(ed).find((style) => style.id === id)?.templates ?? []
+  const positions = keysBetween('', null, templates.length)
+  const entries = templates.map((template, i) => entryRecord(ed, id, positions[i]!, template))
+  ed.batch(
+    'Update animation style',
+    () => void apply(ed, [...gone.map((entry) => ({ guid: entry.id, phase: 'REMOVED' })), ...entries]),
+  )
+}
+
 /** Layers keep what it made of them, and other files their copies. */
 export function removeCustomStyle(ed: EditorController, id: string) {
   ed.batch('Delete animation style', () => void apply(ed, [{ guid: id, isSoftDeleted: true }]))

@@ -124,6 +124,18 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
     ['style'],
   ),
   tool(
+    'save_animation_style',
+    'Save animation style',
+    'Makes, changes, renames or deletes an animation style of the file.',
+    {
+      styleId: str('One to change'),
+      name: str(),
+      fromNodeId: str('Its animations become the style'),
+      entries: { type: 'array', items: { type: 'object' }, description: '[{style: "Opacity", props}]' },
+      delete: bool(),
+    },
+  ),
+  tool(
     'detach_animation_style',
     'Detach animation style',
     'Its animations stay, each by itself.',

@@ -10,6 +10,7 @@ import {
 import { getMotionFramesTool } from './frames.ts'
 import { getMotionTool, removeKeyframesTool, setKeyframesTool, setTimelineTool } from './keyframes.ts'
 import { addAudioTool, editAudioTool, exportAnimationTool } from './media.ts'
+import { saveAnimationStyleTool } from './own-styles.ts'
 
 export const tools: AgentRuns = {
   animate: animateTool,
@@ -22,6 +23,7 @@ export const tools: AgentRuns = {
   edit_animation: editAnimationTool,
   remove_animations: removeAnimationsTool,
   apply_animation_style: applyAnimationStyleTool,
+  save_animation_style: saveAnimationStyleTool,
   detach_animation_style: detachAnimationStyleTool,
   add_audio: addAudioTool,
   edit_audio: editAudioTool,

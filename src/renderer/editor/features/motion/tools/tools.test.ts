@@ -12,7 +12,9 @@ beforeAll(() => {
 afterAll(() => forget())
 
 async function scene() {
-  const it = await agent()
+  // where a file keeps its own styles
+  const kept = { guid: '0:2', type: 'CANVAS', name: 'Internal', internalOnly: true }
+  const it = await agent([{ ...kept, parentIndex: { guid: '0:0', position: '~' } }])
   const { created, nodes } = await it.json('create_nodes', {
     nodes: [
       {
@@ -97,6 +99,28 @@ test('animations and styles are added, changed, detached and removed', async () 
   expect(await text('edit_audio', { nodeId: film, audioId: '1:1' })).toContain('this timeline has no audio')
   expect(await text('add_audio', { nodeId: film, path: 'a.mp3' })).toContain("wasn't read by the app")
   expect(await text('export_animation', { nodeId: film, fps: 12 })).toBe('fps: one of 24, 25, 30, 50, 60')
+})
+
+test('a file’s own style is made, filled, renamed, used and deleted', async () => {
+  const { json, text, film, box } = await scene()
+  const entries = [{ style: 'Opacity', props: { delay: 1, duration: 2 } }, { style: 'Scale' }]
+  const { style } = await json('save_animation_style', { name: 'Ours', entries })
+  expect(style).toMatchObject({ name: 'Ours', entries: [{ name: 'Opacity' }, { name: 'Scale' }] })
+  await json('apply_animation_style', { nodeId: box, style: 'Ours' })
+  const animations = (await json('get_motion', { nodeId: film })).layers[0].animations
+  expect(animations).toHaveLength(1)
+  await json('add_animation', { nodeId: box, style: 'Rotation' })
+  const made = await json('save_animation_style', { styleId: style.id, name: 'New', fromNodeId: box })
+  expect(made.style).toMatchObject({ id: style.id, name: 'New' })
+  expect(made.style.entries).toHaveLength(3)
+  expect(await text('save_animation_style', { name: 'Bad', entries: [{ style: 'Nothing' }] })).toContain(
+    'No animation style',
+  )
+  expect(await json('save_animation_style', { styleId: style.id, delete: true })).toEqual({
+    deleted: style.id,
+  })
+  expect((await json('get_motion', { nodeId: film })).customAnimationStyles).toEqual([])
+  expect(await text('save_animation_style', {})).toContain('give fromNodeId')
 })
 
 test('one script moves a scene, and turns as the web does', async () => {

@@ -1,0 +1,182 @@
+import type { StudioTask } from '../../../../shared/agents/chats.ts'
+
+/** Work that was handed out: what runs, what waits for what, and what came of it. */
+
+export interface TaskOutcome {
+  summary?: string
+  nodeIds?: readonly string[]
+  credits?: number
+}
+export type TaskRun = (signal: AbortSignal, task: StudioTask) => Promise<TaskOutcome>
+
+export interface QueueOptions {
+  /** How many agents, and how many pictures, are at work at once. */
+  limits(): { agent: number; image: number }
+  onChange(task: StudioTask): void
+  now?(): number
+}
+
+interface Entry {
+  task: StudioTask
+  run: TaskRun | null
+  ended: Promise<StudioTask>
+  settle(task: StudioTask): void
+  abort: AbortController | null
+}
+
+export const hasEnded = ({ state }: Pick<StudioTask, 'state'>): boolean =>
+  state === 'done' || state === 'failed' || state === 'stopped'
+
+export class TaskQueue {
+  readonly #entries = new Map<string, Entry>()
+  readonly #options: QueueOptions
+
+  constructor(options: QueueOptions) {
+    this.#options = options
+  }
+
+  #now = () => (this.#options.now ?? Date.now)()
+
+  #enter(task: StudioTask, run: TaskRun | null): Entry {
+    let settle: Entry['settle'] = () => {}
+    const ended = new Promise<StudioTask>((resolve) => {
+      settle = resolve
+    })
+    const entry: Entry = { task, run, ended, settle, abort: null }
+    this.#entries.set(task.id, entry)
+    return entry
+  }
+
+  add(task: Omit<StudioTask, 'state'>, run: TaskRun): StudioTask {
+    const entry = this.#enter({ ...task, state: 'queued', dependsOn: [...(task.dependsOn ?? [])] }, run)
+    const queued = entry.task
+    this.#options.onChange(queued)
+    this.refresh()
+    return queued
+  }
+
+  /** Tasks of an earlier opening of the file. Nobody works on them any more. */
+  restore(tasks: readonly StudioTask[]): void {
+    for (const task of tasks) {
+      if (this.#entries.has(task.id)) continue
+      const entry = this.#enter(task, null)
+      if (hasEnded(task)) entry.settle(task)
+      else this.#change(entry, { state: 'stopped', endedAt: task.endedAt ?? this.#now() })
+    }
+  }
+
+  get = (id: string): StudioTask | undefined => this.#entries.get(id)?.task
+  list = (filter: (task: StudioTask) => boolean = () => true): StudioTask[] =>
+    [...this.#entries.values()].map(({ task }) => task).filter(filter)
+
+  ended(id: string): Promise<StudioTask> {
+    return this.#entries.get(id)?.ended ?? Promise.reject(new Error(`No task ${id}`))
+  }
+
+  /** Ended tasks never change again. */
+  #change(entry: Entry, patch: Partial<StudioTask>) {
+    entry.task = { ...entry.task, ...patch }
+    this.#options.onChange(entry.task)
+    if (hasEnded(entry.task)) entry.settle(entry.task)
+  }
+
+  /** Merges what a running task tells of itself. */
+  note(id: string, patch: Omit<Partial<StudioTask>, 'id' | 'state'>): void {
+    const entry = this.#entries.get(id)
+    if (entry && !hasEnded(entry.task)) this.#change(entry, patch)
+  }
+
+  /** Starts what can start; also after the limits changed. */
+  refresh(): void {
+    // a failure may fail those that wait for it
+    while (this.#pass());
+  }
+
+  #pass(): boolean {
+    let failed = false
+    for (const entry of this.#entries.values()) {
+      const { task } = entry
+      if (task.state !== 'queued') continue
+      const needed = (task.dependsOn ?? []).map((id) => ({ id, task: this.get(id) }))
+      const broken = needed.find((each) => !each.task || ['failed', 'stopped'].includes(each.task.state))
+      if (broken) {
+        const how = broken.task?.state === 'stopped' ? 'was stopped' : 'failed'
+        const error = broken.task
+          ? `“${broken.task.title}” ${how}.`
+          : `It depends on a task that doesn't exist (${broken.id}).`
+        this.#change(entry, { state: 'failed', error, endedAt: this.#now() })
+        failed = true
+      } else if (needed.every((each) => each.task?.state === 'done') && this.#hasRoom(task))
+        void this.#start(entry)
+    }
+    return failed
+  }
+
+  /** Whoever only looks at what others made keeps nobody waiting. */
+  #hasRoom({ kind }: StudioTask): boolean {
+    if (kind === 'review') return true
+    const running = this.list((task) => task.kind === kind && task.state === 'running').length
+    return running < Math.max(1, this.#options.limits()[kind])
+  }
+
+  async #start(entry: Entry): Promise<void> {
+    const abort = new AbortController()
+    entry.abort = abort
+    this.#change(entry, { state: 'running', startedAt: this.#now() })
+    const isRunning = () => entry.task.state === 'running'
+    try {
+      // one that is stopped at once never begins
+      await Promise.resolve()
+      if (!isRunning() || !entry.run) return
+      const { summary, nodeIds, credits } = await entry.run(abort.signal, entry.task)
+      if (isRunning())
+        this.#change(entry, {
+          ...{ state: 'done', endedAt: this.#now() },
+          ...(summary !== undefined && { summary }),
+          ...(nodeIds && { nodeIds }),
+          ...(credits !== undefined && { credits }),
+        })
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error)
+      const end = abort.signal.aborted
+        ? ({ state: 'stopped' } as const)
+        : ({ state: 'failed', error: message } as const)
+      if (isRunning()) this.#change(entry, { ...end, endedAt: this.#now() })
+    } finally {
+      entry.abort = null
+      this.refresh()
+    }
+  }
+
+  #halt(entry: Entry | undefined): boolean {
+    if (!entry || hasEnded(entry.task)) return false
+    this.#change(entry, { state: 'stopped', endedAt: this.#now() })
+    entry.abort?.abort()
+    return true
+  }
+
+  stop(id: string): void {
+    if (this.#halt(this.#entries.get(id))) this.refresh()
+  }
+
+  stopWhere(test: (task: StudioTask) => boolean): void {
+    const halted = [...this.#entries.values()].filter((entry) => test(entry.task) && this.#halt(entry))
+    if (halted.length > 0) this.refresh()
+  }
+
+  /** Until all of them have ended, or so many ms have passed. Answers those that it knows, as they are then. */
+  async wait(ids: readonly string[], ms: number, signal?: AbortSignal): Promise<StudioTask[]> {
+    const entries = ids.flatMap((id) => this.#entries.get(id) ?? [])
+    let give = () => {}
+    const over = new Promise<void>((resolve) => {
+      give = resolve
+    })
+    const timer = setTimeout(give, Math.max(0, ms))
+    signal?.addEventListener('abort', give, { once: true })
+    if (signal?.aborted) give()
+    await Promise.race([Promise.all(entries.map(({ ended }) => ended)), over])
+    clearTimeout(timer)
+    signal?.removeEventListener('abort', give)
+    return entries.map(({ task }) => task)
+  }
+}
