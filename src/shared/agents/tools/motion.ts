@@ -153,6 +153,37 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
     ['nodeId'],
   ),
   tool(
+    'score_motion',
+    'Read the beats',
+    'What happens when in an animation, and which sounds would fit where.',
+    { nodeId: TIMELINE },
+    [],
+    false,
+  ),
+  tool(
+    'generate_sound',
+    'Make sound',
+    'Makes sounds and lays them on a timeline, with their loudest moment at a time.',
+    {
+      nodeId: TIMELINE,
+      sounds: {
+        type: 'array',
+        items: { type: 'object' },
+        description:
+          '[{type: "whoosh" …, at (s), volumeDb, align: "sync" | "start", name, duration, pitch, mood, seed …}]; score_motion proposes some. A music without duration lasts as long as the timeline.',
+      },
+    },
+    ['nodeId', 'sounds'],
+  ),
+  tool(
+    'get_sound_mix',
+    'Listen to the mix',
+    'How loud and how full a timeline sounds, and what to mend.',
+    { nodeId: TIMELINE },
+    [],
+    false,
+  ),
+  tool(
     'edit_audio',
     'Edit audio',
     'Moves, trims, splits, mutes or removes a sound.',

@@ -25,6 +25,8 @@ export async function placeSounds(
   ed: EditorController,
   root: string,
   sounds: readonly PlacedSound[],
+  /** An agent's own write; it throws while the person's hand is at work. */
+  write?: (place: () => string[]) => string[],
 ): Promise<string[]> {
   const { images } = ed.source
   if (!images) throw new Error('This file can’t keep sounds')
@@ -34,12 +36,14 @@ export async function placeSounds(
     audioLibraryOf(ed).adopt(mediaHash, pcm)
     ready.push(...clips.map((plan) => ({ mediaHash, plan })))
   }
-  // the hand may have begun a drag meanwhile
-  if (!ready.length || !(await ed.whenFree())) return []
-  return ed.batch('Generate sound', () => {
+  const place = () => {
     const rows = rowsOf(timelineOf(ed, root))
     return ready.map(({ mediaHash, plan }) => placeClip(ed, root, rows, mediaHash, plan))
-  })
+  }
+  if (write) return write(place)
+  // the hand may have begun a drag meanwhile
+  if (!ready.length || !(await ed.whenFree())) return []
+  return ed.batch('Generate sound', place)
 }
 
 function timelineOf({ engine }: EditorController, root: string): TimelineModel {

@@ -11,6 +11,7 @@ import { getMotionFramesTool } from './frames.ts'
 import { getMotionTool, removeKeyframesTool, setKeyframesTool, setTimelineTool } from './keyframes.ts'
 import { addAudioTool, editAudioTool, exportAnimationTool } from './media.ts'
 import { saveAnimationStyleTool } from './own-styles.ts'
+import { generateSoundTool, getSoundMixTool, scoreMotionTool } from './sound.ts'
 
 export const tools: AgentRuns = {
   animate: animateTool,
@@ -27,5 +28,8 @@ export const tools: AgentRuns = {
   detach_animation_style: detachAnimationStyleTool,
   add_audio: addAudioTool,
   edit_audio: editAudioTool,
+  score_motion: scoreMotionTool,
+  generate_sound: generateSoundTool,
+  get_sound_mix: getSoundMixTool,
   export_animation: exportAnimationTool,
 }

@@ -162,6 +162,22 @@ test('one script moves a scene, and turns as the web does', async () => {
   )
 })
 
+test('an animation tells its beats, and a silent one that nothing is heard', async () => {
+  const { json, text, film, box } = await scene()
+  await json('animate', {
+    nodeId: film,
+    tweens: [{ targets: 'Box', from: { x: -90, opacity: 0 }, duration: 1 }],
+  })
+  const score = await json('score_motion', { nodeId: box })
+  expect(score.cues.length).toBeGreaterThan(0)
+  expect(score.frame).toBe('Film')
+  expect(await json('get_sound_mix', { nodeId: film })).toMatchObject({
+    ...{ frame: 'Film', clips: [], warnings: ['The timeline has no audible sound.'] },
+  })
+  expect(await text('generate_sound', { nodeId: film, sounds: [] })).toContain('sounds: a list')
+  expect(await text('generate_sound', { nodeId: film, sounds: [{ type: 'moo' }] })).toMatch(/^sounds\[0\]: /)
+})
+
 test('frames lie on a sheet under their times', () => {
   expect(timesOf({}, 3)).toEqual([0, 0.6, 1.2, 1.8, 2.4, 3].map((time) => expect.closeTo(time)))
   expect(timesOf({ times: [0.5, 99] }, 3)).toEqual([0.5, 3])

@@ -1,0 +1,93 @@
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { isObject } from '../../../../../shared/json.ts'
+import {
+  analyzeMix,
+  bedFor,
+  type MixClip,
+  type Placement,
+  planClip,
+  RecipeError,
+  repeated,
+  resolveRecipe,
+  type SoundRecipe,
+} from '../../../../../shared/sound/index.ts'
+import { levelDb } from '../../../../../shared/sound/mix.ts'
+import { makeSound } from '../../../../sound/make.ts'
+import { refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import { type PlacedSound, placeSounds } from '../../../timeline/audio/made.ts'
+import { scoreTimeline } from '../../../timeline/audio/score.ts'
+import { audioLibraryOf } from '../../../timeline/host.ts'
+import { modelOf } from '../../../timeline/layer-motion.ts'
+import { type Args, sec, shownTimeline, timelineFor } from './timeline.ts'
+
+const MOST_SOUNDS = 64
+const round = (seconds: number) => Math.round(seconds * 1000) / 1000
+
+export function scoreMotionTool(env: ToolEnv, args: Args): ToolResult {
+  const { root, rootName } = shownTimeline(env, args, 'score_motion')
+  const fps = typeof args.fps === 'number' && args.fps > 0 ? Math.min(120, args.fps) : undefined
+  const score = scoreTimeline(env.ed, root, fps)
+  return textResult({
+    frame: rootName,
+    ...(score ?? refuse("score_motion: this timeline couldn't be read.")),
+  })
+}
+
+type Wanted = { recipe: SoundRecipe; placement: Placement; times: number }
+
+function wantedIn(sounds: unknown, seconds: number, playback: string): Wanted[] {
+  if (!Array.isArray(sounds) || sounds.length === 0 || sounds.length > MOST_SOUNDS)
+    return refuse(`sounds: a list of 1 to ${MOST_SOUNDS} sounds {type, at …}`)
+  return sounds.map((sound: unknown, i) => {
+    if (!isObject(sound)) return refuse(`sounds[${i}]: {type, at …}`)
+    const { at, align, volumeDb, name, ...recipe } = sound
+    try {
+      resolveRecipe(recipe)
+      return { ...bedFor(recipe, seconds, playback), placement: { at, align, volumeDb, name } as Placement }
+    } catch (error) {
+      if (error instanceof RecipeError) return refuse(`sounds[${i}]: ${error.message}`)
+      throw error
+    }
+  })
+}
+
+export async function generateSoundTool(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const { root, durationUs, playback } = timelineFor(env, args, 'generate_sound')
+  const ready: PlacedSound[] = []
+  for (const { recipe, placement, times } of wantedIn(args.sounds, sec(durationUs), playback)) {
+    const made = await makeSound(recipe)
+    ready.push({ pcm: made.pcm, wav: made.wav, clips: repeated(planClip(made, placement), times) })
+  }
+  const ids = await placeSounds(env.ed, root, ready, (place) => env.write('Generate sound', place))
+  const clips = (modelOf(env, root)?.audio ?? []).filter(({ id }) => ids.includes(id))
+  return textResult({
+    made: clips.map(({ id, name, offsetUs, durationUs: length, volume }) => ({
+      ...{ id, name, offset: round(sec(offsetUs)), duration: round(sec(length)) },
+      volumeDb: levelDb(volume),
+    })),
+    next: 'Check it with get_sound_mix.',
+  })
+}
+
+export async function getSoundMixTool(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const model = shownTimeline(env, args, 'get_sound_mix')
+  const library = audioLibraryOf(env.ed)
+  if (model.audio.length > 0) await library.loadAll(model)
+  const rows = new Map(model.audioTracks.map((track) => [track.id, track]))
+  const clips = model.audio.map((clip): MixClip => {
+    const row = rows.get(clip.trackId)
+    return {
+      ...{ id: clip.id, name: clip.name, offset: sec(clip.offsetUs), trimStart: sec(clip.startUs) },
+      duration: sec(clip.durationUs),
+      gain: clip.mute || row?.mute ? 0 : clip.volume * (row?.gain ?? 1),
+      pcm: library.samplesOf(clip.mediaHash),
+    }
+  })
+  return textResult({
+    frame: model.rootName,
+    clips: clips.map(({ id, name, offset, duration, gain }) => ({
+      ...{ id, name, offset: round(offset), duration: round(duration), volumeDb: levelDb(gain) },
+    })),
+    ...analyzeMix(clips, sec(model.durationUs)),
+  })
+}
