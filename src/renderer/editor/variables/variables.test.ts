@@ -40,8 +40,8 @@ test('variables keep names of their own through groups, moves and copies, and re
   expect(moveGroup(ed, collection, 'Group', 'gap', 'into')).toBe(false)
   expect(renameGroup(ed, collection, 'Group', 'gap')).toBe(false)
   expect(told()).toEqual([
-    'A group named “Group” already exists there',
     'A group named “gap” already exists there',
+    'A group named “Group” already exists there',
   ])
   expect(moveGroup(ed, collection, 'gap/Group', 'Group', 'before')).toBe(false)
   expect(moveGroup(ed, collection, 'Group', 'gap', 'before')).toBe(true)
