@@ -45,7 +45,8 @@ function isPlain(type: string): boolean {
 /** Values are never changed in place, so their converted forms can be kept beside them. */
 const converted = new WeakMap<object, unknown>()
 
-function engineValue(name: string, value: unknown): unknown {
+/** `keeps`: somebody will ask for it again. */
+function engineValue(name: string, value: unknown, keeps = true): unknown {
   if (value === null || typeof value !== 'object') return typeof value === 'bigint' ? Number(value) : value
   const field = fields.get(name)!
   const type = field.type!
@@ -53,7 +54,7 @@ function engineValue(name: string, value: unknown): unknown {
   let known = converted.get(value)
   if (known === undefined) {
     known = toEngineValue(MODEL, type, field.isArray, value)
-    if (known !== undefined) converted.set(value, known)
+    if (known !== undefined && keeps) converted.set(value, known)
   }
   return known
 }
@@ -97,7 +98,7 @@ export function nodeRecord(
  * are as they are stored, whatever layout and loaded fonts make of them.
  */
 export function glanceAt(layer: Layer, only: readonly string[] | null): NodeRecord {
-  if (!only) return inEngineForm(layer, storedOf(layer)) as unknown as NodeRecord
+  if (!only) return inEngineForm(layer, storedOf(layer), false) as unknown as NodeRecord
   const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
   for (const name of only) {
     if (name === 'parentIndex') result[name] = { guid: layer.parent?.id ?? '' }
@@ -154,13 +155,13 @@ function wholeRecord(layer: Layer, changed?: Set<string>): EngineNodeChange {
   return made
 }
 
-function inEngineForm(layer: Layer, shown: NodeChange): EngineNodeChange {
+function inEngineForm(layer: Layer, shown: NodeChange, keeps = true): EngineNodeChange {
   const names = Object.keys(shown)
     .filter((name) => shown[name as keyof NodeChange] != null && !LEFT_OUT.has(name) && order.has(name))
     .sort((a, b) => order.get(a)! - order.get(b)!)
   const record: Record<string, unknown> = {}
   for (const name of names) {
-    const value = engineValue(name, shown[name as keyof NodeChange])
+    const value = engineValue(name, shown[name as keyof NodeChange], keeps)
     if (value !== undefined) record[name] = value
   }
   record.guid = layer.id
