@@ -344,6 +344,7 @@ const SEARCH_ONLY: readonly [id: string, section: string][] = [
   ['object.reset-variable-modes', 'Object'],
   ['canvas.rename-layers-ai', 'Object'],
   ['view.component-search', 'View'],
+  ['view.visual-search', 'View'],
   ['view.team-library', 'View'],
   ['file.publish-library', 'File'],
   ...BRANCH_IDS.map((id): [string, string] => [id, 'File']),

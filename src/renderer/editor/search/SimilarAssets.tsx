@@ -49,7 +49,10 @@ export function SimilarAssets({
               onClick={() => void place(hit)}
             >
               {cell && (
-                <span className="asset-picture" style={{ width: cell.width, height: cell.height }}>
+                <span
+                  className="asset-picture similar-frame"
+                  style={{ width: cell.width, height: cell.height }}
+                >
                   <StoredThumb hit={hit} className="similar-picture" />
                 </span>
               )}

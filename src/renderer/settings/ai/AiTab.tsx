@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { AiSettingsView } from '../../../shared/ai/settings.ts'
+import { getStoreClient } from '../../../store/page/index.ts'
 import { Switch, useT } from '../../design/index.ts'
 import { attempt } from '../../reads.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
@@ -29,6 +30,20 @@ export function AiTab() {
             label={t('AI features')}
             checked={settings.enabled}
             onChange={(enabled) => change({ enabled })}
+          />
+        </SettingsRow>
+        <SettingsRow
+          label={t('Search index')}
+          value={t('Designs of your files can be found by name and looks. The index stays on this computer')}
+        >
+          <Switch
+            label={t('Search index')}
+            checked={settings.indexForSearch}
+            onChange={(indexForSearch) => {
+              change({ indexForSearch })
+              // it would only grow old
+              if (!indexForSearch) void attempt(() => getStoreClient().search.clear())
+            }}
           />
         </SettingsRow>
       </SettingsSection>

@@ -26,6 +26,8 @@ import { searchAssets } from '../../components/search.ts'
 import { useEditor, usePages, useUi } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
+import { SimilarAssets } from '../../search/SimilarAssets.tsx'
+import { useSimilarComponents } from '../../search/similar.ts'
 import { AssetDetails, AssetMenu } from './AssetDetails.tsx'
 import { AssetPicture, AssetTile, type TileActions } from './AssetTile.tsx'
 import './assets.css'
@@ -91,7 +93,9 @@ export function Assets() {
   const grid = view !== 'list'
 
   let body: ReactNode
-  if (search) body = <Found sources={shown && libraries.length > 0 ? [shown] : sources} query={search} />
+  if (search && shown && libraries.length > 0)
+    body = <Found sources={[shown]} query={search} within={shown} />
+  else if (search) body = <Found sources={sources} query={search} />
   else if (shown) body = <Contents source={shown} />
   else body = <Cards sources={sources} onOpen={setOpened} />
   const waiting = loading && libraries.length === 0
@@ -243,8 +247,12 @@ function Contents({ source }: { source: Source }) {
   })
 }
 
-function Found({ sources, query }: { sources: readonly Source[]; query: string }) {
+/** `within`: the one library that is looked through. */
+function Found({ sources, query, within }: { sources: readonly Source[]; query: string; within?: Source }) {
   const t = useT()
+  const ed = useEditor()
+  const view = useUi((ui) => ui.assetsView)
+  const width = useUi((ui) => ui.leftWidth)
   const found = useMemo(
     () =>
       sources.flatMap(({ library, name, assets }) => {
@@ -253,10 +261,19 @@ function Found({ sources, query }: { sources: readonly Source[]; query: string }
       }),
     [sources, query],
   )
-  if (found.length === 0)
+  const own = ed.source.fileKey ?? ''
+  const listed = useMemo(
+    () =>
+      found.flatMap(({ library, hits }) =>
+        hits.map(({ id, remote }) => ({ fileKey: library || own, nodeId: remote?.guid ?? id })),
+      ),
+    [found, own],
+  )
+  const similar = useSimilarComponents(query, listed, within ? within.library || own : null)
+  if (found.length === 0 && similar.length === 0)
     return <EmptyState icon="24.search" title={t('No results for “{query}”', { query })} />
   let left = EAGER
-  return found.map(({ library, name, hits }) => {
+  const sections = found.map(({ library, name, hits }) => {
     const eager = left
     left -= hits.length
     return (
@@ -265,6 +282,12 @@ function Found({ sources, query }: { sources: readonly Source[]; query: string }
       </PanelSection>
     )
   })
+  return (
+    <>
+      {sections}
+      <SimilarAssets ed={ed} hits={similar} view={view === 'list' ? 'list' : 'grid'} width={width} />
+    </>
+  )
 }
 
 /** Blocks of tiles or rows; those far below the view are drawn when they come near it. */

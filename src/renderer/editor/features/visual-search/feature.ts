@@ -9,8 +9,11 @@ function open(ed: EditorController, layer?: { nodeId: string; name: string } | n
   ed.ui.set({ visualSearch: { count, ...(layer !== undefined && { layer }) } })
 }
 
-/** Designs of all files by what they show. The index and the models are the desktop application's. */
-export const feature: Feature = !editorBridge()
+/** The index and the models are the desktop application's: elsewhere nothing of this is offered. */
+const isHere = typeof window !== 'undefined' && editorBridge() !== null
+
+/** Designs of all files by what they show. */
+export const feature: Feature = !isHere
   ? {}
   : {
       places: { 'over.visual-search': VisualSearchHost },
