@@ -111,7 +111,7 @@ export function startBrowser(options: BrowserOptions): Browser {
 }
 
 /** Messages are JSON texts ended by a zero byte: written to descriptor 3, read from descriptor 4. */
-function speak(child: ChildProcess): Browser {
+export function speak(child: ChildProcess): Browser {
   const input = child.stdio[3] as Writable
   const output = child.stdio[4] as Readable
   const waiting = new Map<number, { done: (value: Answer) => void; fail: (error: Error) => void }>()

@@ -308,3 +308,31 @@ export interface Debug {
   stopNetworkLog(file: string): Promise<void>
   versions(): Promise<Record<string, string>>
 }
+
+export interface UnseenOptions {
+  width: number
+  height: number
+  colorScheme: 'light' | 'dark'
+  /** "127.0.0.1:1234": all that the page loads goes through there, also what leads to this computer. */
+  proxy: string
+  /** Before each request of the page. */
+  asked(): void
+}
+export interface UnseenPage {
+  /** Resolves with the address after all redirects once the page has loaded, or once the time is up. */
+  load(url: string, mostMs: number): Promise<{ url: string; error?: string }>
+  stopLoading(): void
+  /** The function runs in the page's document, where the page's own scripts can't touch it. It knows nothing from outside. */
+  run<Args extends unknown[], Result>(
+    script: (...args: Args) => Result | Promise<Result>,
+    ...args: Args
+  ): Promise<Result>
+  /** As PNG; also of what lies beyond the window. */
+  picture(area: Rect): Promise<Uint8Array>
+  close(): Promise<void>
+}
+/** Pages that nobody sees, apart from the person's own browser and its windows. */
+export interface Unseen {
+  open(options: UnseenOptions): Promise<UnseenPage>
+  stop(): Promise<void>
+}

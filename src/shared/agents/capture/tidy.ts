@@ -52,7 +52,9 @@ export function foldText(given: CaptureBox): CaptureBox {
       : isRow && box.jc?.endsWith('end')
         ? 'right'
         : (box.ts?.align ?? style.align)
-  const { x, y, w, h, fg, as, pos, mar } = box
+  const { x, w, fg, as, pos, mar } = box
+  // a part of a line is as high as its letters, and stands within the line
+  const { y, h } = box.h < text.h ? text : box
   return {
     ...{ ...text, x, y, w, h, fg, as, pos, mar },
     boxW: Math.abs(w - text.w) > BOX_WIDTH,

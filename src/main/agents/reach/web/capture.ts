@@ -1,0 +1,123 @@
+import { designFromCapture } from '../../../../shared/agents/capture/index.ts'
+import { displayUrl } from '../../../../shared/agents/reach/addresses.ts'
+import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
+import { wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
+import {
+  errorResult,
+  resultText,
+  type ToolItem,
+  type ToolResult,
+} from '../../../../shared/agents/tool-call.ts'
+import type { Pictures } from '../../../pictures/index.ts'
+import type { ReachContext } from '../hub.ts'
+import { openPage, type WebPagesParts } from './open-page.ts'
+import { wholeHeight } from './outline.ts'
+import { forAgent } from './read-page.ts'
+import { walkPage } from './walker.ts'
+
+export interface CaptureParts extends WebPagesParts {
+  pictures: Pick<Pictures, 'make'>
+  /** Runs a tool of the editor in the file of the call. */
+  runInFile(call: { name: string; args: Record<string, unknown> }, context: ReachContext): Promise<ToolResult>
+}
+
+const { pictures: MOST_PICTURES, layers: MOST_LAYERS, height: MOST_HEIGHT, modelHeight } = REACH_LIMITS.web
+const MOST_SELECTOR = 500
+const MOST_PNG = 2 * 1024 * 1024
+const MOST_WIDTH = 1600
+
+const between = (value: unknown, least: number, most: number, usual: number) =>
+  Math.min(most, Math.max(least, Math.round(Number(value)) || usual))
+const told = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+/** The `capture_web_design` tool: a page, or a part of it, as layers. */
+export async function captureWebDesign(
+  parts: CaptureParts,
+  args: Record<string, unknown>,
+  context: ReachContext,
+): Promise<ToolResult> {
+  const width = between(args.width, 320, 2560, 1440)
+  const height = between(args.height, 320, 4000, 900)
+  const selector = told(args.selector).slice(0, MOST_SELECTOR) || 'html'
+  const parentId = told(args.parentId)
+  const colorScheme = args.colorScheme === 'dark' ? 'dark' : 'light'
+  const wish = { url: String(args.url ?? ''), width, height, colorScheme } as const
+  const { page, url, over, close } = await openPage(parts, wish, context)
+  try {
+    const whole = Math.max(height, await page.run(wholeHeight, MOST_HEIGHT))
+    const found = await page.run(walkPage, selector, MOST_LAYERS * 3)
+    if (!found) return errorResult(`Nothing on the page matches the selector ${selector}.`)
+    const { tree, title, bg } = found
+    if (!tree) return errorResult('Nothing visible to capture there.')
+    const crop = async ({ x, y, w, h }: { x: number; y: number; w: number; h: number }) => {
+      const [left, top] = [Math.max(0, Math.floor(x)), Math.max(0, Math.floor(y))]
+      const area = {
+        ...{ x: left, y: top, width: Math.min(Math.ceil(w), width - left) },
+        height: Math.min(Math.ceil(h), whole - top),
+      }
+      if (area.width < 1 || area.height < 1) return null
+      const png = await page.picture(area)
+      const side = Math.max(area.width, area.height)
+      const made =
+        png.length < MOST_PNG
+          ? png
+          : (await parts.pictures.make({ bytes: png, side, format: 'jpeg', quality: 85 }))?.bytes
+      return made ? Buffer.from(made).toString('base64') : null
+    }
+    const part = selector === 'html' ? '' : selector
+    const place = displayUrl(url)
+    const name = told(args.name) || [title || new URL(url).host, part].filter(Boolean).join(' — ')
+    const design = await designFromCapture(
+      { ...tree, c: { ...tree.c, bg: tree.c?.bg ?? bg } },
+      { name, mostPictures: MOST_PICTURES, ...(parentId && { crop }) },
+    )
+    const { spec, layers, pictures, skipped, fonts } = design
+    if (layers > MOST_LAYERS)
+      return errorResult(
+        `That is ${layers} layers (the limit is ${MOST_LAYERS}). Capture a part of the page with \`selector\` (the outline's headings help find the sections).`,
+      )
+    const shown = Math.min(whole, modelHeight)
+    const bytes = await page.picture({ x: 0, y: 0, width, height: shown })
+    const picture = await forAgent(parts.pictures, bytes, width, shown, MOST_WIDTH)
+    const early = over()
+    const summary = [
+      `Captured ${place}${part && ` (${part})`} at ${width} px: ${layers} layers, ${pictures} pictures`,
+      skipped > 0 ? ` (${skipped} more left as plain rectangles)` : '',
+      `; fonts: ${fonts.map((font) => font.replace(/[^\p{L}\p{N} -]/gu, '')).join(', ') || 'Inter'}.`,
+      early ? ` Stopped loading early: ${early}.` : '',
+    ].join('')
+    const answer = (text: string, outside?: string): ToolItem[] => [
+      { type: 'text', text },
+      ...(outside === undefined
+        ? []
+        : [{ type: 'text' as const, text: wrapUntrusted(`web:${place}`, outside) }]),
+      ...picture,
+    ]
+    if (!parentId) {
+      const json = JSON.stringify(spec)
+      return json.length > REACH_LIMITS.text
+        ? {
+            content: answer(
+              `${summary}\nThe specs are too long to send (${json.length} characters): call again with \`parentId\` to create the layers directly, or capture a part with \`selector\`.`,
+            ),
+          }
+        : {
+            content: answer(
+              `${summary}\nThe create_nodes spec (pictures left out — call again with \`parentId\` to get them):`,
+              json,
+            ),
+          }
+    }
+    context.signal.throwIfAborted()
+    // an agent that hears "too long" while they are being made would make them twice
+    context.holdClock()
+    const made = await parts.runInFile({ name: 'create_nodes', args: { parentId, nodes: [spec] } }, context)
+    return {
+      content: answer(summary, resultText(made)),
+      ...(made.isError && { isError: true }),
+      ...(made.touched && { touched: made.touched }),
+    }
+  } finally {
+    await close()
+  }
+}

@@ -1,0 +1,70 @@
+import { displayUrl } from '../../../../shared/agents/reach/addresses.ts'
+import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
+import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
+import type { ToolItem, ToolResult } from '../../../../shared/agents/tool-call.ts'
+import type { Pictures } from '../../../pictures/index.ts'
+import type { ReachContext } from '../hub.ts'
+import { openPage, type WebPagesParts } from './open-page.ts'
+import { type Outline, outline, wholeHeight } from './outline.ts'
+
+const { outlineText, links, height: MOST_HEIGHT, modelHeight } = REACH_LIMITS.web
+const WIDTHS = { least: 320, most: 2560, usual: 1280 }
+const HEIGHT = 800
+const MOST_WIDTH = 1280
+const MOST_PNG = 2.5 * 1024 * 1024
+
+/** The `open_web_page` tool: what a page says, and how it looks. */
+export async function openWebPage(
+  parts: WebPagesParts & { pictures: Pick<Pictures, 'make'> },
+  args: Record<string, unknown>,
+  context: ReachContext,
+): Promise<ToolResult> {
+  const width = Math.min(WIDTHS.most, Math.max(WIDTHS.least, Math.round(Number(args.width)) || WIDTHS.usual))
+  const colorScheme = args.colorScheme === 'dark' ? 'dark' : 'light'
+  const wish = { url: String(args.url ?? ''), width, height: HEIGHT, colorScheme } as const
+  const { page, url, over, close } = await openPage(parts, wish, context)
+  try {
+    const height =
+      args.fullPage === true ? Math.max(HEIGHT, await page.run(wholeHeight, MOST_HEIGHT)) : HEIGHT
+    const said = await page.run(outline, outlineText, links)
+    const bytes = await page.picture({ x: 0, y: 0, width, height: Math.min(height, modelHeight) })
+    const picture = await forAgent(parts.pictures, bytes, width, Math.min(height, modelHeight), MOST_WIDTH)
+    return untrustedResult(`web:${displayUrl(url)}`, pageText(url, said, over()), picture)
+  } finally {
+    await close()
+  }
+}
+
+export function pageText(url: string, said: Outline, over: string | null): string {
+  const { title, description, headings, text, cut, links: found } = said
+  const list = found.map(({ text: name, href }) => `- ${name || '(no text)'} → ${href}`)
+  return [
+    `URL: ${url}`,
+    title && `Title: ${title}`,
+    description && `Description: ${description}`,
+    headings.length > 0 && ['Headings:', ...headings].join('\n'),
+    text && `Text:\n${text}${cut ? '\n[… more text on the page]' : ''}`,
+    list.length > 0 && ['Links:', ...list].join('\n'),
+    over && `Note: stopped loading early: ${over}.`,
+  ]
+    .filter(Boolean)
+    .join('\n\n')
+}
+
+/** A picture of a size that models take. */
+export async function forAgent(
+  pictures: Pick<Pictures, 'make'>,
+  bytes: Uint8Array,
+  width: number,
+  height: number,
+  mostWidth: number,
+): Promise<ToolItem[]> {
+  const scale = Math.min(1, mostWidth / width)
+  const side = Math.round(Math.max(width, height) * scale)
+  const png = scale < 1 ? (await pictures.make({ bytes, side, format: 'png' }))?.bytes : bytes
+  const isSmall = png !== undefined && png.length < MOST_PNG
+  const made = isSmall ? png : (await pictures.make({ bytes, side, format: 'jpeg', quality: 75 }))?.bytes
+  if (!made) return []
+  const mimeType = isSmall ? 'image/png' : 'image/jpeg'
+  return [{ type: 'image', data: Buffer.from(made).toString('base64'), mimeType }]
+}

@@ -1,0 +1,95 @@
+import { spawn } from 'node:child_process'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, findBrowser, speak } from '../browser.ts'
+import type { Unseen, UnseenOptions, UnseenPage } from '../types.ts'
+import { openPage } from './page.ts'
+
+/** It takes 340 MB with two pages, and a second to start: the next page often follows soon. */
+const IDLE_MS = 60_000
+/** Nobody answers there: what the browser itself would like to tell its maker goes nowhere. */
+const NOWHERE = '127.0.0.1:9'
+
+const flags = (profile: string): string[] => [
+  ...['--headless=new', '--remote-debugging-pipe', `--user-data-dir=${profile}`, 'about:blank'],
+  ...[
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--mute-audio',
+    '--disable-extensions',
+    '--disable-sync',
+  ],
+  ...['--disable-background-networking', '--disable-component-update', '--disable-default-apps'],
+  ...['--disable-quic', `--proxy-server=${NOWHERE}`, '--proxy-bypass-list=<-loopback>'],
+  // names are looked up by whoever checks them
+  '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
+  // calls between browsers would go around the proxy
+  '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+  '--enable-unsafe-swiftshader',
+  // the browser refuses to start as root with its sandbox
+  ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+]
+
+interface Running {
+  browser: Browser
+  /** With its profile. */
+  gone: Promise<void>
+}
+
+/** A second browser with a profile of its own, which is thrown away with all that pages left in it. */
+export class UnseenBrowser implements Unseen {
+  #running: Promise<Running> | null = null
+  #pages = 0
+  #idle: NodeJS.Timeout | undefined
+
+  async open(options: UnseenOptions): Promise<UnseenPage> {
+    clearTimeout(this.#idle)
+    this.#pages++
+    let isOpen = true
+    const left = () => {
+      if (!isOpen) return
+      isOpen = false
+      if (--this.#pages === 0) this.#idle = setTimeout(() => void this.stop(), IDLE_MS).unref()
+    }
+    try {
+      const { browser } = await (this.#running ??= this.#start())
+      const page = await openPage(browser, options)
+      return {
+        ...page,
+        async close() {
+          left()
+          await page.close()
+        },
+      }
+    } catch (error) {
+      left()
+      throw error
+    }
+  }
+
+  async #start(): Promise<Running> {
+    const profile = await mkdtemp(join(tmpdir(), 'mirelo-unseen-'))
+    const child = spawn(findBrowser(), flags(profile), {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    })
+    const browser = speak(child)
+    const running = this.#running
+    const gone = browser.exited.then(() => {
+      if (this.#running === running) this.#running = null
+      return rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
+    })
+    await browser.send('Target.setDiscoverTargets', { discover: true })
+    return { browser, gone }
+  }
+
+  async stop(): Promise<void> {
+    clearTimeout(this.#idle)
+    const running = this.#running
+    this.#running = null
+    const found = await running?.catch(() => null)
+    await found?.browser.end()
+    await found?.gone
+  }
+}

@@ -1,0 +1,106 @@
+import type { Answer, Browser } from '../browser.ts'
+import type { Off, UnseenOptions, UnseenPage } from '../types.ts'
+
+/** One page in a context of its own: no cookie, file or right is shared with another. */
+export async function openPage(
+  browser: Browser,
+  { width, height, colorScheme, proxy, asked }: UnseenOptions,
+): Promise<UnseenPage> {
+  const { browserContextId } = await browser.send('Target.createBrowserContext', {
+    ...{ proxyServer: proxy, proxyBypassList: '<-loopback>', disposeOnDetach: true },
+  })
+  const offs: Off[] = []
+  const close = async () => {
+    for (const off of offs.splice(0)) off()
+    await browser.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
+  }
+  try {
+    await browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId })
+    // all that isn't in the list is refused without a question
+    await browser.send('Browser.grantPermissions', { permissions: [], browserContextId })
+    const { targetId } = await browser.send('Target.createTarget', {
+      ...{ url: 'about:blank', browserContextId, width, height },
+    })
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    const send = (method: string, params?: object): Promise<Answer> => browser.send(method, params, sessionId)
+    const on = (method: string, run: (params: Answer) => void) => {
+      const off = browser.on(method, (params, session) => {
+        if (session === sessionId) run(params)
+      })
+      offs.push(off)
+      return off
+    }
+    offs.push(
+      browser.on('Target.targetCreated', ({ targetInfo }) => {
+        const isOther = targetInfo.type === 'page' && targetInfo.targetId !== targetId
+        if (isOther && targetInfo.browserContextId === browserContextId)
+          browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
+      }),
+    )
+    on('Page.javascriptDialogOpening', () => {
+      send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
+    })
+    on('Network.requestWillBeSent', asked)
+    await Promise.all([send('Page.enable'), send('Network.enable', { maxTotalBufferSize: 0 })])
+    const { userAgent } = await browser.send('Browser.getVersion')
+    await Promise.all([
+      send('Network.setUserAgentOverride', { userAgent: userAgent.replace('Headless', '') }),
+      send('Network.setCacheDisabled', { cacheDisabled: true }),
+      send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false }),
+      send('Emulation.setScrollbarsHidden', { hidden: true }),
+      send('Emulation.setEmulatedMedia', {
+        features: [
+          { name: 'prefers-color-scheme', value: colorScheme },
+          { name: 'prefers-reduced-motion', value: 'reduce' },
+        ],
+      }),
+    ])
+
+    const frame = async () => (await send('Page.getFrameTree')).frameTree.frame as { id: string; url: string }
+    return {
+      async load(url, mostMs) {
+        let late: NodeJS.Timeout | undefined
+        const over = new Promise<void>((done) => {
+          const off = on('Page.loadEventFired', () => {
+            off()
+            done()
+          })
+          late = setTimeout(done, mostMs)
+        })
+        // a server that never answers keeps the first call waiting too
+        const error = await Promise.race([
+          send('Page.navigate', { url }).then(({ errorText }) => errorText as string | undefined),
+          over.then(() => undefined),
+        ])
+        if (!error) await over
+        clearTimeout(late)
+        return { url: (await frame()).url, ...(error && { error }) }
+      },
+      stopLoading: () => void send('Page.stopLoading').catch(() => {}),
+      async run(script, ...args) {
+        const { id: frameId } = await frame()
+        const { executionContextId } = await send('Page.createIsolatedWorld', {
+          frameId,
+          worldName: 'mirelo',
+        })
+        const { result, exceptionDetails } = await send('Runtime.callFunctionOn', {
+          ...{ functionDeclaration: String(script), executionContextId },
+          ...{ arguments: args.map((value) => ({ value })), returnByValue: true, awaitPromise: true },
+        })
+        if (exceptionDetails)
+          throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+        return result.value
+      },
+      async picture(area) {
+        const { data } = await send('Page.captureScreenshot', {
+          ...{ format: 'png', captureBeyondViewport: true, clip: { ...area, scale: 1 } },
+        })
+        return Buffer.from(data, 'base64')
+      },
+      close,
+    }
+  } catch (error) {
+    await close()
+    throw error
+  }
+}
