@@ -82,7 +82,8 @@ export function useFocusScope(
     return () => {
       element.removeEventListener('keydown', onKeyDown)
       element.removeEventListener('focusout', onFocusOut)
-      if (before?.isConnected) before.focus({ preventScroll: true })
+      // behind another tab it would take the keys of whoever works there
+      if (before?.isConnected && doc.visibilityState !== 'hidden') before.focus({ preventScroll: true })
     }
   }, [container, enabled, trap, initialFocus, opener])
 }

@@ -8,6 +8,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { openFile } from '../../links/open-file.ts'
 import type { Feature } from '../../registry.ts'
+import { isShown } from '../../session/idle.ts'
 import { undoEndOf } from '../../session/undo-end.ts'
 import { BranchTitle } from './BranchTitle.tsx'
 import { CreateBranch } from './CreateBranch.tsx'
@@ -120,8 +121,9 @@ export const feature: Feature = {
     let wasOpen = false
     return branching.state.subscribe(() => {
       const isOpen = branching.state.get().window !== null
-      // the window gives the keyboard back to the menu that opened it, once it is gone
-      if (wasOpen && !isOpen) setTimeout(() => ed.engine.destroyed || ed.focusCanvas())
+      // the window gives the keyboard back to the menu that opened it, once it is gone; behind another tab it would take
+      // the keys of whoever works there
+      if (wasOpen && !isOpen) setTimeout(() => ed.engine.destroyed || !isShown() || ed.focusCanvas())
       wasOpen = isOpen
     })
   },
