@@ -127,6 +127,7 @@ function Count({ progress }: { progress: RunProgress }) {
       <span
         className="agent-bar"
         role="progressbar"
+        aria-label={t('Progress')}
         aria-valuenow={pct ?? undefined}
         data-moving={pct === null ? '' : undefined}
       >
@@ -153,43 +154,35 @@ export function DockRow({ r, agent, now, onStop, onReveal }: DockRowProps) {
   const { state, startedAt, endedAt } = r
   const time = state === 'queued' ? '' : spanLabel(startedAt, state === 'running' ? now : (endedAt ?? now))
   return (
-    <div
-      className="agent-dock-row"
-      role="button"
-      tabIndex={0}
-      onClick={onReveal}
-      onKeyDown={(event) => {
-        if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return
-        event.preventDefault()
-        event.stopPropagation()
-        onReveal()
-      }}
-    >
-      <div>
-        <RowMark mark={markOf(r)} />
-        <span className="agent-chip-name">{r.title}</span>
-        {time && <time>{time}</time>}
-        {r.waiting ? (
-          <Icon name="16.warning" />
-        ) : state === 'queued' || state === 'running' ? (
-          <Spinner />
-        ) : (
-          <Icon name={STATE_ICON[state]} />
-        )}
-        {r.live && (
-          <IconButton
-            icon="24.stop"
-            label={t('Stop')}
-            onClick={(event) => {
-              event.stopPropagation()
-              onStop()
-            }}
-          />
-        )}
+    <div className="agent-dock-row">
+      <div
+        role="button"
+        tabIndex={0}
+        onClick={onReveal}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' && event.key !== ' ') return
+          event.preventDefault()
+          event.stopPropagation()
+          onReveal()
+        }}
+      >
+        <div>
+          <RowMark mark={markOf(r)} />
+          <span className="agent-chip-name">{r.title}</span>
+          {time && <time>{time}</time>}
+          {r.waiting ? (
+            <Icon name="16.warning" />
+          ) : state === 'queued' || state === 'running' ? (
+            <Spinner />
+          ) : (
+            <Icon name={STATE_ICON[state]} />
+          )}
+        </div>
+        <small data-asks={r.waiting ? '' : undefined}>
+          {agent} · {r.step} · {tp(r.steps, '{n} step', '{n} steps')}
+        </small>
       </div>
-      <small data-asks={r.waiting ? '' : undefined}>
-        {agent} · {r.step} · {tp(r.steps, '{n} step', '{n} steps')}
-      </small>
+      {r.live && <IconButton icon="24.stop" label={t('Stop')} onClick={onStop} />}
     </div>
   )
 }
