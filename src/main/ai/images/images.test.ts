@@ -34,7 +34,8 @@ beforeAll(async () => {
 afterAll(() => service.close())
 beforeEach(() => {
   // not in the folder for what passes: files there count as an agent's
-  folder = mkdtempSync(join(import.meta.dirname, '.images-'))
+  // not where programs keep what passes, as a checkout may lie there
+  folder = mkdtempSync(join(existsSync('/var/tmp') ? '/var/tmp' : import.meta.dirname, '.images-'))
   mkdirSync(join(folder, 'home/.gemini/extensions/nanobanana'), { recursive: true })
   writeFileSync(join(folder, 'home/.gemini/extensions/nanobanana/gemini-extension.json'), '{}')
   writeFileSync(join(folder, 'picture.png'), png)
