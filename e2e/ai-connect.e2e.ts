@@ -65,8 +65,10 @@ test('where nothing is there, nothing is asked, and the settings say so quietly'
     await app.command('prefs.settings')
     await new Promise((done) => setTimeout(done, 300))
     for (const frame of app.window.frames()) {
-      const dialogs = frame.locator('[data-settings-modal]')
-      if ((await dialogs.count().catch(() => 0)) > 0) return frame
+      // a page that is on its way out may still have them
+      if (frame.url().includes('_blank')) continue
+      const tab = frame.locator('[data-settings-modal] #settings-tab-ai')
+      if (await tab.isVisible().catch(() => false)) return frame
     }
     return null
   })
