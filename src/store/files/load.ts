@@ -101,8 +101,13 @@ async function countMedia(loader: Loader, head: Head, snapshot: PackedSnapshot) 
   const older = await Promise.all(pastOf(head.state.head).map((each) => readGeneration(loader, each)))
   const documents = [snapshot, ...older.flatMap((each) => each ?? [])]
   const messages = await Promise.all(documents.map((each) => each.message()))
-  for (const message of [...messages, ...head.fresh!.frames.map((frame) => frame.message)])
-    for (const id of messageImageHashes(decodeMessage(message))) head.refs.add(id)
+  for (const message of [...messages, ...head.fresh!.frames.map((frame) => frame.message)]) {
+    try {
+      for (const id of messageImageHashes(decodeMessage(message))) head.refs.add(id)
+    } catch {
+      // what nobody can read shows no media, and must not keep the file from opening
+    }
+  }
   head.state.countedMedia = COUNTED_MEDIA
   head.stateDirty = true
 }
