@@ -1,7 +1,7 @@
 import { intentFromLink, type OpenIntent, serverOfLink } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { logInFor } from '../account/log-in.tsx'
-import { withGate } from '../account/with-gate.tsx'
+import { withGate } from '../account/with-gate.ts'
 import { desktopAs } from './desktop.ts'
 import { withLinkPassword } from './link-password.tsx'
 

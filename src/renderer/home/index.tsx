@@ -6,16 +6,15 @@ import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react'
 import { IdleWarning } from '../account/IdleWarning.tsx'
 import { isWebApp } from '../boot/web.ts'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
-import { FileSettingsDialog } from '../file-settings/FileSettingsDialog.tsx'
 import { type FilesBackend, filesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
-import { SettingsHost } from '../settings/SettingsHost.tsx'
-import { openSettings } from '../settings/state.ts'
+import { closeSettings, openSettings, useSettingsState } from '../settings/state.ts'
 import { Transfers } from '../transfers/Transfers.tsx'
 import { branchSwitcher } from './branch-switcher.tsx'
 import { START } from './browser.ts'
 import { loadWorkspaceData } from './data.ts'
 import { FileBrowser, Waiting } from './FileBrowser.tsx'
+import { later } from './later.tsx'
 import { errorText } from './messages.ts'
 import { slots } from './slots.ts'
 
@@ -23,6 +22,14 @@ slots.openSettings = openSettings
 slots.convertToSocial = true
 slots.OrganizationSpace = lazy(() => import('./organizations/OrgSpace.tsx'))
 
+const SettingsHost = later(
+  async () => (await import('../settings/SettingsHost.tsx')).SettingsHost,
+  closeSettings,
+)
+const FileSettingsDialog = later(
+  async () => (await import('../file-settings/FileSettingsDialog.tsx')).FileSettingsDialog,
+  ({ onClose }) => onClose(),
+)
 const WebGate = lazy(() => import('../welcome/WebGate.tsx'))
 
 export default function FilesApp() {
@@ -61,6 +68,11 @@ const first = await Promise.race([
 
 const tellReady = () => desktopAs.home()?.ready()
 
+function Settings() {
+  const { open } = useSettingsState()
+  return open && <SettingsHost />
+}
+
 function Home() {
   const [backend, setBackend] = useState<FilesBackend | null>(first?.backend ?? null)
   const [error, setError] = useState<string | null>(null)
@@ -81,7 +93,7 @@ function Home() {
         <Waiting />
       )}
       {backend && <BranchSwitcher />}
-      <SettingsHost />
+      <Settings />
       {backend && <Transfers source={backend.uploads} />}
       <IdleWarning />
       <TooltipManager />

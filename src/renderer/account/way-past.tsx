@@ -2,33 +2,16 @@ import { useEffect, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Dialog, useT } from '../design/index.ts'
-import { gateOf } from '../reads.ts'
 import { SettingsHost } from '../settings/SettingsHost.tsx'
 import { openSettings, useSettingsState } from '../settings/state.ts'
 import { PolicyModal } from './gates.tsx'
 import type { AccessGate, GatePolicy } from './read-gate.ts'
 
-type Way = Extract<AccessGate, { kind: 'two_factor' | 'policy' }>
-
-/**
- * Tries something that an organisation's rules may refuse, and shows the way past them as often as it takes. Null when
- * the person gives up; what nobody can do anything about is thrown on.
- */
-export async function withGate<T>(attempt: () => Promise<T>): Promise<T | null> {
-  for (;;) {
-    try {
-      return await attempt()
-    } catch (error) {
-      const gate = gateOf(error)
-      const { orgId } = (error as { detail?: { gate?: { orgId?: string } } }).detail?.gate ?? {}
-      if (!orgId || (gate?.kind !== 'two_factor' && gate?.kind !== 'policy')) throw error
-      if (!(await showWay(gate, orgId))) return null
-    }
-  }
-}
+/** What an organisation asks of somebody before it lets them in, where they can meet it. */
+export type Way = Extract<AccessGate, { kind: 'two_factor' | 'policy' }>
 
 /** In a root of its own: whoever asks may show nothing yet. */
-function showWay(gate: Way, orgId: string): Promise<boolean> {
+export function showWay(gate: Way, orgId: string): Promise<boolean> {
   const host = document.body.appendChild(document.createElement('div'))
   const root = createRoot(host)
   return new Promise<boolean>((answer) =>

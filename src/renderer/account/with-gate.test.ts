@@ -1,0 +1,23 @@
+import { expect, test, vi } from 'vitest'
+import { StoreError } from '../../shared/store/index.ts'
+import { showWay } from './way-past.tsx'
+import { withGate } from './with-gate.ts'
+
+vi.mock('./way-past.tsx', () => ({ showWay: vi.fn() }))
+
+const refused = (gate: object) => new StoreError('forbidden', 'Not yet', { gate })
+const twoFactor = refused({ kind: 'two_factor', orgId: 'o1' })
+
+test('shows the way past a rule as often as it takes, until the person gives up', async () => {
+  const way = vi.mocked(showWay).mockResolvedValue(true)
+  const attempt = vi.fn().mockRejectedValueOnce(twoFactor).mockRejectedValueOnce(twoFactor)
+  expect(await withGate(attempt.mockResolvedValue('open'))).toBe('open')
+  expect(way.mock.calls).toEqual(Array(2).fill([{ kind: 'two_factor' }, 'o1']))
+
+  way.mockResolvedValue(false)
+  expect(await withGate(() => Promise.reject(twoFactor))).toBeNull()
+  // from another network nobody here leads on
+  const elsewhere = refused({ kind: 'ip', orgId: 'o1' })
+  await expect(withGate(() => Promise.reject(elsewhere))).rejects.toBe(elsewhere)
+  expect(way).toHaveBeenCalledTimes(3)
+})
