@@ -1,5 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import { signWanted } from '../../src/shared/fonts/any-font.ts'
 import { faceOf } from './fixture.ts'
+
+const charOf = (codePoint: number) => String.fromCodePoint(codePoint)
 
 /** A computer without a network that has these families beside the built-in one. */
 async function computerWith(installed: Record<string, string>) {
@@ -19,7 +22,9 @@ async function computerWith(installed: Record<string, string>) {
     let layout = set()
     for (let pair = asked.shift(); pair; pair = asked.shift()) {
       const [family, style] = pair.split('\n')
-      const face = faces.get(family)
+      const sign = signWanted(family)
+      const holder = Object.keys(installed).find((name) => sign && installed[name].includes(charOf(sign)))
+      const face = faces.get(holder ?? family)
       if (face === undefined) fonts.setMissing(family, style)
       else fonts.bind(family, style, face)
       layout = set()
@@ -56,4 +61,13 @@ test('letters get the family made for them, whatever other texts have loaded bef
   const set = await computerWith({ 'Noto Sans Lao': 'ກ', 'DejaVu Sans': '⚙ກ' })
   set('⚙')
   expect(set('ກ')).toEqual(['Noto Sans Lao'])
+})
+
+test('at last any installed font helps out, once for all signs that it has', async () => {
+  const set = await computerWith({ Hieroglyphs: '𓀀𓀁', Odd: '⚙' })
+  expect(set('𓀀𓀁𓀂')).toEqual(['Hieroglyphs', 'a box'])
+  expect(set('⚙')).toEqual(['Odd'])
+  // private signs mean something else in each font
+  const icons = await computerWith({ Icons: '\ue001' })
+  expect(icons('\ue001')).toEqual(['a box'])
 })

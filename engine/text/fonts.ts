@@ -1,4 +1,5 @@
 import { bytesEqual } from '../../src/shared/document/index.ts'
+import { anyFontWith, signWanted } from '../../src/shared/fonts/any-font.ts'
 import { BUNDLED_FAMILY, styleKey, styleWeight } from '../../src/shared/fonts/match.ts'
 import type { Box } from '../../src/shared/geometry/matrix.ts'
 import type { FontVariation } from '../../src/shared/schema/index.ts'
@@ -40,6 +41,9 @@ export class Fonts {
   /** The upright and the slanted face that ship with the application. */
   private builtIn: Face[] = []
   fallbackFamilies: readonly string[] = []
+  /** By face: what was found for single signs. */
+  private found = new Map<Face, Binding>()
+  private sought = new Set<string>()
   /** Rises whenever a pair gets another face: what was laid out with an older number may be stale. */
   version = 1
   /** The last one at which a pair that was in use changed its face. */
@@ -75,7 +79,9 @@ export class Fonts {
     const old = this.bindings.get(key)
     const shown = old ?? (isBundled(family) ? this.standIn(family, style) : null)
     if (shown && shown.face !== face) this.reboundVersion = this.version
-    this.bindings.set(key, { face, values: valuesOfStyle(face, style) })
+    const binding = { face, values: valuesOfStyle(face, style) }
+    this.bindings.set(key, binding)
+    if (signWanted(family) !== null) this.found.set(face, binding)
     this.onlyBuiltIn &&= isBundled(family)
     this.missing.delete(key)
     this.asked.delete(key)
@@ -189,8 +195,24 @@ export class Fonts {
     for (const family of families) {
       if (this.state(family, 'Regular') !== 'LOADING') continue
       this.request(family, 'Regular')
-      break
+      return null
     }
+    return this.lastResort(cluster, size)
+  }
+
+  /** Any font of the computer that has the sign, once everything that usually has it was asked for in vain. */
+  private lastResort(cluster: string, size: number): FaceInstance | null {
+    for (const { face, values } of this.found.values()) {
+      const instance = this.instance(face, axisValues(face, values, size))
+      if (this.covers(instance, cluster)) return instance
+    }
+    const codePoint = cluster.codePointAt(0) as number
+    const family = anyFontWith(codePoint)
+    // one after the other: what is found for the first sign of a script has the others too
+    const isAsking = [...this.asked.values()].some((pair) => signWanted(pair.family) !== null)
+    if (isAsking || isPrivate(codePoint) || this.sought.size >= MOST_SOUGHT) return null
+    this.sought.add(family)
+    this.request(family, 'Regular')
     return null
   }
 
@@ -279,6 +301,11 @@ export class Fonts {
     return { faces: this.faces.length, instances: this.byId.length, shapings: this.hb.shapings }
   }
 }
+
+/** Each answer lays texts out again: one full of signs that nobody has must come to rest. */
+const MOST_SOUGHT = 100
+/** Every font draws something else there. */
+const isPrivate = (codePoint: number) => (codePoint >= 0xe000 && codePoint <= 0xf8ff) || codePoint >= 0xf0000
 
 const LATIN = /^[ -~\u00a0-\u017f\u2013\u2014\u2018-\u201d\u2026]*$/
 /** Without composing no marks come about that would have to be placed. */

@@ -41,6 +41,7 @@ export function serveFonts(
   serve(channels, fontCalls, {
     list: () => fonts.index(),
     read: ({ id }) => fonts.read(text(id, 400, 'id')),
+    withSign: ({ codePoint }) => fonts.withSign(codePoint),
     preview: ({ family, text: letters }) =>
       fonts.google.preview(text(family, 200, 'family'), text(letters, 200, 'text')),
 

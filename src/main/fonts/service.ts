@@ -5,6 +5,7 @@ import type { GoogleAddresses } from '../../shared/fonts/google.ts'
 import { readFace } from './font-file.ts'
 import { GoogleFonts } from './google.ts'
 import { FolderWatch, type FontFolder, InstalledFonts, platformFontDirs, signatureOf } from './installed.ts'
+import { RareSigns } from './rare-signs.ts'
 import { type FontSession, SharedFonts } from './shared.ts'
 import { UploadedFonts } from './uploaded.ts'
 
@@ -30,6 +31,7 @@ export class FontService {
   /** Hears the version after every change of the index. */
   onChanged: (version: number) => void = () => {}
 
+  readonly #signs = new RareSigns((id) => this.installed.place(id))
   #version = 1
   #index: Promise<FontIndex> | undefined
   /** Of the installed faces the index holds. */
@@ -96,6 +98,12 @@ export class FontService {
     const place = this.installed.place(id)
     if (!place) throw new Error(`fonts: no face ${id}`)
     return readFace(place.path, place.index)
+  }
+
+  /** An installed face that has a sign, for texts whose own fonts lack it. */
+  async withSign(codePoint: number): Promise<FontFaceEntry | null> {
+    const { faces } = await this.index()
+    return this.#signs.faceWith(codePoint, faces)
   }
 
   /** Follows the font folders and the shared fonts. Returns what ends it. */

@@ -1,4 +1,4 @@
-import { as, flag, list, oneOf, optional, text, valuesByName } from '../calls/args.ts'
+import { as, flag, list, number, oneOf, optional, text, valuesByName } from '../calls/args.ts'
 import { type CallsOf, group, type } from '../calls/group.ts'
 import type { FontFaceEntry, FontIndex, FontScope, SharedFontFace } from './face.ts'
 
@@ -37,6 +37,8 @@ export const fontCalls = group('fonts', ['editor', 'home'], {
   list: { from: editor, answers: type<FontIndex>() },
   /** The bytes of a face. */
   read: { takes: id, answers: type<Uint8Array>() },
+  /** An installed face that has a sign. */
+  withSign: { from: editor, takes: { codePoint: number() }, answers: type<FontFaceEntry | null>() },
   /** A small font with the letters of `text` alone. */
   preview: { from: editor, takes: { family: text(), text: text() }, answers: type<Uint8Array>() },
   uploaded: { answers: type<UploadedFace[]>() },

@@ -20,6 +20,7 @@ export const desktopFontSource = (fonts: EditorBridge['fonts']): FontSource => (
     return mergeFaces(faces, BUNDLED_FACES, google, sharedForScope(shared, scope))
   },
   read: (face) => (face.source === 'bundled' ? readBundled(face) : fonts.read({ id: face.id })),
+  withSign: (codePoint) => fonts.withSign({ codePoint }),
   onChanged(listener) {
     const off = fonts.onChanged(() => listener())
     // fonts that couldn't be fetched are missing until somebody asks anew

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { anyFontWith } from '../../../shared/fonts/any-font.ts'
 import type { FileFontScope, FontFaceEntry } from '../../../shared/fonts/face.ts'
 import { styleWeight } from '../../../shared/fonts/match.ts'
 import { FontManager, type FontSink } from './manager.ts'
@@ -133,4 +134,17 @@ test('a list that fails is asked for again, and another file’s list never coun
   fonts.setScope(null)
   answer([face('9', 'Theirs', 'Regular')])
   expect(await asked).toBe(faces)
+})
+
+test('any face of the computer serves for a sign; one that nobody has is no missing font', async () => {
+  const withSign = vi.fn(async (codePoint: number) => (codePoint === 0x13000 ? faces[1]! : null))
+  fonts.setSource({ list: async () => faces, read: async () => new Uint8Array([5]), withSign })
+  fonts.attach(sink)
+  const [found, lacking] = [anyFontWith(0x13000), anyFontWith(0x13001)]
+  fonts.request(found, 'Regular')
+  fonts.request(lacking, 'Regular')
+  await fonts.settled()
+  expect(said).toContain(`${found} Regular = 5`)
+  expect(said).toContain(`${lacking} Regular missing`)
+  expect(fonts.missing()).toEqual([])
 })

@@ -1,3 +1,4 @@
+import { signWanted } from '../../../shared/fonts/any-font.ts'
 import type { FileFontScope, FontFaceEntry } from '../../../shared/fonts/face.ts'
 import { type FontFamilyGroup, groupFamilies, matchFace, styleKey } from '../../../shared/fonts/match.ts'
 import { BUNDLED_FACES, FALLBACK_FAMILIES } from './bundled.ts'
@@ -6,6 +7,8 @@ import { BUNDLED_FACES, FALLBACK_FAMILIES } from './bundled.ts'
 export interface FontSource {
   list(scope: FileFontScope | null): Promise<FontFaceEntry[]>
   read(face: FontFaceEntry): Promise<Uint8Array>
+  /** Any face on this computer that has a sign. */
+  withSign?(codePoint: number): Promise<FontFaceEntry | null>
   /** Hears when `list` would answer something else. */
   onChanged?(listener: () => void): () => void
 }
@@ -78,7 +81,9 @@ export class FontManager {
   }
 
   async #resolve(sink: FontSink, family: string, style: string): Promise<void> {
-    const face = matchFace(await this.list(), family, style)
+    const sign = signWanted(family)
+    const face =
+      sign === null ? matchFace(await this.list(), family, style) : await this.source.withSign?.(sign)
     if (!face) return this.#markMissing(sink, family, style)
     const handle = await this.#load(sink, face)
     sink.fontBind(family, style, handle)
@@ -113,7 +118,7 @@ export class FontManager {
 
   /** The fonts that the engine asked for and nobody has. */
   missing(): FontName[] {
-    return [...this.#missing.values()]
+    return [...this.#missing.values()].filter(({ family }) => signWanted(family) === null)
   }
 
   /** The faces that this page's file may use. Never fails. */
