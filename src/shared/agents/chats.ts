@@ -1,4 +1,5 @@
 import type { AiRoute } from '../ai/settings.ts'
+import type { PictureRoute, StudioBrief, StudioPost, StudioRows, TaskRecipe } from './briefs.ts'
 import type { ChatAttachment } from './files.ts'
 import type { TokenUsage } from './turns.ts'
 
@@ -133,9 +134,20 @@ export interface AnswerMessage {
 
 export type ChatMessage = UserMessage | AnswerMessage
 
+/** What a task's agent has done and said so far. */
+export interface WorkerLog {
+  turnId: string
+  provider: string
+  parts: MessagePart[]
+  state: AnswerMessage['state']
+  usage?: TokenUsage
+  error?: string
+}
+
 /** One of the manager's tasks. */
 export interface StudioTask {
   id: string
+  chatId: string
   kind: 'agent' | 'image' | 'review'
   title: string
   state: 'queued' | 'running' | 'done' | 'failed' | 'stopped'
@@ -145,8 +157,11 @@ export interface StudioTask {
   /** Whoever of the team does it, by name. */
   member?: string
   /** An agent's answer to it. */
-  worker?: { turnId: string; provider: string; parts: MessagePart[] }
+  worker?: WorkerLog
   prompt?: string
+  /** Of a picture: the name of the frame that it is for. */
+  post?: string
+  again?: TaskRecipe
   /** Tasks whose end it waits for. */
   dependsOn?: readonly string[]
   summary?: string
@@ -176,8 +191,11 @@ export interface AgentChat {
   /** A line from the last answer. */
   status?: string
   tasks?: StudioTask[]
-  briefs?: { id: string; request: string; [more: string]: unknown }[]
-  imageRoute?: { providerId: string; model?: string }
+  briefs?: StudioBrief[]
+  posts?: StudioPost[]
+  rows?: StudioRows
+  /** The image model that the owner chose for this chat. */
+  imageRoute?: PictureRoute
 }
 
 export const CHAT_ID = /^[\w-]{1,80}$/

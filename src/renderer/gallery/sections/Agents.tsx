@@ -82,6 +82,7 @@ const task = (id: string, now: StudioTask['state'], more: Partial<StudioTask> = 
     state: now,
     kind: 'agent',
     title: 'Draw the story for Instagram',
+    chatId: 'c',
     messageId: 'm',
     prompt: 'Draw it.',
   },

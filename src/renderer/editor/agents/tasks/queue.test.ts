@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest'
 import type { StudioTask } from '../../../../shared/agents/chats.ts'
 import { type TaskOutcome, TaskQueue } from './queue.ts'
 
+const TASK = { chatId: 'c', messageId: 'm', kind: 'agent', route: { providerId: 'a' } } as const
+
 function workshop() {
   const limits = { agent: 2, image: 2 }
   const onChange = vi.fn<(task: StudioTask) => void>()
@@ -14,7 +16,7 @@ function workshop() {
   const work = new Map<string, Work>()
   const add = (id: string, more: Partial<StudioTask> = {}) =>
     queue.add(
-      { id, kind: 'agent', title: id.toUpperCase(), messageId: 'm', route: { providerId: 'a' }, ...more },
+      { ...TASK, id, title: id.toUpperCase(), ...more },
       (signal) =>
         new Promise((resolve, reject) => {
           work.set(id, { signal, resolve, reject })
@@ -81,7 +83,7 @@ test('a stopped task stays stopped, whatever its worker still answers', async ()
 
 test('after a restart what ran reads stopped, and waiting ends in time', async () => {
   const { queue, add } = workshop()
-  const old = { kind: 'agent', title: 'Old', messageId: 'm', route: { providerId: 'a' } } as const
+  const old = { ...TASK, title: 'Old' }
   queue.restore([
     { ...old, id: 'ran', state: 'running' },
     { ...old, id: 'did', state: 'done', endedAt: 1 },

@@ -9,6 +9,9 @@ export interface TaskOutcome {
 }
 export type TaskRun = (signal: AbortSignal, task: StudioTask) => Promise<TaskOutcome>
 
+/** Pictures that are made side by side. */
+export const IMAGE_TASKS_AT_ONCE = 2
+
 export interface QueueOptions {
   /** How many agents, and how many pictures, are at work at once. */
   limits(): { agent: number; image: number }

@@ -22,7 +22,8 @@ test('what an agent writes can’t bend its question', () => {
 })
 
 test('a chat shows its own questions, as long as anybody works for it', () => {
-  const task = { id: 'x', kind: 'agent', title: '', messageId: 'm', route: { providerId: 'a' } } as const
+  const of = { chatId: 'c', messageId: 'm', route: { providerId: 'a' } }
+  const task = { ...of, id: 'x', kind: 'agent', title: '' } as const
   const chat = (state: 'running' | 'done'): AgentChat => ({
     ...{ id: 'c', title: '', updatedAt: 0, providerId: null, messages: [], tasks: [{ ...task, state }] },
   })

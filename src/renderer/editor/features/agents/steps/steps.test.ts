@@ -88,7 +88,8 @@ test('a group keeps its key while its answer grows', () => {
 })
 
 const task = (id: string, state: StudioTask['state'], more: Partial<StudioTask> = {}): StudioTask => ({
-  ...{ id, state, kind: 'agent', title: id, messageId: 'm', route: { providerId: 'codex' }, ...more },
+  ...{ id, state, kind: 'agent', title: id, chatId: 'c', messageId: 'm' },
+  ...{ route: { providerId: 'codex' }, ...more },
 })
 const chat = (answer: Partial<AnswerMessage>, tasks: StudioTask[] = []): AgentChat => ({
   ...{ id: 'c', title: '', updatedAt: 0, providerId: null, tasks },
@@ -125,7 +126,8 @@ test('the dock tells what one agent does, and says nothing of an answer that was
 })
 
 test('the dock has a line for each of a manager’s tasks, once there are two', () => {
-  const worker = { turnId: 'w', provider: 'Codex', parts: [step('a', 'create_nodes', 'running')] }
+  const parts = [step('a', 'create_nodes', 'running')]
+  const worker = { turnId: 'w', provider: 'Codex', state: 'running', parts } as const
   const tasks = [task('one', 'done'), task('two', 'running', { worker }), task('three', 'queued')]
   const options = { running: true, consents: [] }
   const live = runProgress(chat({ manager: true }, tasks), options)!
