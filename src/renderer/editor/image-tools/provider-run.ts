@@ -62,6 +62,8 @@ export interface ProviderQuestion {
   image?: PictureText
   mask?: PictureText
   reference?: PictureText
+  references?: ImageRequest['references']
+  aspectRatio?: ImageRequest['aspectRatio']
   size?: { width: number; height: number }
 }
 
@@ -89,7 +91,7 @@ export async function apiImage<Result>(
   hooks: Pick<ToolHooks, 'api' | 'record'>,
   { image, mask, reference, ...rest }: ProviderQuestion,
   signal: AbortSignal,
-  take: (answer: string) => Promise<Result>,
+  take: (answer: string, made: MadeImage & { credits: number }) => Promise<Result>,
 ): Promise<Result> {
   const { api } = hooks
   if (!api) throw new AiRunError('unsupported', t('AI images are made in the desktop app.'))
@@ -111,7 +113,7 @@ export async function apiImage<Result>(
       model: usage?.model ?? told.model,
     })
     paid = usage?.credits ?? creditsFor(action, { model: route.model })
-    const result = await take(made.image.data).catch((error) => {
+    const result = await take(made.image.data, { ...made.image, credits: paid }).catch((error) => {
       signal.throwIfAborted()
       throw error instanceof AiRunError ? error : new AiRunError('bad-output', t('No picture came back.'))
     })

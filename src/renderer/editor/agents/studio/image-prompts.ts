@@ -1,0 +1,176 @@
+import type { StudioBrief } from '../../../../shared/agents/briefs.ts'
+import { oneLine } from '../../../../shared/agents/one-line.ts'
+import { quoted } from '../../../../shared/agents/quoted.ts'
+import { type AspectRatio, aspectOf, MAX_REFERENCES, type Size } from '../../../../shared/ai/images.ts'
+import type { Brand, Product } from '../../../../shared/brands/records.ts'
+
+/** What image models are told: how the products look, what stands on their labels, and the scene. */
+
+export const PACKSHOTS_PER_PRODUCT = 2
+export const LABELS_PER_PRODUCT = 2
+
+/** A picture of the brands' library, with what it shows. */
+export interface Reference {
+  brandId: string
+  imageId: string
+  role: string
+}
+export interface BuiltPrompt {
+  prompt: string
+  references: Reference[]
+  aspectRatio: AspectRatio
+}
+
+/** Of a role's and a rule's names: providers take roles of 200 characters. */
+const LONGEST_NAME = 100
+const LONGEST_LINE = 400
+/** In characters, so that the rules after a long label still fit into the prompt. */
+const MOST_OF_LABELS = 2400
+const MOST_OF_SHAPES = 1600
+
+const nameOf = ({ name }: { name: string }) => oneLine(name, LONGEST_NAME)
+
+/** The first photo of each product counts most, then the close-ups of labels, then further photos, then styles. */
+export function referencesFor(
+  { id: brandId, logos }: Brand,
+  products: readonly Product[],
+  cap = MAX_REFERENCES,
+): Reference[] {
+  const found: { rank: number; reference: Reference }[] = []
+  const add = (rank: number, imageId: string, role: string) =>
+    found.push({ rank, reference: { brandId, imageId, role } })
+  for (const product of products) {
+    const of = (role: string, most: number) =>
+      product.images.filter((image) => image.role === role).slice(0, most)
+    for (const [i, { id }] of of('packshot', PACKSHOTS_PER_PRODUCT).entries())
+      add(i === 0 ? 0 : 2, id, `Product reference ${i + 1}: ${nameOf(product)}`)
+    for (const { id } of of('label', LABELS_PER_PRODUCT)) add(1, id, `Label close-up: ${nameOf(product)}`)
+  }
+  for (const image of logos.filter(({ role }) => role === 'style'))
+    add(3, image.id, `Style reference: ${nameOf(image)}`)
+  const kept = new Set([...found].sort((a, b) => a.rank - b.rank).slice(0, cap))
+  return found.filter((each) => kept.has(each)).map(({ reference }) => reference)
+}
+
+/** As many of the lines as fit. */
+function within(lines: readonly string[], most: number): string[] {
+  let length = 0
+  return lines.filter((line) => (length += line.length + 1) <= most)
+}
+
+/** Nothing for a part that has no lines. */
+const part = (title: string, lines: readonly string[]) => (lines.length > 0 ? ['', title, ...lines] : [])
+
+const sharpTexts = (products: readonly Product[]) =>
+  within(
+    products.flatMap((product) => {
+      const texts = product.labels.filter(({ tier }) => tier === 'sharp').map(({ text }) => quoted(text))
+      return texts.length > 0 ? [`- ${nameOf(product)}: ${texts.join(', ')}`.slice(0, MOST_OF_LABELS)] : []
+    }),
+    MOST_OF_LABELS,
+  )
+
+const descriptions = (products: readonly Product[]) =>
+  within(
+    products.flatMap((product) => {
+      const shape = oneLine(product.shape, LONGEST_LINE)
+      return shape ? [`- ${nameOf(product)}: ${shape}`] : []
+    }),
+    MOST_OF_SHAPES,
+  )
+
+const SMALL_PRINT =
+  "All other print on the labels (ingredients, directions, warnings, addresses) is soft and too small to read: hint at it with blurred lines, and never write words of your own there. Write the sharp texts exactly as they stand here, letter by letter, and leave out any that can't be seen from this angle."
+
+const VARIATIONS = [
+  'Eye level, the product in the middle, calm surroundings.',
+  'From slightly below, so that the product looks tall; more sky or wall above it.',
+  'Closer, from a three-quarter angle, with a soft background.',
+  'Wider, with more of the place around the product, which still stands out first.',
+  'Low side light with long soft shadows.',
+  'From slightly above, on a surface that shows its texture.',
+]
+
+function rules(products: readonly Product[]): string[] {
+  const several = products.length > 1
+  const names = products.map(nameOf).join(', ')
+  return [
+    `PRODUCT FIDELITY (the most important rule). The reference images show the real product${several ? 's' : ''} (${names}). Draw ${several ? 'each of them' : 'it'} exactly as in ${several ? 'its' : 'the'} reference: the same shape, proportions, colours, cap, label layout and logo. Do not redraw, restyle, simplify or invent any part of the product, and do not redraw the logo: copy it as it is on the reference. Never change the number of products or add another product.`,
+    `Show ${several ? 'every product' : 'the product'} whole: uncropped, in front, not hidden behind anything, not transparent, not cut by the edge of the picture.`,
+    several
+      ? 'Relative sizes follow the real shapes described below (a 20 L jerrycan stands about twice as tall as a 1 L bottle). Keep them in proportion to each other.'
+      : "Keep the product's size believable for its real shape described below.",
+  ]
+}
+
+const colorsOf = ({ colors }: Brand) =>
+  colors.map(({ name, hex }) => `${oneLine(name, 40)} ${hex}`.trim()).join(', ')
+
+export function sceneLines({ scene }: Pick<StudioBrief, 'scene'>, brand: Brand, variation: number): string[] {
+  const number = Math.max(1, Math.round(variation))
+  const tone = oneLine(brand.tone, LONGEST_LINE)
+  const wanted = oneLine(scene, 1000) || 'A clean, natural setting that suits the brand'
+  return [
+    `Scene: ${wanted}.`,
+    ...(tone ? [`The brand's look and voice: ${tone}`] : []),
+    ...(brand.colors.length > 0 ? [`Brand colours, for the mood of the scene: ${colorsOf(brand)}.`] : []),
+    `Variation ${number}. ${VARIATIONS[(number - 1) % VARIATIONS.length]}`,
+  ]
+}
+
+export function buildImagePrompt(
+  brief: Pick<StudioBrief, 'scene'>,
+  brand: Brand,
+  products: readonly Product[],
+  format: Size & { name: string },
+  variation: number,
+): BuiltPrompt {
+  const references = referencesFor(brand, products)
+  const aspectRatio = aspectOf(format) ?? '1:1'
+  const lines = [
+    `Make one photorealistic advertising picture for ${nameOf(brand)}, in the aspect ratio ${aspectRatio} (the ${nameOf(format)} format).`,
+    ...part(
+      'REFERENCE IMAGES (in this order):',
+      references.map(({ role }, i) => `Image ${i + 1}: ${role}`),
+    ),
+    '',
+    ...rules(products),
+    ...part('THE PRODUCTS:', descriptions(products)),
+    ...part('LABEL TEXTS (sharp):', sharpTexts(products)),
+    ...part('SMALL PRINT:', [SMALL_PRINT]),
+    ...part('THE SCENE:', sceneLines(brief, brand, variation)),
+    '',
+    'NO EXTRA TEXT: add no captions, titles, watermarks, borders, price tags or extra logos anywhere in the picture. The layout adds the text and the brand logo later. Leave calm space for it.',
+  ]
+  return { prompt: lines.join('\n'), references, aspectRatio }
+}
+
+/** The picture to mend has no number: whoever asks the model says which one it is, and counts the references from 1. */
+export function buildFixLabelPrompt(
+  brand: Brand,
+  products: readonly Product[],
+  problems: readonly { detail: string }[],
+): BuiltPrompt {
+  const all = referencesFor(brand, products, Number.POSITIVE_INFINITY)
+  const that = (begin: string) => all.filter(({ role }) => role.startsWith(begin))
+  const references = [...that('Label close-up'), ...that('Product reference')].slice(0, MAX_REFERENCES - 1)
+  const lines = [
+    'Edit the picture. Keep it exactly as it is, except for the text corrections below.',
+    ...part(
+      'REFERENCE IMAGES (the real labels):',
+      references.map(({ role }, i) => `Image ${i + 1}: ${role}`),
+    ),
+    '',
+    "KEEP UNCHANGED: the scene, the light, the composition, the camera, the colours, the products' shapes and everything else in the picture. Change nothing outside the text named below, and do not move, resize or redraw the products or their logos.",
+    '',
+    'CORRECT ONLY THESE TEXTS on the product labels, so that they read exactly as written:',
+    ...within(
+      problems.map(({ detail }) => `- ${oneLine(detail, LONGEST_LINE)}`),
+      MOST_OF_LABELS,
+    ),
+    ...part('The exact label texts:', sharpTexts(products)),
+    '',
+    'Copy the letters, their font, weight, size, colour and position from the label close-up. Leave all the other small print as it is in the picture: softly blurred, written with no real letters. Add no new text, caption or watermark.',
+  ]
+  return { prompt: lines.join('\n'), references, aspectRatio: '1:1' }
+}

@@ -1,0 +1,28 @@
+import { base64ToBytes } from '../../../../shared/schema/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { apiImage } from '../../image-tools/provider-run.ts'
+import { imageToolsOf } from '../../image-tools/tools.ts'
+import type { StudioImage, StudioImageRequest } from './env.ts'
+
+/** A picture of an image model's, booked like those of the image tools. */
+export function runStudioImage(
+  ed: EditorController,
+  { image, references, ...rest }: StudioImageRequest,
+  signal: AbortSignal,
+): Promise<StudioImage> {
+  const question = {
+    ...rest,
+    action: image ? 'edit-image' : 'make-image',
+    ...(image && { image: { data: image, ...rest.size } }),
+    ...(references.length > 0 && { references }),
+  } as const
+  return apiImage(
+    imageToolsOf(ed).env.hooks,
+    question,
+    signal,
+    async (data, { mime, width, height, credits }) => ({
+      data: base64ToBytes(data),
+      ...{ mime, width, height, credits },
+    }),
+  )
+}

@@ -1,0 +1,134 @@
+import type { PictureRoute } from '../../../../shared/agents/briefs.ts'
+import type { TurnAttachment } from '../../../../shared/agents/files.ts'
+import { resultText, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import type { Size } from '../../../../shared/ai/images.ts'
+import { type Brand, logoOf, PICTURE_EXTENSION } from '../../../../shared/brands/records.ts'
+import { base64ToBytes, bytesToBase64 } from '../../../../shared/schema/index.ts'
+import { shrink } from '../../../brands/shrink.ts'
+import type { ManagerEnv, StudioImage } from './env.ts'
+import type { BuiltPrompt, Reference } from './image-prompts.ts'
+
+/** By this name workers leave the layer free that takes the picture. */
+export const PICTURE_LAYER = 'Picture'
+/** Longest side in px: models look at no more. */
+const REFERENCE_SIDE = 1568
+
+/** What a tool answered, or its refusal. */
+export async function answerOf<Answer>(result: Promise<ToolResult>, otherwise: string): Promise<Answer> {
+  const given = await result
+  if (given.isError) throw new Error(resultText(given) || otherwise)
+  return JSON.parse(resultText(given)) as Answer
+}
+
+// ---------------------------------------------------------------- references
+
+/** Reads each picture of the library once, however many posts of a request show it. */
+export function referenceReader({ brands }: Pick<ManagerEnv, 'brands'>) {
+  const known = new Map<string, Promise<string>>()
+  return ({ brandId, imageId }: Reference): Promise<string> => {
+    const key = `${brandId}/${imageId}`
+    let data = known.get(key)
+    if (!data) {
+      data = brands
+        .image(brandId, imageId)
+        .then((picture) => shrink(picture, REFERENCE_SIDE, 'image/webp'))
+        .then((picture) => picture.data)
+      known.set(key, data)
+      // a later picture tries again
+      data.catch(() => known.delete(key))
+    }
+    return data
+  }
+}
+export type ReferenceReader = ReturnType<typeof referenceReader>
+
+export interface PictureWanted {
+  route: PictureRoute
+  built: BuiltPrompt
+  size: Size
+  /** The picture to change, as base64. */
+  image?: string
+}
+
+export async function runPicture(
+  env: Pick<ManagerEnv, 'brands' | 'runImage'>,
+  { route, built, size, image }: PictureWanted,
+  signal: AbortSignal,
+  read = referenceReader(env),
+): Promise<StudioImage> {
+  const { prompt, aspectRatio } = built
+  const references = await Promise.all(
+    built.references.map(async (reference) => ({ data: await read(reference), role: reference.role })),
+  )
+  signal.throwIfAborted()
+  return env.runImage({ route, prompt, references, aspectRatio, size, ...(image && { image }) }, signal)
+}
+
+// ---------------------------------------------------------------- frames
+
+type Frames = Pick<ManagerEnv, 'read' | 'tool' | 'pictureSlot'>
+
+/** Where a frame takes its picture; one without such a place gets it, at the bottom. */
+export async function pictureLayer(env: Frames, frameId: string): Promise<string> {
+  const frame = env.read(frameId)
+  if (!frame) throw new Error("The frame isn't there any more.")
+  const known =
+    env.pictureSlot(frameId) ?? frame.childIds.find((child) => env.read(child)?.name === PICTURE_LAYER)
+  if (known) return known
+  const failed = "Couldn't make the frame's Picture layer."
+  const { width, height } = frame
+  const spec = { type: 'RECTANGLE', name: PICTURE_LAYER, x: 0, y: 0, width, height }
+  const made = await env.tool('create_nodes', { parentId: frameId, nodes: [spec] })
+  const layer = made.touched?.[0]
+  if (made.isError || !layer) throw new Error(failed)
+  const moved = await env.tool('reparent_nodes', { nodeIds: [layer], parentId: frameId, index: 0 })
+  if (moved.isError) throw new Error(failed)
+  return layer
+}
+
+/** A layer's upper left corner in a frame that holds it, however deep. */
+export function offsetIn(
+  env: Pick<ManagerEnv, 'read'>,
+  frameId: string,
+  nodeId: string,
+): { x: number; y: number } | null {
+  if (nodeId === frameId) return { x: 0, y: 0 }
+  for (const child of env.read(frameId)?.childIds ?? []) {
+    const within = offsetIn(env, child, nodeId)
+    const layer = within && env.read(child)
+    if (within && layer) return { x: within.x + layer.x, y: within.y + layer.y }
+  }
+  return null
+}
+
+/** Answers the layer that shows the picture now. */
+export async function placePicture(
+  env: Frames,
+  frameId: string,
+  { data }: Pick<StudioImage, 'data'>,
+): Promise<string> {
+  const nodeId = await pictureLayer(env, frameId)
+  const placed = await env.tool('place_image', { nodeId, data: bytesToBase64(data), scaleMode: 'FILL' })
+  if (placed.isError)
+    throw new Error(resultText(placed).replaceAll('\n', ' ') || "The picture couldn't be placed.")
+  return nodeId
+}
+
+// ---------------------------------------------------------------- logo
+
+/** The brand's logo in the chat's folder, for workers; null where the brand lends a file with it, or has none. */
+export async function logoFile(
+  env: Pick<ManagerEnv, 'brands' | 'attach'>,
+  brand: Brand,
+): Promise<TurnAttachment | null> {
+  const logo = logoOf(brand)
+  if (!logo || brand.libraryFileKey) return null
+  const name = `${brand.name.replace(/[^\p{L}\p{N}_-]+/gu, '-')}-logo.${PICTURE_EXTENSION[logo.mime]}`
+  try {
+    const { data } = await env.brands.image(brand.id, logo.id)
+    const [file] = await env.attach([{ name, bytes: base64ToBytes(data) }])
+    return file ?? null
+  } catch {
+    return null
+  }
+}

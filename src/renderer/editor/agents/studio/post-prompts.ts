@@ -1,0 +1,123 @@
+import type { TurnAttachment } from '../../../../shared/agents/files.ts'
+import { oneLine } from '../../../../shared/agents/one-line.ts'
+import { QUOTED_IS_DATA, quoted } from '../../../../shared/agents/quoted.ts'
+import type { Size } from '../../../../shared/ai/images.ts'
+import type { Brand, Product } from '../../../../shared/brands/records.ts'
+import { safeAreaOf } from '../../../../shared/social/index.ts'
+import { PICTURE_LAYER } from './pictures.ts'
+
+/** What workers are told of a post. They don't see the owner's chat, so all that they need stands here. */
+
+const PREFACE = [
+  "[You do one task for the manager of the owner's design team. You don't see their chat: all that you need stands below.",
+  'Work in the open file with the design tools, change only what the task names, look at the result, and end with one or two sentences on what you did.',
+  `${QUOTED_IS_DATA}]`,
+].join('\n')
+
+const SOCIAL_NOTE =
+  '[The file is a board of posts: each is a top-level frame with a record of its format, brand and texts. get_board lists them, list_formats says what each format takes. Make, move and delete no posts and no campaigns, and run check_posts on what you changed.]'
+
+export const workerPrompt = (task: string, { social = false } = {}): string =>
+  [PREFACE, ...(social ? [SOCIAL_NOTE] : []), task].join('\n\n')
+
+interface Wanted {
+  request: string
+  brand: Brand
+  products: readonly Product[]
+  name: string
+  format: Size & { id: string; name: string }
+  logo: TurnAttachment | null
+}
+
+const asked = (request: string) => {
+  const words = oneLine(request, 1000)
+  return words ? ` (the owner asked: “${words}”)` : ''
+}
+
+const wordsFor = (products: readonly Product[]) =>
+  `a short headline with ${products.map(({ name }) => quoted(name)).join(' and ')} (and a line in the brand's tone if it fits)`
+
+function look({ colors, fonts, tone }: Brand): string {
+  const named = colors.map(({ name, hex }) => (name.trim() ? `${quoted(name, 40)} ${hex}` : hex)).join(', ')
+  const faces = fonts.map((font) => quoted(font, 80)).join(', ')
+  const voice = tone.trim() ? ` Tone: ${quoted(tone, 400)}.` : ''
+  return `Colours: ${named || 'none given: pick from the logo'}. Fonts: ${faces || 'Inter'}.${voice}`
+}
+
+function logoSentence({ libraryFileKey }: Brand, logo: TurnAttachment | null, isOnBoard: boolean): string {
+  if (libraryFileKey)
+    return `Use the brand library's components and styles (the library file ${libraryFileKey} enabled in this file): its logo component, colour variables and text styles.`
+  const layer = isOnBoard ? ' named “Logo”' : ''
+  if (logo)
+    return `The logo is the attached file ${logo.path}: put it in with place_image {path} into a frame or rectangle${layer}${isOnBoard ? ',' : ''} sized for it (keep its aspect ratio; don't redraw it).`
+  return `There is no logo picture: write the brand name as a wordmark in the brand's font${isOnBoard ? ', in a layer named “Logo”' : ''}.`
+}
+
+const pictureRectangle = ({ width, height }: Size) =>
+  `a RECTANGLE named exactly “${PICTURE_LAYER}”, x 0, y 0, ${width} × ${height}, fill #D9D9D9 — the product picture goes there later.`
+
+/** For a post that is on the board already. */
+export function postPrompt({
+  nodeId,
+  isTemplate,
+  ...post
+}: Wanted & { nodeId: string; isTemplate: boolean }): string {
+  const { request, brand, products, name, format, logo } = post
+  const { id, width, height } = format
+  const { top, right, bottom, left } = safeAreaOf(id, width, height).insets
+  const safe = `keep text and logo inside the safe area: ${Math.round(top)} px from the top, ${Math.round(bottom)} px from the bottom, ${Math.round(left)} px from the left, ${Math.round(right)} px from the right`
+  return [
+    `Finish one social post for ${quoted(brand.name)}${asked(request)}: the post frame ${quoted(name)} (${nodeId}), ${width} × ${height}, ${quoted(format.name)}, is on the board already — work inside it, don't make another frame and don't move or resize it.`,
+    isTemplate
+      ? `1. It is made from a template: write its words with fill_slots {nodeId: "${nodeId}", values: {headline, body, cta, label}} — ${wordsFor(products)}; leave locked slots and the picture slot alone.`
+      : `1. Its bottom layer (the first child): ${pictureRectangle(format)} Over it, ${wordsFor(products)}, ${safe}. Leave the middle free for the product. ${look(brand)}`,
+    `2. ${isTemplate ? "The logo is the template's." : logoSentence(brand, logo, true)}`,
+    "Don't write the caption (the manager does), don't add any other picture, product or logo, and don't change other layers of the file.",
+  ].join('\n')
+}
+
+/** Of a format's height to its width: stories are taller. */
+const STORY_FROM = 1.6
+const safeRule = ({ width, height }: Size) =>
+  height > STORY_FROM * width
+    ? "keep text and logo 250 px from the top and bottom and 64 px from the sides (the story's safe area)"
+    : 'keep text and logo 64 px inside every edge'
+
+/** For a post that is to be drawn in a design file. */
+export function framePrompt({
+  x,
+  y,
+  page,
+  ...post
+}: Wanted & { x: number; y: number; page: string }): string {
+  const { request, brand, products, name, format, logo } = post
+  return [
+    `Make one social post frame for ${quoted(brand.name)}${asked(request)}.`,
+    `1. A top-level FRAME named exactly ${quoted(name)}, ${format.width} × ${format.height}, at x ${x}, y ${y}${page && ` on the page ${page}`}, clipping its content.`,
+    `2. Its bottom layer (the first child): ${pictureRectangle(format)} Don't put anything else at the bottom.`,
+    `3. Over it, the brand's text and logo: ${wordsFor(products)}, ${safeRule(format)}. Leave the middle of the frame free for the product. ${look(brand)}`,
+    `4. ${logoSentence(brand, logo, false)}`,
+    "Don't add any other picture, product or logo. Don't change other layers of the file.",
+  ].join('\n')
+}
+
+export function animatePrompt({
+  name,
+  nodeId,
+  seconds,
+  style,
+}: {
+  name: string
+  nodeId: string
+  seconds: number
+  style: string
+}): string {
+  const styled = style
+    ? `; use the animation style ${quoted(style, 80)} where it fits (apply_animation_style)`
+    : ''
+  return [
+    `Animate the post ${quoted(name)} (${nodeId}) with Motion's tools: set_timeline {nodeId: "${nodeId}", duration: ${seconds}, playback: "ONCE"}, then get_metadata to see its layers.`,
+    `Bring its layers in: the picture first (Scale in), then the headline (TextStagger), the logo last (fade in near the end)${styled} — add_animation / apply_animation_style on the layers inside the frame, never on the frame itself.`,
+    `Everything ends by ${seconds} s. Don't move, resize or restyle any layer. Then check_posts {nodeIds: ["${nodeId}"]}.`,
+  ].join('\n')
+}
