@@ -14,6 +14,7 @@ import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { AspectRatio, ImageRouteEntry } from '../../../../shared/ai/images.ts'
 import type { PostProblem, ProblemBox } from '../../../../shared/social/index.ts'
 import type { BrandsRepository } from '../../../../shared/store/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
 import type { SocialContext } from '../chats/social-prompt.ts'
 import type { TaskOutcome, TaskQueue } from '../tasks/queue.ts'
 
@@ -91,6 +92,9 @@ export interface ManagerEnv {
 
   /** Runs a design tool, once nobody's hand is in the way. Each write is a step of the owner's history. */
   tool(name: string, args: Record<string, unknown>): Promise<ToolResult>
+  readonly ed: EditorController
+  /** Several changes as one step of the owner's history, once nobody's hand is in the way. Nothing in it may wait. */
+  step<Result>(label: string, change: () => Result): Promise<Result>
   /** The one in view. */
   page(): string
   read(id: string): LayerBox | null

@@ -1,0 +1,97 @@
+import type { PictureRoute } from '../../../../shared/agents/briefs.ts'
+import type { ChoiceCard } from '../../../../shared/agents/chats.ts'
+import { errorResult, type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { isObject } from '../../../../shared/json.ts'
+import { imageRouteOptions, routeOfOption } from '../../../settings/ai/image-routes.ts'
+import type { ManagerEnv } from './env.ts'
+import { newId } from './routes.ts'
+import { textIn } from './tasks.ts'
+
+/** What the manager asks its owner. */
+
+type Args = Record<string, unknown>
+
+const MOST_OPTIONS = 12
+const MOST_SUGGESTIONS = 3
+const CANCELLED = textResult('cancelled')
+
+export const cardId = (): string => `card-${newId()}`
+
+const optionsIn = (value: unknown): ChoiceCard['options'] =>
+  (Array.isArray(value) ? value : []).filter(isObject).flatMap((option) => {
+    const label = textIn(option.label)
+    const detail = textIn(option.detail)
+    return label ? [{ id: textIn(option.id) || label, label, ...(detail && { detail }) }] : []
+  })
+
+/** Null when the owner chose none. */
+export async function askImageRoute(env: ManagerEnv): Promise<PictureRoute | null> {
+  const routes = await env.imageRoutes().catch(() => [])
+  const { options, disabled } = imageRouteOptions(routes)
+  if (options.every(({ id }) => disabled.includes(id)))
+    throw new Error(
+      'No image model can run: add a Gemini API key in Settings › AI, or install the Gemini CLI or Antigravity.',
+    )
+  const question = t('Which image model should make the pictures?')
+  const { optionId, remember } = await env.ask({
+    ...{ id: cardId(), kind: 'choice', question, options, remember: true },
+    ...(disabled.length > 0 && { disabled }),
+  })
+  if (!optionId || disabled.includes(optionId)) return null
+  const { providerId, model } = routeOfOption(optionId)
+  const imageRoute = { providerId, ...(model && { model }) }
+  if (remember) env.setData(() => ({ imageRoute }))
+  return imageRoute
+}
+
+export async function askChoice(env: ManagerEnv, args: Args): Promise<ToolResult> {
+  if (args.imageRoute === true) {
+    const imageRoute = await askImageRoute(env)
+    return imageRoute ? textResult({ imageRoute, keptForChat: !!env.data().imageRoute }) : CANCELLED
+  }
+  const question = textIn(args.question)
+  const options = optionsIn(args.options).slice(0, MOST_OPTIONS)
+  if (!question || options.length === 0)
+    return errorResult('ask_choice needs a question and options [{id, label}].')
+  const card: ChoiceCard = { id: cardId(), kind: 'choice', question, options }
+  if (args.suggestions === true) {
+    const shown = options.slice(0, MOST_SUGGESTIONS)
+    env.suggest({ ...card, options: shown, suggestions: true })
+    return textResult({
+      shown: shown.map(({ label }) => label),
+      note: "Shown as chips: end your answer here; a pick comes back as the owner's next message.",
+    })
+  }
+  const answer = await env.ask(args.remember === true ? { ...card, remember: true } : card)
+  const { text, optionId, remember } = answer
+  if (text)
+    return textResult({
+      text,
+      note: 'None of the options: the owner wrote his own answer. Follow what he wrote.',
+    })
+  if (!optionId) return CANCELLED
+  const label = options.find(({ id }) => id === optionId)?.label ?? optionId
+  return textResult({ optionId, label, ...(remember && { remember }) })
+}
+
+export async function showForm(env: ManagerEnv, args: Args): Promise<ToolResult> {
+  const [brandId, productId] = [textIn(args.brandId), textIn(args.productId)]
+  const prefill = isObject(args.prefill) ? args.prefill : undefined
+  if (args.form === 'brand') {
+    const answer = await env.ask({
+      ...{ id: cardId(), kind: 'brand-form' },
+      ...(brandId && { brandId }),
+      ...(prefill && { prefill }),
+    })
+    return answer.brandId ? textResult({ brandId: answer.brandId }) : CANCELLED
+  }
+  if (args.form !== 'product') return errorResult('show_form: form is "brand" or "product".')
+  if (!brandId) return errorResult('show_form product needs the brandId.')
+  const answer = await env.ask({
+    ...{ id: cardId(), kind: 'product-form', brandId },
+    ...(productId && { productId }),
+    prefill: { ...prefill, brandId },
+  })
+  return answer.productId ? textResult({ productId: answer.productId }) : CANCELLED
+}

@@ -1,0 +1,47 @@
+import type { StudioTask } from '../../../../shared/agents/chats.ts'
+import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
+import type { TeamMember } from '../../../../shared/agents/team.ts'
+import type { AiRoute } from '../../../../shared/ai/settings.ts'
+import type { ManagerEnv } from './env.ts'
+
+/** Who does a task. */
+
+type Agents = Pick<ManagerEnv, 'providers' | 'settings'>
+
+/** The agent, or why the manager can't hand it work. */
+export function usableAgent({ providers, settings }: Agents, id: string): ProviderInfo | string {
+  const provider = providers().find((each) => each.id === id)
+  if (!provider) return `No agent “${id}” on this computer.`
+  if (!provider.available) return `${provider.label} isn't connected (Agent settings).`
+  const { allowed } = settings()
+  return allowed.length === 0 || allowed.includes(id)
+    ? provider
+    : `${provider.label} isn't among the agents the manager may use (Agent settings › Manager).`
+}
+
+export function mustBeUsable(env: Agents, id: string): ProviderInfo {
+  const agent = usableAgent(env, id)
+  if (typeof agent === 'string') throw new Error(agent)
+  return agent
+}
+
+/** A member's own agent as long as it can run; else whoever does general work. */
+export function routeOf(env: Agents, member?: Pick<TeamMember, 'route'>): AiRoute {
+  const { route = null } = member ?? {}
+  return route && typeof usableAgent(env, route.providerId) !== 'string' ? route : env.settings().general
+}
+
+export const memberOf = ({ team }: Pick<ManagerEnv, 'team'>, id: unknown): TeamMember | undefined =>
+  team().find((member) => member.enabled && member.id === id)
+
+/** They make posts, and move them. */
+export const POST_DESIGNER = 'post-designer'
+export const REELS_MAKER = 'reels-maker'
+
+export const newId = (): string => crypto.randomUUID()
+
+/** What every new task of an answer has in common. */
+export const taskOf = (
+  { chatId, messageId }: Pick<ManagerEnv, 'chatId' | 'messageId'>,
+  task: Pick<StudioTask, 'kind' | 'title' | 'route'> & Partial<StudioTask>,
+): Omit<StudioTask, 'state'> => ({ id: newId(), chatId, messageId, ...task })

@@ -1,0 +1,90 @@
+import type { StudioTask } from '../../../../shared/agents/chats.ts'
+import { errorResult, type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import type { AiRoute } from '../../../../shared/ai/settings.ts'
+import type { ManagerEnv } from './env.ts'
+import { workerPrompt } from './post-prompts.ts'
+import { memberOf, mustBeUsable, routeOf, taskOf } from './routes.ts'
+
+type Args = Record<string, unknown>
+
+/** What the manager gives has any type: whatever is no text counts as none. */
+export const textIn = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+export const textsIn = (value: unknown): string[] =>
+  Array.isArray(value) ? value.map(textIn).filter(Boolean) : []
+
+const routeLabel = (label: string, { model }: AiRoute) => [label, model].filter(Boolean).join(' · ')
+
+export function delegateTask(env: ManagerEnv, args: Args): ToolResult {
+  const { kind, dependsOn } = args
+  const [title, prompt, agent, model] = ['title', 'prompt', 'agent', 'model'].map((name) =>
+    textIn(args[name]),
+  ) as [string, string, string, string]
+  if (!title || !prompt) return errorResult('delegate_task needs a title and a prompt.')
+  if (kind !== undefined && kind !== 'agent')
+    return errorResult('Only kind "agent" can be delegated; pictures go through make_posts.')
+
+  const wanted = textIn(args.member)
+  const member = memberOf(env, wanted)
+  if (wanted && !member) {
+    const team = env.team()
+    const enabled = team.filter((each) => each.enabled).map(({ id }) => id)
+    const known = team.length > 0 ? `: the team is ${enabled.join(', ')}` : ''
+    return errorResult(`No team member “${wanted}”${known}. Leave member out for general work.`)
+  }
+  const usual = routeOf(env, member)
+  const route = agent ? { providerId: agent, ...(model && { model }) } : model ? { ...usual, model } : usual
+  const { label } = mustBeUsable(env, route.providerId)
+  const needed = textsIn(dependsOn)
+  const unknown = needed.filter((id) => !env.queue.get(id))
+  if (unknown.length > 0) return errorResult(`No task ${unknown.join(', ')} to depend on.`)
+
+  const social = env.social()
+  const task = env.queue.add(
+    taskOf(env, {
+      ...{ kind: 'agent', title, route, dependsOn: needed, prompt },
+      ...(member && { member: member.name }),
+      again: { kind: 'worker', social, ...(member && { member: member.id }) },
+    }),
+    (signal, own) => env.runWorker(own, workerPrompt(prompt, { social }), signal, [], member),
+  )
+  const { id: taskId, state } = env.queue.get(task.id) ?? task
+  return textResult({
+    ...{ taskId, state, agent: routeLabel(label, route) },
+    ...(member && { member: member.name }),
+  })
+}
+
+const USUAL_WAIT_SEC = 600
+/** Main gives such a call half an hour. */
+const LONGEST_WAIT_SEC = 1700
+
+const reportOf = ({ id, kind, title, state, summary, error, nodeIds, credits }: StudioTask) => ({
+  ...{ taskId: id, kind, title, state },
+  ...(summary && { summary }),
+  ...(error && { error }),
+  ...(nodeIds && nodeIds.length > 0 && { nodeIds }),
+  ...(credits !== undefined && { credits }),
+})
+
+export async function waitTasks({ queue, signal }: ManagerEnv, args: Args): Promise<ToolResult> {
+  const ids = textsIn(args.taskIds)
+  if (ids.length === 0) return errorResult('wait_tasks needs taskIds.')
+  const { timeoutSec } = args
+  const asked = typeof timeoutSec === 'number' && timeoutSec > 0 ? timeoutSec : USUAL_WAIT_SEC
+  const seconds = Math.min(LONGEST_WAIT_SEC, asked)
+  const tasks = await queue.wait(ids, seconds * 1000, signal)
+  const unknown = ids.filter((id) => !queue.get(id))
+  const left = tasks.filter(({ state }) => state === 'queued' || state === 'running').length
+  return textResult({
+    tasks: tasks.map(reportOf),
+    ...(unknown.length > 0 && { unknown }),
+    ...(left > 0 && { note: `${left} still running after ${seconds} s: wait_tasks again.` }),
+  })
+}
+
+export function stopTask({ queue }: ManagerEnv, args: Args): ToolResult {
+  const taskId = textIn(args.taskId)
+  if (!queue.get(taskId)) return errorResult(`No task ${taskId}.`)
+  queue.stop(taskId)
+  return textResult({ taskId, state: queue.get(taskId)?.state })
+}
