@@ -257,6 +257,16 @@ export class SocialIndex {
 
 export const socialOf = perFile((ed: EditorController) => new SocialIndex(ed))
 
+/** Agents work with posts of pages that nobody looks at. */
+export const pageOfPost = ({ engine }: Reading, id: string): string =>
+  engine.readNode(id, { fields: ['parentIndex'] })?.parentIndex?.guid ?? ''
+
+/** The board that a post lies on. */
+export function boardWith(ed: EditorController, id: string): SocialBoard {
+  const page = pageOfPost(ed, id)
+  return page === ed.store.page ? socialOf(ed).get() : readBoard(ed, page)
+}
+
 export function useSocialBoard(): SocialBoard {
   const index = socialOf(useEditor())
   return useSyncExternalStore(index.subscribe, index.get)

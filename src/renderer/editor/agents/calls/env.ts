@@ -36,18 +36,19 @@ export const normId = (value: unknown): string =>
     .trim()
     .replace(/^(\d+)-(\d+)$/, '$1:$2')
 
-const unknown = (ids: readonly string[]) =>
-  refuse(`No layer ${ids.join(', ')} in this file. Use get_metadata to find ids.`)
+const unknown = (ids: readonly string[], finder: string) =>
+  refuse(`No layer ${ids.join(', ')} in this file. Use ${finder} to find ids.`)
 
 /** The layers' records, in the order asked for; refuses ids that name none. */
 export function mustAll(
   { ed }: Pick<ToolEnv, 'ed'>,
   ids: readonly string[],
   fields?: string[],
+  finder = 'get_metadata',
 ): NodeRecord[] {
   const read = new Map(ed.engine.readNodes(ids, fields && { fields }).map((node) => [node.guid, node]))
   const missing = ids.filter((id) => !read.has(id))
-  if (missing.length > 0) unknown(missing)
+  if (missing.length > 0) unknown(missing, finder)
   return ids.map((id) => read.get(id)!)
 }
 
@@ -61,6 +62,7 @@ export function writeTargets(
   env: Pick<ToolEnv, 'ed'>,
   args: Record<string, unknown>,
   tool: string,
+  finder?: string,
 ): string[] {
   const { nodeIds, nodeId } = args
   const listed = Array.isArray(nodeIds) ? named(nodeIds) : []
@@ -69,7 +71,7 @@ export function writeTargets(
     refuse(
       `${tool}: no nodes given — ${Array.isArray(nodeIds) ? 'nodeIds is empty' : 'pass nodeIds (or nodeId)'}. Writes never use the selection: name the layers by id (get_selection / get_metadata list them).`,
     )
-  mustAll(env, [...new Set(ids)], [])
+  mustAll(env, [...new Set(ids)], [], finder)
   return ids
 }
 

@@ -49,6 +49,7 @@ export const feature: Feature = {
       run: (ed) => ed.ui.set({ socialNewPostMenu: (ed.ui.get().socialNewPostMenu ?? 0) + 1 }),
     },
   ],
+  tools: async () => (await import('./tools/index.ts')).tools,
   attach: (ed) => {
     const offs = [
       attachLeftPanel(ed),

@@ -28,7 +28,7 @@ import {
   slideFileName,
 } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { isAnimated, socialOf } from '../board.ts'
+import { boardWith, isAnimated, pageOfPost } from '../board.ts'
 import { readCampaigns, readPost } from '../records.ts'
 import { formatLabel, secLabel, videoLimitsLabel } from './words.ts'
 
@@ -93,8 +93,7 @@ export async function learnCodecs(plans: readonly PostExportPlan[]): Promise<boo
 /** The slides of a post's carousel in their order, or the post alone. */
 export function groupSlides(ed: EditorController, id: string, post: PostData): string[] {
   if (!post.group) return [id]
-  const slides = socialOf(ed)
-    .get()
+  const slides = boardWith(ed, id)
     .posts.filter(({ data }) => data.group?.id === post.group?.id && data.formatId === post.formatId)
     .sort((a, b) => a.data.group!.index - b.data.group!.index)
     .map((slide) => slide.id)
@@ -120,7 +119,7 @@ export function planPostExport(
   const chosen = presetById(presetId)
   const preset = chosen ?? autoPreset(post.formatId, isAnimated(ed, id))
   const limit = limitMB(preset, format)
-  const campaign = readCampaigns(ed, ed.store.page).find((each) => each.id === post.campaignId)
+  const campaign = readCampaigns(ed, pageOfPost(ed, id)).find((each) => each.id === post.campaignId)
   const label = formatLabel(post.formatId)
   const plan = {
     ...{ post: id, slides: [id], name, formatId: post.formatId, format, preset, auto: !chosen },

@@ -12,7 +12,7 @@ import { takeAnimatedExport } from '../../export/animated/run.ts'
 import { type ExportedFile, renderExport } from '../../export/render.ts'
 import { saveExported } from '../../export/run.ts'
 import { nextFrame } from '../../session/idle.ts'
-import { canWritePosts } from '../board.ts'
+import { canWritePosts, pageOfPost } from '../board.ts'
 import { editorWriter, readCampaigns, readPost, type Writer, writePost } from '../records.ts'
 import { learnCodecs, type Overrides, type PostExportPlan, type PresetChoice, planExports } from './plan.ts'
 import { mbLabel, numberLabel } from './words.ts'
@@ -190,10 +190,9 @@ export async function renderPlans(
 }
 
 function zipNameOf(ed: EditorController, plans: readonly PostExportPlan[]): string {
-  const campaigns = readCampaigns(ed, ed.store.page)
   const nameOf = ({ post }: PostExportPlan) => {
     const id = readPost(ed, post)?.campaignId
-    return campaigns.find((each) => each.id === id)?.name ?? null
+    return readCampaigns(ed, pageOfPost(ed, post)).find((each) => each.id === id)?.name ?? null
   }
   return zipName(plans.map(nameOf), ed.ui.get().fileName)
 }

@@ -1,0 +1,62 @@
+import type { Brand } from '../../../../../shared/brands/records.ts'
+import {
+  type BrandFormat,
+  type Campaign,
+  type PostData,
+  resolveFormat,
+  type SocialFormat,
+} from '../../../../../shared/social/index.ts'
+import { brandsRepo } from '../../../../brands/repo.ts'
+import { refuse, type ToolEnv, writeTargets } from '../../../agents/calls/env.ts'
+import { readCampaigns, readPost } from '../../../social/records.ts'
+import { slotsOf } from '../../../social/templates/slots.ts'
+
+/** What the tools of posts read of their arguments, and how they say that something is wrong with them. */
+
+export type Args = Readonly<Record<string, unknown>>
+
+/** Empty for what is no text. */
+export const nameArg = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+export const textsArg = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((each): each is string => typeof each === 'string') : []
+
+const count = (ids: readonly string[], one: string, many: string) =>
+  `${ids.join(', ')} ${ids.length === 1 ? one : many}`
+export const arentPosts = (ids: readonly string[]): string => count(ids, "isn't a post", "aren't posts")
+
+export const layersArg = (env: ToolEnv, args: Args, tool: string): string[] => [
+  ...new Set(writeTargets(env, args, tool, 'get_board or get_metadata')),
+]
+
+export function postsArg(env: ToolEnv, args: Args, tool: string): { id: string; data: PostData }[] {
+  const layers = layersArg(env, args, tool).map((id) => ({ id, data: readPost(env.ed, id) }))
+  const others = layers.filter(({ data }) => !data).map(({ id }) => id)
+  if (others.length > 0)
+    refuse(
+      `${tool}: ${arentPosts(others)} (get_board lists the posts; set_post {formatId} makes a frame one).`,
+    )
+  return layers.flatMap(({ id, data }) => (data ? [{ id, data }] : []))
+}
+
+/** Of the catalogue or of a brand. */
+export async function formatArg(value: unknown, tool: string): Promise<SocialFormat | BrandFormat> {
+  const id = nameArg(value)
+  if (!id) refuse(`${tool}: formatId (list_formats lists them).`)
+  const found = resolveFormat(id, id.startsWith('brand:') ? await brandsRepo().list() : null)
+  return found ?? refuse(`${tool}: no format ${id} (list_formats lists them).`)
+}
+
+export async function brandArg(value: unknown, tool: string): Promise<Brand | null> {
+  const id = nameArg(value)
+  if (!id) return null
+  return (await brandsRepo().get(id)) ?? refuse(`${tool}: no brand ${id} in the library.`)
+}
+
+export const campaignArg = (env: ToolEnv, page: string, id: string, why: string): Campaign =>
+  readCampaigns(env.ed, page).find((each) => each.id === id) ?? refuse(why)
+
+/** As agents read them. */
+export const slotViews = ({ ed }: Pick<ToolEnv, 'ed'>, post: string) =>
+  slotsOf(ed, post).map(({ nodeId, data: { role, property, locked, maxChars }, characters: text }) => ({
+    ...{ nodeId, role, property, locked, maxChars, text },
+  }))

@@ -1,0 +1,84 @@
+import { inMegabytes, MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../../../shared/agents/files.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { animatedMime } from '../../../../../shared/export/animated/settings.ts'
+import { AUTO_PRESET, presetById, SOCIAL_EXPORT_PRESETS } from '../../../../../shared/social/index.ts'
+import { pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import { exportAllowed } from '../../../controller/permissions.ts'
+import { canWritePosts, readBoard } from '../../../social/board.ts'
+import { exportPosts, markExported } from '../../../social/export/run.ts'
+import { type Args, nameArg, postsArg } from './args.ts'
+
+const MIMES: Readonly<Record<string, string>> = {
+  ...{ zip: 'application/zip', pdf: 'application/pdf' },
+  ...{ jpg: 'image/jpeg', png: 'image/png' },
+}
+const mimeOf = (name: string) => {
+  const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase()
+  return MIMES[extension] ?? animatedMime(`.${extension}`)
+}
+const lastName = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+
+function postsOfCampaign(env: ToolEnv, id: string): string[] {
+  const { groups } = readBoard(env.ed, pageOf(env))
+  const group =
+    groups.find(({ campaign }) => campaign?.id === id) ??
+    refuse(`export_posts: no campaign ${id} on this page (get_board lists them).`)
+  if (group.posts.length === 0)
+    refuse(`export_posts: the campaign ${group.campaign?.name || id} has no posts.`)
+  return group.posts.map((post) => post.id)
+}
+
+export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const { ed } = env
+  const campaign = nameArg(args.campaignId)
+  const ids = campaign
+    ? postsOfCampaign(env, campaign)
+    : postsArg(env, args, 'export_posts').map(({ id }) => id)
+  const preset = nameArg(args.preset) || AUTO_PRESET
+  if (preset !== AUTO_PRESET && !presetById(preset))
+    refuse(
+      `export_posts: preset is "auto" or one of ${SOCIAL_EXPORT_PRESETS.map(({ id }) => id).join(', ')}.`,
+    )
+  if (!exportAllowed(ed)) refuse("export_posts: this file's owner doesn't let you export from it.")
+  const { files, posts, exported } = await exportPosts(ed, ids, {
+    preset,
+    ...(typeof args.zip === 'boolean' && { zip: args.zip }),
+  })
+  const failed = posts.filter(({ error }) => error !== undefined)
+  if (files.length === 0) {
+    const why = failed.map(({ name, error }) => `${name}: ${error}`).join('; ')
+    refuse(`export_posts: nothing exported — ${why || 'no posts'}`)
+  }
+  if (files.length > MAX_TOOL_FILES)
+    refuse(
+      `export_posts: ${files.length} files — at most ${MAX_TOOL_FILES} come back one by one; leave zip on.`,
+    )
+  const heavy = files.find(({ bytes }) => bytes.length > MAX_TOOL_FILE_BYTES)
+  if (heavy)
+    refuse(
+      `export_posts: ${heavy.name} is larger than ${inMegabytes(MAX_TOOL_FILE_BYTES)} MB — export fewer posts at once, or a lower preset.`,
+    )
+  // the person may be drawing by now, and nothing is exported twice for it
+  if (exported.length > 0 && canWritePosts(ed) && (await ed.whenFree()))
+    markExported(ed, (label, change) => env.write(label, change, exported), exported)
+  const note =
+    failed.length > 0
+      ? { note: `${failed.length} post${failed.length === 1 ? '' : 's'} failed; the others are in the files.` }
+      : {}
+  return {
+    ...textResult({
+      files: files.map(({ name, bytes }) => ({ file: lastName(name), bytes: bytes.length })),
+      posts: posts.map(({ post, name, preset: used, file, bytes, warnings, error }) => ({
+        ...{ nodeId: post, name, preset: used },
+        ...(file !== null && { file, bytes }),
+        ...(warnings.length > 0 && { warnings }),
+        ...(error !== undefined && { error }),
+      })),
+      ...note,
+    }),
+    files: files.map(({ name, bytes }) => ({
+      ...{ name: lastName(name), data: bytes, mimeType: mimeOf(name) },
+    })),
+    touched: exported,
+  }
+}

@@ -1,0 +1,185 @@
+import { isImageArg } from '../../../../../shared/agents/files.ts'
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import type { Brand } from '../../../../../shared/brands/records.ts'
+import { isObject } from '../../../../../shared/json.ts'
+import {
+  type Campaign,
+  SLOT_ROLES,
+  type SlotRole,
+  TEXT_ROLES,
+} from '../../../../../shared/social/index.ts'
+import { problemText } from '../../../../brands/repo.ts'
+import { must, normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import type { ImportedImage } from '../../../images/import.ts'
+import { librariesOf } from '../../../libraries/library-index.ts'
+import { newPost, setCampaign } from '../../../social/posts.ts'
+import { socialId, withinWrite } from '../../../social/records.ts'
+import { applyTemplateNow } from '../../../social/templates/apply.ts'
+import { fillSlotsNow, type SlotValues } from '../../../social/templates/fill.ts'
+import { ensureTemplate, type HeldTemplate, templateByKey } from '../../../social/templates/list.ts'
+import { importPicture, productPicture } from '../../../social/templates/pictures.ts'
+import { type SlotChoice, saveAsTemplateNow } from '../../../social/templates/save.ts'
+import { slotsOf } from '../../../social/templates/slots.ts'
+import { type Args, brandArg, campaignArg, formatArg, layersArg, nameArg, postsArg, slotViews } from './args.ts'
+
+/** Whatever a post from a template waits for, fetched before anything is written. */
+interface Prepared {
+  template: HeldTemplate
+  brand: Brand | null
+  picture: ImportedImage | null
+  /** Why the product's photo isn't there. */
+  problem: string | null
+}
+
+async function prepare({ ed }: ToolEnv, args: Args, tool: string): Promise<Prepared> {
+  const key = nameArg(args.templateKey)
+  // a library may have been added since anybody looked
+  if (!templateByKey(ed, key)) await librariesOf(ed).refresh()
+  if (!templateByKey(ed, key)) refuse(`${tool}: no template ${key} (list_templates lists them).`)
+  const brand = await brandArg(args.brandId, tool)
+  const productId = nameArg(args.productId)
+  const template = await ensureTemplate(ed, key).catch((error) => refuse(`${tool}: ${problemText(error)}`))
+  let problem: string | null = null
+  const picture =
+    brand && productId
+      ? await productPicture(ed, brand.id, productId).catch((error) => {
+          problem = `The product's photo couldn't be read: ${problemText(error)}`
+          return null
+        })
+      : null
+  return { template, brand, picture, problem }
+}
+
+export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const { ed } = env
+  const format = await formatArg(args.formatId, 'new_post')
+  const formatId = nameArg(args.formatId)
+  const [wanted, named] = [nameArg(args.campaignId), nameArg(args.campaign)]
+  const brandId = nameArg(args.brandId) || null
+  const knownCampaign = (page: string) =>
+    wanted &&
+    campaignArg(
+      env,
+      page,
+      wanted,
+      `new_post: no campaign ${wanted} on this page (get_board lists them; campaign: "‹name›" makes one).`,
+    )
+  knownCampaign(pageOf(env))
+  const prepared = nameArg(args.templateKey) ? await prepare(env, args, 'new_post') : null
+  const campaign: Campaign | null =
+    named && !wanted ? { id: socialId(), name: named, brandId, created: Date.now() } : null
+  const campaignId = campaign?.id ?? (wanted || null)
+  const { x, y } = args
+  const nodeId = env.write('New post', () => {
+    const { page } = ed.store
+    // the person may have gone to another page meanwhile
+    knownCampaign(page)
+    if (campaign) setCampaign(ed, withinWrite, page, campaign)
+    return newPost(ed, withinWrite, {
+      ...{ formatId, format, brandId, campaignId, productId: nameArg(args.productId) || null },
+      ...(nameArg(args.name) && { name: nameArg(args.name) }),
+      ...(prepared && {
+        template: { key: prepared.template.key, variant: nameArg(args.variant) || null },
+        brand: prepared.brand,
+      }),
+      ...(typeof x === 'number' && typeof y === 'number' && { at: { x, y } }),
+    })
+  })
+  const { name, size } = must(env, nodeId, ['name', 'size'])
+  return {
+    ...textResult({
+      ...{ nodeId, name, campaignId },
+      size: { width: size?.x ?? format.width, height: size?.y ?? format.height },
+      slots: slotViews(env, nodeId),
+      ...(prepared?.problem && { note: prepared.problem }),
+    }),
+    touched: [nodeId],
+  }
+}
+
+export async function applyTemplateTool(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const ids = postsArg(env, args, 'apply_template').map(({ id }) => id)
+  if (!nameArg(args.templateKey)) refuse('apply_template: templateKey (list_templates lists them).')
+  const { template, brand, picture, problem } = await prepare(env, args, 'apply_template')
+  if (problem) refuse(`apply_template: ${problem}`)
+  const { key, node, data } = template
+  const [variant, productId] = [nameArg(args.variant) || null, nameArg(args.productId) || null]
+  const made = env.write(
+    'Apply template',
+    () => applyTemplateNow(env.ed, ids, node, data, { key, variant, productId, brand, picture }),
+    ids,
+  )
+  return {
+    ...textResult({ posts: made.map((nodeId) => ({ nodeId, slots: slotViews(env, nodeId) })) }),
+    touched: made,
+  }
+}
+
+export async function fillSlotsTool(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const { ed } = env
+  const [post] = postsArg(env, { nodeId: args.nodeId }, 'fill_slots')
+  const { id } = post!
+  const given = isObject(args.values) ? args.values : {}
+  const values: SlotValues = {}
+  for (const role of TEXT_ROLES) {
+    const text = given[role]
+    if (typeof text === 'string') values[role] = text
+  }
+  const { picture } = args
+  const image = isImageArg(picture) ? picture : null
+  const filled = TEXT_ROLES.filter((role) => values[role] !== undefined)
+  const roles: SlotRole[] = [...filled, ...(image ? (['picture'] as const) : [])]
+  if (roles.length === 0) refuse('fill_slots: values ({headline, body, cta, label}) or a picture.')
+  const slots = slotsOf(ed, id).map(({ data }) => data)
+  const locked = slots.filter((slot) => slot.locked && roles.includes(slot.role)).map(({ role }) => role)
+  if (locked.length > 0)
+    refuse([...new Set(locked)].map((role) => `${role} is locked in this template`).join('; '))
+  const missing = roles.filter((role) => !slots.some((slot) => slot.role === role))
+  if (missing.length > 0) {
+    const has = [...new Set(slots.map(({ role }) => role))].join(', ')
+    refuse(
+      `fill_slots: ${id} has no slot for ${missing.join(', ')} (${has ? `it has ${has}` : 'it has none: update_nodes changes its layers'}).`,
+    )
+  }
+  const { data = '', name } = image ?? {}
+  const imported = image && (await importPicture(ed, { data, ...(name && { name }) }))
+  const { over } = env.write('Fill slots', () => fillSlotsNow(ed, id, values, imported), [id])
+  const overMaxChars = over.map(({ role, chars, maxChars }) => ({ role, characters: chars, maxChars }))
+  return {
+    ...textResult({
+      ...{ nodeId: id, filled },
+      ...(image && { picture: true }),
+      ...(over.length > 0 && { overMaxChars, note: 'Written as asked; shorten these so they fit.' }),
+    }),
+    touched: [id],
+  }
+}
+
+export function saveTemplateTool(env: ToolEnv, args: Args): ToolResult {
+  const { ed } = env
+  const [nodeId = ''] = layersArg(env, { nodeId: args.nodeId }, 'save_as_template')
+  const name = nameArg(args.name)
+  if (!name) refuse("save_as_template: the template's name.")
+  const slots = Array.isArray(args.slots)
+    ? args.slots.map((slot: unknown): SlotChoice => {
+        const { nodeId: layer, role: asked, locked, maxChars } = isObject(slot) ? slot : {}
+        const role = SLOT_ROLES.find((each) => each === asked)
+        if (!role || !normId(layer))
+          return refuse(`save_as_template: each slot is {nodeId, role: ${SLOT_ROLES.join(' | ')}}.`)
+        return {
+          ...{ nodeId: normId(layer), role },
+          ...(typeof locked === 'boolean' && { locked }),
+          ...(typeof maxChars === 'number' && { maxChars }),
+        }
+      })
+    : undefined
+  const saved = env.write(
+    'Save as template',
+    () => {
+      const result = saveAsTemplateNow(ed, nodeId, { name, ...(slots && { slots }) })
+      return 'error' in result ? refuse(result.error) : result
+    },
+    [nodeId],
+  )
+  return { ...textResult({ templateKey: saved.key, name }), touched: [saved.post ?? saved.set] }
+}

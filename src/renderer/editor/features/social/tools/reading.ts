@@ -1,0 +1,130 @@
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import type { Brand } from '../../../../../shared/brands/records.ts'
+import type { TimelineModel } from '../../../../../shared/motion/model.ts'
+import {
+  brandFormatId,
+  formatsFor,
+  PLATFORMS,
+  type PostData,
+  resolveFormat,
+  SOCIAL_FORMATS,
+  type SlotData,
+  slotIn,
+  templateMatches,
+} from '../../../../../shared/social/index.ts'
+import { brandsRepo } from '../../../../brands/repo.ts'
+import { must, normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
+import { librariesOf } from '../../../libraries/library-index.ts'
+import { type BoardPost, readBoard } from '../../../social/board.ts'
+import { allTemplates, type TemplateEntry } from '../../../social/templates/list.ts'
+import { slotsOf } from '../../../social/templates/slots.ts'
+import { type Args, nameArg } from './args.ts'
+
+const problemView = ({ id, kind, detail, fix, box }: PostData['problems'][number]) => ({
+  ...{ id, kind, detail, fix },
+  ...(box && { box }),
+})
+export const problemViews = (problems: PostData['problems']) => problems.map(problemView)
+
+function postView({ ed }: ToolEnv, brands: readonly Brand[], post: BoardPost) {
+  const { id: nodeId, name, data, duplicateOf, animated } = post
+  const { formatId, brandId, productIds, template, group, status, caption, hashtags, altText } = data
+  const format = resolveFormat(formatId, brands)
+  const timeline = animated ? (ed.engine.motionTimeline(nodeId) as unknown as TimelineModel | null) : null
+  return {
+    ...{ nodeId, name, formatId },
+    format: format && {
+      ...{ name: format.name, width: format.width, height: format.height },
+      platform: 'platform' in format ? format.platform : 'brand',
+    },
+    ...{ brandId, productIds, template, group, status, caption, hashtags, altText, animated },
+    durationSec: timeline && Math.round(timeline.durationUs / 10_000) / 100,
+    problems: data.problems.map((problem) => ({ ...problemView(problem), source: problem.source })),
+    ...(duplicateOf && { duplicateOf }),
+  }
+}
+
+export async function getBoard(env: ToolEnv, args: Args): Promise<ToolResult> {
+  const { ed } = env
+  const page = normId(args.pageId) || pageOf(env) || refuse('get_board: no page.')
+  if (must(env, page, []).type !== 'CANVAS')
+    refuse(`get_board: ${page} isn't a page (get_metadata lists them).`)
+  const brands = await brandsRepo().list()
+  const board = readBoard(ed, page)
+  const brandId = board.brandId ?? ed.ui.get().socialBrandId
+  const brand = brands.find(({ id }) => id === brandId)
+  const view = (posts: readonly BoardPost[]) => posts.map((post) => postView(env, brands, post))
+  const postsOf = (campaign: string | null) =>
+    view(board.groups.find((group) => (group.campaign?.id ?? null) === campaign)?.posts ?? [])
+  return textResult({
+    pageId: page,
+    brand: brand ? { id: brand.id, name: brand.name } : null,
+    campaigns: board.campaigns.map((campaign) => ({
+      ...{ id: campaign.id, name: campaign.name, brandId: campaign.brandId },
+      posts: postsOf(campaign.id),
+    })),
+    unplaced: postsOf(null),
+  })
+}
+
+export async function listFormats(_env: ToolEnv, args: Args): Promise<ToolResult> {
+  const platform = nameArg(args.platform)
+  if (platform && !PLATFORMS.some((each) => each === platform))
+    refuse(`list_formats: platform is one of ${PLATFORMS.join(', ')}.`)
+  const brandId = nameArg(args.brandId)
+  const brand = brandId && (await brandsRepo().get(brandId))
+  if (brandId && !brand) refuse(`list_formats: no brand ${brandId} in the library.`)
+  const formats = (platform ? formatsFor(platform) : SOCIAL_FORMATS).map(
+    ({ image, video, items, unverified, tier, ...format }) => ({
+      ...format,
+      ...{ ...(image && { image }), ...(video && { video }), ...(items && { items }), tier },
+      ...(unverified.length > 0 && { unverified }),
+    }),
+  )
+  return textResult({
+    formats,
+    ...(brand && {
+      brand: brand.formats.map(({ id, name, width, height }) => ({
+        ...{ id: brandFormatId(brand.id, id), name, width, height },
+      })),
+    }),
+  })
+}
+
+/** One for each role and property. */
+function slotsOfTemplate(env: ToolEnv, { node, asset }: TemplateEntry): SlotData[] {
+  const listed: readonly unknown[] = Array.isArray(asset?.social?.slots) ? asset.social.slots : []
+  const slots = node ? slotsOf(env.ed, node).map(({ data }) => data) : listed.map(slotIn)
+  const known = slots.flatMap((slot) => (slot ? [[`${slot.role} ${slot.property}`, slot] as const] : []))
+  return [...new Map(known).values()]
+}
+
+export async function listTemplates(env: ToolEnv, args: Args): Promise<ToolResult> {
+  await librariesOf(env.ed).refresh()
+  const all = allTemplates(env.ed)
+  const filter = {
+    ...{ platform: nameArg(args.platform), formatId: nameArg(args.formatId) },
+    animated: typeof args.animated === 'boolean' ? args.animated : null,
+  }
+  const found = all.filter(({ data }) => templateMatches(data, filter))
+  if (found.length === 0)
+    return textResult({
+      templates: [],
+      note:
+        all.length > 0
+          ? 'No template fits these filters.'
+          : 'No templates in this file or its libraries yet: draw the post with the design tools, then offer save_as_template.',
+    })
+  return textResult(
+    found.map((entry) => {
+      const { key, name, library, libraryName, data } = entry
+      return {
+        ...{ key, name, source: library ? libraryName || library : 'local' },
+        ...{ formats: data.formats, animated: data.animated },
+        slots: slotsOfTemplate(env, entry).map(({ role, property, locked, maxChars }) => ({
+          ...{ role, property, locked, maxChars },
+        })),
+      }
+    }),
+  )
+}

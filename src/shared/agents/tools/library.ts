@@ -1,0 +1,125 @@
+import { ROLES } from '../../brands/records.ts'
+import { bool, en, num, str, strs } from '../schema/index.ts'
+import type { AgentTool } from './tool.ts'
+
+const brandId = str("A brand's id (from library_find or library_get).")
+const productId = str("A product's id (from library_get).")
+const listOf = (items: object) => ({ type: 'array', items })
+const colorSpec = {
+  type: 'object',
+  properties: { name: str(), hex: str('"#RRGGBB"') },
+  required: ['hex'],
+}
+const formatSpec = {
+  type: 'object',
+  properties: { id: str(), name: str(), width: num(), height: num() },
+  required: ['name', 'width', 'height'],
+}
+const labelSpec = {
+  type: 'object',
+  properties: {
+    id: str("Keep a text's id when you change it."),
+    text: str('Exactly as printed on the label, Turkish letters included.'),
+    tier: en(
+      ['sharp', 'soft'],
+      'sharp: written exactly in pictures (name, brand, volume). soft: small print, left illegible.',
+    ),
+  },
+  required: ['text', 'tier'],
+}
+const orNull = (description: string) => ({ type: ['string', 'null'], description })
+
+type Entry = Pick<AgentTool, 'name' | 'title' | 'description'> & {
+  properties: Record<string, object>
+  required: readonly string[]
+}
+
+const ENTRIES: readonly Entry[] = [
+  {
+    name: 'library_find',
+    title: 'Find in the library',
+    description:
+      'Finds brands and products by name (case and accents ignored: "isil" finds "IŞIL"). Returns each match\'s id, name and, for a product, its brand.',
+    properties: { query: str() },
+    required: ['query'],
+  },
+  {
+    name: 'library_get',
+    title: 'Get a brand',
+    description:
+      'A brand with its colours, fonts, tone, formats, logos and products. Each product has its shape, its pictures (id, role, size), its label texts with their tiers, and whether the owner confirmed the texts.',
+    properties: { brandId },
+    required: ['brandId'],
+  },
+  {
+    name: 'library_missing',
+    title: 'What is still missing',
+    description:
+      'What the request still lacks before posts can be made: the brand, a logo, colours, the product, a product photo, the shape, label texts, confirmed labels (in that order). Empty: ready.',
+    properties: { brandId, productIds: strs },
+    required: ['brandId', 'productIds'],
+  },
+  {
+    name: 'library_save_brand',
+    title: 'Save a brand',
+    description:
+      'Creates a brand (without `id`) or changes one (with `id`); only the fields you give change. Use what the owner said in the chat. Returns the brand.',
+    properties: {
+      ...{ id: str(), name: str(), colors: listOf(colorSpec), fonts: strs },
+      tone: str("The brand's voice and look, in the owner's words."),
+      formats: {
+        ...listOf(formatSpec),
+        description: 'Default: Post 1080 × 1350, Story 1080 × 1920, Square post 1080 × 1080.',
+      },
+      libraryFileKey: orNull("A file published as the brand's library, if there is one."),
+    },
+    required: ['name'],
+  },
+  {
+    name: 'library_save_product',
+    title: 'Save a product',
+    description:
+      'Creates a product of a brand (without `id`) or changes one (with `id`); only the fields you give change. `labels` replaces the label texts; changed texts need the owner\'s confirmation again (labelsConfirmed: true only after the owner said so).',
+    properties: {
+      ...{ id: str(), brandId, name: str() },
+      series: orNull('The distributor\'s series or product line, e.g. "Professional"; "" or null: none.'),
+      shape: str('e.g. "20 L white translucent jerrycan, handle top left, blue hexagon seal on the cap"'),
+      ...{ labels: listOf(labelSpec), labelsConfirmed: bool(), notes: str() },
+    },
+    required: ['brandId', 'name'],
+  },
+  {
+    name: 'library_add_image',
+    title: 'Add a picture',
+    description:
+      "Adds a PNG, JPEG or WebP picture (at most 20 MB): role packshot (a product photo) or label (a close-up of its label) for a product (`productId`), logo or style for the brand. Give its bytes as base64 in `data`. (A file path can't be read here: the owner's attached files arrive as data.)",
+    properties: {
+      ...{ brandId, productId, role: en(ROLES), name: str() },
+      ...{ data: str("The picture's bytes as base64."), path: str() },
+    },
+    required: ['brandId', 'role'],
+  },
+  {
+    name: 'library_read_labels',
+    title: 'Read the label from photos',
+    description:
+      "Reads the label texts off the product's photos and close-ups with the text model and saves them as suggestions (labelsConfirmed: false): name, brand and volume as sharp, ingredients and other small print as soft. Then ask the owner to confirm them (a choice card: Looks right / Edit).",
+    properties: { brandId, productId },
+    required: ['brandId', 'productId'],
+  },
+  {
+    name: 'library_image',
+    title: 'Look at a picture',
+    description: 'A library picture as an image, so you can look at it (reduced to 1568 px on the long side).',
+    properties: { brandId, imageId: str() },
+    required: ['brandId', 'imageId'],
+  },
+]
+
+/** The owner's brands and products. People's own agents see them; a chat's manager is given them with his turn. */
+export const LIBRARY_TOOLS: readonly AgentTool[] = ENTRIES.map(({ properties, required, ...tool }) => ({
+  ...tool,
+  inputSchema: { type: 'object', properties, required },
+  ...{ write: false, only: 'outside' },
+}))
+export const LIBRARY_TOOL_NAMES: ReadonlySet<string> = new Set(LIBRARY_TOOLS.map(({ name }) => name))

@@ -1,0 +1,167 @@
+import { PLATFORMS } from '../../social/catalogue.ts'
+import { POST_STATUSES } from '../../social/records.ts'
+import { SLOT_ROLES, TEXT_ROLES } from '../../social/slots.ts'
+import { bool, en, imageArg, num, str, strs, writeId, writeIds } from '../schema/index.ts'
+import type { AgentTool } from './tool.ts'
+
+const POSTS = { nodeIds: writeIds, nodeId: writeId }
+const FORMAT = str('A format of list_formats')
+const TEMPLATE = { templateKey: str('Of list_templates'), variant: str("One of the template's formats") }
+const BRAND = { brandId: str() }
+
+/** Boards of posts. */
+export const SOCIAL_TOOLS: readonly AgentTool[] = [
+  {
+    name: 'get_board',
+    title: 'Get board',
+    description:
+      "The posts of a page by campaign: format, texts, status, problems. Also the board's brand. Read it before you work on posts.",
+    inputSchema: { type: 'object', properties: { pageId: str('Default: your page') } },
+    write: false,
+  },
+  {
+    name: 'list_formats',
+    title: 'List formats',
+    description: "The platforms' formats for posts, with size, safe area and limits; a brand's own with brandId.",
+    inputSchema: { type: 'object', properties: { platform: en(PLATFORMS), ...BRAND } },
+    write: false,
+  },
+  {
+    name: 'list_templates',
+    title: 'List templates',
+    description: 'Templates of this file and its libraries, with the slots that fill_slots fills.',
+    inputSchema: {
+      type: 'object',
+      properties: { platform: en(PLATFORMS), formatId: str(), animated: bool() },
+    },
+    write: false,
+  },
+  {
+    name: 'new_post',
+    title: 'New post',
+    description: "Makes a post in a format, blank or from a template, in the board's next free place.",
+    inputSchema: {
+      type: 'object',
+      properties: {
+        formatId: FORMAT,
+        campaign: str('Makes a campaign of this name'),
+        campaignId: str('Or one that exists'),
+        ...{ ...BRAND, ...TEMPLATE },
+        productId: str("Its photo fills the template's picture"),
+        ...{ name: str(), x: num(), y: num() },
+      },
+      required: ['formatId'],
+    },
+    write: true,
+  },
+  {
+    name: 'apply_template',
+    title: 'Apply template',
+    description: 'Gives posts the design of a template. Their texts stay.',
+    inputSchema: {
+      type: 'object',
+      properties: { ...POSTS, ...TEMPLATE, ...BRAND, productId: str() },
+      required: ['templateKey'],
+    },
+    write: true,
+  },
+  {
+    name: 'fill_slots',
+    title: 'Fill slots',
+    description: "Writes a post's texts and sets its picture where its template takes them.",
+    inputSchema: {
+      type: 'object',
+      properties: {
+        nodeId: str('The post'),
+        values: { type: 'object', properties: Object.fromEntries(TEXT_ROLES.map((role) => [role, str()])) },
+        picture: { type: 'object', properties: imageArg.properties },
+      },
+      required: ['nodeId'],
+    },
+    write: true,
+  },
+  {
+    name: 'set_post',
+    title: 'Edit post',
+    description:
+      'Caption, hashtags, alt text, status and what else a post records. With formatId a top-level frame becomes a post. Answers how long the caption is and may be.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        ...{ ...POSTS, formatId: FORMAT, brandId: str('"": none'), productIds: strs },
+        campaignId: str('"": none'),
+        ...{ caption: str(), hashtags: { ...strs, description: 'Without #' }, altText: str() },
+        status: en(POST_STATUSES),
+      },
+    },
+    write: true,
+  },
+  {
+    name: 'resize_post',
+    title: 'Resize post',
+    description: 'Lays posts out for another format, or copies of them.',
+    inputSchema: {
+      type: 'object',
+      properties: { ...POSTS, formatId: FORMAT, duplicate: bool('Keep the post and lay out a copy') },
+      required: ['formatId'],
+    },
+    write: true,
+  },
+  {
+    name: 'set_campaign',
+    title: 'Edit campaign',
+    description: 'Makes a campaign, changes one (campaignId), or removes it and keeps its posts.',
+    inputSchema: {
+      type: 'object',
+      properties: { campaignId: str(), name: str(), brandId: str('"": none'), remove: bool() },
+    },
+    write: true,
+  },
+  {
+    name: 'check_posts',
+    title: 'Check posts',
+    description: 'Looks for what is wrong with posts: caption, safe area, logo, contrast, video.',
+    inputSchema: {
+      type: 'object',
+      properties: { nodeIds: { ...strs, description: 'Default: all of your page' } },
+    },
+    write: true,
+  },
+  {
+    name: 'save_as_template',
+    title: 'Save as template',
+    description: 'Makes a template of a finished post.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        nodeId: str('The post'),
+        name: str(),
+        slots: {
+          type: 'array',
+          items: {
+            type: 'object',
+            properties: { nodeId: str(), role: en(SLOT_ROLES), locked: bool(), maxChars: num() },
+            required: ['nodeId', 'role'],
+          },
+          description: 'Layers that posts fill. Default: found by how the post is made',
+        },
+      },
+      required: ['nodeId', 'name'],
+    },
+    write: true,
+  },
+  {
+    name: 'export_posts',
+    title: 'Export posts',
+    description: 'Saves posts for the user as the files that their platforms take.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        ...{ campaignId: str('All of a campaign'), nodeIds: strs, nodeId: str() },
+        preset: str('Default: auto, which fits each format'),
+        zip: bool('Default: when there are several files'),
+      },
+    },
+    write: false,
+  },
+]
