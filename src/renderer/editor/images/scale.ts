@@ -1,3 +1,5 @@
+import { base64ToBytes, bytesToBase64 } from '../../../shared/schema/index.ts'
+
 /** The size that keeps its proportions and fits `longest`; the size itself when it does already. */
 export function fitted(width: number, height: number, longest: number): { width: number; height: number } {
   const scale = Math.min(1, longest / Math.max(width, height))
@@ -25,4 +27,25 @@ export async function drawScaled(
   context.drawImage(resized ?? bitmap, 0, 0, width, height)
   resized?.close()
   return canvas
+}
+
+/** A picture as models are given it, in base64; a PNG that fits already stays as it is, as does what can't be read. */
+export async function shrinkPicture(
+  { data, mime }: { data: string; mime: string },
+  longest: number,
+): Promise<{ data: string; mime: string }> {
+  try {
+    const file = new Blob([base64ToBytes(data) as Uint8Array<ArrayBuffer>], { type: mime })
+    const bitmap = await createImageBitmap(file)
+    try {
+      const { width, height } = fitted(bitmap.width, bitmap.height, longest)
+      if (mime === 'image/png' && width === bitmap.width && height === bitmap.height) return { data, mime }
+      const small = await (await drawScaled(bitmap, width, height)).convertToBlob({ type: 'image/png' })
+      return { data: bytesToBase64(new Uint8Array(await small.arrayBuffer())), mime: 'image/png' }
+    } finally {
+      bitmap.close()
+    }
+  } catch {
+    return { data, mime }
+  }
 }

@@ -79,7 +79,7 @@ const ENTRIES: readonly Entry[] = [
     name: 'library_save_product',
     title: 'Save a product',
     description:
-      'Creates a product of a brand (without `id`) or changes one (with `id`); only the fields you give change. `labels` replaces the label texts; changed texts need the owner\'s confirmation again (labelsConfirmed: true only after the owner said so).',
+      "Creates a product of a brand (without `id`) or changes one (with `id`); only the fields you give change. `labels` replaces the label texts; changed texts need the owner's confirmation again (labelsConfirmed: true only after the owner said so).",
     properties: {
       ...{ id: str(), brandId, name: str() },
       series: orNull('The distributor\'s series or product line, e.g. "Professional"; "" or null: none.'),
@@ -110,7 +110,8 @@ const ENTRIES: readonly Entry[] = [
   {
     name: 'library_image',
     title: 'Look at a picture',
-    description: 'A library picture as an image, so you can look at it (reduced to 1568 px on the long side).',
+    description:
+      'A library picture as an image, so you can look at it (reduced to 1568 px on the long side).',
     properties: { brandId, imageId: str() },
     required: ['brandId', 'imageId'],
   },

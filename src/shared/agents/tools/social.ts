@@ -22,7 +22,8 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
   {
     name: 'list_formats',
     title: 'List formats',
-    description: "The platforms' formats for posts, with size, safe area and limits; a brand's own with brandId.",
+    description:
+      "The platforms' formats for posts, with size, safe area and limits; a brand's own with brandId.",
     inputSchema: { type: 'object', properties: { platform: en(PLATFORMS), ...BRAND } },
     write: false,
   },

@@ -43,4 +43,6 @@ export interface StudioParts {
 }
 
 /** One that is missing is offered nowhere. There is a manager once it has its prompts and its tools. */
-export const STUDIO_PARTS: Partial<StudioParts> = {}
+export const STUDIO_PARTS: Partial<StudioParts> = {
+  library: () => import('./library.ts'),
+}

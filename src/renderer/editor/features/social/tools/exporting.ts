@@ -63,7 +63,9 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
     markExported(ed, (label, change) => env.write(label, change, exported), exported)
   const note =
     failed.length > 0
-      ? { note: `${failed.length} post${failed.length === 1 ? '' : 's'} failed; the others are in the files.` }
+      ? {
+          note: `${failed.length} post${failed.length === 1 ? '' : 's'} failed; the others are in the files.`,
+        }
       : {}
   return {
     ...textResult({

@@ -2,12 +2,7 @@ import { isImageArg } from '../../../../../shared/agents/files.ts'
 import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Brand } from '../../../../../shared/brands/records.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import {
-  type Campaign,
-  SLOT_ROLES,
-  type SlotRole,
-  TEXT_ROLES,
-} from '../../../../../shared/social/index.ts'
+import { type Campaign, SLOT_ROLES, type SlotRole, TEXT_ROLES } from '../../../../../shared/social/index.ts'
 import { problemText } from '../../../../brands/repo.ts'
 import { must, normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import type { ImportedImage } from '../../../images/import.ts'
@@ -20,7 +15,16 @@ import { ensureTemplate, type HeldTemplate, templateByKey } from '../../../socia
 import { importPicture, productPicture } from '../../../social/templates/pictures.ts'
 import { type SlotChoice, saveAsTemplateNow } from '../../../social/templates/save.ts'
 import { slotsOf } from '../../../social/templates/slots.ts'
-import { type Args, brandArg, campaignArg, formatArg, layersArg, nameArg, postsArg, slotViews } from './args.ts'
+import {
+  type Args,
+  brandArg,
+  campaignArg,
+  formatArg,
+  layersArg,
+  nameArg,
+  postsArg,
+  slotViews,
+} from './args.ts'
 
 /** Whatever a post from a template waits for, fetched before anything is written. */
 interface Prepared {
@@ -173,13 +177,9 @@ export function saveTemplateTool(env: ToolEnv, args: Args): ToolResult {
         }
       })
     : undefined
-  const saved = env.write(
-    'Save as template',
-    () => {
-      const result = saveAsTemplateNow(ed, nodeId, { name, ...(slots && { slots }) })
-      return 'error' in result ? refuse(result.error) : result
-    },
-    [nodeId],
-  )
+  const saved = env.write('Save as template', () => {
+    const result = saveAsTemplateNow(ed, nodeId, { name, ...(slots && { slots }) })
+    return 'error' in result ? refuse(result.error) : result
+  }, [nodeId])
   return { ...textResult({ templateKey: saved.key, name }), touched: [saved.post ?? saved.set] }
 }

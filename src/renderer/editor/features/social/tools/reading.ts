@@ -7,8 +7,8 @@ import {
   PLATFORMS,
   type PostData,
   resolveFormat,
-  SOCIAL_FORMATS,
   type SlotData,
+  SOCIAL_FORMATS,
   slotIn,
   templateMatches,
 } from '../../../../../shared/social/index.ts'

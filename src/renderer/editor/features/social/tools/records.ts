@@ -31,12 +31,7 @@ function patchOf(env: ToolEnv, args: Args): Partial<PostData> {
   if (args.campaignId !== undefined) {
     const id = nameArg(args.campaignId)
     if (id)
-      campaignArg(
-        env,
-        pageOf(env),
-        id,
-        `set_post: no campaign ${id} on this page (set_campaign makes one).`,
-      )
+      campaignArg(env, pageOf(env), id, `set_post: no campaign ${id} on this page (set_campaign makes one).`)
     patch.campaignId = id || null
   }
   if (typeof args.caption === 'string') patch.caption = args.caption
@@ -71,9 +66,7 @@ export async function setPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
   const page = pageOf(env)
   for (const node of mustAll(env, fresh, ['parentIndex', 'isStateGroup']))
     if (!POST_TYPES.includes(node.type) || node.isStateGroup || node.parentIndex?.guid !== page)
-      refuse(
-        `set_post: ${node.guid} isn't a top-level frame of the current page — only those can be posts.`,
-      )
+      refuse(`set_post: ${node.guid} isn't a top-level frame of the current page — only those can be posts.`)
   const patch = patchOf(env, args)
   env.write(
     'Edit post',
@@ -91,9 +84,7 @@ export async function setPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
     ...textResult({
       posts: ids.flatMap((nodeId) => {
         const data = readPost(ed, nodeId)
-        return data
-          ? [{ nodeId, formatId: data.formatId, status: data.status, ...captionView(data) }]
-          : []
+        return data ? [{ nodeId, formatId: data.formatId, status: data.status, ...captionView(data) }] : []
       }),
     }),
     touched: ids,
@@ -128,8 +119,7 @@ export function setCampaignTool(env: ToolEnv, args: Args): ToolResult {
   const id = nameArg(args.campaignId)
   const page = pageOf(env)
   const known =
-    id &&
-    campaignArg(env, page, id, `set_campaign: no campaign ${id} on this page (get_board lists them).`)
+    id && campaignArg(env, page, id, `set_campaign: no campaign ${id} on this page (get_board lists them).`)
   if (args.remove === true) {
     if (!known) return refuse('set_campaign: remove needs the campaignId.')
     env.write('Remove campaign', () => setCampaign(ed, withinWrite, page, { id, remove: true }))

@@ -1,0 +1,19 @@
+import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { LIBRARY_TOOL_NAMES } from '../../../../shared/agents/tools/library.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { toolOfFeatures } from '../../registry.ts'
+
+/** A tool of the brands' library, for whoever asks without a turn. Never throws. */
+export async function runLibraryTool(
+  ed: EditorController,
+  name: string,
+  args: Record<string, unknown> = {},
+): Promise<ToolResult> {
+  const run = LIBRARY_TOOL_NAMES.has(name) ? await toolOfFeatures(name) : undefined
+  if (!run) return errorResult(`${name} isn't a library tool`)
+  try {
+    return await run({ ed, write: (_label, change) => change() }, args)
+  } catch (error) {
+    return errorResult(error)
+  }
+}

@@ -1,0 +1,117 @@
+import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { missingFor } from '../../../../../shared/brands/missing.ts'
+import { type Brand, type BrandImage, type Product, ROLES } from '../../../../../shared/brands/records.ts'
+import type { BrandInput, ProductInput } from '../../../../../shared/store/index.ts'
+import { brandsRepo } from '../../../../brands/repo.ts'
+import { type AgentRuns, refuse } from '../../../agents/calls/env.ts'
+import { shrinkPicture } from '../../../images/scale.ts'
+import { readLabels } from './labels.ts'
+
+type Args = Readonly<Record<string, unknown>>
+
+/** Longer side in px. */
+const SHOWN_SIDE = 1568
+const PATH_ONLY =
+  "A file path can't be read here: only the desktop app's main process reads paths. Give the picture's bytes as `data` (base64), or ask the owner to drop the picture into the library."
+
+function needed(args: Args, name: string): string {
+  const value = args[name]
+  return typeof value === 'string' && value.trim() ? value : refuse(`${name} is required`)
+}
+
+const isText = (value: unknown) => typeof value === 'string'
+const isTextOrNull = (value: unknown) => value === null || isText(value)
+const isFlag = (value: unknown) => typeof value === 'boolean'
+
+/** Those that are of their kind; the store leaves the others as they are. */
+const fitting = <T>(args: Args, kinds: Readonly<Record<string, (value: unknown) => boolean>>) =>
+  Object.fromEntries(
+    Object.entries(kinds).flatMap(([name, fits]) => (fits(args[name]) ? [[name, args[name]]] : [])),
+  ) as Partial<T>
+
+const imageView = ({ id, role, name, width, height }: BrandImage) => ({ id, role, name, width, height })
+const productView = (product: Product) => {
+  const { id, name, series = null, shape, notes, images, labels, labelsConfirmed } = product
+  return { id, name, series, shape, notes, images: images.map(imageView), labels, labelsConfirmed }
+}
+const brandView = (brand: Brand) => {
+  const { id, name, colors, fonts, tone, formats, libraryFileKey, logos, products } = brand
+  return {
+    ...{ id, name, colors, fonts, tone, formats, libraryFileKey },
+    ...{ logos: logos.map(imageView), products: products.map(productView) },
+  }
+}
+
+async function find(args: Args): Promise<ToolResult> {
+  const repo = brandsRepo()
+  const [{ brands, products }, all] = await Promise.all([repo.find(needed(args, 'query')), repo.list()])
+  const named = ({ id, name }: { id: string; name: string }) => ({ id, name })
+  return textResult({
+    brands: brands.map((brand) => ({ ...named(brand), products: brand.products.map(named) })),
+    products: products.map((product) => ({
+      ...{ ...named(product), brandId: product.brandId },
+      brand: all.find(({ id }) => id === product.brandId)?.name ?? '',
+    })),
+  })
+}
+
+async function get(args: Args): Promise<ToolResult> {
+  const brand = await brandsRepo().get(needed(args, 'brandId'))
+  return textResult(brandView(brand ?? refuse("That brand isn't in the library")))
+}
+
+async function missing(args: Args): Promise<ToolResult> {
+  const brand = await brandsRepo().get(needed(args, 'brandId'))
+  const wanted: readonly unknown[] = Array.isArray(args.productIds) ? args.productIds : []
+  return textResult(missingFor(brand, brand?.products.filter(({ id }) => wanted.includes(id)) ?? []))
+}
+
+async function saveBrand(args: Args): Promise<ToolResult> {
+  const input = fitting<BrandInput>(args, {
+    ...{ id: isText, colors: Array.isArray, fonts: Array.isArray, tone: isText, formats: Array.isArray },
+    libraryFileKey: isTextOrNull,
+  })
+  return textResult(brandView(await brandsRepo().saveBrand({ ...input, name: needed(args, 'name') })))
+}
+
+async function saveProduct(args: Args): Promise<ToolResult> {
+  const [brandId, name] = [needed(args, 'brandId'), needed(args, 'name')]
+  const input = fitting<ProductInput>(args, {
+    ...{ id: isText, series: isTextOrNull, shape: isText, labels: Array.isArray },
+    ...{ labelsConfirmed: isFlag, notes: isText },
+  })
+  return textResult(productView(await brandsRepo().saveProduct({ ...input, brandId, name })))
+}
+
+async function addImage(args: Args): Promise<ToolResult> {
+  const brandId = needed(args, 'brandId')
+  const role = ROLES.find((each) => each === args.role) ?? refuse(`role is one of ${ROLES.join(', ')}`)
+  const { data, path, productId, name } = args
+  if (typeof data !== 'string' || !data)
+    return refuse(typeof path === 'string' && path ? PATH_ONLY : 'data (the picture as base64) is required')
+  const image = await brandsRepo().addImage({
+    ...{ brandId, role, productId: typeof productId === 'string' && productId ? productId : null },
+    name: typeof name === 'string' ? name : '',
+    data: data.replace(/^data:[^,]{0,200};base64,/i, ''),
+  })
+  return textResult(imageView(image))
+}
+
+async function image(args: Args): Promise<ToolResult> {
+  const stored = await brandsRepo().image(needed(args, 'brandId'), needed(args, 'imageId'))
+  const { data, mime } = await shrinkPicture(stored, SHOWN_SIDE)
+  return { content: [{ type: 'image', data, mimeType: mime }] }
+}
+
+/** The owner's brands and products, whichever file is open. */
+export const tools: AgentRuns = {
+  library_find: (_env, args) => find(args),
+  library_get: (_env, args) => get(args),
+  library_missing: (_env, args) => missing(args),
+  library_save_brand: (_env, args) => saveBrand(args),
+  library_save_product: (_env, args) => saveProduct(args),
+  library_add_image: (_env, args) => addImage(args),
+  library_read_labels: async (_env, args) =>
+    textResult(await readLabels(needed(args, 'brandId'), needed(args, 'productId'))),
+  library_image: (_env, args) => image(args),
+}

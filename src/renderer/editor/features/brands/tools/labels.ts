@@ -1,0 +1,141 @@
+import { creditsFor } from '../../../../../shared/ai/actions.ts'
+import type { AiRunUsage } from '../../../../../shared/ai/images.ts'
+import type { Brand, Product, ProductLabel } from '../../../../../shared/brands/records.ts'
+import { isObject } from '../../../../../shared/json.ts'
+import { searchKey } from '../../../../../shared/store/browse.ts'
+import { getStoreClient } from '../../../../../store/page/index.ts'
+import { brandsRepo, problemText } from '../../../../brands/repo.ts'
+import { desktopAs } from '../../../../files/desktop.ts'
+import { refuse } from '../../../agents/calls/env.ts'
+import { type AiRunApi, runOnce } from '../../../ai/run-once.ts'
+import { shrinkPicture } from '../../../images/scale.ts'
+
+/** What is printed on a product, read off its photos by a model. */
+
+const MOST_PICTURES = 8
+/** Longer side in px. */
+const PICTURE_SIDE = 1024
+
+const LABELS_SYSTEM =
+  "You read product labels from photos. You write down the texts printed on the product's label exactly as they are printed: the same letters, capitals, accents and Turkish letters (İ ı Ş ş Ğ ğ Ü ü Ö ö Ç ç), numbers and units. Answer only with JSON."
+
+export const LABELS_SCHEMA = {
+  type: 'object',
+  properties: {
+    texts: {
+      type: 'array',
+      items: {
+        type: 'object',
+        properties: { text: { type: 'string' }, tier: { enum: ['sharp', 'soft'] } },
+        required: ['text', 'tier'],
+      },
+    },
+  },
+  required: ['texts'],
+}
+
+export function labelsPrompt(brand: string, { name, shape }: Pick<Product, 'name' | 'shape'>, count: number) {
+  return [
+    `Brand: ${brand}. Product: ${name}.${shape ? ` Shape: ${shape}.` : ''}`,
+    `The ${count} attached picture${count === 1 ? ' shows' : 's show'} this product and its label. List every text printed on the label, one entry per line of text or per short phrase, in reading order, skipping any text you can't read for certain.`,
+    `Give each text a tier. "sharp": the texts that must always be written exactly: the product name, the brand name, the volume or weight ("20 L", "500 ml"), the slogan or product type if it is large. "soft": everything else, the small print: ingredients, usage directions, warnings, addresses, certificates, barcodes' digits, contact lines.`,
+    `Answer with {"texts": [{"text": "...", "tier": "sharp" | "soft"}]}.`,
+  ].join('\n')
+}
+
+type ReadLabel = Pick<ProductLabel, 'text' | 'tier'>
+
+export function readLabelAnswer(answer: unknown): ReadLabel[] {
+  if (!isObject(answer) || !Array.isArray(answer.texts)) throw new Error('The answer has no `texts`')
+  const found = answer.texts.flatMap((entry: unknown): ReadLabel[] => {
+    const { text, tier } = isObject(entry) ? entry : {}
+    const line = typeof text === 'string' ? text.trim() : ''
+    return line ? [{ text: line, tier: tier === 'sharp' ? 'sharp' : 'soft' }] : []
+  })
+  if (found.length === 0) throw new Error('No label text was read')
+  return found
+}
+
+const plain = (text: string) => searchKey(text).replace(/\s+/g, ' ').trim()
+
+/** What people have written or checked stays as it is: only texts that it lacks are added. */
+export function withReadLabels(known: readonly ProductLabel[], read: readonly ReadLabel[]) {
+  const seen = new Set(known.map(({ text }) => plain(text)))
+  const added = read.filter(({ text }) => {
+    const key = plain(text)
+    return !seen.has(key) && seen.add(key)
+  })
+  return { labels: [...known, ...added], isNew: added.length > 0 }
+}
+
+async function ask(api: AiRunApi, brand: Brand, product: Product): Promise<ReadLabel[]> {
+  const chosen = (['label', 'packshot'] as const)
+    .flatMap((role) => product.images.filter((image) => image.role === role))
+    .slice(0, MOST_PICTURES)
+  const images: { name: string; data: string }[] = []
+  // one after another: photos of cameras are large
+  for (const [at, { id, role }] of chosen.entries()) {
+    const { data } = await shrinkPicture(await brandsRepo().image(brand.id, id), PICTURE_SIDE)
+    images.push({ name: `${role}-${at + 1}`, data })
+  }
+  let usage: AiRunUsage | undefined
+  let read: ReadLabel[] | null = null
+  try {
+    const answer = await runOnce(
+      api,
+      {
+        runId: `studio-${Math.random().toString(36).slice(2, 10).padEnd(8, '0')}${Date.now().toString(36).slice(-4)}`,
+        ...{ action: 'rewrite', system: LABELS_SYSTEM, images, schema: LABELS_SCHEMA },
+        prompt: labelsPrompt(brand.name, product, images.length),
+      },
+      {
+        onEvent: (event) => {
+          if (event.type === 'usage') usage = event.usage
+        },
+      },
+    )
+    read = readLabelAnswer(answer.json ?? JSON.parse(answer.text))
+    return read
+  } finally {
+    const { input = 0, output = 0, providerId = 'auto', model, credits } = usage ?? {}
+    const ok = read !== null
+    const cost = usage || ok ? (credits ?? creditsFor('rewrite', { input, output })) : 0
+    getStoreClient()
+      .ai.record({
+        ...{ action: 'rewrite', providerId, ...(model && { model }), input, output },
+        ...{ images: images.length, credits: cost, fileKey: null, orgId: null, local: false, ok },
+      })
+      .catch(() => {})
+  }
+}
+
+export async function readLabels(brandId: string, productId: string) {
+  const productIn = (brand: Brand | null) =>
+    (brand ?? refuse("That brand isn't in the library")).products.find(({ id }) => id === productId) ??
+    refuse("That product isn't in the library")
+  const repo = brandsRepo()
+  const brand = await repo.get(brandId)
+  const product = productIn(brand)
+  if (!product.images.some(({ role }) => role === 'label' || role === 'packshot'))
+    refuse(`${product.name} has no pictures yet: add a product photo or a label close-up first`)
+  const api = desktopAs.editor()?.ai as AiRunApi | undefined
+  if (!api) return refuse("The text model isn't available here (reading labels needs the desktop app)")
+  try {
+    const read = await ask(api, brand!, product)
+    // whoever was quicker than the model is kept, too
+    const now = productIn(await repo.get(brandId))
+    const { labels, isNew } = withReadLabels(now.labels, read)
+    const { id, name } = now
+    const saved = isNew ? await repo.saveProduct({ id, brandId, name, labels, labelsConfirmed: false }) : now
+    return {
+      productId,
+      labels: saved.labels,
+      labelsConfirmed: saved.labelsConfirmed,
+      note: isNew
+        ? 'Suggestions read from the photos: ask the owner to confirm or edit them.'
+        : 'The photos show nothing that the label texts lack.',
+    }
+  } catch (error) {
+    return refuse(`Reading the label failed: ${problemText(error)}`)
+  }
+}
