@@ -1,10 +1,10 @@
-import type { TurnAttachment } from '../../../../shared/agents/files.ts'
-import { oneLine } from '../../../../shared/agents/one-line.ts'
-import { QUOTED_IS_DATA, quoted } from '../../../../shared/agents/quoted.ts'
-import type { Size } from '../../../../shared/ai/images.ts'
-import type { Brand, Product } from '../../../../shared/brands/records.ts'
-import { safeAreaOf } from '../../../../shared/social/index.ts'
-import { PICTURE_LAYER } from './pictures.ts'
+import type { TurnAttachment } from '../../../../../shared/agents/files.ts'
+import { oneLine } from '../../../../../shared/agents/one-line.ts'
+import { QUOTED_IS_DATA, quoted } from '../../../../../shared/agents/quoted.ts'
+import type { Size } from '../../../../../shared/ai/images.ts'
+import type { Brand, Product } from '../../../../../shared/brands/records.ts'
+import { safeAreaOf } from '../../../../../shared/social/index.ts'
+import { PICTURE_LAYER } from '../pictures/place.ts'
 
 /** What workers are told of a post. They don't see the owner's chat, so all that they need stands here. */
 

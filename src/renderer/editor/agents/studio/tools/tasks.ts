@@ -1,8 +1,8 @@
-import type { StudioTask } from '../../../../shared/agents/chats.ts'
-import { errorResult, type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
-import type { AiRoute } from '../../../../shared/ai/settings.ts'
-import type { ManagerEnv } from './env.ts'
-import { workerPrompt } from './post-prompts.ts'
+import type { StudioTask } from '../../../../../shared/agents/chats.ts'
+import { errorResult, type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import type { AiRoute } from '../../../../../shared/ai/settings.ts'
+import type { ManagerEnv } from '../env.ts'
+import { workerPrompt } from '../posts/prompts.ts'
 import { memberOf, mustBeUsable, routeOf, taskOf } from './routes.ts'
 
 type Args = Record<string, unknown>

@@ -1,8 +1,8 @@
-import { base64ToBytes } from '../../../../shared/schema/index.ts'
-import type { EditorController } from '../../controller/controller.ts'
-import { apiImage } from '../../image-tools/provider-run.ts'
-import { imageToolsOf } from '../../image-tools/tools.ts'
-import type { StudioImage, StudioImageRequest } from './env.ts'
+import { base64ToBytes } from '../../../../../shared/schema/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { apiImage } from '../../../image-tools/provider-run.ts'
+import { imageToolsOf } from '../../../image-tools/tools.ts'
+import type { StudioImage, StudioImageRequest } from '../env.ts'
 
 /** A picture of an image model's, booked like those of the image tools. */
 export function runStudioImage(

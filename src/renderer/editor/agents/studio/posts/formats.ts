@@ -1,11 +1,11 @@
-import type { StudioBrief } from '../../../../shared/agents/briefs.ts'
-import { type Brand, defaultFormats } from '../../../../shared/brands/records.ts'
+import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
+import { type Brand, defaultFormats } from '../../../../../shared/brands/records.ts'
 import {
   brandFormatId,
   formatById,
   nearestFormat,
   SOCIAL_DEFAULT_FORMATS,
-} from '../../../../shared/social/index.ts'
+} from '../../../../../shared/social/index.ts'
 
 type Format = StudioBrief['formats'][number]
 

@@ -1,8 +1,8 @@
-import type { StudioTask } from '../../../../shared/agents/chats.ts'
-import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
-import type { TeamMember } from '../../../../shared/agents/team.ts'
-import type { AiRoute } from '../../../../shared/ai/settings.ts'
-import type { ManagerEnv } from './env.ts'
+import type { StudioTask } from '../../../../../shared/agents/chats.ts'
+import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
+import type { TeamMember } from '../../../../../shared/agents/team.ts'
+import type { AiRoute } from '../../../../../shared/ai/settings.ts'
+import type { ManagerEnv } from '../env.ts'
 
 /** Who does a task. */
 

@@ -1,8 +1,8 @@
-import type { StudioBrief } from '../../../../shared/agents/briefs.ts'
-import { oneLine } from '../../../../shared/agents/one-line.ts'
-import { quoted } from '../../../../shared/agents/quoted.ts'
-import { type AspectRatio, aspectOf, MAX_REFERENCES, type Size } from '../../../../shared/ai/images.ts'
-import type { Brand, Product } from '../../../../shared/brands/records.ts'
+import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
+import { oneLine } from '../../../../../shared/agents/one-line.ts'
+import { quoted } from '../../../../../shared/agents/quoted.ts'
+import { type AspectRatio, aspectOf, MAX_REFERENCES, type Size } from '../../../../../shared/ai/images.ts'
+import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 
 /** What image models are told: how the products look, what stands on their labels, and the scene. */
 
