@@ -66,6 +66,13 @@ export function cleanTeam(value: unknown): Team {
   }
 }
 
+/** As a manager reads them, who names members by their ids; empty when nobody is at work. */
+export const teamLines = (team: readonly TeamMember[]): string =>
+  team
+    .filter(({ enabled }) => enabled)
+    .map(({ id, name, role }) => `- ${id}: ${role || name}`)
+    .join('\n')
+
 const groupsLeftOut = ({ tools }: Pick<TeamMember, 'tools'>) =>
   TOOL_GROUPS.filter(({ id }) => tools !== null && !tools.includes(id))
 

@@ -1,3 +1,5 @@
+import { oneLine } from '../../../../shared/agents/one-line.ts'
+
 /** What a manager is told of a board of posts, and of how to work there. */
 
 export interface SocialContext {
@@ -21,9 +23,12 @@ const RULES = [
   'Export only when asked: export_posts.]',
 ]
 
+/** Names come from the file, and so perhaps from somebody else: none may look like another line of ours. */
+const nameOf = ({ name, id }: { name: string; id: string }) => `${oneLine(name, 100)} (${id})`
+
 export function socialPrompt({ brand, campaigns, unplaced }: SocialContext): string {
-  const named = brand ? `${brand.name} (${brand.id})` : 'none picked — ask which brand when it matters'
-  const listed = campaigns.map(({ id, name, posts: count }) => `- ${name} (${id}): ${posts(count)}`)
+  const named = brand ? nameOf(brand) : 'none picked — ask which brand when it matters'
+  const listed = campaigns.map((campaign) => `- ${nameOf(campaign)}: ${posts(campaign.posts)}`)
   return [
     '[Social mode. The owner is on the Social board: posts are top-level frames carrying a record (format, brand, products, campaign, caption, hashtags, alt text, status), in rows by campaign.',
     '',

@@ -44,5 +44,6 @@ export interface StudioParts {
 
 /** One that is missing is offered nowhere. There is a manager once it has its prompts and its tools. */
 export const STUDIO_PARTS: Partial<StudioParts> = {
+  prompts: () => import('./prompts.ts'),
   library: () => import('./library.ts'),
 }
