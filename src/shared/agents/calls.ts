@@ -123,6 +123,7 @@ export const agentCalls = group('agents', ['editor', 'home'], {
       ...{ model: optional(text()), effort: optional(text()), resume: optional(text()) },
       ...{ history: given('messages'), context: given('where the person is'), attachments: given('files') },
       ...{ skills: given('offered'), skill: given('that the person ran'), connectors: given('ids') },
+      instructions: optional(text('before the conversation')),
       ...{ role: given('manager or worker'), managerTools: given('its own'), member: given('of the team') },
     },
     answers: type<{ turnId: string }>(),

@@ -21,7 +21,9 @@ export interface AgentTurnRequest {
   /** The agent's own name of the conversation to go on with. */
   resume?: string
   role?: 'manager' | 'worker'
-  managerTools?: GivenTool[]
+  /** Stand unchanged before the conversation, for agents that remember nothing. */
+  instructions?: string
+  managerTools?: readonly GivenTool[]
   /** Of the owner's team. */
   member?: object
   connectors: string[]

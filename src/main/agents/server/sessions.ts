@@ -17,7 +17,7 @@ export interface ChatGrant {
   client: string
   connectors: string[]
   role?: 'manager' | 'worker'
-  managerTools?: GivenTool[]
+  managerTools?: readonly GivenTool[]
   /** Tools that the chat's team member may not use. */
   denied?: string[]
 }

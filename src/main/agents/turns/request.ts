@@ -28,6 +28,7 @@ export function cleanRequest(given: Record<string, unknown>): CleanRequest {
     ...(text(model) && { model: text(model) }),
     ...(text(effort) && { effort: text(effort) }),
     ...(text(resume) && { resume: text(resume) }),
+    ...(text(given.instructions) && { instructions: text(given.instructions) }),
     history: objects(given.history, Number.POSITIVE_INFINITY)
       .slice(-MOST_HISTORY)
       .map((message) => ({

@@ -7,7 +7,7 @@ import type { RunningTurn } from '../turn.ts'
 
 /** What only the running of a turn needs to know of it. */
 export interface Turn extends RunningTurn {
-  managerTools: GivenTool[]
+  managerTools: readonly GivenTool[]
   /** Names of tools that are other members' job. */
   denied?: string[]
   emit(event: AgentEvent): void

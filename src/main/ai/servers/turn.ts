@@ -33,7 +33,7 @@ export interface ServerTurn {
 export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
   const { apiKey, model, request, emit, signal, maxRounds = MAX_ROUNDS, ask = askServer } = turn
   const messages: object[] = [
-    { role: 'system', content: SYSTEM_PROMPT },
+    { role: 'system', content: [SYSTEM_PROMPT, request.instructions].filter(Boolean).join('\n\n') },
     ...request.history.slice(-MOST_HISTORY).map(({ role, text }) => ({ role, content: text })),
     {
       role: 'user',

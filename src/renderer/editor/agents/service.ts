@@ -23,16 +23,15 @@ import {
 } from './chats/choice.ts'
 import { shortTitle } from './chats/prompts.ts'
 import { type AgentsState, INITIAL } from './chats/state.ts'
-import type { Studio } from './chats/studio.ts'
-import { Talk, type TurnTarget, uid } from './chats/talk.ts'
+import { Talk, type TalkParts, type TurnTarget, uid } from './chats/talk.ts'
 import { ImagePlaceholders } from './placeholders/placeholders.ts'
 import { placeholderArgs } from './placeholders/places.ts'
 import { agentPresenceOf } from './presence/host.ts'
 import type { AgentActor } from './presence/presence.ts'
+import { LEAVE_AFTER_MS, Manager } from './studio/manager.ts'
+import { StartingTurns } from './turns/starting.ts'
 import { AgentTurns } from './turns/turns.ts'
 
-/** So that the last outline of a finished agent is seen, in ms. */
-const LEAVE_AFTER_MS = 4000
 const USAGE_EVERY_MS = 30_000
 const MOST_CONTEXT = 20
 /** How long a deleted chat's agent may take to end, in ms. */
@@ -44,8 +43,9 @@ export class AgentsService {
   readonly calls: ToolCalls
   readonly placeholders = new ImagePlaceholders()
   readonly state: Store<AgentsState>
-  /** The manager, once somebody brings one. */
-  studio: Studio | null = null
+  /** Hands work out to others. */
+  readonly studio: Manager
+  readonly #starting = new StartingTurns()
   readonly #talk: Talk
   readonly #book: ChatBook
   readonly #offs: (() => void)[] = []
@@ -70,14 +70,24 @@ export class AgentsService {
       activity: (actor, touched) => agentPresenceOf(ed).activity(actor, touched),
       reserve: (turnId, args) => this.#reserve(turnId, args),
     })
-    this.#talk = new Talk({
-      ...{ ed, api: api ?? {}, state: this.state, book: this.#book },
+    const parts: TalkParts = {
+      ...{ ed, api: api ?? {}, state: this.state, book: this.#book, starting: this.#starting },
       ai: fileKey ? getStoreClient().ai : null,
       ...{ turns: this.turns, calls: this.calls, placeholders: this.placeholders },
-      left: (target) => agentPresenceOf(ed).leave(keyOf(target), LEAVE_AFTER_MS),
+      left: (turnId, target, stopped) => {
+        agentPresenceOf(ed).leave(keyOf(target), LEAVE_AFTER_MS)
+        if (target.role === 'manager') this.studio.endManager(turnId, target, stopped)
+      },
       refreshUsage: (providerId) => void this.refreshUsage(providerId, true),
-    })
-    const works = () => this.#calling > 0 || Object.keys(this.state.get().running).length > 0
+      managerSettings: () => this.managerSettings(),
+      say: (text) => this.send(text, []),
+    }
+    this.#talk = new Talk(parts)
+    this.studio = new Manager(parts, this.#talk)
+    const works = () =>
+      this.#calling > 0 ||
+      Object.keys(this.state.get().running).length > 0 ||
+      this.studio.queue.list(({ state }) => state === 'running').length > 0
     const flush = () => this.#book.settled()
     ed.atWork.add(works)
     ed.beforeFlush.add(flush)
@@ -102,7 +112,7 @@ export class AgentsService {
       agentPresenceOf(this.ed).syncClients([...clients.values()])
     }
     const offs = [
-      api.onEvent?.((event) => this.#talk.onEvent(event)),
+      api.onEvent?.((event) => void (this.studio.onEvent(event) || this.#talk.onEvent(event))),
       api.onMcpState?.(mcp),
       api.onConsent?.((question) => {
         const others = this.state.get().consents.filter(({ reqId }) => reqId !== question.reqId)
@@ -128,6 +138,7 @@ export class AgentsService {
     // whoever has begun to write stays where they are
     if (stored.length > 0) this.state.set({ chats: all, ...(chats.length === 0 && { view: 'list' }) })
     else this.state.set({ view })
+    this.studio.restore()
   }
 
   // ---------------------------------------------------------------- calls of tools
@@ -136,7 +147,15 @@ export class AgentsService {
   async answer(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
     this.#calling++
     try {
-      if (call.turnId) await this.#talk.known(call.turnId)
+      const { turnId } = call
+      if (turnId)
+        await this.#starting.until(() => !!this.#talk.target(turnId) || this.studio.isWorker(turnId))
+      const target = turnId && this.#talk.target(turnId)
+      if (target && target.role === 'manager') {
+        agentPresenceOf(this.ed).join(this.#actorOf(call))
+        const own = await this.studio.answer(call, target)
+        if (own) return own
+      }
       return await this.calls.answer(call, signal)
     } finally {
       this.#calling--
@@ -144,6 +163,8 @@ export class AgentsService {
   }
 
   #actorOf({ turnId, client }: PageToolCall): AgentActor {
+    const worker = turnId && this.studio.actorOf(turnId)
+    if (worker) return worker
     const target = turnId ? this.#talk.target(turnId) : undefined
     if (!target) return { key: `client:${client}`, name: client, kind: 'client' }
     return { key: keyOf(target), name: target.providerLabel, kind: target.role ?? 'chat' }
@@ -188,11 +209,13 @@ export class AgentsService {
       chats: chats.filter((each) => each !== chat),
       ...(current === id && { current: null, view: 'list' }),
     })
-    // its agent must not go on where nobody sees it
+    // its agents must not go on where nobody sees them
+    this.studio.forgetChat(id)
     const patience = new Promise((done) => setTimeout(done, STOP_PATIENCE_MS))
     if (running[id]) await Promise.race([this.#talk.stop(running[id]), patience])
     for (const message of chat.messages)
       if (message.role === 'assistant' && message.turnId) this.turns.forget(message.turnId)
+    for (const { worker } of chat.tasks ?? []) if (worker) this.turns.forget(worker.turnId)
     this.#book.remove(id)
     await this.api?.forgetChat?.({ chatId: id })?.catch(() => {})
   }
@@ -269,18 +292,25 @@ export class AgentsService {
     label?: string,
   ): Promise<void> {
     if (!text.trim()) return
+    const chatId = this.draftChatId
     // nobody is asked before somebody wants them: it starts their programs
     if (this.get().providers.length === 0) await this.refreshProviders()
-    const provider = this.activeProvider()
+    // loads what it is told before anything of the chat is looked at
+    const { speakerOf } = await import('./studio/speaker.ts')
+    const speaking = await speakerOf(this.studio, text, chatId)
+    const provider = speaking?.provider ?? this.activeProvider()
     if (!provider) return
-    const chat = this.currentChat() ?? this.#newChat(label ?? text, provider.id)
+    const chat = this.#talk.chat(chatId) ?? this.#newChat(label ?? text, provider.id)
     if (this.get().running[chat.id] !== undefined) return
-    const [model, effort] = [this.modelOf(provider), this.effortOf(provider)]
+    const { model, effort } = speaking?.provider
+      ? speaking
+      : { model: this.modelOf(provider), effort: this.effortOf(provider) }
     await this.#talk.send({
       ...{ chat, provider, text, context: this.contextOf(contextIds), attachments: [...attachments] },
       ...(model && { model }),
       ...(effort && { effort }),
       ...(label && { label }),
+      ...(speaking && { as: speaking.as }),
     })
   }
 
@@ -348,6 +378,7 @@ export class AgentsService {
   dispose(): void {
     for (const off of this.#offs.splice(0)) off()
     void this.#book.settled()
+    this.studio.dispose()
     this.turns.dispose()
     this.placeholders.dispose()
   }

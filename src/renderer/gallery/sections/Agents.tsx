@@ -34,6 +34,7 @@ const agents: ChatAgents = {
   attachmentPreview: async () => null,
   managerSettings: () => DEFAULT_MANAGER_SETTINGS,
   studio: {
+    canManage: true,
     cardOpen: (id) => id.startsWith('open'),
     ...{ answerCard: nothing, pickSuggestion: nothing, stopTask: nothing },
     runTaskAgain: async () => 'This task can’t run again.',

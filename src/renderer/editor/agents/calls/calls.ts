@@ -89,12 +89,18 @@ export class ToolCalls {
     }
   }
 
+  /** An answer is over that nobody watched: the layers that it touched. */
+  forget(turnId: string): string[] {
+    const touched = this.#touched.get(turnId) ?? []
+    this.#starts.delete(turnId)
+    this.#touched.delete(turnId)
+    return [...touched]
+  }
+
   /** An answer is over: how many layers it touched. What it wanted selected is, unless the person moved on. */
   end(turnId: string): number {
     const start = this.#starts.get(turnId)
-    const count = this.#touched.get(turnId)?.size ?? 0
-    this.#starts.delete(turnId)
-    this.#touched.delete(turnId)
+    const count = this.forget(turnId).length
     const { engine, store } = this.ed
     if (!start?.select || engine.destroyed || !engine.idle()) return count
     const { refs } = store.selection

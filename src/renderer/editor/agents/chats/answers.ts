@@ -46,7 +46,10 @@ function withTool(all: readonly MessagePart[], event: ToolEvent): MessagePart[] 
 }
 
 /** What an event changes in an answer. */
-export function applyEvent({ parts, error }: AnswerMessage, event: AgentEvent): Partial<AnswerMessage> {
+export function applyEvent(
+  { parts, error }: Pick<AnswerMessage, 'parts' | 'error'>,
+  event: AgentEvent,
+): Pick<Partial<AnswerMessage>, 'parts' | 'state' | 'error'> {
   switch (event.type) {
     case 'status':
       if (parts.some(({ kind }) => kind === 'text' || kind === 'tool')) return {}
@@ -111,11 +114,12 @@ export function withPlacedImage(parts: readonly MessagePart[], info: PlacedInfo)
   return [...parts, { kind: 'image', id: `image:${info.hash}:${parts.length}`, ...placed }]
 }
 
+export const partsText = (parts: readonly MessagePart[]): string =>
+  parts.flatMap((part) => (part.kind === 'text' ? [part.text] : [])).join('\n')
+
 /** All words of a message. */
 export const messageText = (message: ChatMessage): string =>
-  message.role === 'user'
-    ? message.text
-    : message.parts.flatMap((part) => (part.kind === 'text' ? [part.text] : [])).join('\n')
+  message.role === 'user' ? message.text : partsText(message.parts)
 
 const STATUS_CHARS = 120
 

@@ -1,9 +1,19 @@
-import type { AgentChat } from '../../../../shared/agents/chats.ts'
+import type { AgentChat, StudioTask } from '../../../../shared/agents/chats.ts'
 import type { ChatsRepository } from '../../../../shared/store/index.ts'
+import { hasEnded } from '../tasks/queue.ts'
 import { turnOver, withoutCancelled } from './answers.ts'
 
 /** While an answer comes, its words reach the disk so often, in ms. */
 const SAVE_EVERY_MS = 1000
+
+/** Nobody works on a task any more once its file was closed. */
+function stopped(task: StudioTask): StudioTask {
+  if (hasEnded(task)) return task
+  const worker = task.worker && {
+    ...{ ...task.worker, state: 'stopped' as const, parts: turnOver(task.worker.parts, true) },
+  }
+  return { ...task, state: 'stopped', endedAt: task.endedAt ?? Date.now(), ...(worker && { worker }) }
+}
 
 /** A chat as it is after its file was closed: what was under way is over, and what was done can't be taken back. */
 export function reopened(chat: AgentChat): AgentChat {
@@ -13,10 +23,7 @@ export function reopened(chat: AgentChat): AgentChat {
     if (answer.state !== 'running') return { ...answer, parts: withoutCancelled(answer.parts) }
     return { ...answer, state: 'stopped' as const, parts: withoutCancelled(turnOver(answer.parts, true)) }
   })
-  const isOpen = (state: string) => state === 'queued' || state === 'running'
-  const tasks = chat.tasks?.map((task) =>
-    isOpen(task.state) ? { ...task, state: 'stopped' as const } : task,
-  )
+  const tasks = chat.tasks?.map(stopped)
   return { ...chat, messages, ...(tasks && { tasks }) }
 }
 

@@ -1,5 +1,6 @@
 import type { AgentChat } from '../../../../shared/agents/chats.ts'
 import { keepRecord, keptRecord } from '../../../kept.ts'
+import type { Store } from '../../controller/store.ts'
 import type { ProviderInfo, UsageInfo } from './api.ts'
 import type { AgentsState } from './state.ts'
 
@@ -80,4 +81,15 @@ export function mergeUsage(old: UsageInfo | null | undefined, now: UsageInfo): U
     ...now,
     windows: [...(old?.windows ?? []).filter((window) => !told.has(key(window))), ...now.windows],
   }
+}
+
+/** An answer told how much of its agent's plan is used. */
+export function noteLimits(
+  state: Store<Pick<AgentsState, 'usage'>>,
+  providerId: string,
+  windows: UsageInfo['windows'],
+): void {
+  const { usage } = state.get()
+  const now = { providerId, windows, at: Date.now() }
+  state.set({ usage: { ...usage, [providerId]: mergeUsage(usage[providerId], now) } })
 }

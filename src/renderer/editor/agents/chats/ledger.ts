@@ -8,6 +8,11 @@ import type { ProviderInfo } from './api.ts'
 /** Null where nobody keeps what AI was used for. */
 export type AiBooks = Pick<AiRepository, 'record' | 'skills' | 'defaultSkillsOff'> | null
 
+export const addTokens = (sum: TokenUsage | undefined, more: TokenUsage): TokenUsage => ({
+  input: (sum?.input ?? 0) + more.input,
+  output: (sum?.output ?? 0) + more.output,
+})
+
 /** Books what an answer used. Nobody waits for it. */
 export function recordAnswer(
   ai: AiBooks,

@@ -8,14 +8,16 @@ import type {
   UserMessage,
 } from '../../../../shared/agents/chats.ts'
 import type { ChatAttachment } from '../../../../shared/agents/files.ts'
+import type { ManagerSettings } from '../../../../shared/agents/manager.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
-import type { AgentEvent, TurnEvent } from '../../../../shared/agents/turns.ts'
+import type { AgentEvent, AgentTurnRequest, TurnEvent } from '../../../../shared/agents/turns.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Store } from '../../controller/store.ts'
 import type { ToolCalls } from '../calls/calls.ts'
 import type { ImagePlaceholders } from '../placeholders/placeholders.ts'
 import { placeholderTarget, reshapeTarget, targetAspect } from '../placeholders/places.ts'
 import { placeholderEnv } from '../placeholders/reader.ts'
+import type { StartingTurns } from '../turns/starting.ts'
 import type { AgentTurns, TurnRecord } from '../turns/turns.ts'
 import {
   applyEvent,
@@ -28,8 +30,8 @@ import {
 } from './answers.ts'
 import type { AgentsApi, ProviderInfo } from './api.ts'
 import type { ChatBook } from './book.ts'
-import { keepResolved, mergeUsage } from './choice.ts'
-import { type AiBooks, recordAnswer, withSkills } from './ledger.ts'
+import { keepResolved, noteLimits } from './choice.ts'
+import { type AiBooks, addTokens, recordAnswer, withSkills } from './ledger.ts'
 import { asksForImage, requestedAspect, shortTitle } from './prompts.ts'
 import type { AgentsState } from './state.ts'
 
@@ -70,8 +72,12 @@ export interface TalkParts {
   turns: AgentTurns
   calls: ToolCalls
   placeholders: ImagePlaceholders
+  starting: StartingTurns
+  managerSettings(): ManagerSettings
+  /** Sends the owner's next message. */
+  say(text: string): Promise<void>
   /** An answer is over: its agent leaves soon. */
-  left(target: TurnTarget): void
+  left(turnId: string, target: TurnTarget, stopped: boolean): void
   refreshUsage(providerId: string): void
 }
 
@@ -85,24 +91,28 @@ export interface Sending {
   attachments: ChatAttachment[]
   /** What the message shows in place of a long prompt. */
   label?: string
+  /** Somebody else than the agent itself speaks through it. */
+  as?: Speaker
+}
+
+/** The manager, or one of the team: their conversations with an agent are their own. */
+export interface Speaker {
+  sessionKey: string
+  /** Where it isn't the agent's. */
+  name?: string
+  request: Pick<AgentTurnRequest, 'role' | 'managerTools' | 'member' | 'instructions'>
+  /** What opens the message. `goesOn`: the agent remembers what was said before. */
+  opening?(goesOn: boolean): string
 }
 
 /** Messages go out and answers grow here. */
 export class Talk {
   readonly #targets = new Map<string, TurnTarget>()
-  /** Of turns whose number nobody knows yet. */
-  readonly #early = new Map<string, AgentEvent[]>()
-  readonly #starting = new Set<Promise<unknown>>()
   readonly #over = new Map<string, () => void>()
 
   constructor(private readonly parts: TalkParts) {}
 
   target = (turnId: string): TurnTarget | undefined => this.#targets.get(turnId)
-
-  /** Resolves when it is known whose a turn is. */
-  async known(turnId: string): Promise<void> {
-    while (!this.#targets.has(turnId) && this.#starting.size > 0) await Promise.race(this.#starting)
-  }
 
   // ---------------------------------------------------------------- records
 
@@ -118,7 +128,7 @@ export class Talk {
     book.save(next, state.get().running[id] !== undefined)
   }
 
-  #patchAnswer(
+  patchAnswer(
     { chat, message }: Pick<TurnTarget, 'chat' | 'message'>,
     patch: (answer: AnswerMessage) => Partial<AnswerMessage>,
   ) {
@@ -133,8 +143,9 @@ export class Talk {
 
   async send(sending: Sending): Promise<void> {
     const { ed, api, state, placeholders } = this.parts
-    const { chat, provider, model, effort, text, context, attachments, label } = sending
-    const resume = sessionOf(chat, provider.id)
+    const { chat, provider, model, effort, text, context, attachments, label, as } = sending
+    const resume = sessionOf(chat, as?.sessionKey ?? provider.id)
+    const isManager = as?.request.role === 'manager'
     const history = chat.messages
       .map((message) => ({ role: message.role, text: messageText(message) }))
       .filter((message) => message.text)
@@ -146,16 +157,20 @@ export class Talk {
     }
     const answer: AnswerMessage = {
       ...{ id: uid(), role: 'assistant', parts: [], state: 'running', startedAt: Date.now() },
-      ...{ provider: provider.label, providerId: provider.id },
+      ...{ provider: as?.name ?? provider.label, providerId: provider.id },
+      ...(isManager && { manager: true }),
     }
-    const card = asksForImage(text) && this.#expectImage(answer.id)
+    // a manager's pictures are made by others, in posts that aren't there yet
+    const card = !isManager && asksForImage(text) && this.#expectImage(answer.id)
     if (card) answer.parts = [card]
     const messages: ChatMessage[] = [...chat.messages, question, answer]
-    this.patchChat(chat.id, { messages, updatedAt: Date.now(), providerId: provider.id })
+    this.patchChat(chat.id, { messages, updatedAt: Date.now(), ...(!as && { providerId: provider.id }) })
     const target: TurnTarget = {
       ...{ chat: chat.id, message: answer.id, prompt: text },
-      ...{ providerId: provider.id, providerLabel: provider.label },
+      ...{ providerId: provider.id, providerLabel: as?.name ?? provider.label },
       ...(model && { model }),
+      ...(as && { sessionKey: as.sessionKey }),
+      ...(isManager && { role: 'manager' }),
     }
     const page = ed.store.pages.find(({ guid }) => guid === ed.store.page)
     const request = {
@@ -169,27 +184,24 @@ export class Talk {
     }
     // a chat has one answer at a time, also while nobody knows its number
     state.set({ running: { ...state.get().running, [chat.id]: '' } })
-    let begun = () => {}
-    const starting = new Promise<void>((resolve) => {
-      begun = resolve
+    await this.parts.starting.run(async () => {
+      try {
+        if (!api.turn) throw new Error('Agents answer in the app.')
+        const asked = await withSkills(this.parts.ai, text)
+        const opening = as?.opening?.(resume !== undefined)
+        const prompt = opening ? `${opening}\n\n${asked.prompt}` : asked.prompt
+        const { turnId } = await api.turn({ ...request, ...as?.request, ...asked, prompt })
+        this.#begin(turnId, target)
+      } catch (error) {
+        placeholders.end(answer.id)
+        this.#endRunning(chat.id)
+        this.patchAnswer(target, ({ parts }) => ({
+          ...{ state: 'error', endedAt: Date.now() },
+          error: error instanceof Error ? error.message : String(error),
+          parts: withoutCancelled(turnOver(parts, true)),
+        }))
+      }
     })
-    this.#starting.add(starting)
-    try {
-      if (!api.turn) throw new Error('Agents answer in the app.')
-      const { turnId } = await api.turn({ ...request, ...(await withSkills(this.parts.ai, text)) })
-      this.#begin(turnId, target)
-    } catch (error) {
-      placeholders.end(answer.id)
-      this.#endRunning(chat.id)
-      this.#patchAnswer(target, ({ parts }) => ({
-        ...{ state: 'error', endedAt: Date.now() },
-        error: error instanceof Error ? error.message : String(error),
-        parts: withoutCancelled(turnOver(parts, true)),
-      }))
-    }
-    this.#starting.delete(starting)
-    begun()
-    if (this.#starting.size === 0) this.#early.clear()
   }
 
   #begin(turnId: string, target: TurnTarget) {
@@ -199,10 +211,8 @@ export class Talk {
     // deleted before anybody knew what to stop
     if (!this.chat(target.chat)) void this.stop(turnId)
     state.set({ running: { ...state.get().running, [target.chat]: turnId } })
-    this.#patchAnswer(target, () => ({ turnId }))
-    const early = this.#early.get(turnId) ?? []
-    this.#early.delete(turnId)
-    for (const event of early) this.onEvent({ turnId, event })
+    this.patchAnswer(target, () => ({ turnId }))
+    for (const event of this.parts.starting.take(turnId)) this.onEvent({ turnId, event })
   }
 
   /** The picture's place shows before the agent has begun. */
@@ -228,10 +238,7 @@ export class Talk {
 
   onEvent({ turnId, event }: TurnEvent): void {
     const target = this.#targets.get(turnId)
-    if (!target) {
-      if (this.#starting.size > 0) this.#early.set(turnId, [...(this.#early.get(turnId) ?? []), event])
-      return
-    }
+    if (!target) return this.parts.starting.keep({ turnId, event })
     const { state } = this.parts
     switch (event.type) {
       case 'session': {
@@ -242,26 +249,17 @@ export class Talk {
         if (event.model) this.#resolve(target, event.model)
         return
       }
-      case 'usage': {
-        const sum = (old = { input: 0, output: 0 }) => ({
-          input: old.input + event.usage.input,
-          output: old.output + event.usage.output,
-        })
-        this.patchChat(target.chat, ({ tokens }) => ({ tokens: sum(tokens) }))
-        return this.#patchAnswer(target, ({ usage }) => ({ usage: sum(usage) }))
-      }
-      case 'limits': {
-        const { providerId } = target
-        const { usage } = state.get()
-        const now = { providerId, windows: event.windows, at: Date.now() }
-        return state.set({ usage: { ...usage, [providerId]: mergeUsage(usage[providerId], now) } })
-      }
+      case 'usage':
+        this.patchChat(target.chat, ({ tokens }) => ({ tokens: addTokens(tokens, event.usage) }))
+        return this.patchAnswer(target, ({ usage }) => ({ usage: addTokens(usage, event.usage) }))
+      case 'limits':
+        return noteLimits(state, target.providerId, event.windows)
       case 'done':
         return this.#finish(turnId, target, event.stopped === true)
       case 'tool':
         if (event.name === 'generate_image') this.#imageCall(turnId, event)
     }
-    this.#patchAnswer(target, (answer) => applyEvent(answer, event))
+    this.patchAnswer(target, (answer) => applyEvent(answer, event))
   }
 
   #imageCall(turnId: string, { id, state, args }: Extract<AgentEvent, { type: 'tool' }>) {
@@ -288,20 +286,20 @@ export class Talk {
   imagePlaced(turnId: string, result: ToolResult): void {
     const target = this.#targets.get(turnId)
     const info = target && placedInfo(result)
-    if (info) this.#patchAnswer(target, ({ parts }) => ({ parts: withPlacedImage(parts, info) }))
+    if (info) this.patchAnswer(target, ({ parts }) => ({ parts: withPlacedImage(parts, info) }))
   }
 
   #finish(turnId: string, target: TurnTarget, stopped: boolean) {
     const { ed, state, turns, calls, placeholders } = this.parts
     const record = turns.finish(turnId)
-    this.parts.left(target)
+    this.parts.left(turnId, target, stopped)
     const count = calls.end(turnId)
     placeholders.end(turnId)
     this.#endRunning(target.chat)
     state.set({ consents: state.get().consents.filter((question) => question.turnId !== turnId) })
     const changes = record && changesOf(record, count)
     this.#book(target)
-    this.#patchAnswer(target, (answer) => ({
+    this.patchAnswer(target, (answer) => ({
       state: answer.state === 'error' ? 'error' : stopped ? 'stopped' : 'done',
       endedAt: Date.now(),
       parts: withoutCancelled(turnOver(answer.parts, stopped)),
@@ -355,7 +353,7 @@ export class Talk {
     for (const chat of this.parts.state.get().chats) {
       const answer = chat.messages.find((each) => each.role === 'assistant' && each.changes && of(each))
       if (answer)
-        this.#patchAnswer({ chat: chat.id, message: answer.id }, ({ changes }) => {
+        this.patchAnswer({ chat: chat.id, message: answer.id }, ({ changes }) => {
           const now = changesOf(record, changes?.count ?? 0)
           return now ? { changes: now } : {}
         })

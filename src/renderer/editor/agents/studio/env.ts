@@ -16,7 +16,7 @@ import type { PostProblem, ProblemBox } from '../../../../shared/social/index.ts
 import type { BrandsRepository } from '../../../../shared/store/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { SocialContext } from '../chats/social-prompt.ts'
-import type { TaskOutcome, TaskQueue } from '../tasks/queue.ts'
+import type { TaskNote, TaskOutcome, TaskQueue } from '../tasks/queue.ts'
 
 /** A layer as the manager's tools look at it. */
 export interface LayerBox {
@@ -67,7 +67,7 @@ export interface ManagerEnv {
   /** Puts one there without waiting. */
   suggest(card: ChoiceCard): void
 
-  noteTask(taskId: string, extra: Pick<StudioTask, 'prompt' | 'post' | 'again'>): void
+  noteTask(taskId: string, extra: TaskNote): void
   /** What a task of kind "agent" runs. */
   runWorker(
     task: StudioTask,

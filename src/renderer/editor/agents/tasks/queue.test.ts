@@ -73,12 +73,13 @@ test('a stopped task stays stopped, whatever its worker still answers', async ()
   expect(work.get('a')!.signal.aborted).toBe(true)
   const told = onChange.mock.calls.length
   work.get('a')!.resolve({ summary: 'Late' })
-  queue.note('a', { summary: 'Later' })
   queue.stop('a')
   await soon()
   expect(states()).toEqual(['a stopped', 'b stopped'])
   expect(queue.get('a')).not.toHaveProperty('summary')
   expect(onChange).toHaveBeenCalledTimes(told)
+  queue.note('a', { prompt: 'Again' })
+  expect(queue.get('a')).toMatchObject({ state: 'stopped', prompt: 'Again' })
 })
 
 test('after a restart what ran reads stopped, and waiting ends in time', async () => {

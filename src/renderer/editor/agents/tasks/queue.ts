@@ -7,6 +7,8 @@ export interface TaskOutcome {
   nodeIds?: readonly string[]
   credits?: number
 }
+/** How a task can be done again, and what its agent has said so far. */
+export type TaskNote = Pick<StudioTask, 'prompt' | 'post' | 'again' | 'worker'>
 export type TaskRun = (signal: AbortSignal, task: StudioTask) => Promise<TaskOutcome>
 
 /** Pictures that are made side by side. */
@@ -76,17 +78,19 @@ export class TaskQueue {
     return this.#entries.get(id)?.ended ?? Promise.reject(new Error(`No task ${id}`))
   }
 
-  /** Ended tasks never change again. */
+  /** What became of an ended task never changes again. */
   #change(entry: Entry, patch: Partial<StudioTask>) {
     entry.task = { ...entry.task, ...patch }
     this.#options.onChange(entry.task)
     if (hasEnded(entry.task)) entry.settle(entry.task)
   }
 
-  /** Merges what a running task tells of itself. */
-  note(id: string, patch: Omit<Partial<StudioTask>, 'id' | 'state'>): void {
+  /** What belongs to a task's record and not to its course: it is noted also when the task has ended meanwhile. */
+  note(id: string, extra: TaskNote): void {
     const entry = this.#entries.get(id)
-    if (entry && !hasEnded(entry.task)) this.#change(entry, patch)
+    if (!entry) return
+    entry.task = { ...entry.task, ...extra }
+    this.#options.onChange(entry.task)
   }
 
   /** Starts what can start; also after the limits changed. */

@@ -1,5 +1,6 @@
 import { createContext, useContext, useSyncExternalStore } from 'react'
 import type { AgentsState } from '../../agents/chats/state.ts'
+import type { Studio } from '../../agents/chats/studio.ts'
 import type { AgentsService } from '../../agents/index.ts'
 
 /** What the panel's parts ask of the file's agents. */
@@ -8,7 +9,6 @@ export type ChatAgents = Pick<
   | 'get'
   | 'subscribe'
   | 'api'
-  | 'studio'
   | 'send'
   | 'stop'
   | 'undoTurn'
@@ -17,7 +17,7 @@ export type ChatAgents = Pick<
   | 'attachmentPreview'
   | 'openSetting'
   | 'managerSettings'
->
+> & { studio: Studio | null }
 
 /** Around the panel's parts: the gallery shows them without an open file. */
 export const AgentsContext = createContext<ChatAgents | null>(null)

@@ -47,7 +47,12 @@ export function ReviewCard({ card, open }: { card: Review; open: boolean }) {
       <h4>{t('Review')}</h4>
       {items.map(({ nodeId, name, ok, problems }) => (
         <div key={nodeId} className="agent-reviewed">
-          <Thumb nodeId={nodeId} size={56} boxes={problems.flatMap(({ box }) => (box ? [box] : []))} />
+          <Thumb
+            cardId={card.id}
+            nodeId={nodeId}
+            size={56}
+            boxes={problems.flatMap(({ box }) => (box ? [box] : []))}
+          />
           <div>
             <strong>
               {ok && <Icon name="16.check" />}
@@ -99,25 +104,26 @@ export function ReviewCard({ card, open }: { card: Review; open: boolean }) {
 }
 
 interface ThumbProps {
+  cardId: string
   nodeId: string
   size: number
   boxes: readonly NonNullable<ReviewProblem['box']>[]
 }
 
 /** A frame's picture with its problems framed. */
-export function Thumb({ nodeId, size, boxes }: ThumbProps) {
+export function Thumb({ cardId, nodeId, size, boxes }: ThumbProps) {
   const { studio } = useAgents()
   const [picture, setPicture] = useState<string | null>(null)
   useEffect(() => {
     let isGone = false
-    studio?.thumbnail(nodeId).then(
+    studio?.thumbnail(nodeId, cardId).then(
       (found) => !isGone && setPicture(found),
       () => {},
     )
     return () => {
       isGone = true
     }
-  }, [studio, nodeId])
+  }, [studio, nodeId, cardId])
   const frame = studio?.frameSize(nodeId)
   const share = (part: number, whole: number) => `${(part / whole) * 100}%`
   return (

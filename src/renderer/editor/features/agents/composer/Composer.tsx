@@ -78,7 +78,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   const [closedAt, setClosedAt] = useState<string | null>(null)
   const isClosed = closedAt === text
   const slash = isClosed ? null : typedWord(text, caret, '/')
-  const mention = isClosed || !agents.studio ? null : typedWord(text, caret, '@')
+  const mention = isClosed ? null : typedWord(text, caret, '@')
   const team = () =>
     agentSettingsOf(ed)
       .team()
@@ -172,7 +172,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
       send()
     }
   }
-  const isSocial = useUi((ui) => ui.mode === 'social') && !!agents.studio
+  const isSocial = useUi((ui) => ui.mode === 'social') && agents.studio.canManage
   const shownHint = hint || (!provider && !providersLoading ? why : '')
   return (
     <div

@@ -37,7 +37,7 @@ export function modelEntries(agents: AgentsService): SelectOption[] {
   })
   const manager = agents.managerSettings()
   const canManage = providers.some(({ id, available }) => available && id === manager.manager.providerId)
-  if (!agents.studio || !canManage) return entries
+  if (!agents.studio.canManage || !canManage) return entries
   const label = managerName(manager)
   const mark = <AgentMark manager />
   return [{ value: MANAGER_VALUE, label, mark, image: face(mark, label) }, '-', ...entries]
@@ -61,7 +61,7 @@ export function ModelPicker({
   const agents = agentsOf(ed)
   const settings = agentSettingsOf(ed)
   useStoreSlice(agents.state, ({ settings }) => settings)
-  const managing = !!agents.studio && agents.managerSettings().enabled
+  const managing = agents.studio.canManage && agents.managerSettings().enabled
   const { option, effort } = provider ? agents.current(provider) : {}
   const value = managing ? MANAGER_VALUE : provider ? modelValue(provider.id, option?.key) : ''
   const pick = (next: string) => {

@@ -1,0 +1,243 @@
+import type { AnswerMessage, CardAnswer, QuestionCard, StudioTask } from '../../../../shared/agents/chats.ts'
+import { managerName } from '../../../../shared/agents/manager.ts'
+import { type ShownMember, teamOf } from '../../../../shared/agents/team-changes.ts'
+import type { PageToolCall, ToolResult } from '../../../../shared/agents/tool-call.ts'
+import type { TurnEvent } from '../../../../shared/agents/turns.ts'
+import { isSocialFile } from '../../controller/modes.ts'
+import { usable } from '../chats/choice.ts'
+import type { SocialContext } from '../chats/social-prompt.ts'
+import type { Studio } from '../chats/studio.ts'
+import type { Talk, TalkParts, TurnTarget } from '../chats/talk.ts'
+import { agentPresenceOf } from '../presence/host.ts'
+import type { AgentActor } from '../presence/presence.ts'
+import { hasEnded, IMAGE_TASKS_AT_ONCE, TaskQueue } from '../tasks/queue.ts'
+import { type WorkerJob, Workers } from '../tasks/workers.ts'
+import { CardWaits } from './cards.ts'
+import type { ManagerContext, ManagerEnv } from './env.ts'
+import { STUDIO_PARTS, type StudioParts } from './parts.ts'
+
+/** So that the last outline of a finished agent is seen, in ms. */
+export const LEAVE_AFTER_MS = 4000
+
+/** Where the manager speaks. */
+export type ManagerPlace = Pick<TurnTarget, 'chat' | 'message'>
+
+/** The manager of a file's chats: its tasks and whoever does them, its questions, and what it may reach. */
+export class Manager implements Studio {
+  readonly queue: TaskQueue
+  readonly #cards = new CardWaits()
+  readonly #workers: Workers
+  /** By turn: what still waits for the owner or for tasks. */
+  readonly #aborts = new Map<string, AbortController>()
+  /** By card and layer. */
+  readonly #thumbs = new Map<string, Promise<string | null>>()
+  /** What each chat's manager was last told to go by. */
+  readonly #told = new Map<string, string>()
+  readonly #off: () => void
+
+  constructor(
+    readonly parts: TalkParts,
+    readonly talk: Talk,
+    readonly abilities: Partial<StudioParts> = STUDIO_PARTS,
+  ) {
+    const { ed, api, state, ai, turns, calls, starting } = parts
+    this.queue = new TaskQueue({
+      limits: () => ({ agent: this.settings().parallel, image: IMAGE_TASKS_AT_ONCE }),
+      onChange: (task) => this.#keep(task),
+    })
+    this.#workers = new Workers({
+      ...{ ed, api, state, ai, turns, calls, starting },
+      note: (taskId, patch) => this.queue.note(taskId, patch),
+      joined: (task) => void agentPresenceOf(ed).join(this.#workerActor(task)),
+      left: (taskId) => agentPresenceOf(ed).leave(`task:${taskId}`, LEAVE_AFTER_MS),
+    })
+    let { parallel } = this.settings()
+    this.#off = state.subscribe(() => {
+      const now = this.settings().parallel
+      if (now === parallel) return
+      parallel = now
+      this.queue.refresh()
+    })
+  }
+
+  dispose(): void {
+    this.#off()
+    for (const abort of this.#aborts.values()) abort.abort()
+  }
+
+  settings = () => this.parts.managerSettings()
+  team = (): ShownMember[] => teamOf(this.parts.state.get().settings.team)
+  /** Whether there is somebody to hand chats to. */
+  get canManage(): boolean {
+    return !!this.abilities.prompts && !!this.abilities.tools
+  }
+  isSocial = (): boolean => isSocialFile(this.parts.ed)
+
+  // ---------------------------------------------------------------- tasks
+
+  #keep(task: StudioTask) {
+    this.talk.patchChat(task.chatId, ({ tasks = [] }) => ({
+      tasks: tasks.some(({ id }) => id === task.id)
+        ? tasks.map((each) => (each.id === task.id ? task : each))
+        : [...tasks, task],
+    }))
+  }
+
+  /** The chats as the disk has them: what ran when the file was closed has stopped. */
+  restore(): void {
+    for (const { tasks = [] } of this.parts.state.get().chats) this.queue.restore(tasks)
+  }
+  forgetChat(chatId: string): void {
+    this.queue.stopWhere((task) => task.chatId === chatId)
+  }
+
+  runWorker = (job: WorkerJob) => this.#workers.run(job)
+  /** False for a turn of somebody else. */
+  onEvent = (event: TurnEvent): boolean => this.#workers.onEvent(event)
+  isWorker = (turnId: string): boolean => this.#workers.taskOf(turnId) !== undefined
+  stopTask = (taskId: string): void => this.queue.stop(taskId)
+
+  /** How people see whoever calls; null for a turn of somebody else. */
+  actorOf(turnId: string): AgentActor | null {
+    const task = this.#workers.taskOf(turnId)
+    return task ? this.#workerActor(task) : null
+  }
+
+  /** The manager is the first. */
+  #workerActor({ id, chatId, title }: StudioTask): AgentActor {
+    const others = this.queue.list((task) => task.chatId === chatId && task.kind === 'agent')
+    const at = others.findIndex((task) => task.id === id)
+    const name = `${managerName(this.settings())} ${(at < 0 ? others.length : at) + 2}`
+    return { key: `task:${id}`, name, kind: 'worker', detail: title }
+  }
+
+  async runTaskAgain(taskId: string, prompt: string): Promise<string | null> {
+    const task = this.queue.get(taskId)
+    const tools = await this.abilities.tools?.()
+    if (!task || !hasEnded(task) || !tools) return "This task can't run again."
+    const { chatId: chat, messageId: message } = task
+    try {
+      await tools.runAgain(await this.env(`again:${message}`, { chat, message }), task, prompt)
+      return null
+    } catch (error) {
+      return error instanceof Error ? error.message : String(error)
+    }
+  }
+
+  // ---------------------------------------------------------------- questions
+
+  addCard(place: ManagerPlace, card: QuestionCard): void {
+    this.talk.patchAnswer(place, ({ cards = [] }) => ({ cards: [...cards, card] }))
+  }
+  ask(place: ManagerPlace, turn: string, card: QuestionCard): Promise<CardAnswer> {
+    const answer = this.#cards.wait(card.id, turn)
+    this.addCard(place, card)
+    return answer
+  }
+  cardOpen = (cardId: string): boolean => this.#cards.isOpen(cardId)
+
+  #cardPlace(cardId: string): { place: ManagerPlace; card: QuestionCard } | null {
+    for (const chat of this.parts.state.get().chats)
+      for (const message of chat.messages) {
+        const card = message.role === 'assistant' && message.cards?.find(({ id }) => id === cardId)
+        if (card) return { place: { chat: chat.id, message: message.id }, card }
+      }
+    return null
+  }
+
+  answerCard(cardId: string, answer: CardAnswer): void {
+    const found = this.#cardPlace(cardId)
+    if (found && !found.card.answer) this.#noteAnswer(found.place, cardId, answer)
+    this.#cards.settle(cardId, answer)
+  }
+  #noteAnswer(place: ManagerPlace, cardId: string, answer: CardAnswer) {
+    this.talk.patchAnswer(place, ({ cards }: AnswerMessage) => ({
+      cards: cards?.map((card) => (card.id === cardId ? { ...card, answer } : card)),
+    }))
+  }
+
+  pickSuggestion(cardId: string, optionId: string): void {
+    const { state } = this.parts
+    const { current, running } = state.get()
+    const found = this.#cardPlace(cardId)
+    if (found?.card.kind !== 'choice' || found.card.answer || found.place.chat !== current) return
+    const option = found.card.options.find(({ id }) => id === optionId)
+    if (!option || running[current] !== undefined) return
+    this.#noteAnswer(found.place, cardId, { optionId, remember: false })
+    void this.parts.say(option.label)
+  }
+
+  // ---------------------------------------------------------------- the manager's turns
+
+  /** Ends what waits for a turn. */
+  abortOf(turn: string): AbortController {
+    const known = this.#aborts.get(turn) ?? new AbortController()
+    this.#aborts.set(turn, known)
+    return known
+  }
+
+  /** Its tasks run on, unless somebody stopped it. */
+  endManager(turnId: string, { message }: ManagerPlace, stopped: boolean): void {
+    this.#aborts.get(turnId)?.abort()
+    this.#aborts.delete(turnId)
+    for (const card of this.#cards.of(turnId)) this.answerCard(card, { cancelled: true })
+    if (stopped) this.queue.stopWhere((task) => task.messageId === message)
+  }
+
+  /** `key`: the manager's turn, or a name of its own for what no turn ends. */
+  async env(key: string, place: ManagerPlace): Promise<ManagerEnv> {
+    const { managerEnv } = await import('./reach.ts')
+    return managerEnv(this, key, place)
+  }
+
+  /** Answers a call of one of the manager's own tools; null when the tool is everybody's. */
+  async answer({ turnId, name, args }: PageToolCall, target: TurnTarget): Promise<ToolResult | null> {
+    const tools = await this.abilities.tools?.()
+    if (!turnId || !tools?.MANAGER_TOOLS.some((tool) => tool.name === name)) return null
+    return tools.runManagerTool(await this.env(turnId, target), name, args)
+  }
+
+  /** Whether a chat's manager has to hear all of its instructions: at first, and after they changed. */
+  tellAnew(chatId: string, goesOn: boolean): boolean {
+    const now = JSON.stringify([this.settings(), this.team()])
+    const isKnown = goesOn && this.#told.get(chatId) === now
+    this.#told.set(chatId, now)
+    return !isKnown
+  }
+
+  context(chatId: string, social?: SocialContext): ManagerContext {
+    const settings = this.settings()
+    const { allowed } = settings
+    const { imageRoute, briefs = [] } = this.talk.chat(chatId) ?? {}
+    return {
+      settings,
+      agents: usable(this.parts.state.get())
+        .filter(({ id }) => allowed.length === 0 || allowed.includes(id))
+        .map(({ id, label, models }) => ({ id, label, models })),
+      imageRoute: imageRoute ?? settings.image,
+      briefs: briefs.map(({ id, request }) => ({ id, request })),
+      team: this.team(),
+      ...(social && { social }),
+    }
+  }
+
+  // ---------------------------------------------------------------- pictures of frames
+
+  /** Made once for a card: the next one shows what was mended since. */
+  thumbnail(nodeId: string, cardId: string): Promise<string | null> {
+    const key = `${cardId} ${nodeId}`
+    const known = this.#thumbs.get(key)
+    if (known) return known
+    const made = import('./reach.ts').then(({ thumbnailOf }) => thumbnailOf(this.parts.ed, nodeId))
+    this.#thumbs.set(key, made)
+    const forget = () => this.#thumbs.delete(key)
+    made.then((picture) => picture ?? forget(), forget)
+    return made
+  }
+
+  frameSize(nodeId: string): { width: number; height: number } | null {
+    const { engine } = this.parts.ed
+    const size = engine.destroyed ? null : engine.readNode(nodeId, { fields: ['size'] })?.size
+    return size ? { width: size.x, height: size.y } : null
+  }
+}

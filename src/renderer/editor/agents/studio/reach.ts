@@ -1,0 +1,134 @@
+import type { AgentChat } from '../../../../shared/agents/chats.ts'
+import { errorResult } from '../../../../shared/agents/tool-call.ts'
+import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
+import type { ProblemBox } from '../../../../shared/social/index.ts'
+import { brandsRepo } from '../../../brands/repo.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { imageTargetOf } from '../../image-tools/target.ts'
+import { blurAreas } from '../../image-tools/tools/areas.ts'
+import { imageToolsOf } from '../../image-tools/tools.ts'
+import { updateBrandLibrary } from '../../social/brand-library/write.ts'
+import { setPost } from '../../social/posts.ts'
+import { readPost, type Writer } from '../../social/records.ts'
+import { slotsOf } from '../../social/templates/slots.ts'
+import type { ToolEnv } from '../calls/env.ts'
+import { runTool, runWhenIdle } from '../calls/run-tool.ts'
+import type { LayerBox, ManagerEnv } from './env.ts'
+import type { Manager, ManagerPlace } from './manager.ts'
+
+/** Longest side of a frame's picture on a card, in pixels. */
+const THUMB_SIDE = 480
+
+export function readBox({ engine }: Pick<EditorController, 'engine'>, id: string): LayerBox | null {
+  const node = engine.destroyed
+    ? null
+    : engine.readNode(id, { fields: ['name', 'transform', 'size'], childIds: true })
+  return (
+    node && {
+      ...{ name: node.name ?? '', type: node.type },
+      ...{ x: node.transform?.m02 ?? 0, y: node.transform?.m12 ?? 0 },
+      ...{ width: node.size?.x ?? 0, height: node.size?.y ?? 0 },
+      childIds: node.childIds ?? [],
+    }
+  )
+}
+
+const pictured = ({ engine }: EditorController, id: string) =>
+  engine.destroyed ? null : imageTargetOf(engine.readNode(id))
+
+async function pictureOf(ed: EditorController, id: string): Promise<string | null> {
+  const target = pictured(ed, id)
+  const bytes = target && (await ed.images.bytes(target.hash))
+  return bytes ? bytesToBase64(bytes) : null
+}
+
+const cornersOf = ({ x, y, width, height }: ProblemBox) => [
+  { x, y },
+  { x: x + width, y },
+  { x: x + width, y: y + height },
+  { x, y: y + height },
+]
+
+async function blur(ed: EditorController, id: string, boxes: readonly ProblemBox[], signal: AbortSignal) {
+  const target = pictured(ed, id)
+  if (!target) throw new Error('There is no picture to blur.')
+  await blurAreas(imageToolsOf(ed).env, target, boxes.map(cornersOf), { signal })
+}
+
+/** A frame as a card shows it. */
+export async function thumbnailOf(ed: EditorController, nodeId: string): Promise<string | null> {
+  const write = () => {
+    throw new Error('read-only')
+  }
+  const { content, isError } = await runTool({ ed, write }, 'get_screenshot', { nodeId, maxSize: THUMB_SIDE })
+  const picture = content.find((item) => item.type === 'image')
+  return isError || !picture ? null : `data:${picture.mimeType};base64,${picture.data}`
+}
+
+const GONE: AgentChat = { id: '', title: '', updatedAt: 0, providerId: null, messages: [] }
+const missing = (what: string): never => {
+  throw new Error(`${what} isn't available here.`)
+}
+
+/** All that the manager's tools reach, for one call of its turn. */
+export function managerEnv(manager: Manager, key: string, place: ManagerPlace): ManagerEnv {
+  const { parts, talk, queue, abilities } = manager
+  const { ed, api, state, turns } = parts
+  const { signal } = manager.abortOf(key)
+  /** Steps of the owner's history: nobody takes them back in a chat. */
+  const write: ToolEnv['write'] = (label, fn, refs) => turns.writeAction(`Studio: ${label}`, fn, refs)
+  const writer: Writer = (label, fn) => write(label, fn)
+  return {
+    ...{ chatId: place.chat, messageId: place.message, signal, queue },
+    ...{ settings: manager.settings, team: manager.team, social: manager.isSocial },
+    providers: () => state.get().providers,
+    data: () => talk.chat(place.chat) ?? GONE,
+    setData: (change) => talk.patchChat(place.chat, change),
+
+    ask: async (card) => (signal.aborted ? { cancelled: true } : manager.ask(place, key, card)),
+    suggest: (card) => manager.addCard(place, card),
+
+    noteTask: (taskId, extra) => queue.note(taskId, extra),
+    runWorker: (task, prompt, stopped, attachments, member) =>
+      manager.runWorker({ task, prompt, signal: stopped, attachments, member }),
+
+    brands: brandsRepo(),
+    library: async (name, args) =>
+      abilities.library
+        ? (await abilities.library()).runLibraryTool(ed, name, args)
+        : errorResult(`Unknown tool ${name}`),
+    async brandLibrary() {
+      const brands = await brandsRepo().list()
+      await updateBrandLibrary(ed, writer, brands)
+      return { brands: brands.map(({ id, name }) => ({ id, name })) }
+    },
+
+    runImage: async (request, stopped) =>
+      abilities.pictures
+        ? (await abilities.pictures()).runStudioImage(ed, request, stopped)
+        : missing('An image model'),
+    imageRoutes: async () => (await imageToolsOf(ed).env.hooks.api?.imageRoutes()) ?? [],
+    blur: (id, boxes) => blur(ed, id, boxes, signal),
+    async attach(files) {
+      const answer = await api.attach?.({ chatId: place.chat, files: [...files] })
+      return answer?.attachments.map(({ path, name, mime }) => ({ path, name, mime })) ?? []
+    },
+
+    tool: (name, args) => runWhenIdle({ ed, write }, () => turns.idle(), name, args),
+    page: () => ed.store.page,
+    read: (id) => readBox(ed, id),
+    pictureOf: (id) => pictureOf(ed, id),
+    pictureSlot: (id) =>
+      (readPost(ed, id) &&
+        slotsOf(ed, id).find(({ data }) => data.role === 'picture' && !data.locked)?.nodeId) ??
+      null,
+    posts: {
+      problems: (id) => readPost(ed, id)?.problems ?? [],
+      setProblems(id, problems) {
+        if (!readPost(ed, id)) return
+        const about: Writer = (_, fn) => write('Review', fn, [id])
+        setPost(ed, about, [id], { problems: [...problems] })
+      },
+    },
+  }
+}

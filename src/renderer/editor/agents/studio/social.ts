@@ -1,0 +1,18 @@
+import { brandOf } from '../../../brands/repo.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { socialOf } from '../../social/board.ts'
+import type { SocialContext } from '../chats/social-prompt.ts'
+
+/** The board in view, as a manager is told of it. */
+export async function socialContext(ed: EditorController): Promise<SocialContext> {
+  const { brandId, groups } = socialOf(ed).get()
+  const id = brandId ?? ed.ui.get().socialBrandId
+  const brand = id ? await brandOf(id).catch(() => null) : null
+  return {
+    brand: brand && { id: brand.id, name: brand.name },
+    campaigns: groups.flatMap(({ campaign, posts }) =>
+      campaign ? [{ id: campaign.id, name: campaign.name, posts: posts.length }] : [],
+    ),
+    unplaced: groups.find(({ campaign }) => !campaign)?.posts.length ?? 0,
+  }
+}

@@ -1,0 +1,155 @@
+import type { StudioTask, WorkerLog } from '../../../../shared/agents/chats.ts'
+import type { TurnAttachment } from '../../../../shared/agents/files.ts'
+import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
+import type { TeamMember } from '../../../../shared/agents/team.ts'
+import type { AgentEvent, TurnEvent } from '../../../../shared/agents/turns.ts'
+import { creditsFor } from '../../../../shared/ai/actions.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import type { Store } from '../../controller/store.ts'
+import type { ToolCalls } from '../calls/calls.ts'
+import { applyEvent, partsText, turnOver } from '../chats/answers.ts'
+import type { AgentsApi } from '../chats/api.ts'
+import { noteLimits } from '../chats/choice.ts'
+import { type AiBooks, addTokens, recordAnswer } from '../chats/ledger.ts'
+import type { AgentsState } from '../chats/state.ts'
+import type { StartingTurns } from '../turns/starting.ts'
+import type { AgentTurns } from '../turns/turns.ts'
+import type { TaskOutcome } from './queue.ts'
+
+/** What stays of a worker's answer in the record of its task. */
+const MOST_SUMMARY = 300
+const MOST_NODES = 50
+
+export interface WorkerParts {
+  ed: EditorController
+  api: AgentsApi
+  state: Store<AgentsState>
+  ai: AiBooks
+  turns: AgentTurns
+  calls: ToolCalls
+  starting: StartingTurns
+  /** Merges into the task's record. */
+  note(taskId: string, patch: Pick<StudioTask, 'worker'>): void
+  joined(task: StudioTask): void
+  left(taskId: string): void
+}
+
+interface WorkerTurn {
+  task: StudioTask
+  provider: ProviderInfo
+  model?: string
+  log: WorkerLog
+  end(end: { log: WorkerLog; stopped: boolean; nodeIds: readonly string[] }): void
+}
+
+export interface WorkerJob {
+  task: StudioTask
+  prompt: string
+  signal: AbortSignal
+  attachments?: readonly TurnAttachment[]
+  member?: TeamMember
+}
+
+/** Agents that do a task: each with a turn of its own, which nobody sees as a chat. */
+export class Workers {
+  readonly #turns = new Map<string, WorkerTurn>()
+
+  constructor(private readonly parts: WorkerParts) {}
+
+  taskOf = (turnId: string): StudioTask | undefined => this.#turns.get(turnId)?.task
+
+  /** Resolves with what came of it. */
+  async run({ task, prompt, signal, attachments = [], member }: WorkerJob): Promise<TaskOutcome> {
+    const { api, state, ed, starting } = this.parts
+    if (!api.turn) throw new Error('Agents run in the desktop app.')
+    const { providerId, model: wanted, effort } = task.route
+    const provider = state.get().providers.find(({ id, available }) => available && id === providerId)
+    if (!provider) throw new Error(`${providerId} isn't connected.`)
+    const { models } = state.get().settings
+    const model = wanted ?? (Object.hasOwn(models, providerId) ? models[providerId] : provider.models[0])
+    const page = ed.store.pages.find(({ guid }) => guid === ed.store.page)
+    const request = {
+      ...{ chatId: task.chatId, providerId, prompt, history: [], skills: [], connectors: [] },
+      context: { fileName: ed.ui.get().fileName, pageName: page?.name ?? '', selection: [] },
+      attachments: attachments.map(({ path, name }) => ({ path, name })),
+      ...(model && { model }),
+      ...(effort && provider.efforts?.includes(effort) && { effort }),
+      ...{ role: 'worker', ...(member && { member }) },
+    }
+    let turnId = ''
+    const stop = () => {
+      if (turnId) void Promise.resolve(api.stop?.({ turnId })).catch(() => {})
+    }
+    signal.addEventListener('abort', stop, { once: true })
+    try {
+      const ended = await new Promise<Parameters<WorkerTurn['end']>[0]>((end, fail) => {
+        const start = async () => {
+          ;({ turnId } = await api.turn!(request))
+          const log: WorkerLog = { turnId, provider: provider.label, parts: [], state: 'running' }
+          this.#begin({ task, provider, log, end, ...(model && { model }) })
+          if (signal.aborted) stop()
+        }
+        starting.run(start).catch(fail)
+      })
+      const { log, stopped, nodeIds } = ended
+      if (signal.aborted || stopped) throw new Error('Stopped')
+      if (log.state === 'error') throw new Error(log.error || `${provider.label} failed.`)
+      return {
+        summary: partsText(log.parts).trim().slice(-MOST_SUMMARY) || 'Done',
+        ...(nodeIds.length > 0 && { nodeIds: nodeIds.slice(0, MOST_NODES) }),
+        ...(log.usage && { credits: creditsFor('agent', log.usage) }),
+      }
+    } finally {
+      signal.removeEventListener('abort', stop)
+    }
+  }
+
+  #begin(worker: WorkerTurn) {
+    const { turnId } = worker.log
+    const { turns, starting } = this.parts
+    turns.start(turnId, worker.provider.label)
+    this.#turns.set(turnId, worker)
+    this.#log(worker, {})
+    this.parts.joined(worker.task)
+    for (const event of starting.take(turnId)) this.onEvent({ turnId, event })
+  }
+
+  #log(worker: WorkerTurn, patch: Partial<WorkerLog>) {
+    worker.log = { ...worker.log, ...patch }
+    this.parts.note(worker.task.id, { worker: worker.log })
+  }
+
+  /** False for a turn that is no worker's. */
+  onEvent({ turnId, event }: TurnEvent): boolean {
+    const worker = this.#turns.get(turnId)
+    if (!worker) return false
+    this.#follow(worker, event)
+    return true
+  }
+
+  #follow(worker: WorkerTurn, event: AgentEvent) {
+    const { log, provider } = worker
+    // it is never asked a second time
+    if (event.type === 'session') return
+    if (event.type === 'usage') return this.#log(worker, { usage: addTokens(log.usage, event.usage) })
+    if (event.type === 'limits') return noteLimits(this.parts.state, provider.id, event.windows)
+    if (event.type === 'done') return this.#finish(worker, event.stopped === true)
+    this.#log(worker, applyEvent(log, event))
+  }
+
+  #finish(worker: WorkerTurn, stopped: boolean) {
+    const { ed, turns, calls, ai } = this.parts
+    const { log, task, provider, model } = worker
+    this.#turns.delete(log.turnId)
+    this.parts.left(task.id)
+    turns.finish(log.turnId)
+    const nodeIds = calls.forget(log.turnId)
+    const state = log.state === 'error' ? 'error' : stopped ? 'stopped' : 'done'
+    this.#log(worker, { state, parts: turnOver(log.parts, stopped) })
+    const asked = { providerId: provider.id, ...(model && { model }) }
+    recordAnswer(ai, asked, log.usage, {
+      ...{ fileKey: ed.source.fileKey ?? null, provider, ok: state !== 'error' },
+    })
+    worker.end({ log: worker.log, stopped, nodeIds })
+  }
+}
