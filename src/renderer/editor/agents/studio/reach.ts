@@ -13,6 +13,7 @@ import { readPost, type Writer } from '../../social/records.ts'
 import { slotsOf } from '../../social/templates/slots.ts'
 import type { ToolEnv } from '../calls/env.ts'
 import { runTool, runWhenIdle } from '../calls/run-tool.ts'
+import { EngineBusy } from '../turns/turns.ts'
 import type { LayerBox, ManagerEnv } from './env.ts'
 import type { Manager, ManagerPlace } from './manager.ts'
 
@@ -115,6 +116,18 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
     },
 
     tool: (name, args) => runWhenIdle({ ed, write }, () => turns.idle(), name, args),
+    ed,
+    async step(label, change) {
+      for (;;) {
+        await turns.idle()
+        signal.throwIfAborted()
+        try {
+          return write(label, change)
+        } catch (error) {
+          if (!(error instanceof EngineBusy)) throw error
+        }
+      }
+    },
     page: () => ed.store.page,
     read: (id) => readBox(ed, id),
     pictureOf: (id) => pictureOf(ed, id),
