@@ -1,11 +1,5 @@
 import type { PictureRoute } from '../../../../shared/agents/briefs.ts'
-import type {
-  AgentChat,
-  CardAnswer,
-  ChoiceCard,
-  QuestionCard,
-  StudioTask,
-} from '../../../../shared/agents/chats.ts'
+import type { AgentChat, CardAnswer, QuestionCard, StudioTask } from '../../../../shared/agents/chats.ts'
 import type { TurnAttachment } from '../../../../shared/agents/files.ts'
 import type { ManagerSettings } from '../../../../shared/agents/manager.ts'
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
@@ -65,7 +59,7 @@ export interface ManagerEnv {
   /** Puts a card under the answer and waits for the owner. */
   ask(card: QuestionCard): Promise<CardAnswer>
   /** Puts one there without waiting. */
-  suggest(card: ChoiceCard): void
+  suggest(card: QuestionCard): void
 
   noteTask(taskId: string, extra: TaskNote): void
   /** What a task of kind "agent" runs. */

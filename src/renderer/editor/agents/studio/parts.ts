@@ -46,4 +46,7 @@ export interface StudioParts {
 export const STUDIO_PARTS: Partial<StudioParts> = {
   prompts: () => import('./prompts.ts'),
   library: () => import('./library.ts'),
+  tools: () => import('./tools/index.ts'),
+  pictures: () => import('./pictures/run.ts'),
+  fixes: () => import('./review/fixes.ts'),
 }

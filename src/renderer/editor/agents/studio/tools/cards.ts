@@ -5,8 +5,8 @@ import { t } from '../../../../../shared/i18n/index.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { imageRouteOptions, routeOfOption } from '../../../../settings/ai/image-routes.ts'
 import type { ManagerEnv } from '../env.ts'
+import { textIn } from './arguments.ts'
 import { newId } from './routes.ts'
-import { textIn } from './tasks.ts'
 
 /** What the manager asks its owner. */
 

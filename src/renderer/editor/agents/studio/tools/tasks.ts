@@ -3,14 +3,10 @@ import { errorResult, type ToolResult, textResult } from '../../../../../shared/
 import type { AiRoute } from '../../../../../shared/ai/settings.ts'
 import type { ManagerEnv } from '../env.ts'
 import { workerPrompt } from '../posts/prompts.ts'
+import { textIn, textsIn } from './arguments.ts'
 import { memberOf, mustBeUsable, routeOf, taskOf } from './routes.ts'
 
 type Args = Record<string, unknown>
-
-/** What the manager gives has any type: whatever is no text counts as none. */
-export const textIn = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-export const textsIn = (value: unknown): string[] =>
-  Array.isArray(value) ? value.map(textIn).filter(Boolean) : []
 
 const routeLabel = (label: string, { model }: AiRoute) => [label, model].filter(Boolean).join(' · ')
 

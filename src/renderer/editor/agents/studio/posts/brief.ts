@@ -1,0 +1,137 @@
+import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
+import { oneLine } from '../../../../../shared/agents/one-line.ts'
+import type { Brand, Product } from '../../../../../shared/brands/records.ts'
+import { intlLocale, t } from '../../../../../shared/i18n/index.ts'
+import { searchKey } from '../../../../../shared/store/browse.ts'
+import type { ManagerEnv } from '../env.ts'
+import { textIn, textsIn } from '../tools/arguments.ts'
+import { askImageRoute } from '../tools/cards.ts'
+import { newId } from '../tools/routes.ts'
+import { formatsFor } from './formats.ts'
+
+/** A request for posts, read from the manager's words and from the brands' library. */
+export interface Request {
+  brief: StudioBrief & { imageRoute: NonNullable<StudioBrief['imageRoute']> }
+  brand: Brand
+  products: Product[]
+}
+
+const USUAL_VARIATIONS = 2
+/** Each is a picture that somebody pays for. */
+export const MOST_VARIATIONS = 8
+export const MOST_POSTS = 24
+
+const refuse = (message: string): never => {
+  throw new Error(`make_posts: ${message}`)
+}
+
+/** By its id, or by its name as people write it. */
+function named<Item extends { id: string; name: string }>(
+  items: readonly Item[],
+  wanted: string,
+  kind: string,
+  where: string,
+): Item {
+  const known = items.find(({ id }) => id === wanted)
+  if (known) return known
+  const fitting = items.filter(({ name }) => searchKey(name) === searchKey(wanted))
+  const [only, another] = fitting
+  if (another)
+    return refuse(
+      `several ${kind}s are called “${wanted}”: pass the id (${fitting.map(({ id, name }) => `${id}: ${name}`).join(', ')}).`,
+    )
+  return only ?? refuse(`no ${kind} “${wanted}” ${where}.`)
+}
+
+function variationsIn(value: unknown, otherwise: number): number {
+  const given = typeof value === 'number' && Number.isFinite(value) ? value : otherwise
+  const variations = Math.max(1, Math.round(given))
+  return variations <= MOST_VARIATIONS
+    ? variations
+    : refuse(`${variations} variations are too many (at most ${MOST_VARIATIONS}): each is a paid picture.`)
+}
+
+/** Null when the owner was asked for the image model and chose none. */
+export async function requestIn(env: ManagerEnv, args: Record<string, unknown>): Promise<Request | null> {
+  const { briefs = [], imageRoute: chosen } = env.data()
+  const again = textIn(args.briefId)
+  const old = again ? briefs.find(({ id }) => id === again) : undefined
+  if (again && !old) refuse(`no brief ${again} in this chat. Leave briefId out for a new request.`)
+
+  const wantedBrand =
+    textIn(args.brand) || old?.brandId || refuse('brand is missing (library_find finds it).')
+  const brand = named(
+    await env.brands.list(),
+    wantedBrand,
+    'brand',
+    'in the library (library_find finds them)',
+  )
+  const given = typeof args.products === 'string' ? [args.products] : args.products
+  const listed = textsIn(given)
+  const isSame = brand.id === old?.brandId
+  const wanted = listed.length > 0 ? listed : isSame ? (old?.productIds ?? []) : []
+  if (wanted.length === 0) refuse("products is missing (library_get lists the brand's).")
+  const products = [
+    ...new Set(
+      wanted.map((id) => named(brand.products, id, 'product', `of ${brand.name} (library_get lists them)`)),
+    ),
+  ]
+
+  const formatIds = textsIn(typeof args.formats === 'string' ? [args.formats] : args.formats)
+  const formats = formatIds.length === 0 && old ? old.formats : formatsFor(brand, formatIds, env.social())
+  const variations = variationsIn(args.variations, old?.variations ?? USUAL_VARIATIONS)
+  const count = formats.length * variations
+  if (count > MOST_POSTS)
+    refuse(
+      `${count} posts are too many for one call (at most ${MOST_POSTS}): each has a paid picture. Name fewer formats or variations.`,
+    )
+
+  const imageRoute = chosen ?? old?.imageRoute ?? env.settings().image ?? (await askImageRoute(env))
+  if (!imageRoute) return null
+  const text = (name: 'request' | 'scene') => textIn(args[name]) || old?.[name] || ''
+  const brief = {
+    ...{ id: newId(), request: text('request'), brandId: brand.id },
+    ...{ productIds: products.map(({ id }) => id), formats, variations, scene: text('scene'), imageRoute },
+  }
+  return { brief, brand, products }
+}
+
+export interface PlannedPost {
+  name: string
+  format: StudioBrief['formats'][number]
+  /** From 1, of its format. */
+  variation: number
+}
+
+/** Of a post's name, and of a campaign's. */
+const LONGEST_PRODUCTS = 60
+
+export function productsLabel(products: readonly Product[]): string {
+  const names = products.map(({ name }) => oneLine(name, LONGEST_PRODUCTS))
+  const all = names.join(' + ')
+  return all.length <= LONGEST_PRODUCTS || names.length === 1 ? all : `${names[0]} + ${names.length - 1}`
+}
+
+/** A format that was named twice has its next variation there. No two posts have one name. */
+export function plannedPosts({ brief, products }: Pick<Request, 'brief' | 'products'>): PlannedPost[] {
+  const variations = new Map<string, number>()
+  const posts = brief.formats.flatMap((format) =>
+    Array.from({ length: brief.variations }, () => {
+      const variation = (variations.get(format.id) ?? 0) + 1
+      variations.set(format.id, variation)
+      return { format, variation, label: `${productsLabel(products)} – ${t(format.name)}` }
+    }),
+  )
+  const numbers = new Map<string, number>()
+  return posts.map(({ format, variation, label }) => {
+    const number = (numbers.get(label) ?? 0) + 1
+    numbers.set(label, number)
+    const isOne = posts.filter((post) => post.label === label).length === 1
+    return { format, variation, name: isOne ? label : `${label} ${number}` }
+  })
+}
+
+export function campaignName(products: readonly Product[], now = new Date()): string {
+  const month = new Intl.DateTimeFormat(intlLocale(), { month: 'long', year: 'numeric' }).format(now)
+  return `${productsLabel(products)} – ${month}`
+}

@@ -1,0 +1,82 @@
+import type { ReviewCard, ReviewReport } from '../../../../../shared/agents/chats.ts'
+import { errorResult, type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import type { PostProblem } from '../../../../../shared/social/index.ts'
+import type { ManagerEnv } from '../env.ts'
+import { cardId } from '../tools/cards.ts'
+import { dispatchFixes, type Fixing } from './fixes.ts'
+import { cleanReport, type Fix, fixOf } from './report.ts'
+
+/** Pins what the manager found on the posts, and has the owner say what is mended. */
+
+function pin({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewReport) {
+  for (const { nodeId, problems } of items) {
+    if (problems.length === 0) continue
+    const ids = new Set(problems.map(({ id }) => id))
+    const others = posts.problems(nodeId).filter(({ id }) => !ids.has(id))
+    const pins = problems.map(
+      (problem): PostProblem => ({ ...problem, fix: fixOf(problem), source: 'review' }),
+    )
+    posts.setProblems(nodeId, [...others, ...pins])
+  }
+}
+
+function unpin({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewReport, ids: readonly string[]) {
+  for (const { nodeId } of items) {
+    const pinned = posts.problems(nodeId)
+    const left = pinned.filter(({ id }) => !ids.includes(id))
+    if (left.length < pinned.length) posts.setProblems(nodeId, left)
+  }
+}
+
+export async function reportReview(env: ManagerEnv, args: Record<string, unknown>): Promise<ToolResult> {
+  // some give the report's own fields
+  const report = cleanReport(args.report ?? args)
+  if (report.items.length === 0)
+    return errorResult('report_review needs report.items (each frame with ok or its problems).')
+  for (const item of report.items) item.name ||= env.read(item.nodeId)?.name || item.nodeId
+  const all = report.items.flatMap(({ problems }) => problems.map(({ id }) => id))
+  const card: ReviewCard = { id: cardId(), kind: 'review', report }
+  if (all.length === 0) {
+    env.suggest({ ...card, answer: { fix: [] } })
+    return textResult({ answer: 'Nothing to fix' })
+  }
+  pin(env, report)
+  const { fix: picked, cancelled } = await env.ask(card)
+  if (cancelled || !picked) {
+    unpin(env, report, all)
+    const note = 'The owner left the frames as they are: the loop ends.'
+    return textResult({ answer: 'Leave as is', note })
+  }
+  unpin(
+    env,
+    report,
+    all.filter((id) => !picked.includes(id)),
+  )
+  if (picked.length === 0) return textResult({ answer: 'Nothing to fix' })
+  const fixing = await dispatchFixes(env, report, picked)
+  const { tasks, solves, blurred, solved, changed, yours } = fixing
+  // what the manager can't blur without a box stays where it can be seen
+  const taken = yours.filter(({ fix }) => fix !== 'blur').map(({ id }) => id)
+  unpin(env, report, [...solved, ...taken])
+  for (const { taskId } of tasks)
+    void env.queue.ended(taskId).then(({ state }) => {
+      if (state === 'done') unpin(env, report, solves.get(taskId) ?? [])
+    })
+  return textResult({ answer: 'Fix selected', tasks, blurred, changed, yours, next: nextSteps(fixing) })
+}
+
+const HOW: Partial<Record<Fix, string>> = {
+  rewrite: 'set_post',
+  retime: 'set_timeline',
+  blur: 'it has no box: report_review again with one',
+}
+
+function nextSteps({ tasks, changed, yours }: Fixing): string {
+  const frames = changed.join(', ')
+  const look =
+    tasks.length > 0
+      ? `wait_tasks on these, then review the changed frames again: ${frames}.`
+      : `Review the changed frames again: ${frames}.`
+  const own = yours.map(({ name, detail, fix }) => `${name} — ${detail} (${HOW[fix]})`).join('; ')
+  return own ? `${look} Do these yourself now: ${own}.` : look
+}

@@ -1,0 +1,211 @@
+import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
+import type { ReviewProblem, ReviewReport, StudioTask } from '../../../../../shared/agents/chats.ts'
+import { oneLine } from '../../../../../shared/agents/one-line.ts'
+import { quoted } from '../../../../../shared/agents/quoted.ts'
+import { aspectOf, type Size } from '../../../../../shared/ai/images.ts'
+import { type Brand, defaultFormats } from '../../../../../shared/brands/records.ts'
+import { t } from '../../../../../shared/i18n/index.ts'
+import type { PostProblem } from '../../../../../shared/social/index.ts'
+import type { ManagerEnv } from '../env.ts'
+import { offsetIn, pictureLayer, placePicture, runPicture } from '../pictures/place.ts'
+import { type BuiltPrompt, buildFixLabelPrompt, buildImagePrompt } from '../pictures/prompts.ts'
+import { postFormatId } from '../posts/formats.ts'
+import { workerPrompt } from '../posts/prompts.ts'
+import { memberOf, POST_DESIGNER, routeOf, taskOf } from '../tools/routes.ts'
+import { briefFacts } from './look.ts'
+import { type Fix, fixOf } from './report.ts'
+
+/** Turns what the owner picked into work: a blur at once, pictures and layouts as tasks, the rest for the manager. */
+
+type Format = StudioBrief['formats'][number]
+type Pinned = Pick<PostProblem, 'detail' | 'box'>
+
+const place = ({ box }: Pinned) =>
+  box
+    ? ` (around x ${Math.round(box.x)}, y ${Math.round(box.y)}, ${Math.round(box.width)} × ${Math.round(box.height)})`
+    : ''
+
+export function relayoutTask(
+  env: ManagerEnv,
+  nodeId: string,
+  name: string,
+  problems: readonly Pinned[],
+  brand: Brand | null,
+): StudioTask {
+  const designer = memberOf(env, POST_DESIGNER)
+  const wrong = problems.map((problem) => quoted(problem.detail, 500) + place(problem)).join('; ')
+  const listed = (values: readonly string[]) => values.join(', ') || 'as on the frame'
+  const look =
+    brand &&
+    ` The brand: ${quoted(brand.name)}; colours ${listed(brand.colors.map(({ hex }) => hex))}; fonts ${listed(brand.fonts.map((font) => quoted(font, 80)))}.`
+  const prompt = `Fix the frame ${quoted(name)} (${nodeId}): ${wrong}.${look ?? ''} Keep the “Picture” layer as it is; move or restyle only the text and logo, inside the format's safe area.`
+  return env.queue.add(
+    taskOf(env, {
+      ...{ kind: 'agent', title: t('Relayout: {name}', { name }), route: routeOf(env, designer), prompt },
+      ...(designer && { member: designer.name }),
+      again: { kind: 'worker', ...(designer && { member: designer.id }) },
+    }),
+    async (signal, task) => ({
+      ...(await env.runWorker(task, workerPrompt(prompt), signal, [], designer)),
+      nodeIds: [nodeId],
+    }),
+  )
+}
+
+export interface PictureTask {
+  title: string
+  brief: StudioBrief
+  nodeId?: string
+  frameName: string
+  /** Changes the picture that is there in place of making a new one. */
+  edit: boolean
+  built: BuiltPrompt
+  size: Size
+}
+
+export function pictureTask(env: ManagerEnv, wanted: PictureTask): StudioTask {
+  const { title, brief, nodeId, frameName, edit, built, size } = wanted
+  const route = brief.imageRoute ?? env.data().imageRoute ?? env.settings().image
+  if (!route) throw new Error('No image model is chosen: ask_choice {imageRoute: true}.')
+  const designer = memberOf(env, POST_DESIGNER)
+  const isPost = (post: { frameName: string; briefId: string }) =>
+    post.frameName === frameName && post.briefId === brief.id
+  return env.queue.add(
+    taskOf(env, {
+      ...{ kind: 'image', title, route, prompt: built.prompt, post: frameName },
+      ...(designer && { member: designer.name }),
+      again: {
+        ...{ kind: 'picture', briefId: brief.id, frameName },
+        ...(nodeId && { nodeId }),
+        ...(edit && { edit }),
+      },
+    }),
+    async (signal) => {
+      const frameId = nodeId ?? env.data().posts?.find(isPost)?.frameNodeId
+      if (!frameId || !env.read(frameId))
+        throw new Error(t('The frame “{name}” isn’t on the canvas any more.', { name: frameName }))
+      const image = edit ? await env.pictureOf(await pictureLayer(env, frameId)) : null
+      if (edit && !image) throw new Error("The frame's picture isn't there to fix.")
+      const picture = await runPicture(env, { route, built, size, ...(image && { image }) }, signal)
+      const layer = await placePicture(env, frameId, picture)
+      if (!nodeId)
+        env.setData(({ posts = [] }) => ({
+          posts: posts.map((post) => (isPost(post) ? { ...post, pictureNodeId: layer } : post)),
+        }))
+      const { width, height, credits } = picture
+      const summary = edit
+        ? t('Fixed the label ({width} × {height})', { width, height })
+        : t('Made the picture again ({width} × {height})', { width, height })
+      return { summary, credits, nodeIds: [layer] }
+    },
+  )
+}
+
+/** The format that a frame was made in; of one that nobody noted, the brief's format of its proportions. */
+export function postFor(
+  env: Pick<ManagerEnv, 'data' | 'read'>,
+  nodeId: string,
+  brief: StudioBrief,
+  brand: Brand,
+): { format: Format; variation: number } {
+  const post = env.data().posts?.find(({ frameNodeId }) => frameNodeId === nodeId)
+  const own = post && brief.formats.find((format) => postFormatId(brand, format) === post.formatId)
+  if (own) return { format: own, variation: post.variation }
+  const frame = env.read(nodeId)
+  const aspect = frame ? frame.width / Math.max(1, frame.height) : 1
+  const far = ({ width, height }: Format) => Math.abs(width / height - aspect)
+  const [first = defaultFormats()[0]!, ...others] = brief.formats
+  return { format: others.reduce((best, one) => (far(one) < far(best) ? one : best), first), variation: 1 }
+}
+
+export interface Fixing {
+  tasks: { taskId: string; title: string; kind: StudioTask['kind']; nodeId: string }[]
+  /** By task: the problems that are gone once it is done. */
+  solves: Map<string, string[]>
+  /** Frames. */
+  blurred: string[]
+  /** Problems that were blurred away. */
+  solved: string[]
+  changed: string[]
+  /** For the manager itself. */
+  yours: { id: string; nodeId: string; name: string; detail: string; fix: Fix }[]
+}
+
+const GONE_BRIEF = 'The brief of these frames isn’t in this chat: make_posts again.'
+
+export async function dispatchFixes(
+  env: ManagerEnv,
+  report: ReviewReport,
+  picked: readonly string[],
+): Promise<Fixing> {
+  const { brief, brand, products } = await briefFacts(env, report.briefId)
+  const items = report.items.flatMap((item) => {
+    const problems = item.problems.filter(({ id }) => picked.includes(id))
+    return problems.length > 0 ? [{ ...item, problems }] : []
+  })
+  const needsBrief = (problem: ReviewProblem) => ['regenerate', 'fix-label'].includes(fixOf(problem))
+  // before the first fix begins: half of them would be no help
+  if (!(brief && brand) && items.some(({ problems }) => problems.some(needsBrief)))
+    throw new Error(GONE_BRIEF)
+
+  const fixing: Fixing = {
+    ...{ tasks: [], solves: new Map(), blurred: [], solved: [], changed: [], yours: [] },
+  }
+  for (const { nodeId, problems, name: given } of items) {
+    const frame = env.read(nodeId)
+    const name = frame?.name || given
+    const of = (...fixes: Fix[]) => problems.filter((problem) => fixes.includes(fixOf(problem)))
+    const start = (task: StudioTask, solved: readonly ReviewProblem[]) => {
+      const { id: taskId, title, kind } = task
+      fixing.tasks.push({ taskId, title, kind, nodeId })
+      fixing.solves.set(
+        taskId,
+        solved.map(({ id }) => id),
+      )
+    }
+    const again = of('regenerate')
+    const soft = again.length > 0 ? [] : of('blur')
+    const boxed = soft.flatMap(({ box }) => box ?? [])
+    if (boxed.length > 0) {
+      const layer = await pictureLayer(env, nodeId)
+      const { x, y } = offsetIn(env, nodeId, layer) ?? { x: 0, y: 0 }
+      await env.blur(
+        layer,
+        boxed.map((box) => ({ ...box, x: box.x - x, y: box.y - y })),
+      )
+      fixing.blurred.push(nodeId)
+      fixing.solved.push(...soft.flatMap(({ id, box }) => (box ? [id] : [])))
+    }
+    const labels = of('fix-label')
+    if (brief && brand && again.length > 0) {
+      const { format, variation } = postFor(env, nodeId, brief, brand)
+      const built = buildImagePrompt(brief, brand, products, format, variation)
+      const wrong = oneLine([...again, ...labels].map(({ detail }) => detail).join('; '), 1500)
+      built.prompt += `\n\nThe last picture went wrong: ${wrong}. Make sure that doesn't happen again.`
+      const { width, height } = format
+      const title = t('Picture again: {name}', { name })
+      const wanted = { title, brief, nodeId, frameName: name, edit: false, built, size: { width, height } }
+      // a new picture has no small print of the old one either
+      start(pictureTask(env, wanted), of('regenerate', 'fix-label', 'blur'))
+    } else if (brief && brand && labels.length > 0) {
+      const { width, height } = frame ?? { width: 1080, height: 1080 }
+      const size = { width, height }
+      const built = buildFixLabelPrompt(brand, products, labels)
+      built.aspectRatio = aspectOf(size) ?? built.aspectRatio
+      const title = t('Fix label: {name}', { name })
+      start(pictureTask(env, { title, brief, nodeId, frameName: name, edit: true, built, size }), labels)
+    }
+    const layout = of('relayout')
+    if (layout.length > 0) start(relayoutTask(env, nodeId, name, layout, brand), layout)
+    const left = [...soft.filter(({ box }) => !box), ...of('rewrite', 'retime')]
+    fixing.yours.push(
+      ...left.map((problem) => {
+        const { id, detail } = problem
+        return { id, nodeId, name, detail, fix: fixOf(problem) }
+      }),
+    )
+    const isChanged = boxed.length > 0 || fixing.tasks.some((task) => task.nodeId === nodeId)
+    if (isChanged && !fixing.changed.includes(nodeId)) fixing.changed.push(nodeId)
+  }
+  return fixing
+}

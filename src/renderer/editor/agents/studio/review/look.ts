@@ -1,0 +1,63 @@
+import {
+  errorResult,
+  type ToolItem,
+  type ToolResult,
+  textResult,
+} from '../../../../../shared/agents/tool-call.ts'
+import type { Brand, Product } from '../../../../../shared/brands/records.ts'
+import type { ManagerEnv } from '../env.ts'
+import { textIn, textsIn } from '../tools/arguments.ts'
+
+const MOST_FRAMES = 12
+const MOST_PIXELS = 2048
+
+const CHECK =
+  "Every sharp text reads exactly; shapes and colours as the references (library_image); nothing extra (another product, another logo, added text); nothing missing or cropped; soft small print illegible, not readable wrong words; the frame's text and logo inside the safe area. Then report_review (boxes in each frame's own coordinates)."
+
+/** What a brief's posts are about, as long as the library has it. */
+export async function briefFacts({ data, brands }: Pick<ManagerEnv, 'data' | 'brands'>, briefId: string) {
+  const brief = data().briefs?.find(({ id }) => id === briefId) ?? null
+  const brand = brief && (await brands.get(brief.brandId).catch(() => null))
+  const products = brand?.products.filter(({ id }) => brief?.productIds.includes(id)) ?? []
+  return { brief, brand, products }
+}
+
+const brandFact = ({ id, name, colors, fonts }: Brand) => ({ id, name, colors, fonts })
+const productFact = ({ id, name, shape, labels, images }: Product) => {
+  const texts = (tier: string) => labels.filter((label) => label.tier === tier).map(({ text }) => text)
+  return {
+    ...{ id, name, shape, sharpTexts: texts('sharp'), softTexts: texts('soft') },
+    references: images.map((image) => ({ imageId: image.id, role: image.role })),
+  }
+}
+
+/** Shows the manager its frames, and what they are to be measured by. */
+export async function review(env: ManagerEnv, args: Record<string, unknown>): Promise<ToolResult> {
+  const ids = textsIn(args.nodeIds).slice(0, MOST_FRAMES)
+  if (ids.length === 0) return errorResult('review needs nodeIds (the frames).')
+  const { brief, brand, products } = await briefFacts(env, textIn(args.briefId))
+  const frames: object[] = []
+  const pictures: ToolItem[] = []
+  for (const nodeId of ids) {
+    const frame = env.read(nodeId)
+    if (!frame) {
+      frames.push({ nodeId, error: 'not on the canvas any more' })
+      continue
+    }
+    const { name, width, height } = frame
+    frames.push({ nodeId, name, width, height })
+    const maxSize = Math.min(MOST_PIXELS, 2 * Math.max(width, height))
+    const shot = await env.tool('get_screenshot', { nodeId, maxSize })
+    const images = shot.content.filter(({ type }) => type === 'image')
+    pictures.push({ type: 'text', text: `Frame “${name}” (${nodeId}), ${width} × ${height}:` }, ...images)
+  }
+  const facts = textResult({
+    briefId: brief?.id ?? null,
+    ...(brief && { request: brief.request }),
+    brand: brand && brandFact(brand),
+    products: products.map(productFact),
+    frames,
+    check: CHECK,
+  })
+  return { content: [...facts.content, ...pictures] }
+}

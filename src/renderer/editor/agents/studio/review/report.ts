@@ -1,0 +1,69 @@
+import type { ReviewProblem, ReviewReport } from '../../../../../shared/agents/chats.ts'
+import { isObject } from '../../../../../shared/json.ts'
+import { textIn } from '../tools/arguments.ts'
+
+/** What the manager found wrong with frames, and who mends which kind. */
+
+/** `blur`: at once. `rewrite` and `retime`: the manager itself. */
+export type Fix = 'fix-label' | 'blur' | 'regenerate' | 'relayout' | 'rewrite' | 'retime'
+
+const FIXES: Readonly<Record<string, Fix>> = {
+  'sharp-text': 'fix-label',
+  'soft-text': 'blur',
+  shape: 'regenerate',
+  extra: 'regenerate',
+  missing: 'regenerate',
+  layout: 'relayout',
+  brand: 'relayout',
+  'safe-area': 'relayout',
+  contrast: 'relayout',
+  logo: 'relayout',
+  caption: 'rewrite',
+  video: 'retime',
+}
+export const PROBLEM_KINDS: readonly string[] = Object.keys(FIXES)
+export const fixOf = ({ kind }: Pick<ReviewProblem, 'kind'>): Fix => FIXES[kind]!
+
+const MOST_ITEMS = 24
+const MOST_PROBLEMS = 20
+const LONGEST_DETAIL = 500
+
+function boxIn(value: unknown): ReviewProblem['box'] {
+  if (!isObject(value)) return undefined
+  const { x, y, width, height } = value
+  const numbers = [x, y, width, height].filter(Number.isFinite) as number[]
+  if (numbers.length < 4 || Number(width) <= 0 || Number(height) <= 0) return undefined
+  const [left, top, wide, high] = numbers as [number, number, number, number]
+  return { x: left, y: top, width: wide, height: high }
+}
+
+/** Whatever the manager sent, as a report that cards and fixes can go by. */
+export function cleanReport(value: unknown, fallbackBriefId = ''): ReviewReport {
+  const given = isObject(value) ? value : {}
+  const used = new Set<string>()
+  const own = (id: string) => {
+    let free = id || `p-${crypto.randomUUID()}`
+    while (used.has(free)) free += `-${crypto.randomUUID().slice(0, 3)}`
+    used.add(free)
+    return free
+  }
+  const items = (Array.isArray(given.items) ? given.items : []).slice(0, MOST_ITEMS).filter(isObject)
+  return {
+    briefId: textIn(given.briefId) || fallbackBriefId,
+    items: items.flatMap(({ nodeId, name, ok, problems }) => {
+      const id = textIn(nodeId)
+      if (!id) return []
+      const found = (Array.isArray(problems) ? problems : [])
+        .slice(0, MOST_PROBLEMS)
+        .filter(isObject)
+        .flatMap((problem): ReviewProblem[] => {
+          const kind = textIn(problem.kind)
+          if (!Object.hasOwn(FIXES, kind)) return []
+          const box = boxIn(problem.box)
+          const detail = textIn(problem.detail).slice(0, LONGEST_DETAIL) || kind
+          return [{ id: own(textIn(problem.id)), kind, detail, ...(box && { box }) }]
+        })
+      return [{ nodeId: id, name: textIn(name), ok: found.length === 0 && ok !== false, problems: found }]
+    }),
+  }
+}

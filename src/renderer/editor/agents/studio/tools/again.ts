@@ -1,0 +1,46 @@
+import type { StudioTask } from '../../../../../shared/agents/chats.ts'
+import { aspectOf } from '../../../../../shared/ai/images.ts'
+import { t } from '../../../../../shared/i18n/index.ts'
+import type { ManagerEnv } from '../env.ts'
+import { buildFixLabelPrompt, buildImagePrompt } from '../pictures/prompts.ts'
+import { workerPrompt } from '../posts/prompts.ts'
+import { pictureTask, postFor } from '../review/fixes.ts'
+import { briefFacts } from '../review/look.ts'
+import { memberOf, mustBeUsable, taskOf } from './routes.ts'
+
+/** Does an ended task once more, with the words that its owner made of the prompt. Throws why it can't. */
+export async function runAgain(env: ManagerEnv, task: StudioTask, given: string): Promise<StudioTask> {
+  const prompt = given.trim()
+  if (!prompt) throw new Error(t('The prompt is empty.'))
+  const { again, title, route } = task
+  if (!again) throw new Error(t("This task can't run again."))
+  if (again.kind === 'worker') {
+    mustBeUsable(env, route.providerId)
+    const member = memberOf(env, again.member)
+    const { social = false, files = [] } = again
+    return env.queue.add(
+      taskOf(env, {
+        ...{ kind: 'agent', title, route, prompt, again },
+        ...(task.member && { member: task.member }),
+      }),
+      (signal, own) => env.runWorker(own, workerPrompt(prompt, { social }), signal, files, member),
+    )
+  }
+
+  const { briefId, frameName, edit = false } = again
+  const { brief, brand, products } = await briefFacts(env, briefId)
+  if (!brief || !brand) throw new Error(t('The brief of this picture isn’t in this chat any more.'))
+  const post = env.data().posts?.find((each) => each.frameName === frameName && each.briefId === briefId)
+  const nodeId = again.nodeId ?? post?.frameNodeId
+  const frame = nodeId ? env.read(nodeId) : null
+  if (!nodeId || !frame)
+    throw new Error(t('The frame “{name}” isn’t on the canvas any more.', { name: frameName }))
+  const { format, variation } = postFor(env, nodeId, brief, brand)
+  const { width, height } = edit ? frame : format
+  const size = { width, height }
+  const built = edit
+    ? { ...buildFixLabelPrompt(brand, products, []), aspectRatio: aspectOf(size) ?? '1:1' }
+    : buildImagePrompt(brief, brand, products, format, variation)
+  const own = { ...built, prompt }
+  return pictureTask(env, { title, brief, nodeId, frameName, edit, built: own, size })
+}

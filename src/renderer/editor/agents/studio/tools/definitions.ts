@@ -1,0 +1,114 @@
+import { bool, en, num, str, strs } from '../../../../../shared/agents/schema/index.ts'
+import { LIBRARY_TOOLS } from '../../../../../shared/agents/tools/library.ts'
+import type { GivenTool } from '../../../../../shared/agents/turns.ts'
+import { MOST_POSTS, MOST_VARIATIONS } from '../posts/brief.ts'
+import { PROBLEM_KINDS } from '../review/report.ts'
+
+const object = (properties: Record<string, object>, ...required: string[]) => ({
+  ...{ type: 'object', properties },
+  ...(required.length > 0 && { required }),
+})
+const listOf = (items: object) => ({ type: 'array', items })
+
+const box = object({ x: num(), y: num(), width: num(), height: num() }, 'x', 'y', 'width', 'height')
+const problem = object({ id: str(), kind: en(PROBLEM_KINDS), detail: str(), box }, 'kind', 'detail')
+const reviewed = object({ nodeId: str(), name: str(), ok: bool(), problems: listOf(problem) }, 'nodeId', 'ok')
+
+const OWN: readonly GivenTool[] = [
+  {
+    name: 'delegate_task',
+    title: 'Hand out a task',
+    description:
+      "Has another agent do a task in this file, and answers at once with its id. The worker doesn't see this chat: the prompt holds all that it needs. wait_tasks tells what came of it.",
+    inputSchema: object(
+      {
+        ...{ title: str('A few words for the owner'), prompt: str(), member: str("A team member's id") },
+        ...{ agent: str("An agent's id, in place of the usual one"), model: str() },
+        dependsOn: { ...strs, description: 'Tasks that must be done before' },
+      },
+      ...['title', 'prompt'],
+    ),
+  },
+  {
+    name: 'wait_tasks',
+    title: 'Wait for tasks',
+    description: 'Waits until the tasks have ended, and answers how each did and which layers it made.',
+    inputSchema: object({ taskIds: strs, timeoutSec: num('600 unless given, at most 1700') }, 'taskIds'),
+  },
+  {
+    name: 'stop_task',
+    title: 'Stop a task',
+    description: 'Stops a task that waits or runs. What it has done stays.',
+    inputSchema: object({ taskId: str() }, 'taskId'),
+  },
+  {
+    name: 'ask_choice',
+    title: 'Ask the owner',
+    description:
+      "Asks the owner with a card and waits for the answer, which may be in his own words. imageRoute: asks which image model makes the pictures. suggestions: shows up to three next steps and doesn't wait.",
+    inputSchema: object({
+      question: str(),
+      options: listOf(object({ id: str(), label: str(), detail: str() }, 'id', 'label')),
+      ...{ remember: bool('Offers to keep the answer for this chat'), suggestions: bool() },
+      imageRoute: bool(),
+    }),
+  },
+  {
+    name: 'show_form',
+    title: 'Show a form',
+    description: 'Has the owner fill in a brand or a product of the library, and answers its id.',
+    inputSchema: object(
+      {
+        ...{ form: en(['brand', 'product']), brandId: str(), productId: str() },
+        prefill: { type: 'object', description: 'What is known already, such as {name}' },
+      },
+      'form',
+    ),
+  },
+  {
+    name: 'make_posts',
+    title: 'Make posts',
+    description: `Makes the posts of a request and starts their layouts and pictures; answers at once with the tasks. A format named twice gets its next variation there: "two posts and a story" is formats ["post", "post", "story"] with variations 1. At most ${MOST_POSTS} posts a call: each picture is paid for.`,
+    inputSchema: object({
+      ...{ brand: str('Id or name'), products: { ...strs, description: 'Ids or names' } },
+      formats: { ...strs, description: "Ids or names; the catalogue's from list_formats" },
+      scene: str('What the pictures show around the product'),
+      variations: num(`Pictures of each format: 2 unless given, at most ${MOST_VARIATIONS}`),
+      request: str("The owner's words"),
+      briefId: str('Runs a brief of this chat again; whatever else is given replaces its own'),
+      campaign: str('On a board of posts: a name'),
+      template: str('On a board of posts: a key from list_templates'),
+      captions: bool('false: nobody writes captions'),
+      animate: object({ seconds: num(), style: str('An animation style') }),
+    }),
+  },
+  {
+    name: 'review',
+    title: 'Look at frames',
+    description:
+      'Shows up to 12 frames, with the brief, the brand and the label texts that they are measured by.',
+    inputSchema: object({ nodeIds: strs, briefId: str() }, 'nodeIds'),
+  },
+  {
+    name: 'report_review',
+    title: 'Report a review',
+    description:
+      "Pins problems on the frames, has the owner pick what is fixed, and starts those fixes. Boxes are in the frame's own coordinates.",
+    inputSchema: object({ report: object({ briefId: str(), items: listOf(reviewed) }, 'items') }, 'report'),
+  },
+  {
+    name: 'make_brand_library',
+    title: 'Make the brand library',
+    description:
+      "Writes the library's brands into this file as variables, styles and logos, or brings them up to date.",
+    inputSchema: object({}),
+  },
+]
+
+/** What a manager is given with each turn, and nobody else. */
+export const MANAGER_TOOLS: readonly GivenTool[] = [
+  ...OWN,
+  ...LIBRARY_TOOLS.map(({ name, title, description, inputSchema }) => ({
+    ...{ name, title, description, inputSchema },
+  })),
+]

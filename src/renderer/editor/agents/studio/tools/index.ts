@@ -1,0 +1,44 @@
+import { errorResult, type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { LIBRARY_TOOL_NAMES } from '../../../../../shared/agents/tools/library.ts'
+import type { ManagerEnv } from '../env.ts'
+import { makePosts } from '../posts/make.ts'
+import { reportReview } from '../review/ask.ts'
+import { review } from '../review/look.ts'
+import { askChoice, showForm } from './cards.ts'
+import { delegateTask, stopTask, waitTasks } from './tasks.ts'
+
+export { runAgain } from './again.ts'
+export { MANAGER_TOOLS } from './definitions.ts'
+
+type Args = Record<string, unknown>
+type Run = (env: ManagerEnv, args: Args) => ToolResult | Promise<ToolResult>
+
+const RUNS: ReadonlyMap<string, Run> = new Map<string, Run>([
+  ['delegate_task', delegateTask],
+  ['wait_tasks', waitTasks],
+  ['stop_task', stopTask],
+  ['ask_choice', askChoice],
+  ['show_form', showForm],
+  ['make_posts', makePosts],
+  ['review', review],
+  ['report_review', reportReview],
+  [
+    'make_brand_library',
+    async (env) =>
+      textResult({
+        ...(await env.brandLibrary()),
+        note: 'The owner publishes it himself (the Publish dialog).',
+      }),
+  ],
+])
+
+/** Answers a call of the manager's. Never throws. */
+export async function runManagerTool(env: ManagerEnv, name: string, args: Args = {}): Promise<ToolResult> {
+  try {
+    if (LIBRARY_TOOL_NAMES.has(name)) return await env.library(name, args)
+    const run = RUNS.get(name)
+    return run ? await run(env, args) : errorResult(`Unknown tool ${name}`)
+  } catch (error) {
+    return errorResult(error)
+  }
+}
