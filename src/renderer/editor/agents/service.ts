@@ -81,6 +81,8 @@ export class AgentsService {
       refreshUsage: (providerId) => void this.refreshUsage(providerId, true),
       managerSettings: () => this.managerSettings(),
       say: (text) => this.send(text, []),
+      chatFor: (text) => this.currentChat() ?? this.#newChat(text, null),
+      contextOf: (refs) => this.contextOf(refs),
     }
     this.#talk = new Talk(parts)
     this.studio = new Manager(parts, this.#talk)
@@ -283,15 +285,18 @@ export class AgentsService {
       }))
   }
 
-  /** The fourth is what callers leave empty. `label`: what the message shows of a long prompt. */
+  /**
+   * The fourth is what callers leave empty. `label`: what the message shows of a long prompt. False when nobody can
+   * answer now.
+   */
   async send(
     text: string,
     contextIds: readonly string[] = this.ed.selection,
     attachments: readonly ChatAttachment[] = [],
     _more: readonly unknown[] = [],
     label?: string,
-  ): Promise<void> {
-    if (!text.trim()) return
+  ): Promise<boolean> {
+    if (!text.trim()) return false
     const chatId = this.draftChatId
     // nobody is asked before somebody wants them: it starts their programs
     if (this.get().providers.length === 0) await this.refreshProviders()
@@ -299,9 +304,9 @@ export class AgentsService {
     const { speakerOf } = await import('./studio/speaker.ts')
     const speaking = await speakerOf(this.studio, text, chatId)
     const provider = speaking?.provider ?? this.activeProvider()
-    if (!provider) return
+    if (!provider) return false
     const chat = this.#talk.chat(chatId) ?? this.#newChat(label ?? text, provider.id)
-    if (this.get().running[chat.id] !== undefined) return
+    if (this.get().running[chat.id] !== undefined) return false
     const { model, effort } = speaking?.provider
       ? speaking
       : { model: this.modelOf(provider), effort: this.effortOf(provider) }
@@ -312,9 +317,10 @@ export class AgentsService {
       ...(label && { label }),
       ...(speaking && { as: speaking.as }),
     })
+    return true
   }
 
-  #newChat(text: string, providerId: string): AgentChat {
+  #newChat(text: string, providerId: string | null): AgentChat {
     const { chats, draftConnectors } = this.get()
     const chat: AgentChat = {
       ...{ id: this.#draftId, title: shortTitle(text), updatedAt: Date.now(), providerId, messages: [] },

@@ -29,7 +29,7 @@ const nothing = () => {}
 
 const agents: ChatAgents = {
   ...{ api: null, get: () => state, subscribe: () => nothing },
-  ...{ send: async () => {}, stop: nothing, answerConsent: nothing, openSetting: nothing },
+  ...{ send: async () => false, stop: nothing, answerConsent: nothing, openSetting: nothing },
   ...{ undoTurn: () => 0, applyTurn: () => 0 },
   attachmentPreview: async () => null,
   managerSettings: () => DEFAULT_MANAGER_SETTINGS,

@@ -96,6 +96,10 @@ export const social: Catalogue = {
   'Duplicate for': 'Şunun için çoğalt',
   'Move to campaign': 'Kampanyaya taşı',
   'Ask agent…': 'Ajana sor…',
+  'Fix with agent': 'Ajanla düzelt',
+  'Fix on {name}: {detail}': '{name} için düzelt: {detail}',
+  'Started a relayout task for {name}.': '{name} yeniden düzenleniyor.',
+  'Make starter templates': 'Başlangıç şablonları oluştur',
   'About {name}: ': '{name} hakkında: ',
   'About these {n} posts: ': 'Bu {n} gönderi hakkında: ',
 

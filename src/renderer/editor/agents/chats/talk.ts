@@ -75,7 +75,10 @@ export interface TalkParts {
   starting: StartingTurns
   managerSettings(): ManagerSettings
   /** Sends the owner's next message. */
-  say(text: string): Promise<void>
+  say(text: string): Promise<unknown>
+  /** The open chat, or one that begins with these words. */
+  chatFor(text: string): AgentChat
+  contextOf(refs: readonly string[]): ContextItem[]
   /** An answer is over: its agent leaves soon. */
   left(turnId: string, target: TurnTarget, stopped: boolean): void
   refreshUsage(providerId: string): void

@@ -13,7 +13,7 @@ import { readPost, type Writer } from '../../social/records.ts'
 import { slotsOf } from '../../social/templates/slots.ts'
 import type { ToolEnv } from '../calls/env.ts'
 import { runTool, runWhenIdle } from '../calls/run-tool.ts'
-import { EngineBusy } from '../turns/turns.ts'
+import { type AgentTurns, EngineBusy } from '../turns/turns.ts'
 import type { LayerBox, ManagerEnv } from './env.ts'
 import type { Manager, ManagerPlace } from './manager.ts'
 
@@ -50,10 +50,12 @@ const cornersOf = ({ x, y, width, height }: ProblemBox) => [
   { x, y: y + height },
 ]
 
-async function blur(ed: EditorController, id: string, boxes: readonly ProblemBox[], signal: AbortSignal) {
+async function blur(ed: EditorController, id: string, boxes: readonly ProblemBox[]) {
   const target = pictured(ed, id)
   if (!target) throw new Error('There is no picture to blur.')
-  await blurAreas(imageToolsOf(ed).env, target, boxes.map(cornersOf), { signal })
+  await blurAreas(imageToolsOf(ed).env, target, boxes.map(cornersOf), {
+    signal: new AbortController().signal,
+  })
 }
 
 /** A frame as a card shows it. */
@@ -66,12 +68,27 @@ export async function thumbnailOf(ed: EditorController, nodeId: string): Promise
   return isError || !picture ? null : `data:${picture.mimeType};base64,${picture.data}`
 }
 
+/** Writes as soon as nobody's hand is in the way. */
+async function whenIdle<Result>(turns: AgentTurns, change: () => Result): Promise<Result> {
+  for (;;) {
+    await turns.idle()
+    try {
+      return change()
+    } catch (error) {
+      if (!(error instanceof EngineBusy)) throw error
+    }
+  }
+}
+
 const GONE: AgentChat = { id: '', title: '', updatedAt: 0, providerId: null, messages: [] }
 const missing = (what: string): never => {
   throw new Error(`${what} isn't available here.`)
 }
 
-/** All that the manager's tools reach, for one call of its turn. */
+/**
+ * All that the manager's tools reach, for one call of its turn. Tasks go on with it when the turn is over: `signal` is
+ * for what waits in the turn alone.
+ */
 export function managerEnv(manager: Manager, key: string, place: ManagerPlace): ManagerEnv {
   const { parts, talk, queue, abilities } = manager
   const { ed, api, state, turns } = parts
@@ -109,7 +126,7 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
         ? (await abilities.pictures()).runStudioImage(ed, request, stopped)
         : missing('An image model'),
     imageRoutes: async () => (await imageToolsOf(ed).env.hooks.api?.imageRoutes()) ?? [],
-    blur: (id, boxes) => blur(ed, id, boxes, signal),
+    blur: (id, boxes) => blur(ed, id, boxes),
     async attach(files) {
       const answer = await api.attach?.({ chatId: place.chat, files: [...files] })
       return answer?.attachments.map(({ path, name, mime }) => ({ path, name, mime })) ?? []
@@ -117,17 +134,7 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
 
     tool: (name, args) => runWhenIdle({ ed, write }, () => turns.idle(), name, args),
     ed,
-    async step(label, change) {
-      for (;;) {
-        await turns.idle()
-        signal.throwIfAborted()
-        try {
-          return write(label, change)
-        } catch (error) {
-          if (!(error instanceof EngineBusy)) throw error
-        }
-      }
-    },
+    step: (label, change) => whenIdle(turns, () => write(label, change)),
     page: () => ed.store.page,
     read: (id) => readBox(ed, id),
     pictureOf: (id) => pictureOf(ed, id),
@@ -140,7 +147,13 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
       setProblems(id, problems) {
         if (!readPost(ed, id)) return
         const about: Writer = (_, fn) => write('Review', fn, [id])
-        setPost(ed, about, [id], { problems: [...problems] })
+        const pin = () => setPost(ed, about, [id], { problems: [...problems] })
+        try {
+          pin()
+        } catch (error) {
+          if (!(error instanceof EngineBusy)) throw error
+          void whenIdle(turns, pin)
+        }
       },
     },
   }

@@ -8,6 +8,7 @@ import {
 } from '../../../../shared/social/index.ts'
 import {
   Badge,
+  Button,
   EmptyState,
   Icon,
   Portal,
@@ -17,11 +18,14 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
+import { makeStarterTemplates } from '../../agents/studio/ways-in.ts'
 import { NodeThumb, RemoteThumb } from '../../components/thumbs.tsx'
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { BrandPicker } from '../../social/BrandPicker.tsx'
+import { canWritePosts } from '../../social/board.ts'
 import { useBoardBrand } from '../../social/board-brand.ts'
+import { hasAgents } from '../../social/menu.ts'
 import { allTemplates, type TemplateEntry, templateVariants } from '../../social/templates/list.ts'
 import { NavStrip } from '../left-panel/NavStrip.tsx'
 import { type Dragged, dragTemplate, placeTemplate } from './place.ts'
@@ -125,7 +129,13 @@ function Gallery() {
               label: t('Add library'),
               onClick: () => ed.ui.set({ librariesDialog: { tab: 'libraries' } }),
             }}
-          />
+          >
+            {hasAgents() && canWritePosts(ed) && (
+              <Button variant="ghost" onClick={() => void makeStarterTemplates(ed)}>
+                {t('Make starter templates')}
+              </Button>
+            )}
+          </EmptyState>
         )}
       </ScrollArea>
       {drag && (

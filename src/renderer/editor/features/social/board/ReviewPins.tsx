@@ -1,7 +1,9 @@
 import { memo, type RefObject, useEffect, useMemo, useRef, useState } from 'react'
 import type { Camera } from '../../../../../../engine/index.ts'
+import { t } from '../../../../../shared/i18n/index.ts'
 import type { PostProblem } from '../../../../../shared/social/index.ts'
 import { Button, Icon, Popover, showToast, tooltipProps, useT } from '../../../../design/index.ts'
+import { fixWithAgent } from '../../../agents/studio/ways-in.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
 import { toPage } from '../../../controller/placing.ts'
@@ -10,6 +12,7 @@ import { type BoardPost, onBoard, useSocialBoard } from '../../../social/board.t
 import { openPost, useFocusedPost } from '../../../social/camera.ts'
 import { fixProblem } from '../../../social/checks/fix.ts'
 import { canFixProblem, layerOf, problemText, problemTitle } from '../../../social/checks/words.ts'
+import { hasAgents } from '../../../social/menu.ts'
 import { leaveProblems } from '../../../social/posts.ts'
 import { editorWriter } from '../../../social/records.ts'
 import { box, useCanvasBoxes } from './canvas-boxes.ts'
@@ -243,13 +246,13 @@ interface ProblemCardProps {
   onClose: () => void
 }
 
-/** Mends a problem, or says that somebody has to look at it. */
-export function fixOrSay(ed: EditorController, post: string, problemId: string, sorry: string): void {
-  try {
-    if (!fixProblem(ed, post, problemId)) showToast({ message: sorry })
-  } catch (error) {
-    showToast({ kind: 'error', message: (error as Error).message })
+/** Mends a problem, or hands it to whoever can. */
+export function fixOrAsk(ed: EditorController, post: BoardPost, problem: PostProblem): void {
+  const fix = async () => {
+    if (hasAgents()) return fixWithAgent(ed, post, problem)
+    if (!fixProblem(ed, post.id, problem.id)) showToast({ message: t('This one needs your own hand') })
   }
+  fix().catch((error: Error) => showToast({ kind: 'error', message: error.message }))
 }
 
 function ProblemCard({ row, problemId, anchor, onClose }: ProblemCardProps) {
@@ -258,6 +261,7 @@ function ProblemCard({ row, problemId, anchor, onClose }: ProblemCardProps) {
   const viewOnly = useUi((ui) => ui.viewOnly === true)
   const problem = row.data.problems.find(({ id }) => id === problemId)
   if (!problem) return null
+  const isEasy = canFixProblem(ed, row.id, problemId)
   const end = (run: () => void) => () => {
     onClose()
     run()
@@ -281,13 +285,13 @@ function ProblemCard({ row, problemId, anchor, onClose }: ProblemCardProps) {
           >
             {t('Ignore')}
           </Button>
-          {canFixProblem(ed, row.id, problemId) && (
+          {(isEasy || hasAgents()) && (
             <Button
-              variant="primary"
+              variant={isEasy ? 'primary' : 'secondary'}
               disabled={viewOnly}
-              onClick={end(() => fixOrSay(ed, row.id, problemId, t('This one needs your own hand')))}
+              onClick={end(() => fixOrAsk(ed, row, problem))}
             >
-              {t('Fix')}
+              {isEasy ? t('Fix') : t('Fix with agent')}
             </Button>
           )}
         </footer>

@@ -5,9 +5,10 @@ import { Button, cx, IconButton, tooltipProps, useT } from '../../../../design/i
 import { useEditor } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
 import { canFixProblem, problemText } from '../../../social/checks/words.ts'
+import { hasAgents } from '../../../social/menu.ts'
 import { leaveProblems } from '../../../social/posts.ts'
 import { editorWriter } from '../../../social/records.ts'
-import { fixOrSay } from '../board/ReviewPins.tsx'
+import { fixOrAsk } from '../board/ReviewPins.tsx'
 import { useLeaving } from './commit.ts'
 
 const number = (value: number) => value.toLocaleString(intlLocale())
@@ -271,11 +272,8 @@ export function Problems({ post, disabled }: { post: BoardPost; disabled: boolea
         {problems.map((problem) => (
           <li key={problem.id}>
             <p>{problemText(problem)}</p>
-            {canFixProblem(ed, post.id, problem.id) && (
-              <Button
-                disabled={disabled}
-                onClick={() => fixOrSay(ed, post.id, problem.id, t('This one needs your own hand'))}
-              >
+            {(hasAgents() || canFixProblem(ed, post.id, problem.id)) && (
+              <Button disabled={disabled} onClick={() => fixOrAsk(ed, post, problem)}>
                 {t('Fix')}
               </Button>
             )}

@@ -1,0 +1,88 @@
+import type { AgentChat, AnswerMessage, UserMessage } from '../../../../shared/agents/chats.ts'
+import { managerName } from '../../../../shared/agents/manager.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { brandOf } from '../../../brands/repo.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { type BoardPost, canWritePosts } from '../../social/board.ts'
+import { fixProblem } from '../../social/checks/fix.ts'
+import { uid } from '../chats/talk.ts'
+import { agentsOf } from '../index.ts'
+import type { Manager } from './manager.ts'
+import { managerProvider } from './speaker.ts'
+
+/** How boards of posts come to their agents. */
+
+type Problem = BoardPost['data']['problems'][number]
+type Post = Pick<BoardPost, 'id' | 'name' | 'data'>
+
+const open = (ed: EditorController) => ed.ui.set({ railTab: 'agents', uiHidden: false })
+
+/** Mends a post's problem, or has an agent mend it. */
+export async function fixWithAgent(ed: EditorController, post: Post, problem: Problem): Promise<void> {
+  if (canWritePosts(ed) && fixProblem(ed, post.id, problem.id)) return
+  const agents = agentsOf(ed)
+  ed.ui.set({ socialProblem: { post: post.id, problem: problem.id } })
+  open(ed)
+  if (agents.get().available) {
+    if (agents.get().providers.length === 0) await agents.refreshProviders()
+    if (problem.fix === 'relayout' && (await relayoutProblem(agents.studio, post, problem))) return
+    if (await agents.send(`Fix on “${post.name}”: ${problem.detail}`, [post.id])) return
+  }
+  ed.ui.set({ socialDraft: t('Fix on {name}: {detail}', { name: post.name, detail: problem.detail }) })
+}
+
+/** Gives the fix out as a task, without a word of the manager's. False when it can't be. */
+export async function relayoutProblem(manager: Manager, post: Post, problem: Problem): Promise<boolean> {
+  const { state } = manager.parts
+  const { fixes } = manager.abilities
+  const provider = managerProvider(manager)
+  const isBusy = () => state.get().running[state.get().current ?? ''] !== undefined
+  if (!fixes || !provider || isBusy()) return false
+  const { brandId } = post.data
+  const [{ relayoutTask }, brand] = await Promise.all([
+    fixes(),
+    brandId ? brandOf(brandId).catch(() => null) : null,
+  ])
+  if (isBusy()) return false
+  const text = `Fix on “${post.name}”: ${problem.detail}`
+  const chat: AgentChat = manager.parts.chatFor(text)
+  const question: UserMessage = {
+    ...{ id: uid(), role: 'user', text },
+    context: manager.parts.contextOf([post.id]),
+  }
+  const words = t('Started a relayout task for {name}.', { name: post.name })
+  const now = Date.now()
+  const answer: AnswerMessage = {
+    ...{ id: uid(), role: 'assistant', parts: [{ kind: 'text', text: words }], state: 'done' },
+    ...{ provider: managerName(manager.settings()), providerId: provider.id, manager: true },
+    ...{ startedAt: now, endedAt: now },
+  }
+  manager.talk.patchChat(chat.id, ({ messages }) => ({
+    messages: [...messages, question, answer],
+    updatedAt: now,
+  }))
+  const env = await manager.env(`fix:${answer.id}`, { chat: chat.id, message: answer.id })
+  const task = relayoutTask(env, post.id, post.name, [problem], brand)
+  void env.queue.ended(task.id).then(({ state: end }) => {
+    const left = env.posts.problems(post.id)
+    if (end === 'done' && left.some(({ id }) => id === problem.id))
+      env.posts.setProblems(
+        post.id,
+        left.filter(({ id }) => id !== problem.id),
+      )
+  })
+  return true
+}
+
+const STARTER_BRIEF = `Make starter templates for this board, in its brand: one Instagram post, one Instagram story and one LinkedIn landscape post. Look at the board and its brand first. Give each a picture, a headline, one short line and the logo, inside the safe area, with the brand's colours and fonts. Look at each with get_screenshot, then save it with save_as_template and remove the post that it was made from.`
+
+/** Has the first templates of a board made. */
+export async function makeStarterTemplates(ed: EditorController): Promise<void> {
+  const agents = agentsOf(ed)
+  open(ed)
+  if (agents.get().available) {
+    if (agents.get().socialDirect) agents.chooseInSocial(null)
+    if (await agents.send(STARTER_BRIEF, [], [], [], t('Make starter templates'))) return
+  }
+  ed.ui.set({ socialDraft: STARTER_BRIEF })
+}
