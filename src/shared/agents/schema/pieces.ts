@@ -41,6 +41,17 @@ export const CREATABLE_TYPES = [
   ...(['FRAME', 'RECTANGLE', 'ELLIPSE', 'TEXT', 'LINE', 'GROUP', 'POLYGON', 'STAR', 'SECTION'] as const),
 ]
 
+/** Paints and effects by what is usually said of them: with all their fields they were half of the list of tools. */
+const LISTED: Readonly<Record<string, JsonSchema>> = {
+  fills: { description: `${layerProps.fills!.description} describe_schema Paint has all.` },
+  effects: {
+    type: 'array',
+    items: { type: 'object' },
+    description:
+      'DROP_SHADOW, INNER_SHADOW {type, color: "#RRGGBBAA", offset: {x, y}, radius, spread}; LAYER_BLUR, BACKGROUND_BLUR {type, radius}; NOISE, TEXTURE, GLASS: describe_schema Effect',
+  },
+}
+
 export const nodeSpec: JsonSchema = {
   type: 'object',
   required: ['type'],
@@ -50,6 +61,7 @@ export const nodeSpec: JsonSchema = {
       'GROUP needs children. Components, instances, vectors, boolean groups: run_command (list_commands).',
     ),
     ...layerProps,
+    ...LISTED,
     image: imageArg,
     svg: str(
       "SVG markup, at any depth (type FRAME): the layer is made from it as Vuzir's createNodeFromSvg does — a frame the SVG's size (its width / height, else its viewBox) holding its vectors (paths, shapes; text and images left out), at its x / y in its parent; the other properties then apply to that frame.",

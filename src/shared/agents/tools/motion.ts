@@ -27,7 +27,7 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
     'get_motion',
     'Get motion',
     'A frame’s timeline: keyframes, animations and sounds.',
-    { nodeId: TIMELINE },
+    { nodeId: TIMELINE, resolved: bool('Also every keyframe that plays, those of presets too') },
     [],
     false,
   ),

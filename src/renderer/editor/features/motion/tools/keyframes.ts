@@ -28,7 +28,31 @@ import {
 
 const UNITS = 'seconds; opacity 0–1, rotation degrees (counter-clockwise +), scale multipliers, colours 0–1'
 
+/** Times of the engine's, wherever they stand, as agents read them. */
+function inSeconds(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(inSeconds)
+  if (!isObject(value)) return value
+  const entries = Object.entries(value).map(([name, each]) => {
+    const [, stem, unit] = /^(\w+)(Us|Ms)$/.exec(name) ?? []
+    return stem && typeof each === 'number'
+      ? [stem, each / (unit === 'Us' ? 1_000_000 : 1000)]
+      : [name, inSeconds(each)]
+  })
+  return Object.fromEntries(entries)
+}
+
+/** What really plays: presets, styles and staggers worked out. */
+function resolvedOf({ ed }: ToolEnv, root: string): unknown {
+  try {
+    return inSeconds(ed.engine.motionResolved(root)) ?? undefined
+  } catch {
+    return undefined
+  }
+}
+
 export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
+  if (args.nodeId == null && env.ed.selection.length === 0)
+    refuse('Nothing is selected: pass a nodeId (the top-level frame, or any layer in it).')
   const model = shownTimeline(env, args, 'get_motion')
   const layers = model.layers.map(({ node: id, name, instance, tracks, clips }) => {
     const bindings = new Map<string, { id: string; style: string; animations: string[] }>()
@@ -65,6 +89,7 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
       entries: templates.map((entry) => ({ name: entry.name, props: entry.props })),
     })),
     units: UNITS,
+    ...(args.resolved === true && { resolved: resolvedOf(env, model.root) }),
   })
 }
 

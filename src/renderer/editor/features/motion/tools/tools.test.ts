@@ -64,7 +64,7 @@ test('keyframes are set, the timeline grows with them, and a wrong one leaves no
     ...{ duration: 3, playback: 'PING_PONG' },
   })
   expect(await text('set_timeline', { nodeId: film })).toMatch(/^set_timeline: give duration/)
-  expect(await text('get_motion')).toContain('get_motion: nodeId')
+  expect(await text('get_motion')).toContain('Nothing is selected')
 })
 
 test('animations and styles are added, changed, detached and removed', async () => {
@@ -76,7 +76,10 @@ test('animations and styles are added, changed, detached and removed', async () 
     timelineOffset: 6,
   })
   const animationId = animations[box].id
-  expect((await json('get_motion', { nodeId: film })).timeline.duration).toBe(7)
+  const played = await json('get_motion', { nodeId: film, resolved: true })
+  expect(played.timeline.duration).toBe(7)
+  const [moved] = played.resolved.layers.filter(({ node }: { node: string }) => node === box)
+  expect(moved.properties[0].keyframes.map(({ time }: { time: number }) => time)).toEqual([6, 7])
   const { animation } = await json('edit_animation', { nodeId: box, animationId, duration: 2 })
   expect(animation).toMatchObject({ id: animationId, duration: 2 })
   expect(await text('edit_animation', { animationId })).toContain('Pass nodeId')
