@@ -1,15 +1,20 @@
 import { useState } from 'react'
 import type { Brand } from '../../shared/brands/records.ts'
 import { normalizeHex } from '../../shared/design/color.ts'
-import { Banner, Button, Dialog, NumericInput, TextArea, TextInput, useT } from '../design/index.ts'
+import { NumericInput, TextArea, TextInput, useT } from '../design/index.ts'
 import { Field, HexField, Rows } from './Fields.tsx'
+import { FormFrame } from './FormFrame.tsx'
 import { Pictures } from './Pictures.tsx'
 import { usePictureEdits } from './pictures.ts'
+import { brandStart } from './prefill.ts'
 import { brandsRepo, problemText, useBrands } from './repo.ts'
 
 interface FormProps {
   /** None for a new one. */
   brand: Brand | null
+  /** What an agent proposes. */
+  prefill?: unknown
+  inCard?: boolean
   onClose: () => void
   onDone: (brandId: string) => void
 }
@@ -17,16 +22,17 @@ interface FormProps {
 const keyed = <Row extends object>(rows: readonly Row[]) => rows.map((row, key) => ({ ...row, key }))
 
 /** What is typed stays, whatever others do to the brand meanwhile. */
-export function BrandForm({ brand, onClose, onDone }: FormProps) {
+export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: FormProps) {
   const t = useT()
+  const [start] = useState(() => ({ ...brand, ...brandStart(prefill) }))
   // a brand whose pictures were refused is there all the same
   const [savedId, setSavedId] = useState(brand?.id ?? null)
-  const [name, setName] = useState(brand?.name ?? '')
-  const [description, setDescription] = useState(brand?.description ?? '')
-  const [fonts, setFonts] = useState(brand?.fonts.join(', ') ?? '')
-  const [tone, setTone] = useState(brand?.tone ?? '')
+  const [name, setName] = useState(start.name ?? '')
+  const [description, setDescription] = useState(start.description ?? '')
+  const [fonts, setFonts] = useState(start.fonts?.join(', ') ?? '')
+  const [tone, setTone] = useState(start.tone ?? '')
   const [colors, setColors] = useState(() =>
-    keyed(brand?.colors ?? ['Primary', 'Secondary', 'Accent'].map((slot) => ({ name: slot, hex: '#' }))),
+    keyed(start.colors ?? ['Primary', 'Secondary', 'Accent'].map((slot) => ({ name: slot, hex: '#' }))),
   )
   const [formats, setFormats] = useState(() => (brand ? keyed(brand.formats) : null))
   const [problem, setProblem] = useState<string | null>(null)
@@ -68,128 +74,103 @@ export function BrandForm({ brand, onClose, onDone }: FormProps) {
   }
   const pictures = { stored, edits, brandId: savedId, onProblem: setProblem }
   return (
-    <Dialog
-      open
-      size="large"
-      className="brands-form"
+    <FormFrame
       title={brand ? t('Edit brand') : t('New brand')}
-      closeOnScrim={false}
-      onClose={onClose}
-      footer={
-        <>
-          <Button onClick={onClose}>{t('Cancel')}</Button>
-          <Button variant="primary" loading={busy} onClick={() => void save()}>
-            {t('Save')}
-          </Button>
-        </>
-      }
+      {...{ inCard, busy, problem, onClose }}
+      onSave={() => void save()}
     >
-      <div className="brands-form-body">
-        {problem && (
-          <Banner tone="danger" role="alert">
-            {problem}
-          </Banner>
+      <Field label={t('Name')}>
+        <TextInput label={t('Name')} size="large" value={name} maxLength={120} autoFocus onChange={setName} />
+      </Field>
+      <Pictures role="logo" label={t('Logo')} {...pictures} />
+      <Rows
+        label={t('Colours')}
+        add={t('Add colour')}
+        most={32}
+        rows={colors}
+        blank={() => ({ name: '', hex: '#' })}
+        onChange={setColors}
+      >
+        {(row, set) => (
+          <>
+            <HexField hex={row.hex} onChange={(hex) => set({ hex })} />
+            <TextInput
+              label={t('Colour name')}
+              placeholder={t('Colour name')}
+              value={row.name}
+              maxLength={60}
+              onChange={(next) => set({ name: next })}
+            />
+          </>
         )}
-        <Field label={t('Name')}>
-          <TextInput
-            label={t('Name')}
-            size="large"
-            value={name}
-            maxLength={120}
-            autoFocus
-            onChange={setName}
-          />
-        </Field>
-        <Pictures role="logo" label={t('Logo')} {...pictures} />
+      </Rows>
+      <Field label={t('Fonts')}>
+        <TextInput
+          label={t('Fonts')}
+          size="large"
+          placeholder={t('Headings first, then texts: Lora, Inter')}
+          value={fonts}
+          onChange={setFonts}
+        />
+      </Field>
+      <Field label={t('Description')}>
+        <TextArea
+          label={t('Description')}
+          minRows={2}
+          maxLength={150}
+          value={description}
+          onChange={setDescription}
+        />
+      </Field>
+      <Field label={t('Tone and look')}>
+        <TextArea
+          label={t('Tone and look')}
+          minRows={3}
+          maxLength={2000}
+          placeholder={t('How the brand speaks, and what its pictures look like')}
+          value={tone}
+          onChange={setTone}
+        />
+      </Field>
+      <Pictures role="style" label={t('Style pictures')} {...pictures} />
+      {formats && (
         <Rows
-          label={t('Colours')}
-          add={t('Add colour')}
-          most={32}
-          rows={colors}
-          blank={() => ({ name: '', hex: '#' })}
-          onChange={setColors}
+          label={t('Formats')}
+          add={t('Add format')}
+          most={16}
+          rows={formats}
+          blank={() => ({ id: '', name: '', width: 1080, height: 1080 })}
+          onChange={setFormats}
         >
           {(row, set) => (
             <>
-              <HexField hex={row.hex} onChange={(hex) => set({ hex })} />
               <TextInput
-                label={t('Colour name')}
-                placeholder={t('Colour name')}
+                label={t('Format name')}
+                placeholder={t('Format name')}
                 value={row.name}
                 maxLength={60}
                 onChange={(next) => set({ name: next })}
               />
+              <NumericInput
+                label={t('Width')}
+                prefix="W"
+                value={row.width}
+                min={0}
+                precision={0}
+                onChange={(width) => set({ width })}
+              />
+              <NumericInput
+                label={t('Height')}
+                prefix="H"
+                value={row.height}
+                min={0}
+                precision={0}
+                onChange={(height) => set({ height })}
+              />
             </>
           )}
         </Rows>
-        <Field label={t('Fonts')}>
-          <TextInput
-            label={t('Fonts')}
-            size="large"
-            placeholder={t('Headings first, then texts: Lora, Inter')}
-            value={fonts}
-            onChange={setFonts}
-          />
-        </Field>
-        <Field label={t('Description')}>
-          <TextArea
-            label={t('Description')}
-            minRows={2}
-            maxLength={150}
-            value={description}
-            onChange={setDescription}
-          />
-        </Field>
-        <Field label={t('Tone and look')}>
-          <TextArea
-            label={t('Tone and look')}
-            minRows={3}
-            maxLength={2000}
-            placeholder={t('How the brand speaks, and what its pictures look like')}
-            value={tone}
-            onChange={setTone}
-          />
-        </Field>
-        <Pictures role="style" label={t('Style pictures')} {...pictures} />
-        {formats && (
-          <Rows
-            label={t('Formats')}
-            add={t('Add format')}
-            most={16}
-            rows={formats}
-            blank={() => ({ id: '', name: '', width: 1080, height: 1080 })}
-            onChange={setFormats}
-          >
-            {(row, set) => (
-              <>
-                <TextInput
-                  label={t('Format name')}
-                  placeholder={t('Format name')}
-                  value={row.name}
-                  maxLength={60}
-                  onChange={(next) => set({ name: next })}
-                />
-                <NumericInput
-                  label={t('Width')}
-                  prefix="W"
-                  value={row.width}
-                  min={0}
-                  precision={0}
-                  onChange={(width) => set({ width })}
-                />
-                <NumericInput
-                  label={t('Height')}
-                  prefix="H"
-                  value={row.height}
-                  min={0}
-                  precision={0}
-                  onChange={(height) => set({ height })}
-                />
-              </>
-            )}
-          </Rows>
-        )}
-      </div>
-    </Dialog>
+      )}
+    </FormFrame>
   )
 }

@@ -1,28 +1,17 @@
 import { useState } from 'react'
-import { productGaps } from '../../shared/brands/missing.ts'
-import { type Brand, type Product, packshotOf } from '../../shared/brands/records.ts'
-import { filterProducts, NO_FILTER, type ProductFilter, seriesCounts } from '../../shared/brands/search.ts'
+import type { Brand } from '../../shared/brands/records.ts'
+import type { ProductFilter } from '../../shared/brands/search.ts'
 import { tx } from '../../shared/i18n/index.ts'
-import {
-  Badge,
-  Button,
-  EmptyState,
-  Icon,
-  MenuButton,
-  type MenuEntry,
-  ScrollArea,
-  SearchField,
-  Select,
-  Tabs,
-  useT,
-} from '../design/index.ts'
+import { Button, Icon, MenuButton, ScrollArea, Tabs, useT } from '../design/index.ts'
+import { useBrandsActions } from './actions.ts'
 import { DeleteBrand } from './BrandList.tsx'
-import { BrandLogo, LibraryImage, StoredPicture } from './Pictures.tsx'
+import { BrandLogo, StoredPicture } from './Pictures.tsx'
+import { ProductsTab } from './ProductsTab.tsx'
 import { Section, TopBar } from './parts.tsx'
 
 export type BrandTab = 'products' | 'identity' | 'formats'
 
-interface BrandPageProps {
+export interface BrandPageProps {
   brand: Brand
   tab: BrandTab
   onTab: (tab: BrandTab) => void
@@ -46,6 +35,7 @@ function toneSummary(tone: string): string {
 
 export function BrandPage(props: BrandPageProps) {
   const t = useT()
+  const actions = useBrandsActions()
   const { brand, tab, onTab, onBack, onClose, onEdit, onGone } = props
   const [deleting, setDeleting] = useState(false)
   const { name, products, tone } = brand
@@ -74,6 +64,16 @@ export function BrandPage(props: BrandPageProps) {
             <p className="brands-quiet">{toneSummary(tone) || t('No tone described yet.')}</p>
           </div>
           <Button onClick={onEdit}>{tx('brand', 'Edit')}</Button>
+          {actions && (
+            <>
+              <Button onClick={() => actions.askAgent(t('About {name}: ', { name }))}>
+                {t('Ask agent')}
+              </Button>
+              <Button variant="primary" onClick={() => actions.designPosts(brand, [])}>
+                {t('Design posts')}
+              </Button>
+            </>
+          )}
           <MenuButton
             label={t('{name} options', { name })}
             className="brands-more"
@@ -107,141 +107,6 @@ export function BrandPage(props: BrandPageProps) {
       </ScrollArea>
       {deleting && <DeleteBrand brand={brand} onClose={() => setDeleting(false)} onGone={onGone} />}
     </>
-  )
-}
-
-function ProductsTab({ brand, filter, onFilter, onProduct, onNewProduct }: BrandPageProps) {
-  const t = useT()
-  const { products } = brand
-  const shown = filterProducts(products, filter)
-  if (!products.length)
-    return (
-      <EmptyState
-        size="page"
-        icon="24.image"
-        title={t('No products yet.')}
-        action={{ label: t('New product'), onClick: onNewProduct }}
-      />
-    )
-  const { series, none } = seriesCounts(products)
-  const isSeries = (key: string) => typeof filter.series === 'object' && filter.series?.key === key
-  const entries: MenuEntry[] = [
-    ...(series.length
-      ? [
-          { header: t('Series') },
-          ...series.map(({ key, name, count }) => ({
-            id: `series:${key}`,
-            label: name,
-            hint: String(count),
-            checked: isSeries(key),
-          })),
-          ...(none
-            ? [
-                {
-                  id: 'none',
-                  label: t('No series'),
-                  hint: String(none),
-                  checked: filter.series === 'none',
-                },
-              ]
-            : []),
-        ]
-      : []),
-    { header: t('Readiness') },
-    { id: 'labels', label: t('Labels not confirmed'), checked: filter.labelsUnconfirmed },
-    { id: 'photo', label: t('No product photo'), checked: filter.noPhoto },
-  ]
-  const pick = (id: string) => {
-    if (id === 'labels') return onFilter({ ...filter, labelsUnconfirmed: !filter.labelsUnconfirmed })
-    if (id === 'photo') return onFilter({ ...filter, noPhoto: !filter.noPhoto })
-    if (id === 'none') return onFilter({ ...filter, series: filter.series === 'none' ? null : 'none' })
-    const key = id.slice('series:'.length)
-    onFilter({ ...filter, series: isSeries(key) ? null : (series.find((each) => each.key === key) ?? null) })
-  }
-  const filters = Number(filter.series !== null) + Number(filter.labelsUnconfirmed) + Number(filter.noPhoto)
-  return (
-    <>
-      <div className="brands-tools">
-        <SearchField
-          className="brands-search"
-          value={filter.query}
-          label={t('Search in {name}', { name: brand.name })}
-          placeholder={t('Search products')}
-          onChange={(query) => onFilter({ ...filter, query })}
-          onExit={(reason) => reason === 'escape' && onFilter({ ...filter, query: '' })}
-        />
-        <MenuButton label={t('Filters')} className="ds-field brands-filter" entries={entries} onSelect={pick}>
-          {t('Filters')}
-          {filters > 0 && <Badge tone="brand">{filters}</Badge>}
-          <Icon name="16.chevron.down" />
-        </MenuButton>
-        <Select
-          label={t('Sort')}
-          width="hug"
-          value={filter.sort}
-          options={[
-            { value: 'name', label: t('Sort by name') },
-            { value: 'series', label: t('Sort by series') },
-          ]}
-          onChange={(sort) => onFilter({ ...filter, sort })}
-        />
-        <Button className="brands-end" icon="24.plus.small" onClick={onNewProduct}>
-          {t('New product')}
-        </Button>
-      </div>
-      {shown.length ? (
-        <ul className="brands-cards" aria-label={t('Products')}>
-          {shown.map((product) => (
-            <ProductCard
-              key={product.id}
-              brand={brand}
-              product={product}
-              onOpen={() => onProduct(product.id)}
-            />
-          ))}
-        </ul>
-      ) : (
-        <p className="brands-none">
-          {t('No product matches these filters.')}{' '}
-          <Button variant="link" onClick={() => onFilter({ ...NO_FILTER, sort: filter.sort })}>
-            {t('Clear')}
-          </Button>
-        </p>
-      )}
-    </>
-  )
-}
-
-function ProductCard({ brand, product, onOpen }: { brand: Brand; product: Product; onOpen: () => void }) {
-  const t = useT()
-  const { name, series, images } = product
-  const photo = packshotOf(product) ?? images[0]
-  const [gap, ...others] = productGaps(product)
-  return (
-    <li className="brands-card">
-      <button
-        type="button"
-        className="brands-card-photo"
-        aria-label={t('Open {name}', { name })}
-        onClick={onOpen}
-      >
-        {photo ? <LibraryImage brandId={brand.id} imageId={photo.id} /> : <Icon name="24.image" />}
-      </button>
-      <button type="button" className="brands-name" onClick={onOpen}>
-        {name}
-      </button>
-      <div className="brands-chips">
-        {series && <Badge>{series}</Badge>}
-        {gap ? (
-          <Badge tone="warning">
-            {t(gap)}
-            {others.length > 0 && ` +${others.length}`}
-          </Badge>
-        ) : (
-          <Badge tone="success">{t('Ready')}</Badge>
-        )}
-      </div>
-    </li>
   )
 }
 

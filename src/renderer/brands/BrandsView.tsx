@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { Brand, Product } from '../../shared/brands/records.ts'
 import { filterProducts, NO_FILTER } from '../../shared/brands/search.ts'
+import { type BrandsActions, BrandsActionsContext } from './actions.ts'
 import { BrandForm } from './BrandForm.tsx'
 import { BrandList } from './BrandList.tsx'
 import { BrandPage, type BrandTab } from './BrandPage.tsx'
@@ -15,7 +16,13 @@ type Form =
   { kind: 'brand'; brand: Brand | null } | { kind: 'product'; brand: Brand; product: Product | null }
 
 /** The whole screen, in whatever holds it. */
-export function BrandsView({ onClose }: { onClose?: () => void }) {
+export function BrandsView({
+  actions = null,
+  onClose,
+}: {
+  actions?: BrandsActions | null
+  onClose?: () => void
+}) {
   const { brands, error } = useBrands()
   const [query, setQuery] = useState('')
   const [brandId, setBrandId] = useState<string | null>(null)
@@ -37,52 +44,54 @@ export function BrandsView({ onClose }: { onClose?: () => void }) {
   const toList = () => setBrandId(null)
   const toBrand = () => setProductId(null)
   return (
-    <div className="brands">
-      {brandId === null ? (
-        <BrandList
-          {...{ brands, error, query, onClose }}
-          onQuery={setQuery}
-          onOpen={openBrand}
-          onNew={() => setForm({ kind: 'brand', brand: null })}
-          onEdit={(id) => setForm({ kind: 'brand', brand: brands?.find((each) => each.id === id) ?? null })}
-        />
-      ) : !brand ? (
-        <Gone what="brand" loading={!brands} onBack={toList} onClose={onClose} />
-      ) : productId === null ? (
-        <BrandPage
-          {...{ brand, tab, filter, onClose }}
-          onTab={setTab}
-          onFilter={setFilter}
-          onBack={toList}
-          onGone={toList}
-          onEdit={() => setForm({ kind: 'brand', brand })}
-          onProduct={setProductId}
-          onNewProduct={() => setForm({ kind: 'product', brand, product: null })}
-        />
-      ) : !product ? (
-        <Gone what="product" loading={!brands} onBack={toBrand} onClose={onClose} />
-      ) : (
-        <ProductPage
-          {...{ brand, product, onClose }}
-          products={filterProducts(brand.products, filter)}
-          onProduct={setProductId}
-          onBack={toBrand}
-          onEdit={() => setForm({ kind: 'product', brand, product })}
-        />
-      )}
-      {form?.kind === 'brand' && (
-        <BrandForm
-          brand={form.brand}
-          onClose={closeForm}
-          onDone={(id) => {
-            closeForm()
-            if (!form.brand) openBrand(id)
-          }}
-        />
-      )}
-      {form?.kind === 'product' && (
-        <ProductForm brand={form.brand} product={form.product} onClose={closeForm} onDone={closeForm} />
-      )}
-    </div>
+    <BrandsActionsContext value={actions}>
+      <div className="brands">
+        {brandId === null ? (
+          <BrandList
+            {...{ brands, error, query, onClose }}
+            onQuery={setQuery}
+            onOpen={openBrand}
+            onNew={() => setForm({ kind: 'brand', brand: null })}
+            onEdit={(id) => setForm({ kind: 'brand', brand: brands?.find((each) => each.id === id) ?? null })}
+          />
+        ) : !brand ? (
+          <Gone what="brand" loading={!brands} onBack={toList} onClose={onClose} />
+        ) : productId === null ? (
+          <BrandPage
+            {...{ brand, tab, filter, onClose }}
+            onTab={setTab}
+            onFilter={setFilter}
+            onBack={toList}
+            onGone={toList}
+            onEdit={() => setForm({ kind: 'brand', brand })}
+            onProduct={setProductId}
+            onNewProduct={() => setForm({ kind: 'product', brand, product: null })}
+          />
+        ) : !product ? (
+          <Gone what="product" loading={!brands} onBack={toBrand} onClose={onClose} />
+        ) : (
+          <ProductPage
+            {...{ brand, product, onClose }}
+            products={filterProducts(brand.products, filter)}
+            onProduct={setProductId}
+            onBack={toBrand}
+            onEdit={() => setForm({ kind: 'product', brand, product })}
+          />
+        )}
+        {form?.kind === 'brand' && (
+          <BrandForm
+            brand={form.brand}
+            onClose={closeForm}
+            onDone={(id) => {
+              closeForm()
+              if (!form.brand) openBrand(id)
+            }}
+          />
+        )}
+        {form?.kind === 'product' && (
+          <ProductForm brand={form.brand} product={form.product} onClose={closeForm} onDone={closeForm} />
+        )}
+      </div>
+    </BrandsActionsContext>
   )
 }

@@ -1,10 +1,12 @@
 import { useId, useState } from 'react'
 import type { Brand, Product } from '../../shared/brands/records.ts'
 import { seriesCounts } from '../../shared/brands/search.ts'
-import { Banner, Button, Checkbox, Dialog, Select, TextArea, TextInput, useT } from '../design/index.ts'
+import { Checkbox, Select, TextArea, TextInput, useT } from '../design/index.ts'
 import { Field, Rows } from './Fields.tsx'
+import { FormFrame } from './FormFrame.tsx'
 import { Pictures } from './Pictures.tsx'
 import { usePictureEdits } from './pictures.ts'
+import { productStart } from './prefill.ts'
 import { brandsRepo, problemText, useBrands } from './repo.ts'
 
 export type Tier = 'sharp' | 'soft'
@@ -17,21 +19,28 @@ interface FormProps {
   brand: Brand
   /** None for a new one. */
   product: Product | null
+  /** What an agent proposes. */
+  prefill?: unknown
+  inCard?: boolean
   onClose: () => void
   onDone: (productId: string) => void
 }
 
-export function ProductForm({ brand, product, onClose, onDone }: FormProps) {
+export function ProductForm({ brand, product, prefill, inCard = false, onClose, onDone }: FormProps) {
   const t = useT()
+  const [start] = useState(() => ({ ...product, ...productStart(prefill) }))
   const [savedId, setSavedId] = useState(product?.id ?? null)
-  const [name, setName] = useState(product?.name ?? '')
-  const [series, setSeries] = useState(product?.series ?? '')
-  const [shape, setShape] = useState(product?.shape ?? '')
-  const [notes, setNotes] = useState(product?.notes ?? '')
+  const [name, setName] = useState(start.name ?? '')
+  const [series, setSeries] = useState(start.series ?? '')
+  const [shape, setShape] = useState(start.shape ?? '')
+  const [notes, setNotes] = useState(start.notes ?? '')
   const [labels, setLabels] = useState(() =>
-    (product?.labels ?? []).map((label, key) => ({ ...label, id: label.id as string | undefined, key })),
+    (start.labels ?? []).map((label, key) => ({ id: undefined as string | undefined, ...label, key })),
   )
-  const [confirmed, setConfirmed] = useState(product?.labelsConfirmed ?? false)
+  const [confirmed, setConfirmed] = useState(
+    // proposed texts are nobody's yet
+    product !== null && start.labels === product.labels && product.labelsConfirmed,
+  )
   const [problem, setProblem] = useState<string | null>(null)
   const [busy, setBusy] = useState(false)
   const edits = usePictureEdits()
@@ -61,104 +70,86 @@ export function ProductForm({ brand, product, onClose, onDone }: FormProps) {
   }
   const pictures = { stored, edits, brandId: savedId && brand.id, onProblem: setProblem }
   return (
-    <Dialog
-      open
-      size="large"
-      className="brands-form"
+    <FormFrame
       title={product ? t('Edit product') : t('New product')}
-      closeOnScrim={false}
-      onClose={onClose}
-      footer={
-        <>
-          <Button onClick={onClose}>{t('Cancel')}</Button>
-          <Button variant="primary" loading={busy} onClick={() => void save()}>
-            {t('Save')}
-          </Button>
-        </>
-      }
+      {...{ inCard, busy, problem, onClose }}
+      onSave={() => void save()}
     >
-      <div className="brands-form-body">
-        {problem && (
-          <Banner tone="danger" role="alert">
-            {problem}
-          </Banner>
-        )}
-        <div className="brands-pair">
-          <Field label={t('Name')}>
-            <TextInput
-              label={t('Name')}
-              size="large"
-              value={name}
-              maxLength={120}
-              autoFocus
-              onChange={setName}
-            />
-          </Field>
-          <Field label={t('Series')}>
-            <input
-              className="brands-series-input"
-              aria-label={t('Series')}
-              placeholder={t("The brand's series")}
-              list={seriesList}
-              maxLength={80}
-              value={series}
-              onChange={(event) => setSeries(event.target.value)}
-            />
-            <datalist id={seriesList}>
-              {seriesCounts(brand.products).series.map((each) => (
-                <option key={each.key} value={each.name} />
-              ))}
-            </datalist>
-          </Field>
-        </div>
-        <Pictures role="packshot" label={t('Product photos')} {...pictures} />
-        <Pictures role="label" label={t('Label close-ups')} {...pictures} />
-        <Rows
-          label={t('Label texts')}
-          add={t('Add text')}
-          most={100}
-          rows={labels}
-          blank={() => ({ id: undefined, text: '', tier: 'sharp' as Tier })}
-          onChange={setLabels}
-        >
-          {(row, set) => (
-            <>
-              <TextInput
-                label={t('Label text')}
-                value={row.text}
-                maxLength={500}
-                onChange={(text) => set({ text })}
-              />
-              <Select
-                label={t('Tier')}
-                width={96}
-                value={row.tier}
-                options={TIERS.map(({ value, label }) => ({ value, label: t(label) }))}
-                onChange={(tier) => set({ tier })}
-              />
-            </>
-          )}
-        </Rows>
-        <Checkbox
-          label={t('These texts are checked')}
-          checked={confirmed && labels.length > 0}
-          disabled={!labels.length}
-          onChange={setConfirmed}
-        />
-        <Field label={t('Shape')}>
-          <TextArea
-            label={t('Shape')}
-            minRows={2}
-            maxLength={2000}
-            placeholder={t('What it looks like: a tall glass jar with a black lid')}
-            value={shape}
-            onChange={setShape}
+      <div className="brands-pair">
+        <Field label={t('Name')}>
+          <TextInput
+            label={t('Name')}
+            size="large"
+            value={name}
+            maxLength={120}
+            autoFocus={!inCard}
+            onChange={setName}
           />
         </Field>
-        <Field label={t('Notes')}>
-          <TextArea label={t('Notes')} minRows={2} maxLength={4000} value={notes} onChange={setNotes} />
+        <Field label={t('Series')}>
+          <input
+            className="brands-series-input"
+            aria-label={t('Series')}
+            placeholder={t("The brand's series")}
+            list={seriesList}
+            maxLength={80}
+            value={series}
+            onChange={(event) => setSeries(event.target.value)}
+          />
+          <datalist id={seriesList}>
+            {seriesCounts(brand.products).series.map((each) => (
+              <option key={each.key} value={each.name} />
+            ))}
+          </datalist>
         </Field>
       </div>
-    </Dialog>
+      <Pictures role="packshot" label={t('Product photos')} {...pictures} />
+      <Pictures role="label" label={t('Label close-ups')} {...pictures} />
+      <Rows
+        label={t('Label texts')}
+        add={t('Add text')}
+        most={100}
+        rows={labels}
+        blank={() => ({ id: undefined, text: '', tier: 'sharp' as Tier })}
+        onChange={setLabels}
+      >
+        {(row, set) => (
+          <>
+            <TextInput
+              label={t('Label text')}
+              value={row.text}
+              maxLength={500}
+              onChange={(text) => set({ text })}
+            />
+            <Select
+              label={t('Tier')}
+              width={96}
+              value={row.tier}
+              options={TIERS.map(({ value, label }) => ({ value, label: t(label) }))}
+              onChange={(tier) => set({ tier })}
+            />
+          </>
+        )}
+      </Rows>
+      <Checkbox
+        label={t('These texts are checked')}
+        checked={confirmed && labels.length > 0}
+        disabled={!labels.length}
+        onChange={setConfirmed}
+      />
+      <Field label={t('Shape')}>
+        <TextArea
+          label={t('Shape')}
+          minRows={2}
+          maxLength={2000}
+          placeholder={t('What it looks like: a tall glass jar with a black lid')}
+          value={shape}
+          onChange={setShape}
+        />
+      </Field>
+      <Field label={t('Notes')}>
+        <TextArea label={t('Notes')} minRows={2} maxLength={4000} value={notes} onChange={setNotes} />
+      </Field>
+    </FormFrame>
   )
 }

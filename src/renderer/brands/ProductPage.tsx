@@ -12,8 +12,10 @@ import {
   ScrollArea,
   Select,
   TextInput,
+  tooltipProps,
   useT,
 } from '../design/index.ts'
+import { useBrandsActions } from './actions.ts'
 import { StoredPicture } from './Pictures.tsx'
 import { TIERS } from './ProductForm.tsx'
 import { ConfirmDelete, Section, TopBar } from './parts.tsx'
@@ -141,7 +143,15 @@ export function ProductPage({
 
 function Readiness({ brand, product }: { brand: Brand; product: Product }) {
   const t = useT()
-  const { steps } = productReadiness(brand, product)
+  const actions = useBrandsActions()
+  const { steps, missing } = productReadiness(brand, product)
+  const complete = () =>
+    actions?.askAgent(
+      t('Complete {name} of {brand} in the library: {missing}', {
+        ...{ name: product.name, brand: brand.name },
+        missing: missing.map(({ message }) => message).join('; '),
+      }),
+    )
   return (
     <Section title={t('Readiness')} aside={`${steps.filter(({ done }) => done).length}/${steps.length}`}>
       <ul className="brands-steps">
@@ -152,6 +162,7 @@ function Readiness({ brand, product }: { brand: Brand; product: Product }) {
           </li>
         ))}
       </ul>
+      {actions && missing.length > 0 && <Button onClick={complete}>{t('Complete with the agent')}</Button>}
     </Section>
   )
 }
@@ -178,7 +189,16 @@ type Labels = { id?: string; text: string; tier: ProductLabel['tier'] }[]
 
 function LabelTexts({ brand, product }: { brand: Brand; product: Product }) {
   const t = useT()
+  const actions = useBrandsActions()
   const [problem, setProblem] = useState<string | null>(null)
+  const [reading, setReading] = useState(false)
+  const hasPhoto = product.images.length > 0
+  const read = async () => {
+    setProblem(null)
+    setReading(true)
+    setProblem((await actions?.readLabels(brand.id, product.id)) ?? null)
+    setReading(false)
+  }
   /** Changes go one after another, each made from what the one before has left. */
   const last = useRef<Promise<Product>>(Promise.resolve(product))
   const save = (change: (now: Product) => { labels: Labels; labelsConfirmed?: boolean }) => {
@@ -244,6 +264,15 @@ function LabelTexts({ brand, product }: { brand: Brand; product: Product }) {
         >
           {t('Add text')}
         </Button>
+        {actions && (
+          <Button
+            disabled={reading || !hasPhoto}
+            onClick={() => void read()}
+            {...tooltipProps(hasPhoto ? undefined : t('Add a photo first'))}
+          >
+            {reading ? t('Reading the label…') : t('Read label from photos')}
+          </Button>
+        )}
         <Checkbox
           label={t('These texts are checked')}
           checked={labelsConfirmed}

@@ -48,6 +48,10 @@ export const formatItems = (prefix: string): MenuEntry[] =>
 /** Somebody answers in the agents' panel. */
 export const hasAgents = (): boolean => componentIn('tab.agents') !== undefined
 
+/** Begins a message in the agents' panel. Whoever writes it sends it. */
+export const draftForAgent = (ed: EditorController, text: string): void =>
+  ed.ui.set({ railTab: 'agents', socialDraft: text })
+
 /** Selects posts and begins a sentence about them. */
 export function askAgent(ed: EditorController, ids: readonly string[] = selectedPosts(ed)): void {
   const posts = socialOf(ed)
@@ -63,7 +67,7 @@ export function askAgent(ed: EditorController, ids: readonly string[] = selected
     posts.length > 1
       ? t('About these {n} posts: ', { n: posts.length })
       : t('About {name}: ', { name: first?.name ?? '' })
-  ed.ui.set({ railTab: 'agents', socialDraft: first ? about : '' })
+  draftForAgent(ed, first ? about : '')
 }
 
 export function postMenu(

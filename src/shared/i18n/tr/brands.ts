@@ -136,4 +136,31 @@ export const brands: Catalogue = {
   "That picture isn't in the library": 'Bu görsel kitaplıkta değil',
   "That picture's file is missing": 'Görselin dosyası bulunamıyor',
   "The brand library isn't built yet": 'Marka kitaplığı burada yok',
+
+  // what agents do here
+  'Ask agent': 'Ajana sor',
+  'Design posts': 'Gönderi tasarla',
+  'Design posts for {brand}: ': '{brand} için gönderi tasarla: ',
+  'Design posts for {brand} with {products}: ': '{brand} için şu ürünlerle gönderi tasarla, {products}: ',
+  'Complete with the agent': 'Ajanla tamamla',
+  'Complete {name} of {brand} in the library: {missing}':
+    'Kitaplıkta {brand} markasının {name} ürününü tamamla: {missing}',
+  'Select {name}': 'Seç: {name}',
+  'Selected products': 'Seçili ürünler',
+  '{n} product selected': '{n} ürün seçili',
+  '{n} products selected': '{n} ürün seçili',
+  'Ask the agent to design…': 'Ajana tasarlat…',
+  'Clear selection': 'Seçimi temizle',
+  'Read labels': 'Etiketleri oku',
+  'Reading labels…': 'Etiketler okunuyor…',
+  'Read label from photos': 'Etiketi fotoğraflardan oku',
+  'Reading the label…': 'Etiket okunuyor…',
+  'Add a photo first': 'Önce bir fotoğraf ekle',
+  'Read the label of {n} product: check the texts': '{n} ürünün etiketi okundu: metinleri kontrol et',
+  'Read the labels of {n} products: check the texts': '{n} ürünün etiketleri okundu: metinleri kontrol et',
+  "The label couldn't be read": 'Etiket okunamadı',
+  'Reading the label failed: {reason}': 'Etiket okunamadı: {reason}',
+  'No label text was read': 'Etikette okunabilen metin yok',
+  "The text model isn't available here (reading labels needs the desktop app)":
+    'Metin modeli burada yok (etiketleri masaüstü uygulaması okur)',
 }

@@ -1,6 +1,8 @@
 import { lazy, Suspense, useEffect, useRef } from 'react'
 import { useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
+import { hasAgents } from '../../social/menu.ts'
+import { editorBrandsActions } from './actions.ts'
 import './brands-window.css'
 
 const BrandsView = lazy(() =>
@@ -34,6 +36,7 @@ function OpenWindow() {
     >
       <Suspense fallback={null}>
         <BrandsView
+          actions={hasAgents() ? editorBrandsActions(ed) : null}
           onClose={() => {
             ed.ui.set({ railTab: ed.ui.get().mode === 'social' ? 'agents' : 'file' })
             ed.focusCanvas()

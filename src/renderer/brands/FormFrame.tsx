@@ -1,0 +1,53 @@
+import type { ReactNode } from 'react'
+import { Banner, Button, Dialog, useT } from '../design/index.ts'
+import './brands.css'
+
+interface FormFrameProps {
+  title: string
+  /** It stands in something that has a title of its own. */
+  inCard: boolean
+  busy: boolean
+  problem: string | null
+  onSave: () => void
+  onClose: () => void
+  children: ReactNode
+}
+
+/** What is around a brand's or a product's fields: a dialog, or nothing but the buttons. */
+export function FormFrame({ title, inCard, busy, problem, onSave, onClose, children }: FormFrameProps) {
+  const t = useT()
+  const body = (
+    <div className="brands-form-body">
+      {problem && (
+        <Banner tone="danger" role="alert">
+          {problem}
+        </Banner>
+      )}
+      {children}
+    </div>
+  )
+  const buttons = (
+    <>
+      <Button onClick={onClose}>{t('Cancel')}</Button>
+      <Button variant="primary" loading={busy} onClick={onSave}>
+        {t('Save')}
+      </Button>
+    </>
+  )
+  if (inCard)
+    return (
+      // keys typed here are no shortcuts of the canvas
+      <div className="brands-in-card" onKeyDown={(event) => event.stopPropagation()}>
+        {body}
+        <footer>{buttons}</footer>
+      </div>
+    )
+  return (
+    <Dialog
+      {...{ open: true, size: 'large', className: 'brands-form', title, closeOnScrim: false, onClose }}
+      footer={buttons}
+    >
+      {body}
+    </Dialog>
+  )
+}

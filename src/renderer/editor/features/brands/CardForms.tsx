@@ -1,0 +1,46 @@
+import { lazy, Suspense } from 'react'
+import { useBrands } from '../../../brands/repo.ts'
+import { Button, Spinner, useT } from '../../../design/index.ts'
+import type { CardForm } from '../agents/cards/forms.ts'
+
+/** The forms of the Brands screen, as a manager asks its owner to fill them in. */
+
+const BrandForm = lazy(() =>
+  import('../../../brands/BrandForm.tsx').then((found) => ({ default: found.BrandForm })),
+)
+const ProductForm = lazy(() =>
+  import('../../../brands/ProductForm.tsx').then((found) => ({ default: found.ProductForm })),
+)
+
+export const BrandsCardForm: CardForm = ({ card, onAnswer }) => {
+  const t = useT()
+  const { brands, error } = useBrands()
+  const cancel = () => onAnswer({ cancelled: true })
+  const unusable = (words: string) => (
+    <>
+      <p role="alert">{words}</p>
+      <div>
+        <Button onClick={cancel}>{t('Cancel')}</Button>
+      </div>
+    </>
+  )
+  if (!brands) return error ? unusable(error) : <Spinner />
+  const brand = brands.find(({ id }) => id === card.brandId) ?? null
+  if (card.brandId && !brand) return unusable(t("This brand isn't in the library any more"))
+  const { prefill } = card
+  const shared = { ...{ prefill, inCard: true }, onClose: cancel }
+  return (
+    <Suspense fallback={<Spinner />}>
+      {card.kind === 'brand-form' ? (
+        <BrandForm {...shared} brand={brand} onDone={(brandId) => onAnswer({ brandId })} />
+      ) : (
+        <ProductForm
+          {...shared}
+          brand={brand!}
+          product={brand!.products.find(({ id }) => id === card.productId) ?? null}
+          onDone={(productId) => onAnswer({ productId })}
+        />
+      )}
+    </Suspense>
+  )
+}

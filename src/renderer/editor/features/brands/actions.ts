@@ -1,0 +1,40 @@
+import { resultText } from '../../../../shared/agents/tool-call.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import type { BrandsActions } from '../../../brands/actions.ts'
+import { runLibraryTool } from '../../agents/studio/library.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { perFile } from '../../per-file.ts'
+import { socialOf } from '../../social/board.ts'
+import { draftForAgent } from '../../social/menu.ts'
+
+const FAILED = 'Reading the label failed: '
+
+/** Agents read tools' answers in English; people read them in their own language. */
+const forPeople = (text: string): string =>
+  text.startsWith(FAILED)
+    ? t('Reading the label failed: {reason}', { reason: t(text.slice(FAILED.length)) })
+    : text
+      ? t(text)
+      : t("The label couldn't be read")
+
+/** What the Brands window hands to the agents of its file. */
+export const editorBrandsActions = perFile(
+  (ed: EditorController): BrandsActions => ({
+    askAgent: (text) => draftForAgent(ed, text),
+    designPosts({ id, name: brand }, products) {
+      // a board that wears a brand keeps it
+      if (!socialOf(ed).get().brandId) ed.ui.set({ socialBrandId: id })
+      const names = products.map(({ name }) => name).join(', ')
+      draftForAgent(
+        ed,
+        names
+          ? t('Design posts for {brand} with {products}: ', { brand, products: names })
+          : t('Design posts for {brand}: ', { brand }),
+      )
+    },
+    async readLabels(brandId, productId) {
+      const result = await runLibraryTool(ed, 'library_read_labels', { brandId, productId })
+      return result.isError ? forPeople(resultText(result)) : null
+    },
+  }),
+)
