@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { Button, Spinner, useT } from '../../design/index.ts'
 import { attempt } from '../../reads.ts'
+import { AccessGroup } from './access/pages.tsx'
 import { ConnectorsGroup } from './connectors/ConnectorsGroup.tsx'
 import { McpGroup } from './mcp.tsx'
 import { settingsPageOf } from './pages.tsx'
@@ -8,6 +9,8 @@ import { ProviderGroups } from './providers/ProviderGroups.tsx'
 import { Bar } from './rows.tsx'
 import { type AgentSettingsService, AgentSetupService, setupApi } from './service.ts'
 import { SkillsGroup } from './skills/SkillsGroup.tsx'
+import { StudioGroup } from './team/ManagerPage.tsx'
+import { TeamGroup } from './team/TeamSection.tsx'
 import { useSetup } from './use-setup.ts'
 
 export function AgentsTab() {
@@ -35,15 +38,17 @@ export function AgentSettings({ service }: ServiceProps) {
   )
 }
 
-/** What lets agents look beyond the file, and work as a team, joins with what runs it. */
 function SettingsList({ service }: ServiceProps) {
   const t = useT()
   return (
     <div className="agents-settings">
       <Bar title={t('Agent settings')} back={service.leave} action={<LookAgain service={service} />} />
+      <StudioGroup service={service} />
+      <TeamGroup service={service} />
       <ProviderGroups service={service} />
       <SkillsGroup service={service} />
       <ConnectorsGroup service={service} />
+      <AccessGroup service={service} />
       <McpGroup service={service} />
       <p className="agents-note">{t('Connected agents show up in the chat’s agent menu.')}</p>
     </div>
