@@ -39,6 +39,7 @@ import { share } from './share.ts'
 import { shared } from './shared.ts'
 import { social } from './social.ts'
 import { store } from './store.ts'
+import { studio } from './studio.ts'
 import { tools } from './tools.ts'
 import { variables } from './variables.ts'
 
@@ -51,6 +52,7 @@ export const TR: Catalogue = {
   ...plugins,
   ...agentsPanel,
   ...agents,
+  ...studio,
   ...agentSettings,
   ...ai,
   ...motion,

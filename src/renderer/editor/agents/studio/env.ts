@@ -100,8 +100,11 @@ export interface ManagerEnv {
   social(): boolean
   readonly posts: {
     problems(id: string): readonly PostProblem[]
-    /** One step of the owner's history. Frames that are no posts keep none. */
-    setProblems(id: string, problems: readonly PostProblem[]): void
+    /**
+     * One step of the owner's history, once nobody's hand is in the way: so it takes what is pinned then. Frames that are no
+     * posts keep none.
+     */
+    setProblems(id: string, change: (now: readonly PostProblem[]) => readonly PostProblem[]): Promise<void>
   }
 }
 

@@ -9,7 +9,7 @@ import { blurAreas } from '../../image-tools/tools/areas.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
 import { updateBrandLibrary } from '../../social/brand-library/write.ts'
 import { setPost } from '../../social/posts.ts'
-import { readPost, type Writer } from '../../social/records.ts'
+import { readPost, type Writer, withinWrite } from '../../social/records.ts'
 import { slotsOf } from '../../social/templates/slots.ts'
 import type { ToolEnv } from '../calls/env.ts'
 import { runTool, runWhenIdle } from '../calls/run-tool.ts'
@@ -144,17 +144,14 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
       null,
     posts: {
       problems: (id) => readPost(ed, id)?.problems ?? [],
-      setProblems(id, problems) {
-        if (!readPost(ed, id)) return
-        const about: Writer = (_, fn) => write('Review', fn, [id])
-        const pin = () => setPost(ed, about, [id], { problems: [...problems] })
-        try {
-          pin()
-        } catch (error) {
-          if (!(error instanceof EngineBusy)) throw error
-          void whenIdle(turns, pin)
-        }
-      },
+      // also after the manager's answer: fixes end when they end
+      setProblems: (id, change) =>
+        whenIdle(turns, () =>
+          write('Review', () => {
+            const post = readPost(ed, id)
+            if (post) setPost(ed, withinWrite, [id], { problems: [...change(post.problems)] })
+          }, [id]),
+        ),
     },
   }
 }

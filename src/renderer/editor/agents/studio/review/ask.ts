@@ -8,23 +8,21 @@ import { cleanReport, type Fix, fixOf } from './report.ts'
 
 /** Pins what the manager found on the posts, and has the owner say what is mended. */
 
-function pin({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewReport) {
+async function pin({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewReport) {
   for (const { nodeId, problems } of items) {
     if (problems.length === 0) continue
     const ids = new Set(problems.map(({ id }) => id))
-    const others = posts.problems(nodeId).filter(({ id }) => !ids.has(id))
     const pins = problems.map(
       (problem): PostProblem => ({ ...problem, fix: fixOf(problem), source: 'review' }),
     )
-    posts.setProblems(nodeId, [...others, ...pins])
+    await posts.setProblems(nodeId, (now) => [...now.filter(({ id }) => !ids.has(id)), ...pins])
   }
 }
 
-function unpin({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewReport, ids: readonly string[]) {
+async function unpin({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewReport, ids: readonly string[]) {
   for (const { nodeId } of items) {
-    const pinned = posts.problems(nodeId)
-    const left = pinned.filter(({ id }) => !ids.includes(id))
-    if (left.length < pinned.length) posts.setProblems(nodeId, left)
+    if (posts.problems(nodeId).some(({ id }) => ids.includes(id)))
+      await posts.setProblems(nodeId, (now) => now.filter(({ id }) => !ids.includes(id)))
   }
 }
 
@@ -40,14 +38,14 @@ export async function reportReview(env: ManagerEnv, args: Record<string, unknown
     env.suggest({ ...card, answer: { fix: [] } })
     return textResult({ answer: 'Nothing to fix' })
   }
-  pin(env, report)
+  await pin(env, report)
   const { fix: picked, cancelled } = await env.ask(card)
   if (cancelled || !picked) {
-    unpin(env, report, all)
+    await unpin(env, report, all)
     const note = 'The owner left the frames as they are: the loop ends.'
     return textResult({ answer: 'Leave as is', note })
   }
-  unpin(
+  await unpin(
     env,
     report,
     all.filter((id) => !picked.includes(id)),
@@ -57,11 +55,12 @@ export async function reportReview(env: ManagerEnv, args: Record<string, unknown
   const { tasks, solves, blurred, solved, changed, yours } = fixing
   // what the manager can't blur without a box stays where it can be seen
   const taken = yours.filter(({ fix }) => fix !== 'blur').map(({ id }) => id)
-  unpin(env, report, [...solved, ...taken])
+  await unpin(env, report, [...solved, ...taken])
   for (const { taskId } of tasks)
-    void env.queue.ended(taskId).then(({ state }) => {
-      if (state === 'done') unpin(env, report, solves.get(taskId) ?? [])
-    })
+    env.queue
+      .ended(taskId)
+      .then(({ state }) => (state === 'done' ? unpin(env, report, solves.get(taskId) ?? []) : undefined))
+      .catch((error) => console.warn('agents: a mended problem keeps its pin', error))
   return textResult({ answer: 'Fix selected', tasks, blurred, changed, yours, next: nextSteps(fixing) })
 }
 
