@@ -69,12 +69,8 @@ export async function relayoutProblem(manager: Manager, post: Post, problem: Pro
   const env = await manager.env(`fix:${answer.id}`, { chat: chat.id, message: answer.id })
   const task = relayoutTask(env, post.id, post.name, [problem], brand)
   void env.queue.ended(task.id).then(({ state: end }) => {
-    const left = env.posts.problems(post.id)
-    if (end === 'done' && left.some(({ id }) => id === problem.id))
-      env.posts.setProblems(
-        post.id,
-        left.filter(({ id }) => id !== problem.id),
-      )
+    if (end === 'done' && env.posts.problems(post.id).some(({ id }) => id === problem.id))
+      void env.posts.setProblems(post.id, (now) => now.filter(({ id }) => id !== problem.id))
   })
   return true
 }
