@@ -29,6 +29,7 @@ import { placeholderArgs } from './placeholders/places.ts'
 import { agentPresenceOf } from './presence/host.ts'
 import type { AgentActor } from './presence/presence.ts'
 import { LEAVE_AFTER_MS, Manager } from './studio/manager.ts'
+import { STUDIO_PARTS, type StudioParts } from './studio/parts.ts'
 import { StartingTurns } from './turns/starting.ts'
 import { AgentTurns } from './turns/turns.ts'
 
@@ -58,6 +59,7 @@ export class AgentsService {
   constructor(
     private readonly ed: EditorController,
     readonly api: AgentsApi | null = agentsBackend(),
+    abilities: Partial<StudioParts> = STUDIO_PARTS,
   ) {
     const { fileKey, fileName } = ed.source
     this.#file = fileKey ?? fileName
@@ -85,7 +87,7 @@ export class AgentsService {
       contextOf: (refs) => this.contextOf(refs),
     }
     this.#talk = new Talk(parts)
-    this.studio = new Manager(parts, this.#talk)
+    this.studio = new Manager(parts, this.#talk, abilities)
     const works = () =>
       this.#calling > 0 ||
       Object.keys(this.state.get().running).length > 0 ||

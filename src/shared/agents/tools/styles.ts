@@ -60,7 +60,7 @@ const look = (properties: readonly string[]) =>
 const styleTool = (name: keyof typeof STYLE_PROPERTIES, what: string): AgentTool => ({
   name,
   title: `Create ${what} style`,
-  description: `Makes a ${what} style from a layer's look (fromNodeId) or from properties.`,
+  description: `Makes ${/^[aeiou]/.test(what) ? 'an' : 'a'} ${what} style from a layer's look (fromNodeId) or from properties.`,
   inputSchema: {
     type: 'object',
     properties: {

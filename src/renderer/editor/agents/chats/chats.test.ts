@@ -1,12 +1,9 @@
 import { expect, test } from 'vitest'
 import type { AgentChat, AnswerMessage } from '../../../../shared/agents/chats.ts'
-import type { AgentEvent, AgentTurnRequest, TurnEvent } from '../../../../shared/agents/turns.ts'
-import type { EditorController } from '../../controller/controller.ts'
-import { testEditor } from '../../controller/fixture.ts'
-import { AgentsService } from '../service.ts'
+import type { AgentEvent } from '../../../../shared/agents/turns.ts'
 import { applyEvent, withPlacedImage } from './answers.ts'
-import type { AgentsApi } from './api.ts'
 import { reopened } from './book.ts'
+import { made, type Step, scripted } from './fixture.ts'
 import { asksForImage, requestedAspect, shortTitle } from './prompts.ts'
 import { settingsParentOf, settingsSectionOf } from './state.ts'
 
@@ -89,70 +86,6 @@ test('what was under way when the file was closed has stopped, and can’t be ta
 })
 
 // ---------------------------------------------------------------- whole turns, by script
-
-const DOCUMENT = {
-  nodeChanges: [
-    { guid: '0:0', type: 'DOCUMENT' },
-    { guid: '0:1', type: 'CANVAS', name: 'Page 1', parentIndex: { guid: '0:0', position: 'a' } },
-  ],
-}
-type Step = (
-  call: (name: string, args: object) => Promise<unknown>,
-  say: (event: AgentEvent) => void,
-) => Promise<void>
-
-/** An application whose agent does as it is told. */
-async function scripted() {
-  const ed = await testEditor(DOCUMENT as never)
-  const asked: AgentTurnRequest[] = []
-  let listener: (event: TurnEvent) => void = () => {}
-  let script: Step = async () => {}
-  let refusal: string | null = null
-  const stopped = new Set<string>()
-  const api = {
-    async turn(request: AgentTurnRequest) {
-      asked.push(request)
-      if (refusal) throw new Error(refusal)
-      const turnId = `t${asked.length}`
-      const say = (event: AgentEvent) => listener({ turnId, event })
-      const call = (name: string, args: object) =>
-        agents.answer({ reqId: 1, turnId, client: 'Claude', name, args: args as Record<string, unknown> })
-      // words may come before the page knows whose they are
-      say({ type: 'status', text: 'Starting' })
-      over = script(call, say).then(() => say({ type: 'done', stopped: stopped.has(turnId) }))
-      return { turnId }
-    },
-    stop: async ({ turnId }: { turnId: string }) => void stopped.add(turnId),
-    onEvent(listen: typeof listener) {
-      listener = listen
-      return () => {}
-    },
-    providers: async () => [
-      { id: 'claude-code', kind: 'claude-code', label: 'Claude', available: true, models: ['sonnet'] },
-    ],
-  }
-  let over = Promise.resolve()
-  const agents = new AgentsService(ed as EditorController, api as unknown as AgentsApi)
-  await agents.refreshProviders()
-  return {
-    ...{ ed, agents, asked },
-    refuse: (reason: string) => {
-      refusal = reason
-    },
-    async ask(text: string, step: Step) {
-      script = step
-      await agents.send(text)
-      await over
-      return agents.currentChat()!.messages.at(-1) as AnswerMessage
-    },
-  }
-}
-const made = async (call: Parameters<Step>[0], name: string): Promise<string> => {
-  const { content } = (await call('create_nodes', { nodes: [{ type: 'FRAME', name }] })) as {
-    content: { text: string }[]
-  }
-  return JSON.parse(content[0]!.text).created[0].id
-}
 
 test('an answer’s changes are taken back and brought again alone, whatever the person did meanwhile', async () => {
   const { ed, agents, ask } = await scripted()

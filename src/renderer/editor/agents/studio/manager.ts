@@ -14,7 +14,7 @@ import { hasEnded, IMAGE_TASKS_AT_ONCE, TaskQueue } from '../tasks/queue.ts'
 import { type WorkerJob, Workers } from '../tasks/workers.ts'
 import { CardWaits } from './cards.ts'
 import type { ManagerContext, ManagerEnv } from './env.ts'
-import { STUDIO_PARTS, type StudioParts } from './parts.ts'
+import type { StudioParts } from './parts.ts'
 
 /** So that the last outline of a finished agent is seen, in ms. */
 export const LEAVE_AFTER_MS = 4000
@@ -38,7 +38,7 @@ export class Manager implements Studio {
   constructor(
     readonly parts: TalkParts,
     readonly talk: Talk,
-    readonly abilities: Partial<StudioParts> = STUDIO_PARTS,
+    readonly abilities: Partial<StudioParts>,
   ) {
     const { ed, api, state, ai, turns, calls, starting } = parts
     this.queue = new TaskQueue({

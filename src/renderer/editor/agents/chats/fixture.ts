@@ -1,0 +1,86 @@
+import type { AnswerMessage } from '../../../../shared/agents/chats.ts'
+import type { AgentEvent, AgentTurnRequest, TurnEvent } from '../../../../shared/agents/turns.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { testEditor } from '../../controller/fixture.ts'
+import { AgentsService } from '../service.ts'
+import type { StudioParts } from '../studio/parts.ts'
+import type { AgentsApi } from './api.ts'
+
+const DOCUMENT = {
+  nodeChanges: [
+    { guid: '0:0', type: 'DOCUMENT' },
+    { guid: '0:1', type: 'CANVAS', name: 'Page 1', parentIndex: { guid: '0:0', position: 'a' } },
+  ],
+}
+export type Step = (
+  call: (name: string, args: object) => Promise<unknown>,
+  say: (event: AgentEvent) => void,
+) => Promise<void>
+
+/** An application whose agent does as it is told. `plays`: by words of the message, where several are at work. */
+export async function scripted({
+  plays = {},
+  abilities,
+}: {
+  plays?: Record<string, Step>
+  abilities?: Partial<StudioParts>
+} = {}) {
+  const ed = await testEditor(DOCUMENT as never)
+  const asked: AgentTurnRequest[] = []
+  let listener: (event: TurnEvent) => void = () => {}
+  let script: Step = async () => {}
+  let refusal: string | null = null
+  /** Turns that are over: nobody hears of them any more. */
+  const ended = new Set<string>()
+  const end = (turnId: string, stopped = false) => {
+    if (!ended.has(turnId)) listener({ turnId, event: { type: 'done', stopped } })
+    ended.add(turnId)
+  }
+  const api = {
+    async turn(request: AgentTurnRequest) {
+      asked.push(request)
+      if (refusal) throw new Error(refusal)
+      const turnId = `t${asked.length}`
+      const say = (event: AgentEvent) => {
+        if (!ended.has(turnId)) listener({ turnId, event })
+      }
+      const call = (name: string, args: object) =>
+        agents.answer({ reqId: 1, turnId, client: 'Claude', name, args: args as Record<string, unknown> })
+      // words may come before the page knows whose they are
+      say({ type: 'status', text: 'Starting' })
+      const words = Object.keys(plays).find((each) => request.prompt.includes(each))
+      const played = (words ? plays[words]! : script)(call, say).then(() => end(turnId))
+      if (!words) over = played
+      return { turnId }
+    },
+    stop: async ({ turnId }: { turnId: string }) => end(turnId, true),
+    onEvent(listen: typeof listener) {
+      listener = listen
+      return () => {}
+    },
+    providers: async () => [
+      { id: 'claude-code', kind: 'claude-code', label: 'Claude', available: true, models: ['sonnet'] },
+    ],
+  }
+  let over = Promise.resolve()
+  const agents = new AgentsService(ed as EditorController, api as unknown as AgentsApi, abilities)
+  await agents.refreshProviders()
+  return {
+    ...{ ed, agents, asked },
+    refuse: (reason: string) => {
+      refusal = reason
+    },
+    async ask(text: string, step: Step) {
+      script = step
+      await agents.send(text)
+      await over
+      return agents.currentChat()!.messages.at(-1) as AnswerMessage
+    },
+  }
+}
+export const made = async (call: Parameters<Step>[0], name: string): Promise<string> => {
+  const { content } = (await call('create_nodes', { nodes: [{ type: 'FRAME', name }] })) as {
+    content: { text: string }[]
+  }
+  return JSON.parse(content[0]!.text).created[0].id
+}

@@ -1,0 +1,151 @@
+import { expect, test } from 'vitest'
+import type { AnswerMessage, ChoiceCard, StudioTask } from '../../../../shared/agents/chats.ts'
+import { textResult } from '../../../../shared/agents/tool-call.ts'
+import { made, type Step, scripted } from '../chats/fixture.ts'
+import type { ManagerEnv } from './env.ts'
+import type { StudioParts } from './parts.ts'
+
+const soon = (ms = 0) => new Promise((next) => setTimeout(next, ms))
+
+/** A step that goes on when it is let. */
+function held(step: Step = async () => {}) {
+  let release = () => {}
+  const free = new Promise<void>((go) => {
+    release = go
+  })
+  const play: Step = async (call, say) => {
+    await free
+    await step(call, say)
+  }
+  return { play, release }
+}
+
+async function studio(plays: Record<string, Step>, abilities: Partial<StudioParts> = {}) {
+  const run = await scripted({ plays, abilities })
+  const { agents } = run
+  const answer = await run.ask('Design the app', async () => {})
+  const chat = agents.currentChat()!.id
+  const manager = agents.studio
+  const env = await manager.env('m1', { chat, message: answer.id })
+  let tasks = 0
+  const hand = (prompt: string, dependsOn: string[] = []): StudioTask =>
+    env.queue.add(
+      {
+        ...{ id: `task-${++tasks}`, kind: 'agent', title: prompt, chatId: chat, messageId: answer.id },
+        ...{ route: { providerId: 'claude-code' }, dependsOn },
+      },
+      (signal, task) => env.runWorker(task, prompt, signal),
+    )
+  return { ...run, manager, env, hand, chat, answer }
+}
+
+test('each task is an agent’s own, with its layers, its log and a short word of what came of it', async () => {
+  let id = ''
+  const first = held(async (call, say) => {
+    id = await made(call, 'Screen')
+    await call('set_selection', { nodeIds: [id] })
+    say({ type: 'usage', usage: { input: 1000, output: 100 } })
+    say({ type: 'text', delta: `${'a'.repeat(1000)}b` })
+  })
+  const second = held()
+  const { ed, agents, asked, env, hand } = await studio({
+    One: first.play,
+    Two: second.play,
+    Three: async () => {},
+  })
+  const [one, two, three] = [hand('One'), hand('Two'), hand('Three', ['task-1'])]
+  await soon()
+  expect(env.queue.list().map(({ state }) => state)).toEqual(['running', 'running', 'queued'])
+  expect(asked.slice(1)).toMatchObject([
+    { role: 'worker', prompt: 'One', history: [], model: 'sonnet' },
+    { role: 'worker', prompt: 'Two' },
+  ])
+  first.release()
+  const done = await env.queue.ended(one.id)
+  expect(done).toMatchObject({ state: 'done', nodeIds: [id], worker: { state: 'done', provider: 'Claude' } })
+  expect(done.summary).toBe(`${'a'.repeat(299)}b`)
+  expect(done.credits).toBeGreaterThan(0)
+  expect(await env.queue.ended(three.id)).toMatchObject({ state: 'done', summary: 'Done' })
+  expect(ed.selection).toEqual([])
+  expect(ed.engine.undoState().canUndo).toBe(false)
+
+  agents.studio.stopTask(two.id)
+  second.release()
+  await soon(5)
+  const kept = agents.currentChat()!.tasks!
+  expect(kept[1]).toMatchObject({ state: 'stopped', worker: { state: 'stopped' } })
+  expect(kept.map(({ id: each }) => each)).toEqual([one.id, two.id, three.id])
+})
+
+test('a task without its agent, and one whose agent fails, say why', async () => {
+  const { agents, env, hand } = await studio({
+    Bad: async (_, say) => say({ type: 'error', message: 'No credits left' }),
+  })
+  expect(await env.queue.ended(hand('Bad').id)).toMatchObject({ state: 'failed', error: 'No credits left' })
+  agents.state.set({ providers: [] })
+  expect(await env.queue.ended(hand('Bad').id)).toMatchObject({ error: "claude-code isn't connected." })
+  expect(await agents.studio.runTaskAgain('none', 'x')).toBe("This task can't run again.")
+})
+
+test('a card waits for the owner until the manager’s turn ends; what it gave out stops only with a stop', async () => {
+  const slow = held()
+  const { agents, manager, env, hand, chat, answer } = await studio({ Slow: slow.play })
+  const card = (id: string): ChoiceCard => ({ id, kind: 'choice', question: 'Which?', options: [] })
+  const cards = () => (agents.currentChat()!.messages.at(-1) as AnswerMessage).cards
+  const first = env.ask(card('a'))
+  expect(manager.cardOpen('a')).toBe(true)
+  manager.answerCard('a', { text: 'Blue' })
+  expect(await first).toEqual({ text: 'Blue' })
+  expect(cards()).toMatchObject([{ id: 'a', answer: { text: 'Blue' } }])
+
+  const second = env.ask(card('b'))
+  const task = hand('Slow')
+  const place = { chat, message: answer.id }
+  manager.endManager('m1', place, false)
+  expect(await second).toEqual({ cancelled: true })
+  expect(env.signal.aborted).toBe(true)
+  expect(await env.ask(card('c'))).toEqual({ cancelled: true })
+  expect(env.queue.get(task.id)?.state).toBe('running')
+  manager.endManager('m2', { ...place, message: 'another' }, true)
+  expect(env.queue.get(task.id)?.state).toBe('running')
+  manager.endManager('m2', place, true)
+  expect(env.queue.get(task.id)?.state).toBe('stopped')
+})
+
+test('the manager speaks through its agent, hears all of its instructions once, and has tools of its own', async () => {
+  let reached: ManagerEnv | undefined
+  const abilities: Partial<StudioParts> = {
+    prompts: async () => ({ managerPrompt: () => 'ALL', managerReminder: () => 'REMINDER' }),
+    tools: async () => ({
+      MANAGER_TOOLS: [{ name: 'ask_choice', description: 'Asks', inputSchema: {} }],
+      async runManagerTool(env) {
+        reached = env
+        return textResult('asked')
+      },
+      runAgain: async () => {
+        throw new Error('no')
+      },
+    }),
+  }
+  const { agents, asked, ask } = await scripted({ abilities })
+  const settings = agents.managerSettings()
+  agents.state.set({ settings: { ...agents.get().settings, manager: { ...settings, enabled: true } } })
+  let told: unknown
+  const answer = await ask('Two posts', async (call, say) => {
+    say({ type: 'session', resume: 's1' })
+    told = await call('ask_choice', {})
+    expect(await call('get_selection', {})).not.toHaveProperty('isError')
+  })
+  expect(told).toEqual(textResult('asked'))
+  expect(reached?.messageId).toBe(answer.id)
+  expect(answer).toMatchObject({ manager: true, provider: 'Studio', providerId: 'claude-code' })
+  await ask('And a story', async () => {})
+  await ask('@copywriter Shorten it', async () => {})
+  expect(asked).toMatchObject([
+    { role: 'manager', prompt: 'ALL\n\nTwo posts', managerTools: [{ name: 'ask_choice' }] },
+    { role: 'manager', prompt: 'REMINDER\n\nAnd a story', resume: 's1' },
+    { prompt: '@copywriter Shorten it', member: { id: 'copywriter' } },
+  ])
+  expect(asked[2]).not.toHaveProperty('role')
+  expect(agents.currentChat()!.messages.at(-1)).toMatchObject({ provider: 'Copywriter' })
+})
