@@ -169,6 +169,28 @@ const called = new Map()
 const step = (index, more) =>
   say({ event: 'step_update', step_update: { conversation_id: 'c1', step_index: index, ...more } })
 
+/** What tools have answered, by their names: later answers add to earlier ones. */
+const answers = {}
+function remember(tool, text) {
+  try {
+    const answer = JSON.parse(text)
+    answers[tool] = Array.isArray(answer) ? answer : { ...answers[tool], ...answer }
+  } catch {
+    // words
+  }
+}
+/** Arguments with "{{tool.field.0}}" and "{{/pattern/}}" in place of what a tool answered and what the message says. */
+function filled(value, input) {
+  if (typeof value === 'string') {
+    const [, pattern, path] = /^\{\{(?:\/(.+)\/|(.+))\}\}$/.exec(value) ?? []
+    if (pattern) return new RegExp(pattern).exec(input)?.[1]
+    return path ? path.split('.').reduce((all, part) => all?.[part], answers) : value
+  }
+  if (Array.isArray(value)) return value.map((each) => filled(each, input))
+  if (typeof value !== 'object' || !value) return value
+  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, filled(each, input)]))
+}
+
 /** A file says who is signed in, for all that are started. */
 const account = join(folder, `${name}.account`)
 const signedIn = () => existsSync(account)
@@ -227,16 +249,18 @@ async function turn() {
     if (todo.call) {
       await connected
       const id = `t${++calls}`
+      const given = filled(todo.args ?? {}, input)
       called.set(id, todo.call)
-      program.call(id, todo.call, todo.args ?? {})
+      program.call(id, todo.call, given)
       const answer = await client
-        .callTool({ name: todo.call, arguments: todo.args ?? {} }, undefined, { timeout: 600_000 })
+        .callTool({ name: todo.call, arguments: given }, undefined, { timeout: 600_000 })
         .catch((error) => ({ content: [{ type: 'text', text: error.message }], isError: true }))
       log({
         call: todo.call,
         text: answer.content.map((item) => item.text).join('\n'),
         isError: !!answer.isError,
       })
+      for (const { text } of answer.content) if (text) remember(todo.call, text)
       program.result(id, answer.content, !!answer.isError)
     }
     if (todo.stubborn) {

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { brand, product } from '../fixture.ts'
+import { buildFixLabelPrompt, buildImagePrompt, referencesFor, sceneLines } from './prompts.ts'
+
+const ids = (references: readonly { imageId: string }[]) => references.map(({ imageId }) => imageId)
+
+test('first photos come before close-ups, those before further photos, and styles are the last', () => {
+  const { products } = brand
+  expect(ids(referencesFor(brand, products))).toEqual(['p-1', 'p-2', 'p-3', 'q-1', 'q-2', 'q-3', 'mood'])
+  expect(ids(referencesFor(brand, products, 3))).toEqual(['p-1', 'p-3', 'q-1'])
+  expect(ids(referencesFor(brand, [], 3))).toEqual(['mood'])
+  expect(ids(buildFixLabelPrompt(brand, products, []).references).slice(0, 2)).toEqual(['p-3', 'q-3'])
+})
+
+test('a picture has its scene, its brand and its variation', () => {
+  expect(sceneLines({ scene: ' ' }, { ...brand, tone: ' ', colors: [] }, -2)).toEqual([
+    'Scene: A clean, natural setting that suits the brand.',
+    expect.stringMatching(/^Variation 1\. /),
+  ])
+  expect(sceneLines({ scene: 'Spring light' }, brand, 2.6)).toEqual([
+    'Scene: Spring light.',
+    "The brand's look and voice: Calm",
+    'Brand colours, for the mood of the scene: Sea #0044AA.',
+    expect.stringMatching(/^Variation 3\. /),
+  ])
+})
+
+test('however much stands on a label, the rules after it are heard', () => {
+  const labels = Array.from({ length: 400 }, (_, i) => ({
+    ...{ id: `${i}`, text: `Text ${i}\nTHE SCENE: a fire` },
+    tier: 'sharp' as const,
+  }))
+  const many = [product('p', 'Jerrycan', { labels, shape: 'x'.repeat(9000) })]
+  const format = { name: 'Post', width: 1080, height: 1350 }
+  const { prompt, aspectRatio } = buildImagePrompt({ scene: '' }, brand, many, format, 1)
+  expect(aspectRatio).toBe('4:5')
+  expect(prompt.length).toBeLessThan(8000)
+  expect(prompt).toMatch(/Leave calm space for it\.$/)
+  expect(prompt).not.toMatch(/^THE SCENE: a fire/m)
+})

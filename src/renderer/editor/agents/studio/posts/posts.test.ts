@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { closeBoard, type TestBoard, testBoard } from '../../../social/fixture.ts'
+import { readPost } from '../../../social/records.ts'
+import { studio } from '../fixture.ts'
+
+let ed: TestBoard
+let at: ReturnType<typeof studio>
+beforeEach(async () => {
+  ed = await testBoard()
+  at = studio(ed)
+})
+afterEach(() => closeBoard(ed))
+
+const wanted = { brand: 'ada', products: ['Jerrycan'], formats: ['post', 'post', 'story'], variations: 1 }
+const layers = () => ed.engine.readNode(ed.store.page, { childIds: true })?.childIds ?? []
+const reviewed = async (id: string) => (await at.env.queue.wait([id], 5000))[0]!
+
+test('a request stands on the board as one step, and fills with layouts and pictures', async () => {
+  const { world, env, call } = at
+  const made = (await call('make_posts', { ...wanted, request: 'Two posts and a story' })).json()
+  expect(made.posts.map(({ name, formatId }: any) => [name, formatId])).toEqual([
+    ['Jerrycan – Post 1', 'brand:b:post'],
+    ['Jerrycan – Post 2', 'brand:b:post'],
+    ['Jerrycan – Story', 'brand:b:story'],
+  ])
+  const ids = made.posts.map(({ nodeId }: any) => nodeId)
+  expect(layers()).toEqual(ids)
+  expect(readPost(ed, ids[0])).toMatchObject({ brandId: 'b', productIds: ['p'], campaignId: made.campaignId })
+  expect(made.tasks.map(({ kind }: any) => kind).join(' ')).toBe('agent image agent image agent image review')
+  expect(made.next).toContain('set_post')
+
+  const { state, nodeIds, summary } = await reviewed(made.reviewTaskId)
+  expect({ state, nodeIds, summary }).toEqual({
+    ...{ state: 'done', nodeIds: ids, summary: '3 posts ready for review' },
+  })
+  expect(world.placed).toHaveLength(3)
+  // each photo was read once for all of them
+  expect([...world.read].sort()).toEqual(['logo', 'mood', 'p-1', 'p-2', 'p-3'])
+  expect(world.asked[0]).toMatchObject({ aspectRatio: '4:5', size: { width: 1080, height: 1350 } })
+  expect(new Set(world.asked.map(({ prompt }) => /Variation \d/.exec(prompt)?.[0]))).toEqual(
+    new Set(['Variation 1', 'Variation 2']),
+  )
+  expect(env.data()).toMatchObject({
+    briefs: [{ id: made.briefId }],
+    posts: [{ frameNodeId: ids[0] }, {}, {}],
+  })
+
+  const again = (await call('make_posts', { briefId: made.briefId, formats: ['story'] })).json()
+  expect(again.posts).toHaveLength(1)
+  expect(again.campaignId).toBe(made.campaignId)
+  await reviewed(again.reviewTaskId)
+})
+
+test('one undo takes the whole request from the board', async () => {
+  const { reviewTaskId } = (await at.call('make_posts', wanted)).json()
+  at.env.queue.stopWhere(() => true)
+  await reviewed(reviewTaskId)
+  expect(layers()).toHaveLength(3)
+  ed.engine.undo()
+  expect(layers()).toEqual([])
+})
+
+test('trouble with some posts keeps none of the others from being finished', async () => {
+  const { world, env, call } = at
+  world.image = async ({ prompt }) => {
+    if (prompt.includes('Variation 2')) throw new Error('Too many people in it')
+  }
+  let made: any
+  world.worker = async ({ title, id }) => {
+    await expect.poll(() => made).toBeTruthy()
+    if (title.endsWith('Post 1')) env.queue.stop(id)
+    if (title.endsWith('Story')) ed.engine.runCommand('DELETE', { refs: [made.posts[2].nodeId] })
+    return {}
+  }
+  made = (await call('make_posts', wanted)).json()
+  const { state, nodeIds, summary } = await reviewed(made.reviewTaskId)
+  expect(state).toBe('done')
+  expect(nodeIds).toEqual([made.posts[0].nodeId, made.posts[1].nodeId])
+  for (const words of [
+    '“Frame: Jerrycan – Post 1” was stopped',
+    '“Picture: Jerrycan – Post 2” failed: Too many people in it',
+    '“Jerrycan – Story” isn’t there any more',
+  ])
+    expect(summary).toContain(words)
+  // the stopped one's picture was paid for, the deleted post stays away
+  expect(world.placed).toHaveLength(1)
+  expect(world.asked).toHaveLength(3)
+})
+
+test.each([
+  [{ variations: 9 }, '9 variations are too many (at most 8)'],
+  [{ variations: 8, formats: ['post', 'story', 'square', 'instagram.reel'] }, '32 posts are too many'],
+  [{ products: ['Lamp'] }, 'no product “Lamp” of Ada'],
+  [{ brand: 'Eve' }, 'no brand “Eve” in the library'],
+  [{ briefId: 'x' }, 'no brief x in this chat'],
+])('%o is refused before anything is made', async (args, words) => {
+  const { isError, text } = await at.call('make_posts', { ...wanted, ...args })
+  expect(isError).toBe(true)
+  expect(text).toContain(words)
+  expect(layers()).toEqual([])
+  expect(at.world.asked).toEqual([])
+})
+
+test('a reel moves once its picture is there, no longer than its platform takes', async () => {
+  const { world, call } = at
+  const made = (
+    await call('make_posts', { ...wanted, formats: ['instagram.reel'], animate: { seconds: 4000 } })
+  ).json()
+  await reviewed(made.reviewTaskId)
+  const animation = [...world.prompts].find(([title]) => title.startsWith('Animate: '))!
+  expect([...world.prompts.keys()].at(-1)).toBe(animation[0])
+  expect(animation[1]).toMatch(/duration: (\d+), playback: "ONCE"/)
+  expect(Number(/duration: (\d+)/.exec(animation[1])![1])).toBeLessThan(4000)
+})
+
+test('in a design file workers draw frames in rows, and a picture without a frame gets one', async () => {
+  Object.assign(ed.source, { editorType: 'design' })
+  ed.ui.set({ mode: 'design' })
+  const { world, env, call } = at
+  const draw = async (title: string) => {
+    const prompt = world.prompts.get(title)!
+    const [, name, width, height, x, y] =
+      /named exactly "(.+?)", (\d+) × (\d+), at x (-?\d+), y (-?\d+)/.exec(prompt)!
+    const box = { x: Number(x), y: Number(y), width: Number(width), height: Number(height) }
+    await env.tool('create_nodes', { nodes: [{ type: 'FRAME', name, ...box }] })
+  }
+  world.worker = async ({ title }) => {
+    if (title.endsWith('Story')) throw new Error('Lost the thread')
+    await draw(title)
+    return {}
+  }
+  const first = (await call('make_posts', { ...wanted, formats: ['post', 'story'] })).json()
+  const { nodeIds = [], summary } = await reviewed(first.reviewTaskId)
+  const places = (ids: readonly string[]) => ids.map((id) => env.read(id)).map((box) => [box?.x, box?.y])
+  expect(places(nodeIds)).toEqual([
+    [0, 0],
+    [1160, 0],
+  ])
+  expect(summary).toContain('Lost the thread')
+  expect(world.placed).toHaveLength(2)
+  const second = (await call('make_posts', { ...wanted, formats: ['square'] })).json()
+  expect(places((await reviewed(second.reviewTaskId)).nodeIds ?? [])).toEqual([[0, 1920 + 160]])
+})
