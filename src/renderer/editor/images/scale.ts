@@ -33,6 +33,7 @@ export async function drawScaled(
 export async function shrinkPicture(
   { data, mime }: { data: string; mime: string },
   longest: number,
+  type: 'image/png' | 'image/webp' = 'image/png',
 ): Promise<{ data: string; mime: string }> {
   try {
     const file = new Blob([base64ToBytes(data) as Uint8Array<ArrayBuffer>], { type: mime })
@@ -40,8 +41,9 @@ export async function shrinkPicture(
     try {
       const { width, height } = fitted(bitmap.width, bitmap.height, longest)
       if (mime === 'image/png' && width === bitmap.width && height === bitmap.height) return { data, mime }
-      const small = await (await drawScaled(bitmap, width, height)).convertToBlob({ type: 'image/png' })
-      return { data: bytesToBase64(new Uint8Array(await small.arrayBuffer())), mime: 'image/png' }
+      const drawn = await drawScaled(bitmap, width, height)
+      const small = await drawn.convertToBlob({ type, quality: 0.92 })
+      return { data: bytesToBase64(new Uint8Array(await small.arrayBuffer())), mime: type }
     } finally {
       bitmap.close()
     }

@@ -4,7 +4,7 @@ import { resultText, type ToolResult } from '../../../../../shared/agents/tool-c
 import type { Size } from '../../../../../shared/ai/images.ts'
 import { type Brand, logoOf, PICTURE_EXTENSION } from '../../../../../shared/brands/records.ts'
 import { base64ToBytes, bytesToBase64 } from '../../../../../shared/schema/index.ts'
-import { shrink } from '../../../../brands/shrink.ts'
+import { shrinkPicture } from '../../../images/scale.ts'
 import type { ManagerEnv, StudioImage } from '../env.ts'
 import type { BuiltPrompt, Reference } from './prompts.ts'
 
@@ -31,7 +31,7 @@ export function referenceReader({ brands }: Pick<ManagerEnv, 'brands'>) {
     if (!data) {
       data = brands
         .image(brandId, imageId)
-        .then((picture) => shrink(picture, REFERENCE_SIDE, 'image/webp'))
+        .then((picture) => shrinkPicture(picture, REFERENCE_SIDE, 'image/webp'))
         .then((picture) => picture.data)
       known.set(key, data)
       // a later picture tries again
