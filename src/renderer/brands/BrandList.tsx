@@ -15,6 +15,7 @@ import {
   tooltipProps,
   useT,
 } from '../design/index.ts'
+import { useBrandsActions } from './actions.ts'
 import { BrandsLibraryButton } from './BrandsLibraryButton.tsx'
 import { BrandLogo } from './Pictures.tsx'
 import { ConfirmDelete, Meter, TopBar } from './parts.tsx'
@@ -31,6 +32,7 @@ interface BrandListProps extends BrandsState {
 
 export function BrandList({ brands, error, query, onQuery, onOpen, onNew, onEdit, onClose }: BrandListProps) {
   const t = useT()
+  const hasActions = useBrandsActions() !== null
   const [deleting, setDeleting] = useState<Brand | null>(null)
   const shown = filterBrands(brands ?? [], query)
   return (
@@ -69,7 +71,13 @@ export function BrandList({ brands, error, query, onQuery, onOpen, onNew, onEdit
             size="page"
             icon="24.library"
             title={t('No brands yet')}
-            body={t('Add a brand with its logo, colours and products.')}
+            body={
+              hasActions
+                ? t(
+                    'Add a brand with its logo, colours and products, or ask the manager in the Agents tab to create one.',
+                  )
+                : t('Add a brand with its logo, colours and products.')
+            }
             action={{ label: t('New brand'), onClick: onNew }}
           />
         ) : (

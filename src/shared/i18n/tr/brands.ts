@@ -9,6 +9,8 @@ export const brands: Catalogue = {
   'Edit brand': 'Markayı düzenle',
   'Delete brand': 'Markayı sil',
   'No brands yet': 'Henüz marka yok',
+  'Add a brand with its logo, colours and products, or ask the manager in the Agents tab to create one.':
+    'Logosu, renkleri ve ürünleriyle bir marka ekle ya da Ajanlar sekmesindeki yöneticiden bir tane oluşturmasını iste.',
   'Add a brand with its logo, colours and products.': 'Logosu, renkleri ve ürünleriyle bir marka ekle.',
   'Search brands and products': 'Marka ve ürün ara',
   'No brand or product matches.': 'Eşleşen marka ya da ürün yok.',

@@ -44,6 +44,9 @@ export const social: Catalogue = {
   '{n} post selected': '{n} gönderi seçili',
   '{n} posts selected': '{n} gönderi seçili',
   Caption: 'Açıklama',
+  'or tell the agent on the left — its designs land in their grids here':
+    'ya da soldaki ajana söyle — tasarımları buradaki ızgaralarına yerleşir',
+  'Write a caption, or ask the agent': 'Bir açıklama yaz ya da ajana sor',
   'Write a caption': 'Bir açıklama yaz',
   'Feed shows {n} characters before “more”': 'Akış, “devamı” öncesinde {n} karakter gösterir',
   Hashtags: 'Etiketler',

@@ -4,6 +4,7 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { componentIn } from '../../../registry.ts'
 import { layoutOfBoard, onBoard, socialOf, useSocialBoard } from '../../../social/board.ts'
 import { glide, headedView } from '../../../social/camera.ts'
+import { hasAgents } from '../../../social/menu.ts'
 import { makePost } from '../toolbar/new-post.ts'
 
 declare module '../../../controller/ui-state.ts' {
@@ -64,6 +65,11 @@ export function EmptyBoard() {
           </Button>
         )}
       </div>
+      {hasAgents() && !viewOnly && (
+        <p className="social-starter-hint">
+          {t('or tell the agent on the left — its designs land in their grids here')}
+        </p>
+      )}
     </section>
   )
 }

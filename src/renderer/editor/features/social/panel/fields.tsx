@@ -165,7 +165,9 @@ export function Caption({ post, format, disabled, placeholder, onCommit }: Capti
         value={post.caption}
         rows={4}
         disabled={disabled}
-        placeholder={placeholder ?? t('Write a caption')}
+        placeholder={
+          placeholder ?? (hasAgents() ? t('Write a caption, or ask the agent') : t('Write a caption'))
+        }
         onCommit={onCommit}
         onDraft={setDraft}
       />
