@@ -22,6 +22,8 @@ export interface Measured {
 }
 
 export interface Bench {
+  /** Its folder of data. */
+  userData: string
   app: Awaited<ReturnType<typeof startApplication>>
   editor: EditorHands
   /** An empty file in a tab behind. */
@@ -61,6 +63,7 @@ export async function openLarge(layers: number): Promise<Bench> {
   await cdp.send('Performance.enable')
   const stretches: { name: string; from: number; to: number }[] = []
   return {
+    userData,
     app,
     editor,
     other,

@@ -4,6 +4,7 @@ import { openEditor } from '../../e2e/editor.ts'
 import { fillingGraph } from '../models/graphs.ts'
 import { isnetGraph } from '../models/isnet.ts'
 import { openRepository } from '../models/repository.ts'
+import { watchPauses } from './_pauses.ts'
 
 const isnet = await isnetGraph()
 const repository = await openRepository({
@@ -72,25 +73,12 @@ async function measure(app: Application) {
         return JSON.stringify(paints.map(({ image }) => image?.hash))
       }, layer)
     const before = await fills()
-    await page.evaluate(() => {
-      const seen = { longest: 0, at: performance.now() }
-      Object.assign(window, { pauses: seen })
-      const channel = new MessageChannel()
-      channel.port1.onmessage = () => {
-        const now = performance.now()
-        seen.longest = Math.max(seen.longest, now - seen.at)
-        seen.at = now
-        setTimeout(() => channel.port2.postMessage(0), 4)
-      }
-      channel.port2.postMessage(0)
-    })
+    const longestPause = await watchPauses(page)
     await begin()
     // a model takes half a minute on a busy machine
     while ((await fills()) === before) await page.waitForTimeout(100)
     await page.waitForTimeout(1500)
-    const longest = await page.evaluate(
-      () => (window as unknown as { pauses: { longest: number } }).pauses.longest,
-    )
+    const longest = await longestPause()
     await page.evaluate(() => window.__quorixEditor!.engine.undo())
     await page.waitForTimeout(500)
     return longest

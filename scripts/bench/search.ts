@@ -1,9 +1,12 @@
 // Questions to an index of 50,000 designs, against 150 ms, and what everybody else waits for meanwhile, against 20 ms.
-import { mkdtempSync, rmSync } from 'node:fs'
+// Then the longest time that the page of a file of 50,000 layers stands still while it is looked through, against 20 ms.
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { CLIP_DIM, type SearchEntry, TEXT_DIM } from '../../src/shared/store/index.ts'
 import { LocalStore } from '../../src/store/root.ts'
+import { openLarge } from './_hands.ts'
+import { watchPauses } from './_pauses.ts'
 
 const FILES = 40
 const DESIGNS = 1250
@@ -58,4 +61,20 @@ try {
 } finally {
   await store.shutdown()
   rmSync(folder, { recursive: true, force: true })
+}
+
+/** Of the first pass, which has some hundred designs. */
+const STRETCH_MS = 60_000
+
+const { userData: data, editor, stop } = await openLarge(50_000)
+try {
+  const longestPause = await watchPauses(editor.page)
+  const indexes = join(data, 'workspace', 'search')
+  const isFound = () => existsSync(indexes) && readdirSync(indexes).some((name) => name.endsWith('.idx'))
+  // half a minute of quiet comes first
+  while (!isFound()) await new Promise((done) => setTimeout(done, 1000))
+  await new Promise((done) => setTimeout(done, STRETCH_MS))
+  console.log(`search.pause ${Math.round(await longestPause())} ms`)
+} finally {
+  await stop()
 }

@@ -154,6 +154,14 @@ export class ImageTools {
     if (left || store.tool !== 'MOVE') this.close()
   }
 
+  /** Its layer went while a run worked on it. What was typed for a new picture needs none. */
+  #leaveDeleted() {
+    const { mode, target } = this.state.get()
+    if (!target || this.ed.engine.destroyed || this.ed.store.readNode(target)) return
+    if (mode === 'make') this.state.set({ target: null })
+    else this.close()
+  }
+
   /** Read afresh: others may have changed it since the tool was opened. */
   targetImage(): ImageTarget | null {
     const id = this.state.get().target ?? this.ed.selection[0]
@@ -202,6 +210,7 @@ export class ImageTools {
     } finally {
       this.#abort = null
       this.state.set({ busy: null, download: null })
+      this.#leaveDeleted()
     }
   }
 

@@ -52,10 +52,12 @@ export function fillPicture(paint: Paint, picture: ImportedImage, mode: 'FILL' |
   return { ...rest, imageScaleMode: mode, transform: IDENTITY_MATRIX }
 }
 
+export const gone = () => new AiRunError('apply', t("This layer isn't there any more."))
+
 /** The layer's fills as they are now, and where the target's picture lies in them: others may have changed both. */
 function fillsNow(ed: EditorController, target: ImageTarget): { fills: Paint[]; index: number } {
   const node = ed.engine.readNode(target.id, { fields: ['fillPaints'] })
-  if (!node) throw new AiRunError('apply', t("This layer isn't there any more."))
+  if (!node) throw gone()
   const fills = [...(node.fillPaints ?? [])] as Paint[]
   const shows = (paint: Paint | undefined) =>
     paint?.type === 'IMAGE' && paint.visible !== false && paintImageHash(paint) === target.hash
@@ -73,6 +75,21 @@ export function appendFill(ed: EditorController, target: ImageTarget, repaint: R
   const made = { ...repaint(old), visible: true }
   fills.splice(index, 1, { ...old, visible: false }, made)
   checked(ed.engine.setProps([target.id], { fillPaints: fills }))
+}
+
+/** On several layers. One that went meanwhile costs the others nothing; only when none is left its reason is told. */
+export function appendFills(
+  ed: EditorController,
+  made: readonly (readonly [ImageTarget, ImportedImage])[],
+): void {
+  const refusals: unknown[] = []
+  for (const [target, picture] of made)
+    try {
+      appendFill(ed, target, (paint) => withPicture(paint, picture))
+    } catch (error) {
+      refusals.push(error)
+    }
+  if (refusals.length === made.length) throw refusals[0]
 }
 
 export function setFill(
@@ -174,12 +191,15 @@ export function insertAbove(
 }
 
 /** Says why a layer can't be changed, before a model runs or somebody is paid. */
-export async function mustTake(ed: EditorController, target: ImageTarget | null): Promise<void> {
+export async function mustTake(
+  ed: EditorController,
+  target: Pick<ImageTarget, 'id' | 'node'> | null,
+): Promise<void> {
   await ed.whenFree()
   const tried = {}
   try {
     ed.batch('Change image', () => {
-      if (target) checked(ed.engine.setProps([target.id], { fillPaints: target.node.fillPaints }))
+      if (target) checked(ed.engine.setProps([target.id], { fillPaints: target.node.fillPaints ?? [] }))
       throw tried
     })
   } catch (error) {

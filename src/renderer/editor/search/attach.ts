@@ -5,6 +5,7 @@ import { editorBridge } from '../route/adoption.ts'
 import { whenIdle } from '../session/idle.ts'
 import { readyEmbedder } from './embedder.ts'
 import { SearchIndexer } from './indexer.ts'
+import { SEARCH_MODELS } from './models.ts'
 import { editorSearchSource } from './source.ts'
 
 /** Without a move of mouse or keys, before the next design is read or drawn. */
@@ -14,7 +15,7 @@ const IDLE_MS = 5000
 let current: SearchIndexer | null = null
 
 /** Has the open file looked through at once, as after the models came. */
-export const indexNow = async (): Promise<void> => void (await current?.runNow())
+export const indexNow = async (): Promise<void> => void (await current?.runAnew())
 
 /** Keeps the open file in the search index. Only the desktop application has one, and branches aren't in it. */
 export function attachSearchIndexer(ed: EditorController): (() => void) | undefined {
@@ -50,6 +51,8 @@ export function attachSearchIndexer(ed: EditorController): (() => void) | undefi
     engine.on('NODES_CHANGED', ({ refs }) => indexer.touch(refs)),
     engine.on('COMPONENTS_CHANGED', ({ refs }) => indexer.touch(refs)),
     engine.on('STRUCTURE_CHANGED', ({ parents }) => indexer.touch(parents)),
+    // nothing changed, but what was found without the models is looked at again
+    api.onModelState(({ id, state }) => state === 'ready' && SEARCH_MODELS.includes(id) && indexer.touch([])),
   ]
   current = indexer
   indexer.start()

@@ -26,6 +26,7 @@ function world(designs: Record<string, string>) {
     busy: new Set<string>(),
     refuse: false,
     broken: '',
+    resting: Promise.resolve(),
   }
   const source: SearchSource = {
     fileKey: 'file',
@@ -65,7 +66,7 @@ function world(designs: Record<string, string>) {
     enabled: async () => state.on,
     encodePng: async () => new Uint8Array([1]),
     now: () => 5,
-    rest: async () => {},
+    rest: () => state.resting,
     log: () => {},
   })
   const takeDrawn = () => drawn.splice(0)
@@ -110,6 +111,31 @@ test('what was found without the models gets its vectors once they are there', a
   expect([stored.get('a')!.doc.version.length, stored.get('a')!.vectors.clip[0]]).toEqual([16, 1])
   await indexer.runNow()
   expect(takeDrawn()).toEqual(['a'])
+})
+
+test('what changes, and models that come, while a long pass runs are seen by the next one', async () => {
+  const { designs, stored, state, indexer } = world({ a: 'Login', b: 'Cart' })
+  let go = () => {}
+  state.resting = new Promise<void>((done) => (go = done))
+  const pass = indexer.runNow()
+  await vi.advanceTimersByTimeAsync(1000)
+  indexer.touch(['a'])
+  await vi.advanceTimersByTimeAsync(31_000)
+  // its hands are still
+  state.models = models
+  const next = indexer.runAnew()
+  state.resting = Promise.resolve()
+  designs.a = 'Log in'
+  go()
+  await Promise.all([pass, next])
+  expect([...stored.values()].map(({ doc }) => [doc.text, doc.version.length])).toEqual([
+    ['Log in', 16],
+    ['Cart', 16],
+  ])
+  designs.b = 'Basket'
+  indexer.touch(null)
+  await vi.advanceTimersByTimeAsync(31_000)
+  expect(stored.get('b')!.doc.text).toBe('Basket')
 })
 
 test('a long file comes in passes, and a design that waits for pictures is drawn as it is in the end', async () => {

@@ -46,6 +46,8 @@ export class SearchIndexer {
   readonly #checked = new Set<string>()
   readonly #dirty = new Set<string>()
   readonly #touched = new Set<string>()
+  /** Nobody knows what changed. */
+  #allTouched = false
   readonly #busy = new Map<string, number>()
   readonly #failures = new Map<string, number>()
   /** There is nothing to see of them. */
@@ -70,28 +72,34 @@ export class SearchIndexer {
 
   /** These layers changed; null when nobody knows which. */
   touch(refs: readonly string[] | null): void {
-    if (!refs || this.#touched.size + refs.length > MOST_TOUCHED) {
-      this.#touched.clear()
-      this.#checked.clear()
-    } else for (const ref of refs) this.#touched.add(ref)
+    if (!refs || this.#touched.size + refs.length > MOST_TOUCHED) this.#allTouched = true
+    else for (const ref of refs) this.#touched.add(ref)
     this.#failedPasses = 0
     this.#schedule(QUIET_MS)
   }
 
   /** At most one pass runs at a time; whoever asks meanwhile gets that one. */
   runNow(): Promise<IndexPassResult> {
+    if (this.#running) return this.#running
     clearTimeout(this.#timer)
-    this.#running ??= this.#pass().finally(() => {
+    this.#running = this.#pass().finally(() => {
       this.#running = null
     })
     return this.#running
+  }
+
+  /** A pass that begins from now on: one under way may not know of what is new, such as the models. */
+  async runAnew(): Promise<IndexPassResult> {
+    await this.#running?.catch(() => {})
+    return this.runNow()
   }
 
   #schedule(ms: number) {
     clearTimeout(this.#timer)
     if (this.#stopped) return
     this.#timer = setTimeout(() => {
-      this.runNow().catch((error) => {
+      // what changed during a pass needs one of its own
+      this.runAnew().catch((error) => {
         this.#parts.log('visual search: indexing failed', error)
         // such as a store that started again
         if (++this.#failedPasses < MOST_FAILURES) this.#schedule(QUIET_MS)
@@ -101,6 +109,11 @@ export class SearchIndexer {
 
   /** What changed lies in designs that have to be looked at again. */
   #followTouched() {
+    if (this.#allTouched) {
+      for (const known of [this.#checked, this.#empty, this.#failures]) known.clear()
+      this.#touched.clear()
+      this.#allTouched = false
+    }
     if (this.#touched.size === 0) return
     for (const id of this.#parts.source.chain(this.#touched)) {
       this.#dirty.add(id)
@@ -153,7 +166,7 @@ export class SearchIndexer {
     if (waiting > 0) result.left++
     this.#failedPasses = 0
     // a change meanwhile wants its quiet first
-    if (result.left > 0 && this.#touched.size === 0) this.#schedule(CONTINUE_MS)
+    if (result.left > 0 && this.#touched.size === 0 && !this.#allTouched) this.#schedule(CONTINUE_MS)
     return waiting > 0 && entries.length === 0 ? { ...result, skipped: 'busy' } : result
   }
 

@@ -5,6 +5,7 @@ import type { SearchKind } from '../../../shared/store/index.ts'
 import { componentsOf } from '../components/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { sliced } from '../session/idle.ts'
+import { isEmptyCover } from '../session/thumbnail.ts'
 import { ContentHash, canonical } from './hash.ts'
 
 export interface SearchTarget {
@@ -62,7 +63,7 @@ export function editorSearchSource(
     const found: SearchTarget[] = []
     const add = (ids: readonly string[]) => {
       for (const node of engine.readNodes(ids, { fields: FIELDS, childIds: true, rough: true })) {
-        if (node.visible === false || node.isSoftDeleted) continue
+        if (node.visible === false || node.isSoftDeleted || isEmptyCover(node)) continue
         if (node.type === 'SECTION') add(node.childIds ?? [])
         const kind = kindOf(node)
         if (!kind) continue

@@ -1,4 +1,4 @@
-import type { EnginePixels, PageRow } from '../../../../engine/index.ts'
+import type { EnginePixels, NodeRecord, PageRow } from '../../../../engine/index.ts'
 import { isFrame } from '../../../shared/document/kinds.ts'
 import { base64ToBytes, guidKey, THUMBNAIL_FRAME_GUID } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -18,7 +18,11 @@ const IMAGE_UPLOAD_MS = 60
 const IMAGE_PATIENCE_MS = 300
 const IDLE_MS = 2000
 
-const UNTOUCHED_COVER = guidKey(THUMBNAIL_FRAME_GUID)
+const OWN_COVER = guidKey(THUMBNAIL_FRAME_GUID)
+
+/** The cover that a new file has, with nothing on it yet. */
+export const isEmptyCover = ({ guid, childIds }: Pick<NodeRecord, 'guid' | 'childIds'>): boolean =>
+  guid === OWN_COVER && !childIds?.length
 
 /** The frame that stands for the file: the chosen one, else the first of the first page. */
 export function thumbnailFrame(ed: EditorController): string | null {
@@ -28,9 +32,8 @@ export function thumbnailFrame(ed: EditorController): string | null {
   const children = engine.readNode(first.guid, { fields: [], childIds: true })?.childIds ?? []
   const chosen = thumbnailNode(ed)
   // the empty cover of a new file says less than what was drawn since
-  const cover =
-    chosen === UNTOUCHED_COVER && !engine.readNode(chosen, { fields: [], childIds: true })?.childIds?.length
-  if (chosen && !(cover && children.length > 0)) return chosen
+  const cover = chosen && engine.readNode(chosen, { fields: [], childIds: true })
+  if (chosen && !(cover && isEmptyCover(cover) && children.length > 0)) return chosen
   // usually one of the first: pages hold thousands
   const stands = children.find((ref) => {
     const node = engine.readNode(ref, { fields: ['visible', 'resizeToFit'] })

@@ -5,7 +5,7 @@ import { type Run, type ToolEnv, writeStep } from '../env.ts'
 import { isReady, recorded } from '../local.ts'
 import type { Size } from '../pixels/placed.ts'
 import { type ImageTarget, targetName } from '../target.ts'
-import { appendFill, mustTake, withPicture } from '../writes.ts'
+import { appendFills, mustTake } from '../writes.ts'
 
 const MAX_SIDE = 2048
 const MIN_SIDE = 16
@@ -93,9 +93,6 @@ export async function boostResolution(
     )
     made.push([target, await io.put(picture, targetName(target))])
   }
-  if (made.length > 0)
-    await writeStep(env, 'Boost resolution', run, () => {
-      for (const [target, picture] of made) appendFill(env.ed, target, (paint) => withPicture(paint, picture))
-    })
+  if (made.length > 0) await writeStep(env, 'Boost resolution', run, () => appendFills(env.ed, made))
   return made.length
 }

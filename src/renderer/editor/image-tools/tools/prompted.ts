@@ -8,9 +8,18 @@ import { IDENTITY_MATRIX, imagePaint } from '../../images/paints.ts'
 import { placedFile, type Run, type ToolEnv, writeStep } from '../env.ts'
 import type { Insets } from '../pixels/picture.ts'
 import { apiImage, routeFor } from '../provider-run.ts'
-import { type ImageTarget, imageTargetOf, targetName } from '../target.ts'
+import { type ImageTarget, targetName } from '../target.ts'
 import type { FileBytes } from '../worker/files.ts'
-import { appendFill, fillPicture, insertInView, isBound, mustTake, setFill, withPicture } from '../writes.ts'
+import {
+  appendFill,
+  fillPicture,
+  gone,
+  insertInView,
+  isBound,
+  mustTake,
+  setFill,
+  withPicture,
+} from '../writes.ts'
 
 export interface PromptOptions extends Run {
   /** A picture's file. */
@@ -96,7 +105,7 @@ export async function makeImage(
   const ids = run.target === undefined ? ed.selection : run.target === null ? [] : [run.target]
   const only = ids.length === 1 ? ed.store.readNode(ids[0]!) : null
   const layer = only && takesPicture(only) ? only : null
-  await mustTake(ed, layer && imageTargetOf(layer))
+  await mustTake(ed, layer && { id: layer.guid, node: layer })
   await hooks.checkCredits('make-image')
   const { route } = await routeFor(hooks, 'make-image', run.route)
   const side = (length: number | undefined) => Math.max(1, Math.round(length ?? DEFAULT_SIDE))
@@ -109,6 +118,7 @@ export async function makeImage(
   const made = await io.put(picture, name)
   const id = await writeStep(env, 'Make an image', run, () => {
     if (!layer) return insertInView(ed, made)
+    if (!ed.store.readNode(layer.guid)) throw gone()
     const status = ed.engine.setProps([layer.guid], { fillPaints: [imagePaint(made.hash, made, name)] })
     if (status !== 0)
       throw new AiRunError(

@@ -3,7 +3,7 @@ import type { Run, ToolEnv } from '../env.ts'
 import { writeStep } from '../env.ts'
 import { local } from '../local.ts'
 import { type ImageTarget, targetName } from '../target.ts'
-import { appendFill, mustTake, withPicture } from '../writes.ts'
+import { appendFills, mustTake } from '../writes.ts'
 
 /** Answers how many pictures changed. */
 export async function removeBackground(
@@ -24,9 +24,6 @@ export async function removeBackground(
     made.push([target, await io.put(picture, targetName(target))])
     run.onProgress((done + 1) / targets.length)
   }
-  if (made.length > 0)
-    await writeStep(env, 'Remove background', run, () => {
-      for (const [target, picture] of made) appendFill(env.ed, target, (paint) => withPicture(paint, picture))
-    })
+  if (made.length > 0) await writeStep(env, 'Remove background', run, () => appendFills(env.ed, made))
   return made.length
 }

@@ -1,0 +1,20 @@
+// How long a page stands still.
+import type { Frame } from 'playwright-core'
+
+/** Begins to look at the page's clock every few ms. Answers what tells the longest time between two looks, in ms. */
+export async function watchPauses(page: Frame): Promise<() => Promise<number>> {
+  await page.evaluate(() => {
+    const seen = { longest: 0, at: performance.now() }
+    Object.assign(window, { pauses: seen })
+    const channel = new MessageChannel()
+    channel.port1.onmessage = () => {
+      if ((window as unknown as { pauses: unknown }).pauses !== seen) return
+      const now = performance.now()
+      seen.longest = Math.max(seen.longest, now - seen.at)
+      seen.at = now
+      setTimeout(() => channel.port2.postMessage(0), 4)
+    }
+    channel.port2.postMessage(0)
+  })
+  return () => page.evaluate(() => (window as unknown as { pauses: { longest: number } }).pauses.longest)
+}
