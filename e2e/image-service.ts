@@ -45,6 +45,8 @@ export interface ImageService {
   readonly asked: AskedImage[]
   /** What the next request gets in place of a picture. "silence" never answers. */
   next: { status: number; body: object } | 'silence' | null
+  /** The next picture waits for it. */
+  before: Promise<unknown> | null
   close(): Promise<void>
 }
 
@@ -61,6 +63,8 @@ export async function openImageService(): Promise<ImageService> {
     const send = (status: number, answer: object) =>
       response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(answer))
     if (next) return void send(next.status, next.body)
+    await service.before
+    service.before = null
     const color = answerColor(service.asked.length)
     if (path.startsWith('/gemini/')) {
       const ratio: string = JSON.parse(body).generationConfig.imageConfig?.aspectRatio ?? '1:1'
@@ -80,6 +84,7 @@ export async function openImageService(): Promise<ImageService> {
     openaiUrl: `${address}/openai/v1`,
     asked: [],
     next: null,
+    before: null,
     async close() {
       server.closeAllConnections()
       await new Promise((done) => server.close(done))

@@ -5,8 +5,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { fillingGraph } from '../scripts/models/graphs.ts'
 import { isnetGraph } from '../scripts/models/isnet.ts'
 import { openRepository, type Repository } from '../scripts/models/repository.ts'
+import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { asColleague, type EditorHands, openEditor } from './editor.ts'
 import { answerColor, type ImageService, openImageService } from './image-service.ts'
 import { at, colorsAt, draw, read, undo } from './paints.ts'
 
@@ -266,6 +267,53 @@ test('a provider makes a picture for the selected frame and grows another one al
   await page.fill('.image-prompt textarea', 'A fox in the snow')
   await changed(frame!, () => keyboard.press('Control+Enter'))
   expect((await fills(frame!)).map(({ image }) => image?.name)).toEqual(['A fox in the snow'])
+})
+
+test('nobody is asked without credits or with AI off, and a layer that goes meanwhile is told', async () => {
+  const { page } = editor
+  const set = (patch: object) =>
+    page.evaluate((given) => {
+      const { ai } = window.quorix as unknown as { ai: { setSettings(given: object): Promise<unknown> } }
+      return ai.setSettings({ patch: given })
+    }, patch)
+  const paint = await photo(editor)
+  const layer = { type: 'ROUNDED_RECTANGLE' as const, size: { x: 180, y: 120 }, fillPaints: [paint] }
+  const [id] = await draw(editor, [{ ...layer, transform: at(0, 0) }])
+  const send = async () => {
+    await page.fill('.image-prompt textarea', 'At dusk')
+    await page.click('.image-prompt [data-variant="primary"]')
+  }
+  const asked = service.asked.length
+  await tool('edit-image')
+  for (const [patch, sentence] of [
+    [{ enabled: false }, 'AI is turned off in Settings › AI.'],
+    [{ enabled: true, stopAtLimit: true, monthlyCredits: 0 }, "You don't have any AI credits this month."],
+  ] as const) {
+    await set(patch)
+    await send()
+    await page.waitForSelector(`text=${sentence}`)
+  }
+  expect([service.asked.length, (await fills(id!)).length]).toEqual([asked, 1])
+  // the month's credits came up by themselves
+  const files = await app.frame('files')
+  await files.locator('.settings, [role="dialog"]').first().waitFor()
+  await set({ stopAtLimit: false, monthlyCredits: 1000 })
+  await page.click('.image-prompt header button')
+
+  await select(id!)
+  await tool('edit-image')
+  let go = () => {}
+  service.before = new Promise<void>((done) => {
+    go = done
+  })
+  await send()
+  await until('the request', async () => service.asked.length > asked)
+  await editor.saved()
+  asColleague(app, editor.fileKey, { guid: parseGuid(id!), phase: 'REMOVED' })
+  await until('the layer to go', async () => (await read(page, id!)) === null)
+  go()
+  await page.waitForSelector("text=This layer isn't there any more.")
+  await page.waitForSelector('.image-prompt', { state: 'detached' })
 })
 
 test('a logo becomes as many shapes as it has colours: Escape leaves nothing, Enter one step', async () => {

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { EnginePixels } from '../engine/index.ts'
 import { openRepository, type Repository } from '../scripts/models/repository.ts'
 import { searchModelFiles } from '../scripts/models/search.ts'
 import { type Application, startApplication, until } from './application.ts'
@@ -85,6 +86,21 @@ test('a design is found by its looks, its words and its name, and comes into ano
   await shot('alike')
   await page.locator('.visual-search input').first().fill('checkout cart')
   await until('a design by its words', async () => (await tiles(screens))[0] === 'Sepet')
+
+  // a screenshot of a design brings that one first
+  await page.evaluate(async () => {
+    const { engine } = window.__quorixEditor!
+    const { pixels } = engine.exportNodes(['9:21'], { imageType: 'PNG' }) as { pixels: EnginePixels }
+    const { width, height } = pixels
+    const canvas = new OffscreenCanvas(width, height)
+    canvas.getContext('2d')!.putImageData(new ImageData(pixels.pixels, width, height), 0, 0)
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'Shot.png', { type: 'image/png' }))
+    const field = document.querySelector('.visual-search input')!
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  await page.locator('.visual-search-image').waitFor()
+  await until('the design of the screenshot', async () => (await tiles(screens))[0] === 'Sepet')
 
   const work = await openEditor(app, 'Work')
   await open(work, '')

@@ -46,6 +46,9 @@ export interface AiCatalogue {
 export const modelBytes = ({ files }: Pick<AiModel, 'files'>) =>
   files.reduce((sum, { size }) => sum + size, 0)
 
+/** Whether its files can be checked. Without that it can't be had. */
+export const isPinned = ({ files }: Pick<AiModel, 'files'>): boolean => files.every(({ sha256 }) => sha256)
+
 /** Where a page finds a file of a downloaded model: an address of its own host. */
 export const modelAddress = (id: string, path: string) =>
   `/_model/${encodeURIComponent(id)}/${path.split('/').map(encodeURIComponent).join('/')}`

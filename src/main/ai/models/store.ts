@@ -5,6 +5,7 @@ import {
   type AiModel,
   type AiModelInfo,
   type AiModelState,
+  isPinned,
   modelBytes,
 } from '../../../shared/ai/models.ts'
 import { t } from '../../../shared/i18n/index.ts'
@@ -73,7 +74,7 @@ export class ModelStore {
     if (running) return running.ended
     const { hub, models } = await this.#read()
     const model = models.find((one) => one.id === id)
-    if (!model?.files.every(({ sha256 }) => sha256)) {
+    if (!model || !isPinned(model)) {
       const error = t("This model isn't available.")
       return { id, state: 'error', bytes: model ? modelBytes(model) : 0, error }
     }

@@ -1,4 +1,4 @@
-import type { AiModelInfo, AiModelState } from '../../../shared/ai/models.ts'
+import { type AiModelInfo, type AiModelState, isPinned } from '../../../shared/ai/models.ts'
 import { tx } from '../../../shared/i18n/index.ts'
 import { formatMegabytes } from '../../../shared/i18n/sizes.ts'
 import { Button, showToast, useT } from '../../design/index.ts'
@@ -11,6 +11,7 @@ export function ModelRow({ model, state }: { model: AiModelInfo; state?: AiModel
   const { id, label, use, bytes, license } = model
   const status = () => {
     if (state?.state === 'ready') return t('Downloaded')
+    if (!isPinned(model)) return t("This model isn't available.")
     if (state?.state === 'error') return state.error || t('Download failed')
     if (state?.state !== 'downloading') return t('Not downloaded')
     const percent = state.bytes > 0 ? Math.floor(((state.received ?? 0) / state.bytes) * 100) : 0
@@ -40,9 +41,11 @@ export function ModelRow({ model, state }: { model: AiModelInfo; state?: AiModel
       {state?.state === 'ready' ? (
         <Button onClick={() => void ask('modelRemove')}>{t('Remove')}</Button>
       ) : (
-        <Button disabled={state?.state === 'downloading'} onClick={() => void ask('modelDownload')}>
-          {t('Download')}
-        </Button>
+        isPinned(model) && (
+          <Button disabled={state?.state === 'downloading'} onClick={() => void ask('modelDownload')}>
+            {t('Download')}
+          </Button>
+        )
       )}
     </SettingsRow>
   )
