@@ -70,9 +70,12 @@ function Window({ layer }: { layer?: { nodeId: string; name: string } | null }) 
   const state = useSyncExternalStore(search.state.subscribe, search.state.get)
   const { hits, image, error, models } = state
   useEffect(() => {
-    void search.readModels()
+    const off = search.followModels()
     if (layer !== undefined) void search.takeLayer(layer)
-    return () => search.dispose()
+    return () => {
+      off()
+      search.dispose()
+    }
   }, [search, layer])
   const onPaste = (event: ClipboardEvent) => {
     const file = [...event.clipboardData.items]

@@ -6,6 +6,7 @@ import type { Embedder } from '../../search/embedder.ts'
 import {
   downloadSearchModels,
   type ModelCalls,
+  SEARCH_MODELS,
   type SearchModelsState,
   searchModels,
 } from '../../search/models.ts'
@@ -73,7 +74,20 @@ export class VisualSearch {
     this.state.set({ models: await searchModels(this.#parts.models) })
   }
 
+  /** Somebody may download or remove them elsewhere. Answers what ends it. */
+  followModels(): () => void {
+    void this.readModels()
+    const off = this.#parts.models?.onModelState(async ({ id, state }) => {
+      if (!SEARCH_MODELS.includes(id)) return
+      await this.readModels()
+      if (state === 'ready' && this.state.get().models?.state === 'ready') await this.search()
+    })
+    return off ?? (() => {})
+  }
+
   type(text: string): void {
+    // a picture on its way counts no more
+    this.#latest++
     this.state.set({ text, image: null, error: null })
     clearTimeout(this.#typing)
     this.#typing = setTimeout(() => void this.search(), TYPING_MS)
