@@ -1,0 +1,122 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { errorResult, resultText } from '../../../../../shared/agents/tool-call.ts'
+import type { ToolEnv } from '../../../agents/calls/env.ts'
+import { AgentTurns } from '../../../agents/turns/turns.ts'
+import { closeBoard, put, type TestBoard, testBoard } from '../../../social/fixture.ts'
+import { readPost } from '../../../social/records.ts'
+import { tools } from './index.ts'
+
+/** An agent at work on the second page, while the person looks at the first. */
+const PAGE = '0:77'
+let ed: TestBoard
+let env: ToolEnv
+let shown: string
+beforeEach(async () => {
+  ed = await testBoard()
+  shown = ed.store.page
+  const page = { guid: PAGE, type: 'CANVAS', name: 'Autumn', phase: 'CREATED' }
+  const parentIndex = { guid: '0:0', position: '~' }
+  const message = { type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [{ ...page, parentIndex }] }
+  expect(ed.engine.applyChanges(message as never, 'system')).toBe(0)
+  const turns = new AgentTurns(ed)
+  env = {
+    ed,
+    write: (_label, change, refs) => turns.write(null, 'Agent', change, { refs, page: PAGE }),
+    page: () => PAGE,
+  }
+})
+afterEach(() => closeBoard(ed))
+
+const run = async (name: string, args: object) => {
+  try {
+    return await tools[name]!(env, { ...args })
+  } catch (error) {
+    return errorResult(error)
+  }
+}
+const say = async (name: string, args: object = {}) => resultText(await run(name, args))
+const ask = async (name: string, args: object = {}) => {
+  const result = await run(name, args)
+  expect(result.isError, resultText(result)).toBeFalsy()
+  return { ...JSON.parse(resultText(result)), ...(result.files && { bytes: result.files }) }
+}
+const words = (characters: string, fontSize: number) => ({
+  ...{ type: 'TEXT' as const, textData: { characters }, fontSize },
+  fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+})
+
+test('a campaign of posts is made, filled, checked and read on a page that nobody looks at', async () => {
+  const first = await ask('new_post', { formatId: 'instagram.post', campaign: ' Autumn ', name: 'One' })
+  expect(first).toMatchObject({ name: 'One', size: { width: 1080, height: 1350 }, slots: [] })
+  const { campaignId, nodeId } = first
+  put(ed, nodeId, [90, 200, 800, 120], words('Old words', 96))
+  put(ed, nodeId, [90, 500, 800, 60], words('Below', 32))
+  const { templateKey } = await ask('save_as_template', { nodeId, name: 'News' })
+  const [template] = await ask('list_templates', { platform: 'instagram' }).then(Object.values)
+  expect(template).toMatchObject({ key: templateKey, name: 'News', source: 'local', animated: false })
+
+  const second = await ask('new_post', { formatId: 'instagram.post', campaignId, templateKey })
+  expect(second.slots).toMatchObject([
+    { role: 'headline', text: 'Old words', locked: false },
+    { role: 'body' },
+  ])
+  const values = { headline: 'New words', cta: 'Buy' }
+  expect(await say('fill_slots', { nodeId: second.nodeId, values })).toContain('no slot for cta')
+  expect(await ask('fill_slots', { nodeId: second.nodeId, values: { headline: 'New words' } })).toEqual({
+    ...{ nodeId: second.nodeId, filled: ['headline'] },
+  })
+  const told = await ask('set_post', {
+    ...{ nodeIds: [second.nodeId], caption: ' As it is ', hashtags: ['#a', 'a', 'b'], status: 'approved' },
+  })
+  expect(told.posts).toMatchObject([{ status: 'approved', caption: { count: 17 }, hashtags: { count: 2 } }])
+
+  const board = await ask('get_board')
+  expect(board).toMatchObject({ pageId: PAGE, unplaced: [] })
+  expect(board.campaigns).toMatchObject([{ name: 'Autumn', posts: [{}, { caption: ' As it is ' }] }])
+  expect((await ask('check_posts', { nodeIds: [] })).posts).toHaveLength(2)
+  const wide = await ask('resize_post', {
+    ...{ nodeId: second.nodeId, formatId: 'instagram.story', duplicate: true },
+  })
+  expect(wide.posts).toMatchObject([{ width: 1080, height: 1920 }])
+  expect(ed.store.page).toBe(shown)
+  expect(ed.engine.readNode(shown, { fields: [], childIds: true })?.childIds ?? []).toEqual([])
+
+  expect(await ask('set_campaign', { campaignId, remove: true })).toMatchObject({ removed: campaignId })
+  expect((await ask('get_board')).unplaced).toHaveLength(3)
+  expect(readPost(ed, second.nodeId)?.campaignId).toBeNull()
+})
+
+test('frames become posts, as long as they lie on the page itself', async () => {
+  const frame = put(ed, PAGE, [0, 0, 500, 500], { type: 'FRAME', name: 'Plain' })
+  const inner = put(ed, frame, [0, 0, 100, 100], { type: 'FRAME', name: 'Inner' })
+  expect(await say('set_post', { nodeId: frame, caption: 'x' })).toBe(
+    `set_post: ${frame} isn't a post — pass formatId to make it one.`,
+  )
+  const formatId = 'x.post'
+  const { formats } = await ask('list_formats', { platform: 'x' })
+  const [{ id }] = formats
+  expect(await say('set_post', { nodeId: inner, formatId: id })).toContain("isn't a top-level frame")
+  expect(await say('set_post', { nodeId: frame, formatId: `${formatId}?` })).toBe(
+    'set_post: no format x.post? (list_formats lists them).',
+  )
+  expect(await ask('set_post', { nodeId: frame, formatId: id })).toMatchObject({ posts: [{ formatId: id }] })
+  expect(ed.engine.readNode(frame, { fields: ['size'] })?.size).toEqual({ x: 500, y: 500 })
+})
+
+test.each([
+  ['new_post', {}, 'new_post: formatId (list_formats lists them).'],
+  ['new_post', { formatId: 'instagram.post', campaignId: 'c' }, 'new_post: no campaign c on this page'],
+  ['new_post', { formatId: 'instagram.post', templateKey: 'k' }, 'new_post: no template k (list_templates'],
+  ['apply_template', { nodeIds: [] }, 'apply_template: no nodes given — nodeIds is empty.'],
+  ['resize_post', { nodeId: '9-9' }, 'No layer 9:9 in this file. Use get_board or get_metadata to find ids.'],
+  ['fill_slots', { nodeId: PAGE }, `fill_slots: ${PAGE} isn't a post (get_board lists the posts;`],
+  ['check_posts', { nodeIds: [7, ' '] }, 'check_posts: no nodes given'],
+  ['check_posts', {}, 'No posts on this page.'],
+  ['set_campaign', { remove: true }, 'set_campaign: remove needs the campaignId.'],
+  ['set_campaign', { name: ' ' }, 'set_campaign: a new campaign needs its name.'],
+  ['list_formats', { platform: 'y' }, 'list_formats: platform is one of instagram, linkedin'],
+  ['export_posts', { campaignId: 'c' }, 'export_posts: no campaign c on this page (get_board lists them).'],
+  ['list_templates', { animated: 'true' }, 'then offer save_as_template.'],
+])('%s %j says what to do instead', async (name, args, words) => {
+  expect(await say(name, args)).toContain(words)
+})
