@@ -7,6 +7,7 @@ import { limited, must, refuse, type ToolEnv } from '../../calls/env.ts'
 import { brief } from '../brief.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { runOrRefuse } from '../run-engine.ts'
+import { groundsIn } from './grounds.ts'
 import { type Plan, planVariant } from './plan.ts'
 import { boxOf } from './reading-order.ts'
 
@@ -46,6 +47,26 @@ function detachWide(env: ToolEnv, id: string, width: number, notes: string[]): L
     tree = treeOf(engine, id)
   }
   return tree
+}
+
+/** Makes frames of shapes with what lies on them, wherever a design was placed by hand. Answers those frames. */
+function frameGrounds(env: ToolEnv, tree: LayerTree): Set<string> {
+  const made = new Set<string>()
+  const visit = (each: LayerTree) => {
+    if (isInstance(each.node)) return
+    each.children.forEach(visit)
+    const frames = new Map<string, string>()
+    for (const { id, name, layers } of groundsIn(each)) {
+      const refs = layers.map((layer) => frames.get(layer) ?? layer)
+      const [frame] = runOrRefuse(env, 'FRAME_SELECTION', { refs })
+      if (!frame) continue
+      env.ed.engine.setProps([frame], { name })
+      frames.set(id, frame)
+      made.add(frame)
+    }
+  }
+  visit(tree)
+  return made
 }
 
 /** The outermost layer on the page or in its sections: a copy beside it disturbs nobody's layout. */
@@ -105,6 +126,28 @@ function apply(engine: Engine, { writes, orders, backs }: Plan) {
   )
 }
 
+/** Right of the source, and of whatever lies there already: each width's copy is seen whole. */
+function placeBeside(engine: Engine, id: string, home: string, top: NodeRecord) {
+  const copy = engine.readNode(id, { fields: ['size', 'transform'] })!
+  const ids = engine.readNode(home, { fields: [], childIds: true })?.childIds ?? []
+  const others = engine
+    .readNodes(
+      ids.filter((each) => each !== id && each !== top.guid),
+      { fields: ['size', 'transform'] },
+    )
+    .map(boxOf)
+  const { y, width, height } = boxOf(copy)
+  let x = boxOf(top).x + boxOf(top).width + BESIDE
+  for (;;) {
+    const covered = others.filter(
+      (box) => box.x < x + width && box.x + box.width > x && box.y < y + height && box.y + box.height > y,
+    )
+    if (covered.length === 0) break
+    x = Math.max(...covered.map((box) => box.x + box.width)) + BESIDE
+  }
+  engine.setProps([id], { transform: { ...copy.transform!, m02: x } })
+}
+
 /** A copy of a design for another screen, beside it. */
 export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unknown>>): ToolResult {
   const { engine } = env.ed
@@ -123,12 +166,14 @@ export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unkno
     const { top, home } = outermost(engine, source)
     if (engine.readNode(id, { fields: ['parentIndex'] })?.parentIndex?.guid !== home)
       engine.moveNodes([id], home, Number.MAX_SAFE_INTEGER)
-    const plan = planVariant(detachWide(env, id, width, notes), width)
-    const { x, y, width: w } = boxOf(top)
-    const transform = { m00: 1, m01: 0, m02: x + w + BESIDE, m10: 0, m11: 1, m12: y }
+    const tree = detachWide(env, id, width, notes)
+    const grounds = frameGrounds(env, tree)
+    const plan = planVariant(grounds.size > 0 ? treeOf(engine, id) : tree, width, grounds)
+    const transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: boxOf(top).y }
     const root = plan.writes[0]!
     Object.assign(root.fields, { name, transform, stackPositioning: 'AUTO' })
     apply(engine, plan)
+    placeBeside(engine, id, home, top)
     notes.push(`copied "${called}" to the right, ${width} wide`, ...plan.notes)
     return id
   }, [guid])

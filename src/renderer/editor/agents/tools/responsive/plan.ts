@@ -10,6 +10,7 @@ import { boxOf, readingOrder } from './reading-order.ts'
  */
 
 type Fields = Partial<NodeRecord>
+type Box = ReturnType<typeof boxOf>
 
 export interface Plan {
   /** Containers before what lies in them, which would be stretched with them afterwards. */
@@ -19,10 +20,14 @@ export interface Plan {
   /** Layers that cover their container, whatever size that comes to have. */
   backs: { id: string; parent: string }[]
   notes: string[]
+  /** Frames that were made of a shape and what lies on it. */
+  grounds: ReadonlySet<string>
 }
 
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 const DEEPEST = 6
+/** Lower grounds are buttons and badges, in px. They stay as wide as they are. */
+const BUTTON_HEIGHT = 80
 
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
 
@@ -42,8 +47,8 @@ const hasPicture = ({ fillPaints }: NodeRecord) =>
 const isShown = ({ node }: LayerTree) => node.visible !== false
 const isFree = ({ node }: LayerTree) => node.stackPositioning === 'ABSOLUTE'
 
-export function planVariant(root: LayerTree, width: number): Plan {
-  const plan: Plan = { writes: [], orders: [], backs: [], notes: [] }
+export function planVariant(root: LayerTree, width: number, grounds: ReadonlySet<string> = new Set()): Plan {
+  const plan: Plan = { writes: [], orders: [], backs: [], notes: [], grounds }
   const ratio = width / Math.max(1, root.node.size?.x ?? width)
   const fields = container(plan, root, width, width, ratio, 0, true)
   plan.writes.push({ id: root.node.guid, fields })
@@ -131,13 +136,25 @@ function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fiel
   return {
     stackMode: 'VERTICAL',
     stackSpacing: clamp(Math.round(gap), 12, 32),
-    ...padded(side, side, ends, ends),
+    ...(plan.grounds.has(node.guid) ? roomOn(node, boxes, target) : padded(side, side, ends, ends)),
     stackPrimarySizing: HUG,
     stackCounterSizing: 'FIXED',
     stackPrimaryAlignItems: 'MIN',
     stackCounterAlignItems: 'MIN',
     ...((isRoot || (node.size?.x ?? target) > target) && { size: { x: target, y: node.size?.y ?? 100 } }),
   }
+}
+
+/** As far from the edges as they lay by hand; less on a ground that gets narrower. */
+function roomOn({ size }: NodeRecord, boxes: readonly Box[], target: number): Fields {
+  const { x: width = 0, y: height = 0 } = size ?? {}
+  const most = width > target ? 24 : Number.POSITIVE_INFINITY
+  const room = (value: number) => Math.round(clamp(value, 0, most))
+  const left = room(Math.min(...boxes.map(({ x }) => x)))
+  const right = room(width - Math.max(...boxes.map((box) => box.x + box.width)))
+  const top = Math.min(...boxes.map(({ y }) => y))
+  const bottom = height - Math.max(...boxes.map((box) => box.y + box.height))
+  return padded(left, Math.min(left, right), room(top), room(bottom))
 }
 
 /** Auto layout shrinks its room, and a row that no longer fits wraps or becomes a column. */
@@ -204,7 +221,8 @@ function child(
   const { width: w, height: h } = boxOf(node)
   const isColumn = parent.stackMode === 'VERTICAL'
   // a column that is as wide as its content stays so
-  const fills = w > inner || (isColumn && !hugs(parent as SizingNode, 'x'))
+  const isSmall = plan.grounds.has(node.guid) && h <= BUTTON_HEIGHT
+  const fills = w > inner || (isColumn && !hugs(parent as SizingNode, 'x') && !isSmall)
   const fields: Fields = {}
   // what filled a row's width would now fill a column's height
   if (wasRow && node.stackChildPrimaryGrow) fields.stackChildPrimaryGrow = 0

@@ -109,3 +109,29 @@ test('an instance is laid out anew in the copy alone, and only frames are taken'
   expect(ed.engine.readNode(copies[0].id)?.type).toBe('INSTANCE')
   expect(await text('create_responsive_variant', { nodeId: '0:1' })).toBe('0:1 is a CANVAS: pick a frame')
 })
+
+test('what lies on a shape stays on it, and two widths stand beside each other', async () => {
+  const box = (name: string, x: number, y: number, width: number, height: number) => ({
+    ...{ type: 'RECTANGLE', name, x, y, width, height },
+  })
+  const word = (name: string, x: number, y: number) => ({ type: 'TEXT', name, characters: name, x, y })
+  const { inside, named, json, answer, source } = await variantOf({
+    ...{ type: 'FRAME', name: 'Page', width: 1440, height: 900 },
+    children: [
+      box('Hero', 0, 0, 1440, 500),
+      word('Heading', 80, 60),
+      box('Button', 80, 300, 160, 48),
+      word('Buy', 140, 314),
+      word('Below', 80, 700),
+    ],
+  })
+  const around = (name: string) => {
+    const node = inside.find((each) => each.type !== 'FRAME' && each.name === name)!
+    return inside.find((each) => each.guid === node.parentIndex?.guid)?.name
+  }
+  expect(['Heading', 'Buy', 'Below'].map(around)).toEqual(['Hero', 'Button', 'Page — Mobile'])
+  expect(around('Button')).toBe('Button')
+  expect(named('Buy')).toMatchObject({ x: 60, y: 14 })
+  const next = await json('create_responsive_variant', { nodeId: source.id, width: 768 })
+  expect(next.created.x).toBe(answer.created.x + 390 + 120)
+})
