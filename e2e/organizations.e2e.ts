@@ -101,7 +101,7 @@ test('people of an organisation share its folders and files, also while the serv
   await bens.getByRole('option', { name: 'Archive' }).dblclick()
   await shown(ben, 'Untitled')
 
-  // a rule of the organisation stands before its pages at once, the console too, until each of them agrees
+  // a rule of the organisation stands before its pages at once, until each of them agrees
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
   await press('Admin')
   await home.getByRole('tab', { name: 'Settings' }).click()
@@ -115,9 +115,9 @@ test('people of an organisation share its folders and files, also while the serv
   await bens.getByText('Agree to Studio’s policies to go on.').waitFor()
   await bens.getByRole('button', { name: 'Agree' }).click()
   await shown(ben, 'Untitled')
-  await press('Agree')
 
-  // invited to a team he is a guest; to be a member he is asked, and says yes
+  // who made it goes on in the console: invited to a team he is a guest; to be a member he is asked, and says yes
+  await home.locator('.ds-scrim').press('Escape')
   await home.getByRole('tab', { name: 'People', exact: true }).click()
   const row = home.locator('[data-row]', { hasText: 'ben@example.com' })
   await row.hover()

@@ -173,6 +173,8 @@ export interface NodeTrace {
   removed?: true
   /** Old values of the changed fields, undefined for absent ones. */
   before: Partial<NodeChange>
+  /** Fields with the texts that showed while the record had none of its own. */
+  seen?: Partial<NodeChange>
   /** The fields that only layout wrote, when the write ended. */
   laid?: string[]
   /** How far fitting moved a group's origin then, in its own space. */

@@ -35,6 +35,7 @@ const vitest = (project) =>
   ])
 
 step('types', tool('typescript/bin/tsc'), ['--noEmit', '-p', '.'])
+step("the service's types", tool('typescript/bin/tsc'), ['--noEmit', '-p', 'cloud'])
 if (only.length === 0) {
   step('lint and format', tool('@biomejs/biome/bin/biome'), ['check', '--max-diagnostics=30', '.'])
   step('imports', join(root, 'scripts/check-imports.mjs'), [])

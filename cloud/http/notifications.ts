@@ -1,5 +1,6 @@
 import { cleanPrefs } from '../../src/shared/notifications/records.ts'
 import { accessOf } from '../access/access.ts'
+import { forgetLost } from '../comments/lost.ts'
 import { listNotifications, markNotificationsRead, REQUESTS } from '../comments/notifications.ts'
 import { prefsOf, tellCounts } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
@@ -14,9 +15,13 @@ import type { Group } from './serve.ts'
 export const registerNotifications: Group = (serve, service) => {
   const { db } = service
 
-  serve('GET /notifications', ({ caller, query: { limit, ...query } }) =>
-    listNotifications(db, caller.user.id, { ...query, ...(Number(limit) > 0 && { limit: Number(limit) }) }),
-  )
+  serve('GET /notifications', async ({ caller: { user }, query: { limit, ...query } }) => {
+    const list = () =>
+      listNotifications(db, user.id, { ...query, ...(Number(limit) > 0 && { limit: Number(limit) }) })
+    const page = await list()
+    const files = page.items.map(({ fileKey }) => fileKey)
+    return (await forgetLost(service, user.id, files)).size > 0 ? list() : page
+  })
 
   serve('POST /notifications/read', async ({ caller: { user }, body: { all, ids = [], read } }) => {
     await db.tx((t) => markNotificationsRead(t, user.id, all ? null : ids, read, service.now()))

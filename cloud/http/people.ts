@@ -106,7 +106,8 @@ export const registerPeople: Group = (serve, service) => {
       await raiseRights(t, `file:${key}`)
     })
     tellRights(service, `file:${key}`)
-    return { members: await membersOf(db, key) }
+    // whoever only has the link may say that they leave, too
+    return { members: asSeenBy(access, await membersOf(db, key)) }
   })
 
   serve('GET /files/:key/exclusions', async ({ access: { file } }) => ({
@@ -131,6 +132,7 @@ export const registerPeople: Group = (serve, service) => {
           ? 'INSERT INTO exclusions (file_key, user_id) VALUES ($1, $2) ON CONFLICT (file_key, user_id) DO NOTHING'
           : 'DELETE FROM exclusions WHERE file_key = $1 AND user_id = $2'
         await t.all(sql, [key, user])
+        if (isExcluded) await forgetFile(t, user, key)
         await raiseRights(t, `file:${key}`)
       })
       tellRights(service, `file:${key}`)

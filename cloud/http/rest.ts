@@ -138,7 +138,7 @@ function jobOf(kind: RestJob['kind'], { version, ...query }: Record<string, stri
  * Editors pack some answers; programs get all of them plain. A small one may hold hundreds of megabytes, so none is ever
  * whole in memory: a reader sets the pace.
  */
-async function unpacked(stored: Readable, size: number): Promise<BytesAnswer> {
+async function unpacked(stored: Readable, size: number): Promise<BytesAnswer & { bytes: Readable }> {
   const chunks: AsyncIterator<Buffer> = stored[Symbol.asyncIterator]()
   const { value: first = Buffer.alloc(0) } = await chunks.next()
   const bytes = Readable.from(

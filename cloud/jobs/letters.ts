@@ -1,6 +1,7 @@
 import { t as text } from '../../src/shared/i18n/index.ts'
 import { desktopText, notificationLink } from '../../src/shared/notifications/actions.ts'
 import type { NotificationItem } from '../../src/shared/notifications/records.ts'
+import { forgetLost } from '../comments/lost.ts'
 import { itemOf, NOTICE, type NoticeRow, REQUESTS } from '../comments/notifications.ts'
 import { type Db, one } from '../engines/db.ts'
 import { type LetterLink, type LetterText, sendLetter } from '../http/letters.ts'
@@ -44,7 +45,14 @@ export async function writeLetters(service: Service): Promise<void> {
     [now],
   )
   for (const userId of new Set(rows.map((row) => row.user_id))) {
-    const due = rows.filter((row) => row.user_id === userId)
+    const own = rows.filter((row) => row.user_id === userId)
+    const lost = await forgetLost(
+      service,
+      userId,
+      own.map((row) => row.file_key),
+    )
+    const due = own.filter((row) => !lost.has(row.file_key ?? ''))
+    if (due.length === 0) continue
     // before it is sent: two letters of the same are worse than none
     await setDue(db, due, null)
     const reader = await one(

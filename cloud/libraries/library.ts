@@ -72,6 +72,23 @@ export async function reads(service: Service, { caller, ip }: Reader, library: L
   return false
 }
 
+/**
+ * Of an organisation's libraries, those that somebody may choose for a file. Its members find all that are offered there.
+ * Guests and whoever has the file by its link find what they can open anyway: else they could choose, and so read, any.
+ */
+export async function choosableBy(
+  service: Service,
+  userId: string,
+  orgId: string,
+): Promise<(library: Library) => Promise<boolean>> {
+  const members = await service.db.all(
+    "SELECT email FROM org_people WHERE org_id = $1 AND user_id = $2 AND role <> 'guest'",
+    [orgId, userId],
+  )
+  if (members.length > 0) return async () => true
+  return ({ key }) => looksInto(accessOf(service, { id: userId, guest: false }, key))
+}
+
 /** What stands before all of an organisation's content is said; a file that isn't theirs counts for nothing. */
 const looksInto = (access: ReturnType<typeof accessOf>) =>
   access.then(

@@ -11,7 +11,7 @@ import { peopleOf, withRules } from '../orgs/rules.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { insertsLastWeek } from './figures.ts'
-import { isOffered, type Library, librariesIn, recordOf } from './library.ts'
+import { choosableBy, isOffered, type Library, librariesIn, recordOf } from './library.ts'
 
 /** The libraries as the organisation's rules read them. */
 async function shelf(service: Service, db: Db, orgId: string, shown = '') {
@@ -140,25 +140,29 @@ export async function availableTo(
     [place.orgId, userId],
   )
   const teams = new Set([place.teamId, ...own.map(({ team_id }) => team_id)])
-  return (await librariesIn(db, place.orgId))
-    .filter((library) => library.key !== key)
-    .filter((library) => reaches(library, place) || (isOffered(library) && added.has(library.key)))
-    .map((library) => {
-      const { org, workspace, team } = rowsFor(settings, library.key, place)
-      const row = added.get(library.key)
-      const offers = [
-        ...(library.scope === 'org' ? (['org'] as const) : []),
-        ...(teams.has(library.team_id) ? (['team'] as const) : []),
-      ]
-      const approved = org?.approved ? 'org' : workspace?.approved ? 'workspace' : null
-      const modes = [...(workspace?.defaultModes ?? []), ...(team?.defaultModes ?? [])]
-      return recordOf(library, {
-        ...(approved && { approved }),
-        // an editor's own choice, however else it could have come
-        via: row?.added_by ? ['file'] : offers,
-        defaultModes: [...new Map(modes.map((mode) => [mode.collectionKey, mode])).values()],
-      })
+  const isChoosable = await choosableBy(service, userId, place.orgId)
+  const shown: Library[] = []
+  for (const library of await librariesIn(db, place.orgId)) {
+    if (library.key === key || !isOffered(library)) continue
+    if (added.has(library.key) || (reaches(library, place) && (await isChoosable(library))))
+      shown.push(library)
+  }
+  return shown.map((library) => {
+    const { org, workspace, team } = rowsFor(settings, library.key, place)
+    const row = added.get(library.key)
+    const offers = [
+      ...(library.scope === 'org' ? (['org'] as const) : []),
+      ...(teams.has(library.team_id) ? (['team'] as const) : []),
+    ]
+    const approved = org?.approved ? 'org' : workspace?.approved ? 'workspace' : null
+    const modes = [...(workspace?.defaultModes ?? []), ...(team?.defaultModes ?? [])]
+    return recordOf(library, {
+      ...(approved && { approved }),
+      // an editor's own choice, however else it could have come
+      via: row?.added_by ? ['file'] : offers,
+      defaultModes: [...new Map(modes.map((mode) => [mode.collectionKey, mode])).values()],
     })
+  })
 }
 
 export async function enable(
@@ -179,7 +183,8 @@ export async function enable(
     if (!place) throw forbidden()
     if (library === file.key) throw new Refusal('invalid', 'A file can’t use itself as a library')
     const found = (await librariesIn(db, place.orgId)).find(({ key }) => key === library)
-    if (!found || !reaches(found, place)) throw notFound()
+    const isChoosable = await choosableBy(service, userId, place.orgId)
+    if (!found || !reaches(found, place) || !(await isChoosable(found))) throw notFound()
     await db.all(
       `INSERT INTO enabled_libraries (file_key, library_key, at, added_by) VALUES ($1, $2, $3, $4)
        ON CONFLICT (file_key, library_key) DO NOTHING`,

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import {
   diffTables,
   NodeTable,
+  OrderedTexts,
   touchedBy,
   withoutPending,
   withPendingOnRemade,
@@ -10,11 +11,35 @@ import { decodeMessage } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { find, run } from './fixture.ts'
 
-/** Two editors of one card with a title and a slot, and a loose layer for each. */
+/** A text that the card's property "Text" writes. */
+const BOUND = {
+  parameterConsumptionMap: {
+    entries: [
+      {
+        variableField: 'TEXT_DATA' as const,
+        variableData: {
+          dataType: 'PROP_REF' as const,
+          resolvedDataType: 'TEXT_DATA' as const,
+          value: { propRefValue: { defId: '1:90' } },
+        },
+      },
+    ],
+  },
+}
+
+/** Two editors of one card with a title, texts and a slot, and a loose layer for each. */
 function editors() {
   const first = testEngine(
     documentOf(
-      layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Card' }),
+      layer('1:1', '0:1', '!', {
+        type: 'SYMBOL',
+        name: 'Card',
+        componentPropDefs: [
+          { id: '1:90', name: 'Text', type: 'TEXT', initialValue: { textValue: { characters: 'a day' } } },
+        ],
+      }),
+      layer('1:5', '1:1', '#', { type: 'TEXT', name: 'Plain', textData: { characters: 'a day' } }),
+      layer('1:6', '1:1', '$', { type: 'TEXT', name: 'Bound', textData: { characters: 'a day' }, ...BOUND }),
       layer('1:2', '1:1', '!', { name: 'Title' }),
       layer('1:3', '1:1', '"', { type: 'FRAME', name: 'More' }),
       layer('1:4', '1:3', '!', { name: 'Dot' }),
@@ -38,8 +63,17 @@ function editors() {
     const [mine, theirs] = [sent(me), sent(colleague)]
     for (const bytes of [...mine, ...theirs]) store.apply(decodeMessage(bytes))
     const waiting = theirs.reduce((all, bytes) => touchedBy(decodeMessage(bytes), all), new Map())
-    for (const left of mine.flatMap((bytes) => withoutPending(bytes, waiting) ?? []))
-      colleague.applyChangesKiwi(withPendingOnRemade(left, waiting, theirs), 'peer')
+    const texts = new OrderedTexts()
+    const typed = theirs.map((bytes) => decodeMessage(bytes))
+    for (const bytes of mine) {
+      const message = decodeMessage(bytes)
+      const left = withoutPending(bytes, waiting)
+      for (const place of texts.unknown(message, typed)) texts.know(place, place.base)
+      texts.follow(message)
+      if (!left) continue
+      const together = texts.together(left, message, typed)
+      colleague.applyChangesKiwi(withPendingOnRemade(together, waiting, theirs), 'peer')
+    }
     for (const bytes of theirs) me.applyChangesKiwi(bytes, 'peer')
     if (mine.length + theirs.length) return meet()
     for (const engine of [me, colleague])
@@ -138,5 +172,25 @@ test('a component that two people moved into itself ends nobody’s editor', () 
     const again = testEngine(undefined, 70)
     again.loadKiwi(engine.encodeDocumentKiwi())
     expect(again.readNodes(['1:10'], { subtree: true })).toHaveLength(1)
+  }
+})
+
+test('two people type at once in what an instance shows of a component, and undo takes back their own letters', () => {
+  for (const ref of ['I1:10;1:5', 'I1:10;1:6', '1:6']) {
+    const { me, colleague, meet } = editors()
+    const type = (engine: TestEngine, characters: string) =>
+      engine.setProps([ref], { textData: { characters } })
+    const shown = () => [me, colleague].map((engine) => engine.readNode(ref)!.textData!.characters)
+    type(me, 'such a day')
+    type(colleague, 'a day out')
+    meet()
+    expect(shown(), ref).toEqual(Array(2).fill('such a day out'))
+    type(me, 'such a fine day out')
+    type(colleague, 'such a day out there')
+    meet()
+    expect(shown(), ref).toEqual(Array(2).fill('such a fine day out there'))
+    me.undo()
+    meet()
+    expect(shown(), ref).toEqual(Array(2).fill('such a day out there'))
   }
 })

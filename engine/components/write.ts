@@ -173,20 +173,29 @@ function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
   const scale = layer.sub.content.scale
   const known = contentOf(layer.holder)?.main.defs.values()
   const { props, rest } = propertyFields(layer.sub.merged.rec, atScaleOne(fields, scale), [...(known ?? [])])
-  for (const { id, value } of props) assign(write, layer.holder, id, { value })
+  const text = given.textData && layer.get('textData')
+  for (const { id, value } of props) {
+    const seen = text && value.textValue && { textValue: { characters: text.characters ?? '' } }
+    assign(write, layer.holder, id, { value }, seen)
+  }
   for (const _ in rest) {
+    const { symbolData = {} } = layer.top.rec
     writeEntry(write, layer, rest)
+    if (text && rest.textData)
+      write.saw(layer.top, { symbolData: withOverride(symbolData, pathOf(layer), { textData: text }) })
     break
   }
   return OK
 }
 
+/** Where the outermost instance keeps its changes of a layer. */
+const pathOf = (layer: InnerLayer): readonly GUID[] => entryOf(layer)?.path ?? layer.path.map(parseGuid)
+
 /** Changes what the outermost instance says about a layer inside it. */
 export function writeEntry(write: Write, layer: InnerLayer, fields: Fields) {
   const { top } = layer
-  const path: readonly GUID[] = entryOf(layer)?.path ?? layer.path.map(parseGuid)
   const checked = checkedFields(fields as Record<string, unknown>)
-  write.set(top, { symbolData: withOverride(top.rec.symbolData ?? {}, path, checked) })
+  write.set(top, { symbolData: withOverride(top.rec.symbolData ?? {}, pathOf(layer), checked) })
 }
 
 /** The entry that answers for a layer: its own, else one made for another component that fits by name. */
@@ -201,8 +210,14 @@ export function entryOf(layer: InnerLayer): { entry: NodeChange; path: GUID[] } 
   return null
 }
 
-/** Gives a property a value on the instance that has it, or takes it away for null. */
-export function assign(write: Write, instance: Layer, id: string, given: Given | null) {
+/** Gives a property a value on the instance that has it, or takes it away for null. `seen` is the text that showed. */
+export function assign(
+  write: Write,
+  instance: Layer,
+  id: string,
+  given: Given | null,
+  seen?: Given['value'],
+) {
   const known = storedOf(instance).componentPropAssignments
   // a value that was given to another component's property of this name counts here too
   const main = contentOf(instance)?.main
@@ -210,6 +225,13 @@ export function assign(write: Write, instance: Layer, id: string, given: Given |
   const others = known?.filter((each) => each !== old || idText(each.defID) === id)
   const list = withAssignment(others, id, given)
   const componentPropAssignments = list.length ? list : undefined
-  if (instance instanceof InnerLayer) writeEntry(write, instance, { componentPropAssignments })
-  else write.set(instance as DocNode, { componentPropAssignments })
+  const before = seen && { componentPropAssignments: withAssignment(others, id, { value: seen }) }
+  if (instance instanceof InnerLayer) {
+    const { symbolData = {} } = instance.top.rec
+    writeEntry(write, instance, { componentPropAssignments })
+    if (before) write.saw(instance.top, { symbolData: withOverride(symbolData, pathOf(instance), before) })
+  } else {
+    write.set(instance as DocNode, { componentPropAssignments })
+    if (before) write.saw(instance as DocNode, before)
+  }
 }

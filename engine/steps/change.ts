@@ -158,7 +158,7 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
       const anew = created || ('type' in before && !isTypeConversion(before.type, node.rec.type))
       // a node that becomes another kind is a new record to the store
       if (anew && !created) send(node, { guid: node.guid, phase: 'REMOVED' })
-      const change = anew ? creationOf(node) : changeOf(node, before, itemChanges)
+      const change = anew ? creationOf(node) : changeOf(node, notes, itemChanges)
       send(node, isFlat(change) ? change : rebaseBlobIndices(MODEL, change, dense.index))
       if (anew) continue
       doc.latest.notes = notes
@@ -194,7 +194,7 @@ const FIELDS = MODEL.def('NodeChange').byName
 
 function changeOf(
   { guid, rec }: DocNode,
-  before: Partial<NodeChange>,
+  { before, seen }: NodeTrace,
   itemChanges: ItemChange[],
 ): NodeChange {
   const change: NodeChange = { guid }
@@ -209,6 +209,11 @@ function changeOf(
     const keys = changedItems(field, valueIn(before, field), value)
     if (!keys) continue
     const texts = textsBefore(field, valueIn(before, field), keys)
+    const shown = seen && valueIn(seen, field)
+    if (shown) {
+      const rest = keys.filter((key) => !texts.some((text) => text.key === key))
+      texts.push(...textsBefore(field, shown, rest))
+    }
     itemChanges.push({ guid, field, keys, ...(texts.length > 0 && { texts }) })
   }
   if (cleared) change.clearedFields = cleared.sort((a, b) => a - b)

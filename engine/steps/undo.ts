@@ -110,10 +110,14 @@ function standingFields(node: DocNode, edit: NodeEdit): Record<string, unknown> 
   return fields
 }
 
-/** The items of a field that a step changed and nobody else since. Of texts each letter stands by itself. */
+/**
+ * The items of a field that a step changed and nobody else since. Of texts each letter stands by itself, but for those
+ * that the step began: without them there would be none for what others typed.
+ */
 function standingItems(field: string, now: unknown, after: unknown, before: unknown): string[] {
   const theirs = new Set(changedItems(field, after, now))
-  for (const { key = '' } of textsBefore(field, after, [...theirs])) theirs.delete(key)
+  const typed = textsBefore(field, after, [...theirs]).map(({ key = '' }) => key)
+  for (const { key = '' } of textsBefore(field, before, typed)) theirs.delete(key)
   return changedItems(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
 }
 

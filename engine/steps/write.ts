@@ -48,6 +48,12 @@ export class Write {
     this.doc.assign(node, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
   }
 
+  /** Says what text showed where the record had none: letters that others typed there meanwhile are merged from it. */
+  saw(node: DocNode, fields: Partial<NodeChange>) {
+    const notes = this.doc.trace?.get(node)
+    if (notes && !notes.created) notes.seen = { ...fields, ...notes.seen }
+  }
+
   setShown(layer: Layer, fields: Partial<NodeChange>, { keepChildren = false } = {}): Status {
     this.doc.layOutOwed(layer.node)
     return hooks.writeShown(this, layer, fields, keepChildren)

@@ -143,6 +143,7 @@ export const fileRoutes = {
   'GET /files/:key/activity': {
     who: 'viewer',
     account: true,
+    whole: true,
     query: Type.Object({
       cursor: Type.Optional(Whole),
       /** At most `COUNTS.page`. */

@@ -16,6 +16,7 @@ export const handOffRoutes = {
   /** Ids with commas between. */
   'GET /files/:key/dev-resources': {
     who: 'viewer',
+    whole: true,
     query: Type.Object({ nodeIds: Type.Optional(Text(50_000)) }),
     answer: Links,
   },
@@ -31,7 +32,11 @@ export const handOffRoutes = {
   },
   'DELETE /files/:key/dev-resources/:id': { ...writes, answer: Nothing },
 
-  'GET /files/:key/code-connect': { who: 'viewer', answer: Type.Object({ mappings: Type.Array(Any) }) },
+  'GET /files/:key/code-connect': {
+    who: 'viewer',
+    whole: true,
+    answer: Type.Object({ mappings: Type.Array(Any) }),
+  },
   'PUT /files/:key/code-connect': { ...writes, body: Anything, answer: Type.Object({ mapping: Any }) },
   'DELETE /files/:key/code-connect/:node': {
     ...writes,

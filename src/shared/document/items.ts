@@ -79,14 +79,32 @@ const overrides = list(
   record((field) => SHAPES.get(field), ['guidPath', 'overrideLevel']),
 )
 
+/** A component property or an instance's value of it: a text in `field` is merged by letter, the rest is one piece. */
+const holdingText = (field: 'value' | 'initialValue'): Shape => ({
+  split(item) {
+    const parts: Parts = new Map()
+    if (!item) return parts
+    const { textValue, ...others } = ((item as Fields)[field] ?? {}) as Fields
+    if (textValue == null) return parts.set('rest', item)
+    return parts.set('rest', { ...item, [field]: others }).set('text', textValue)
+  },
+  join(parts, like) {
+    const rest = (parts.get('rest') ?? like) as Fields
+    const [text, held] = [parts.get('text'), rest[field] as Fields | undefined]
+    // a variable may have come in its place
+    return text && held ? { ...rest, [field]: { ...held, textValue: text } } : rest
+  },
+  inner: (key) => (key === 'text' ? TEXT : undefined),
+})
+
 /** A timeline's length, its way to play and its grid are set by themselves. */
 const timeline = record((field) => (field === 'data' ? record(() => undefined) : undefined), ['id'])
 
 const SHAPES: ReadonlyMap<string, Shape> = new Map([
   ['textData', TEXT],
   ['symbolData', record((field) => (field === 'symbolOverrides' ? overrides : undefined))],
-  ['componentPropAssignments', list(({ defID }) => idText(defID))],
-  ['componentPropDefs', byId],
+  ['componentPropAssignments', list(({ defID }) => idText(defID), holdingText('value'))],
+  ['componentPropDefs', list(({ id }) => idText(id), holdingText('initialValue'))],
   ['variableSetModes', byId],
   ['prototypeInteractions', byId],
   ['audioFills', byId],
@@ -182,6 +200,8 @@ export function withItems(
       const base = shape && (a || !at) && b && texts.find(({ key = '' }) => key === at)?.data
       return base ? mergeText<TextData>(base, a ?? {}, b) : b
     }
+    // changes from before an item fell into parts name it as a whole
+    if (at && named.has(at)) return others ? a : b
     const [held, given] = [shape.split(a), shape.split(b)]
     // whichever of two changes came first, their items end in one order
     const shared = [...given.keys()].filter((key) => held.has(key))

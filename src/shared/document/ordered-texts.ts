@@ -37,7 +37,7 @@ function typedIn({ nodeChanges = [], itemChanges = [] }: Message): TextPlace[] {
   })
 }
 
-const HOLD_TEXTS = ['textData', 'symbolData'] as const
+const HOLD_TEXTS = ['textData', 'symbolData', 'componentPropAssignments', 'componentPropDefs'] as const
 
 /** Whether a message may change a text. */
 export const mayType = ({ nodeChanges = [] }: Message): boolean =>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { decodeMessage, encodeMessage, type Message, MODEL, type NodeChange } from '../schema/index.ts'
-import { changedItems } from './items.ts'
+import { changedItems, textsBefore } from './items.ts'
 import { touchedBy, withoutPending } from './pending.ts'
 import { NodeTable } from './table.ts'
 
@@ -124,4 +124,37 @@ test('two people change a timeline, its sounds and what plugins keep, and both s
     audioFills: [{ id: id(2), mute: true }, { id: id(3) }],
     pluginData: [kept('a', '2'), kept('b', '3')],
   })
+})
+
+test('two people type in a text that a component property holds, and all of their letters stand', () => {
+  const given = (characters: string) => [{ defID: id(7), value: { textValue: { characters } } }]
+  const defined = (characters: string) => [
+    { id: id(7), name: 'Label', initialValue: { textValue: { characters } } },
+  ]
+  const bound = [{ defID: id(7), varValue: { dataType: 'ALIAS' as const } }]
+  const after = (before: Partial<NodeChange>, ...changes: Partial<NodeChange>[]) => {
+    const table = NodeTable.fromMessage(message({ guid: id(1), phase: 'CREATED', ...before }))
+    const [field] = Object.keys(before) as ['componentPropAssignments']
+    for (const change of changes) {
+      const keys = changedItems(field, before[field], change[field])!
+      const texts = textsBefore(field, before[field], keys)
+      const itemChanges = [{ guid: id(1), field, keys, texts }]
+      table.apply({ ...message({ guid: id(1), ...change }), itemChanges })
+    }
+    return table.get(id(1))![field]
+  }
+  for (const [field, text] of [
+    ['componentPropAssignments', given],
+    ['componentPropDefs', defined],
+  ] as const) {
+    const [before, mine, theirs] = ['start end', 'my start end', 'start end there'].map((characters) => ({
+      [field]: text(characters),
+    }))
+    expect(after(before, mine, theirs)).toEqual(text('my start end there'))
+  }
+  // the text gives way to a variable, whoever comes first
+  const [before, typed] = [given('start'), given('start again')]
+  const changes = [{ componentPropAssignments: typed }, { componentPropAssignments: bound }]
+  expect(after({ componentPropAssignments: before }, ...changes)).toEqual(bound)
+  expect(after({ componentPropAssignments: before }, ...changes.reverse())).toEqual(bound)
 })

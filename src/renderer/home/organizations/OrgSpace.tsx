@@ -117,7 +117,15 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   // an end comes by itself: nobody tells of it
   const isOver = info?.guestExpiresAt != null && info.guestExpiresAt <= now
   const gate = readGate(info?.gate) ?? (isOver ? ({ kind: 'guest' } as const) : null)
-  if (place.kind === 'admin' && info && !isOut && !gate)
+  // whoever settles something there goes on, and agrees once they leave it: nothing half typed is lost
+  const [isSettling, setSettling] = useState(false)
+  const showsConsole =
+    place.kind === 'admin' &&
+    !isOut &&
+    (!gate || (isSettling && gate.kind === 'policy')) &&
+    info !== undefined
+  if (isSettling !== showsConsole) setSettling(showsConsole)
+  if (showsConsole)
     return (
       <Suspense>
         <Console
