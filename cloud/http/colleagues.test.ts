@@ -49,10 +49,10 @@ it('offers whoever has a file by its team after “@”, and rings them for what
   expect((await heard('viewer'))[0]).toBe('reaction')
   await cloud.call('viewer', 'POST /files/:key/requests', { params })
   expect([(await heard('editor'))[0], (await heard('owner'))[0]]).toEqual(['edit-request', 'edit-request'])
-  // who lost this one file hears nothing more of it
+  // who lost this one file hears nothing more of it, and their bell forgets what it told of it
   await cloud.call('editor', 'PUT /files/:key/exclusions/:user', { params: { key, user: viewer.id } })
   await say('editor', 'c_fourth', [viewer.id, owner.id])
-  expect([(await heard('viewer'))[0], (await heard('owner'))[0]]).toEqual(['reaction', 'mention'])
+  expect([await heard('viewer'), (await heard('owner'))[0]]).toEqual([[], 'mention'])
 })
 
 it('tells who only came by a link no addresses, and who plays a prototype nothing of its making', async () => {
@@ -65,6 +65,9 @@ it('tells who only came by a link no addresses, and who plays a prototype nothin
     params: { key: open },
     body: { email: 'secret@example.com', role: 'viewer' },
   })
+  const leaving = { key: open, email: 'stranger@example.com' }
+  const left = await cloud.call('stranger', 'DELETE /files/:key/members/:email', { params: leaving })
+  expect([left.status, /@example/.test(left.text)]).toEqual([200, false])
   for (const route of ['GET /files/:key/report', 'GET /files/:key/activity', 'GET /me/shared'] as const) {
     const read = async (who: Person) => (await cloud.call(who, route, { params: { key: open } })).text
     expect([route, /@example/.test(await read('stranger'))]).toEqual([route, false])
@@ -78,11 +81,22 @@ it('tells who only came by a link no addresses, and who plays a prototype nothin
     params: { key: played },
     body: { email: 'stranger@example.com' },
   })
-  const status = async (route: 'GET /files/:key' | 'GET /files/:key/versions' | 'GET /files/:key/branches') =>
-    (await cloud.call('stranger', route, { params: { key: played } })).status
-  expect([
-    await status('GET /files/:key'),
-    await status('GET /files/:key/versions'),
-    await status('GET /files/:key/branches'),
-  ]).toEqual([200, 403, 403])
+  const statuses = []
+  for (const route of [
+    'GET /files/:key',
+    'GET /files/:key/versions',
+    'GET /files/:key/branches',
+    'GET /files/:key/activity',
+    'GET /files/:key/dev-resources',
+    'GET /files/:key/code-connect',
+  ] as const)
+    statuses.push((await cloud.call('stranger', route, { params: { key: played } })).status)
+  expect(statuses).toEqual([200, 403, 403, 403, 403, 403])
+
+  // the bell names a file as long as it is theirs, however they lose it
+  const invited = async () =>
+    (await cloud.call('stranger', 'GET /notifications', { query: { file: played } })).json.items.length
+  expect(await invited()).toBe(1)
+  await cloud.service.db.all('DELETE FROM prototype_members WHERE file_key = $1', [played])
+  expect(await invited()).toBe(0)
 })

@@ -152,6 +152,17 @@ it('shows a library to nobody who can’t use it', async () => {
   expect(await statuses('editor')).toEqual([200, 200, 200, 200])
   expect(await statuses('viewer')).toEqual([200, 200, 200, 404])
 
+  // whoever edits a file by its link alone can't choose the organisation's libraries for it, and so read them
+  const open = await add('editor', folders[0])
+  const link = { params: { key: open }, body: { linkAccess: 'editor' as const } }
+  expect((await cloud.call('editor', 'PATCH /files/:key/link', link)).status).toBe(200)
+  const choose = { params: { key: open, library }, body: { enabled: true } }
+  expect((await cloud.call('stranger', 'GET /libraries', { query: { file: open } })).json.libraries).toEqual(
+    [],
+  )
+  expect((await cloud.call('stranger', 'PUT /files/:key/libraries/:library', choose)).status).toBe(404)
+  expect(await statuses('stranger')).toEqual([404, 404, 404, 404])
+
   // for its own team alone: the file that has it keeps it, others find it no more
   const scoped = await cloud.call('editor', 'PATCH /libraries/:key', {
     params: { key: library },

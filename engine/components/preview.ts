@@ -20,6 +20,7 @@ export function preview(layer: Layer, fields: Partial<NodeChange> | null) {
       set(node: DocNode, more: Partial<NodeChange>) {
         if (node === top) record = { ...record, ...more }
       },
+      saw() {},
     }
     writeShown(noted as unknown as Write, layer, fields, false)
     pretended.set(top, record)

@@ -24,6 +24,7 @@ import { componentsOf } from '../../components/index.ts'
 import { LazyBlock } from '../../components/LazyBlock.tsx'
 import { searchAssets } from '../../components/search.ts'
 import { useEditor, usePages, useUi } from '../../controller/hooks.ts'
+import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
 import { SimilarAssets } from '../../search/SimilarAssets.tsx'
@@ -100,6 +101,7 @@ export function Assets() {
   else body = <Cards sources={sources} onOpen={setOpened} />
   const waiting = loading && libraries.length === 0
   const empty = !search && shown?.assets.length === 0 && !waiting
+  const looks = isViewOnly(ed)
   return (
     <section className="assets" aria-label={t('Assets')}>
       <header className="assets-header">
@@ -127,16 +129,20 @@ export function Assets() {
             <EmptyState
               icon="24.component"
               title={t('No components yet')}
-              body={t(
-                'Make a component of a layer, or add a library: its components can be dragged from here.',
-              )}
-              action={{ label: t('Add library'), onClick: browse }}
+              body={
+                looks
+                  ? undefined
+                  : t(
+                      'Make a component of a layer, or add a library: its components can be dragged from here.',
+                    )
+              }
+              action={looks ? undefined : { label: t('Add library'), onClick: browse }}
             />
           ) : (
             body
           )}
           {waiting && <Spinner className="assets-waiting" />}
-          {!search && !empty && !waiting && (!shown || libraries.length === 0) && (
+          {!looks && !search && !empty && !waiting && (!shown || libraries.length === 0) && (
             <Button variant="ghost" icon="24.plus.small" className="assets-more" onClick={browse}>
               {t('Add more libraries')}
             </Button>
