@@ -183,7 +183,10 @@ function remember(tool, text) {
 function filled(value, input) {
   if (typeof value === 'string') {
     const [, pattern, path] = /^\{\{(?:\/(.+)\/|(.+))\}\}$/.exec(value) ?? []
-    if (pattern) return new RegExp(pattern).exec(input)?.[1]
+    if (pattern) {
+      const found = new RegExp(pattern).exec(input)?.[1]
+      return /^-?\d+$/.test(found) ? Number(found) : found
+    }
     return path ? path.split('.').reduce((all, part) => all?.[part], answers) : value
   }
   if (Array.isArray(value)) return value.map((each) => filled(each, input))
@@ -250,6 +253,7 @@ async function turn() {
       await connected
       const id = `t${++calls}`
       const given = filled(todo.args ?? {}, input)
+      const began = performance.now()
       called.set(id, todo.call)
       program.call(id, todo.call, given)
       const answer = await client
@@ -257,6 +261,7 @@ async function turn() {
         .catch((error) => ({ content: [{ type: 'text', text: error.message }], isError: true }))
       log({
         call: todo.call,
+        ms: performance.now() - began,
         text: answer.content.map((item) => item.text).join('\n'),
         isError: !!answer.isError,
       })
