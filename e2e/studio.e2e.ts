@@ -320,7 +320,7 @@ test('what ran when the application was closed has stopped, and runs again with 
   await stopped.getByRole('textbox', { name: 'What to do' }).fill('Only a headline, please')
   await stopped.getByRole('button', { name: 'Run again' }).click()
   await programs.started('Only a headline')
-  await sees('Just that.')
+  await expect.poll(() => task('Frame: Jerrycan – Story').textContent()).toContain('Just that.')
 })
 
 test('a reel moves within its platform’s length, and a worker that obeys a label has to ask', async () => {
