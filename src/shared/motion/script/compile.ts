@@ -161,14 +161,16 @@ export function compileScript(
       if (tween.origin) layerOf(id).origin = tween.origin
       const count = tween.split ? host.elements(id, tween.split) : null
       if (tween.split && count === null) warnings.add(`${at}.split: ${id} is no text`)
-      const spread = count === null ? 0 : splitLayer(id, tween.split!, count)
+      if (count !== null) splitLayer(id, tween.split!, count)
+      // once split, all that moves the text moves its letters in turn
+      const { split } = layerOf(id)
+      const spread = split ? (split.delayMs / 1000) * ((host.elements(id, split.grouping) ?? 1) - 1) : 0
       end = Math.max(end, start + delays[i]! + tween.duration + spread)
     }
     compiled.push({ index, targets: ids, start: offset + start, end: offset + end, ...(label && { label }) })
     Object.assign(context, { prevStart: start, prevEnd: end, end: Math.max(context.end, end) })
 
-    /** Answers how much later the last element begins. */
-    function splitLayer(id: string, grouping: Split, count: number): number {
+    function splitLayer(id: string, grouping: Split, count: number) {
       const gaps = Math.max(1, count - 1)
       const each = stagger.amount === undefined ? stagger.each || 0.03 : stagger.amount / gaps
       const order = typeof stagger.from === 'number' ? 'LEFT_RIGHT' : ORDERS[stagger.from]!
@@ -177,7 +179,6 @@ export function compileScript(
       if (layer.split && JSON.stringify(layer.split) !== JSON.stringify(split))
         warnings.add(`${at}.split: a text has one way to split; ${id} keeps its first`)
       else layer.split = split
-      return (layer.split.delayMs / 1000) * (count - 1)
     }
   }
   return {

@@ -172,6 +172,14 @@ test('a script becomes keys, labels and times', () => {
   expect(layers.get('1:3')?.split).toEqual({ grouping: 'CHARACTER', order: 'LEFT_RIGHT', delayMs: 100 })
   expect([labels.get('in'), end]).toEqual([1, expect.closeTo(4.4)])
   expect(warnings).toEqual(["1:2 can't animate width"])
+
+  // a text that was split goes letter by letter as well
+  const title = { targets: 'Title', duration: 1 }
+  const out = compileScript(
+    { tweens: [{ ...title, from: { y: 9 }, split: 'chars', stagger: 0.1 }, { ...title, to: { opacity: 0 } }] },
+    host,
+  )
+  expect(out.tweens.map((tween) => tween.end)).toEqual([1.4, 2.8].map((time) => expect.closeTo(time)))
 })
 
 test('a script that can’t be is refused whole', () => {
