@@ -176,7 +176,12 @@ test('a script becomes keys, labels and times', () => {
   // a text that was split goes letter by letter as well
   const title = { targets: 'Title', duration: 1 }
   const out = compileScript(
-    { tweens: [{ ...title, from: { y: 9 }, split: 'chars', stagger: 0.1 }, { ...title, to: { opacity: 0 } }] },
+    {
+      tweens: [
+        { ...title, from: { y: 9 }, split: 'chars', stagger: 0.1 },
+        { ...title, to: { opacity: 0 } },
+      ],
+    },
     host,
   )
   expect(out.tweens.map((tween) => tween.end)).toEqual([1.4, 2.8].map((time) => expect.closeTo(time)))
