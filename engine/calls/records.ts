@@ -85,9 +85,11 @@ export function nodeRecord(
   const slotHost = !!layer.get('isSlotContent') || (!!layer.holder && !!layer.get('isSlot'))
   if (!only && !childIds && !layer.holder && !slotHost) return known as unknown as NodeRecord
   const result = (only ? known : { ...known }) as unknown as NodeRecord
-  // an animation style holds the animations that it makes
-  const children = layer.node.rec.styleType === 'ANIMATION' ? layer.node.motion : layer.children
-  if (childIds) result.childIds = children.map((child) => child.id)
+  if (childIds) {
+    // an animation style holds the animations that it makes
+    const children = layer.node.rec.styleType === 'ANIMATION' ? layer.node.motion : layer.children
+    result.childIds = children.map((child) => child.id)
+  }
   if (layer.holder) result.derived = true
   if (slotHost) result.slotHost = true
   return result

@@ -184,8 +184,9 @@ function setProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY>, layer
   }
   const given = schemaValue(def, args.value)
   if (!given.value) it.refuse({ code: 'wrong-type', name: def.name })
-  const swapped = def.type === 'INSTANCE_SWAP' ? [storedAround(layer)] : []
-  carryOver(it, swapped, () => assign(it.steps.write!, layer, id, given))
+  const write = () => assign(it.steps.write!, layer, id, given)
+  if (def.type === 'INSTANCE_SWAP') carryOver(it, [storedAround(layer)], write)
+  else write()
 }
 
 function boundTo(it: EngineInstance, id: string, def: ComponentPropDef) {

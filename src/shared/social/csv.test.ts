@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseCsv, pastedGrid, readCsvPosts } from './csv.ts'
+import { csvText, parseCsv, pastedGrid, readCsvPosts } from './csv.ts'
 
 test.each<[string, string, string[][]]>([
   [
@@ -16,6 +16,15 @@ test.each<[string, string, string[][]]>([
   ['blank lines, an open quote', '\n\na,b\n\n"c,d\n', [['a', 'b'], ['c,d\n']]],
 ])('%s', (_, text, rows) => {
   expect(parseCsv(text)).toEqual(rows)
+})
+
+test.each<[string, number[]]>([
+  ['UTF-8', [0xc5, 0x9e, 0xc3, 0xb6, 0x6c, 0xc4, 0xb1]],
+  ['UTF-8 with its mark', [0xef, 0xbb, 0xbf, 0xc5, 0x9e, 0xc3, 0xb6, 0x6c, 0xc4, 0xb1]],
+  ['UTF-16', [0xff, 0xfe, 0x5e, 0x01, 0xf6, 0x00, 0x6c, 0x00, 0x31, 0x01]],
+  ["a Turkish system's own letters", [0xde, 0xf6, 0x6c, 0xfd]],
+])('a file in %s', (_, bytes) => {
+  expect(csvText(Uint8Array.from(bytes))).toBe('Şölı')
 })
 
 test('a header of any case is known, and what is wrong is said', () => {

@@ -14,6 +14,21 @@ export type CellColumn = (typeof CELL_COLUMNS)[number]
 
 export const MAX_CSV_ROWS = 500
 
+/**
+ * What a spreadsheet's file says. Many still save in their system's own code page: the Turkish one has Western Europe's
+ * letters, too, and UTF-8 hardly ever passes for it.
+ */
+export function csvText(bytes: Uint8Array): string {
+  const [first, second] = bytes
+  if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
+  if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes)
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder('windows-1254').decode(bytes)
+  }
+}
+
 /** Rows of fields. Quotes hold delimiters and line breaks; a blank line is no row. */
 export function parseCsv(given: string, delimiter?: string): string[][] {
   const text = given.replace(/^\uFEFF/, '')

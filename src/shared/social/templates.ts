@@ -84,14 +84,17 @@ export interface TemplateFilter {
   animated?: boolean | null
 }
 
+/** The one that a template is made for among a platform's; null when it has none for it. */
+export const formatOn = ({ formats }: SocialTemplate, platform: string): string | null =>
+  Object.values(formats).find((id) => formatById(id)?.platform === platform) ?? null
+
 export function templateMatches(
   template: SocialTemplate,
   { platform, formatId, animated }: TemplateFilter,
 ): boolean {
   const formats = Object.values(template.formats)
   const isFor = (wanted: string) =>
-    template.platforms.some((each) => each === wanted) ||
-    formats.some((id) => formatById(id)?.platform === wanted)
+    template.platforms.some((each) => each === wanted) || formatOn(template, wanted) !== null
   if (platform && !isFor(platform)) return false
   if (formatId && !formats.includes(formatId)) return false
   return animated == null || animated === template.animated

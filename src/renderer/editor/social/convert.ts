@@ -154,7 +154,10 @@ export async function convertToSocialFile(
     // a refusal comes before anything has changed
     await fileOps.setEditorType('buzz')
     try {
-      if (!(await ed.whenFree())) return null
+      if (!(await ed.whenFree())) {
+        await fileOps.setEditorType('design')
+        return null
+      }
       applyConversion(ed, editorWriter(ed), plan)
     } catch (error) {
       await fileOps.setEditorType('design')

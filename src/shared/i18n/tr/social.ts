@@ -212,6 +212,14 @@ export const social: Catalogue = {
   Template: 'Şablon',
   Templates: 'Şablonlar',
   'All formats': 'Tüm biçimler',
+  'The template has no place for these, so they are left out: {roles}.':
+    'Şablonda bunlar için yer yok, dışarıda kalıyorlar: {roles}.',
+  'All of {name}': 'Tüm {name} biçimleri',
+  'Animated and still': 'Hareketli ve durağan',
+  Animated: 'Hareketli',
+  Still: 'Durağan',
+  'Only this file and the brands library': 'Yalnızca bu dosya ve marka kitaplığı',
+  'No template matches': 'Eşleşen şablon yok',
   'No templates yet': 'Henüz şablon yok',
   'Save a finished post as a template, or add a library that has some: they can be dragged from here.':
     'Bitmiş bir gönderiyi şablon olarak kaydet ya da şablon içeren bir kitaplık ekle: buradan sürükleyebilirsin.',

@@ -1,6 +1,13 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { tp } from '../../../../shared/i18n/index.ts'
-import { formatById, matchRow, readCsvPosts } from '../../../../shared/social/index.ts'
+import {
+  csvText,
+  matchRow,
+  ROLE_LABEL,
+  readCsvPosts,
+  resolveFormat,
+  TEXT_ROLES,
+} from '../../../../shared/social/index.ts'
 import { pickFiles } from '../../../boot/pick-files.ts'
 import { problemText, useBrands } from '../../../brands/repo.ts'
 import {
@@ -17,6 +24,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { useBoardBrand } from '../../social/board-brand.ts'
 import { editorWriter } from '../../social/records.ts'
 import { importCsvPosts } from '../../social/table.ts'
+import { rolesOf } from '../../social/templates/list.ts'
 import { useTemplates } from '../social-templates/TemplatesPanel.tsx'
 
 const NONE = ''
@@ -29,14 +37,22 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
   const templates = useTemplates()
   const boardBrand = useBoardBrand()?.id ?? NONE
   const [file, setFile] = useState<{ name: string; read: ReturnType<typeof readCsvPosts> } | null>(null)
-  const [key, setKey] = useState(templates[0]?.key ?? NONE)
+  const [chosenKey, setKey] = useState<string | null>(null)
   const [picked, setPicked] = useState<string | null>(null)
   const [name, setName] = useState('')
   const [formats, setFormats] = useState<readonly string[] | null>(null)
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
-  const template = templates.find((each) => each.key === key)
-  const offered = Object.values(template?.data.formats ?? {}).flatMap((id) => formatById(id) ?? [])
+  // a library's templates may come while the dialog is open
+  const template = templates.find((each) => each.key === chosenKey) ?? templates[0]
+  const key = template?.key ?? NONE
+  // those of no platform's size are called as the template has them
+  const names = new Map(
+    Object.entries(template?.data.formats ?? {}).map(
+      ([value, id]) => [id, resolveFormat(id, brands)?.name ?? value] as const,
+    ),
+  )
+  const offered = [...names].map(([id, label]) => ({ id, name: label }))
   const chosen = (formats ?? offered.slice(0, 1).map(({ id }) => id)).filter((id) =>
     offered.some((format) => format.id === id),
   )
@@ -49,12 +65,16 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
     products: matches.filter(({ unknownProduct }) => unknownProduct).length,
   }
   const count = rows.length * chosen.length
+  const roles = useMemo(() => template && rolesOf(ed, template), [ed, template])
+  const homeless = TEXT_ROLES.filter(
+    (role) => roles && !roles.has(role) && rows.some(({ values }) => values[role]),
+  )
 
   const choose = async () => {
     const [found] = await pickFiles('.csv,text/csv', false)
     if (!found) return
     setProblem(null)
-    setFile({ name: found.name, read: readCsvPosts(await found.text()) })
+    setFile({ name: found.name, read: readCsvPosts(csvText(new Uint8Array(await found.arrayBuffer()))) })
     setName((now) => now || found.name.replace(/\.csv$/i, ''))
   }
   const run = async () => {
@@ -152,9 +172,13 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
             <TextInput label={t('Campaign')} size="large" value={name} onChange={setName} />
           </div>
         </div>
-        {(lost.brands > 0 || lost.products > 0) && (
+        {(lost.brands > 0 || lost.products > 0 || homeless.length > 0) && (
           <Banner tone="warning">
             {[
+              homeless.length > 0 &&
+                t('The template has no place for these, so they are left out: {roles}.', {
+                  roles: homeless.map((role) => t(ROLE_LABEL[role])).join(', '),
+                }),
               lost.brands > 0 &&
                 tp(
                   lost.brands,

@@ -1,11 +1,5 @@
 import { useMemo, useState, useSyncExternalStore } from 'react'
-import {
-  formatById,
-  PLATFORM_NAMES,
-  PLATFORMS,
-  pickVariant,
-  templateMatches,
-} from '../../../../shared/social/index.ts'
+import { pickVariant } from '../../../../shared/social/index.ts'
 import {
   Badge,
   Button,
@@ -13,8 +7,6 @@ import {
   Icon,
   Portal,
   ScrollArea,
-  Select,
-  type SelectOption,
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
@@ -28,6 +20,7 @@ import { useBoardBrand } from '../../social/board-brand.ts'
 import { hasAgents } from '../../social/menu.ts'
 import { allTemplates, type TemplateEntry, templateVariants } from '../../social/templates/list.ts'
 import { NavStrip } from '../left-panel/NavStrip.tsx'
+import { useGalleryFilter } from './gallery-filter.tsx'
 import { type Dragged, dragTemplate, placeTemplate } from './place.ts'
 import './templates.css'
 
@@ -42,8 +35,6 @@ export function useTemplates(): TemplateEntry[] {
   const version = useDocumentVersion(TOLD)
   return useMemo(() => allTemplates(ed), [ed, state, version])
 }
-
-const ALL = ''
 
 export function TemplatesPanel() {
   const t = useT()
@@ -64,60 +55,47 @@ function Gallery() {
   const ed = useEditor()
   const brand = useBoardBrand()
   const templates = useTemplates()
-  const [formatId, setFormatId] = useState(ALL)
   const [drag, setDrag] = useState<Dragged | null>(null)
-  const offered = new Set(templates.flatMap(({ data }) => Object.values(data.formats)))
-  const formats = [...offered].flatMap((id) => formatById(id) ?? [])
-  const options: SelectOption<string>[] = [
-    { value: ALL, label: t('All formats') },
-    ...PLATFORMS.flatMap((platform): SelectOption<string>[] => {
-      const own = formats.filter((format) => format.platform === platform)
-      if (!own.length) return []
-      return [
-        { header: PLATFORM_NAMES[platform] },
-        ...own.map(({ id, name }) => ({ value: id, label: t(name) })),
-      ]
-    }),
-  ]
-  const chosen = formats.some(({ id }) => id === formatId) ? formatId : ALL
-  const shown = templates.filter(({ data }) => templateMatches(data, { formatId: chosen || null }))
-  const placing = { brand, formatId: chosen || null }
+  const { shown, controls } = useGalleryFilter(templates)
   return (
     <>
       <div className="templates-filters">
         <BrandPicker />
-        {formats.length > 1 && (
-          <Select label={t('Format')} value={chosen} options={options} onChange={setFormatId} />
-        )}
+        {controls}
       </div>
       <ScrollArea className="templates-scroll">
         {shown.length ? (
           <ul className="templates">
-            {shown.map((entry) => (
-              <li key={entry.key}>
-                <button
-                  type="button"
-                  className="template"
-                  aria-label={entry.name}
-                  onPointerDown={(event) => dragTemplate(ed, entry, event, placing, setDrag)}
-                  // the keyboard and screen readers click without a pointer
-                  onClick={(event) => event.detail === 0 && void placeTemplate(ed, entry, placing)}
-                  {...tooltipProps(entry.name)}
-                >
-                  <span className="template-picture">
-                    <Picture entry={entry} formatId={chosen || null} />
-                    {entry.data.animated && (
-                      <Badge>
-                        <Icon name="16.play" />
-                      </Badge>
-                    )}
-                  </span>
-                  <span className="template-name">{entry.name}</span>
-                  {entry.libraryName && <small>{entry.libraryName}</small>}
-                </button>
-              </li>
-            ))}
+            {shown.map(({ entry, formatId }) => {
+              const placing = { brand, formatId }
+              return (
+                <li key={entry.key}>
+                  <button
+                    type="button"
+                    className="template"
+                    aria-label={entry.name}
+                    onPointerDown={(event) => dragTemplate(ed, entry, event, placing, setDrag)}
+                    // the keyboard and screen readers click without a pointer
+                    onClick={(event) => event.detail === 0 && void placeTemplate(ed, entry, placing)}
+                    {...tooltipProps(entry.name)}
+                  >
+                    <span className="template-picture">
+                      <Picture entry={entry} formatId={formatId} />
+                      {entry.data.animated && (
+                        <Badge>
+                          <Icon name="16.play" />
+                        </Badge>
+                      )}
+                    </span>
+                    <span className="template-name">{entry.name}</span>
+                    {entry.libraryName && <small>{entry.libraryName}</small>}
+                  </button>
+                </li>
+              )
+            })}
           </ul>
+        ) : templates.length ? (
+          <EmptyState icon="24.filter" title={t('No template matches')} />
         ) : (
           <EmptyState
             icon="24.window.layout"

@@ -1,5 +1,7 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
 import { modeName } from '../../../../shared/brands/colors.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
+import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
 import { isTextRole, type SlotRole, type TextRole } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { ImportedImage } from '../../images/import.ts'
@@ -10,7 +12,7 @@ import { mustRun } from '../brand-library/run.ts'
 import { BRAND_COLLECTION } from '../brand-library/write.ts'
 import { readPost, type Writer, writePost } from '../records.ts'
 import { productPicture } from './pictures.ts'
-import { type FoundSlot, slotsOf } from './slots.ts'
+import { type FoundSlot, logosIn, slotsOf } from './slots.ts'
 
 /** What goes into posts: a brand, texts, pictures. Those that end with `Now` work within an open step. */
 
@@ -23,9 +25,7 @@ export function applyBrandNow(ed: EditorController, postIds: readonly string[], 
     const mode = collection === BRAND_COLLECTION && modes.find((each) => each.name === name)
     if (mode) mustRun(ed, 'SET_VARIABLE_MODE', { refs: [...postIds], collection: id, mode: mode.id })
   }
-  const logos = postIds.flatMap((id) =>
-    slotsOf(ed, id).flatMap(({ nodeId, data }) => (data.role === 'logo' ? [nodeId] : [])),
-  )
+  const logos = postIds.flatMap((id) => logosIn(ed, id))
   const wearing = logos.filter((id) =>
     ed.engine
       .componentInfo(id)
@@ -33,12 +33,40 @@ export function applyBrandNow(ed: EditorController, postIds: readonly string[], 
         (property) => property.name === BRAND_PROPERTY && property.variantOptions?.includes(name),
       ),
   )
-  if (wearing.length)
+  if (wearing.length) {
+    const before = ed.engine.readNodes(wearing, { fields: ['size', 'transform'] })
     mustRun(ed, 'SET_COMPONENT_PROPERTY', { refs: wearing, prop: BRAND_PROPERTY, value: name })
+    for (const logo of before) fitLogo(ed, logo)
+  }
   for (const id of postIds) {
     const post = readPost(ed, id)
     if (post && post.brandId !== brand.id) writePost(ed, id, { ...post, brandId: brand.id, productIds: [] })
   }
+}
+
+/**
+ * One brand's logo is a line, another's a square. In a template's post it stays within the room that the template gives
+ * it; elsewhere it covers as much as the one before, about the same middle. Both lead back to where they came from.
+ */
+function fitLogo({ engine }: EditorController, { guid, size, transform }: NodeRecord): void {
+  const info = engine.componentInfo(guid)
+  const sizeOf = (id: string | undefined) =>
+    id ? engine.readNode(id, { fields: ['size'] })?.size : undefined
+  const natural = sizeOf(info?.main?.ref)
+  if (!size || !natural?.x || !natural.y) return
+  const room = sizeOf(info?.source)
+  const scale = room
+    ? Math.min(room.x / natural.x, room.y / natural.y)
+    : Math.sqrt((size.x * size.y) / (natural.x * natural.y))
+  const next = { x: Math.round(natural.x * scale), y: Math.round(natural.y * scale) }
+  const now = sizeOf(guid)
+  if (!next.x || !next.y || (now?.x === next.x && now.y === next.y)) return
+  const { m02 = 0, m12 = 0 } = transform ?? IDENTITY
+  const middle = { m02: m02 + (size.x - next.x) / 2, m12: m12 + (size.y - next.y) / 2 }
+  engine.setProps([guid], {
+    size: next,
+    ...(!room && { transform: { ...IDENTITY, ...transform, ...middle } }),
+  })
 }
 
 export interface FillReport {

@@ -1,9 +1,14 @@
 import {
   formatValue,
   readSocial,
+  type SlotRole,
   type SocialTemplate,
+  slotIn,
+  type TemplateFilter,
   type TemplateVariant,
   templateIn,
+  templateMatches,
+  templateSlotsIn,
 } from '../../../../shared/social/index.ts'
 import type { LibraryAsset } from '../../../../shared/store/index.ts'
 import { componentsOf } from '../../components/component-index.ts'
@@ -67,6 +72,16 @@ export function allTemplates(ed: EditorController): TemplateEntry[] {
   return [...own, ...libraryTemplates(state, libraries.copies()).filter(({ key }) => !keys.has(key))]
 }
 
+/** `brandLibraries`: besides the file's own, only those of these libraries. */
+export const filterTemplates = (
+  entries: readonly TemplateEntry[],
+  { brandLibraries, ...filter }: TemplateFilter & { brandLibraries?: ReadonlySet<string> | null },
+): TemplateEntry[] =>
+  entries.filter(
+    ({ data, library }) =>
+      templateMatches(data, filter) && (!brandLibraries || library === null || brandLibraries.has(library)),
+  )
+
 export const templateByKey = (ed: EditorController, key: string): TemplateEntry | null =>
   allTemplates(ed).find((entry) => entry.key === key) ?? null
 
@@ -81,6 +96,19 @@ export async function ensureTemplate(ed: EditorController, key: string): Promise
   const node = entry.node ?? (entry.library && (await ensureCopy(ed, entry.library, entry.key)))
   if (!node) throw new Error(`The template "${entry.name}" couldn't be brought into this file`)
   return { ...entry, node }
+}
+
+/** What a template takes, whether it is in this file or still in its library. */
+export function rolesOf(
+  { engine }: Pick<EditorController, 'engine'>,
+  { node, asset }: TemplateEntry,
+): Set<SlotRole> {
+  const slots = node
+    ? templateSlotsIn(engine.readNodes([node], { fields: ['pluginData'], subtree: true }))
+    : Array.isArray(asset?.social?.slots)
+      ? asset.social.slots.flatMap((slot) => slotIn(slot) ?? [])
+      : []
+  return new Set(slots.map(({ role }) => role))
 }
 
 /** One for each component of a set, from the back; a lone component is its only one. */

@@ -63,6 +63,7 @@ export function knownPicture(
   ed: EditorController,
   productId: string | null | undefined,
 ): ImportedImage | null {
-  for (const [key, image] of packshotsOf(ed).known) if (key.startsWith(`${productId} `)) return image
-  return null
+  // the product may have got another photo since
+  const own = [...packshotsOf(ed).known].findLast(([key]) => key.startsWith(`${productId} `))
+  return own?.[1] ?? null
 }

@@ -73,6 +73,17 @@ export function isBrandLogo({ engine }: EditorController, { type, guid }: NodeRe
   )
 }
 
+/** The layers that show whose post it is: those tagged for it, else every instance of the library's logo. */
+export function logosIn(ed: EditorController, root: string): string[] {
+  const tagged = slotsOf(ed, root).flatMap(({ nodeId, data }) => (data.role === 'logo' ? [nodeId] : []))
+  if (tagged.length) return tagged
+  const found: string[] = []
+  walk(ed, root, (node) => {
+    if (node.guid !== root && isBrandLogo(ed, node)) found.push(node.guid)
+  })
+  return found
+}
+
 const CTA_NAME = /cta|button|buton/i
 const LABEL_NAME = /label|badge|etiket/i
 

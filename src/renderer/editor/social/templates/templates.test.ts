@@ -9,7 +9,7 @@ import { applyTemplate, insertTemplate } from './apply.ts'
 import { applyBrandNow, fillSlotsNow } from './fill.ts'
 import { localTemplates } from './list.ts'
 import { type Saved, type SaveOptions, saveAsTemplateNow } from './save.ts'
-import { inferSlots, slotsOf } from './slots.ts'
+import { inferSlots, logosIn, slotsOf } from './slots.ts'
 
 let ed: TestBoard
 beforeEach(async () => {
@@ -93,6 +93,11 @@ test('a finished post becomes a template with another format, and goes on as its
 
 test('another brand changes colours and logo of a post; a locked slot stays', async () => {
   const { post, headline } = await finishedPost()
+  // before anybody says what its layers are for
+  write('Brand', () => applyBrandNow(ed, [post], brands[1]))
+  const [own] = logosIn(ed, post)
+  expect(ed.engine.componentInfo(own!)!.properties).toMatchObject([{ name: 'Brand', value: 'Bora' }])
+  write('Brand', () => applyBrandNow(ed, [post], brands[0]))
   const slots = inferSlots(ed, post).map((slot) => ({
     ...slot,
     locked: slot.nodeId === headline,
@@ -131,4 +136,27 @@ test('a plain post takes a template over with its own words, in its place', asyn
   expect(ed.engine.readNode(plain)).toBeNull()
   expect(textOf(made!, 'headline')).toBe('Mine')
   expect(() => save(made!)).toThrow('Detach the instance first')
+})
+
+test('the logo of another brand stays within the room of the one before', async () => {
+  const { post } = await finishedPost()
+  const [own] = logosIn(ed, post)
+  const info = () => ed.engine.componentInfo(own!)!
+  const sizeOf = (id: string) => ed.engine.readNode(id, { fields: ['size'] })!.size
+  const wear = (id: string, brand: Brand) => write('Brand', () => applyBrandNow(ed, [id], brand))
+  // one of them is a line
+  wear(post, brands[1])
+  ed.engine.setProps([info().main!.ref], { size: { x: 400, y: 100 } })
+  wear(post, brands[0])
+  expect(sizeOf(own!)).toEqual({ x: 200, y: 200 })
+  wear(post, brands[1])
+  expect(sizeOf(own!)).toEqual({ x: 400, y: 100 })
+  wear(post, brands[0])
+
+  const { post: made } = save(post)
+  const [inside] = logosIn(ed, made!)
+  wear(made!, brands[1])
+  expect(sizeOf(inside!)).toEqual({ x: 200, y: 50 })
+  wear(made!, brands[0])
+  expect(sizeOf(inside!)).toEqual({ x: 200, y: 200 })
 })
