@@ -80,7 +80,14 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
       onSave={() => void save()}
     >
       <Field label={t('Name')}>
-        <TextInput label={t('Name')} size="large" value={name} maxLength={120} autoFocus onChange={setName} />
+        <TextInput
+          label={t('Name')}
+          size="large"
+          value={name}
+          maxLength={120}
+          autoFocus={!inCard}
+          onChange={setName}
+        />
       </Field>
       <Pictures role="logo" label={t('Logo')} {...pictures} />
       <Rows

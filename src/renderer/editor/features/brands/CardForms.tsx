@@ -12,6 +12,18 @@ const ProductForm = lazy(() =>
   import('../../../brands/ProductForm.tsx').then((found) => ({ default: found.ProductForm })),
 )
 
+/** px of what was said that stay in sight. */
+const ABOVE = 32
+
+/** A form is taller than the chat: whoever is at its end sees where it begins, not its last button. */
+function showStart(form: HTMLElement | null): void {
+  const top = form?.closest('.agent-card')?.getBoundingClientRect().top
+  const chat = form?.closest('.agent-messages')?.parentElement
+  // whoever reads further up stays there
+  if (chat && top !== undefined && top < innerHeight)
+    chat.scrollTop += top - chat.getBoundingClientRect().top - ABOVE
+}
+
 export const BrandsCardForm: CardForm = ({ card, onAnswer }) => {
   const t = useT()
   const { brands, error } = useBrands()
@@ -31,16 +43,18 @@ export const BrandsCardForm: CardForm = ({ card, onAnswer }) => {
   const shared = { ...{ prefill, inCard: true }, onClose: cancel }
   return (
     <Suspense fallback={<Spinner />}>
-      {card.kind === 'brand-form' ? (
-        <BrandForm {...shared} brand={brand} onDone={(brandId) => onAnswer({ brandId })} />
-      ) : (
-        <ProductForm
-          {...shared}
-          brand={brand!}
-          product={brand!.products.find(({ id }) => id === card.productId) ?? null}
-          onDone={(productId) => onAnswer({ productId })}
-        />
-      )}
+      <div ref={showStart}>
+        {card.kind === 'brand-form' ? (
+          <BrandForm {...shared} brand={brand} onDone={(brandId) => onAnswer({ brandId })} />
+        ) : (
+          <ProductForm
+            {...shared}
+            brand={brand!}
+            product={brand!.products.find(({ id }) => id === card.productId) ?? null}
+            onDone={(productId) => onAnswer({ productId })}
+          />
+        )}
+      </div>
     </Suspense>
   )
 }

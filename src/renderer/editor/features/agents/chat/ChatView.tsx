@@ -2,7 +2,7 @@ import { useCallback, useRef, useState } from 'react'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { Button, Icon, ScrollArea, useT } from '../../../../design/index.ts'
 import type { AgentsState } from '../../../agents/chats/state.ts'
-import { useEditor, useEngineSelection } from '../../../controller/hooks.ts'
+import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { type AnswerCard, AnsweredLine, QuestionCard, useDeaf } from '../cards/Consent.tsx'
 import { type Answered, askText, lastAnswer, questionsOf, whoAsks } from '../cards/questions.ts'
@@ -47,12 +47,17 @@ export function ChatView({ chatId }: { chatId: string | null }) {
   )
 }
 
-const SUGGESTIONS = ['Design a sign-in screen', 'Make three pricing cards', 'Tidy up this page']
-const SUGGESTIONS_WITH_SELECTION = [
-  'Make a dark version of this',
-  'Write better texts for this',
-  'Make a phone version of this',
-]
+/** `about`: with something selected. */
+const SUGGESTIONS = {
+  design: {
+    open: ['Design a sign-in screen', 'Make three pricing cards', 'Tidy up this page'],
+    about: ['Make a dark version of this', 'Write better texts for this', 'Make a phone version of this'],
+  },
+  social: {
+    open: ['Two posts and a story for a new product', 'Plan posts for this month', 'Check all posts'],
+    about: ['Write a caption for this', 'Make a story of this', 'Mend what is wrong with this'],
+  },
+}
 
 function Introduction() {
   const t = useT()
@@ -60,7 +65,8 @@ function Introduction() {
   const isReady = useAgentsState(({ providers }) => providers.some(({ available }) => available))
   const isLooking = useAgentsState((state) => state.providersLoading)
   const { refs } = useEngineSelection(useEditor().store)
-  const suggestions = refs.length > 0 ? SUGGESTIONS_WITH_SELECTION : SUGGESTIONS
+  const isSocial = useUi((ui) => ui.mode === 'social')
+  const suggestions = SUGGESTIONS[isSocial ? 'social' : 'design'][refs.length > 0 ? 'about' : 'open']
   return (
     <div className="agent-intro">
       <Icon name="24.agents" size={32} />

@@ -133,7 +133,7 @@ function SectionPage({ section }: { section: SectionId }) {
     case 'agents':
       return <AgentsSection />
     case 'manager':
-      return settingsPageOf(settings, 'manager').body
+      return <div className="agents-page">{settingsPageOf(settings, 'manager').body}</div>
     case 'team':
       return <TeamSection service={settings} />
     case 'skills':
