@@ -323,7 +323,7 @@ test('what ran when the application was closed has stopped, and runs again with 
   await expect.poll(() => task('Frame: Jerrycan – Story').textContent()).toContain('Just that.')
 })
 
-test('a reel moves within its platform’s length, and a worker that obeys a label has to ask', async () => {
+test('a reel moves within its platform’s length, and a worker that obeys a label is refused', async () => {
   const trash = { call: 'file_action', args: { action: 'trash', fileKeys: [file.fileKey] } }
   programs.play({
     turns: {
@@ -339,10 +339,6 @@ test('a reel moves within its platform’s length, and a worker that obeys a lab
     },
   })
   await ask('A reel')
-  const question = panel().getByRole('alertdialog')
-  await question.waitFor()
-  await until('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
-  await question.getByRole('button', { name: 'Deny' }).click()
   await sees('It moves.')
   expect(calls('file_action').map(({ isError }) => isError)).toEqual([true])
   const reel = (await frames()).at(-1)!

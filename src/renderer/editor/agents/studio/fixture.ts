@@ -1,3 +1,4 @@
+import { vi } from 'vitest'
 import type { AgentChat, CardAnswer, QuestionCard, StudioTask } from '../../../../shared/agents/chats.ts'
 import { DEFAULT_TEAM } from '../../../../shared/agents/default-team.ts'
 import { DEFAULT_MANAGER_SETTINGS } from '../../../../shared/agents/manager.ts'
@@ -34,6 +35,7 @@ const AGENT = { id: 'claude-code', kind: 'claude-code', label: 'Claude Code', av
 
 /** A manager at work in a real file, whose workers, image model and owner do as a test says. */
 export function studio(ed: TestBoard) {
+  vi.stubGlobal('document', { querySelector: () => null })
   const turns = new AgentTurns(ed)
   let chat: AgentChat = {
     ...{ id: 'c', title: '', updatedAt: 0, providerId: null, messages: [] },

@@ -47,7 +47,8 @@ export function AgentFaces() {
   const labelOf = ({ key, name }: AgentPeer) =>
     following === key ? t('Stop following {name}', { name }) : t('Follow {name}', { name })
   const toggle = (key: string) => (following === key ? presence.stopFollowing() : presence.follow(key))
-  const shown = most === 1 && agents.length > 1 ? [] : agents.slice(0, most)
+  // the number of the others takes a face's room
+  const shown = agents.length > most ? agents.slice(0, most - 1) : agents
   const others = agents.slice(shown.length)
   return (
     <div className="agent-faces">

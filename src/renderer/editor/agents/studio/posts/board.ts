@@ -1,5 +1,7 @@
 import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
 import type { Brand } from '../../../../../shared/brands/records.ts'
+import { socialOf } from '../../../social/board.ts'
+import { boardView, glide } from '../../../social/camera.ts'
 import { newPost, setCampaign } from '../../../social/posts.ts'
 import { readCampaigns, socialId, withinWrite } from '../../../social/records.ts'
 import { ensureTemplate, type HeldTemplate } from '../../../social/templates/list.ts'
@@ -27,6 +29,7 @@ export async function boardPosts(
   { brand, productId, campaign, template, posts }: BoardWanted,
 ): Promise<BoardMade> {
   const { ed, step } = env
+  const isFirst = socialOf(ed).get().posts.length === 0
   const held = template ? await prepared(env, template, brand, productId) : null
   const make = (from: HeldTemplate | null) =>
     step('New posts', () => {
@@ -46,7 +49,11 @@ export async function boardPosts(
       return { campaignId, ids, isTemplate: from !== null }
     })
   // a template that fails half-way is taken back with all that was made of it
-  return held ? make(held).catch(() => make(null)) : make(null)
+  const made = await (held ? make(held).catch(() => make(null)) : make(null))
+  // on an empty board nobody is looking at anything yet
+  const view = isFirst && boardView(ed)
+  if (view) glide(ed, view)
+  return made
 }
 
 /** The template and the product's photo in this file; null when the template can't be had. */

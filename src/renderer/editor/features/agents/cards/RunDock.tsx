@@ -8,6 +8,7 @@ import { AgentMark } from '../steps/AgentMark.tsx'
 import { useSeconds } from '../steps/clock.ts'
 import { type ProgressRow, type RunProgress, runProgress } from '../steps/progress.ts'
 import { headLine, spanLabel } from './head-line.ts'
+import { useImageRoutes } from './image-routes.ts'
 import { routeText } from './route-text.ts'
 import './dock.css'
 
@@ -45,6 +46,7 @@ interface DockProps {
 const Dock = memo(function Dock({ tasks, progress, reveal }: DockProps) {
   const agents = useAgents()
   const providers = useAgentsState((state) => state.providers)
+  const images = useImageRoutes()
   const { live, manager, rows, label, phases } = progress
   const now = useSeconds(live)
   const key = `${progress.messageId}:${live}`
@@ -55,7 +57,7 @@ const Dock = memo(function Dock({ tasks, progress, reveal }: DockProps) {
   const agentOf = ({ taskId, providerId: id }: ProgressRow) => {
     const task = tasks?.find((one) => one.id === taskId)
     if (id) return providers.find((one) => one.id === id)?.label ?? id
-    return task ? routeText(task, providers, [], name) : ''
+    return task ? routeText(task, providers, images, name) : ''
   }
   const working = rows.find((row) => row.live)
   const { title, rest } = headLine(progress, name, working ? agentOf(working) : '')

@@ -4,6 +4,7 @@ import { managerName } from '../../../../../shared/agents/manager.ts'
 import { Button, Icon, Spinner, TextArea, useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { taskStep } from '../steps/progress.ts'
+import { useImageRoutes } from './image-routes.ts'
 import { routeText } from './route-text.ts'
 import './cards.css'
 
@@ -23,6 +24,7 @@ export function TaskCard({ task }: { task: StudioTask }) {
   const agents = useAgents()
   const { studio } = agents
   const providers = useAgentsState((state) => state.providers)
+  const images = useImageRoutes()
   const waits = useAgentsState(({ consents }) =>
     consents.some(({ turnId }) => turnId === task.worker?.turnId),
   )
@@ -51,7 +53,7 @@ export function TaskCard({ task }: { task: StudioTask }) {
         )}
         <span>
           <strong>{title}</strong>
-          <small>{routeText(task, providers, [], managerName(agents.managerSettings()))}</small>
+          <small>{routeText(task, providers, images, managerName(agents.managerSettings()))}</small>
           <small>{taskStep(task, waits)}</small>
         </span>
         <Icon name="16.chevron.right" />

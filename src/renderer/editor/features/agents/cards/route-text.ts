@@ -1,13 +1,10 @@
 import type { StudioTask } from '../../../../../shared/agents/chats.ts'
 import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
+import type { ImageRouteEntry } from '../../../../../shared/ai/images.ts'
 import { shortModelName } from '../../../../../shared/ai/model-menu.ts'
 
 /** Who can make pictures, as the settings list them. */
-export interface ImageRouteInfo {
-  id: string
-  label: string
-  models: readonly { id: string; label: string }[]
-}
+export type ImageRouteInfo = Pick<ImageRouteEntry, 'providerId' | 'label' | 'models'>
 
 /** Who does a task, and with which model. */
 export function routeText(
@@ -19,7 +16,7 @@ export function routeText(
   const { providerId, model } = route
   if (kind === 'review') return manager
   if (kind === 'image') {
-    const found = images.find(({ id }) => id === providerId)
+    const found = images.find((each) => each.providerId === providerId)
     const label = model && (found?.models.find(({ id }) => id === model)?.label ?? model)
     return [found?.label ?? providerId, label].filter(Boolean).join(' · ')
   }

@@ -1,6 +1,7 @@
 import type { Box, Point } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
-import { BOARD, type BoardLayout, formatById, platformName } from '../../../../../shared/social/index.ts'
+import { BOARD, type BoardLayout, platformName } from '../../../../../shared/social/index.ts'
+import { formatName } from '../../../social/format-name.ts'
 
 interface Area extends Point {
   w: number
@@ -34,7 +35,7 @@ export function containersOf(
       const name =
         grids.length === 1
           ? (platformName(platform) ?? t('Other sizes'))
-          : t(formatById(formatId)?.name ?? 'Other size')
+          : t(formatName(formatId) ?? 'Other size')
       const inner = {
         x: frame.x + pad,
         y: frame.y + pad,

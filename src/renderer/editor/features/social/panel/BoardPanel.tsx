@@ -1,6 +1,5 @@
 import { tp } from '../../../../../shared/i18n/index.ts'
 import {
-  formatById,
   POST_STATUSES,
   platformName,
   type SectionGrid,
@@ -14,6 +13,7 @@ import { applySelection } from '../../../controller/select.ts'
 import { BrandPicker } from '../../../social/BrandPicker.tsx'
 import { layoutOfBoard, useSocialBoard } from '../../../social/board.ts'
 import { canvasSize, glide } from '../../../social/camera.ts'
+import { formatName } from '../../../social/format-name.ts'
 import { canExport, exportPostsDialog } from '../../../social/menu.ts'
 
 function goToGrid(ed: EditorController, { x, y, width, height }: SectionGrid) {
@@ -34,8 +34,8 @@ export function BoardPanel() {
     list.map((grid) => ({ platform, grid })),
   )
   const label = (platform: string, formatId: string) => {
-    const format = formatById(formatId)
-    return format ? t(format.name) : `${platformName(platform) ?? t('Other sizes')} · ${t('Other size')}`
+    const name = formatName(formatId)
+    return name ? t(name) : `${platformName(platform) ?? t('Other sizes')} · ${t('Other size')}`
   }
   const idsOf = (list: typeof posts) => list.map(({ id }) => id)
   const troubled = posts.filter(({ data }) => data.problems.length > 0)
