@@ -6,6 +6,8 @@ import { until } from './application.ts'
 /** One answer of a model: pieces of words and calls of tools, or a refusal. */
 export interface Reply {
   words?: string[]
+  /** Between its pieces, in ms. */
+  pause?: number
   calls?: { name: string; args: object }[]
   refuse?: { status: number; text: string }
   /** Told within the stream. */
@@ -18,8 +20,8 @@ export interface Reply {
 /** Plays a model server on this computer. It keeps every request. */
 export class ModelServerStandIn {
   readonly requests: { path: string; key?: string; body?: any }[] = []
-  /** Given one after the other; the last one stays. */
-  replies: Reply[] = [{ words: ['Hello'] }]
+  /** Given one after the other; the last one stays. A function answers what it is asked. */
+  replies: (Reply | ((body: any) => Reply))[] = [{ words: ['Hello'] }]
   models = ['llama3']
   /** Connections that the other side ended. */
   left = 0
@@ -54,14 +56,18 @@ export class ModelServerStandIn {
     response.on('close', () => {
       if (!response.writableFinished) this.left++
     })
-    const reply = this.replies.length > 1 ? this.replies.shift()! : this.replies[0]!
+    const next = this.replies.length > 1 ? this.replies.shift()! : this.replies[0]!
+    const reply = typeof next === 'function' ? next(JSON.parse(text)) : next
     if (reply.refuse) {
       response.statusCode = reply.refuse.status
       return void response.end(reply.refuse.text)
     }
     response.setHeader('Content-Type', 'text/event-stream')
     const say = (chunk: object) => response.write(`data: ${JSON.stringify(chunk)}\n\n`)
-    for (const content of reply.words ?? []) say({ model: 'llama3', choices: [{ delta: { content } }] })
+    for (const content of reply.words ?? []) {
+      say({ model: 'llama3', choices: [{ delta: { content } }] })
+      if (reply.pause) await new Promise((done) => setTimeout(done, reply.pause))
+    }
     for (const [i, { name, args }] of (reply.calls ?? []).entries()) {
       const piece = (part: object) => say({ choices: [{ delta: { tool_calls: [{ index: 0, ...part }] } }] })
       const json = JSON.stringify(args)

@@ -46,6 +46,15 @@ export function replaceText<T extends StyledText>(
   return next
 }
 
+/** A whole new text in the first character's style; its paragraphs take the settings of the old ones in their places. */
+export function renewText<T extends StyledText>(data: T, characters: string): T {
+  const first = data.characterStyleIDs?.[0] ?? 0
+  const ids = first === 0 ? [] : Array.from({ length: characters.length }, () => first)
+  const next: T = { ...data, characters, characterStyleIDs: ids }
+  if (data.styleOverrideTable) next.styleOverrideTable = usedEntries(data.styleOverrideTable, ids)
+  return fitted(next)
+}
+
 /** Cuts lists that are longer than the text they describe, and gives every paragraph its settings. */
 export function fitted<T extends StyledText>(data: T): T {
   const characters = data.characters ?? ''

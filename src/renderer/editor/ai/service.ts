@@ -2,6 +2,18 @@ import type { ComponentType } from 'react'
 import type { EditorController } from '../controller/controller.ts'
 
 export type AiForm = 'rewrite' | 'replace-content' | 'translate' | 'first-draft'
+export type AiTextAction = AiForm | 'rename-layers' | 'shorten' | 'add-interactions'
+
+/** English: whoever shows them translates them. */
+export const AI_ACTION_LABEL: Readonly<Record<AiTextAction, string>> = {
+  'first-draft': 'First draft',
+  'rename-layers': 'Rename layers',
+  rewrite: 'Rewrite text',
+  shorten: 'Shorten text',
+  translate: 'Translate text',
+  'replace-content': 'Replace content',
+  'add-interactions': 'Add interactions',
+}
 
 export interface AiState {
   enabled: boolean
@@ -12,6 +24,8 @@ export interface AiState {
   form: AiForm | null
   run: object | null
   error: object | null
+  /** A new screen whose look is being chosen: the menu makes way for it. */
+  draft: object | null
 }
 
 interface FromPanel {
@@ -43,7 +57,8 @@ export interface Ai {
   of(ed: EditorController): AiActions | null
   /** Stands in the Actions menu while a form is open or an action runs from there. */
   Page: ComponentType
-  imageAction(action: string): ImageAction | null
+  /** Offers to link the selected screens; stands in the prototype panel. */
+  InteractionsButton: ComponentType
   costsCredits(action: string): boolean
   resetDate(time: number): string
   openBalance(): void
@@ -58,8 +73,7 @@ export function provideImageActions(actions: Readonly<Record<string, ImageAction
     for (const name of Object.keys(actions)) imageActions.delete(name)
   }
 }
-export const imageAction = (action: string): ImageAction | null =>
-  imageActions.get(action) ?? ai()?.imageAction(action) ?? null
+export const imageAction = (action: string): ImageAction | null => imageActions.get(action) ?? null
 
 let provided: Ai | null = null
 

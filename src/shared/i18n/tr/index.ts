@@ -6,6 +6,7 @@ import { agentSettings } from './agent-settings.ts'
 import { agents } from './agents.ts'
 import { agentsPanel } from './agents-panel.ts'
 import { ai } from './ai.ts'
+import { aiActions } from './ai-actions.ts'
 import { app } from './app.ts'
 import { assets } from './assets.ts'
 import { branches } from './branches.ts'
@@ -84,6 +85,7 @@ export const TR: Catalogue = {
   ...editor,
   ...tools,
   ...actions,
+  ...aiActions,
   ...share,
   ...preview,
   ...find,

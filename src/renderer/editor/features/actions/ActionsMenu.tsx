@@ -28,9 +28,10 @@ import { addRecentComponent } from '../../menus/recent-components.ts'
 import type { PluginParameter, PluginService } from '../../plugins/service.ts'
 import { AiNotice } from './AiNotice.tsx'
 import { AI_ROW_BY_ID, aiItems, imageItems } from './ai-rows.ts'
+import { closeActions } from './close.ts'
 import './actions.css'
 import { addRecentAction, loadFrecency, recentActions, saveFrecency, withRun } from './frecency.ts'
-import { actionsPlacement, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
+import { actionsPlacement, asidePlacement, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
 import { isNamed, type PluginRow, pluginRows } from './plugin-rows.ts'
 import { type ActionRow, actionRows } from './rows.ts'
 import { runAi, useAiActions } from './use-ai.ts'
@@ -107,8 +108,7 @@ function ActionsMenu() {
 
   const close = () => {
     clearTimeout(closing.current)
-    ed.ui.set({ actionsOpen: false, actionsTab: undefined })
-    ed.focusCanvas()
+    closeActions(ed)
   }
   useDismiss(panel, close, { ignore: opener, escape: false })
   useEffect(() => {
@@ -284,7 +284,7 @@ function ActionsMenu() {
         aria-label={t('Actions')}
         className="actions"
         lang={getLocale()}
-        style={{ ...at, width: MENU_WIDTH, height: MENU_HEIGHT }}
+        style={aiState?.draft ? asidePlacement() : { ...at, width: MENU_WIDTH, height: MENU_HEIGHT }}
         onKeyDownCapture={(event) => {
           if (event.nativeEvent.isComposing || !take(event)) return
           event.preventDefault()

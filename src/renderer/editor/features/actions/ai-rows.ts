@@ -1,5 +1,5 @@
 import type { IconName } from '../../../design/index.ts'
-import { type AiForm, ai, imageAction } from '../../ai/service.ts'
+import { AI_ACTION_LABEL, type AiForm, type AiTextAction, ai, imageAction } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { ActionItem } from '../../menus/index.ts'
 
@@ -16,28 +16,31 @@ export interface AiRow {
 
 export const IMAGE_EDITING = 'Image editing'
 
-const row = (action: string, label: string, form?: AiForm): AiRow => ({
+const row = (action: AiTextAction, form?: AiForm): AiRow => ({
   id: `ai.${action}`,
-  label,
+  label: AI_ACTION_LABEL[action],
   section: 'AI',
   action,
   icon: '24.actions',
   ...(form && { form }),
 })
+const asking = (form: AiForm) => row(form, form)
 const image = (action: string, label: string): AiRow => ({
-  ...row(action, label),
+  id: `ai.${action}`,
+  label,
   section: IMAGE_EDITING,
+  action,
   icon: '24.image',
 })
 
 export const AI_ROWS: readonly AiRow[] = [
-  row('first-draft', 'First draft', 'first-draft'),
-  row('rename-layers', 'Rename layers'),
-  row('rewrite', 'Rewrite text', 'rewrite'),
-  row('shorten', 'Shorten text'),
-  row('translate', 'Translate text', 'translate'),
-  row('replace-content', 'Replace content', 'replace-content'),
-  row('add-interactions', 'Add interactions'),
+  asking('first-draft'),
+  row('rename-layers'),
+  asking('rewrite'),
+  row('shorten'),
+  asking('translate'),
+  asking('replace-content'),
+  row('add-interactions'),
   image('make-image', 'Make an image'),
   image('edit-image', 'Edit image'),
   image('remove-background', 'Remove background'),
@@ -49,23 +52,18 @@ export const AI_ROWS: readonly AiRow[] = [
 ]
 export const AI_ROW_BY_ID: ReadonlyMap<string, AiRow> = new Map(AI_ROWS.map((each) => [each.id, each]))
 
-/** Those that can't run now are greyed. */
+/** Those that can't run now are greyed; what nobody brings isn't there. */
 export function aiItems(ed: EditorController, enabled: boolean, outOfCredits: boolean): ActionItem[] {
   const service = ai()
-  return AI_ROWS.map(({ id, label, section, action }) => {
+  return AI_ROWS.flatMap(({ id, label, section, action }) => {
     const own = section === IMAGE_EDITING ? imageAction(action) : undefined
+    if (own === null) return []
     const disabled =
-      !enabled ||
-      (outOfCredits && service?.costsCredits(action) === true) ||
-      own === null ||
-      own?.enabled?.(ed) === false
+      !enabled || (outOfCredits && service?.costsCredits(action) === true) || own?.enabled?.(ed) === false
     return { id, label, section, disabled }
   })
 }
 
 /** The same where nobody brings the other AI actions; nothing when pictures can't be changed either. */
 export const imageItems = (ed: EditorController): ActionItem[] =>
-  AI_ROWS.flatMap(({ id, label, section, action }) => {
-    const own = section === IMAGE_EDITING ? imageAction(action) : null
-    return own ? [{ id, label, section, disabled: own.enabled?.(ed) === false }] : []
-  })
+  aiItems(ed, true, false).filter(({ section }) => section === IMAGE_EDITING)

@@ -15,3 +15,18 @@ export function actionsPlacement(toolbar: DOMRect | undefined, view: { width: nu
     top: Math.round(Math.max(MENU_GAP, bottom - MENU_HEIGHT)),
   }
 }
+
+const ASIDE_WIDTH = 280
+const ASIDE_HEIGHT = 620
+
+/** At the left edge of what panels leave of the canvas, so that a design shows beside the menu. */
+export function asidePlacement() {
+  const view = document.querySelector('[data-canvas-view]')?.getBoundingClientRect()
+  const { left = 0, top = 0, height = innerHeight } = view ?? {}
+  return {
+    left: Math.round(left + MENU_GAP),
+    top: Math.round(top + MENU_GAP),
+    width: ASIDE_WIDTH,
+    height: Math.min(ASIDE_HEIGHT, Math.round(height - 2 * MENU_GAP)),
+  }
+}

@@ -2,6 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react'
 import { type AiActions, ai, imageAction } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type AiRow, IMAGE_EDITING } from './ai-rows.ts'
+import { closeActions } from './close.ts'
 
 const nobody = () => () => {}
 const nothing = () => null
@@ -22,11 +23,10 @@ export function useAiActions(ed: EditorController) {
 
 /** Starts an action, or asks first what it needs to know. False when there was nobody to do it. */
 export function runAi(ed: EditorController, { section, action, form }: AiRow): boolean {
-  const close = () => ed.ui.set({ actionsOpen: false })
   if (section === IMAGE_EDITING) {
     const own = imageAction(action)
     if (!own) return false
-    close()
+    closeActions(ed)
     own.run(ed)
     return true
   }
@@ -35,7 +35,7 @@ export function runAi(ed: EditorController, { section, action, form }: AiRow): b
   if (form) actions.openForm(form)
   else
     void start(actions, action).then((result) => {
-      if (result != null && !actions.get().error) close()
+      if (result != null && !actions.get().error) closeActions(ed)
     })
   return true
 }

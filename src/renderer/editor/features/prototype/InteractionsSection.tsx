@@ -7,6 +7,7 @@ import {
   withLiveInteractions,
 } from '../../../../shared/prototype/interactions.ts'
 import { Icon, IconButton, type IconName, PanelSection, useT } from '../../../design/index.ts'
+import { ai } from '../../ai/service.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { OpenInteraction } from './details/open.ts'
@@ -23,6 +24,7 @@ export function InteractionsSection({ layers, frames, open, onOpen }: Props) {
   const t = useT()
   const ed = useEditor()
   const only = layers.length === 1 ? layers[0]! : null
+  const LinkScreens = only ? undefined : ai()?.InteractionsButton
   const live = liveInteractions(layers[0]?.prototypeInteractions)
   const differ = layers.some(
     ({ prototypeInteractions }) => !sameData(liveInteractions(prototypeInteractions), live),
@@ -60,6 +62,7 @@ export function InteractionsSection({ layers, frames, open, onOpen }: Props) {
       }
     >
       {differ && <p className="panel-list-note">{t('Click + to add an interaction to each layer')}</p>}
+      {LinkScreens && <LinkScreens />}
       {only && live.length > 0 && (
         <div className="panel-list">
           {live

@@ -1,0 +1,412 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { ModelServerStandIn, type Reply } from './model-server.ts'
+
+// AI does the dull work in an open file. First nobody is there who answers; each test begins where the one before ended.
+
+/** A port of our own: other runs start such a server too. */
+const OLLAMA = 20_000 + (process.pid % 20_000)
+const [locale = 'en', theme] = process.env.MIRELO_LOOK?.split(' ') ?? []
+const home = mkdtempSync(join(tmpdir(), 'mirelo-dull-'))
+const server = new ModelServerStandIn()
+let app: Application
+let editor: EditorHands
+let call: (name: string, args: object) => Promise<any>
+
+beforeAll(async () => {
+  app = await startApplication({
+    settings: { locale, theme },
+    env: {
+      ...{ HOME: home, PATH: '/usr/bin:/bin', MIRELO_HEADLESS: '1440x900' },
+      ...{ QUORIX_TEST_KEY: '42'.repeat(32), QUORIX_TEST_OLLAMA: `${OLLAMA}` },
+    },
+  })
+  const discovery = join(app.userData, 'agents/server.json')
+  await until('the agents’ server', () => existsSync(discovery))
+  const { url, token } = JSON.parse(readFileSync(discovery, 'utf8'))
+  call = async (name, args) => {
+    const headers = { Authorization: `Bearer ${token}` }
+    const body = JSON.stringify({
+      jsonrpc: '2.0',
+      id: 1,
+      method: 'tools/call',
+      params: { name, arguments: args },
+    })
+    const { result } = (await (await fetch(url, { method: 'POST', headers, body })).json()) as any
+    return JSON.parse(result.content[0].text)
+  }
+  editor = await openEditor(app, 'Cards')
+  await editor.page.waitForSelector('[role=toolbar]')
+})
+afterAll(async () => {
+  await app?.stop()
+  await server.stop()
+  rmSync(home, { recursive: true, force: true })
+})
+
+/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+async function shot(name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await new Promise((done) => setTimeout(done, 400))
+  await app.window.screenshot({ path: join(folder, `${name}-${locale}-${theme ?? 'light'}.png`) })
+}
+
+type Node = { name?: string; type: string; characters?: string; flows: number }
+/** Layers by their ids: what they are called and say, and how many links they have. */
+const read = (ids: readonly string[]) =>
+  editor.page.evaluate((refs) => {
+    const { engine } = window.__quorixEditor!
+    return refs.map((ref): Node | null => {
+      const node = engine.readNode(ref)
+      const { name, type, textData, prototypeInteractions = [] } = node ?? {}
+      return (
+        node && { name, type: type!, characters: textData?.characters, flows: prototypeInteractions.length }
+      )
+    })
+  }, ids)
+const said = async (ids: readonly string[]) => (await read(ids)).map((node) => node?.characters)
+const select = (ids: readonly string[]) =>
+  editor.page.evaluate((refs) => window.__quorixEditor!.engine.setSelection(refs), ids)
+const inside = (ids: readonly string[]) =>
+  editor.page.evaluate((refs) => {
+    const { engine } = window.__quorixEditor!
+    return engine
+      .readNodes(refs, { fields: [], subtree: true })
+      .map(({ guid, type }) => [guid, type] as const)
+  }, ids)
+const textsIn = async (ids: readonly string[]) =>
+  (await inside(ids)).flatMap(([id, type]) => (type === 'TEXT' ? id : []))
+const undo = () => editor.page.evaluate(() => window.__quorixEditor!.engine.undo())
+const make = async (...nodes: object[]): Promise<string[]> =>
+  (await call('create_nodes', { nodes })).created.map(({ id }: { id: string }) => id)
+
+const TR: Record<string, string> = {
+  ...{ 'Rewrite text': 'Metni yeniden yaz', 'Rename layers': 'Katmanları yeniden adlandır', Stop: 'Durdur' },
+  ...{ 'Shorten text': 'Metni kısalt', 'First draft': 'İlk taslak', Back: 'Geri', Rewrite: 'Yeniden yaz' },
+  ...{ 'Replace content': 'İçeriği değiştir', 'Add interactions': 'Etkileşim ekle', Preview: 'Önizleme' },
+  ...{ 'Make it': 'Oluştur', Dark: 'Koyu', Warm: 'Sıcak', 'Change it': 'Değiştir', Undo: 'Geri al' },
+}
+const words = (english: string) => (locale === 'tr' ? (TR[english] ?? english) : english)
+const menu = () => editor.page.locator('.actions')
+const press = (name: string) =>
+  menu()
+    .getByRole('button', { name: words(name), exact: true })
+    .click()
+const pill = () => editor.page.locator('[data-ai-pill]')
+const pressPill = (name: string) =>
+  pill()
+    .getByRole('button', { name: words(name), exact: true })
+    .click()
+const closed = () => menu().waitFor({ state: 'detached' })
+async function start(action: string) {
+  if (!(await menu().isVisible()))
+    await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ actionsOpen: true }))
+  await menu().getByRole('combobox').fill(words(action))
+  await menu()
+    .getByRole('option', { name: words(action), exact: true })
+    .first()
+    .click()
+}
+
+/** An answer as a model says it, in pieces of so many letters. */
+const saying = (json: object, piece = 400, pause?: number): Reply => {
+  const text = JSON.stringify(json).replace(
+    /[^ -~]/g,
+    (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  )
+  return { words: text.match(new RegExp(`.{1,${piece}}`, 'g'))!, ...(pause && { pause }) }
+}
+/** What a question shows of the layers that it asks about. */
+const askedIds = ({ messages }: any, pattern: RegExp): string[] =>
+  [...JSON.stringify(messages.at(-1)).replaceAll('\\n', '\n').matchAll(pattern)].map(([, id]) => id!)
+const texts = (ids: readonly string[], of: (id: string, i: number) => string) => ({
+  texts: ids.map((id, i) => ({ id, characters: of(id, i) })),
+})
+
+const words3 = (characters: string, more = {}) => ({
+  ...{ type: 'TEXT', characters, layoutSizingHorizontal: 'FILL', ...more },
+})
+const card = (name: string, x = 0) => ({
+  ...{ type: 'FRAME', name, x, y: 0, width: 280, layoutMode: 'VERTICAL', padding: 20, itemSpacing: 12 },
+  ...{ fills: '#FFFFFF', cornerRadius: 12, strokes: '#E5E7EB' },
+  children: [
+    words3('Card title', { fontSize: 24, fontStyle: 'Bold' }),
+    words3('Lorem ipsum dolor sit amet'),
+    {
+      ...{ type: 'FRAME', layoutMode: 'HORIZONTAL', padding: [10, 16], cornerRadius: 8, fills: '#2563EB' },
+      children: [{ type: 'TEXT', characters: 'Button', fills: '#FFFFFF' }],
+    },
+  ],
+})
+const WORDS = ['Ekmek 🥐 sıcacık', 'Her sabah taş fırından çıkar', 'Şimdi sipariş ver']
+
+let [first, own]: [string, string[]] = ['', []]
+
+test('until somebody can answer the forms say so, and copies are offered nothing', async () => {
+  ;[first] = (await make(card('Card'))) as [string]
+  own = await textsIn([first])
+  await select([first])
+  await editor.page.evaluate(() => window.__quorixEditor!.engine.command('DUPLICATE'))
+  await start('Rewrite text')
+  await menu().locator('.ai-nobody').waitFor()
+  expect(await pill().count()).toBe(0)
+  await shot('nobody')
+  await undo()
+  await server.start(OLLAMA)
+  await press('Back')
+  await start('Rewrite text')
+  await menu().locator('.ai-nobody').waitFor({ state: 'detached' })
+})
+
+test('three texts grow on the canvas while the answer comes in odd pieces; one undo brings them back', async () => {
+  await select([first])
+  server.replies = [
+    saying(
+      texts(own, (_id, i) => WORDS[i]!),
+      7,
+      20,
+    ),
+  ]
+  await menu().getByRole('textbox').fill('Bir fırın için')
+  await shot('rewrite')
+  await menu().getByRole('textbox').press('Control+Enter')
+  const partly = await until('the first words', async () => {
+    const [title = ''] = await said(own)
+    return title !== WORDS[0] && WORDS[0]!.startsWith(title) && title
+  })
+  expect(partly).not.toMatch(/\p{Surrogate}/u)
+  await shot('rewriting')
+  await closed()
+  expect(await said(own)).toEqual(WORDS)
+  await undo()
+  expect(await said(own)).toEqual(['Card title', 'Lorem ipsum dolor sit amet', 'Button'])
+})
+
+test('whoever stops it or goes on typing has everything else back', async () => {
+  const before = await said(own)
+  for (const how of ['stop', 'type'] as const) {
+    await select([first])
+    server.replies = [
+      {
+        ...saying(
+          texts(own, (_id, i) => WORDS[i]!),
+          9,
+          30,
+        ),
+        silent: true,
+      },
+    ]
+    await start('Rewrite text')
+    await menu().getByRole('textbox').fill('Anders')
+    await press('Rewrite')
+    await until('words in the last text', async () => (await said(own))[2]?.startsWith('Ş'))
+    if (how === 'stop') await press('Stop')
+    else
+      await editor.page.evaluate((id) => {
+        window.__quorixEditor!.setProps([id], { textData: { characters: 'Mine' } }, 'Type')
+      }, own[1]!)
+    await until('the old texts', async () => (await said(own))[0] === before[0])
+    expect(await said(own)).toEqual(how === 'stop' ? before : [before[0], 'Mine', before[2]])
+    expect(await menu().getByRole('textbox').inputValue()).toBe('Anders')
+    await press('Back')
+  }
+  await undo()
+  await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ actionsOpen: false }))
+})
+
+test('400 layers get names in one step from a model that takes no pictures, their copies the same', async () => {
+  const rows = (name: string) => ({
+    ...{ type: 'FRAME', name, width: 300, layoutMode: 'VERTICAL' },
+    children: Array.from({ length: 66 }, () => ({
+      ...{ type: 'FRAME', name: 'Frame 3', layoutMode: 'HORIZONTAL', layoutSizingHorizontal: 'FILL' },
+      children: [
+        { type: 'RECTANGLE', name: 'Rectangle 12', width: 20, height: 20 },
+        { type: 'ELLIPSE', name: 'Ellipse 4 copy', width: 20, height: 20 },
+      ],
+    })),
+  })
+  const lists = await make(rows('List'), rows('Copy'))
+  await select(lists)
+  const refusal = { status: 400, text: '{"error":{"message":"image input is not supported"}}' }
+  const asked = server.requests.length
+  server.replies = [
+    { refuse: refusal },
+    (body) =>
+      saying({
+        names: askedIds(body, /(\d+:\d+) [A-Z]+ [^\n]*\[rename\]/g).map((id) => ({ id, name: 'Row part' })),
+      }),
+  ]
+  await start('Rename layers')
+  await closed()
+  const names = (await read((await inside(lists)).map(([id]) => id))).map((node) => node?.name)
+  expect(names.filter((name) => name === 'Row part')).toHaveLength(396)
+  expect(server.requests.length - asked).toBeLessThan(8)
+  await start('Rename layers')
+  await editor.page
+    .getByText(locale === 'tr' ? 'Adlandırılacak katman yok' : 'No layers need renaming')
+    .waitFor()
+  await undo()
+  expect((await read([(await inside(lists))[1]![0]]))[0]?.name).toBe('Frame 3')
+  await call('delete_nodes', { nodeIds: lists })
+})
+
+test('fresh copies are offered contents that differ; an answer that repeats itself changes nothing', async () => {
+  const cards = [first, ...(await make(card('Card', 320), card('Card', 640)))]
+  await select(cards)
+  await editor.page.evaluate(() => window.__quorixEditor!.engine.command('DUPLICATE'))
+  const copies = await editor.page.evaluate(() => window.__quorixEditor!.selection)
+  const inCopies = await textsIn(copies)
+  await pill().waitFor()
+  await shot('offer')
+  const answer = (same: boolean) => (body: any) =>
+    saying(texts(askedIds(body, /(\d+:\d+): \\"/g), (id) => (same ? 'Ekmek' : `Ekmek ${id}`)))
+  server.replies = [answer(true)]
+  const before = await said(inCopies)
+  await pressPill('Replace content')
+  await editor.page.getByText(/Something went wrong|Bir şeyler ters gitti/).waitFor()
+  expect(await said(inCopies)).toEqual(before)
+  server.replies = [answer(false)]
+  await select(copies)
+  await start('Replace content')
+  await press('Replace content')
+  await closed()
+  expect(new Set(await said(inCopies)).size).toBe(9)
+  await call('delete_nodes', { nodeIds: [...copies, ...cards] })
+})
+
+test('five screens become a prototype that the preview follows', async () => {
+  const screen = (name: string, i: number) => ({
+    ...{
+      type: 'FRAME',
+      name,
+      x: i * 440,
+      y: 0,
+      width: 390,
+      height: 700,
+      fills: ['#F9FAFB', '#FDE68A', '#A7F3D0', '#BFDBFE', '#FBCFE8'][i],
+    },
+    children: [
+      {
+        ...{ type: 'FRAME', name: 'Next button', x: 40, y: 40, width: 310, height: 56, fills: '#111827' },
+        children: [{ type: 'TEXT', characters: 'Next', x: 20, y: 18, fills: '#FFFFFF' }],
+      },
+      { type: 'RECTANGLE', name: 'Back', x: 40, y: 140, width: 310, height: 56 },
+    ],
+  })
+  const screens = await make(...['Home', 'List', 'Menu', 'Options', 'Done'].map(screen))
+  const parts = await Promise.all(screens.map(async (id) => (await inside([id])).map(([each]) => each)))
+  const button = (i: number) => parts[i]!.find((id, at) => at > 0 && id)!
+  const backs = (await Promise.all(parts.map(read))).map(
+    (nodes, i) => parts[i]![nodes.findIndex((node) => node?.name === 'Back')]!,
+  )
+  const buttons = (await Promise.all(parts.map(read))).map(
+    (nodes, i) => parts[i]![nodes.findIndex((node) => node?.name === 'Next button')]!,
+  )
+  expect(button(0)).toBeTruthy()
+  const link = (sourceId: string, action: string, to?: number) => ({
+    ...{ sourceId, trigger: 'ON_CLICK', action, ...(to !== undefined && { destinationId: screens[to] }) },
+  })
+  server.replies = [
+    saying({
+      interactions: [
+        ...[
+          link(buttons[0]!, 'NAVIGATE', 1),
+          link(buttons[1]!, 'OVERLAY', 2),
+          link(buttons[2]!, 'OVERLAY', 3),
+        ],
+        ...[link(backs[3]!, 'CLOSE'), link(backs[1]!, 'BACK'), link(buttons[4]!, 'NAVIGATE', 4)],
+      ],
+    }),
+  ]
+  await select(screens)
+  await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ rightTab: 'prototype' }))
+  await editor.page.locator('.ai-add-interactions button').click()
+  await pill().getByText(/5/).waitFor()
+  await shot('linked')
+  expect((await read(buttons)).map((node) => node?.flows)).toEqual([1, 1, 1, 0, 0])
+  await pressPill('Preview')
+  await editor.page.locator('.preview-window, [data-preview]').first().waitFor()
+  await shot('preview')
+  await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ preview: null }))
+  await pressPill('Undo')
+  expect((await read([...buttons, ...backs])).every((node) => node?.flows === 0)).toBe(true)
+  await call('delete_nodes', { nodeIds: screens })
+})
+
+test('a sentence becomes a screen, which stays in its place while its look and words change', async () => {
+  const plan = (...blocks: [string, object][]) =>
+    saying({ name: 'Fiyatlar', platform: 'web', blocks: blocks.map(([block, props]) => ({ block, props })) })
+  const page: [string, object][] = [
+    ['nav', { brand: 'Taş Fırın', links: ['Ekmekler', 'Fiyatlar', 'Biz'], cta: 'Sipariş ver' }],
+    [
+      'pricing',
+      {
+        title: 'Her sofraya bir ekmek',
+        plans: ['Hafta sonu', 'Her gün'],
+        prices: ['₺120', '₺390'],
+        cta: 'Seç',
+      },
+    ],
+    ['footer', { brand: 'Taş Fırın', links: ['İletişim', 'Gizlilik'], legal: '© 2027 Taş Fırın' }],
+  ]
+  server.replies = [
+    plan(...page),
+    plan(...page.toSpliced(2, 0, ['table', { columns: ['Ekmek', 'Fiyat'], rows: ['Çavdar, ₺90'] }])),
+  ]
+  await start('First draft')
+  await menu().getByRole('textbox').fill('A pricing page for a bakery')
+  await shot('draft-form')
+  await press('Make it')
+  const designs = () =>
+    editor.page.evaluate(() => {
+      const { engine, store } = window.__quorixEditor!
+      const ids = engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []
+      return engine
+        .readNodes(ids)
+        .map(({ guid, name, size, transform }) => ({
+          guid,
+          name,
+          width: size?.x,
+          x: transform?.m02,
+          y: transform?.m12,
+        }))
+    })
+  await menu().locator('.ai-styling').waitFor()
+  const [draft] = await designs()
+  expect(draft).toMatchObject({ name: 'Fiyatlar', width: 1440 })
+  await shot('draft')
+  const changed = async (how: () => Promise<unknown>) => {
+    const [before] = await designs()
+    await how()
+    await until('the draft built anew', async () => (await designs())[0]?.guid !== before?.guid)
+    const now = await designs()
+    expect(now).toHaveLength(1)
+    expect(now[0]).toMatchObject({ x: draft!.x, y: draft!.y })
+  }
+  await changed(() =>
+    menu()
+      .getByRole('radio', { name: words('Dark') })
+      .click(),
+  )
+  await changed(() =>
+    menu()
+      .getByRole('radio', { name: words('Warm') })
+      .click(),
+  )
+  await shot('draft-warm')
+  await changed(async () => {
+    await menu().getByRole('textbox').last().fill('add a table')
+    await press('Change it')
+  })
+  await shot('draft-table')
+  for (const _ of [1, 2, 3]) await undo()
+  expect(await designs()).toEqual([draft])
+  await undo()
+  expect(await designs()).toEqual([])
+})

@@ -1,0 +1,19 @@
+// What AI's work in a file costs besides the model's time: 500 layers read, asked about and renamed, and a first draft of
+// 24 blocks built. Aims: 100 ms each.
+import { chromium } from 'playwright-core'
+import { median } from './_hands.ts'
+import { servePage } from './_served-page.ts'
+
+const server = await servePage('_ai-page.ts', {})
+const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
+try {
+  const page = await browser.newPage()
+  page.on('pageerror', (error) => console.error(error))
+  await page.goto(server.address)
+  await page.waitForFunction('window.measure')
+  const taken: Record<string, number[]> = await page.evaluate('window.measure()')
+  for (const [name, times] of Object.entries(taken)) console.log(`ai.${name} ${median(times).toFixed(1)} ms`)
+} finally {
+  await browser.close()
+  await server.stop()
+}

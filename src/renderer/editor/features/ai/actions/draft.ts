@@ -1,0 +1,106 @@
+import { createNodes } from '../../../agents/tools/create.ts'
+import { fontsReady } from '../../../agents/tools/fonts.ts'
+import { applySelection } from '../../../controller/select.ts'
+import { buildDraft, created } from '../draft/build.ts'
+import { type BlockKit, DEFAULT_STYLE, kitById, kitFor } from '../draft/kits.ts'
+import {
+  type DraftPlan,
+  type DraftRestyle,
+  type DraftSession,
+  draftSchema,
+  firstDraftPrompt,
+  readDraft,
+} from '../draft/plan.ts'
+import { failureOf } from '../failures.ts'
+import type { AiRunner } from '../runner.ts'
+import { showBeside } from './show-beside.ts'
+
+const LABEL = 'First Draft'
+
+async function planOf(
+  ai: AiRunner,
+  prompt: string,
+  kit: BlockKit,
+  signal: AbortSignal,
+  previous?: DraftPlan,
+): Promise<DraftPlan> {
+  const ids = kit.blocks.map(({ id }) => id)
+  const answer = await ai.ask(
+    'first-draft',
+    firstDraftPrompt(prompt, kit, previous),
+    draftSchema(ids),
+    signal,
+  )
+  signal.throwIfAborted()
+  return readDraft(answer, ids)
+}
+
+/** Makes a screen from a sentence and shows it; answers its layer. */
+export const firstDraft = (ai: AiRunner, prompt: string, library: string): Promise<string | null> =>
+  ai.execute('first-draft', true, async (signal) => {
+    const { ed } = ai
+    const kit = kitFor(library, prompt)
+    const theme = kit.themes[0]!
+    const plan = await planOf(ai, prompt, kit, signal)
+    const spec = buildDraft(plan, kit, theme, DEFAULT_STYLE)
+    await fontsReady([spec])
+    await ed.whenFree()
+    signal.throwIfAborted()
+    const frame = ai.apply(LABEL, (env) => created(createNodes(env, { nodes: [spec] })))
+    applySelection(ed, [frame])
+    const session = { prompt, plan, kit: kit.id, theme: theme.id, style: DEFAULT_STYLE, frame }
+    ai.state.set({ draft: { ...session, before: [] } })
+    showBeside(ed, frame)
+    return frame
+  })
+
+/** The same screen with a changed plan. */
+export async function changeDraft(ai: AiRunner, prompt: string): Promise<string | null> {
+  const session = ai.get().draft
+  if (!session) return null
+  return ai.execute('first-draft', true, async (signal) => {
+    const plan = await planOf(ai, prompt, kitById(session.kit), signal, session.plan)
+    await ai.ed.whenFree()
+    signal.throwIfAborted()
+    const draft = rebuild(ai, { ...session, plan })
+    ai.state.set({ draft })
+    return draft.frame
+  })
+}
+
+/** The same words in another theme, or with other colours, corners, gaps and fonts. */
+export function restyleDraft(ai: AiRunner, { theme, style }: DraftRestyle): string | null {
+  const { draft, run } = ai.get()
+  if (!draft || run) return null
+  const next = { ...draft, theme: theme ?? draft.theme, style: { ...draft.style, ...style } }
+  try {
+    const rebuilt = rebuild(ai, next)
+    ai.state.set({ draft: rebuilt, error: null })
+    return rebuilt.frame
+  } catch (error) {
+    ai.state.set({ error: failureOf('first-draft', error) })
+    return null
+  }
+}
+
+/** Puts the draft anew where the old one is, in one step; at a free place when that is gone. */
+function rebuild(ai: AiRunner, session: DraftSession): DraftSession {
+  const { ed } = ai
+  const { plan, theme, style } = session
+  const kit = kitById(session.kit)
+  const own = [session.frame, ...session.before]
+  const old = own.flatMap((id) => ed.engine.readNode(id, { fields: ['transform', 'parentIndex'] }) ?? [])[0]
+  const { m02 = 0, m12 = 0 } = old?.transform ?? {}
+  const at = old && { x: Math.round(m02), y: Math.round(m12) }
+  const spec = buildDraft(plan, kit, kit.themes.find(({ id }) => id === theme) ?? kit.themes[0]!, style, at)
+  const frame = ai.apply(
+    LABEL,
+    (env) => {
+      if (old) ed.engine.command('DELETE', { refs: [old.guid] })
+      return created(createNodes(env, { nodes: [spec], parentId: old?.parentIndex?.guid }))
+    },
+    old ? [old.guid] : [],
+  )
+  applySelection(ed, [frame])
+  return { ...session, frame, before: own }
+}

@@ -1,0 +1,189 @@
+import { intlLocale, t } from '../../../../../shared/i18n/index.ts'
+import { AI_ACTION_LABEL, type AiTextAction } from '../../../ai/service.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { applySelection } from '../../../controller/select.ts'
+import { fonts } from '../../../fonts/index.ts'
+import { readTexts, readTextsSoFar } from '../asking/answers.ts'
+import {
+  type AskedText,
+  type PromptPair,
+  replaceContentPrompt,
+  type TextTask,
+  textPrompt,
+} from '../asking/prompts.ts'
+import { TEXTS_SCHEMA } from '../asking/schemas.ts'
+import { onPersonsChange } from '../banners.ts'
+import { AiActionError } from '../failures.ts'
+import { type LayerInfo, readLayers } from '../reading/layers.ts'
+import { formatOutline, idsMarked, outlineBatches } from '../reading/outline.ts'
+import { repeatGroups } from '../reading/repeats.ts'
+import type { AiRunner, Started } from '../runner.ts'
+import { TextStream, type TextTarget } from '../writing/text-stream.ts'
+
+const TEXT_TOOLS_MAX_LAYERS = 100
+const TEXT_TOOLS_MAX_CHARACTERS = 40_000
+
+interface Targets {
+  roots: LayerInfo[]
+  targets: TextTarget[]
+}
+
+const textsIn = (layers: readonly LayerInfo[]): LayerInfo[] =>
+  layers.flatMap((layer) =>
+    layer.hidden || layer.locked
+      ? []
+      : [...(layer.type === 'TEXT' ? [layer] : []), ...textsIn(layer.children)],
+  )
+
+const fontKey = ({ family, style }: { family: string; style: string }) => `${family}\n${style}`.toLowerCase()
+
+/** The selected texts. `range`: of a text that is being edited only the selected words. `single`: not more than one. */
+export function textTargets(
+  { engine, selection }: Pick<EditorController, 'engine' | 'selection'>,
+  { range = false, single = false } = {},
+): Targets {
+  const { textEdit } = engine
+  const [from, to] = [textEdit?.selStart ?? 0, textEdit?.selEnd ?? 0]
+  const part =
+    range && textEdit && from !== to
+      ? { id: textEdit.ref, from: Math.min(from, to), to: Math.max(from, to) }
+      : null
+  const roots = readLayers({ engine }, part ? [part.id] : selection)
+  const layers = textsIn(roots)
+  const nothing = (message: string) => new AiActionError('nothing-selected', message)
+  if (layers.length === 0) throw nothing(t('Select text layers, or frames with text in them.'))
+  if (single && layers.length > 1) throw nothing(t('Select a single text layer.'))
+  if (layers.length > TEXT_TOOLS_MAX_LAYERS)
+    throw new AiActionError('too-large', t('Select up to {n} text layers.', { n: TEXT_TOOLS_MAX_LAYERS }))
+  const missing = new Set(fonts.missing().map(fontKey))
+  if (
+    layers.some(({ font, runFonts = [] }) =>
+      [...(font ? [font] : []), ...runFonts].some((each) => missing.has(fontKey(each))),
+    )
+  )
+    throw new AiActionError('missing-fonts')
+  const targets = layers.map((layer): TextTarget => {
+    const text = layer.text ?? ''
+    if (layer.id !== part?.id) return { layer, text }
+    const [start, end] = [Math.min(part.from, text.length), Math.min(part.to, text.length)]
+    return { layer, text: text.slice(start, end), range: [start, end] }
+  })
+  const count = targets.reduce((sum, { text }) => sum + text.length, 0)
+  if (count > TEXT_TOOLS_MAX_CHARACTERS) {
+    const [has, max] = [count, TEXT_TOOLS_MAX_CHARACTERS].map((n) => n.toLocaleString(intlLocale()))
+    const message = t('Select less text: {count} / {max} characters.', { count: has!, max: max! })
+    throw new AiActionError('too-large', message)
+  }
+  return { roots, targets }
+}
+
+interface TextRun {
+  action: AiTextAction
+  signal: AbortSignal
+  pairOf(texts: readonly AskedText[], context: string, ids: readonly string[]): PromptPair
+  /** Reads an answer that is whole. */
+  read?(json: unknown, ids: readonly string[]): Map<string, string>
+}
+
+/** Asks about the texts, a part of the trees at a time, and writes what comes; answers how many have changed. */
+async function streamTexts(
+  ai: AiRunner,
+  { roots, targets }: Targets,
+  { action, signal, pairOf, read = readTexts }: TextRun,
+): Promise<number> {
+  const byId = new Map(targets.map((target) => [target.layer.id, target]))
+  const label = AI_ACTION_LABEL[action]
+  const stream = new TextStream(ai.ed, (write, merge) => ai.apply(label, write, [], merge), byId)
+  const off = onPersonsChange(ai.ed, () => {
+    stream.foreign = true
+    ai.stop()
+  })
+  try {
+    for (const batch of outlineBatches(roots, ({ id }) => (byId.has(id) ? 'text' : undefined))) {
+      const marked = new Set(idsMarked(batch, 'text'))
+      const texts = targets.flatMap(({ layer: { id }, text }) =>
+        marked.has(id) ? { id, characters: text } : [],
+      )
+      if (texts.length === 0) continue
+      const ids = texts.map(({ id }) => id)
+      const answer = await ai.ask(action, pairOf(texts, formatOutline(batch), ids), TEXTS_SCHEMA, signal, {
+        onText: (raw) => stream.update(readTextsSoFar(raw, ids)),
+      })
+      signal.throwIfAborted()
+      stream.done(read(answer, ids))
+    }
+    return stream.finish()
+  } catch (error) {
+    stream.restore()
+    throw error
+  } finally {
+    off()
+  }
+}
+
+/** How many layers say something else now; null when it was refused, stopped or failed. */
+export const editTexts = (
+  ai: AiRunner,
+  task: TextTask,
+  { fromPanel = false }: Started,
+): Promise<number | null> =>
+  ai.execute(task.kind, fromPanel, async (signal) =>
+    streamTexts(ai, textTargets(ai.ed, { range: true, single: task.kind === 'shorten' }), {
+      action: task.kind,
+      signal,
+      pairOf: (texts, context) => textPrompt(task, texts, context),
+    }),
+  )
+
+/** Texts that must differ from each other, and what those of them say that were answered already. */
+class Differing {
+  readonly #groups: string[][]
+  readonly #given = new Map<string, string>()
+
+  constructor({ roots, targets }: Targets) {
+    const ids = new Set(targets.map(({ layer }) => layer.id))
+    this.#groups = repeatGroups(roots)
+      .map((group) => group.filter((id) => ids.has(id)))
+      .filter(({ length }) => length > 1)
+  }
+
+  /** A long list comes in several requests: each is told what its part of a group can't say any more. */
+  of(ids: readonly string[]) {
+    const asked = new Set(ids)
+    return this.#groups
+      .map((group) => ({
+        ids: group.filter((id) => asked.has(id)),
+        values: group.flatMap((id) => this.#given.get(id) ?? []),
+      }))
+      .filter((part) => part.ids.length > (part.values.length > 0 ? 0 : 1))
+  }
+
+  read = (json: unknown, ids: readonly string[]): Map<string, string> => {
+    const parts = this.of(ids)
+    const groups = parts.map((part) => part.ids)
+    const texts = readTexts(json, ids, groups, (group) => parts[group]!.values)
+    for (const [id, text] of texts) this.#given.set(id, text)
+    return texts
+  }
+}
+
+/** Gives placeholders words that fit the design. `refs`: layers to select before. */
+export const replaceContent = (
+  ai: AiRunner,
+  about: string,
+  { refs, fromPanel = false }: Started & { refs?: readonly string[] },
+): Promise<number | null> =>
+  ai.execute('replace-content', fromPanel, async (signal) => {
+    if (refs) applySelection(ai.ed, refs)
+    const found = textTargets(ai.ed)
+    const differing = new Differing(found)
+    return streamTexts(ai, found, {
+      ...{ action: 'replace-content', signal, read: differing.read },
+      pairOf(texts, context, ids) {
+        const parts = differing.of(ids)
+        const groups = parts.map((part) => part.ids).filter(({ length }) => length > 1)
+        const taken = parts.filter(({ values }) => values.length > 0)
+        return replaceContentPrompt(texts, groups, context, about, taken)
+      },
+    })
+  })

@@ -1,0 +1,206 @@
+import { expect, test, vi } from 'vitest'
+import type { AiEvent, AiRunRequest } from '../../../../shared/ai/runs.ts'
+import { DEFAULT_AI_SETTINGS } from '../../../../shared/ai/settings.ts'
+import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
+import { testEditor, told } from '../../controller/fixture.ts'
+import type { AiBackend } from './backend.ts'
+import { AiActionsController } from './controller.ts'
+
+const DOCUMENT = [
+  { guid: '0:0', type: 'DOCUMENT' },
+  { guid: '0:1', type: 'CANVAS', name: 'Page 1', parentIndex: { guid: '0:0', position: '!' } },
+]
+const INTER = { fontName: { family: 'Inter', style: 'Regular', postscript: '' }, fontSize: 16 }
+let position = 0
+const layer = (guid: string, parent: string, more: Partial<EngineNodeChange> = {}) => ({
+  ...{ guid, type: 'FRAME', name: 'Frame 1', size: { x: 100, y: 40 } },
+  parentIndex: { guid: parent, position: String.fromCharCode(34 + position++) },
+  ...more,
+})
+const words = (guid: string, parent: string, characters: string, more: Partial<EngineNodeChange> = {}) =>
+  layer(guid, parent, {
+    ...{ type: 'TEXT', name: characters, autoRename: true, textData: { characters } },
+    ...{ textAutoResize: 'WIDTH_AND_HEIGHT', ...INTER, ...more },
+  })
+
+/** What a model says: its pieces, or a part of the time for something else to happen. */
+type Script = (request: AiRunRequest, say: (text: string) => void) => Promise<object | null> | object | null
+
+/** An editor in which a scripted model answers. */
+async function withModel(layers: object[], script: Script) {
+  position = 0
+  const ed = await testEditor({ nodeChanges: [...DOCUMENT, ...layers] } as never)
+  const asked: AiRunRequest[] = []
+  const listeners = new Set<(told: { runId: string; event: AiEvent }) => void>()
+  const stopped = new Set<string>()
+  const api: AiBackend['api'] = {
+    settings: async () => DEFAULT_AI_SETTINGS,
+    onEvent(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    async cancel({ runId }) {
+      stopped.add(runId)
+      tell(runId, { type: 'done', cancelled: true })
+    },
+    async run(request) {
+      asked.push(request)
+      void answer(request)
+    },
+  }
+  const tell = (runId: string, event: AiEvent) => {
+    for (const listener of [...listeners]) listener({ runId, event })
+  }
+  const answer = async (request: AiRunRequest) => {
+    const { runId } = request
+    tell(runId, { type: 'status', text: 'Asking…' })
+    const json = await script(request, (text) => !stopped.has(runId) && tell(runId, { type: 'delta', text }))
+    if (stopped.has(runId)) return
+    if (json) tell(runId, { type: 'result', text: '', json })
+    else tell(runId, { type: 'error', code: 'network', message: 'gone' })
+    tell(runId, { type: 'done' })
+  }
+  const recorded: object[] = []
+  const ai = new AiActionsController(ed, {
+    api,
+    policy: async () => ({ disabled: false, limit: null }),
+    balance: async () => null,
+    record: async (entry) => void recorded.push(entry),
+  })
+  const read = (id: string) => ed.engine.readNode(id)!
+  const said = (id: string) => read(id).textData?.characters
+  return { ed, ai, asked, recorded, read, said }
+}
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+const CARD = [words('1:2', '1:1', 'Old title'), words('1:3', '1:1', 'Old text')]
+const card = () => [layer('1:1', '0:1', { size: { x: 300, y: 200 } }), ...CARD]
+
+test('texts grow while the answer comes, in one step that an undo takes back', async () => {
+  const seen: (string | undefined)[] = []
+  const { ed, ai, asked, recorded, said, read } = await withModel(card(), async (_request, say) => {
+    say('{"texts":[{"id":"1:2","characters":"New ti')
+    await pause(200)
+    seen.push(said('1:2'), read('1:2').name)
+    const texts = [
+      { id: '1:2', characters: 'New title' },
+      { id: '1:3', characters: 'New text' },
+    ]
+    return { texts }
+  })
+  ed.engine.setSelection(['1:1'])
+  expect(await ai.editTexts({ kind: 'rewrite', prompt: 'Fresh' })).toBe(2)
+  expect(seen).toEqual(['New ti', 'New ti'])
+  expect([said('1:2'), said('1:3'), read('1:2').name]).toEqual(['New title', 'New text', 'New title'])
+  expect(asked[0]!.prompt).toContain('1:2 TEXT "Old title"')
+  expect(recorded).toMatchObject([{ action: 'rewrite', ok: true }])
+  ed.engine.undo()
+  expect([said('1:2'), said('1:3'), read('1:2').name]).toEqual(['Old title', 'Old text', 'Old title'])
+  expect(ed.engine.undoState().canUndo).toBe(false)
+})
+
+test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string, string]>([
+  ['is stopped', ({ ai }) => ai.stop(), 'Old title', 'Old text'],
+  ['breaks off', () => {}, 'Old title', 'Old text'],
+  [
+    'meets the person’s own words',
+    ({ ed }) => ed.setProps(['1:2'], { textData: { characters: 'Mine' } }, 'Type'),
+    'Mine',
+    'Old text',
+  ],
+])('an answer that %s leaves every other text as it was', async (_how, interfere, title, text) => {
+  const page = await withModel(card(), async (_request, say) => {
+    say('{"texts":[{"id":"1:3","characters":"Half a te')
+    say('xt"},{"id":"1:2","characters":"Half')
+    await pause(200)
+    expect(page.said('1:2')).toBe('Half')
+    interfere(page)
+    await pause(50)
+    return null
+  })
+  const { ed, ai, said } = page
+  ed.engine.setSelection(['1:2', '1:3'])
+  expect(await ai.editTexts({ kind: 'translate', language: 'Turkish' })).toBeNull()
+  expect([said('1:2'), said('1:3')]).toEqual([title, text])
+  expect(told()).toHaveLength(_how === 'breaks off' ? 1 : 0)
+  ed.engine.undo()
+  expect(said('1:3')).toBe('Old text')
+})
+
+test('copies share a name that was asked once; texts keep theirs, and nothing is left to rename', async () => {
+  const cards = ['1', '2'].flatMap((n) => [
+    layer(`${n}:1`, '0:1', { name: `Card ${n}` }),
+    layer(`${n}:2`, `${n}:1`, { type: 'ROUNDED_RECTANGLE', name: 'Rectangle 12 copy' }),
+    words(`${n}:3`, `${n}:1`, 'Lorem'),
+  ])
+  const { ed, ai, asked, read } = await withModel(cards, ({ prompt }) => ({
+    names: [...prompt.matchAll(/(\S+) (\w+) .*\[rename\]/g)].map(([, id, type]) => ({
+      id,
+      name: `The ${type}`,
+    })),
+  }))
+  expect(await ai.renameLayers()).toBe(4)
+  expect(asked[0]!.prompt.match(/\[rename\]/g)).toHaveLength(2)
+  const names = () => ['1:2', '2:2', '1:3', '2:3'].map((id) => read(id).name)
+  expect(names()).toEqual(['The RECTANGLE', 'The RECTANGLE', 'The TEXT', 'The TEXT'])
+  ed.setProps(['1:3'], { textData: { characters: 'Other' } }, 'Type')
+  expect(read('1:3').name).toBe('The TEXT')
+  ed.engine.undo()
+  expect(await ai.renameLayers()).toBe(0)
+  expect(told()).toEqual(['No layers need renaming'])
+  ed.engine.undo()
+  expect(names()).toEqual(['Rectangle 12 copy', 'Rectangle 12 copy', 'Lorem', 'Lorem'])
+  expect(read('1:3').autoRename).toBe(true)
+})
+
+test('a long list gets different contents, also where its parts are asked about apart', async () => {
+  const ids = Array.from({ length: 90 }, (_, i) => `1:${i + 2}`)
+  const list = [layer('1:1', '0:1'), ...ids.map((id) => words(id, '1:1', 'Lorem'))]
+  const { ed, ai, asked, said } = await withModel(list, ({ prompt }) => ({
+    texts: [...prompt.matchAll(/^(\S+): "Lorem"/gm)].map(([, id]) => ({
+      ...{ id, characters: prompt.includes('"Item 0"') ? `More ${id}` : `Item ${ids.indexOf(id!)}` },
+    })),
+  }))
+  ed.engine.setSelection(['1:1'])
+  expect(await ai.replaceContent()).toBe(90)
+  expect(asked).toHaveLength(2)
+  expect(new Set(ids.map(said)).size).toBe(90)
+})
+
+test('screens are linked in stages; the banner’s undo is there while they are the newest step', async () => {
+  const screens = ['1', '2', '3'].flatMap((n) => [
+    layer(`${n}:1`, '0:1', { name: `Screen ${n}`, size: { x: 390, y: 800 } }),
+    layer(`${n}:2`, `${n}:1`, { name: 'Menu button' }),
+    layer(`${n}:3`, `${n}:1`, { name: 'Other' }),
+  ])
+  const found = [
+    { sourceId: '1:2', action: 'NAVIGATE', destinationId: '1:1' },
+    { sourceId: '1:2', action: 'NAVIGATE', destinationId: '2:1' },
+    { sourceId: '2:2', action: 'OVERLAY', destinationId: '3:1' },
+    { sourceId: '3:2', action: 'OVERLAY', destinationId: '2:1' },
+    { sourceId: '3:3', action: 'CLOSE' },
+  ]
+  const { ed, ai, read } = await withModel(screens, () => ({ interactions: found }))
+  ed.engine.setSelection(['1:1'])
+  expect(await ai.addInteractions()).toBeNull()
+  expect(told()).toEqual(['Select two or more top-level frames to connect.'])
+  ed.engine.setSelection(['1:1', '2:1', '3:1'])
+  const labels = new Set<string>()
+  ai.subscribe(() => labels.add(ai.get().run?.label ?? ''))
+  expect(await ai.addInteractions()).toBe(4)
+  expect([...labels].filter((label) => / (navigate|overlay) /.test(label))).toHaveLength(2)
+  const kinds = ['1:2', '2:2', '3:2', '3:3'].map((id) => read(id).prototypeInteractions?.[0]?.actions?.[0])
+  expect(kinds).toMatchObject([
+    { navigationType: 'NAVIGATE' },
+    { navigationType: 'OVERLAY' },
+    { navigationType: 'SWAP' },
+    { connectionType: 'CLOSE' },
+  ])
+  expect(ai.get().banner).toMatchObject({ count: 4, start: '1:1', isNewest: true })
+  ai.closeBanner(true)
+  expect(read('1:2').prototypeInteractions ?? []).toEqual([])
+  expect(ed.engine.undoState().canUndo).toBe(false)
+
+  expect(await ai.addInteractions()).toBe(4)
+  ed.setProps(['1:3'], { name: 'Mine' }, 'Rename')
+  await vi.waitFor(() => expect(ai.get().banner).toMatchObject({ isNewest: false }))
+})

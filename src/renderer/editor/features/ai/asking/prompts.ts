@@ -1,0 +1,96 @@
+/** What models are asked. Each word here was weighed against answers: change none of them in passing. */
+
+export interface PromptPair {
+  system: string
+  prompt: string
+}
+
+export type TextTask =
+  | { kind: 'rewrite'; prompt: string }
+  | { kind: 'shorten' }
+  /** `language`: its English name. */
+  | { kind: 'translate'; language: string }
+
+export interface AskedText {
+  id: string
+  characters: string
+}
+
+const LEAD =
+  'You help in a design tool. Answer with one JSON object and nothing else. Write in the language of the request, else of the texts around.'
+export const system = (...rules: string[]): string => [LEAD, ...rules].join('\n\n')
+
+const json = JSON.stringify
+const textLines = (texts: readonly AskedText[]) =>
+  texts.map(({ id, characters }) => `${id}: ${json(characters)}`).join('\n')
+
+export const renamePrompt = (outline: string): PromptPair => ({
+  system: system(
+    'Task: rename layers the way a careful designer would. Names are short (1–4 words, at most 60 characters), describe the layer\'s role or content ("Header", "Sign up button", "Avatar", "Product card"), use sentence case, and never repeat the layer type alone ("Frame", "Group").',
+    "A text layer's name is its role, not its whole text. An image's name says what the image is for. Siblings that repeat take the same name.",
+    'Answer {"names": [{"id", "name"}]} with one entry for every layer marked [rename], and none for the others.',
+  ),
+  prompt: `Layers (indented by nesting):\n${outline}`,
+})
+
+function taskSentence(task: TextTask): string {
+  if (task.kind === 'rewrite')
+    return `Rewrite each text as asked: ${json(task.prompt)}. Keep its meaning unless asked otherwise.`
+  if (task.kind === 'shorten')
+    return 'Shorten each text: keep its meaning and tone, use fewer words. A text that is already one or two words stays as it is.'
+  return `Translate each text to ${task.language}. Keep names of products and people, numbers, and line breaks.`
+}
+
+export const textPrompt = (task: TextTask, texts: readonly AskedText[], context: string): PromptPair => ({
+  system: system(
+    `Task: ${taskSentence(task)}`,
+    "Keep each text's role: a button stays a button label, a heading stays a heading. Keep line breaks where the text has them.",
+    'Answer {"texts": [{"id", "characters"}]} with one entry for every text listed.',
+  ),
+  prompt: `Texts:\n${textLines(texts)}\n\nWhere they are:\n${context}`,
+})
+
+/** `groups`: texts that must differ. `taken`: what others of a group were given in an earlier request. */
+export function replaceContentPrompt(
+  texts: readonly AskedText[],
+  groups: readonly (readonly string[])[],
+  context: string,
+  about: string,
+  taken: readonly { ids: readonly string[]; values: readonly string[] }[] = [],
+): PromptPair {
+  const lines = (heading: string, all: readonly string[]) =>
+    all.length > 0 ? [heading, ...all].join('\n') : ''
+  const paragraphs = [
+    about.trim() && `What the content is about: ${json(about.trim())}`,
+    `Texts:\n${textLines(texts)}`,
+    lines(
+      'Groups (must differ):',
+      groups.map((ids) => ids.join(', ')),
+    ),
+    lines(
+      'Taken already (use none of them again):',
+      taken.map(({ ids, values }) => `${ids.join(', ')}: ${values.map((value) => json(value)).join(', ')}`),
+    ),
+    `Where they are:\n${context}`,
+  ]
+  return {
+    system: system(
+      "Task: replace placeholder content with realistic content that fits the design: names, titles, prices, dates, messages, descriptions. Match each text's role and roughly its length.",
+      'Texts in the same group are repeated layers (list items, cards): give each a different, plausible value.',
+      'Answer {"texts": [{"id", "characters"}]} with one entry for every text listed.',
+    ),
+    prompt: paragraphs.filter(Boolean).join('\n\n'),
+  }
+}
+
+export const interactionsPrompt = (
+  screens: readonly { id: string; name: string }[],
+  outline: string,
+): PromptPair => ({
+  system: system(
+    'Task: prototype the flow between these screens. For each layer a person would click to go somewhere (buttons, links, tabs, list rows, cards) add an interaction: NAVIGATE to the screen it leads to; OVERLAY to open a screen that shows above the current one (a menu, a dialog, a sheet); CLOSE for the close or cancel button of a screen opened as an overlay; BACK for back arrows and Cancel on full screens.',
+    "Only use the listed screens as destinations; never navigate a screen to itself. Layers marked [button?] are likely buttons; leave out layers marked [has interaction] (they are connected already) and layers that don't lead anywhere.",
+    'Answer {"interactions": [{"sourceId", "trigger": "ON_CLICK", "action": "NAVIGATE" | "OVERLAY" | "CLOSE" | "BACK", "destinationId"}]} (destinationId for NAVIGATE and OVERLAY).',
+  ),
+  prompt: `Screens: ${screens.map(({ id, name }) => `${id} ${json(name)}`).join(', ')}\n\nLayers:\n${outline}`,
+})

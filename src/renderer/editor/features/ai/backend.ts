@@ -1,0 +1,22 @@
+import type { AiBalance, AiUsageEntry } from '../../../../shared/ai/actions.ts'
+import type { AiCalls } from '../../../../shared/ai/calls.ts'
+import { type AiPolicy, loadAiPolicy } from '../../../../shared/cloud/orgs/ai-policy.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import type { AiRunApi } from '../../ai/run-once.ts'
+import { editorBridge } from '../../route/adoption.ts'
+
+/** What the actions ask beside the document. */
+export interface AiBackend {
+  /** Null in a page without the desktop application. */
+  api: (AiRunApi & Pick<AiCalls, 'settings'>) | null
+  policy(): Promise<AiPolicy>
+  balance(allowance: number): Promise<AiBalance | null>
+  record(entry: AiUsageEntry): Promise<unknown>
+}
+
+export const defaultBackend = (): AiBackend => ({
+  api: (editorBridge()?.ai as AiBackend['api'] | undefined) ?? null,
+  policy: () => loadAiPolicy(getStoreClient()),
+  balance: async (allowance) => getStoreClient().ai.balance(allowance),
+  record: async (entry) => getStoreClient().ai.record(entry),
+})

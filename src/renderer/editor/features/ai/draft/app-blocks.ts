@@ -1,0 +1,341 @@
+import {
+  button,
+  column,
+  formBlock,
+  innerWidth,
+  listed,
+  nth,
+  picture,
+  rect,
+  row,
+  type Spec,
+  said,
+  section,
+  text,
+  trailing,
+} from './elements.ts'
+import type { DraftLook } from './look.ts'
+import type { BlockBuilder } from './web-blocks.ts'
+
+const YES = /^(yes|true|1|evet)$/i
+/** A switch's states, as plans name them. */
+const SWITCH = /^(on|off)$/i
+
+const capitals = (L: DraftLook, words: string) => words.toLocaleUpperCase(L.language)
+const title = (L: DraftLook, words: string): Spec[] =>
+  words ? [text(L, 'heading', words, { name: 'Title', fill: true })] : []
+
+function switchOf(L: DraftLook, isOn: boolean): Spec {
+  const knob = rect('Knob', '#FFFFFF', 22, { width: 22, radius: 11 })
+  const fill = isOn ? L.p.primary : L.p.border
+  return row('Switch', [knob], { pad: 3, radius: 14, width: 50, fill, justify: isOn ? 'MAX' : 'MIN' })
+}
+
+/** A message that is short is as wide as its words. */
+const WIDE_BUBBLE = 272
+const WIDE_LETTERS = 30
+
+export const APP: Readonly<Record<string, BlockBuilder>> = {
+  'status-bar'(L, props) {
+    const bars = [4, 6, 8, 10].map((height) => rect('Bar', L.p.text, height, { width: 3, radius: 1 }))
+    const battery = row('Battery', [rect('Charge', L.p.text, 7, { width: 16, radius: 1 })], {
+      ...{ pad: 2, radius: 3, stroke: L.p.text, width: 24, height: 11 },
+    })
+    return row(
+      'Status bar',
+      [
+        text(L, 'label', said(props, 'time', '9:41'), { name: 'Time' }),
+        row('Icons', [row('Signal', bars, { gap: 2, align: 'MAX', width: 'HUG' }), battery], {
+          ...{ gap: 6, align: 'CENTER', width: 'HUG' },
+        }),
+      ],
+      { pad: [12, 24], justify: 'SPACE_BETWEEN', align: 'CENTER', height: 44 },
+    )
+  },
+
+  'top-bar'(L, props) {
+    const action = said(props, 'action')
+    const hasBack = YES.test(said(props, 'back', 'no'))
+    const leading = [
+      ...(hasBack ? [text(L, 'heading', '‹', { name: 'Back' })] : []),
+      text(L, 'title', said(props, 'title', 'Title'), { name: 'Title', fill: true }),
+    ]
+    return row(
+      'Top bar',
+      [
+        row('Leading', leading, { gap: L.s, align: 'CENTER' }),
+        ...(action ? [trailing(L, 'label', action, { name: 'Action', color: L.p.primary })] : []),
+      ],
+      { pad: [L.s, 16], gap: L.s, justify: 'SPACE_BETWEEN', align: 'CENTER' },
+    )
+  },
+
+  search(L, props) {
+    const { muted } = L.p
+    const glass = `<svg xmlns="http://www.w3.org/2000/svg" width="18" height="18" viewBox="0 0 18 18"><path d="M13 8A5 5 0 1 1 3 8A5 5 0 0 1 13 8ZM11.6 11.6L16 16" fill="none" stroke="${muted}" stroke-width="1.6"/></svg>`
+    const words = text(L, 'body', said(props, 'placeholder', 'Search'), {
+      ...{ name: 'Placeholder', color: muted, fill: true },
+    })
+    return row(
+      'Search',
+      [
+        row('Field', [{ svg: glass, name: 'Icon' }, words], {
+          ...{ pad: [10, 12], gap: L.s, radius: L.r, fill: L.p.surface, align: 'CENTER' },
+        }),
+      ],
+      { pad: [L.s, 16] },
+    )
+  },
+
+  chips(L, props) {
+    const chips = listed(props, 'chips', ['All', 'New', 'Popular'])
+    const selected = said(props, 'selected') || chips[0]
+    return row(
+      'Chips',
+      chips.map((chip) => {
+        const isOn = chip === selected
+        return row(
+          chip,
+          [text(L, 'small', chip, { name: 'Label', color: isOn ? L.p.onPrimary : L.p.text })],
+          { pad: [6, 12], radius: 100, fill: isOn ? L.p.primary : L.p.surface, width: 'HUG' },
+        )
+      }),
+      { gap: L.s, pad: [L.s, 16], wrap: true },
+    )
+  },
+
+  'list-rows'(L, props) {
+    const [subtitles, values] = [listed(props, 'subtitles'), listed(props, 'values')]
+    const items = listed(props, 'items', ['First item', 'Second item', 'Third item'])
+    return section(L, 'List', [
+      ...title(L, said(props, 'title')),
+      ...items.map((item, i) => {
+        const [subtitle, value] = [nth(subtitles, i), nth(values, i)]
+        return row(
+          'Row',
+          [
+            rect('Thumbnail', L.p.placeholder, 44, { width: 44, radius: L.r }),
+            column(
+              'Text',
+              [
+                text(L, 'label', item, { name: 'Title', fill: true }),
+                ...(subtitle ? [text(L, 'small', subtitle, { name: 'Subtitle', fill: true })] : []),
+              ],
+              { gap: 2 },
+            ),
+            ...(value ? [trailing(L, 'label', value, { name: 'Value' })] : []),
+          ],
+          { gap: 1.5 * L.s, align: 'CENTER' },
+        )
+      }),
+    ])
+  },
+
+  card: (L, props) =>
+    section(L, 'Card', [
+      column(
+        'Card',
+        [
+          picture(L, said(props, 'image', 'Image'), innerWidth(L), 180, 0),
+          column(
+            'Words',
+            [
+              text(L, 'heading', said(props, 'title', 'Card title'), { name: 'Title', fill: true }),
+              text(L, 'body', said(props, 'body', 'One or two sentences about it.'), {
+                ...{ name: 'Body', fill: true, color: L.p.muted },
+              }),
+              button(L, said(props, 'cta', 'See more'), 'primary', true),
+            ],
+            { pad: 2 * L.s, gap: 1.5 * L.s },
+          ),
+        ],
+        { fill: L.p.surface, radius: L.r, clip: true },
+      ),
+    ]),
+
+  'profile-header'(L, props) {
+    const stats = listed(props, 'stats').map(
+      (stat) => /^(\S*\d\S*)\s+(.+)$/.exec(stat)?.slice(1) ?? [stat, ''],
+    )
+    const centred = { fill: true, align: 'CENTER' } as const
+    return section(
+      L,
+      'Profile header',
+      [
+        rect('Avatar', L.p.placeholder, 88, { width: 88, radius: 44 }),
+        column(
+          'Who',
+          [
+            text(L, 'title', said(props, 'name', 'Alex Morgan'), { name: 'Name', ...centred }),
+            text(L, 'body', said(props, 'detail', '@alex'), { name: 'Detail', color: L.p.muted, ...centred }),
+          ],
+          { gap: 0.5 * L.s },
+        ),
+        ...(stats.length > 0
+          ? [
+              row(
+                'Stats',
+                stats.map(([value = '', label = '']) =>
+                  column(label || value, [
+                    text(L, 'heading', value, { name: 'Value', ...centred }),
+                    ...(label ? [text(L, 'small', label, { name: 'Label', ...centred })] : []),
+                  ]),
+                ),
+                { gap: L.s },
+              ),
+            ]
+          : []),
+      ],
+      { align: 'CENTER' },
+    )
+  },
+
+  'settings-list'(L, props) {
+    const values = listed(props, 'values')
+    const heading = said(props, 'title')
+    const items = listed(props, 'items', ['Notifications', 'Dark mode', 'Language'])
+    const line = (item: string, value: string) =>
+      row(
+        'Row',
+        [
+          text(L, 'body', item, { name: 'Title', fill: true }),
+          SWITCH.test(value)
+            ? switchOf(L, /^on$/i.test(value))
+            : trailing(L, 'body', value || '›', { name: 'Value', color: L.p.muted }),
+        ],
+        { pad: [1.5 * L.s, 2 * L.s], gap: L.s, justify: 'SPACE_BETWEEN', align: 'CENTER' },
+      )
+    return section(
+      L,
+      'Settings',
+      [
+        ...(heading ? [text(L, 'small', capitals(L, heading), { name: 'Title', fill: true })] : []),
+        column(
+          'Group',
+          items.map((item, i) => line(item, nth(values, i))),
+          { fill: L.p.surface, radius: L.r },
+        ),
+      ],
+      { gap: L.s },
+    )
+  },
+
+  'form-fields': (L, props) =>
+    formBlock(L, 'Form', {
+      title: said(props, 'title'),
+      fields: listed(props, 'fields', ['Name', 'Email']),
+      placeholders: listed(props, 'placeholders'),
+      submit: '',
+    }),
+
+  buttons(L, props) {
+    const second = said(props, 'secondary')
+    return section(
+      L,
+      'Buttons',
+      [
+        button(L, said(props, 'primary', 'Continue'), 'primary', true),
+        ...(second ? [button(L, second, 'secondary', true)] : []),
+      ],
+      { gap: 1.5 * L.s },
+    )
+  },
+
+  'empty-state'(L, props) {
+    const centred = { fill: true, align: 'CENTER' } as const
+    const [heading, body] = [
+      said(props, 'title', 'Nothing here yet'),
+      said(props, 'body', 'What you add shows here.'),
+    ]
+    return section(
+      L,
+      'Empty state',
+      [
+        picture(L, 'Illustration', 120, 120, 60),
+        column(
+          'Words',
+          [
+            text(L, 'heading', heading, { name: 'Title', ...centred }),
+            text(L, 'body', body, { name: 'Body', color: L.p.muted, ...centred }),
+          ],
+          { gap: L.s },
+        ),
+        button(L, said(props, 'cta', 'Add something'), 'primary', true),
+      ],
+      { pad: [64, 32], gap: 3 * L.s, align: 'CENTER' },
+    )
+  },
+
+  chat: (L, props) =>
+    section(
+      L,
+      'Chat',
+      listed(props, 'messages', ['Hi! Are you coming?', 'On my way.', 'Great, see you soon.'], /;/).map(
+        (message, i) => {
+          const isMine = i % 2 === 1
+          const isWide = message.length > WIDE_LETTERS
+          const words = text(L, 'body', message, {
+            ...{ name: 'Message', color: isMine ? L.p.onPrimary : L.p.text, fill: isWide },
+          })
+          const bubble = row('Bubble', [words], {
+            ...{ pad: [10, 14], radius: Math.max(L.r, 8), fill: isMine ? L.p.primary : L.p.surface },
+            width: isWide ? WIDE_BUBBLE : 'HUG',
+          })
+          return row(isMine ? 'Me' : 'Them', [bubble], { justify: isMine ? 'MAX' : 'MIN' })
+        },
+      ),
+      { gap: L.s },
+    ),
+
+  'checkout-summary'(L, props) {
+    const prices = listed(props, 'prices')
+    const line = (item: string, price: string) =>
+      row(
+        'Line',
+        [text(L, 'body', item, { name: 'Item', fill: true }), trailing(L, 'body', price, { name: 'Price' })],
+        {
+          ...{ gap: 2 * L.s, justify: 'SPACE_BETWEEN' },
+        },
+      )
+    const total = row(
+      'Total',
+      [
+        text(L, 'heading', L.language === 'tr' ? 'Toplam' : 'Total', { name: 'Label', fill: true }),
+        trailing(L, 'heading', said(props, 'total', '$0.00'), { name: 'Amount' }),
+      ],
+      { gap: 2 * L.s, justify: 'SPACE_BETWEEN' },
+    )
+    const lines = listed(props, 'items', ['Item', 'Shipping']).map((item, i) =>
+      line(item, nth(prices, i, '$0.00')),
+    )
+    return section(L, 'Order summary', [
+      column('Summary', [...lines, rect('Divider', L.p.border, 1), total], {
+        ...{ gap: 1.5 * L.s, pad: 2 * L.s, fill: L.p.surface, radius: L.r },
+      }),
+      button(L, said(props, 'cta', 'Pay now'), 'primary', true),
+    ])
+  },
+
+  'tab-bar'(L, props) {
+    const tabs = listed(props, 'tabs', ['Home', 'Search', 'Profile'])
+    const selected = said(props, 'selected') || tabs[0]
+    return row(
+      'Tab bar',
+      tabs.map((tab) => {
+        const color = tab === selected ? L.p.primary : L.p.muted
+        return column(
+          tab,
+          [
+            rect('Icon', color, 24, { width: 24, radius: 6 }),
+            text(L, 'small', tab, { name: 'Label', color, fill: true, align: 'CENTER' }),
+          ],
+          { gap: 4, align: 'CENTER' },
+        )
+      }),
+      {
+        ...{ pad: [L.s, 8, 3 * L.s, 8], gap: 4, fill: L.p.background, stroke: L.p.border },
+        justify: 'SPACE_BETWEEN',
+      },
+    )
+  },
+}

@@ -1,0 +1,47 @@
+import type { ToolResult } from '../../../../../shared/agents/tool-call.ts'
+import { getLocale } from '../../../../../shared/i18n/index.ts'
+import { AiActionError } from '../failures.ts'
+import { APP } from './app-blocks.ts'
+import type { Spec } from './elements.ts'
+import { type BlockKit, DEFAULT_STYLE, type DraftStyle, type KitTheme } from './kits.ts'
+import { type DraftLook, lookOf } from './look.ts'
+import type { DraftPlan } from './plan.ts'
+import { type BlockBuilder, WEB } from './web-blocks.ts'
+
+export const BLOCKS: Readonly<Record<string, BlockBuilder>> = { ...WEB, ...APP }
+
+/** By its letters; where only words that both languages spell alike are there, as the person's. */
+function languageOf({ blocks }: DraftPlan): DraftLook['language'] {
+  const words = blocks.flatMap(({ props }) => Object.values(props)).join(' ')
+  if (/[ğışĞİŞ]/.test(words)) return 'tr'
+  return getLocale() === 'tr' && !/[qwx]/i.test(words) ? 'tr' : 'en'
+}
+
+/** The whole screen as one layer; without `at` it finds a free place by itself. */
+export function buildDraft(
+  plan: DraftPlan,
+  kit: BlockKit,
+  theme: KitTheme,
+  style: DraftStyle = DEFAULT_STYLE,
+  at?: { x: number; y: number },
+): Spec {
+  const look = lookOf(kit, theme, style, languageOf(plan))
+  const known = new Set(kit.blocks.map(({ id }) => id))
+  const children = plan.blocks.flatMap(({ block, props }) =>
+    known.has(block) ? (BLOCKS[block]?.(look, props) ?? []) : [],
+  )
+  return {
+    ...{ type: 'FRAME', name: plan.name || 'First Draft', width: kit.width, layoutMode: 'VERTICAL' },
+    ...{ itemSpacing: 0, layoutSizingHorizontal: 'FIXED', layoutSizingVertical: 'HUG' },
+    ...{ fills: look.p.background, clipsContent: true, children },
+    ...at,
+  }
+}
+
+/** The first layer that a call made. */
+export function created({ content, isError }: ToolResult): string {
+  const words = content.map((part) => (part.type === 'text' ? part.text : '')).join('')
+  const id = isError ? undefined : (JSON.parse(words) as { created?: { id: string }[] }).created?.[0]?.id
+  if (!id) throw new AiActionError('apply', "The design couldn't be made.")
+  return id
+}

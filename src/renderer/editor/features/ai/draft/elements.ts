@@ -1,0 +1,225 @@
+import { clip } from '../../../../../shared/text/clip.ts'
+import type { FontRole } from './kits.ts'
+import type { DraftLook } from './look.ts'
+import type { BlockProps } from './plan.ts'
+
+/** What blocks are built of: layers as `createNodes` takes them. */
+export type Spec = Record<string, unknown>
+
+export type TextRole = 'display' | 'title' | 'heading' | 'body' | 'label' | 'small'
+type Sizing = number | 'FILL' | 'HUG'
+
+const SIZES: Readonly<Record<'web' | 'app', Readonly<Record<TextRole, number>>>> = {
+  web: { display: 64, title: 40, heading: 22, body: 16, label: 16, small: 13 },
+  app: { display: 34, title: 28, heading: 17, body: 15, label: 15, small: 12 },
+}
+const FONTS: Readonly<Record<TextRole, FontRole>> = {
+  ...{ display: 'title', title: 'title', heading: 'title' },
+  ...{ body: 'body', label: 'label', small: 'body' },
+}
+const LARGE: readonly TextRole[] = ['display', 'title']
+/** Of a section's edge to what is in it, in px: [vertical, horizontal]. */
+export const SECTION_PAD = { web: [80, 120], app: [16, 16] } as const
+const LONGEST_NAME = 60
+
+export const sizeOf = (L: DraftLook, role: TextRole): number => SIZES[L.web ? 'web' : 'app'][role]
+/** What a section leaves for what is in it. */
+export const innerWidth = (L: DraftLook): number => L.width - 2 * SECTION_PAD[L.web ? 'web' : 'app'][1]
+export const named = (words: string): string => clip(words, LONGEST_NAME)
+
+export interface TextOptions {
+  name?: string
+  color?: string
+  align?: 'LEFT' | 'CENTER' | 'RIGHT'
+  /** As wide as what it lies in, and as high as it needs. */
+  fill?: boolean
+}
+
+export function text(
+  L: DraftLook,
+  role: TextRole,
+  characters: string,
+  { name, color, align, fill }: TextOptions = {},
+): Spec {
+  const { family, style } = L.f[FONTS[role]]
+  const isLarge = LARGE.includes(role)
+  return {
+    ...{ type: 'TEXT', name: name ?? (clip(characters, 40) || 'Text'), characters },
+    ...{ fontFamily: family, fontStyle: style, fontSize: sizeOf(L, role) },
+    ...{ lineHeight: isLarge ? '112%' : role === 'body' ? '150%' : '135%' },
+    ...(isLarge && { letterSpacing: '-2%' }),
+    fills: color ?? (role === 'small' ? L.p.muted : L.p.text),
+    ...(align && { textAlignHorizontal: align }),
+    ...(fill
+      ? { textAutoResize: 'HEIGHT', layoutSizingHorizontal: 'FILL' }
+      : { textAutoResize: 'WIDTH_AND_HEIGHT' }),
+  }
+}
+
+export interface BoxOptions {
+  gap?: number
+  /** A colour. */
+  fill?: string
+  /** All sides, [vertical, horizontal] or [top, right, bottom, left]. */
+  pad?: number | readonly number[]
+  radius?: number
+  /** A colour. */
+  stroke?: string
+  align?: 'MIN' | 'CENTER' | 'MAX'
+  justify?: 'MIN' | 'CENTER' | 'MAX' | 'SPACE_BETWEEN'
+  wrap?: boolean
+  width?: Sizing
+  height?: Sizing
+  clip?: boolean
+}
+
+const sized = (side: 'width' | 'height', sizing: Sizing): Spec => {
+  const name = side === 'width' ? 'layoutSizingHorizontal' : 'layoutSizingVertical'
+  return typeof sizing === 'number' ? { [side]: sizing, [name]: 'FIXED' } : { [name]: sizing }
+}
+
+export function box(
+  name: string,
+  direction: 'HORIZONTAL' | 'VERTICAL',
+  children: Spec[],
+  options: BoxOptions = {},
+): Spec {
+  const { gap = 0, fill, pad, radius, stroke, align, justify, wrap, width = 'FILL', height = 'HUG' } = options
+  return {
+    ...{ type: 'FRAME', name: named(name) || 'Frame', layoutMode: direction, itemSpacing: gap },
+    ...{ fills: fill ?? [], children, clipsContent: options.clip ?? false },
+    ...(pad !== undefined && { padding: pad }),
+    ...(radius !== undefined && { cornerRadius: radius }),
+    ...(stroke && { strokes: stroke, strokeWeight: 1, strokeAlign: 'INSIDE' }),
+    ...(align && { counterAxisAlignItems: align }),
+    ...(justify && { primaryAxisAlignItems: justify }),
+    ...(wrap && { layoutWrap: 'WRAP', counterAxisSpacing: gap }),
+    ...sized('width', width),
+    ...sized('height', height),
+  }
+}
+
+export const row = (name: string, children: Spec[], options?: BoxOptions): Spec =>
+  box(name, 'HORIZONTAL', children, options)
+export const column = (name: string, children: Spec[], options?: BoxOptions): Spec =>
+  box(name, 'VERTICAL', children, options)
+
+export interface ShapeOptions {
+  radius?: number
+  /** As wide as what it lies in, when left out. */
+  width?: number
+}
+
+export const rect = (
+  name: string,
+  fills: string,
+  height: number,
+  { radius, width }: ShapeOptions = {},
+): Spec => ({
+  ...{ type: 'RECTANGLE', name, fills, height, ...(width ? { width } : { layoutSizingHorizontal: 'FILL' }) },
+  ...(radius !== undefined && { cornerRadius: radius }),
+})
+
+/** Where a picture goes: in a wireframe a crossed box. `about`: what it shows. */
+export function picture(
+  L: DraftLook,
+  about: string,
+  width: number,
+  height: number,
+  radius = L.r,
+  name = 'Image',
+): Spec {
+  const called = named(about) || name
+  if (!L.wire) return { ...rect(called, L.p.placeholder, height, { radius, width }) }
+  const [w, h] = [width, height]
+  const lines = `M0.5 0.5H${w - 0.5}V${h - 0.5}H0.5ZM0.5 0.5L${w - 0.5} ${h - 0.5}M${w - 0.5} 0.5L0.5 ${h - 0.5}`
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${w}" height="${h}" viewBox="0 0 ${w} ${h}"><path d="${lines}" fill="none" stroke="${L.p.border}"/></svg>`
+  return { svg, name: called, fills: L.p.placeholder }
+}
+
+export function button(
+  L: DraftLook,
+  label: string,
+  kind: 'primary' | 'secondary' = 'primary',
+  fill = false,
+): Spec {
+  const isPrimary = kind === 'primary'
+  const color = isPrimary ? L.p.onPrimary : L.p.text
+  const words = text(L, 'label', label, { name: 'Label', color, ...(fill && { fill, align: 'CENTER' }) })
+  return row(`${label} button`, [words], {
+    ...{ pad: L.web ? [14, 24] : [12, 20], radius: L.r, align: 'CENTER', justify: 'CENTER' },
+    ...(isPrimary ? { fill: L.p.primary } : { stroke: L.p.border }),
+    width: fill ? 'FILL' : 'HUG',
+  })
+}
+
+export function section(L: DraftLook, name: string, children: Spec[], options: BoxOptions = {}): Spec {
+  const pad = SECTION_PAD[L.web ? 'web' : 'app']
+  return column(name, children, { pad, gap: L.web ? 4 * L.s : 2 * L.s, ...options })
+}
+
+/** At the end of a line: long words share it with those before them, and wrap. */
+export const trailing = (L: DraftLook, role: TextRole, words: string, options: TextOptions = {}): Spec =>
+  text(L, role, words, words.length > 12 ? { ...options, fill: true, align: 'RIGHT' } : options)
+
+// ---------------------------------------------------------------- what a plan says
+
+const LINES = /\r?\n/
+const SIGNS = /;|,(?!\d)/
+
+/** A text of a block; `fallback` where the plan has none. */
+export function said(props: BlockProps, name: string, fallback = ''): string {
+  const value = props[name]
+  return (Array.isArray(value) ? value.join(' ') : String(value ?? '')).trim() || fallback
+}
+
+/** A list of a block. A model may have written it as one text: by lines, else with signs between. */
+export function listed(
+  props: BlockProps,
+  name: string,
+  fallback: readonly string[] = [],
+  split: RegExp = SIGNS,
+): readonly string[] {
+  const value = props[name]
+  const words = String(value ?? '')
+  const all = Array.isArray(value) ? (value as string[]) : words.split(LINES.test(words) ? LINES : split)
+  const items = all.map((item) => item.trim())
+  return items.some(Boolean) ? items : fallback
+}
+
+/** The entry that belongs to another list's. */
+export const nth = (list: readonly string[], index: number, fallback = ''): string => list[index] || fallback
+
+export interface FormWords {
+  title: string
+  fields: readonly string[]
+  placeholders: readonly string[]
+  submit: string
+}
+
+/** Fields under each other, with a button when there is something to submit. */
+export function formBlock(
+  L: DraftLook,
+  name: string,
+  { title, fields, placeholders, submit }: FormWords,
+): Spec {
+  const input = (words: string) =>
+    row('Input', [text(L, 'body', words, { name: 'Placeholder', color: L.p.muted, fill: true })], {
+      ...{ pad: [12, 14], radius: L.r, stroke: L.p.border, fill: L.p.background, align: 'CENTER' },
+      height: L.web ? 48 : 44,
+    })
+  return section(
+    L,
+    name,
+    [
+      ...(title ? [text(L, 'title', title, { name: 'Title', fill: true })] : []),
+      ...fields.map((field, i) =>
+        column(field, [text(L, 'label', field, { name: 'Label', fill: true }), input(nth(placeholders, i))], {
+          gap: 0.75 * L.s,
+        }),
+      ),
+      ...(submit ? [button(L, submit, 'primary', !L.web)] : []),
+    ],
+    { gap: 2 * L.s },
+  )
+}

@@ -1,0 +1,138 @@
+import { APP_BLOCKS, type KitBlock, WEB_BLOCKS } from './catalogue.ts'
+
+/** Colours as hex texts. */
+export interface Palette {
+  background: string
+  surface: string
+  text: string
+  muted: string
+  border: string
+  primary: string
+  onPrimary: string
+  placeholder: string
+}
+
+export type FontRole = 'title' | 'body' | 'label'
+
+export interface KitTheme {
+  id: string
+  /** English. */
+  label: string
+  light: Palette
+  dark: Palette
+  radius: number
+  /** What gaps and paddings are counted in, in px. */
+  spacing: number
+  fonts: Readonly<Record<FontRole, { family: string; style: string }>>
+}
+
+export interface BlockKit {
+  id: string
+  /** English. */
+  label: string
+  platform: 'web' | 'app'
+  style: 'standard' | 'wireframe'
+  width: number
+  blocks: readonly KitBlock[]
+  themes: readonly KitTheme[]
+}
+
+/** What people change of a theme. */
+export interface DraftStyle {
+  mode?: 'light' | 'dark'
+  primary?: string
+  radius?: number
+  spacing?: number
+  /** Families, and the styles that they have. */
+  fonts?: Partial<Record<FontRole, string>>
+  fontStyles?: Partial<Record<FontRole, readonly string[]>>
+}
+export const DEFAULT_STYLE: DraftStyle = {}
+
+const inter = (title: string): KitTheme['fonts'] => ({
+  title: { family: 'Inter', style: title },
+  body: { family: 'Inter', style: 'Regular' },
+  label: { family: 'Inter', style: 'Medium' },
+})
+
+const CLEAN: KitTheme = {
+  ...{ id: 'clean', label: 'Clean', radius: 10, spacing: 8, fonts: inter('Semi Bold') },
+  light: {
+    ...{ background: '#FFFFFF', surface: '#F4F6FA', text: '#12161F', muted: '#586174' },
+    ...{ border: '#DFE4ED', primary: '#1F5EEB', onPrimary: '#FFFFFF', placeholder: '#D6E0F2' },
+  },
+  dark: {
+    ...{ background: '#0F1218', surface: '#191E28', text: '#F2F5FA', muted: '#A0A9BA' },
+    ...{ border: '#2C3443', primary: '#7FA8FF', onPrimary: '#0B1530', placeholder: '#2A3650' },
+  },
+}
+const WARM: KitTheme = {
+  ...{ id: 'warm', label: 'Warm', radius: 20, spacing: 10, fonts: inter('Bold') },
+  light: {
+    ...{ background: '#FFFBF5', surface: '#F8EEE0', text: '#2A1C12', muted: '#735C4A' },
+    ...{ border: '#EBDCC8', primary: '#B5421B', onPrimary: '#FFFFFF', placeholder: '#EFD6B8' },
+  },
+  dark: {
+    ...{ background: '#1B1410', surface: '#281E18', text: '#FBF2E8', muted: '#C3AC98' },
+    ...{ border: '#42342A', primary: '#F59A62', onPrimary: '#2A1206', placeholder: '#4D392B' },
+  },
+}
+const CRISP: KitTheme = {
+  ...{ id: 'crisp', label: 'Crisp', radius: 2, spacing: 6, fonts: inter('Extra Bold') },
+  light: {
+    ...{ background: '#FFFFFF', surface: '#F2F2F0', text: '#0D0D0C', muted: '#5A5A55' },
+    ...{ border: '#D5D5D0', primary: '#0D0D0C', onPrimary: '#FFFFFF', placeholder: '#DCDCD6' },
+  },
+  dark: {
+    ...{ background: '#0D0D0C', surface: '#1A1A18', text: '#F7F7F2', muted: '#ABABA3' },
+    ...{ border: '#35352F', primary: '#E4F222', onPrimary: '#141414', placeholder: '#33332D' },
+  },
+}
+const WIREFRAME: KitTheme = {
+  ...{ id: 'wireframe', label: 'Wireframe', radius: 4, spacing: 8, fonts: inter('Semi Bold') },
+  light: {
+    ...{ background: '#FFFFFF', surface: '#F3F3F3', text: '#262626', muted: '#6B6B6B' },
+    ...{ border: '#BDBDBD', primary: '#4A4A4A', onPrimary: '#FFFFFF', placeholder: '#E4E4E4' },
+  },
+  dark: {
+    ...{ background: '#1C1C1C', surface: '#282828', text: '#EDEDED', muted: '#A6A6A6' },
+    ...{ border: '#5C5C5C', primary: '#CFCFCF', onPrimary: '#1C1C1C', placeholder: '#383838' },
+  },
+}
+
+const THEMES = [CLEAN, WARM, CRISP]
+const web = { platform: 'web', width: 1440, blocks: WEB_BLOCKS } as const
+const app = { platform: 'app', width: 390, blocks: APP_BLOCKS } as const
+export const KITS: readonly BlockKit[] = [
+  { id: 'website', label: 'Website', style: 'standard', themes: THEMES, ...web },
+  { id: 'app', label: 'App', style: 'standard', themes: THEMES, ...app },
+  {
+    ...{ id: 'website-wireframe', label: 'Website wireframe', style: 'wireframe', themes: [WIREFRAME] },
+    ...web,
+  },
+  { id: 'app-wireframe', label: 'App wireframe', style: 'wireframe', themes: [WIREFRAME], ...app },
+]
+
+export const kitById = (id: string): BlockKit => KITS.find((kit) => kit.id === id) ?? KITS[0]!
+
+/** A word of one of these beginnings, in English or Turkish. */
+const words = (...beginnings: string[]) => new RegExp(`(?<!\\p{L})(${beginnings.join('|')})`, 'iu')
+const WIRE_WORDS = words('wireframe', 'wire frame', 'low[- ]fidelity', 'lo-?fi', 'tel kafes', 'tel çerçeve')
+const WEB_WORDS = words(
+  'web ?site',
+  'web ?page',
+  'web ',
+  'landing',
+  'home ?page',
+  'web sayfa',
+  'açılış sayfa',
+  'tanıtım sayfa',
+)
+const APP_WORDS = words('apps?(?!\\p{L})', 'screen', 'mobile', 'ios', 'android', 'uygulama', 'ekran', 'mobil')
+
+/** "auto": as the words of a prompt have it. */
+export function kitFor(library: string, prompt: string): BlockKit {
+  if (library !== 'auto') return kitById(library)
+  const isApp = APP_WORDS.test(prompt) && !WEB_WORDS.test(prompt)
+  return kitById(`${isApp ? 'app' : 'website'}${WIRE_WORDS.test(prompt) ? '-wireframe' : ''}`)
+}

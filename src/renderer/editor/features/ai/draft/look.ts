@@ -1,0 +1,61 @@
+import { closestStyle } from '../../../../../shared/fonts/match.ts'
+import {
+  type BlockKit,
+  DEFAULT_STYLE,
+  type DraftStyle,
+  type FontRole,
+  type KitTheme,
+  type Palette,
+} from './kits.ts'
+
+/** What blocks are drawn with. */
+export interface DraftLook {
+  p: Palette
+  /** Corner radius. */
+  r: number
+  /** The unit of spacing. */
+  s: number
+  f: Readonly<Record<FontRole, { family: string; style: string }>>
+  web: boolean
+  wire: boolean
+  width: number
+  /** Whose rules capitals follow. */
+  language: 'tr' | 'en'
+}
+
+const linear = (channel: number): number => {
+  const v = channel / 255
+  return v <= 0.03928 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4
+}
+
+/** What can be read on a colour. */
+export function onColor(hex: string): string {
+  const digits = /^#?([0-9a-f]{6})/i.exec(hex)?.[1]
+  if (!digits) return '#FFFFFF'
+  const [r, g, b] = [0, 2, 4].map((at) => linear(Number.parseInt(digits.slice(at, at + 2), 16)))
+  return 0.2126 * r! + 0.7152 * g! + 0.0722 * b! > 0.4 ? '#141414' : '#FFFFFF'
+}
+
+export function lookOf(
+  kit: BlockKit,
+  theme: KitTheme,
+  style: DraftStyle = DEFAULT_STYLE,
+  language: DraftLook['language'] = 'en',
+): DraftLook {
+  const own = style.mode === 'dark' ? theme.dark : theme.light
+  const primary = style.primary?.toUpperCase()
+  const font = (role: FontRole) => {
+    const { family, style: weight } = theme.fonts[role]
+    const styles = style.fontStyles?.[role]
+    return { family: style.fonts?.[role] ?? family, style: styles ? closestStyle(styles, weight) : weight }
+  }
+  return {
+    p: primary ? { ...own, primary, onPrimary: onColor(primary) } : own,
+    r: style.radius ?? theme.radius,
+    s: style.spacing ?? theme.spacing,
+    f: { title: font('title'), body: font('body'), label: font('label') },
+    web: kit.platform === 'web',
+    wire: kit.style === 'wireframe',
+    ...{ width: kit.width, language },
+  }
+}

@@ -1,0 +1,112 @@
+import { isObject } from '../../../../../shared/json.ts'
+import { clip } from '../../../../../shared/text/clip.ts'
+import { MAX_LAYER_NAME } from '../asking/answers.ts'
+import { type PromptPair, system } from '../asking/prompts.ts'
+import { AnswerError } from '../failures.ts'
+import type { BlockKit, DraftStyle } from './kits.ts'
+
+export type BlockProps = Readonly<Record<string, string | number | readonly string[]>>
+
+/** A screen as a model plans it: blocks of a kit from top to bottom, with their words. */
+export interface DraftPlan {
+  name: string
+  platform: 'web' | 'app'
+  blocks: readonly { block: string; props: BlockProps }[]
+}
+
+/** The draft that is being worked on while the menu stays open. */
+export interface DraftSession {
+  /** The first one. */
+  prompt: string
+  plan: DraftPlan
+  /** By their ids. */
+  kit: string
+  theme: string
+  style: DraftStyle
+  frame: string
+  /** Its layers before it was built anew: an undo brings the last of them back. */
+  before: readonly string[]
+}
+
+export interface DraftRestyle {
+  theme?: string
+  style?: DraftStyle
+}
+
+const MOST_BLOCKS = 24
+const MOST_ITEMS = 12
+
+const blockCatalogue = ({ blocks }: BlockKit): string =>
+  blocks
+    .map(({ id, description, props }) => {
+      const members = Object.entries(props).map(([name, what]) => `${name}: ${what}`)
+      return `${id} — ${description}. Props: ${members.join('; ')}`
+    })
+    .join('\n')
+
+/** `previous`: the plan that is to be changed. */
+export function firstDraftPrompt(prompt: string, kit: BlockKit, previous?: DraftPlan): PromptPair {
+  const isApp = kit.platform === 'app'
+  const what = isApp ? 'mobile app screen (390 wide)' : 'website page (1440 wide)'
+  return {
+    system: system(
+      `Task: plan one ${what} from the blocks of this library, top to bottom, with realistic content in the blocks' props.`,
+      isApp
+        ? 'An app screen usually starts with status-bar and top-bar and may end with tab-bar.'
+        : 'A page usually starts with nav and ends with footer.',
+      `Blocks:\n${blockCatalogue(kit)}`,
+      `Answer {"name", "platform": "${kit.platform}", "blocks": [{"block", "props"}]}: name is the screen's name; use only the blocks above; lists are arrays of strings.`,
+    ),
+    prompt: previous ? `The current plan:\n${JSON.stringify(previous)}\n\nChange it: ${prompt}` : prompt,
+  }
+}
+
+export const draftSchema = (blockIds: readonly string[]): object => ({
+  type: 'object',
+  additionalProperties: false,
+  required: ['name', 'platform', 'blocks'],
+  properties: {
+    name: { type: 'string', minLength: 1 },
+    platform: { enum: ['app', 'web'] },
+    blocks: {
+      ...{ type: 'array', minItems: 1, maxItems: MOST_BLOCKS },
+      items: {
+        type: 'object',
+        additionalProperties: false,
+        required: ['block', 'props'],
+        properties: {
+          block: { enum: blockIds },
+          props: {
+            type: 'object',
+            additionalProperties: {
+              anyOf: [{ type: 'string' }, { type: 'number' }, { type: 'array', items: { type: 'string' } }],
+            },
+          },
+        },
+      },
+    },
+  },
+})
+
+const isText = (value: unknown): value is string => typeof value === 'string'
+
+function readProps(props: unknown): BlockProps {
+  const read: Record<string, BlockProps[string]> = {}
+  for (const [name, value] of Object.entries(isObject(props) ? props : {}))
+    if (Array.isArray(value)) read[name] = value.filter(isText).slice(0, MOST_ITEMS)
+    else if (isText(value) || Number.isFinite(value)) read[name] = value as string | number
+  return read
+}
+
+export function readDraft(json: unknown, blockIds: readonly string[]): DraftPlan {
+  if (!isObject(json)) throw new AnswerError("The answer isn't a plan.")
+  const { platform, name, blocks } = json
+  if (platform !== 'web' && platform !== 'app') throw new AnswerError('The plan has no platform.')
+  const kept = (Array.isArray(blocks) ? (blocks as unknown[]) : []).flatMap((entry) => {
+    const { block, props } = isObject(entry) ? entry : {}
+    return isText(block) && blockIds.includes(block) ? [{ block, props: readProps(props) }] : []
+  })
+  if (kept.length === 0) throw new AnswerError('The plan has no blocks this library has.')
+  const called = isText(name) ? clip(name.trim(), MAX_LAYER_NAME) : ''
+  return { name: called || 'First Draft', platform, blocks: kept.slice(0, MOST_BLOCKS) }
+}

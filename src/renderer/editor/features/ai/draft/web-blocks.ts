@@ -1,0 +1,322 @@
+import {
+  box,
+  button,
+  column,
+  formBlock,
+  innerWidth,
+  listed,
+  nth,
+  picture,
+  rect,
+  row,
+  type Spec,
+  said,
+  section,
+  sizeOf,
+  type TextRole,
+  text,
+} from './elements.ts'
+import type { DraftLook } from './look.ts'
+import type { BlockProps } from './plan.ts'
+
+export type BlockBuilder = (L: DraftLook, props: BlockProps) => Spec
+
+const CARD = 380
+const PLAN = 360
+/** Lines longer than this are hard to read. */
+const COLUMN = 880
+const LETTER = 0.6
+
+const grown = (name: string, children: Spec[], options = {}) =>
+  column(name, children, { width: 'HUG', ...options })
+
+/** The largest of two sizes in which no word leaves its column. */
+const fitting = (L: DraftLook, words: readonly string[], width: number): TextRole => {
+  const longest = Math.max(...words.map((each) => each.length))
+  return longest * sizeOf(L, 'display') * LETTER <= width ? 'display' : 'title'
+}
+
+const centred = (L: DraftLook, role: TextRole, words: string, name: string, color?: string): Spec =>
+  text(L, role, words, { name, fill: true, align: 'CENTER', color })
+
+const rowOf = (line: string) => line.split(/[,|]/).map((cell) => cell.trim())
+
+export const WEB: Readonly<Record<string, BlockBuilder>> = {
+  nav: (L, props) =>
+    row(
+      'Nav',
+      [
+        text(L, 'heading', said(props, 'brand', 'Brand'), { name: 'Brand' }),
+        row(
+          'Links',
+          listed(props, 'links', ['Product', 'Pricing', 'About']).map((link) => text(L, 'label', link)),
+          { gap: 4 * L.s, justify: 'CENTER', wrap: true },
+        ),
+        button(L, said(props, 'cta', 'Get started')),
+      ],
+      { gap: 4 * L.s, pad: [20, 120], align: 'CENTER', fill: L.p.background },
+    ),
+
+  hero(L, props) {
+    const [eyebrow, second] = [said(props, 'eyebrow'), said(props, 'secondary')]
+    const words = [
+      ...(eyebrow ? [centred(L, 'label', eyebrow, 'Eyebrow', L.p.primary)] : []),
+      centred(L, 'display', said(props, 'title', 'A headline that says what this is'), 'Title'),
+      centred(L, 'body', said(props, 'body', 'One or two sentences about it.'), 'Body', L.p.muted),
+      row(
+        'Buttons',
+        [
+          button(L, said(props, 'primary', 'Get started')),
+          ...(second ? [button(L, second, 'secondary')] : []),
+        ],
+        { gap: 2 * L.s, justify: 'CENTER', wrap: true, pad: [L.s, 0, 0, 0] },
+      ),
+    ]
+    return section(
+      L,
+      'Hero',
+      [
+        column('Words', words, { width: COLUMN, gap: 2 * L.s, align: 'CENTER' }),
+        picture(L, said(props, 'image', 'Image'), innerWidth(L), 560, L.r),
+      ],
+      { gap: 7 * L.s, align: 'CENTER' },
+    )
+  },
+
+  'logo-row': (L, props) =>
+    section(
+      L,
+      'Logos',
+      [
+        centred(L, 'small', said(props, 'title', 'Trusted by teams everywhere'), 'Title'),
+        row(
+          'Logo row',
+          listed(props, 'logos', ['Acme', 'Northwind', 'Globex', 'Initech']).map((logo) =>
+            text(L, 'heading', logo, { color: L.p.muted }),
+          ),
+          { gap: 7 * L.s, justify: 'CENTER', align: 'CENTER', wrap: true },
+        ),
+      ],
+      { pad: [48, 120], gap: 3 * L.s },
+    ),
+
+  'feature-grid'(L, props) {
+    const details = listed(props, 'details', [], /;/)
+    const intro = said(props, 'body')
+    const features = listed(props, 'features', ['Fast', 'Secure', 'Simple'])
+    return section(L, 'Features', [
+      text(L, 'title', said(props, 'title', 'Features'), { name: 'Title', fill: true }),
+      ...(intro ? [text(L, 'body', intro, { name: 'Body', fill: true, color: L.p.muted })] : []),
+      row(
+        'Feature grid',
+        features.map((feature, i) =>
+          column(
+            feature,
+            [
+              rect('Icon', L.p.primary, 40, { width: 40, radius: L.r }),
+              text(L, 'heading', feature, { name: 'Title', fill: true }),
+              text(L, 'body', nth(details, i, 'A short sentence about this feature.'), {
+                ...{ name: 'Description', fill: true, color: L.p.muted },
+              }),
+            ],
+            { gap: 2 * L.s, pad: 3 * L.s, fill: L.p.surface, radius: L.r, width: L.web ? CARD : 'FILL' },
+          ),
+        ),
+        { gap: 3 * L.s, wrap: L.web },
+      ),
+    ])
+  },
+
+  stats(L, props) {
+    const values = listed(props, 'values', ['10k+', '99.9%', '24/7'])
+    const labels = listed(props, 'labels')
+    const gap = 10 * L.s
+    const width = (innerWidth(L) - gap * (values.length - 1)) / values.length
+    const role = fitting(L, values, width)
+    return section(L, 'Stats', [
+      row(
+        'Stat row',
+        values.map((value, i) =>
+          column(
+            nth(labels, i, 'Stat'),
+            [centred(L, role, value, 'Value'), centred(L, 'body', nth(labels, i), 'Label', L.p.muted)],
+            { gap: L.s },
+          ),
+        ),
+        { gap, justify: 'CENTER' },
+      ),
+    ])
+  },
+
+  pricing(L, props) {
+    const plans = listed(props, 'plans', ['Starter', 'Pro'])
+    const prices = plans.map((_, i) => nth(listed(props, 'prices'), i, '$0'))
+    const features = listed(props, 'features', ['Unlimited projects', 'Email support'])
+    const cta = said(props, 'cta', 'Choose plan')
+    const role = fitting(L, prices, PLAN - 8 * L.s)
+    return section(L, 'Pricing', [
+      centred(L, 'title', said(props, 'title', 'Pricing'), 'Title'),
+      row(
+        'Plans',
+        plans.map((plan, i) =>
+          column(
+            plan,
+            [
+              text(L, 'heading', plan, { name: 'Plan', fill: true }),
+              text(L, role, prices[i]!, { name: 'Price', fill: true }),
+              ...features.map((feature) =>
+                text(L, 'body', `✓ ${feature}`, { name: 'Feature', fill: true, color: L.p.muted }),
+              ),
+              button(L, cta, i === plans.length - 1 ? 'primary' : 'secondary', true),
+            ],
+            { gap: 2 * L.s, pad: 4 * L.s, fill: L.p.surface, radius: L.r, width: L.web ? PLAN : 'FILL' },
+          ),
+        ),
+        { gap: 3 * L.s, justify: 'CENTER', wrap: L.web },
+      ),
+    ])
+  },
+
+  testimonial: (L, props) =>
+    section(
+      L,
+      'Testimonial',
+      [
+        column(
+          'Quote',
+          [
+            centred(L, 'title', `“${said(props, 'quote', 'It changed how we work.')}”`, 'Words'),
+            row(
+              'Author',
+              [
+                rect('Avatar', L.p.placeholder, 48, { width: 48, radius: 24 }),
+                grown('Who', [
+                  text(L, 'label', said(props, 'author', 'Alex Morgan'), { name: 'Name' }),
+                  text(L, 'small', said(props, 'role', 'Customer'), { name: 'Role' }),
+                ]),
+              ],
+              { gap: 1.5 * L.s, justify: 'CENTER', align: 'CENTER' },
+            ),
+          ],
+          { width: COLUMN, gap: 4 * L.s },
+        ),
+      ],
+      { align: 'CENTER', fill: L.p.surface },
+    ),
+
+  faq(L, props) {
+    const answers = listed(props, 'answers', [], /;/)
+    const questions = listed(props, 'questions', ['How does it work?', 'Can I cancel anytime?'], /;/)
+    return section(
+      L,
+      'FAQ',
+      [
+        text(L, 'title', said(props, 'title', 'Frequently asked questions'), { name: 'Title', fill: true }),
+        ...questions.map((question, i) =>
+          column(
+            'Question',
+            [
+              text(L, 'heading', question, { name: 'Question', fill: true }),
+              text(L, 'body', nth(answers, i, 'A short answer.'), {
+                ...{ name: 'Answer', fill: true, color: L.p.muted },
+              }),
+            ],
+            { gap: L.s, pad: [3 * L.s, 0] },
+          ),
+        ),
+      ],
+      { gap: L.s },
+    )
+  },
+
+  cta(L, props) {
+    const on = { fill: true, align: 'CENTER', color: L.p.onPrimary } as const
+    const label = said(props, 'cta', 'Get started')
+    const words = [
+      text(L, 'title', said(props, 'title', 'Ready to start?'), { name: 'Title', ...on }),
+      text(L, 'body', said(props, 'body', 'It takes a minute.'), { name: 'Body', ...on }),
+    ]
+    const button = row(`${label} button`, [text(L, 'label', label, { name: 'Label', color: L.p.primary })], {
+      pad: [14, 24],
+      radius: L.r,
+      fill: L.p.onPrimary,
+      width: 'HUG',
+    })
+    return section(L, 'Call to action', [
+      column('Band', [column('Words', words, { gap: L.s }), button], {
+        ...{ pad: [8 * L.s, 10 * L.s], gap: 4 * L.s, align: 'CENTER', fill: L.p.primary, radius: 2 * L.r },
+      }),
+    ])
+  },
+
+  form: (L, props) =>
+    formBlock(L, 'Form', {
+      title: said(props, 'title', 'Get in touch'),
+      fields: listed(props, 'fields', ['Name', 'Email', 'Message']),
+      placeholders: [],
+      submit: said(props, 'submit', 'Send'),
+    }),
+
+  table(L, props) {
+    const columns = listed(props, 'columns', ['Name', 'Status', 'Date'])
+    const rows = listed(props, 'rows', [], /;/).map(rowOf)
+    const cell = (words: string, isHead: boolean) =>
+      row(
+        'Cell',
+        [
+          text(L, isHead ? 'label' : 'body', words, {
+            ...{ name: 'Text', fill: true, color: isHead ? L.p.muted : L.p.text },
+          }),
+        ],
+        { pad: [1.5 * L.s, 2 * L.s] },
+      )
+    const lines = rows.length > 0 ? rows : [columns.map(() => '—')]
+    return section(L, 'Table', [
+      text(L, 'title', said(props, 'title', 'Overview'), { name: 'Title', fill: true }),
+      column(
+        'Table',
+        [
+          row(
+            'Header row',
+            columns.map((name) => cell(name, true)),
+            { fill: L.p.surface },
+          ),
+          ...lines.map((cells) =>
+            row(
+              'Row',
+              columns.map((_, i) => cell(cells[i] ?? '', false)),
+              { stroke: L.p.border },
+            ),
+          ),
+        ],
+        { radius: L.r, stroke: L.p.border, clip: true },
+      ),
+    ])
+  },
+
+  footer: (L, props) =>
+    section(
+      L,
+      'Footer',
+      [
+        rect('Divider', L.p.border, 1),
+        box(
+          'Links',
+          'HORIZONTAL',
+          [
+            text(L, 'heading', said(props, 'brand', 'Brand'), { name: 'Brand' }),
+            row(
+              'Link columns',
+              listed(props, 'links', ['About', 'Careers', 'Privacy', 'Terms']).map((link) =>
+                text(L, 'body', link, { color: L.p.muted }),
+              ),
+              { gap: 4 * L.s, justify: 'MAX', wrap: true },
+            ),
+          ],
+          { gap: 8 * L.s },
+        ),
+        text(L, 'small', said(props, 'legal', '© All rights reserved.'), { name: 'Legal', fill: true }),
+      ],
+      { pad: [0, 120, 48, 120] },
+    ),
+}

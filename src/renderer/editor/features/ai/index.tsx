@@ -1,0 +1,26 @@
+import { isPriced } from '../../../../shared/ai/actions.ts'
+import { resetDate } from '../../../../shared/ai/credit-words.ts'
+import { provideAi } from '../../ai/service.ts'
+import type { Feature } from '../../registry.ts'
+import { aiOf } from './controller.ts'
+import { openAiSettings } from './runner.ts'
+import { AddInteractionsButton } from './views/AddInteractionsButton.tsx'
+import { AiHost } from './views/AiHost.tsx'
+import { AiPage } from './views/AiPanel.tsx'
+
+/** Names, texts, links and first screens from models: rows of the Actions menu, and what they show. */
+export const feature: Feature = {
+  places: { 'over.ai': AiHost },
+  attach(ed) {
+    // in a page without the desktop application there is nobody to ask
+    if (!aiOf(ed).get().available) return undefined
+    return provideAi({
+      of: (file) => (aiOf(file).get().available ? aiOf(file) : null),
+      Page: AiPage,
+      InteractionsButton: AddInteractionsButton,
+      costsCredits: isPriced,
+      resetDate,
+      openBalance: openAiSettings,
+    })
+  },
+}

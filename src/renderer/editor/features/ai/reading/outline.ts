@@ -1,0 +1,98 @@
+import { clip } from '../../../../../shared/text/clip.ts'
+import type { LayerInfo } from './layers.ts'
+
+/** What a model is told of a layer. */
+export interface OutlineNode {
+  id: string
+  type: string
+  name: string
+  width: number
+  height: number
+  text?: string
+  /** What the question has to do with it. */
+  mark?: string
+  children?: OutlineNode[]
+}
+
+/** A request then fits into the 4,000 tokens that many models on people's own computers take. */
+export const OUTLINE_MAX_LAYERS = 80
+export const OUTLINE_MAX_DEPTH = 10
+const OUTLINE_MAX_TEXT = 200
+
+/** A line for each layer, indented by where it lies. */
+export function formatOutline(nodes: readonly OutlineNode[], depth = 0): string {
+  const lines: string[] = []
+  const add = ({ id, type, name, width, height, text, mark, children = [] }: OutlineNode, level: number) => {
+    const parts = [
+      ...[`${'  '.repeat(level)}${id}`, type, JSON.stringify(name)],
+      `${Math.round(width)}×${Math.round(height)}`,
+      ...(text === undefined ? [] : [`text=${JSON.stringify(clip(text, OUTLINE_MAX_TEXT))}`]),
+      ...(mark ? [`[${mark}]`] : []),
+    ]
+    lines.push(parts.join(' '))
+    if (level - depth < OUTLINE_MAX_DEPTH - 1) for (const child of children) add(child, level + 1)
+  }
+  for (const node of nodes) add(node, depth)
+  return lines.join('\n')
+}
+
+/** How many layers and levels a tree has. */
+function extent({ children }: LayerInfo): { layers: number; levels: number } {
+  let [layers, levels] = [1, 1]
+  for (const child of children) {
+    const inside = extent(child)
+    layers += inside.layers
+    levels = Math.max(levels, inside.levels + 1)
+  }
+  return { layers, levels }
+}
+
+type Mark = (layer: LayerInfo) => string | undefined
+
+const nodeOf = (layer: LayerInfo, mark: Mark, whole: boolean): OutlineNode => {
+  const { id, type, name, width, height, text, children } = layer
+  const marked = mark(layer)
+  return {
+    ...{ id, type, name, width, height },
+    ...(text !== undefined && { text }),
+    ...(marked && { mark: marked }),
+    ...(whole && children.length > 0 && { children: children.map((child) => nodeOf(child, mark, true)) }),
+  }
+}
+
+/** The trees in pieces of a size that a model can be asked about, in their order. */
+export function outlineBatches(
+  roots: readonly LayerInfo[],
+  mark: Mark = () => undefined,
+  cap = OUTLINE_MAX_LAYERS,
+): OutlineNode[][] {
+  const pieces: { node: OutlineNode; layers: number }[] = []
+  const split = (layer: LayerInfo) => {
+    const { layers, levels } = extent(layer)
+    const whole = layers <= cap && levels <= OUTLINE_MAX_DEPTH
+    pieces.push({ node: nodeOf(layer, mark, whole), layers: whole ? layers : 1 })
+    if (!whole) for (const child of layer.children) split(child)
+  }
+  for (const root of roots) split(root)
+
+  const batches: OutlineNode[][] = []
+  let room = 0
+  for (const { node, layers } of pieces) {
+    const last = batches.at(-1)
+    if (last && layers <= room) last.push(node)
+    else {
+      batches.push([node])
+      room = cap
+    }
+    room -= layers
+  }
+  return batches
+}
+
+/** The layers of a batch that carry a mark. */
+export function idsMarked(nodes: readonly OutlineNode[], mark: string): string[] {
+  return nodes.flatMap((node) => [
+    ...(node.mark === mark ? [node.id] : []),
+    ...idsMarked(node.children ?? [], mark),
+  ])
+}

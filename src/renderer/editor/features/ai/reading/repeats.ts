@@ -1,0 +1,35 @@
+import type { LayerInfo } from './layers.ts'
+
+/** Equal for layers that are built alike. A text whose name follows its words may say something else in each. */
+const signature = ({ type, name, autoRename, children }: LayerInfo): string =>
+  `${type}:${autoRename ? '' : name}(${children.map(signature).join(',')})`
+
+const textPaths = ({ type, children }: LayerInfo, path: readonly number[] = []): (readonly number[])[] => [
+  ...(type === 'TEXT' ? [path] : []),
+  ...children.flatMap((child, i) => textPaths(child, [...path, i])),
+]
+
+const at = (layer: LayerInfo | undefined, path: readonly number[]): LayerInfo | undefined =>
+  path.reduce((found, i) => found?.children[i], layer)
+
+/** Texts that stand at the same place of repeated layers, such as the titles of cards. */
+export function repeatGroups(roots: readonly LayerInfo[]): string[][] {
+  const groups: string[][] = []
+  const visit = (layers: readonly LayerInfo[]) => {
+    const kinds = new Map<string, LayerInfo[]>()
+    for (const layer of layers) {
+      const kind = signature(layer)
+      kinds.set(kind, [...(kinds.get(kind) ?? []), layer])
+    }
+    for (const alike of kinds.values()) {
+      if (alike.length < 2) continue
+      for (const path of textPaths(alike[0]!)) {
+        const ids = alike.flatMap((layer) => at(layer, path)?.id ?? [])
+        if (ids.length > 1) groups.push(ids)
+      }
+    }
+    for (const { children } of layers) visit(children)
+  }
+  visit(roots)
+  return groups
+}

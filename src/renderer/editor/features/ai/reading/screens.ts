@@ -1,0 +1,14 @@
+import { isFrame } from '../../../../../shared/document/kinds.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+
+/** Of the layers those that are screens, frames right on the page, in their order. */
+export function screensAmong({ engine, store }: EditorController, refs: readonly string[]): string[] {
+  const nodes = engine.readNodes(refs, { fields: ['parentIndex', 'resizeToFit', 'isStateGroup'] })
+  const screens = new Set(
+    nodes.flatMap((node) => (isFrame(node) && node.parentIndex?.guid === store.page ? node.guid : [])),
+  )
+  return refs.filter((ref) => screens.has(ref))
+}
+
+export const areScreens = (ed: EditorController, refs: readonly string[]): boolean =>
+  screensAmong(ed, refs).length === refs.length

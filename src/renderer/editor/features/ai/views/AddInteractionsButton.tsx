@@ -1,0 +1,31 @@
+import { Badge, Button, useT } from '../../../../design/index.ts'
+import { useEditor, useEngineSelection } from '../../../controller/hooks.ts'
+import { aiOf } from '../controller.ts'
+import { areScreens } from '../reading/screens.ts'
+import { useAiState } from './AiPanel.tsx'
+
+/** Links the selected screens; stands in the prototype panel while more than one is selected. */
+export function AddInteractionsButton() {
+  const t = useT()
+  const ed = useEditor()
+  const ai = aiOf(ed)
+  const { run, enabled } = useAiState(ai)
+  const { refs } = useEngineSelection(ed.store)
+  if (refs.length < 2 || !areScreens(ed, refs)) return null
+  const isAdding = run?.action === 'add-interactions'
+  return (
+    <div className="ai-add-interactions">
+      <Button
+        fullWidth
+        icon={isAdding ? undefined : '24.prototyping'}
+        aria-busy={isAdding || undefined}
+        tooltip={isAdding ? t('Stop') : undefined}
+        disabled={!isAdding && (!enabled || run !== null)}
+        onClick={() => (isAdding ? ai.stop() : void ai.addInteractions())}
+      >
+        {isAdding ? t('Adding interactions…') : t('Add interactions')}
+      </Button>
+      <Badge>{t('AI')}</Badge>
+    </div>
+  )
+}

@@ -1,0 +1,60 @@
+import type { ReactNode } from 'react'
+import { tp } from '../../../../../shared/i18n/index.ts'
+import { Button, IconButton, Portal, Spinner, useT } from '../../../../design/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { type AiActionsController, aiOf } from '../controller.ts'
+import { useAiState } from './AiPanel.tsx'
+
+function Pill({ children }: { children: ReactNode }) {
+  const ed = useEditor()
+  return (
+    <Portal anchor={ed.canvas}>
+      <div className="ai-pill" role="status" data-ai-pill="">
+        {children}
+      </div>
+    </Portal>
+  )
+}
+
+/** What runs outside the menu, and what is offered or told after. */
+export function AiHost() {
+  const t = useT()
+  const ai = aiOf(useEditor())
+  const { run, banner } = useAiState(ai)
+  if (run)
+    return run.fromPanel ? null : (
+      <Pill>
+        <Spinner label={t(run.label)} />
+        <span>{t(run.label)}</span>
+        <Button onClick={() => ai.stop()}>{t('Stop')}</Button>
+      </Pill>
+    )
+  if (banner?.kind === 'replace-content')
+    return (
+      <Pill>
+        <span>{t('Replace placeholder content in the copies?')}</span>
+        <Button variant="primary" onClick={() => void ai.replaceContent('', { refs: banner.refs })}>
+          {t('Replace content')}
+        </Button>
+        <IconButton icon="24.close.small" label={t('Dismiss')} onClick={() => ai.closeBanner()} />
+      </Pill>
+    )
+  return <AddInteractionsBanner ai={ai} />
+}
+
+export function AddInteractionsBanner({ ai }: { ai: AiActionsController }) {
+  const t = useT()
+  const { banner } = useAiState(ai)
+  if (banner?.kind !== 'interactions') return null
+  const { count, isNewest } = banner
+  return (
+    <Pill>
+      <span>{tp(count, 'Added {n} interaction', 'Added {n} interactions')}</span>
+      <Button onClick={() => ai.previewInteractions()}>{t('Preview')}</Button>
+      <Button variant="primary" onClick={() => ai.closeBanner()}>
+        {t('Keep it')}
+      </Button>
+      {isNewest && <IconButton icon="24.undo" label={t('Undo')} onClick={() => ai.closeBanner(true)} />}
+    </Pill>
+  )
+}

@@ -1,0 +1,134 @@
+import { useSyncExternalStore } from 'react'
+import {
+  Badge,
+  Banner,
+  Button,
+  Icon,
+  IconButton,
+  ScrollArea,
+  Spinner,
+  useT,
+} from '../../../../design/index.ts'
+import { AI_ACTION_LABEL } from '../../../ai/service.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { closeActions } from '../../actions/close.ts'
+import { type AiActionsController, aiOf } from '../controller.ts'
+import { isForSettings, openAiSettings } from '../runner.ts'
+import type { AiActionsState } from '../state.ts'
+import { FirstDraft } from './FirstDraft.tsx'
+import { Languages, PromptForm } from './Forms.tsx'
+import './ai.css'
+
+export const useAiState = (ai: AiActionsController): AiActionsState =>
+  useSyncExternalStore(ai.subscribe, ai.get)
+
+/** The menu's page while something of AI is asked for, runs or went wrong. */
+export function AiPage() {
+  const ed = useEditor()
+  return <AiPanelView ai={aiOf(ed)} onDone={() => closeActions(ed)} />
+}
+
+interface Props {
+  ai: AiActionsController
+  /** An action that was started here is done. */
+  onDone: () => void
+}
+
+export function AiPanelView({ ai, onDone }: Props) {
+  const t = useT()
+  const { run, form, error } = useAiState(ai)
+  const action = run?.action ?? form ?? error?.action
+  return (
+    <div className="ai-page">
+      <header className="ai-header">
+        <IconButton
+          icon="24.arrow.left"
+          label={t('Back')}
+          disabled={run !== null}
+          onClick={() => ai.openForm(null)}
+        />
+        <h2>{action ? t(AI_ACTION_LABEL[action]) : ''}</h2>
+        <Badge>{t('AI')}</Badge>
+      </header>
+      <Body ai={ai} onDone={onDone} />
+    </div>
+  )
+}
+
+function Body({ ai, onDone }: Props) {
+  const t = useT()
+  const state = useAiState(ai)
+  const { run, form, error, hasProvider } = state
+  const finish = async (work: Promise<unknown>) => {
+    const result = await work
+    if (result != null && !ai.get().error) onDone()
+  }
+  if (run)
+    return (
+      <div className="ai-status" role="status">
+        <Spinner size={24} label={t(run.label)} />
+        <p>{t(run.label)}</p>
+        <Button onClick={() => ai.stop()}>{t('Stop')}</Button>
+      </div>
+    )
+  if (error)
+    return (
+      <div className="ai-status" role="alert">
+        <Icon name="24.warning" />
+        <p>{t(error.message)}</p>
+        <div className="ai-buttons">
+          {error.code === 'over-limit' && <Button onClick={openAiSettings}>{t('AI balance')}</Button>}
+          {isForSettings(error) && <Button onClick={openAiSettings}>{t('Settings › AI')}</Button>}
+          <Button variant="primary" onClick={() => void finish(ai.retry())}>
+            {t('Try again')}
+          </Button>
+        </div>
+      </div>
+    )
+  if (!form) return null
+
+  const nobody = hasProvider === false && (
+    <Banner
+      tone="warning"
+      className="ai-nobody"
+      action={{ label: t('Settings › AI'), onClick: openAiSettings }}
+    >
+      {t('Connect an AI provider in Settings › AI to use AI features.')}
+    </Banner>
+  )
+  const typing = { typed: ai.typed.get(form), onType: (text: string) => void ai.typed.set(form, text) }
+  const fromPanel = { fromPanel: true }
+  if (form === 'translate')
+    return (
+      <>
+        {nobody}
+        <Languages
+          onPick={(language) => void finish(ai.editTexts({ kind: 'translate', language }, fromPanel))}
+        />
+      </>
+    )
+  return (
+    <ScrollArea className="ai-scroll">
+      {nobody}
+      {form === 'rewrite' && (
+        <PromptForm
+          {...typing}
+          placeholder={t('Describe how to rewrite it')}
+          button={t('Rewrite')}
+          required
+          onSubmit={(prompt) => void finish(ai.editTexts({ kind: 'rewrite', prompt }, fromPanel))}
+        />
+      )}
+      {form === 'replace-content' && (
+        <PromptForm
+          {...typing}
+          placeholder={t('Describe the content (optional)')}
+          button={t('Replace content')}
+          required={false}
+          onSubmit={(about) => void finish(ai.replaceContent(about, fromPanel))}
+        />
+      )}
+      {form === 'first-draft' && <FirstDraft ai={ai} state={state} />}
+    </ScrollArea>
+  )
+}

@@ -1,0 +1,228 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { hexToRgba, rgbToHex } from '../../../../../shared/design/color.ts'
+import { closestStyle, type FontFamilyGroup } from '../../../../../shared/fonts/match.ts'
+import {
+  PropertyGrid,
+  PropertyRow,
+  SegmentedControl,
+  Select,
+  Slider,
+  useT,
+} from '../../../../design/index.ts'
+import { fonts } from '../../../fonts/index.ts'
+import { ColorField } from '../../../panel/ColorField.tsx'
+import type { AiActionsController } from '../controller.ts'
+import { type DraftStyle, type FontRole, KITS, type KitTheme, kitById } from '../draft/kits.ts'
+import type { DraftSession } from '../draft/plan.ts'
+import type { AiActionsState } from '../state.ts'
+import { PromptForm } from './Forms.tsx'
+
+/** The draft is built anew once a value rests for so long, in ms: a drag would leave a hundred steps. */
+const REST_MS = 250
+
+interface Props {
+  ai: AiActionsController
+  state: AiActionsState
+}
+
+/** A sentence becomes a screen; then its look and its words can be changed as long as the menu is open. */
+export function FirstDraft({ ai, state: { draft } }: Props) {
+  const t = useT()
+  const [library, setLibrary] = useState('auto')
+  if (draft)
+    return (
+      <>
+        <Styling key={draft.prompt} ai={ai} draft={draft} />
+        <PromptForm
+          typed={ai.typed.get('change')}
+          onType={(text) => void ai.typed.set('change', text)}
+          placeholder={t('Describe a change')}
+          button={t('Change it')}
+          required
+          onSubmit={async (prompt) => {
+            if (await ai.changeDraft(prompt)) ai.typed.delete('change')
+          }}
+        />
+      </>
+    )
+  return (
+    <PromptForm
+      typed={ai.typed.get('first-draft')}
+      onType={(text) => void ai.typed.set('first-draft', text)}
+      placeholder={t('Describe a screen, such as “A pricing page for a bakery”')}
+      button={t('Make it')}
+      required
+      onSubmit={(prompt) => void ai.firstDraft(prompt, library)}
+    >
+      <Select
+        label={t('Library')}
+        value={library}
+        options={[
+          { value: 'auto', label: t('Automatic') },
+          '-' as const,
+          ...KITS.map(({ id, label }) => ({ value: id, label: t(label) })),
+        ]}
+        onChange={setLibrary}
+      />
+    </PromptForm>
+  )
+}
+
+function useFamilies(): FontFamilyGroup[] {
+  const [families, setFamilies] = useState<FontFamilyGroup[]>([])
+  useEffect(() => {
+    let isHere = true
+    void fonts.families().then((found) => isHere && setFamilies(found))
+    return () => {
+      isHere = false
+    }
+  }, [])
+  return families
+}
+
+function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }) {
+  const t = useT()
+  const families = useFamilies()
+  // what the controls show is ahead of the draft
+  const [style, setStyle] = useState<DraftStyle>(draft.style)
+  const waiting = useRef<{ timer: ReturnType<typeof setTimeout>; style: DraftStyle } | null>(null)
+  const settle = () => {
+    if (!waiting.current) return
+    clearTimeout(waiting.current.timer)
+    const { style: last } = waiting.current
+    waiting.current = null
+    ai.restyleDraft({ style: last })
+  }
+  // before the menu's end ends the draft's session
+  useLayoutEffect(() => settle, [])
+
+  const { themes } = kitById(draft.kit)
+  const theme = themes.find(({ id }) => id === draft.theme) ?? themes[0]!
+  const palette = style.mode === 'dark' ? theme.dark : theme.light
+  const change = (patch: DraftStyle, wait = REST_MS) => {
+    const next = { ...style, ...patch }
+    setStyle(next)
+    clearTimeout(waiting.current?.timer)
+    waiting.current = { timer: setTimeout(settle, wait), style: next }
+  }
+  const setFamily = async (roles: readonly FontRole[], family: string) => {
+    const styles = families.find((each) => each.family === family)?.styles ?? []
+    const of = <Value,>(value: Value) => Object.fromEntries(roles.map((role) => [role, value]))
+    // the letters' sizes decide where everything stands
+    for (const role of roles) fonts.request(family, closestStyle(styles, theme.fonts[role].style))
+    await fonts.settled()
+    change(
+      { fonts: { ...style.fonts, ...of(family) }, fontStyles: { ...style.fontStyles, ...of(styles) } },
+      0,
+    )
+  }
+  const fontField = (label: string, roles: readonly FontRole[]) => {
+    const family = style.fonts?.[roles[0]!] ?? theme.fonts[roles[0]!].family
+    const known = families.some((each) => each.family === family)
+    return (
+      <PropertyRow label={label}>
+        <Select
+          label={label}
+          value={family}
+          options={[
+            ...(known ? [] : [{ value: family, label: family }]),
+            ...families.map((each) => ({ value: each.family, label: each.family })),
+          ]}
+          onChange={(next) => void setFamily(roles, next)}
+        />
+      </PropertyRow>
+    )
+  }
+  return (
+    <div className="ai-styling">
+      {themes.length > 1 && (
+        <div role="radiogroup" aria-label={t('Theme')} className="ai-themes">
+          {themes.map((each) => (
+            <ThemeButton
+              key={each.id}
+              theme={each}
+              dark={style.mode === 'dark'}
+              chosen={each === theme}
+              onChoose={() => {
+                // its own colour, corners and gaps are the point of it
+                const { primary, radius, spacing, ...kept } = style
+                const cleared = { primary: undefined, radius: undefined, spacing: undefined }
+                clearTimeout(waiting.current?.timer)
+                waiting.current = null
+                setStyle(kept)
+                ai.restyleDraft({ theme: each.id, style: { ...kept, ...cleared } })
+              }}
+            />
+          ))}
+        </div>
+      )}
+      <SegmentedControl
+        fullWidth
+        label={t('Appearance')}
+        value={style.mode ?? 'light'}
+        options={[
+          { value: 'light', label: t('Light') },
+          { value: 'dark', label: t('Dark') },
+        ]}
+        onChange={(mode) => change({ mode }, 0)}
+      />
+      <PropertyGrid labels>
+        <PropertyRow label={t('Color')}>
+          <ColorField
+            label={t('Color')}
+            color={hexToRgba(style.primary ?? palette.primary)!}
+            onChange={(color) => change({ primary: rgbToHex(color) })}
+            onCancel={() => change({ primary: draft.style.primary })}
+          />
+        </PropertyRow>
+        <PropertyRow label={t('Corners')}>
+          <Slider
+            label={t('Corners')}
+            min={0}
+            max={32}
+            value={style.radius ?? theme.radius}
+            onChange={(radius) => change({ radius })}
+          />
+        </PropertyRow>
+        <PropertyRow label={t('Spacing')}>
+          <Slider
+            label={t('Spacing')}
+            min={6}
+            max={10}
+            value={style.spacing ?? theme.spacing}
+            onChange={(spacing) => change({ spacing })}
+          />
+        </PropertyRow>
+        {fontField(t('Title font'), ['title'])}
+        {fontField(t('Text font'), ['body', 'label'])}
+      </PropertyGrid>
+    </div>
+  )
+}
+
+interface ThemeButtonProps {
+  theme: KitTheme
+  dark: boolean
+  chosen: boolean
+  onChoose: () => void
+}
+
+/** A small page in the theme's colours. */
+function ThemeButton({ theme, dark, chosen, onChoose }: ThemeButtonProps) {
+  const t = useT()
+  const { background, surface, text, muted, primary } = dark ? theme.dark : theme.light
+  const radius = Math.min(6, theme.radius / 3)
+  return (
+    <button type="button" role="radio" aria-checked={chosen} className="ai-theme" onClick={onChoose}>
+      <svg viewBox="0 0 96 60" aria-hidden>
+        <rect width="96" height="60" fill={background} />
+        <rect x="10" y="10" width="44" height="6" rx="1" fill={text} />
+        <rect x="10" y="20" width="30" height="3" rx="1" fill={muted} />
+        <rect x="10" y="28" width="22" height="8" rx={radius} fill={primary} />
+        <rect x="62" y="10" width="24" height="26" rx={radius} fill={surface} />
+        <rect x="10" y="42" width="76" height="30" rx={radius} fill={surface} />
+      </svg>
+      <span>{t(theme.label)}</span>
+    </button>
+  )
+}

@@ -1,0 +1,33 @@
+import { getLocale } from '../../../../../shared/i18n/index.ts'
+
+/** Into which texts are translated, by their codes. */
+const TRANSLATE_LANGUAGES = [
+  ...['en', 'tr', 'es', 'fr', 'de', 'it', 'pt-BR', 'pt-PT', 'nl', 'sv', 'da', 'nb', 'fi', 'is', 'pl', 'cs'],
+  ...['sk', 'hu', 'ro', 'bg', 'el', 'ru', 'uk', 'sr', 'hr', 'sl', 'sq', 'mk', 'lt', 'lv', 'et', 'ar', 'he'],
+  ...['fa', 'ur', 'hi', 'bn', 'pa', 'ta', 'te', 'ja', 'ko', 'zh-Hans', 'zh-Hant', 'th', 'vi', 'id', 'ms'],
+  ...['fil', 'sw', 'az', 'kk', 'uz', 'ka', 'hy', 'ku', 'af', 'ca', 'eu', 'gl', 'ga', 'cy'],
+]
+
+export interface Language {
+  code: string
+  /** What models are told. */
+  english: string
+  /** In the person's language. */
+  name: string
+}
+
+const namesIn = (locale: string) => {
+  const names = new Intl.DisplayNames([locale], { type: 'language' })
+  return (code: string) => names.of(code) ?? code
+}
+
+/** Those whose name has the words in it, in English or in the person's language. */
+export function findLanguages(query: string): Language[] {
+  const locale = getLocale()
+  const [english, own] = [namesIn('en'), namesIn(locale)]
+  const [plain, local] = [query.trim().toLowerCase(), query.trim().toLocaleLowerCase(locale)]
+  return TRANSLATE_LANGUAGES.map((code) => ({ code, english: english(code), name: own(code) })).filter(
+    (each) =>
+      each.english.toLowerCase().includes(plain) || each.name.toLocaleLowerCase(locale).includes(local),
+  )
+}

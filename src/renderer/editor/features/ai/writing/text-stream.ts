@@ -1,0 +1,144 @@
+import type { WrittenFields } from '../../../../../../engine/index.ts'
+import type { TextData } from '../../../../../shared/schema/index.ts'
+import { renewText, replaceText } from '../../../../../shared/text/text-data.ts'
+import { EngineBusy } from '../../../agents/turns/turns.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import type { LayerInfo } from '../reading/layers.ts'
+
+/** Between two writes of texts that are still growing, in ms. */
+const TEXT_STREAM_MS = 120
+
+export interface TextTarget {
+  layer: LayerInfo
+  /** The characters that are to change. */
+  text: string
+  /** They are only this part of the layer's text. */
+  range?: readonly [start: number, end: number]
+}
+
+/** Runs a write as a step of the action; `merge`: it joins the one before. */
+export type WriteStep = (write: () => void, merge: boolean) => void
+
+export const textDataFor = (old: TextData, characters: string, range?: TextTarget['range']): TextData =>
+  range ? replaceText(old, range[0], range[1], characters) : renewText(old, characters)
+
+/** Texts that are written into their layers while the model still says them. */
+export class TextStream {
+  /** The person went on working meanwhile: nothing more may be written. */
+  foreign = false
+  #steps = 0
+  #timer: ReturnType<typeof setTimeout> | undefined
+  readonly #pending = new Map<string, string>()
+  readonly #final = new Map<string, string>()
+  readonly #written = new Map<string, string>()
+  readonly #originals = new Map<string, TextData>()
+  /** What a layer says since the last write. */
+  readonly #said = new Map<string, string>()
+  /** Layers that somebody else has written to since: what they say stays. */
+  readonly #lost = new Set<string>()
+
+  constructor(
+    private readonly ed: Pick<EditorController, 'engine'>,
+    private readonly write: WriteStep,
+    private readonly targets: ReadonlyMap<string, TextTarget>,
+  ) {}
+
+  /** What of the texts has come by now. */
+  update(values: ReadonlyMap<string, string>): void {
+    for (const [id, value] of values)
+      if (!this.#final.has(id) && this.#written.get(id) !== value) this.#pending.set(id, value)
+    this.#schedule()
+  }
+
+  /** Whole texts, which nothing changes any more. */
+  done(values: ReadonlyMap<string, string>): void {
+    for (const [id, value] of values) {
+      this.#final.set(id, value)
+      this.#pending.set(id, value)
+    }
+    this.#schedule()
+  }
+
+  #schedule() {
+    if (this.#pending.size === 0 || this.foreign) return
+    this.#timer ??= setTimeout(() => {
+      try {
+        this.flush()
+      } catch {
+        // the last write says what is wrong
+        this.#stopTimer()
+      }
+    }, TEXT_STREAM_MS)
+  }
+
+  #stopTimer() {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+  }
+
+  #read(id: string): TextData | null {
+    const node = this.ed.engine.readNode(id, { fields: ['textData'] })
+    return node && ((node.textData ?? {}) as TextData)
+  }
+
+  /** Writes what waits; false when nothing did. */
+  flush(last = false): boolean {
+    this.#stopTimer()
+    if (this.#pending.size === 0 || this.foreign) return false
+    const values = new Map(this.#pending)
+    const said = new Map<string, string>()
+    try {
+      this.write(() => {
+        for (const [id, value] of values) {
+          const target = this.targets.get(id)
+          const now = target && !this.#lost.has(id) && this.#read(id)
+          if (!now) continue
+          if ((now.characters ?? '') !== (this.#said.get(id) ?? target.layer.text)) {
+            this.#lost.add(id)
+            continue
+          }
+          const original = this.#originals.get(id) ?? now
+          this.#originals.set(id, original)
+          const textData = textDataFor(target.range ? original : now, value, target.range)
+          this.ed.engine.setProps([id], { textData } as WrittenFields)
+          said.set(id, textData.characters ?? '')
+        }
+      }, this.#steps > 0)
+    } catch (error) {
+      if (!(error instanceof EngineBusy) || last) throw error
+      this.#schedule()
+      return false
+    }
+    this.#steps++
+    for (const [id, characters] of said) this.#said.set(id, characters)
+    for (const [id, value] of values) {
+      this.#written.set(id, value)
+      if (this.#pending.get(id) === value) this.#pending.delete(id)
+    }
+    return true
+  }
+
+  /** Writes the rest and answers how many layers say something else now. */
+  finish(): number {
+    this.flush(true)
+    return [...this.#final].filter(([id, value]) => {
+      const target = this.targets.get(id)
+      return target && this.#said.has(id) && !this.#lost.has(id) && value !== target.text
+    }).length
+  }
+
+  /** Gives the layers their old texts back, but for those that somebody has changed since. Never fails. */
+  restore(): void {
+    this.#stopTimer()
+    this.#pending.clear()
+    const own = [...this.#originals].filter(([id]) => this.#read(id)?.characters === this.#said.get(id))
+    if (own.length === 0) return
+    try {
+      this.write(() => {
+        for (const [id, textData] of own) this.ed.engine.setProps([id], { textData } as WrittenFields)
+      }, !this.foreign)
+    } catch (error) {
+      console.warn('ai: texts weren’t put back', error)
+    }
+  }
+}
