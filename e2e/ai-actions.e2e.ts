@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Engine } from '../engine/index.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { ModelServerStandIn, type Reply } from './model-server.ts'
@@ -129,6 +130,30 @@ const texts = (ids: readonly string[], of: (id: string, i: number) => string) =>
   texts: ids.map((id, i) => ({ id, characters: of(id, i) })),
 })
 
+type Player = { __quorixPresent?: Engine }
+/** Waits until the preview shows a screen, and those that are open over it. */
+const shown = (names: string[]) =>
+  until(`the preview of ${names}`, () =>
+    editor.page.evaluate((wanted) => {
+      const player = (window as Player).__quorixPresent
+      const state = player?.presentState({ peek: true })
+      const now = state?.screen ? [state.screen, ...state.overlays] : []
+      return now.map((ref) => player!.readNode(ref)?.name).join() === wanted
+    }, names.join()),
+  )
+/** Clicks the middle of the preview's screen, so far from its top. */
+async function clickAt(y: number) {
+  const [left, top] = await editor.page.evaluate((down) => {
+    const player = (window as Player).__quorixPresent!
+    const { viewScale, screen } = player.presentState({ peek: true })!
+    const { height } = player.pageBox([screen!])!
+    const canvas = player.canvas!.getBoundingClientRect()
+    const start = canvas.y + Math.max(0, (canvas.height - height * viewScale) / 2)
+    return [canvas.x + canvas.width / 2, start + down * viewScale] as const
+  }, y)
+  await editor.click(left, top)
+}
+
 const words3 = (characters: string, more = {}) => ({
   ...{ type: 'TEXT', characters, layoutSizingHorizontal: 'FILL', ...more },
 })
@@ -169,8 +194,8 @@ test('three texts grow on the canvas while the answer comes in odd pieces; one u
   server.replies = [
     saying(
       texts(own, (_id, i) => WORDS[i]!),
-      7,
-      20,
+      3,
+      15,
     ),
   ]
   await menu().getByRole('textbox').fill('Bir fırın için')
@@ -331,8 +356,16 @@ test('five screens become a prototype that the preview follows', async () => {
   await shot('linked')
   expect((await read(buttons)).map((node) => node?.flows)).toEqual([1, 1, 1, 0, 0])
   await pressPill('Preview')
-  await editor.page.locator('.preview-window, [data-preview]').first().waitFor()
+  await shown(['Home'])
+  await clickAt(68)
+  await shown(['List'])
+  await clickAt(68)
+  await shown(['List', 'Menu'])
   await shot('preview')
+  await clickAt(68)
+  await shown(['List', 'Options'])
+  await clickAt(168)
+  await shown(['List'])
   await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ preview: null }))
   await pressPill('Undo')
   expect((await read([...buttons, ...backs])).every((node) => node?.flows === 0)).toBe(true)
@@ -367,15 +400,13 @@ test('a sentence becomes a screen, which stays in its place while its look and w
     editor.page.evaluate(() => {
       const { engine, store } = window.__quorixEditor!
       const ids = engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []
-      return engine
-        .readNodes(ids)
-        .map(({ guid, name, size, transform }) => ({
-          guid,
-          name,
-          width: size?.x,
-          x: transform?.m02,
-          y: transform?.m12,
-        }))
+      return engine.readNodes(ids).map(({ guid, name, size, transform }) => ({
+        guid,
+        name,
+        width: size?.x,
+        x: transform?.m02,
+        y: transform?.m12,
+      }))
     })
   await menu().locator('.ai-styling').waitFor()
   const [draft] = await designs()

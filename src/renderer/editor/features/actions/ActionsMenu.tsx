@@ -269,6 +269,9 @@ function ActionsMenu() {
   ]
   const asked = prompt?.defs[prompt.index]
   const Page = page
+  // a form is only as high as what is in it
+  const height = page ? { maxHeight: MENU_HEIGHT } : { height: MENU_HEIGHT }
+  const placement = aiState?.draft ? asidePlacement() : { ...at, width: MENU_WIDTH, ...height }
   const hint = asked
     ? asked.name
     : tab === 'assets'
@@ -284,7 +287,7 @@ function ActionsMenu() {
         aria-label={t('Actions')}
         className="actions"
         lang={getLocale()}
-        style={aiState?.draft ? asidePlacement() : { ...at, width: MENU_WIDTH, height: MENU_HEIGHT }}
+        style={placement}
         onKeyDownCapture={(event) => {
           if (event.nativeEvent.isComposing || !take(event)) return
           event.preventDefault()

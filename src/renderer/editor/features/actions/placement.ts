@@ -27,6 +27,6 @@ export function asidePlacement() {
     left: Math.round(left + MENU_GAP),
     top: Math.round(top + MENU_GAP),
     width: ASIDE_WIDTH,
-    height: Math.min(ASIDE_HEIGHT, Math.round(height - 2 * MENU_GAP)),
+    maxHeight: Math.min(ASIDE_HEIGHT, Math.round(height - 2 * MENU_GAP)),
   }
 }

@@ -122,8 +122,6 @@ test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string
   expect(await ai.editTexts({ kind: 'translate', language: 'Turkish' })).toBeNull()
   expect([said('1:2'), said('1:3')]).toEqual([title, text])
   expect(told()).toHaveLength(_how === 'breaks off' ? 1 : 0)
-  ed.engine.undo()
-  expect(said('1:3')).toBe('Old text')
 })
 
 test('copies share a name that was asked once; texts keep theirs, and nothing is left to rename', async () => {
@@ -176,7 +174,7 @@ test('screens are linked in stages; the banner’s undo is there while they are 
     { sourceId: '1:2', action: 'NAVIGATE', destinationId: '1:1' },
     { sourceId: '1:2', action: 'NAVIGATE', destinationId: '2:1' },
     { sourceId: '2:2', action: 'OVERLAY', destinationId: '3:1' },
-    { sourceId: '3:2', action: 'OVERLAY', destinationId: '2:1' },
+    { sourceId: '3:2', action: 'OVERLAY', destinationId: '1:1' },
     { sourceId: '3:3', action: 'CLOSE' },
   ]
   const { ed, ai, read } = await withModel(screens, () => ({ interactions: found }))

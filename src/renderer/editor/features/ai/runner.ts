@@ -3,7 +3,7 @@ import { AiRunError } from '../../../../shared/ai/errors.ts'
 import type { AiRunUsage } from '../../../../shared/ai/images.ts'
 import { type AiSettings, allowanceOf, DEFAULT_AI_SETTINGS } from '../../../../shared/ai/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { showToast } from '../../../design/index.ts'
+import { dismissToast, showToast } from '../../../design/index.ts'
 import { openSettings } from '../../../settings/state.ts'
 import type { ToolEnv } from '../../agents/calls/env.ts'
 import { agentsOf } from '../../agents/index.ts'
@@ -43,6 +43,8 @@ export class AiRunner {
   readonly state: Store<AiActionsState>
   #abort: AbortController | null = null
   #settings: AiSettings | null = null
+  /** What went wrong last. */
+  #toast = 0
 
   constructor(
     readonly ed: EditorController,
@@ -84,6 +86,7 @@ export class AiRunner {
     body: (signal: AbortSignal) => Promise<T>,
   ): Promise<T | null> {
     if (this.get().run) return null
+    dismissToast(this.#toast)
     const abort = new AbortController()
     this.#abort = abort
     const run = { id: crypto.randomUUID(), action, label: runningLabel(action), fromPanel }
@@ -121,7 +124,7 @@ export class AiRunner {
     if (isOverLimit) openAiSettings()
     if (fromPanel) return this.state.set({ error: failure })
     const label = isOverLimit ? t('AI balance') : isForSettings(failure) ? t('Settings › AI') : null
-    showToast({
+    this.#toast = showToast({
       ...{ kind: 'error', message: t(failure.message) },
       ...(label && { action: { label, onAction: openAiSettings } }),
     })

@@ -31,6 +31,8 @@ function switchOf(L: DraftLook, isOn: boolean): Spec {
   return row('Switch', [knob], { pad: 3, radius: 14, width: 50, fill, justify: isOn ? 'MAX' : 'MIN' })
 }
 
+/** Longer ones are set smaller, in letters. */
+const WIDE_TITLE = 18
 /** A message that is short is as wide as its words. */
 const WIDE_BUBBLE = 272
 const WIDE_LETTERS = 30
@@ -44,21 +46,23 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
     return row(
       'Status bar',
       [
-        text(L, 'label', said(props, 'time', '9:41'), { name: 'Time' }),
+        text(L, 'label', said(props, 'time', '9:41'), { name: 'Time', fill: true }),
         row('Icons', [row('Signal', bars, { gap: 2, align: 'MAX', width: 'HUG' }), battery], {
           ...{ gap: 6, align: 'CENTER', width: 'HUG' },
         }),
       ],
-      { pad: [12, 24], justify: 'SPACE_BETWEEN', align: 'CENTER', height: 44 },
+      { pad: [12, 24], justify: 'SPACE_BETWEEN', align: 'CENTER' },
     )
   },
 
   'top-bar'(L, props) {
     const action = said(props, 'action')
     const hasBack = YES.test(said(props, 'back', 'no'))
+    const words = said(props, 'title', 'Title')
+    const isShort = words.length <= WIDE_TITLE && action.length <= WIDE_TITLE
     const leading = [
       ...(hasBack ? [text(L, 'heading', '‹', { name: 'Back' })] : []),
-      text(L, 'title', said(props, 'title', 'Title'), { name: 'Title', fill: true }),
+      text(L, isShort ? 'title' : 'heading', words, { name: 'Title', fill: true }),
     ]
     return row(
       'Top bar',

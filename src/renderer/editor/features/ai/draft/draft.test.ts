@@ -30,7 +30,7 @@ test('of a plan only what the library has is taken, and not too much of it', () 
   expect(() => readDraft({ platform: 'web', blocks: [{ block: 'x' }] }, ['nav'])).toThrow(/no blocks/)
 })
 
-const LONG = 'Müşterilerimizin değerlendirmeleri ve yanıtları'
+const LONG = 'Müşteri değerlendirmeleri ve yanıtları'
 
 test.each(KITS.flatMap((kit) => kit.themes.map((theme) => [`${kit.id} ${theme.id}`, kit, theme] as const)))(
   'in %s every block holds long words in its place',

@@ -50,6 +50,8 @@ export function text(
     ...(isLarge && { letterSpacing: '-2%' }),
     fills: color ?? (role === 'small' ? L.p.muted : L.p.text),
     ...(align && { textAlignHorizontal: align }),
+    // no single word is left for the last line
+    ...(fill && (isLarge || align === 'CENTER') && { textWrapStyle: 'BALANCE' }),
     ...(fill
       ? { textAutoResize: 'HEIGHT', layoutSizingHorizontal: 'FILL' }
       : { textAutoResize: 'WIDTH_AND_HEIGHT' }),
@@ -120,6 +122,17 @@ export const rect = (
   ...(radius !== undefined && { cornerRadius: radius }),
 })
 
+/** So much of the second colour in the first; both as hex texts. */
+function mixed(from: string, to: string, share: number): string {
+  const channels = [1, 3, 5].map((at) => {
+    const [a, b] = [from, to].map((hex) => Number.parseInt(hex.slice(at, at + 2), 16)) as [number, number]
+    return Math.round(a + (b - a) * share)
+      .toString(16)
+      .padStart(2, '0')
+  })
+  return `#${channels.join('')}`
+}
+
 /** Where a picture goes: in a wireframe a crossed box. `about`: what it shows. */
 export function picture(
   L: DraftLook,
@@ -130,7 +143,16 @@ export function picture(
   name = 'Image',
 ): Spec {
   const called = named(about) || name
-  if (!L.wire) return { ...rect(called, L.p.placeholder, height, { radius, width }) }
+  if (!L.wire) {
+    const stops = [
+      { color: L.p.placeholder, position: 0 },
+      { color: mixed(L.p.placeholder, L.p.primary, 0.3), position: 1 },
+    ]
+    return {
+      ...rect(called, L.p.placeholder, height, { radius, width }),
+      fills: [{ type: 'GRADIENT_LINEAR', stops }],
+    }
+  }
   const [w, h] = [width, height]
   const lines = `M0.5 0.5H${w - 0.5}V${h - 0.5}H0.5ZM0.5 0.5L${w - 0.5} ${h - 0.5}M${w - 0.5} 0.5L0.5 ${h - 0.5}`
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${w}" height="${h}" viewBox="0 0 ${w} ${h}"><path d="${lines}" fill="none" stroke="${L.p.border}"/></svg>`

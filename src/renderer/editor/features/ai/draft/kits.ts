@@ -59,33 +59,33 @@ const CLEAN: KitTheme = {
   ...{ id: 'clean', label: 'Clean', radius: 10, spacing: 8, fonts: inter('Semi Bold') },
   light: {
     ...{ background: '#FFFFFF', surface: '#F4F6FA', text: '#12161F', muted: '#586174' },
-    ...{ border: '#DFE4ED', primary: '#1F5EEB', onPrimary: '#FFFFFF', placeholder: '#D6E0F2' },
+    ...{ border: '#CBD3E1', primary: '#1F5EEB', onPrimary: '#FFFFFF', placeholder: '#D6E0F2' },
   },
   dark: {
     ...{ background: '#0F1218', surface: '#191E28', text: '#F2F5FA', muted: '#A0A9BA' },
-    ...{ border: '#2C3443', primary: '#7FA8FF', onPrimary: '#0B1530', placeholder: '#2A3650' },
+    ...{ border: '#3A4459', primary: '#7FA8FF', onPrimary: '#0B1530', placeholder: '#2A3650' },
   },
 }
 const WARM: KitTheme = {
   ...{ id: 'warm', label: 'Warm', radius: 20, spacing: 10, fonts: inter('Bold') },
   light: {
     ...{ background: '#FFFBF5', surface: '#F8EEE0', text: '#2A1C12', muted: '#735C4A' },
-    ...{ border: '#EBDCC8', primary: '#B5421B', onPrimary: '#FFFFFF', placeholder: '#EFD6B8' },
+    ...{ border: '#DFCBB2', primary: '#B5421B', onPrimary: '#FFFFFF', placeholder: '#EFD6B8' },
   },
   dark: {
     ...{ background: '#1B1410', surface: '#281E18', text: '#FBF2E8', muted: '#C3AC98' },
-    ...{ border: '#42342A', primary: '#F59A62', onPrimary: '#2A1206', placeholder: '#4D392B' },
+    ...{ border: '#57463A', primary: '#F59A62', onPrimary: '#2A1206', placeholder: '#4D392B' },
   },
 }
 const CRISP: KitTheme = {
   ...{ id: 'crisp', label: 'Crisp', radius: 2, spacing: 6, fonts: inter('Extra Bold') },
   light: {
     ...{ background: '#FFFFFF', surface: '#F2F2F0', text: '#0D0D0C', muted: '#5A5A55' },
-    ...{ border: '#D5D5D0', primary: '#0D0D0C', onPrimary: '#FFFFFF', placeholder: '#DCDCD6' },
+    ...{ border: '#C4C4BD', primary: '#0D0D0C', onPrimary: '#FFFFFF', placeholder: '#DCDCD6' },
   },
   dark: {
     ...{ background: '#0D0D0C', surface: '#1A1A18', text: '#F7F7F2', muted: '#ABABA3' },
-    ...{ border: '#35352F', primary: '#E4F222', onPrimary: '#141414', placeholder: '#33332D' },
+    ...{ border: '#45453E', primary: '#E4F222', onPrimary: '#141414', placeholder: '#33332D' },
   },
 }
 const WIREFRAME: KitTheme = {

@@ -46,11 +46,11 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
     row(
       'Nav',
       [
-        text(L, 'heading', said(props, 'brand', 'Brand'), { name: 'Brand' }),
+        text(L, 'heading', said(props, 'brand', 'Brand'), { name: 'Brand', fill: true }),
         row(
           'Links',
           listed(props, 'links', ['Product', 'Pricing', 'About']).map((link) => text(L, 'label', link)),
-          { gap: 4 * L.s, justify: 'CENTER', wrap: true },
+          { gap: 4 * L.s, justify: 'MAX', wrap: true },
         ),
         button(L, said(props, 'cta', 'Get started')),
       ],
