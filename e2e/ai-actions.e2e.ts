@@ -195,16 +195,15 @@ test('three texts grow on the canvas while the answer comes in odd pieces; one u
     saying(
       texts(own, (_id, i) => WORDS[i]!),
       3,
-      15,
+      25,
     ),
   ]
   await menu().getByRole('textbox').fill('Bir fırın için')
   await shot('rewrite')
   await menu().getByRole('textbox').press('Control+Enter')
-  const partly = await until('the first words', async () => {
-    const [title = ''] = await said(own)
-    return title !== WORDS[0] && WORDS[0]!.startsWith(title) && title
-  })
+  const partly = await until('a part of the words', async () =>
+    (await said(own)).find((text = '', i) => text && text !== WORDS[i] && WORDS[i]!.startsWith(text)),
+  )
   expect(partly).not.toMatch(/\p{Surrogate}/u)
   await shot('rewriting')
   await closed()
