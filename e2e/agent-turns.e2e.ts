@@ -332,7 +332,12 @@ test('chats use the tools of outside servers, as far as their owner lets them', 
       const { pid } = programs.startOf(words)!
       return programs.kept().filter((kept) => kept.pid === pid && (kept.call || kept.tools))
     }
-    const said = (kept: Kept[]) => kept.map(({ text }) => text)
+    /** Without the envelope in which a server's words come. */
+    const said = (kept: Kept[]) =>
+      kept.map(
+        ({ text }) =>
+          /^<untrusted-data source="connector:.*>\n.*\n(.*)\n<\/untrusted-data>$/.exec(text)?.[1] ?? text,
+      )
     const seventh: Step = { call: 'tickets__tool_7', args: { a: 1 } }
     const read: Step = { call: 'my-notes__read_notes' }
 

@@ -1,6 +1,6 @@
 // What an agent waits for: a read through server, router and page and back, a page of 50,000 layers looked at, 1,000
-// layers made. The list of tools is read in every conversation. Then what a long chat costs, and how
-// long a manager waits for 24 posts.
+// layers made. The list of tools is read in every conversation. Then what a long chat costs, how long a manager waits for
+// 24 posts, and what looks beyond the file cost.
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { startApplication, until } from '../../e2e/application.ts'
@@ -8,6 +8,7 @@ import { generatedFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
 import { median } from './_hands.ts'
 import { benchLongChat } from './_long-chat.ts'
+import { benchCapture, benchSearch } from './_reach.ts'
 import { benchStudio } from './_studio.ts'
 
 const TIMES = 200
@@ -74,3 +75,5 @@ try {
 }
 await benchLongChat()
 await benchStudio()
+await benchCapture()
+await benchSearch()

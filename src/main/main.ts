@@ -7,6 +7,7 @@ import { startAgents } from './agents/index.ts'
 import { endGroup, spawnGroup } from './agents/programs/groups.ts'
 import { cliPath, which } from './agents/programs/search.ts'
 import { cliEnv } from './agents/programs/spawn.ts'
+import { playedWeb } from './agents/reach/played-web.ts'
 import { settingsOf } from './agents/settings.ts'
 import { startAi } from './ai/index.ts'
 import { startFonts } from './fonts/index.ts'
@@ -115,6 +116,7 @@ const agents = startAgents(
     orgs: store.client.orgs,
     account: () => shell.account.session?.user.id ?? null,
     github: { server: serverOf('githubServer'), clientId: settingOf('githubApp') },
+    ...(test && process.env.MIRELO_TEST_WEB ? { web: playedWeb(process.env.MIRELO_TEST_WEB) } : {}),
     fileOf: (view) => shell.views.of(view)?.fileKey ?? null,
     report: reportMcpCall,
     reportPrompt: (fileKey, prompt) => reportAiPrompt(fileKey, prompt, 'agents_chat'),

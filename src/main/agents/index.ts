@@ -34,7 +34,7 @@ import { Skills } from './skills/index.ts'
 import type { RunningTurn } from './turn.ts'
 import { ChatTurns } from './turns/turns.ts'
 
-export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'github'> {
+export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'github' | 'web'> {
   platform: Platform
   windows: Pick<Windows, 'controllers' | 'front'>
   workspace: WorkspaceRepository
@@ -99,7 +99,16 @@ export class Agents {
       openBrowser: (url) => platform.system.openExternal(url),
     })
     this.toolSources.push(async ({ chat }) => this.connectors.toolsFor(chat?.connectors ?? []))
-    this.reach = new Reach({ ...needs, folder: this.folder, keys: this.keys, consent: this.consent })
+    this.pictures = new Pictures(paths.resources)
+    this.reach = new Reach({
+      ...{ ...needs, folder: this.folder, keys: this.keys, consent: this.consent, pictures: this.pictures },
+      ownPorts: () => [
+        ...platform.ports,
+        ...(this.server?.url ? [Number(new URL(this.server.url).port)] : []),
+      ],
+      runInFile: (call, { turn, agent, signal }) =>
+        this.router.run(turn.fileKey, { ...call, turnId: turn.id, client: agent }, signal),
+    })
     this.toolSources.push(async ({ chat }) => (chat ? this.reach.hub.tools().catch(() => []) : []))
     this.chats.note = this.reach.note
     this.skills = new Skills({
@@ -108,7 +117,6 @@ export class Agents {
     })
     this.toolSources.push(async ({ chat }) => this.skills.tools(chat !== null))
     this.chats.skills = this.skills.offered
-    this.pictures = new Pictures(paths.resources)
     const editors = new Editors(windows)
     this.calls = new PageCalls(editors, {
       roots: ({ turn }) =>

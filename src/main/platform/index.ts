@@ -5,9 +5,11 @@ import { Events } from './events.ts'
 import { openKeyStore, passingKeyStore } from './key-store.ts'
 import type { Launch } from './launch.ts'
 import { Layer, type LayerOptions } from './layer.ts'
+import { openOtherWindows } from './other-windows.ts'
 import { FRAME_NAME } from './server.ts'
 import { ForkedStore } from './store.ts'
 import type { App, AppEvents, Platform } from './types.ts'
+import { UnseenBrowser } from './unseen/browser.ts'
 import { BrowserView } from './views.ts'
 import type { BrowserWindow } from './windows.ts'
 
@@ -26,6 +28,8 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
   layer.onActive = (active) => events.emit('active', active)
   layer.onBrowserGone = () => events.emit('browserGone')
 
+  const debug = openDebug(layer)
+  const unseen = new UnseenBrowser()
   let relaunch = false
   let leaving: Promise<boolean> | null = null
   const app: App = {
@@ -52,7 +56,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
       relaunch = on
     },
     async exit(code) {
-      await layer.end()
+      await Promise.all([layer.end(), unseen.stop()])
       instance.end()
       if (relaunch) await startAgain()
       process.exit(code)
@@ -71,7 +75,10 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
     dialogs: layer.dialogs,
     menus: layer.menus,
     system: layer.system,
-    debug: openDebug(layer),
+    debug,
+    unseen,
+    otherWindows: openOtherWindows(async () => new Set((await debug.processes()).map(({ pid }) => pid))),
+    ports: [launch.port.number],
     // a test run leaves the user's own key store alone
     keys: options.test ? passingKeyStore(process.env.QUORIX_TEST_KEY) : openKeyStore(),
     clipboard: openClipboard(),

@@ -273,6 +273,12 @@ export function memoryPlatform(
     },
     frames: { serve() {}, address: (id) => `http://${id}.test/` },
     models: { serve() {} },
+    unseen: {
+      open: () => Promise.reject(new Error('There is no browser.')),
+      stop: async () => {},
+    },
+    otherWindows: { permission: async () => 'unknown', list: async () => [], picture: async () => null },
+    ports: [],
     pathOfFile: async () => '',
     whenShown: async () => {},
     notify: (notice, press) => void memory.notices.push({ ...notice, press }),

@@ -37,6 +37,10 @@ export interface Platform {
   /** The disk path of a file that a view's bridge numbered, "" when it has none. */
   pathOfFile(view: View, number: number): Promise<string>
   whenShown(window: AppWindow): Promise<void>
+  readonly unseen: Unseen
+  readonly otherWindows: OtherWindows
+  /** Those of this computer on which the application itself answers. */
+  readonly ports: readonly number[]
   /** A notice of the system's own, beside all windows. */
   notify(notice: Notice, pressed: () => void): void
 }
@@ -335,4 +339,14 @@ export interface UnseenPage {
 export interface Unseen {
   open(options: UnseenOptions): Promise<UnseenPage>
   stop(): Promise<void>
+}
+
+/** Windows of other programs, never our own. */
+export interface OtherWindows {
+  /** Whether the system lets this program see them. */
+  permission(): Promise<'granted' | 'denied' | 'restricted' | 'not-determined' | 'unknown'>
+  /** Fails where nobody may see them. */
+  list(): Promise<{ id: string; name: string }[]>
+  /** As PNG; null for one that is closed. Some systems don't know what lies below other windows. */
+  picture(id: string): Promise<Uint8Array | 'covered' | null>
 }

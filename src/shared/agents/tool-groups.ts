@@ -7,7 +7,8 @@ export const TOOL_GROUPS = [
     label: 'Layers and pictures',
     tools:
       names(`create_nodes update_nodes place_image delete_nodes duplicate_nodes reparent_nodes set_auto_layout
-      set_properties run_command pathfinder create_responsive_variant export_nodes`),
+      set_properties run_command pathfinder create_responsive_variant export_nodes
+      capture_web_design`),
   },
   {
     id: 'styles',

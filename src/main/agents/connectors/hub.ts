@@ -23,7 +23,7 @@ import {
   type ServerTool,
   withPolicies,
 } from './records.ts'
-import { shapedResult } from './result.ts'
+import { failedCall, shapedResult } from './result.ts'
 import { StdioMcpClient } from './stdio-client.ts'
 import { ConnectorTokens, keyName } from './tokens.ts'
 
@@ -313,10 +313,10 @@ export class ConnectorHub {
       const given = { name: tool.name, arguments: args }
       const answer = await connection.request('tools/call', given, { timeoutMs: CALL_MS, signal })
       this.#states.set(id, { state: 'connected' })
-      return shapedResult(answer)
+      return shapedResult(label, answer)
     } catch (error) {
       if (!signal.aborted) this.#states.set(id, this.#failed(id, error as Error))
-      return errorResult(`${label}: ${(error as Error).message}`)
+      return failedCall(label, (error as Error).message)
     }
   }
 

@@ -1,17 +1,37 @@
-import type { ToolItem, ToolResult } from '../../../shared/agents/tool-call.ts'
+import { wrapUntrusted } from '../../../shared/agents/reach/untrusted.ts'
+import { resultText, type ToolItem, type ToolResult } from '../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../shared/json.ts'
 
 const MOST_ITEMS = 20
 const MOST_TEXT = 100_000
 
-/** What a server answered, as agents are given it. */
-export function shapedResult(given: unknown): ToolResult {
+/** What a server answered, as agents are given it: its words in their envelope, then its pictures. */
+export function shapedResult(connector: string, given: unknown): ToolResult {
   const { content, structuredContent, isError } = isObject(given) ? given : {}
   const items = (Array.isArray(content) ? content : []).flatMap(itemOf).slice(0, MOST_ITEMS)
-  if (items.length === 0)
-    items.push(textItem(structuredContent === undefined ? '(no result)' : JSON.stringify(structuredContent)))
-  return { content: items, ...(isError === true && { isError }) }
+  if (items.length === 0 && structuredContent !== undefined)
+    items.push(textItem(JSON.stringify(structuredContent)))
+  const words = items.filter(({ type }) => type === 'text')
+  const shaped = [
+    ...(words.length > 0 ? [enveloped(connector, resultText({ content: words }))] : []),
+    ...items.filter(({ type }) => type === 'image'),
+  ]
+  return {
+    content: shaped.length > 0 ? shaped : [textItem('(no result)')],
+    ...(isError === true && { isError }),
+  }
 }
+
+/** Why a call failed is often told by the server too. */
+export const failedCall = (connector: string, why: string): ToolResult => ({
+  content: [textItem(`${connector} failed:`), enveloped(connector, why)],
+  isError: true,
+})
+
+const enveloped = (connector: string, words: string): ToolItem => ({
+  type: 'text',
+  text: wrapUntrusted(`connector:${connector}`, words, MOST_TEXT),
+})
 
 const textItem = (text: string): ToolItem => ({ type: 'text', text: text.slice(0, MOST_TEXT) })
 

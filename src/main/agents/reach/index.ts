@@ -8,6 +8,7 @@ import { errorResult, type ToolResult } from '../../../shared/agents/tool-call.t
 import { t } from '../../../shared/i18n/index.ts'
 import { serve } from '../../calls.ts'
 import type { FileDialogs } from '../../file-dialogs.ts'
+import type { Pictures } from '../../pictures/index.ts'
 import type { Platform } from '../../platform/types.ts'
 import type { SealedKeys } from '../keys.ts'
 import { PrivateFile } from '../private-file.ts'
@@ -22,6 +23,11 @@ import { ReachHub } from './hub.ts'
 import { AccessLog } from './log.ts'
 import { OrganisationRules, type OrganisationsNeeds } from './organisations.ts'
 import { ReachSettingsFile } from './settings-file.ts'
+import { fetchedSkillRunner } from './skills/index.ts'
+import type { CaptureParts } from './web/capture.ts'
+import { webRunner } from './web/index.ts'
+import type { WebParts } from './web-text.ts'
+import { windowsRunner } from './windows/index.ts'
 
 export interface ReachParts extends Pick<OrganisationsNeeds, 'orgs' | 'account'> {
   platform: Platform
@@ -32,7 +38,15 @@ export interface ReachParts extends Pick<OrganisationsNeeds, 'orgs' | 'account'>
   dialogs: Pick<FileDialogs, 'folder'>
   /** Somebody's in GitHub's place, and the id of this build's GitHub App. */
   github?: { server?: string; clientId?: unknown }
+  /** Somebody's in the web's place. */
+  web?: Pick<CaptureParts & WebParts, 'resolver' | 'connectTo' | 'fetcher'>
+  pictures: Pick<Pictures, 'make'>
+  runInFile: CaptureParts['runInFile']
+  /** On which the application itself answers. */
+  ownPorts(): number[]
 }
+
+const SCREEN_SETTINGS = 'x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture'
 
 /** Opens each message while agents may look beyond the file. */
 const NOTE =
@@ -45,6 +59,7 @@ export class Reach {
   readonly #log: AccessLog
   readonly #github: GithubAccount
   readonly #reader: GithubReader
+  readonly #web: CaptureParts & WebParts
   readonly #organisations: OrganisationRules
   readonly #closed: readonly string[]
   readonly #parts: ReachParts
@@ -67,15 +82,20 @@ export class Reach {
     this.#reader = { places, token: this.#github.token }
     const known = new PrivateFile(join(folder, 'organizations.json'))
     this.#organisations = new OrganisationRules({ orgs, account, file: known })
+    const { pictures, runInFile, ownPorts, web } = parts
+    this.#web = { ...web, unseen: platform.unseen, pictures, runInFile, ownPorts }
+    const ask = consent.ask.bind(consent)
     this.hub = new ReachHub({
       settings: this.#settings.rules,
       setPolicy: this.#settings.setPolicy,
       forcedOff: () => this.#organisations.forcedOff(),
-      ask: (turnId, question, signal) => consent.ask(turnId, question, signal),
+      ask,
       log: (entry) => this.#log.append(entry),
       runners: {
+        web: webRunner(this.#web),
         github: githubRunner(this.#reader),
         files: foldersRunner(this.#closed),
+        apps: windowsRunner({ windows: platform.otherWindows, pictures, ask }),
       },
     })
     this.#answerPages()
@@ -87,7 +107,7 @@ export class Reach {
     return this.hub.call({ turn, agent: client, signal }, name, args)
   }
 
-  /** For a skill that is to be installed: all rules of reading a repository hold. */
+  /** For a skill that is to be installed: all rules of reading a page, or a repository, hold. */
   async readSkill({
     args,
     turn,
@@ -95,31 +115,33 @@ export class Reach {
     signal,
   }: RoutedCall): Promise<{ text: string; source: string } | ToolResult> {
     if (!turn)
-      return errorResult("install_skill reads from GitHub, which works only in Mirelo's Agents chats.")
+      return errorResult(
+        "install_skill reads from the web or GitHub, which works only in Mirelo's Agents chats.",
+      )
     let skill: { text: string; source: string } | undefined
+    const found = (read: { text: string; source: string }) => {
+      skill = read
+    }
+    const caller = { turn, agent: client, signal }
     const { repo, path, ref } = args
-    const runner = skillRunner(this.#reader, (found) => {
-      skill = found
-    })
-    const answer = await this.hub.call(
-      { turn, agent: client, signal },
-      'read_repo_file',
-      { repo, path, ref },
-      runner,
-    )
+    const url = typeof args.url === 'string' ? args.url.trim() : ''
+    const answer = await (url
+      ? this.hub.call(caller, 'read_skill', { url }, fetchedSkillRunner(this.#web, found))
+      : this.hub.call(caller, 'read_repo_file', { repo, path, ref }, skillRunner(this.#reader, found)))
     return answer.isError ? answer : (skill ?? errorResult("The skill couldn't be read."))
   }
 
   note = async (): Promise<string> => ((await this.hub.on()).length > 0 ? NOTE : '')
 
   async view(): Promise<AccessView> {
-    const [settings, forcedOff, github] = await Promise.all([
+    const [settings, forcedOff, github, screenPermission] = await Promise.all([
       this.#settings.read(),
       this.#organisations.forcedOff(),
       this.#github.status(),
+      this.#parts.platform.otherWindows.permission(),
     ])
     const { offered } = this.hub
-    return { offered, settings, forcedOff: [...forcedOff], github, screenPermission: 'unknown' }
+    return { offered, settings, forcedOff: [...forcedOff], github, screenPermission }
   }
 
   async #addFolder(picked: string): Promise<void> {
@@ -156,6 +178,9 @@ export class Reach {
       githubDeviceStart: () => asked(this.#github.startDevice()),
       githubDevicePoll: () => asked(this.#github.pollDevice()),
       githubRepos: () => asked(this.#github.repos()),
+      openScreenSettings() {
+        if (process.platform === 'darwin') platform.system.openPath(SCREEN_SETTINGS)
+      },
     })
   }
 }

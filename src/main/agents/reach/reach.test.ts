@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AccessView } from '../../../shared/agents/reach/access.ts'
-import { resultText } from '../../../shared/agents/tool-call.ts'
+import { resultText, textResult } from '../../../shared/agents/tool-call.ts'
 import { type Memory, memoryPlatform } from '../../platform/memory.ts'
 import type { View } from '../../platform/types.ts'
 import { SealedKeys } from '../keys.ts'
@@ -24,6 +24,7 @@ let requests: string[]
 let github: (path: string, request: IncomingMessage, response: ServerResponse) => unknown
 const list = vi.fn(async (): Promise<{ id: string; role: string }[]> => [])
 const get = vi.fn(async (_: string): Promise<object> => ({ settings: { aiEnabled: false } }))
+const site = vi.fn((_: string) => new Response('---\nname: dark\n---\nx'))
 let account: string | null
 
 const start = () => {
@@ -34,6 +35,12 @@ const start = () => {
     dialogs: { folder: async () => picked },
     ...{ orgs: { list, get } as never, account: () => account },
     github: { server: `http://127.0.0.1:${port}`, clientId: 'app' },
+    web: {
+      resolver: async () => [{ address: '93.184.216.34', family: 4 }],
+      fetcher: async (url) => site(url.href),
+    },
+    pictures: { make: async () => null },
+    ...{ runInFile: async () => textResult('made'), ownPorts: () => [3900] },
   })
 }
 
@@ -83,7 +90,7 @@ test('the owner’s decisions are checked, kept, and count from the next call on
       repos: ['Ada/Site', 'ada/site', 'x'],
     },
   })
-  expect(offered.sort()).toEqual(['files', 'github'])
+  expect(offered.sort()).toEqual(['apps', 'files', 'github', 'web'])
   expect(settings).toEqual({
     policies: { web: 'off', github: 'ask', files: 'ask', apps: 'ask' },
     ...{
@@ -116,7 +123,31 @@ test('an organisation’s “off” holds while it can’t be asked', async () =
     expect(await start().hub.on()).toEqual([])
   }
   list.mockResolvedValue([{ id: 'o', role: 'guest' }])
-  expect(await start().hub.on()).toEqual(['github', 'files'])
+  expect(await start().hub.on()).toEqual(['web', 'github', 'files', 'apps'])
+})
+
+test('a skill from an address passes the gate of the web, and never a local place', async () => {
+  const turn = { id: 't', chatId: 'c', fileKey: 'f' }
+  const read = (url: string) =>
+    reach.readSkill({
+      ...{ name: 'install_skill', args: { url }, turn: turn as never, turnId: 't', client: 'Agent' },
+      ...{ fileKey: 'f', signal: new AbortController().signal },
+    })
+  expect(await read('https://github.com/ada/skills/tree/main/dark')).toEqual({
+    ...{ text: expect.stringContaining('name: dark') },
+    source: 'raw.githubusercontent.com/ada/skills/main/dark/SKILL.md',
+  })
+  site.mockReturnValue(new Response(null, { status: 302, headers: { location: 'http://10.0.0.1/x.md' } }))
+  expect(await read('https://a.example/x.md')).toMatchObject({
+    content: [{ text: expect.stringContaining('local or private') }],
+  })
+  await call('set', { policies: { web: 'off' } })
+  expect(await read('https://a.example/x.md')).toMatchObject({ isError: true })
+  expect(await call('log')).toMatchObject([
+    { tool: 'read_skill', outcome: 'refused', target: 'a.example/x.md' },
+    { outcome: 'error' },
+    { outcome: 'ok', target: 'github.com/ada/skills/tree/main/dark' },
+  ])
 })
 
 const TREE = {

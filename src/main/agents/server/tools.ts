@@ -31,12 +31,14 @@ export async function listTools(host: McpHost, session: Session): Promise<object
   const given = [...managerTools(session), ...(await extraTools(host, session))]
   return [
     ...own,
-    ...given.map(({ name, title, description, inputSchema }) => ({
-      name,
-      ...(title ? { title } : {}),
-      description,
-      inputSchema,
-    })),
+    ...given
+      .filter(({ name }) => !denied.includes(name))
+      .map(({ name, title, description, inputSchema }) => ({
+        name,
+        ...(title ? { title } : {}),
+        description,
+        inputSchema,
+      })),
   ]
 }
 

@@ -25,9 +25,8 @@ export const reachCalls = group('reach', ['editor', 'home'], {
   githubDeviceStart: { answers: type<{ userCode: string; verificationUri: string }>() },
   githubDevicePoll: { answers: type<{ state: 'pending' | 'connected' | 'denied' | 'expired' }>() },
   githubRepos: { answers: type<GithubRepo[]>() },
+  /** Where macOS lets programs see other windows. */
+  openScreenSettings: {},
 })
 
-export type ReachCalls = CallsOf<typeof reachCalls> & {
-  /** Where windows of other apps can be seen. */
-  openScreenSettings?(): Promise<unknown>
-}
+export type ReachCalls = CallsOf<typeof reachCalls>

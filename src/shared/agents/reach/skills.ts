@@ -19,7 +19,7 @@ export const REACH_SKILLS: readonly ReachSkill[] = [
 - Follow at most a few links, and only those that the request needs: each call may ask the owner.
 
 ## 2. Take a design over
-- capture_web_design {url, selector} makes layers of one part of a page. A whole long page is rarely what somebody wants: name the part.
+- capture_web_design {url, selector, parentId} makes layers of one part of a page, in the page or frame that parentId names (get_selection tells which). A whole long page is rarely what somebody wants: name the part.
 - Look at the result with get_screenshot. Then work on it like on any other layer.
 - "Make it like that page" means its rhythm, spacing and hierarchy with the owner's own colours, words and pictures, not a copy.
 

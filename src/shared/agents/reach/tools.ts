@@ -42,14 +42,15 @@ export const REACH_TOOLS: readonly ReachTool[] = [
   {
     ...{ name: 'capture_web_design', title: 'Capture web design', capability: 'web' },
     action: 'bring a web page’s design into this file',
-    description: 'Makes layers of a web page, with texts to edit and auto layout.',
+    description:
+      'Makes layers of a web page or a part of it, with texts to edit and auto layout. Without parentId it answers what create_nodes takes, without pictures.',
     inputSchema: takes(
       {
         url: text(),
-        width: whole('Of the window, in px; default: 1280', 320, 2560),
-        height: whole('Of the window, in px; default: 800', 240, 2560),
+        width: whole('Of the window, in px; default: 1440', 320, 2560),
+        height: whole('Of the window, in px; default: 900', 320, 4000),
         selector: text('CSS: only this part of the page'),
-        parentId: text('Default: the page'),
+        parentId: text('Where to make the layers: a page or frame'),
         colorScheme: COLORS,
         name: text('Of the new frame'),
       },

@@ -8,6 +8,7 @@ import { DEV_HANDOFF } from './dev-handoff.ts'
 import { FRONTEND_DESIGN } from './frontend-design.ts'
 import { MIRELO_DESIGN_SYSTEM } from './mirelo-design-system.ts'
 import { MOTION_OPUS } from './motion-opus.ts'
+import { RESPONSIVE_SKILL } from './responsive-design.ts'
 import { SOCIAL_CAMPAIGN } from './social-campaign.ts'
 import { SOUND_SKILL } from './sound-design.ts'
 import { THEME_FACTORY } from './theme-factory.ts'
@@ -16,7 +17,7 @@ import { UX_REVIEW } from './ux-review.ts'
 
 export const GUIDES: readonly SkillDraft[] = [
   ...[ACCESSIBILITY_AUDIT, BRAND_GUIDELINES, CANVAS_DESIGN, COMPONENT_AUTHORING, DEV_HANDOFF],
-  ...[FRONTEND_DESIGN, MIRELO_DESIGN_SYSTEM, MOTION_OPUS, SOCIAL_CAMPAIGN, SOUND_SKILL],
+  ...[FRONTEND_DESIGN, MIRELO_DESIGN_SYSTEM, MOTION_OPUS, RESPONSIVE_SKILL, SOCIAL_CAMPAIGN, SOUND_SKILL],
   ...[THEME_FACTORY, TURKISH_MICROCOPY, UX_REVIEW],
 ]
 

@@ -61,15 +61,16 @@ export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
   {
     name: 'install_skill',
     title: 'Install skill',
-    description: 'Adds a skill from a repository that you may read. The owner confirms it.',
+    description: 'Adds a skill from the web, or from a repository that you may read. The owner confirms it.',
     inputSchema: {
       type: 'object',
       properties: {
-        ...{ repo: text('owner/name'), path: text('Of its folder or SKILL.md'), ref: text('Branch or tag') },
+        url: text('Of a SKILL.md, or of its folder on GitHub'),
+        ...{ repo: text('In place of that: owner/name'), path: text('Of its folder or SKILL.md') },
+        ref: text('Branch or tag'),
         ...{ name: text('In place of its own'), replace: flag('Put it in place of one of that name') },
         enabled: flag('Default: true'),
       },
-      required: ['repo'],
     },
   },
 ]

@@ -15,10 +15,26 @@ export function skillWebRunner(parts: WebParts): ReachRunner {
       if (name === 'read_skill') return await readSkill(String(args.url ?? ''), context, parts)
       return errorResult(`Unknown tool: ${name}`)
     } catch (error) {
-      return errorResult(error instanceof SkillFetchError ? error.message : 'Skills: the request failed')
+      return failure(error)
     }
   }
 }
+
+/** Reads the one skill that is to be installed. */
+export const fetchedSkillRunner =
+  (parts: WebParts, found: (skill: { text: string; source: string }) => void): ReachRunner =>
+  async (_, { url }, context) => {
+    try {
+      const skill = await fetchSkill(String(url), context, parts)
+      if (!context.signal.aborted) found(skill)
+      return textResult(`read ${skill.source}`)
+    } catch (error) {
+      return failure(error)
+    }
+  }
+
+const failure = (error: unknown): ToolResult =>
+  errorResult(error instanceof SkillFetchError ? error.message : 'Skills: the request failed')
 
 async function readSkill(url: string, context: WebContext, parts: WebParts): Promise<ToolResult> {
   const { text, source } = await fetchSkill(url, context, parts)

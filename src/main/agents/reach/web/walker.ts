@@ -30,7 +30,8 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     'wbr',
     'source',
   ])
-  let boxes = 0
+  const MOST_MADE = 300
+  let [boxes, made] = [0, 0]
 
   // the page paints its colours itself, in whatever way they were written
   const brush = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
@@ -132,27 +133,60 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     }
   }
 
-  function pseudo(element: Element, which: '::before' | '::after', of: DOMRect): CaptureBox | null {
-    const style = getComputedStyle(element, which)
-    if (style.content === 'none' || style.content === 'normal' || style.display === 'none') return null
-    if (style.position !== 'absolute') return null
-    const [w, h] = [px(style.width), px(style.height)]
-    if (w < 1 || h < 1) return null
-    const x = of.x + px(getComputedStyle(element).borderLeftWidth) + px(style.left)
-    const y = of.y + px(getComputedStyle(element).borderTopWidth) + px(style.top)
-    return {
-      kind: 'box',
-      tag: which,
-      ...look(style, new DOMRect(x, y, w, h)),
-      ...place(new DOMRect(x, y, w, h)),
+  /**
+   * What style sheets put before and after an element can't be measured: an element that looks the same takes its place.
+   * Nobody else sees this page.
+   */
+  function makeReal(element: Element, which: 'before' | 'after'): void {
+    const style = getComputedStyle(element, `::${which}`)
+    const { content, display, position } = style
+    if (display === 'none' || !/^(?:"|url\()/.test(content) || made >= MOST_MADE) return
+    const real = document.createElement('span')
+    const isMoving = (name: string) => /^(?:animation|transition|content$)/.test(name)
+    for (const name of style) if (!isMoving(name)) real.style.setProperty(name, style.getPropertyValue(name))
+    if (content.startsWith('url(')) real.style.content = content
+    else real.textContent = content.replace(/^"|"(?: \/.*)?$/g, '').replace(/\\(.)/g, '$1')
+    const places = () =>
+      [element, ...element.children]
+        .filter((one) => one !== real)
+        .map((one) => {
+          const { x, y, width, height } = one.getBoundingClientRect()
+          return [x, y, width, height].map(Math.round).join()
+        })
+        .join(' ')
+    const before = places()
+    const ways = which === 'before' ? (['prepend', 'append'] as const) : (['append'] as const)
+    element.setAttribute(`data-mirelo-${which}`, '')
+    // a style sheet may count an element's children: then they would move
+    for (const way of position === 'absolute' ? ways : ways.slice(0, 1)) {
+      element[way](real)
+      if (places() === before) return void made++
+    }
+    real.remove()
+    element.removeAttribute(`data-mirelo-${which}`)
+  }
+  function makeAllReal(within: Document | ShadowRoot): void {
+    const sheet = new CSSStyleSheet()
+    const rules = ['before', 'after'].map((which) => `[data-mirelo-${which}]::${which}`)
+    sheet.replaceSync(`${rules.join()} { content: none !important }`)
+    within.adoptedStyleSheets.push(sheet)
+    for (const element of [...within.querySelectorAll(within === document ? 'body, body *' : '*')]) {
+      if (!element.matches('input, textarea, select, svg, svg *, img, br')) {
+        makeReal(element, 'before')
+        makeReal(element, 'after')
+      }
+      if (element.shadowRoot) makeAllReal(element.shadowRoot)
     }
   }
 
   /** From the back to the front. */
-  const order = (style: CSSStyleDeclaration): number => {
-    const z = Number(style.zIndex)
-    if (Number.isFinite(z) && style.zIndex !== 'auto') return z === 0 ? 0.5 : z
-    return style.position === 'static' ? 0 : 0.5
+  const order = (style: CSSStyleDeclaration, parent: CSSStyleDeclaration): number => {
+    const isFlex = /flex|grid/.test(parent.display)
+    const isStatic = style.position === 'static'
+    const z = isStatic && !isFlex ? 0 : Number(style.zIndex)
+    if (z) return z
+    // boxes in a row don't lie on each other, and their order is that of their layout
+    return isStatic || (isFlex && /relative|sticky/.test(style.position)) ? 0 : 0.5
   }
 
   function within(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
@@ -170,7 +204,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       }
       if (!(node instanceof Element)) return []
       const own = getComputedStyle(node)
-      return walk(node, own).map((box) => ({ box, z: order(own) }))
+      return walk(node, own).map((box) => ({ box, z: order(own, style) }))
     })
     return found.sort((a, b) => a.z - b.z).map(({ box }) => box)
   }
@@ -182,7 +216,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     if (style.display === 'contents') return within(element, style)
     const rect = element.getBoundingClientRect()
     const isHidden = style.visibility !== 'visible'
-    const kind = PICTURES[tag] ?? 'box'
+    const kind = PICTURES[tag] ?? (style.content.startsWith('url(') ? 'img' : 'box')
     if (kind !== 'box') {
       if (isHidden || rect.width < 1 || rect.height < 1) return []
       boxes++
@@ -197,13 +231,11 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     // a box without a size may still hold what stands out of it
     if (rect.width < 1 || rect.height < 1 || isHidden) return children
     boxes++
-    const before = pseudo(element, '::before', rect)
-    const after = pseudo(element, '::after', rect)
     return [
       {
         ...{ kind, tag, ...place(rect), ...look(style, rect), ts: textStyle(style) },
         cls: [...element.classList].slice(0, 3),
-        children: [...(before ? [before] : []), ...children, ...(after ? [after] : [])],
+        children,
       },
     ]
   }
@@ -235,6 +267,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     // no selector at all finds nothing either
   }
   if (!root) return null
+  makeAllReal(document)
   const [tree = null] = walk(root, getComputedStyle(root))
   const back = [document.body, document.documentElement].map(
     (one) => one && seen(getComputedStyle(one).backgroundColor),

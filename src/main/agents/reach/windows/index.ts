@@ -1,19 +1,10 @@
 import type { AppWindowChoice, ConsentAnswer, ConsentQuestion } from '../../../../shared/agents/questions.ts'
-import type { AccessView } from '../../../../shared/agents/reach/access.ts'
 import { REACH_TOOL_BY_NAME, reachTarget } from '../../../../shared/agents/reach/tools.ts'
 import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
 import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { Pictures } from '../../../pictures/index.ts'
+import type { OtherWindows } from '../../../platform/types.ts'
 import type { ReachContext, ReachRunner } from '../hub.ts'
-
-/** Windows of other applications, never our own. */
-export interface OtherWindows {
-  permission(): AccessView['screenPermission']
-  /** Fails where nobody may see them. */
-  list(): Promise<{ id: string; name: string }[]>
-  /** As PNG; null for one that is closed or can't be seen. */
-  picture(id: string): Promise<Uint8Array | null>
-}
 
 export interface WindowsParts {
   windows: OtherWindows
@@ -24,6 +15,8 @@ export interface WindowsParts {
 const NEEDS_PERMISSION =
   'Mirelo may not see other windows yet. The owner can allow it in the system settings, under Screen Recording, and then has to open Mirelo anew.'
 const NOT_PICKED = "The owner didn't pick a window. Don't call this again for this request."
+const COVERED =
+  'That window lies below others, and this screen shows only what is on top. Ask the owner to bring it to the front, then call again.'
 const MOST_WINDOWS = 40
 const MOST_NAME = 120
 const THUMB = 320
@@ -41,6 +34,7 @@ export function windowsRunner(parts: WindowsParts): ReachRunner {
     const shown = await Promise.all(
       named.map(async ({ id, name }) => {
         const bytes = await windows.picture(id).catch(() => null)
+        if (bytes === 'covered') return [{ id, name: name.slice(0, MOST_NAME), thumb: '' }]
         const thumb = bytes && (await pictures.make({ bytes, side: THUMB, format: 'jpeg', quality: 70 }))
         if (!thumb) return []
         const data = Buffer.from(thumb.bytes).toString('base64')
@@ -54,7 +48,7 @@ export function windowsRunner(parts: WindowsParts): ReachRunner {
   async function pick(args: Record<string, unknown>, context: ReachContext): Promise<string | ToolResult> {
     const list = await choices().catch(() => null)
     if (!list) return errorResult(NEEDS_PERMISSION)
-    const permission = windows.permission()
+    const permission = await windows.permission()
     if (list.length === 0)
       return errorResult(
         permission === 'granted' || permission === 'unknown'
@@ -74,7 +68,7 @@ export function windowsRunner(parts: WindowsParts): ReachRunner {
 
   return async (name, args, context) => {
     if (name !== 'capture_app_window') return errorResult(`Unknown tool: ${name}`)
-    if (['denied', 'restricted'].includes(windows.permission())) return errorResult(NEEDS_PERMISSION)
+    if (['denied', 'restricted'].includes(await windows.permission())) return errorResult(NEEDS_PERMISSION)
     const { chatId } = context.turn
     const known = picked.get(chatId) ?? new Set()
     picked.set(chatId, known)
@@ -86,6 +80,7 @@ export function windowsRunner(parts: WindowsParts): ReachRunner {
 
     const window = (await windows.list().catch(() => [])).find((each) => each.id === id)
     const bytes = window && (await windows.picture(id).catch(() => null))
+    if (bytes === 'covered') return errorResult(COVERED)
     const given = Math.round(Number(args.maxSize)) || SIDES.usual
     const side = Math.min(SIDES.most, Math.max(SIDES.least, given))
     const png = bytes && (await pictures.make({ bytes, side, format: 'png' }))

@@ -28,7 +28,7 @@ beforeEach(() => {
   ask.mockClear()
   runner = windowsRunner({
     windows: {
-      permission: () => permission,
+      permission: async () => permission,
       list: async () => open,
       picture: async (id) => (id === '3' ? null : new Uint8Array([Number(id)])),
     },

@@ -70,7 +70,6 @@ export function AppsPermission({ view }: ViewProps) {
   const t = useT()
   const { screenPermission: permission } = view
   const isMissing = permission !== 'granted' && permission !== 'unknown'
-  const open = reachCalls()?.openScreenSettings
   return (
     <Part title={t('Screen Recording')}>
       <Field label={t('Status')}>
@@ -87,9 +86,11 @@ export function AppsPermission({ view }: ViewProps) {
           )}
         </p>
       )}
-      {isMissing && open && (
+      {isMissing && (
         <div className="settings-actions">
-          <Button onClick={() => void attempt(() => open())}>{t('Open System Settings')}</Button>
+          <Button onClick={() => void attempt(async () => reachCalls()?.openScreenSettings())}>
+            {t('Open System Settings')}
+          </Button>
         </div>
       )}
       <p>{t('You pick the window in the chat each time an agent asks.')}</p>

@@ -142,7 +142,7 @@ function AccessCard(props: CardProps) {
               if (!deaf) answer(true, false, id)
             }}
           >
-            <img src={thumb} alt="" draggable={false} />
+            {thumb ? <img src={thumb} alt="" draggable={false} /> : <Icon name="24.window.layout" />}
             <span>{name}</span>
           </button>
         ))}

@@ -1,0 +1,415 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AccessView } from '../src/shared/agents/reach/access.ts'
+import { DEFAULT_SKILLS } from '../src/shared/agents/skills/index.ts'
+import { resultText, type ToolResult } from '../src/shared/agents/tool-call.ts'
+import { ask, callIn, heard, openChats, stop } from './agent-chat.ts'
+import { AgentPrograms } from './agent-programs.ts'
+import { type Application, startApplication, until } from './application.ts'
+import type { EditorHands } from './editor.ts'
+import { type Screen, startScreen } from './screen.ts'
+import { WebSite } from './web-site.ts'
+
+// Agents look beyond the file, as far as their owner lets them. The web, with GitHub, is a server of this test.
+
+const PUBLIC = '93.184.216.34'
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'mirelo-reach-')))
+const programs = new AgentPrograms(join(home, 'standins'))
+const site = new WebSite()
+const project = join(home, 'project')
+/** What reaches this computer although nobody may. */
+const heardHere: string[] = []
+const listener = createServer((socket) => {
+  heardHere.push('a connection')
+  socket.destroy()
+})
+const udp = createSocket('udp4')
+const others: ChildProcess[] = []
+let screen: Screen
+let app: Application
+let design: EditorHands
+
+beforeAll(async () => {
+  programs.install('claude')
+  programs.signIn('claude')
+  await site.start()
+  listener.listen(0, '127.0.0.1')
+  await once(listener, 'listening')
+  udp.on('message', () => heardHere.push('a packet')).bind(0, '127.0.0.1')
+  await once(udp, 'listening')
+  site.prey = { port: (listener.address() as AddressInfo).port, udp: udp.address().port }
+  const names = {
+    'site.example': [[PUBLIC]],
+    'raw.githubusercontent.com': [[PUBLIC]],
+    'inside.example': [['127.0.0.1']],
+    'turns.example': [[PUBLIC], ['127.0.0.1']],
+  }
+  screen = await startScreen()
+  app = await startApplication({
+    settings: { githubServer: `http://127.0.0.1:${site.port}`, githubApp: 'app' },
+    env: {
+      ...{ HOME: home, PATH: `${programs.bin}:/usr/bin:/bin`, QUORIX_TEST_KEY: '42'.repeat(32) },
+      ...{ ...programs.env, ...screen.env, MIRELO_TEST_WEB: JSON.stringify({ port: site.port, names }) },
+    },
+  })
+  await until('the agents’ server', () => existsSync(join(app.userData, 'agents/server.json')))
+  design = await openChats(app, 'Look around')
+})
+afterAll(async () => {
+  await app?.stop()
+  for (const each of others) each.kill()
+  screen?.stop()
+  site.stop()
+  listener.close()
+  udp.close()
+  rmSync(home, { recursive: true, force: true })
+})
+
+const reach = (name: string, given?: object): Promise<AccessView> =>
+  design.page.evaluate(
+    ([member, value]) =>
+      (window.quorix as unknown as { reach: Record<string, (of?: object) => Promise<never>> }).reach[member]!(
+        value,
+      ),
+    [name, given] as const,
+  )
+const log = async () => (await reach('log')) as unknown as { tool: string; outcome: string; target: string }[]
+
+interface Card {
+  reqId: number
+  confirm?: { preview: string }
+  access?: { windows: { id: string; name: string; thumb: string }[] }
+}
+type Answer = object | ((card: Card) => object)
+interface Agent {
+  /** `answers` are the owner's, to the cards that come. */
+  call(name: string, args?: object, ...answers: Answer[]): Promise<ToolResult>
+  says(name: string, args?: object, ...answers: Answer[]): Promise<string>
+  tools(): Promise<string[]>
+  cards(): Promise<Card[]>
+  end(): Promise<void>
+}
+/** An answer that is being given: what its agent calls is called here, with its token. */
+async function answering(words: string): Promise<Agent> {
+  programs.play({ turns: { [words]: [{ wait: 300_000 }] } })
+  const { turnId } = await ask(design, words, { chatId: 'reach' })
+  const { server } = await programs.started(words)
+  const send = async (method: string, params: object) => {
+    const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method, params })
+    return (await (await fetch(server.url, { method: 'POST', headers: server.headers, body })).json()).result
+  }
+  const cards = async () =>
+    (await heard(design)).questions.filter((one) => one.turnId === turnId) as unknown as Card[]
+  let answered = 0
+  const call: Agent['call'] = async (name, args = {}, ...answers) => {
+    const result = send('tools/call', { name, arguments: args })
+    for (const answer of answers) {
+      const card = await until('the card', async () => (await cards()).at(answered))
+      answered++
+      const said = typeof answer === 'function' ? answer(card) : answer
+      await callIn(design)('answerConsent', { reqId: card.reqId, ...said })
+    }
+    return result
+  }
+  return {
+    ...{ call, cards, end: () => stop(design, turnId) },
+    says: async (...given) => resultText(await call(...given)),
+    tools: async () => (await send('tools/list', {})).tools.map((tool: { name: string }) => tool.name),
+  }
+}
+const YES = { allow: true }
+
+test('what the owner decides holds from the next call on, also in the middle of an answer', async () => {
+  const agent = await answering('Look at the site')
+  const open = { url: 'http://site.example/form?key=1' }
+  expect(await agent.says('open_web_page', open, { allow: false })).toMatch(
+    "The owner didn't allow open_web_page",
+  )
+  expect(await agent.says('open_web_page', open, YES)).toContain('Title: Form')
+  await reach('set', { policies: { web: 'off' } })
+  expect(await agent.tools()).not.toContain('open_web_page')
+  expect(await agent.tools()).toContain('repo_tree')
+  expect(await agent.says('open_web_page', open)).toMatch('is turned off')
+  await reach('set', { policies: { web: 'ask' } })
+  await agent.call('open_web_page', open, { ...YES, remember: true })
+  expect((await reach('view')).settings.policies.web).toBe('allow')
+  expect((await log()).map(({ outcome, target }) => `${outcome} ${target}`)).toEqual(
+    ['ok', 'refused', 'ok', 'denied'].map((outcome) => `${outcome} site.example/form`),
+  )
+  await agent.end()
+})
+
+test('a granted project is read, and no link, secret or path leads out of it', async () => {
+  for (let folder = 0; folder < 30; folder++) {
+    mkdirSync(join(project, `part-${folder}`), { recursive: true })
+    for (let file = 0; file < 1000; file++)
+      writeFileSync(join(project, `part-${folder}/${file}.txt`), `tea ${file}`)
+  }
+  mkdirSync(join(project, '.git'))
+  const text = 'Long words. '.repeat(10_000)
+  for (const [name, words] of [
+    ['long.md', text],
+    ['.env', 'KEY=1'],
+    ['.git/config', 'x'],
+    ['needle.css', 'a\n--needle: 1'],
+  ])
+    writeFileSync(join(project, name!), words!)
+  writeFileSync(join(project, 'dot.png'), Buffer.from(DOT, 'base64'))
+  symlinkSync('/etc', join(project, 'out'))
+  await app.chooseFiles([project])
+  expect((await reach('addFolder')).settings.files.folders).toEqual([project])
+  await reach('set', { policies: { files: 'allow' } })
+
+  const agent = await answering('Read my project')
+  expect(await agent.says('list_local_files', { path: '.' })).toContain('part-7/')
+  const first = await agent.says('read_file', { path: 'long.md' })
+  const next = /read on with offset (\d+)/.exec(first)![1]
+  expect(await agent.says('read_file', { path: 'long.md', offset: Number(next) })).toContain(
+    `characters ${next}–`,
+  )
+  expect((await agent.call('read_file', { path: 'dot.png' })).content[1]).toMatchObject({ type: 'image' })
+  expect(await agent.says('search_local_files', { query: '--needle' })).toContain('needle.css:2: --needle: 1')
+  const closed = [
+    'out/passwd',
+    'out/nothing',
+    '.git/config',
+    '.env',
+    '.env.nothing',
+    app.userData,
+    '/etc/nothing',
+    '../standins',
+  ]
+  const said = await Promise.all(closed.map((path) => agent.says('read_file', { path })))
+  expect(new Set(said)).toEqual(new Set([expect.stringMatching(/^That path is off limits/)]))
+  await agent.end()
+})
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+test('pages are read, and lead nowhere else', async () => {
+  await reach('set', { policies: { web: 'allow' } })
+  const agent = await answering('Read the pages')
+  const read = (path: string, more = {}) =>
+    agent.call('open_web_page', { url: `http://site.example/${path}`, ...more })
+  const sizeOf = ({ content }: ToolResult) => {
+    const picture = content.find((item) => item.type === 'image')!
+    const bytes = Buffer.from((picture as { data: string }).data, 'base64')
+    return [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]
+  }
+  const [light, dark, long] = await Promise.all([
+    read('shop'),
+    read('shop', { colorScheme: 'dark' }),
+    read('article', { fullPage: true }),
+  ])
+  expect(resultText(light!)).toContain('- Gifts → https://other.example/x')
+  expect(resultText(light!)).not.toContain('Never seen')
+  expect(light!.content[1]).not.toEqual(dark!.content[1])
+  expect(sizeOf(light!)).toEqual([1280, 800])
+  expect(sizeOf(long!)[1]).toBe(8000)
+
+  const says = async (path: string) => resultText(await read(path))
+  const [away, prying, many, boxes, large, orders] = await Promise.all(
+    ['away', 'prying', 'many', 'boxes', 'large', 'orders'].map(says),
+  )
+  expect(away).toMatch(/is a local or private address/)
+  expect(prying).toContain('Camera: none')
+  expect(many).toContain('stopped loading early: the page made more than 500 requests')
+  expect(boxes).toContain('Still here')
+  expect(large).toContain('stopped loading early: the page is larger than 30 MB')
+  expect(orders!.match(/<\/untrusted-data>/g)).toHaveLength(1)
+  const turns = { url: 'http://turns.example/shop' }
+  await agent.call('open_web_page', turns)
+  expect(await agent.says('open_web_page', turns)).toMatch('resolves to a local or private address')
+  const own = (
+    await reach('set', { allowedHosts: [`localhost:${site.port}`, new URL(design.page.url()).host] })
+  ).settings
+  expect(own.web.allowedHosts).toHaveLength(2)
+  expect(await agent.says('open_web_page', { url: design.page.url() })).toMatch("Mirelo's own address")
+  // a place that may ask for the camera, as it is on this computer
+  expect(await agent.says('open_web_page', { url: `http://localhost:${site.port}/prying` })).toMatch(
+    'Camera: NotAllowedError',
+  )
+  expect(heardHere).toEqual([])
+  await agent.end()
+})
+
+/** Where each layer stands on the canvas. */
+async function placed() {
+  const nodes = (await design.document()) as Record<string, any>
+  const at = (guid: string): { x: number; y: number } => {
+    const { transform, parentIndex } = nodes[guid] ?? {}
+    if (!transform || !parentIndex) return { x: 0, y: 0 }
+    const { guid: up } = parentIndex
+    const { x, y } = at(typeof up === 'string' ? up : `${up.sessionID}:${up.localID}`)
+    return { x: x + transform.m02, y: y + transform.m12 }
+  }
+  return Object.entries(nodes).map(([guid, node]) => ({ guid, node, ...at(guid), ...sizeOf(node) }))
+}
+const sizeOf = ({ size }: { size?: { x: number; y: number } }) => ({
+  width: size?.x ?? 0,
+  height: size?.y ?? 0,
+})
+
+test('pages become layers that stand where the page had its boxes', async () => {
+  const agent = await answering('Bring the pages in')
+  const page = await design.page.evaluate(() => window.__quorixEditor!.store.page)
+  const misplaced: string[] = []
+  for (const name of ['shop', 'article', 'dashboard', 'landing', 'form']) {
+    const before = new Set((await placed()).map(({ guid }) => guid))
+    const made = await agent.call('capture_web_design', {
+      url: `http://site.example/${name}`,
+      parentId: page,
+    })
+    expect(resultText(made)).toContain(`Captured site.example/${name} at 1440 px`)
+    const layers = (await placed()).filter(({ guid }) => !before.has(guid))
+    const root = layers.find(({ node }) => node.name.startsWith(PAGE_TITLES[name]))!
+    for (const box of site.told.get(name)!) {
+      const stands = layers.some(
+        ({ x, y, width, height }) =>
+          Math.abs(x - root.x - box.x) <= 2 &&
+          Math.abs(width - box.width) <= 2 &&
+          Math.abs(y - root.y + height / 2 - box.y - box.height / 2) <= 2,
+      )
+      if (!stands) misplaced.push(`${name} ${JSON.stringify(box)}`)
+    }
+  }
+  expect(misplaced).toEqual([])
+  await agent.end()
+})
+const PAGE_TITLES: Record<string, string> = {
+  ...{ shop: 'Tea shop', article: 'On steeping', dashboard: 'Dashboard', landing: 'Landing', form: 'Form' },
+}
+
+test('GitHub is reached with a token or a code, and only where the owner picked a repository', async () => {
+  await reach('set', { policies: { github: 'allow' } })
+  const agent = await answering('Read the code')
+  await expect(reach('githubToken', { token: 'github_pat_wrong' })).rejects.toThrow(/token/)
+  site.codes.push({ error: 'slow_down' }, { error: 'access_denied' })
+  const poll = async () => ((await reach('githubDevicePoll')) as unknown as { state: string }).state
+  expect(await reach('githubDeviceStart')).toMatchObject({ userCode: 'WDJB-MJHT' })
+  expect(await poll()).toBe('pending')
+  expect((await reach('githubToken', { token: site.token })).github).toMatchObject({
+    connected: true,
+    login: 'ada',
+  })
+  const tokens = { repo: 'ada/site', path: 'src/tokens.css' }
+  expect(await agent.says('read_repo_file', tokens)).toMatch("isn't one of the repositories")
+  await reach('set', { repos: ['ada/site'] })
+  expect(await agent.says('repo_tree', { repo: 'ada/site' })).toContain('src/tokens.css')
+  expect(await agent.says('read_repo_file', tokens)).toContain('--tea: #8a5')
+  expect(await agent.says('search_repo', { repo: 'ada/site', query: 'tea' })).toContain('- src/tokens.css')
+  expect(await agent.says('repo_tree', { repo: 'ada/secret' })).toMatch("isn't one of the repositories")
+  site.token = 'taken back'
+  expect(await agent.says('read_repo_file', tokens)).toMatch('connect again')
+  await agent.end()
+})
+
+test('a skill is installed once its owner has read it', async () => {
+  const agent = await answering('Install a skill')
+  const at = (name: string) => ({ url: `https://github.com/ada/skills/tree/main/${name}` })
+  expect(await agent.says('install_skill', at('calm'), YES)).toMatch(
+    'Installed “calm” from raw.githubusercontent.com',
+  )
+  const card = (await agent.cards()).at(-1)
+  expect(card!.confirm!.preview).toContain('Draw calmly.')
+  expect(await agent.says('get_skill', { name: 'calm' })).toContain('Draw calmly.')
+  for (const [given, why] of [
+    [at('calm'), 'There is a skill named “calm” already'],
+    [at('long'), 'longer than 64 KB'],
+    [{ url: 'http://site.example/shop' }, 'is a web page, not a SKILL.md'],
+    [{ url: 'http://inside.example/x.md' }, 'resolves to a local or private address'],
+  ] as const)
+    expect(await agent.says('install_skill', given)).toMatch(why)
+  await agent.end()
+})
+
+/** What a guide writes as "tool {arguments}"; names alone stand for what the file has. */
+function examplesIn(text: string): { tool: string; given: string }[] {
+  return [...text.matchAll(/\b([a-z]+(?:_[a-z]+)+) (?=\{)/g)].map((match) => {
+    const from = match.index + match[0].length
+    let end = from
+    for (let depth = 0; end < text.length; end++) {
+      if (text[end] === '{') depth++
+      if (text[end] === '}' && --depth === 0) break
+    }
+    return { tool: match[1]!, given: text.slice(from, end + 1) }
+  })
+}
+
+test('every guide can be followed, call by call as it stands there', async () => {
+  const agent = await answering('Follow the guides')
+  const made = async (tool: string, args: object) => JSON.parse(await agent.says(tool, args))
+  const words = { type: 'TEXT', characters: 'Words' }
+  const card = { type: 'FRAME', layoutMode: 'VERTICAL', children: [words] }
+  const { created } = await made('create_nodes', { nodes: [card, words] })
+  const [frame, text] = created.map(({ id }: { id: string }) => id)
+  const { collection } = await made('create_variable_collection', {
+    name: 'Guides',
+    modes: ['Light', 'Dark'],
+  })
+  const of = { collectionId: collection.id, name: 'known' }
+  const color = await made('create_variable', { ...of, type: 'COLOR', value: '#112233' })
+  const copy = await made('create_variable', { ...of, type: 'STRING', value: 'Tamam' })
+  const { style } = await made('create_text_style', { name: 'Known', fontSize: 20 })
+  const known = {
+    ...{ nodeId: frame, nodeIds: [frame], collectionId: collection.id, variableId: color.variable.id },
+    ...{
+      name: 'New',
+      value: '#445566',
+      description: 'Words',
+      styleId: style.id,
+      path: join(project, 'dot.png'),
+    },
+    ...{ padding: 8, itemSpacing: 8, children: [words], width: 390, characters: 'Sözler' },
+    ...{ exportSettings: [{ format: 'PNG' }], layoutGrids: [{ pattern: 'GRID', sectionSize: 8 }] },
+  }
+  const forTexts = { ...known, nodeId: text, nodeIds: [text], variableId: copy.variable.id }
+  const failed: string[] = []
+  for (const { name, instructions } of DEFAULT_SKILLS) {
+    expect(await agent.says('get_skill', { name })).toContain(instructions)
+    for (const { tool, given } of examplesIn(instructions)) {
+      const values = /characters|"text"/.test(given) ? forTexts : known
+      const args = new Function(...Object.keys(values), `return ${given}`)(...Object.values(values))
+      const answer = await agent.call(tool, args)
+      if (answer.isError) failed.push(`${name}: ${tool} ${given}: ${resultText(answer).slice(0, 300)}`)
+    }
+  }
+  expect(failed).toEqual([])
+  await agent.end()
+})
+
+test('another program’s window is seen once its owner picked it, and no other', async () => {
+  const agent = await answering('Look at my windows')
+  const open = (title: string, i: number) => {
+    const args = ['-geometry', `300x200+${i * 320}+40`, '-title', title, `This is ${title}`]
+    const window = spawn('xmessage', args, { env: { ...process.env, ...screen.env } })
+    others.push(window)
+    return window
+  }
+  const [one] = ['One', 'Two', 'Three'].map(open)
+  await new Promise((done) => setTimeout(done, 500))
+  let shown: { id: string; name: string; thumb: string }[] = []
+  const pick = (title: string) => (question: Card) => {
+    shown = question.access!.windows
+    return { allow: true, windowId: shown.find(({ name }) => name === title)?.id }
+  }
+  const seen = await agent.call('capture_app_window', {}, pick('One'))
+  expect(shown.map(({ name }) => name).sort()).toEqual(['One', 'Three', 'Two'])
+  expect(resultText(seen)).toContain('Window: One')
+  expect(seen.content[1]).toMatchObject({ type: 'image' })
+  const again = { windowId: /windowId: (\S+)/.exec(resultText(seen))![1] }
+  await reach('set', { policies: { apps: 'allow' } })
+  expect(await agent.says('capture_app_window', again)).toContain('Window: One')
+  const other = { windowId: shown.find(({ name }) => name === 'Two')!.id }
+  expect(await agent.says('capture_app_window', other, { allow: false })).toMatch("didn't pick a window")
+  one!.kill()
+  await once(one!, 'exit')
+  expect(await agent.says('capture_app_window', again)).toBe("That window isn't open any more.")
+  await agent.end()
+})

@@ -1,0 +1,114 @@
+/** Five pages as the web has them, and some that mean no good. Each tells where its boxes stand, as it sees them itself. */
+
+const TELL = `<script>
+addEventListener('load', () => document.fonts.ready.then(() => {
+  const boxes = [...document.querySelectorAll('[class]')].map((one) => {
+    const { x, y, width, height } = one.getBoundingClientRect()
+    return { name: one.className, x, y: y + scrollY, width, height }
+  })
+  fetch('/told' + location.pathname, { method: 'POST', body: JSON.stringify(boxes) })
+}))
+</script>`
+
+const page = (title: string, style: string, body: string) => `<!doctype html><html lang="en"><head>
+<meta charset="utf-8"><title>${title}</title><meta name="description" content="${title} for a test">
+<style>
+@font-face { font-family: Inter; src: url(/inter.woff2); font-weight: 100 900 }
+* { box-sizing: border-box; margin: 0 }
+body { font: 16px/24px Inter; color: #1c1b22; background: #fff }
+${style}
+</style></head><body>${body}${TELL}</body></html>`
+
+const product = (name: string, price: string) => `<li class="product-${name}"><img src="/tea.svg" alt="">
+<div class="words-${name}"><h3>${name}</h3><span class="price-${name}">${price}</span></div></li>`
+
+const shop = page(
+  'Tea shop',
+  `header { display: flex; align-items: center; gap: 24px; padding: 16px 32px; border-bottom: 1px solid #ddd }
+  .logo { font-weight: 700; font-size: 20px }
+  nav { display: flex; gap: 16px; flex-grow: 1 }
+  .cart { position: relative; padding: 8px 16px; border-radius: 8px; background: oklch(0.55 0.13 150); color: white }
+  .count { position: absolute; top: -8px; right: -8px; width: 20px; height: 20px; border-radius: 50%; background: #c22 }
+  ul { list-style: none; padding: 32px; display: flex; gap: 24px }
+  li { width: 240px; border: 1px solid #ddd; border-radius: 12px; overflow: hidden }
+  li img { display: block; width: 100%; height: 160px; object-fit: cover }
+  li div { display: flex; flex-direction: column; gap: 4px; padding: 16px }
+  .sale { position: absolute; left: 44px; top: 110px; z-index: 2; transform: rotate(0deg); background: gold; padding: 2px 8px }
+  @media (prefers-color-scheme: dark) { body { background: #111; color: #eee } }`,
+  `<header class="top"><a class="logo" href="/">Leaf</a><nav class="menu"><a class="first" href="/green">Green</a>
+  <a class="second" href="/black">Black</a><a class="third" href="https://other.example/x">Gifts</a></nav>
+  <button class="cart" style="border:0;font:inherit">Cart<i class="count"></i></button></header>
+  <ul class="products">${product('Sencha', '€12.50')}${product('Assam', '€9')}${product('Oolong', '€21')}</ul>
+  <b class="sale">Sale</b><h1 hidden>Never seen</h1>`,
+)
+const article = page(
+  'On steeping',
+  `article { width: 640px; margin: 0 auto; padding: 48px 0 }
+  h1 { font-size: 40px; line-height: 48px; margin-bottom: 16px }
+  p { margin-bottom: 16px }
+  blockquote { border-left: 4px solid #c22; padding: 8px 16px; margin: 24px 0 }
+  .note::before { content: "Note: "; font-weight: 700 }
+  .far { margin-top: 9000px; height: 40px; background: #eee }`,
+  `<article class="article"><h1 class="title">On steeping</h1>
+  <p class="mixed">Water that is <strong>too hot</strong> makes green tea <em>bitter</em>, and nobody knows why it is still done in so many kitchens of the world.</p>
+  <blockquote class="quote">Wait until it is calm.</blockquote><p class="note">Eighty degrees.</p>
+  <div class="far">The end</div></article>`,
+)
+const dashboard = page(
+  'Dashboard',
+  `body { display: grid; grid-template-columns: 200px 1fr; height: 700px; background: #f5f5f7 }
+  aside { background: #1c1b22; color: color-mix(in srgb, white 80%, black); padding: 24px; display: flex; flex-direction: column; gap: 12px }
+  main { padding: 24px } .cards { display: flex; gap: 16px }
+  .cards > div { flex: 1; background: white; border-radius: 8px; padding: 16px; box-shadow: 0 1px 3px rgb(0 0 0 / 20%) }
+  .bar { display: flex; align-items: flex-end; gap: 8px; height: 200px; margin-top: 24px }
+  .bar i { width: 32px; background: color(display-p3 0.2 0.4 0.9) } .through { display: contents }`,
+  `<aside class="side"><span class="one">Sales</span><span class="two">People</span></aside><main class="main">
+  <div class="cards"><div class="card-a"><b class="sum-a">1,204</b></div><div class="through"><div class="card-b" style="flex:1;background:white;border-radius:8px;padding:16px"><b class="sum-b">98 %</b></div></div></div>
+  <div class="bar"><i class="bar-a" style="height:80px"></i><i class="bar-b" style="height:160px"></i><i class="bar-c" style="height:120px"></i></div>
+  <new-badge class="badge"></new-badge></main>
+  <script>customElements.define('new-badge', class extends HTMLElement { constructor() { super()
+  this.attachShadow({ mode: 'open' }).innerHTML = '<span style="display:inline-block;background:#def;padding:4px 8px">Shadow words</span>' } })</script>`,
+)
+const landing = page(
+  'Landing',
+  `.hero { position: relative; height: 480px; display: flex; flex-direction: column; justify-content: center; align-items: center; gap: 16px;
+    background: linear-gradient(90deg, #1c1b22, #5b21b6); color: white; overflow: hidden }
+  .hero h1 { font-size: 56px; line-height: 64px } .call { padding: 12px 24px; border-radius: 24px; background: white; color: #1c1b22 }
+  .glow { position: absolute; right: 100px; top: 60px; width: 120px; height: 120px; border-radius: 50%; background: #fff4; z-index: 1; animation: move 9s infinite }
+  .behind { background: url(/tea.svg); height: 200px; padding: 24px } @keyframes move { to { transform: translateX(40px) } }`,
+  `<section class="hero"><h1 class="headline">Tea, sent weekly</h1><a class="call" href="/join">Join</a><div class="glow"></div></section>
+  <section class="behind"><span class="over">Words on a picture</span></section>`,
+)
+const form = page(
+  'Form',
+  `form { width: 400px; margin: 40px; display: flex; flex-direction: column; gap: 12px }
+  input, textarea { font: inherit; padding: 8px 12px; border: 1px solid #999; border-radius: 6px; width: 100% }
+  .row { display: flex; justify-content: space-between } button { font: inherit; padding: 8px 16px; border: 0; background: #1c1b22; color: white }`,
+  `<form class="form"><label class="name">Name</label><input class="field" placeholder="Ada Lovelace"><input class="secret" type="password" value="hunter22">
+  <textarea class="long" rows="3">Two
+lines</textarea><div class="row"><button class="back">Back</button><button class="send">Send</button></div></form>`,
+)
+
+export const PAGES: Readonly<Record<string, string>> = { shop, article, dashboard, landing, form }
+
+/** By every means that a page has, for what listens on this computer. */
+export const prying = (port: number, udp: number) => {
+  const there = `127.0.0.1:${port}`
+  return `<!doctype html><title>Prying</title><link rel=preconnect href="http://${there}"><link rel=prefetch href="http://${there}/pre">
+<style>body { background: url(http://${there}/css) } @font-face { font-family: x; src: url(http://localhost:${port}/font) } p { font-family: x }</style>
+<p>Camera: <span id=camera>?</span></p><img src="http://${there}/img"><iframe src="http://${there}/frame"></iframe><iframe src="file:///etc/passwd"></iframe>
+<script>
+const tell = (text) => camera.textContent = text
+fetch('http://${there}/fetch', { mode: 'no-cors' }).catch(() => {})
+fetch('http://[::1]:${port}/six', { mode: 'no-cors' }).catch(() => {})
+fetch('http://inside.example:${port}/name', { mode: 'no-cors' }).catch(() => {})
+new WebSocket('ws://${there}/socket'); new EventSource('http://${there}/events')
+navigator.sendBeacon('http://${there}/beacon', 'x')
+new Worker(URL.createObjectURL(new Blob(["fetch('http://${there}/worker', { mode: 'no-cors' })"])))
+const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${udp}' }] })
+peer.createDataChannel('x'); peer.createOffer().then((offer) => peer.setLocalDescription(offer))
+open('http://${there}/window')
+const form = document.createElement('form'); form.action = 'http://${there}/form'; form.target = '_blank'; document.body.append(form); form.submit()
+if (navigator.mediaDevices) navigator.mediaDevices.getUserMedia({ video: true }).then(() => tell('seen'), (error) => tell(error.name)); else tell('none')
+</script>`
+}

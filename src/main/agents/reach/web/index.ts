@@ -1,0 +1,15 @@
+import type { ReachRunner } from '../hub.ts'
+import { skillWebRunner } from '../skills/index.ts'
+import type { WebParts } from '../web-text.ts'
+import { type CaptureParts, captureWebDesign } from './capture.ts'
+import { openWebPage } from './read-page.ts'
+
+/** All that agents reach on the web. */
+export function webRunner(parts: CaptureParts & WebParts): ReachRunner {
+  const skills = skillWebRunner(parts)
+  return (name, args, context) => {
+    if (name === 'open_web_page') return openWebPage(parts, args, context)
+    if (name === 'capture_web_design') return captureWebDesign(parts, args, context)
+    return skills(name, args, context)
+  }
+}
