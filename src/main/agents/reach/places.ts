@@ -1,10 +1,5 @@
 import { isIP } from 'node:net'
-import {
-  checkWebUrl,
-  displayUrl,
-  isPublicAddress,
-  type WebUrlOptions,
-} from '../../../shared/agents/reach/addresses.ts'
+import { checkWebUrl, isPublicAddress, type WebUrlOptions } from '../../../shared/agents/reach/addresses.ts'
 import { proxyFor } from '../../../shared/cloud/proxies.ts'
 import { type Address, type Resolver, systemResolver } from '../../link-title/link-title.ts'
 
@@ -29,7 +24,7 @@ export async function checkedPlace(
   options: Pick<WebUrlOptions, 'subresource'> = {},
 ): Promise<Place> {
   const check = checkWebUrl(url.href, allowed, { ...options, ownPorts: ownPorts() })
-  if (!check.ok) return { reason: `${displayUrl(url.href)}: ${check.reason}` }
+  if (!check.ok) return { reason: check.reason }
   const { host, hostPort, allowedLocal } = check
   const family = isIP(host)
   const byProxy = !allowedLocal && proxy(url) !== null

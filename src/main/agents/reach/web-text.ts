@@ -16,7 +16,8 @@ export type WebContext = Pick<ReachContext, 'settings' | 'signal'>
 
 export interface WebText {
   text: string
-  finalUrl: string
+  /** For people and agents. */
+  from: string
   type: string
 }
 
@@ -25,9 +26,14 @@ const KIB = 1024
 const MOST_SKILL = 256 * KIB
 const ACCEPT = 'text/plain, text/markdown, application/vnd.github+json, */*;q=0.5'
 
-async function placeOf(url: URL, { settings }: WebContext, parts: WebParts): Promise<Address | null> {
+async function placeOf(
+  url: URL,
+  from: string,
+  { settings }: WebContext,
+  parts: WebParts,
+): Promise<Address | null> {
   const found = await checkedPlace(url, settings.web.allowedHosts, parts)
-  if ('reason' in found) throw new SkillFetchError(found.reason)
+  if ('reason' in found) throw new SkillFetchError(`${from}: ${found.reason}`)
   return found.byProxy ? null : found.address
 }
 
@@ -40,7 +46,9 @@ export async function fetchText(
 ): Promise<WebText> {
   let url = new URL(address)
   for (let hop = 0; hop <= MOST_REDIRECTS; hop++) {
-    const place = await placeOf(url, context, parts)
+    // whoever sends us on chooses the address, and could write orders in it
+    const from = displayUrl(address) + (hop > 0 ? ` (from ${url.host})` : '')
+    const place = await placeOf(url, from, context, parts)
     const request = {
       headers: { 'user-agent': 'Mirelo', accept: ACCEPT, ...(part && { range: `bytes=0-${most - 1}` }) },
       signal: context.signal,
@@ -55,7 +63,7 @@ export async function fetchText(
       url = new URL(location, url)
       continue
     }
-    return { ...(await textOf(response, displayUrl(url.href), most, part)), finalUrl: url.href }
+    return { ...(await textOf(response, from, most, part)), from }
   }
   throw new SkillFetchError('Too many redirects.')
 }

@@ -112,7 +112,7 @@ const remove: Plan = async ({ args, store, all, builtIn }) => {
 /** A skill that doesn't name itself has its folder's name. */
 const folderIn = (source: string): string =>
   source
-    .replace(/\/SKILL\.md$/i, '')
+    .replace(/(?:\/SKILL\.md)?(?: \(from .*)?$/i, '')
     .split('/')
     .at(-1)!
 

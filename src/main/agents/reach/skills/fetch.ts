@@ -1,4 +1,3 @@
-import { displayUrl } from '../../../../shared/agents/reach/addresses.ts'
 import { SKILL_LIMITS } from '../../../../shared/ai/skills.ts'
 import { fetchText, SkillFetchError, type WebContext, type WebParts } from '../web-text.ts'
 
@@ -29,8 +28,7 @@ export async function fetchSkill(
   context: WebContext,
   parts: WebParts,
 ): Promise<{ text: string; source: string }> {
-  const { text, finalUrl, type } = await fetchText(rawSkillUrl(address), context, parts)
-  const source = displayUrl(finalUrl)
+  const { text, from: source, type } = await fetchText(rawSkillUrl(address), context, parts)
   if (/text\/html/i.test(type) || /^\s*<(?:!doctype|html)/i.test(text))
     throw new SkillFetchError(
       `${source} is a web page, not a SKILL.md: give the file's address (on GitHub, the …/blob/…/SKILL.md or the skill's folder).`,

@@ -81,7 +81,8 @@ export async function captureWebDesign(
     const picture = await forAgent(parts.pictures, bytes, width, shown, MOST_WIDTH)
     const early = over()
     const summary = [
-      `Captured ${place}${part && ` (${part})`} at ${width} px: ${layers} layers, ${pictures} pictures`,
+      // not where it led: pages could write orders in their addresses
+      `Captured ${displayUrl(args.url)}${part && ` (${part})`} at ${width} px: ${layers} layers, ${pictures} pictures`,
       skipped > 0 ? ` (${skipped} more left as plain rectangles)` : '',
       `; fonts: ${fonts.map((font) => font.replace(/[^\p{L}\p{N} -]/gu, '')).join(', ') || 'Inter'}.`,
       early ? ` Stopped loading early: ${early}.` : '',

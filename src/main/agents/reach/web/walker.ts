@@ -110,19 +110,47 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     }
   }
 
-  /** One layer for each run of text between elements, where its lines stand. */
-  function textBox(node: Text, style: CSSStyleDeclaration): CaptureBox | null {
+  /** A text that has its element for itself is one layer with lines; beside others each of its lines is one. */
+  function textBoxes(node: Text, style: CSSStyleDeclaration): CaptureBox[] {
     const isKept = style.whiteSpace.startsWith('pre')
     const chars = isKept ? node.data.replace(/\n$/, '') : node.data.replace(/\s+/g, ' ').trim()
-    if (!chars.trim()) return null
+    if (!chars.trim()) return []
     const range = document.createRange()
     range.selectNodeContents(node)
     const rect = range.getBoundingClientRect()
-    if (rect.width < 1 || rect.height < 1) return null
-    const tops = new Set([...range.getClientRects()].map(({ top }) => Math.round(top)))
-    const size = px(style.fontSize)
-    const lh = px(style.lineHeight) || size * 1.2
-    const lines = tops.size
+    if (rect.width < 1 || rect.height < 1) return []
+    const lines = new Set([...range.getClientRects()].map(({ top }) => Math.round(top))).size
+    if (lines === 1) return [lineBox(chars, rect, 1, style)]
+    const element = node.parentElement
+    const isAlone = element?.textContent?.trim() === node.data.trim() && !style.display.startsWith('inline')
+    if (!element || !isAlone)
+      return isKept ? [lineBox(chars, rect, lines, style)] : linesOf(node, range, style)
+    // as wide as its lines might have become: they break where they broke
+    const room = element.getBoundingClientRect()
+    const left = room.left + px(style.borderLeftWidth) + px(style.paddingLeft)
+    const right = room.right - px(style.borderRightWidth) - px(style.paddingRight)
+    return [lineBox(chars, new DOMRect(left, rect.y, Math.max(1, right - left), rect.height), lines, style)]
+  }
+
+  function linesOf(node: Text, range: Range, style: CSSStyleDeclaration): CaptureBox[] {
+    const found: { top: number; from: number; to: number }[] = []
+    for (const { index, 0: word } of node.data.matchAll(/\S+/g)) {
+      range.setStart(node, index)
+      range.setEnd(node, index + word.length)
+      const top = range.getClientRects()[0]?.top ?? 0
+      const line = found.at(-1)
+      if (line && Math.abs(line.top - top) < 2) line.to = index + word.length
+      else found.push({ top, from: index, to: index + word.length })
+    }
+    return found.map(({ from, to }) => {
+      range.setStart(node, from)
+      range.setEnd(node, to)
+      return lineBox(node.data.slice(from, to).replace(/\s+/g, ' '), range.getBoundingClientRect(), 1, style)
+    })
+  }
+
+  function lineBox(chars: string, rect: DOMRect, lines: number, style: CSSStyleDeclaration): CaptureBox {
+    const lh = px(style.lineHeight) || rect.height / lines
     const at = place(rect)
     // a line is higher than its letters, and a layer's text stands in the middle of it
     const height = rounded(lh * lines)
@@ -198,10 +226,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
         : [node],
     )
     const found = nodes.flatMap((node): { box: CaptureBox; z: number }[] => {
-      if (node instanceof Text) {
-        const box = textBox(node, style)
-        return box ? [{ box, z: 0 }] : []
-      }
+      if (node instanceof Text) return textBoxes(node, style).map((box) => ({ box, z: 0 }))
       if (!(node instanceof Element)) return []
       const own = getComputedStyle(node)
       return walk(node, own).map((box) => ({ box, z: order(own, style) }))
