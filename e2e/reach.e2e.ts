@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
@@ -289,7 +289,7 @@ const PAGE_TITLES: Record<string, string> = {
 test('GitHub is reached with a token or a code, and only where the owner picked a repository', async () => {
   await reach('set', { policies: { github: 'allow' } })
   const agent = await answering('Read the code')
-  await expect(reach('githubToken', { token: 'github_pat_wrong' })).rejects.toThrow(/token/)
+  await expect(reach('githubToken', { token: `github_pat_${'b'.repeat(30)}` })).rejects.toThrow(/token/)
   site.codes.push({ error: 'slow_down' }, { error: 'access_denied' })
   const poll = async () => ((await reach('githubDevicePoll')) as unknown as { state: string }).state
   expect(await reach('githubDeviceStart')).toMatchObject({ userCode: 'WDJB-MJHT' })
@@ -355,7 +355,7 @@ test('every guide can be followed, call by call as it stands there', async () =>
   })
   const of = { collectionId: collection.id, name: 'known' }
   const color = await made('create_variable', { ...of, type: 'COLOR', value: '#112233' })
-  const copy = await made('create_variable', { ...of, type: 'STRING', value: 'Tamam' })
+  const copy = await made('create_variable', { ...of, name: 'words', type: 'STRING', value: 'Tamam' })
   const { style } = await made('create_text_style', { name: 'Known', fontSize: 20 })
   const known = {
     ...{ nodeId: frame, nodeIds: [frame], collectionId: collection.id, variableId: color.variable.id },
@@ -384,16 +384,26 @@ test('every guide can be followed, call by call as it stands there', async () =>
   await agent.end()
 })
 
+const TITLES = ['One', 'Two', 'Three']
+
 test('another program’s window is seen once its owner picked it, and no other', async () => {
   const agent = await answering('Look at my windows')
+  const env = { ...process.env, ...screen.env }
   const open = (title: string, i: number) => {
     const args = ['-geometry', `300x200+${i * 320}+40`, '-title', title, `This is ${title}`]
-    const window = spawn('xmessage', args, { env: { ...process.env, ...screen.env } })
+    const window = spawn('xmessage', args, { env })
     others.push(window)
     return window
   }
-  const [one] = ['One', 'Two', 'Three'].map(open)
-  await new Promise((done) => setTimeout(done, 500))
+  const [one] = TITLES.map(open)
+  // it names itself in an old way only
+  for (const title of TITLES)
+    await until(
+      `the window ${title}`,
+      () =>
+        spawnSync('xdotool', ['search', '--name', `^${title}$`, 'set_window', '--name', title], { env })
+          .status === 0,
+    )
   let shown: { id: string; name: string; thumb: string }[] = []
   const pick = (title: string) => (question: Card) => {
     shown = question.access!.windows

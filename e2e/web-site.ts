@@ -33,7 +33,7 @@ export class WebSite {
   readonly asked: string[] = []
   /** What GitHub answers to whoever waits with a code. */
   readonly codes: object[] = []
-  token = 'github_pat_1'
+  token = `github_pat_${'a'.repeat(30)}`
   /** Where somebody listens who must hear nothing. */
   prey = { port: 0, udp: 0 }
   readonly #server = createServer(async (request, response) => {

@@ -287,8 +287,16 @@ test('what lies beyond the file is for chats, and opens by the owner’s word', 
   }
   expect(await listed(null)).toEqual(['get_skill', 'list_skills'])
   expect(await listed({})).toEqual([
+    ...['open_web_page', 'capture_web_design', 'find_skills', 'read_skill'],
     ...['list_repos', 'repo_tree', 'read_repo_file', 'search_repo'],
-    ...['list_local_files', 'read_file', 'search_local_files', 'get_skill', 'list_skills'],
+    ...[
+      'list_local_files',
+      'read_file',
+      'search_local_files',
+      'capture_app_window',
+      'get_skill',
+      'list_skills',
+    ],
     ...['create_skill', 'update_skill', 'remove_skill', 'install_skill'],
   ])
   const answer = textOf(run('list_local_files'))
