@@ -1,5 +1,6 @@
 import type { Box } from '../../../../../shared/geometry/matrix.ts'
 import { POST_GAP, ROW_GAP } from '../../../../../shared/social/index.ts'
+import { glide, headedView } from '../../../social/camera.ts'
 import type { ManagerEnv } from '../env.ts'
 import type { PlannedPost } from './brief.ts'
 
@@ -21,7 +22,7 @@ export function rowStart(env: Page, pageId: string): { x: number; y: number } {
 
 /** A request's frames side by side. The next request's go below the tallest of them. */
 export function rowPlaces(
-  env: Pick<ManagerEnv, 'read' | 'data' | 'setData'>,
+  env: Pick<ManagerEnv, 'read' | 'data' | 'setData' | 'ed'>,
   pageId: string,
   posts: readonly Pick<PlannedPost, 'format'>[],
 ): { x: number; y: number }[] {
@@ -29,11 +30,15 @@ export function rowPlaces(
   const tallest = Math.max(...posts.map(({ format }) => format.height))
   env.setData(() => ({ rows: { pageId, x: start.x, nextY: start.y + tallest + ROW_GAP } }))
   let { x } = start
-  return posts.map(({ format }) => {
+  const places = posts.map(({ format }) => {
     const place = { x, y: start.y }
     x += format.width + POST_GAP
     return place
   })
+  const row = { ...start, width: x - POST_GAP - start.x, height: tallest }
+  // on an empty page nobody is looking at anything yet
+  if (env.read(pageId)?.childIds.length === 0) glide(env.ed, headedView(row))
+  return places
 }
 
 interface Wanted extends Box {

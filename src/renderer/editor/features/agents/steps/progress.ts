@@ -87,7 +87,7 @@ export function taskStep(task: StudioTask, waiting: boolean): string {
     case 'stopped':
       return t('Stopped')
     default: {
-      const last = steps.at(-1)
+      const last = steps.findLast(({ state }) => state === 'done')
       return last ? toolLabel(last.name) : t('Done')
     }
   }

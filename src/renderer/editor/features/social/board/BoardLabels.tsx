@@ -1,5 +1,6 @@
 import { useMemo, useRef } from 'react'
 import { BOARD } from '../../../../../shared/social/index.ts'
+import { useBrands } from '../../../../brands/repo.ts'
 import { IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { layoutOfBoard, onBoard, useSocialBoard } from '../../../social/board.ts'
@@ -21,12 +22,13 @@ function Containers() {
   const t = useT()
   const ed = useEditor()
   const board = useSocialBoard()
+  const { brands } = useBrands()
   const layer = useRef<HTMLDivElement>(null)
   const containers = useMemo(() => {
     const heights = new Map(board.posts.map(({ id, height }) => [id, height]))
     return containersOf(layoutOfBoard(board), (id) => heights.get(id) ?? 0)
-    // names follow the language
-  }, [board, t])
+    // names follow the language, and the brands' own formats
+  }, [board, t, brands])
   useCanvasBoxes(ed, layer, [containers])
   return (
     <div ref={layer} className="social-containers">

@@ -5,7 +5,7 @@ import {
   type SectionGrid,
   STATUS_LABEL,
 } from '../../../../../shared/social/index.ts'
-import { hasBrands } from '../../../../brands/repo.ts'
+import { hasBrands, useBrands } from '../../../../brands/repo.ts'
 import { Button, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
@@ -27,6 +27,8 @@ export function BoardPanel() {
   const t = useT()
   const ed = useEditor()
   const board = useSocialBoard()
+  // brands name formats of their own
+  useBrands()
   const exportable = useUi(() => canExport(ed))
   const { posts } = board
   const n = posts.length
