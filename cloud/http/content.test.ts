@@ -331,6 +331,10 @@ it('keeps an account within its storage, however many blobs come at once', async
     }),
   )
   expect(shown.sort()).toEqual([200, 403, 403])
+  // nor by pictures of files, once there is no room for changes either
+  await db.all("UPDATE quotas SET most = 1000 WHERE user_id = $1 AND kind = 'storage_bytes'", [owner])
+  const picture = { params: { key }, bytes: new Uint8Array(400) }
+  expect((await cloud.call('editor', 'PUT /files/:key/thumbnail', picture)).json.code).toBe('quota_exceeded')
 })
 
 it('counts what is on its way, so that nobody fills the disk with halves', async () => {

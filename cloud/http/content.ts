@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { SIZES, TRIES } from '../../src/shared/cloud/limits.ts'
 import { packFrames } from '../../src/shared/cloud/room.ts'
-import { requireRoom } from '../accounts/quotas.ts'
+import { exceeded, hasRoomForChanges, limitOf, requireRoom } from '../accounts/quotas.ts'
 import { countTry } from '../counting.ts'
 import { one } from '../engines/db.ts'
 import { receive, wrongHash } from '../files/bytes.ts'
@@ -61,7 +61,10 @@ export const registerContent: Group = (serve, service) => {
     return { bytes: row.bytes, size: row.bytes.length }
   })
 
-  serve('PUT /files/:key/thumbnail', async ({ params, bytes, judgeAgain }) => {
+  serve('PUT /files/:key/thumbnail', async ({ params, bytes, access, judgeAgain }) => {
+    const { owner_id: owner } = access.file
+    if (!(await hasRoomForChanges(service, db, owner)))
+      throw exceeded('storage_bytes', await limitOf(service, db, owner, 'storage_bytes'))
     const picture = Buffer.concat(await bytes.stream.toArray())
     await judgeAgain()
     if (!picture.subarray(0, PNG.length).equals(PNG)) throw new Refusal('invalid', 'A thumbnail is a PNG')

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
-import { intlLocale, tx } from '../../../shared/i18n/index.ts'
+import { intlLocale, t, tx } from '../../../shared/i18n/index.ts'
 import { notificationDate } from '../../../shared/i18n/times.ts'
 import { notificationAction } from '../../../shared/notifications/actions.ts'
 import type { NotificationItem } from '../../../shared/notifications/records.ts'
@@ -38,6 +38,13 @@ const NAMED = new Set([
   'team_join_request',
   'capacity_warning',
 ])
+
+/** How a request ended. */
+const answerOf = ({ kind, state }: NotificationItem): string => {
+  if (!state || !ANSWERED_HERE.has(kind)) return ''
+  if (state !== 'approved') return t('Declined')
+  return kind === 'org_invite' ? t('Joined') : t('Approved')
+}
 
 /** A line that begins with somebody's name goes on with a small letter. */
 const asGoingOn = (line: string) => line.charAt(0).toLocaleLowerCase(intlLocale()) + line.slice(1)
@@ -119,7 +126,7 @@ export function NotificationsList({ service, onOpen, onClose }: NotificationsLis
                 <small>
                   {item.fileName && `${item.fileName} · `}
                   {NAMED.has(item.kind) && item.text && `${item.text} · `}
-                  {notificationDate(item.updatedAt, now)}
+                  {[notificationDate(item.updatedAt, now), answerOf(item)].filter(Boolean).join(' · ')}
                 </small>
               </span>
             </button>

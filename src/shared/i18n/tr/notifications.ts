@@ -36,6 +36,7 @@ export const notifications: Catalogue = {
   'Usage warning': 'Kullanım uyarısı',
   'Deleted the organization': 'Kuruluşu sildi',
   'Invited you to join the organization': 'Seni kuruluşa davet etti',
+  Joined: 'Katıldın',
   'Invited you to view a team': 'Seni bir ekibi görüntülemeye davet etti',
   'Invited you to a team': 'Seni bir ekibe davet etti',
   'Invited you to view a folder': 'Seni bir klasörü görüntülemeye davet etti',

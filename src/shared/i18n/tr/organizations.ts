@@ -7,8 +7,8 @@ export const organizations: Catalogue = {
   'Create organization': 'Kuruluş oluştur',
   'Organization name': 'Kuruluş adı',
   'Import shared files': 'Paylaşılan dosyaları içe aktar',
-  'Files you’ve shared move into a team of the new organization, and the people you shared them with join it as members.':
-    'Paylaştığın dosyalar yeni kuruluşun bir ekibine taşınır, paylaştığın kişiler de üye olarak katılır.',
+  'Files you’ve shared move into a team of the new organization, and the people you shared them with join it as guests.':
+    'Paylaştığın dosyalar yeni kuruluşun bir ekibine taşınır, paylaştığın kişiler de konuk olarak katılır.',
   'Rename organization…': 'Kuruluşu yeniden adlandır…',
   'Rename organization': 'Kuruluşu yeniden adlandır',
   'Leave organization…': 'Kuruluştan ayrıl…',

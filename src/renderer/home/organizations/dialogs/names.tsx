@@ -30,7 +30,7 @@ export function CreateOrgDialog({ onCreate, onClose }: CreateOrgProps) {
       <Checkbox label={t('Import shared files')} checked={importSharedFiles} onChange={setImport} />
       <p className="org-note">
         {t(
-          'Files you’ve shared move into a team of the new organization, and the people you shared them with join it as members.',
+          'Files you’ve shared move into a team of the new organization, and the people you shared them with join it as guests.',
         )}
       </p>
     </Ask>
