@@ -36,6 +36,8 @@ const AGENT = { id: 'claude-code', kind: 'claude-code', label: 'Claude Code', av
 /** A manager at work in a real file, whose workers, image model and owner do as a test says. */
 export function studio(ed: TestBoard) {
   vi.stubGlobal('document', { querySelector: () => null })
+  // the view goes where it goes at once
+  vi.stubGlobal('matchMedia', () => ({ matches: true }))
   const turns = new AgentTurns(ed)
   let chat: AgentChat = {
     ...{ id: 'c', title: '', updatedAt: 0, providerId: null, messages: [] },

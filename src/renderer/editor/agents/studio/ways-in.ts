@@ -49,7 +49,7 @@ export async function relayoutProblem(manager: Manager, post: Post, problem: Pro
     brandId ? brandOf(brandId).catch(() => null) : null,
   ])
   if (isBusy()) return false
-  const text = `Fix on “${post.name}”: ${problem.detail}`
+  const text = t('Fix on {name}: {detail}', { name: post.name, detail: problem.detail })
   const chat: AgentChat = manager.parts.chatFor(text)
   const question: UserMessage = {
     ...{ id: uid(), role: 'user', text },

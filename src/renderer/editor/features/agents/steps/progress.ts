@@ -111,13 +111,14 @@ export interface ProgressOptions {
 export function runProgress(chat: AgentChat | undefined, options: ProgressOptions): RunProgress | undefined {
   const answer = chat?.messages.findLast((message): message is AnswerMessage => message.role === 'assistant')
   if (!chat || !answer) return undefined
-  const live = options.running && answer.state === 'running'
+  const tasks = answer.manager ? (chat.tasks ?? []).filter(({ messageId }) => messageId === answer.id) : []
+  // what a manager gave out goes on after its last word
+  const live = (options.running && answer.state === 'running') || tasks.some(isLive)
   const outcome: Outcome = live
     ? 'running'
     : answer.state === 'stopped' || answer.state === 'error'
       ? answer.state
       : 'done'
-  const tasks = answer.manager ? (chat.tasks ?? []).filter(({ messageId }) => messageId === answer.id) : []
   const steps = stepsOf(answer.parts)
   if (!live && steps.length === 0 && tasks.length === 0) return undefined
 
@@ -149,7 +150,7 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
   const going = working > 0 ? WORKING : tasks.length > 0 ? ANSWERING : 0
   const phase = outcome === 'done' ? FINISHED : waiting > 0 ? WAITING : going
   const done = rows.length - working
-  const ended = answer.endedAt ?? (live ? 0 : Math.max(0, ...tasks.map((task) => task.endedAt ?? 0)))
+  const ended = live ? 0 : Math.max(answer.endedAt ?? 0, ...tasks.map((task) => task.endedAt ?? 0))
   return {
     ...{ ...shared, manager: true, phases: phaseList(MANAGER_PHASES, phase, outcome), working, waiting },
     ...{ done, total: tasks.length || null, unit: 'tasks', rows: rows.length > 1 ? rows : [] },
@@ -158,12 +159,14 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
   }
 }
 
+const isLive = ({ state }: StudioTask) => state === 'queued' || state === 'running'
+
 function rowOf(task: StudioTask, waiting: boolean): ProgressRow {
   const { id, kind, title, state, route, startedAt, endedAt, worker } = task
   return {
     ...{ taskId: id, kind, title, state, waiting, step: taskStep(task, waiting) },
     ...{ steps: stepsOf(worker?.parts ?? []).filter(hasEnded).length },
-    live: state === 'queued' || state === 'running',
+    live: isLive(task),
     ...(kind === 'agent' && { providerId: route.providerId }),
     ...(startedAt !== undefined && { startedAt }),
     ...(endedAt !== undefined && { endedAt }),

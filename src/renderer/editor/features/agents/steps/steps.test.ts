@@ -144,6 +144,14 @@ test('the dock has a line for each of a manager’s tasks, once there are two', 
     pct: null,
     total: null,
   })
+  // its own answer is over, what it gave out isn't
+  const later = runProgress(chat({ manager: true, state: 'done', endedAt: 1000 }, tasks.slice(1, 2)), {
+    ...{ running: false, consents: [question('w', 'x')] },
+  })!
+  expect(headLine(later, 'Studio', '')).toEqual({
+    title: 'Studio is working',
+    rest: '1 waiting for approval',
+  })
   const ended = [task('one', 'done'), task('two', 'done'), task('three', 'failed')]
   const over = runProgress(chat({ manager: true, state: 'done' }, ended), { ...options, running: false })!
   expect(headLine(over, 'Studio', '').title).toBe('2 agents finished, 1 stopped')
