@@ -19,12 +19,22 @@ interface ColorFieldProps {
   libraries?: ReactNode
   /** In place of the hex text. */
   valueLabel?: string
+  /** It can't be seen through. */
+  opaque?: boolean
   onChange: (color: Rgba, info: ChangeInfo) => void
   onCancel: () => void
 }
 
 /** A plain colour inside a settings form, with a picker of its own. */
-export function ColorField({ label, color, libraries, valueLabel, onChange, onCancel }: ColorFieldProps) {
+export function ColorField({
+  label,
+  color,
+  libraries,
+  valueLabel,
+  opaque,
+  onChange,
+  onCancel,
+}: ColorFieldProps) {
   const t = useT()
   const ed = useEditor()
   const [open, setOpen] = useState<{ anchor: DOMRect; colors: string[] } | null>(null)
@@ -41,7 +51,7 @@ export function ColorField({ label, color, libraries, valueLabel, onChange, onCa
           const next = hexToRgba(typed)
           if (next) onChange({ ...next, a: opacity === undefined ? color.a : opacity / 100 }, info)
         }}
-        onOpacity={(percent, info) => onChange({ ...color, a: percent / 100 }, info)}
+        onOpacity={opaque ? undefined : (percent, info) => onChange({ ...color, a: percent / 100 }, info)}
         onCancel={onCancel}
         onSwatchClick={(anchor) => setOpen(open ? null : { anchor, colors: pageColors(ed) })}
       />

@@ -14,8 +14,6 @@ type Actions = typeof import('./actions/index.ts')
 
 /** What people can ask of AI in an open file, and what menu and banners show of it. */
 export class AiActionsController extends AiRunner implements AiActions {
-  /** What was typed into the forms, as long as the menu is open. */
-  readonly typed = new Map<string, string>()
   /** Until somebody doesn't want that for their copies. */
   offersContent = true
   #actions: Actions | null = null

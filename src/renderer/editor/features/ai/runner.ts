@@ -41,6 +41,8 @@ const NOTHING_KNOWN: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true }
 /** Runs what is asked of AI in an open file, one thing at a time, and writes what comes of it. */
 export class AiRunner {
   readonly state: Store<AiActionsState>
+  /** What was typed into the forms, as long as the menu is open. */
+  readonly typed = new Map<string, string>()
   #abort: AbortController | null = null
   #settings: AiSettings | null = null
   /** What went wrong last. */

@@ -63,6 +63,7 @@ export async function changeDraft(ai: AiRunner, prompt: string): Promise<string 
     await ai.ed.whenFree()
     signal.throwIfAborted()
     const draft = rebuild(ai, { ...session, plan })
+    ai.typed.delete('change')
     ai.state.set({ draft })
     return draft.frame
   })

@@ -96,7 +96,7 @@ const WIREFRAME: KitTheme = {
   },
   dark: {
     ...{ background: '#1C1C1C', surface: '#282828', text: '#EDEDED', muted: '#A6A6A6' },
-    ...{ border: '#5C5C5C', primary: '#CFCFCF', onPrimary: '#1C1C1C', placeholder: '#383838' },
+    ...{ border: '#5C5C5C', primary: '#A3A3A3', onPrimary: '#141414', placeholder: '#383838' },
   },
 }
 

@@ -1,14 +1,7 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { hexToRgba, rgbToHex } from '../../../../../shared/design/color.ts'
 import { closestStyle, type FontFamilyGroup } from '../../../../../shared/fonts/match.ts'
-import {
-  PropertyGrid,
-  PropertyRow,
-  SegmentedControl,
-  Select,
-  Slider,
-  useT,
-} from '../../../../design/index.ts'
+import { SegmentedControl, Select, Slider, useT } from '../../../../design/index.ts'
 import { fonts } from '../../../fonts/index.ts'
 import { ColorField } from '../../../panel/ColorField.tsx'
 import type { AiActionsController } from '../controller.ts'
@@ -39,9 +32,7 @@ export function FirstDraft({ ai, state: { draft } }: Props) {
           placeholder={t('Describe a change')}
           button={t('Change it')}
           required
-          onSubmit={async (prompt) => {
-            if (await ai.changeDraft(prompt)) ai.typed.delete('change')
-          }}
+          onSubmit={(prompt) => void ai.changeDraft(prompt)}
         />
       </>
     )
@@ -120,7 +111,7 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
     const family = style.fonts?.[roles[0]!] ?? theme.fonts[roles[0]!].family
     const known = families.some((each) => each.family === family)
     return (
-      <PropertyRow label={label}>
+      <Field label={label}>
         <Select
           label={label}
           value={family}
@@ -130,7 +121,7 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
           ]}
           onChange={(next) => void setFamily(roles, next)}
         />
-      </PropertyRow>
+      </Field>
     )
   }
   return (
@@ -166,16 +157,17 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
         ]}
         onChange={(mode) => change({ mode }, 0)}
       />
-      <PropertyGrid labels>
-        <PropertyRow label={t('Color')}>
+      <div className="ai-fields">
+        <Field label={t('Color')}>
           <ColorField
+            opaque
             label={t('Color')}
             color={hexToRgba(style.primary ?? palette.primary)!}
             onChange={(color) => change({ primary: rgbToHex(color) })}
             onCancel={() => change({ primary: draft.style.primary })}
           />
-        </PropertyRow>
-        <PropertyRow label={t('Corners')}>
+        </Field>
+        <Field label={t('Corners')}>
           <Slider
             label={t('Corners')}
             min={0}
@@ -183,8 +175,8 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
             value={style.radius ?? theme.radius}
             onChange={(radius) => change({ radius })}
           />
-        </PropertyRow>
-        <PropertyRow label={t('Spacing')}>
+        </Field>
+        <Field label={t('Spacing')}>
           <Slider
             label={t('Spacing')}
             min={6}
@@ -192,13 +184,20 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
             value={style.spacing ?? theme.spacing}
             onChange={(spacing) => change({ spacing })}
           />
-        </PropertyRow>
+        </Field>
         {fontField(t('Title font'), ['title'])}
         {fontField(t('Text font'), ['body', 'label'])}
-      </PropertyGrid>
+      </div>
     </div>
   )
 }
+
+const Field = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="ai-field">
+    <span aria-hidden>{label}</span>
+    {children}
+  </div>
+)
 
 interface ThemeButtonProps {
   theme: KitTheme
