@@ -75,6 +75,12 @@ test('one’s own file is free; a shared one stays closed until its owner’s wo
   const own = await open(null)
   expect([exportAllowed(own.ed), copies()]).toEqual([true, true])
   own.detach()
+  store.answers.length = 0
+  // opened by somebody's link, it lies among one's own files
+  const linked = await open(null)
+  await answer({ role: 'viewer', viewersCanCopy: false })
+  expect([exportAllowed(linked.ed), copies()]).toEqual([false, false])
+  linked.detach()
 
   const { ed, detach } = await open('team')
   expect([exportAllowed(ed), copies(), copies('cut')]).toEqual([false, false, false])

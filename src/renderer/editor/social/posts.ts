@@ -182,6 +182,9 @@ export function resizePost(
       const problems = data.problems.slice(0, 0)
       if (!duplicate) {
         const now = adapt(id, data)
+        // one that nobody named is called after its format
+        if (engine.readNode(now.id, { fields: ['name'] })?.name === formatById(data.formatId)?.name)
+          engine.setProps([now.id], { name })
         writePost(ed, now.id, { ...data, template: now.template, formatId, problems })
         return [now.id]
       }

@@ -22,11 +22,14 @@ const write: typeof editorWriter extends (...a: never[]) => infer W ? W : never 
 const run = (name: Parameters<TestBoard['engine']['runCommand']>[0], args: Record<string, unknown>) =>
   expect(ed.engine.runCommand(name, args)).toMatchObject({ status: 0 })
 
-const brand = (id: string, name: string, hex: string): Brand => ({
-  ...{ id, name, colors: [{ name: 'Primary', hex }], fonts: ['Lora'], tone: '', logos: [], products: [] },
+const brand = (id: string, name: string, hex: string, fonts: string[]): Brand => ({
+  ...{ id, name, colors: [{ name: 'Primary', hex }], fonts, tone: '', logos: [], products: [] },
   ...{ formats: defaultFormats(), libraryFileKey: null, created: 0, updated: 1 },
 })
-const brands = [brand('a', 'Ada', '#FF0000'), brand('b', 'Bora', '#00FF00')] as const
+const brands = [
+  brand('a', 'Ada', '#FF0000', ['Lora']),
+  brand('b', 'Bora', '#00FF00', ['Karla', 'Inter']),
+] as const
 
 const words = (characters: string, fontSize: number, more = {}) => ({
   type: 'TEXT' as const,
@@ -91,7 +94,7 @@ test('a finished post becomes a template with another format, and goes on as its
   expect(textOf(frame!, 'headline')).toBe('Şölen')
 })
 
-test('another brand changes colours and logo of a post; a locked slot stays', async () => {
+test('another brand changes colours, fonts and logo of a post; a locked slot stays', async () => {
   const { post, headline } = await finishedPost()
   // before anybody says what its layers are for
   write('Brand', () => applyBrandNow(ed, [post], brands[1]))
@@ -110,6 +113,11 @@ test('another brand changes colours and logo of a post; a locked slot stays', as
   const logo = slotsOf(ed, id).find(({ data }) => data.role === 'logo')!.nodeId
   expect(ed.engine.componentInfo(logo)!.properties).toMatchObject([{ name: 'Brand', value: 'Bora' }])
   expect(fill(id)).toMatchObject({ r: 0, g: 1, b: 0 })
+  const fontOf = (role: string) => {
+    const { nodeId } = slotsOf(ed, id).find(({ data }) => data.role === role)!
+    return ed.engine.readNode(nodeId, { fields: ['fontName'] })!.fontName!.family
+  }
+  expect([fontOf('headline'), fontOf('body')]).toEqual(['Karla', 'Inter'])
   expect(readPost(ed, id)?.brandId).toBe('b')
   const again = newPost(ed, write, { formatId: 'instagram.post', template: { key }, brand: brands[1] })
   expect(fill(again)).toMatchObject({ r: 0, g: 1, b: 0 })
