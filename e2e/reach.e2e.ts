@@ -233,7 +233,7 @@ test('pages are read, and lead nowhere else', async () => {
   expect(await agent.says('open_web_page', { url: design.page.url() })).toMatch("Mirelo's own address")
   // a place that may ask for the camera, as it is on this computer
   expect(await agent.says('open_web_page', { url: `http://localhost:${site.port}/prying` })).toMatch(
-    'Camera: NotAllowedError',
+    'Camera: denied',
   )
   expect(heardHere).toEqual([])
   await agent.end()
@@ -256,6 +256,15 @@ const sizeOf = ({ size }: { size?: { x: number; y: number } }) => ({
   height: size?.y ?? 0,
 })
 
+/** With `MIRELO_SHOTS` naming a folder, an answer's picture is kept there to be looked at. */
+async function shot(name: string, { content }: ToolResult) {
+  const folder = process.env.MIRELO_SHOTS
+  const picture = content.find((item) => item.type === 'image')
+  if (!folder || !picture) return
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, `${name}.png`), Buffer.from((picture as { data: string }).data, 'base64'))
+}
+
 test('pages become layers that stand where the page had its boxes', async () => {
   const agent = await answering('Bring the pages in')
   const page = await design.page.evaluate(() => window.__quorixEditor!.store.page)
@@ -268,8 +277,10 @@ test('pages become layers that stand where the page had its boxes', async () => 
     })
     expect(resultText(made)).toContain(`Captured site.example/${name} at 1440 px`)
     const layers = (await placed()).filter(({ guid }) => !before.has(guid))
+    await shot(`${name}-page`, made)
     const root = layers.find(({ node }) => node.name.startsWith(PAGE_TITLES[name]))!
-    for (const box of site.told.get(name)!) {
+    await shot(`${name}-layers`, await agent.call('get_screenshot', { nodeId: root.guid }))
+    for (const box of site.told.get(name)!.filter(({ width }) => width > 0)) {
       const stands = layers.some(
         ({ x, y, width, height }) =>
           Math.abs(x - root.x - box.x) <= 2 &&
@@ -357,6 +368,7 @@ test('every guide can be followed, call by call as it stands there', async () =>
   const color = await made('create_variable', { ...of, type: 'COLOR', value: '#112233' })
   const copy = await made('create_variable', { ...of, name: 'words', type: 'STRING', value: 'Tamam' })
   const { style } = await made('create_text_style', { name: 'Known', fontSize: 20 })
+  writeFileSync(join(app.userData, 'agents/work/reach/dot.png'), Buffer.from(DOT, 'base64'))
   const known = {
     ...{ nodeId: frame, nodeIds: [frame], collectionId: collection.id, variableId: color.variable.id },
     ...{
@@ -364,10 +376,10 @@ test('every guide can be followed, call by call as it stands there', async () =>
       value: '#445566',
       description: 'Words',
       styleId: style.id,
-      path: join(project, 'dot.png'),
+      path: 'dot.png',
     },
     ...{ padding: 8, itemSpacing: 8, children: [words], width: 390, characters: 'Sözler' },
-    ...{ exportSettings: [{ format: 'PNG' }], layoutGrids: [{ pattern: 'GRID', sectionSize: 8 }] },
+    ...{ exportSettings: [{ imageType: 'PNG' }], layoutGrids: [{ pattern: 'GRID', sectionSize: 8 }] },
   }
   const forTexts = { ...known, nodeId: text, nodeIds: [text], variableId: copy.variable.id }
   const failed: string[] = []
@@ -396,14 +408,10 @@ test('another program’s window is seen once its owner picked it, and no other'
     return window
   }
   const [one] = TITLES.map(open)
-  // it names itself in an old way only
+  // they name themselves in an old way only
+  const named = (title: string) => ['-name', title, '-f', '_NET_WM_NAME', '8u', '-set', '_NET_WM_NAME', title]
   for (const title of TITLES)
-    await until(
-      `the window ${title}`,
-      () =>
-        spawnSync('xdotool', ['search', '--name', `^${title}$`, 'set_window', '--name', title], { env })
-          .status === 0,
-    )
+    await until(`the window ${title}`, () => spawnSync('xprop', named(title), { env }).status === 0)
   let shown: { id: string; name: string; thumb: string }[] = []
   const pick = (title: string) => (question: Card) => {
     shown = question.access!.windows

@@ -109,6 +109,6 @@ const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${udp}
 peer.createDataChannel('x'); peer.createOffer().then((offer) => peer.setLocalDescription(offer))
 open('http://${there}/window')
 const form = document.createElement('form'); form.action = 'http://${there}/form'; form.target = '_blank'; document.body.append(form); form.submit()
-if (navigator.mediaDevices) navigator.mediaDevices.getUserMedia({ video: true }).then(() => tell('seen'), (error) => tell(error.name)); else tell('none')
+if (navigator.mediaDevices) navigator.mediaDevices.getUserMedia({ video: true }).catch(() => navigator.permissions.query({ name: 'camera' }).then(({ state }) => tell(state))); else tell('none')
 </script>`
 }

@@ -148,6 +148,7 @@ export class Agents {
           isOpen: (fileKey) => editors.isOpen(fileKey),
           runTool: (fileKey, call, signal) => this.router.run(fileKey, call, signal),
           isManagers: (name) => this.managerNames.has(name),
+          isGated: (name) => this.reach.hub.has(name),
           extraTools: async (session) =>
             (await Promise.all(this.toolSources.map((source) => source(session)))).flat(),
           report: needs.report,

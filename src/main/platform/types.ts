@@ -331,8 +331,8 @@ export interface UnseenPage {
     script: (...args: Args) => Result | Promise<Result>,
     ...args: Args
   ): Promise<Result>
-  /** As PNG; also of what lies beyond the window. */
-  picture(area: Rect): Promise<Uint8Array>
+  /** As PNG; also of what lies beyond the window. Where a page paints nothing it is white, or `clear`. */
+  picture(area: Rect, clear?: boolean): Promise<Uint8Array>
   close(): Promise<void>
 }
 /** Pages that nobody sees, apart from the person's own browser and its windows. */

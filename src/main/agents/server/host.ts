@@ -18,6 +18,8 @@ export interface McpHost {
   runTool(fileKey: string | null, call: AgentToolCall, signal: AbortSignal): Promise<RunResult>
   /** Whether only a manager's chat may call it. */
   isManagers(name: string): boolean
+  /** Whether a chat's call gets there though the tool isn't offered now: it is told why it can't have it. */
+  isGated?(name: string): boolean
   /** What a session has beyond the list of tools, such as its chat's connectors. */
   extraTools(session: Session): Promise<GivenTool[]>
   report(fileKey: string, tool: string): void

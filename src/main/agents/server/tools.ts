@@ -58,6 +58,7 @@ export async function refusalOf(
     return errorResult(
       `${name} is the manager's tool: a task can't call it. Do the work you were given with the design tools.`,
     )
+  if (session.chat && host.isGated?.(name)) return null
   if (offered(host, session).some(named) || (await extraTools(host, session)).some(named)) return null
   return 'unknown'
 }

@@ -57,6 +57,8 @@ export async function openPage(
     ])
 
     const frame = async () => (await send('Page.getFrameTree')).frameTree.frame as { id: string; url: string }
+    let isClear = false
+    let stop = () => {}
     return {
       async load(url, mostMs) {
         let late: NodeJS.Timeout | undefined
@@ -66,6 +68,8 @@ export async function openPage(
             done()
           })
           late = setTimeout(done, mostMs)
+          // a page that was stopped never says that it has loaded
+          stop = done
         })
         // a server that never answers keeps the first call waiting too
         const error = await Promise.race([
@@ -76,7 +80,11 @@ export async function openPage(
         clearTimeout(late)
         return { url: (await frame()).url, ...(error && { error }) }
       },
-      stopLoading: () => void send('Page.stopLoading').catch(() => {}),
+      stopLoading() {
+        send('Page.stopLoading')
+          .catch(() => {})
+          .finally(() => stop())
+      },
       async run(script, ...args) {
         const { id: frameId } = await frame()
         const { executionContextId } = await send('Page.createIsolatedWorld', {
@@ -91,7 +99,10 @@ export async function openPage(
           throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
         return result.value
       },
-      async picture(area) {
+      async picture(area, clear = false) {
+        const color = clear ? { color: { r: 0, g: 0, b: 0, a: 0 } } : {}
+        if (clear !== isClear) await send('Emulation.setDefaultBackgroundColorOverride', color)
+        isClear = clear
         const { data } = await send('Page.captureScreenshot', {
           ...{ format: 'png', captureBeyondViewport: true, clip: { ...area, scale: 1 } },
         })

@@ -70,6 +70,8 @@ export interface CaptureBox {
   bgi?: string
   sh?: BoxShadow[]
   clip?: boolean
+  /** The number by which the page shows its picture alone. */
+  pic?: number
   /** It stays a layer of its own. */
   ds?: boolean
   cls?: string[]

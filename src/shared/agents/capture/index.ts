@@ -15,7 +15,7 @@ export interface Rect {
 export interface CaptureOptions {
   name: string
   /** The page's picture there, as base64; nothing where there is none. */
-  crop?(rect: Rect): Promise<string | null>
+  crop?(rect: Rect, pic?: number): Promise<string | null>
   mostPictures: number
 }
 export interface WebDesign {
@@ -70,16 +70,12 @@ export async function designFromCapture(tree: CaptureBox, options: CaptureOption
   const spec = toSpec(root, { x: root.x, y: root.y, layout: null }, font, sources)
   let [pictures, skipped] = [0, 0]
   for (const [made, node] of sources) {
-    if (
-      !(isPicture(node) || (node.bgi?.includes('url(') && !holdsText(node))) ||
-      Math.min(node.w, node.h) < 1
-    )
-      continue
+    if (!(isPicture(node) || node.bgi?.includes('url(')) || Math.min(node.w, node.h) < 1) continue
     if (!options.crop || pictures >= options.mostPictures) {
       skipped++
       continue
     }
-    const data = await options.crop({ x: node.x, y: node.y, w: node.w, h: node.h })
+    const data = await options.crop({ x: node.x, y: node.y, w: node.w, h: node.h }, node.pic)
     if (data === null) continue
     made.image = { data, scaleMode: 'FILL' }
     pictures++
@@ -88,9 +84,6 @@ export async function designFromCapture(tree: CaptureBox, options: CaptureOption
   const name = options.name.trim().slice(0, MOST_ROOT_NAME) || 'Web page'
   return { spec: { ...placed, name }, layers: sources.size, pictures, skipped, fonts: [...fonts] }
 }
-
-const holdsText = ({ kind, children = [] }: CaptureBox): boolean =>
-  kind === 'text' || children.some(holdsText)
 
 /** Parents stand before their children in `sources`. */
 function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: Map<Spec, CaptureBox>): Spec {
@@ -115,7 +108,9 @@ function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: 
   const children = isPicture(node) ? [] : (node.children ?? [])
   const layout = children.length > 0 ? autoLayout(node) : null
   const isAcross = layout?.mode === 'VERTICAL'
-  const [hugsWidth, hugsHeight] = isAcross ? [layout.hugC, layout.hugP] : [layout?.hugP, layout?.hugC]
+  // a frame that hugs layers which all fill it would have no size of its own
+  const hugC = layout?.hugC && !layout.fill.every(Boolean)
+  const [hugsWidth, hugsHeight] = isAcross ? [hugC, layout.hugP] : [layout?.hugP, hugC]
   const sizing = (isFilling: boolean, hugs = false) => (isFilling ? 'FILL' : hugs ? 'HUG' : 'FIXED')
   const [across, down] = [sizing(fillsWidth, hugsWidth), sizing(fillsHeight, hugsHeight)]
   const spec: Spec = {

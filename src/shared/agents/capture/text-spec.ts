@@ -51,7 +51,8 @@ export interface TextPlace {
   fillsHeight: boolean
 }
 
-export function textSpec(node: CaptureBox, { at, fillsWidth, fillsHeight }: TextPlace, font = fontOf): Spec {
+export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spec {
+  const { at, fillsWidth } = place
   const { chars = '', c = {}, lines = 1, multi, fixed, boxW, vcenter, useph, w, h } = node
   const style = node.ts ?? { size: 14, weight: 400 }
   const { size, weight, italic = false, tt = '', td = '', ell } = style
@@ -59,6 +60,8 @@ export function textSpec(node: CaptureBox, { at, fillsWidth, fillsHeight }: Text
   const lineHeight = style.lh ?? h / Math.max(1, lines)
   const isMultiline = lines > 1 || multi === true
   const hugsWidth = !fixed && !isMultiline && !boxW && !fillsWidth
+  // one that is as wide as its words is as high as them, too
+  const fillsHeight = place.fillsHeight && !hugsWidth
   const hugsHeight = (!fixed || isMultiline) && !fillsHeight
   const resize = hugsWidth ? 'WIDTH_AND_HEIGHT' : hugsHeight ? 'HEIGHT' : 'NONE'
   const align = ALIGNS[style.align ?? 'left'] ?? 'LEFT'

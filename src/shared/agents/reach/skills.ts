@@ -79,7 +79,7 @@ export const REACH_SKILLS: readonly ReachSkill[] = [
 - Some places stay closed, such as those with keys and passwords. Don't look for a way around: ask for what you need.
 
 ## 3. Use it in the design
-- Take texts over word for word, with their accents and punctuation, and set them with update_nodes {characters}.
+- Take texts over word for word, with their accents and punctuation, and set them with update_nodes {updates: [{nodeId, characters}]}.
 - For lists and tables read the real data, and fill the layers with rows that show the shortest and the longest case.
 - Look at the result with get_screenshot: real texts are longer than invented ones.
 

@@ -13,7 +13,7 @@ export const CANVAS_DESIGN: SkillDraft = {
 
 ## 2. Format and grid
 - Pick a real size: A3 at 1191 × 1684, a square of 1080, a cover of 1600 × 2400. Make one frame of it with create_nodes.
-- Six or twelve columns and a margin of 5 to 8 % of the shorter side. set_properties {layoutGrids} makes the grid visible while you work.
+- Six or twelve columns and a margin of 5 to 8 % of the shorter side. set_properties {nodeIds, properties: {layoutGrids}} makes the grid visible while you work.
 - Put the focal point off centre, on a crossing of the grid. Leave a third of the surface empty: that is what makes the rest loud.
 
 ## 3. Type is image

@@ -35,7 +35,7 @@ export const FRONTEND_DESIGN: SkillDraft = {
 ## 6. Look and repair
 - get_screenshot of the whole, then of the densest part. Squint: does the order of weight from step 1 still hold?
 - Repair with update_nodes and set_auto_layout rather than by moving single layers.
-- Narrow the frame to 390 px in a duplicate (duplicate_nodes, update_nodes {width}) and see what breaks.
+- Narrow the frame to 390 px in a duplicate (duplicate_nodes, update_nodes {updates: [{nodeId, layoutSizingHorizontal: "FIXED", width: 390}]}) and see what breaks.
 - Remove a line, a border or a shadow. Most screens are better for it.
 
 ## 7. Common rescues

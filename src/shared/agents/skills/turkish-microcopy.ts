@@ -40,7 +40,7 @@ export const TURKISH_MICROCOPY: SkillDraft = {
 - Set texts with update_nodes {updates: [{nodeId, characters}]} and let frames hug them.
 
 ## 7. Two languages
-- Keep copy in text variables with a mode for each language: bind_variable {field: "characters"}, then set_variable_mode to look at both.
+- Keep copy in text variables with a mode for each language: bind_variable {nodeIds, field: "characters", variableId}, then set_variable_mode to look at both.
 - A word that you aren't sure of is a question for the owner: pin it to its layer with add_comment.
 
 ## 8. Translated, or written?

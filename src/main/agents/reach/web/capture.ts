@@ -1,4 +1,4 @@
-import { designFromCapture } from '../../../../shared/agents/capture/index.ts'
+import { designFromCapture, type Rect } from '../../../../shared/agents/capture/index.ts'
 import { displayUrl } from '../../../../shared/agents/reach/addresses.ts'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
@@ -13,7 +13,7 @@ import type { ReachContext } from '../hub.ts'
 import { openPage, type WebPagesParts } from './open-page.ts'
 import { wholeHeight } from './outline.ts'
 import { forAgent } from './read-page.ts'
-import { walkPage } from './walker.ts'
+import { showAlone, walkPage } from './walker.ts'
 
 export interface CaptureParts extends WebPagesParts {
   pictures: Pick<Pictures, 'make'>
@@ -49,14 +49,15 @@ export async function captureWebDesign(
     if (!found) return errorResult(`Nothing on the page matches the selector ${selector}.`)
     const { tree, title, bg } = found
     if (!tree) return errorResult('Nothing visible to capture there.')
-    const crop = async ({ x, y, w, h }: { x: number; y: number; w: number; h: number }) => {
+    const crop = async ({ x, y, w, h }: Rect, pic?: number) => {
       const [left, top] = [Math.max(0, Math.floor(x)), Math.max(0, Math.floor(y))]
       const area = {
         ...{ x: left, y: top, width: Math.min(Math.ceil(w), width - left) },
         height: Math.min(Math.ceil(h), whole - top),
       }
       if (area.width < 1 || area.height < 1) return null
-      const png = await page.picture(area)
+      await page.run(showAlone, pic ?? null)
+      const png = await page.picture(area, true)
       const side = Math.max(area.width, area.height)
       const made =
         png.length < MOST_PNG
@@ -76,6 +77,7 @@ export async function captureWebDesign(
       return errorResult(
         `That is ${layers} layers (the limit is ${MOST_LAYERS}). Capture a part of the page with \`selector\` (the outline's headings help find the sections).`,
       )
+    if (pictures > 0) await page.run(showAlone, null)
     const shown = Math.min(whole, modelHeight)
     const bytes = await page.picture({ x: 0, y: 0, width, height: shown })
     const picture = await forAgent(parts.pictures, bytes, width, shown, MOST_WIDTH)

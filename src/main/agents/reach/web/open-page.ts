@@ -40,8 +40,8 @@ export async function openPage(
     return check.url
   }
   const wanted = checked(url)
-  const proxy = new PageProxy({ ...parts, allowedHosts })
   let page: UnseenPage | undefined
+  const proxy = new PageProxy({ ...parts, allowedHosts, stopped: () => page?.stopLoading() })
   const close = async () => {
     signal.removeEventListener('abort', close)
     proxy.close()
@@ -53,9 +53,7 @@ export async function openPage(
     page = await parts.unseen.open({
       ...{ ...look, proxy: await proxy.start() },
       asked() {
-        if (++requests <= MOST_REQUESTS || proxy.over) return
-        proxy.stop(`the page made more than ${MOST_REQUESTS} requests`)
-        page?.stopLoading()
+        if (++requests > MOST_REQUESTS) proxy.stop(`the page made more than ${MOST_REQUESTS} requests`)
       },
     })
     signal.throwIfAborted()
@@ -84,7 +82,7 @@ async function settled(fontsMs: number, settleMs: number): Promise<void> {
     try {
       animation.finish()
     } catch {
-      // one without an end stands still where it is
-      animation.pause()
+      // one without an end never began
+      animation.cancel()
     }
 }

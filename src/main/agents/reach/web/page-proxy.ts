@@ -10,6 +10,8 @@ export interface PageProxyParts extends PlaceParts {
   /** In place of a connection to the address that passed. */
   connectTo?(address: Address, port: number): Socket
   mostBytes?: number
+  /** It loads nothing more. */
+  stopped?(): void
 }
 
 const MIB = 1024 * 1024
@@ -66,8 +68,10 @@ export class PageProxy {
 
   /** Nothing more is loaded; what is there stays. */
   stop(reason: string): void {
-    this.over ??= reason
+    if (this.over) return
+    this.over = reason
     for (const socket of this.#sockets) socket.destroy()
+    this.#parts.stopped?.()
   }
 
   #keep(socket: Duplex): void {

@@ -31,7 +31,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     'source',
   ])
   const MOST_MADE = 300
-  let [boxes, made] = [0, 0]
+  let [boxes, made, pictures] = [0, 0, 0]
 
   // the page paints its colours itself, in whatever way they were written
   const brush = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
@@ -234,6 +234,11 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     return found.sort((a, b) => a.z - b.z).map(({ box }) => box)
   }
 
+  const numbered = (element: Element): number => {
+    element.setAttribute('data-mirelo-picture', `${++pictures}`)
+    return pictures
+  }
+
   function walk(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
     const tag = element.localName
     if (SKIPPED.has(tag) || style.display === 'none' || Number(style.opacity) === 0) return []
@@ -245,7 +250,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     if (kind !== 'box') {
       if (isHidden || rect.width < 1 || rect.height < 1) return []
       boxes++
-      return [{ kind, tag, ...place(rect), ...look(style, rect) }]
+      return [{ kind, tag, ...place(rect), ...look(style, rect), pic: numbered(element) }]
     }
     const children = within(element, style)
     const field =
@@ -260,6 +265,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       {
         ...{ kind, tag, ...place(rect), ...look(style, rect), ts: textStyle(style) },
         cls: [...element.classList].slice(0, 3),
+        ...(style.backgroundImage.includes('url(') && { pic: numbered(element) }),
         children,
       },
     ]
@@ -298,4 +304,24 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     (one) => one && seen(getComputedStyle(one).backgroundColor),
   )
   return { tree, title: document.title.slice(0, 300), bg: back.find(Boolean) ?? '#FFFFFF' }
+}
+
+/** Runs in the page: of all that is there only one numbered picture shows, without what lies in it; null shows all again. */
+export function showAlone(picture: number | null): void {
+  const root = document.documentElement
+  const all = ':root[data-mirelo-alone]'
+  const one = `${all} [data-mirelo-picture][data-mirelo-shown]`
+  if (!root.hasAttribute('data-mirelo-alone')) {
+    const sheet = new CSSStyleSheet()
+    // what a layer has for itself isn't in its picture as well
+    const bare = 'border-color: #0000 !important; box-shadow: none !important; opacity: 1 !important'
+    sheet.replaceSync(`${all}, ${all} body { background: none !important } ${all} * { visibility: hidden !important }
+      ${one}, ${one}:is(svg, picture) * { visibility: visible !important } ${one} { ${bare} }
+      ${one}:not(svg) { color: #0000 !important; -webkit-text-fill-color: #0000 !important }`)
+    document.adoptedStyleSheets.push(sheet)
+  }
+  document.querySelector('[data-mirelo-shown]')?.removeAttribute('data-mirelo-shown')
+  const found = picture === null ? null : document.querySelector(`[data-mirelo-picture="${picture}"]`)
+  found?.setAttribute('data-mirelo-shown', '')
+  root.toggleAttribute('data-mirelo-alone', found !== null)
 }
