@@ -6,6 +6,7 @@ import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import type { TeamMember } from '../../../../shared/agents/team.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { AspectRatio, ImageRouteEntry } from '../../../../shared/ai/images.ts'
+import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { PostProblem, ProblemBox } from '../../../../shared/social/index.ts'
 import type { BrandsRepository } from '../../../../shared/store/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -91,6 +92,8 @@ export interface ManagerEnv {
   step<Result>(label: string, change: () => Result): Promise<Result>
   /** The one in view. */
   page(): string
+  /** Brings a part of it before the owner. */
+  show(box: Box): void
   read(id: string): LayerBox | null
   /** A layer's picture as base64. */
   pictureOf(id: string): Promise<string | null>

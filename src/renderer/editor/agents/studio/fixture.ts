@@ -1,12 +1,13 @@
-import { vi } from 'vitest'
 import type { AgentChat, CardAnswer, QuestionCard, StudioTask } from '../../../../shared/agents/chats.ts'
 import { DEFAULT_TEAM } from '../../../../shared/agents/default-team.ts'
 import { DEFAULT_MANAGER_SETTINGS } from '../../../../shared/agents/manager.ts'
 import { resultText, textResult } from '../../../../shared/agents/tool-call.ts'
 import { type Brand, defaultFormats, type Product } from '../../../../shared/brands/records.ts'
+import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { PostProblem } from '../../../../shared/social/index.ts'
 import { isSocialFile } from '../../controller/modes.ts'
 import type { TestBoard } from '../../social/fixture.ts'
+import { slotsOf } from '../../social/templates/slots.ts'
 import { runTool } from '../calls/run-tool.ts'
 import { type TaskOutcome, TaskQueue } from '../tasks/queue.ts'
 import { AgentTurns } from '../turns/turns.ts'
@@ -35,9 +36,6 @@ const AGENT = { id: 'claude-code', kind: 'claude-code', label: 'Claude Code', av
 
 /** A manager at work in a real file, whose workers, image model and owner do as a test says. */
 export function studio(ed: TestBoard) {
-  vi.stubGlobal('document', { querySelector: () => null })
-  // the view goes where it goes at once
-  vi.stubGlobal('matchMedia', () => ({ matches: true }))
   const turns = new AgentTurns(ed)
   let chat: AgentChat = {
     ...{ id: 'c', title: '', updatedAt: 0, providerId: null, messages: [] },
@@ -51,6 +49,7 @@ export function studio(ed: TestBoard) {
     prompts: new Map<string, string>(),
     placed: [] as string[],
     blurred: [] as object[],
+    shown: [] as Box[],
     pins: new Map<string, readonly PostProblem[]>(),
     worker: async (_task: StudioTask): Promise<TaskOutcome> => ({ summary: 'Done' }),
     image: async (_request: StudioImageRequest) => {},
@@ -97,15 +96,17 @@ export function studio(ed: TestBoard) {
     attach: async (files) => files.map(({ name }) => ({ path: `/chat/${name}`, name, mime: 'image/png' })),
     tool: async (name, args) => {
       // nothing decodes pictures here
-      if (name !== 'place_image') return runTool({ ed, write }, name, args)
+      const isPicture = name === 'place_image' || (name === 'fill_slots' && args.picture)
+      if (!isPicture) return runTool({ ed, write }, name, args)
       world.placed.push(String(args.nodeId))
       return textResult({})
     },
     step: async (label, change) => write(label, change),
     page: () => ed.store.page,
+    show: (box) => void world.shown.push(box),
     read: (id) => readBox(ed, id),
     pictureOf: async () => 'AAAA',
-    pictureSlot: () => null,
+    pictureSlot: (id) => slotsOf(ed, id).find(({ data }) => data.role === 'picture')?.nodeId ?? null,
     social: () => isSocialFile(ed),
     posts: {
       problems: (id) => world.pins.get(id) ?? [],

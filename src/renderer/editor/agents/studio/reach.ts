@@ -8,6 +8,7 @@ import { imageTargetOf } from '../../image-tools/target.ts'
 import { blurAreas } from '../../image-tools/tools/areas.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
 import { updateBrandLibrary } from '../../social/brand-library/write.ts'
+import { glide, headedView } from '../../social/camera.ts'
 import { setPost } from '../../social/posts.ts'
 import { readPost, type Writer, withinWrite } from '../../social/records.ts'
 import { slotsOf } from '../../social/templates/slots.ts'
@@ -136,6 +137,7 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
     ed,
     step: (label, change) => whenIdle(turns, () => write(label, change)),
     page: () => ed.store.page,
+    show: (box) => void glide(ed, headedView(box)),
     read: (id) => readBox(ed, id),
     pictureOf: (id) => pictureOf(ed, id),
     pictureSlot: (id) =>

@@ -1,7 +1,8 @@
 import type { StudioBrief } from '../../../../../shared/agents/briefs.ts'
+import type { Size } from '../../../../../shared/ai/images.ts'
 import type { Brand } from '../../../../../shared/brands/records.ts'
+import { formatById, type SocialTemplate } from '../../../../../shared/social/index.ts'
 import { socialOf } from '../../../social/board.ts'
-import { boardView, glide } from '../../../social/camera.ts'
 import { newPost, setCampaign } from '../../../social/posts.ts'
 import { readCampaigns, socialId, withinWrite } from '../../../social/records.ts'
 import { ensureTemplate, type HeldTemplate } from '../../../social/templates/list.ts'
@@ -18,14 +19,13 @@ export interface BoardWanted {
 }
 export interface BoardMade {
   campaignId: string
-  /** The posts' ids, in the order asked for. */
-  ids: string[]
-  isTemplate: boolean
+  /** In the order asked for. */
+  posts: { id: string; isTemplate: boolean }[]
 }
 
 /** Puts a request's posts on the board in view, all in one step; without the template where it can't be applied. */
 export async function boardPosts(
-  env: Pick<ManagerEnv, 'ed' | 'step'>,
+  env: Pick<ManagerEnv, 'ed' | 'step' | 'show'>,
   { brand, productId, campaign, template, posts }: BoardWanted,
 ): Promise<BoardMade> {
   const { ed, step } = env
@@ -40,21 +40,30 @@ export async function boardPosts(
         const made = { id: campaignId, name: campaign, brandId: brand.id, created: Date.now() }
         setCampaign(ed, withinWrite, page, made)
       }
-      const ids = posts.map(({ name, formatId, format }) =>
-        newPost(ed, withinWrite, {
-          ...{ name, formatId, format, campaignId, productId, brandId: brand.id, brand },
-          ...(from && { template: { key: from.key } }),
-        }),
-      )
-      return { campaignId, ids, isTemplate: from !== null }
+      const made = posts.map(({ name, formatId, format }) => {
+        const own = from && formatOfSize(from.data, formatId, format)
+        const id = newPost(ed, withinWrite, {
+          ...{ name, format, campaignId, productId, brandId: brand.id, brand, formatId: own ?? formatId },
+          ...(from && own && { template: { key: from.key } }),
+        })
+        return { id, isTemplate: own !== null }
+      })
+      return { campaignId, posts: made }
     })
   // a template that fails half-way is taken back with all that was made of it
   const made = await (held ? make(held).catch(() => make(null)) : make(null))
   // on an empty board nobody is looking at anything yet
-  const view = isFirst && boardView(ed)
-  if (view) glide(ed, view)
+  const box = isFirst && ed.engine.pageBox(made.posts.map(({ id }) => id))
+  if (box) env.show(box)
   return made
 }
+
+/** The template's format that is this one, or has its size: a brand's own formats are in no template. */
+const formatOfSize = ({ formats }: SocialTemplate, formatId: string, { width, height }: Size) =>
+  Object.values(formats).find((id) => {
+    const known = formatById(id)
+    return id === formatId || (known?.width === width && known.height === height)
+  }) ?? null
 
 /** The template and the product's photo in this file; null when the template can't be had. */
 async function prepared({ ed }: Pick<ManagerEnv, 'ed'>, key: string, brand: Brand, productId: string) {

@@ -1,6 +1,5 @@
 import type { Box } from '../../../../../shared/geometry/matrix.ts'
 import { POST_GAP, ROW_GAP } from '../../../../../shared/social/index.ts'
-import { glide, headedView } from '../../../social/camera.ts'
 import type { ManagerEnv } from '../env.ts'
 import type { PlannedPost } from './brief.ts'
 
@@ -22,7 +21,7 @@ export function rowStart(env: Page, pageId: string): { x: number; y: number } {
 
 /** A request's frames side by side. The next request's go below the tallest of them. */
 export function rowPlaces(
-  env: Pick<ManagerEnv, 'read' | 'data' | 'setData' | 'ed'>,
+  env: Pick<ManagerEnv, 'read' | 'data' | 'setData' | 'show'>,
   pageId: string,
   posts: readonly Pick<PlannedPost, 'format'>[],
 ): { x: number; y: number }[] {
@@ -37,7 +36,7 @@ export function rowPlaces(
   })
   const row = { ...start, width: x - POST_GAP - start.x, height: tallest }
   // on an empty page nobody is looking at anything yet
-  if (env.read(pageId)?.childIds.length === 0) glide(env.ed, headedView(row))
+  if (env.read(pageId)?.childIds.length === 0) env.show(row)
   return places
 }
 

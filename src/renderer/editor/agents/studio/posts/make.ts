@@ -35,6 +35,7 @@ interface Begun {
   prompt: string
   /** None yet for one that is still to be drawn. */
   nodeId?: string
+  isTemplate: boolean
   /** Where it is to be drawn. */
   at?: { x: number; y: number }
 }
@@ -43,7 +44,6 @@ interface Begun {
 interface Batch extends Request {
   env: ManagerEnv
   pageId: string
-  isTemplate: boolean
   logo: TurnAttachment | null
   animate: { seconds: number | null; style: string }
 }
@@ -61,7 +61,7 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
   const given = typeof args.animate === 'object' && args.animate ? (args.animate as Args) : {}
   const seconds = typeof given.seconds === 'number' && given.seconds > 0 ? given.seconds : null
   const batch: Batch = {
-    ...{ ...request, env, logo, pageId: env.page(), isTemplate: false },
+    ...{ ...request, env, logo, pageId: env.page() },
     animate: { seconds, style: textIn(given.style) },
   }
 
@@ -73,19 +73,20 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
         posts: plans.map(({ name, format }) => ({ name, format, formatId: postFormatId(brand, format) })),
       })
     : null
-  batch.isTemplate = made?.isTemplate ?? false
   const places = made ? [] : rowPlaces(env, batch.pageId, plans)
   const begun = plans.map((plan, i): Begun => {
     const built = buildImagePrompt(brief, brand, products, plan.format, plan.variation)
     const about = { request: brief.request, brand, products, name: plan.name, format: plan.format }
-    const nodeId = made?.ids[i]
-    if (nodeId) {
+    const post = made?.posts[i]
+    if (post) {
+      const { id: nodeId, isTemplate } = post
       const format = { ...plan.format, id: postFormatId(brand, plan.format) }
-      const own = { ...about, format, nodeId, isTemplate: batch.isTemplate }
-      return { plan, built, nodeId, prompt: postPrompt({ ...own, logo: batch.isTemplate ? null : logo }) }
+      const own = { ...about, format, nodeId, isTemplate, logo: isTemplate ? null : logo }
+      return { plan, built, nodeId, isTemplate, prompt: postPrompt(own) }
     }
     const at = places[i]!
-    return { plan, built, at, prompt: framePrompt({ ...about, ...at, page: batch.pageId, logo }) }
+    const prompt = framePrompt({ ...about, ...at, page: batch.pageId, logo })
+    return { plan, built, at, isTemplate: false, prompt }
   })
   const tasks = startTasks(batch, begun)
   const reviewTaskId = tasks.at(-1)!.id
@@ -98,7 +99,7 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
       ...{ name: plan.name, formatId: postFormatId(brand, plan.format) },
     })),
     ...(template && {
-      template: made?.isTemplate
+      template: begun.some(({ isTemplate }) => isTemplate)
         ? template
         : `not used: ${template} can't be applied yet — the posts are drawn`,
     }),
@@ -168,11 +169,11 @@ const notePost = (env: ManagerEnv, post: StudioPost, patch: Partial<StudioPost>)
 
 function startPost(
   batch: Batch,
-  { plan, built, prompt, nodeId, at }: Begun,
+  { plan, built, prompt, nodeId, isTemplate, at }: Begun,
   post: StudioPost,
   read: ReturnType<typeof referenceReader>,
 ): { tasks: StudioTask[]; placed: Promise<void> } {
-  const { env, brief, logo, isTemplate, pageId } = batch
+  const { env, brief, logo, pageId } = batch
   const { name, format } = plan
   const social = nodeId !== undefined
   const designer = memberOf(env, POST_DESIGNER)

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { closeBoard, type TestBoard, testBoard } from '../../../social/fixture.ts'
-import { readPost } from '../../../social/records.ts'
+import { closeBoard, put, type TestBoard, testBoard } from '../../../social/fixture.ts'
+import { newPost } from '../../../social/posts.ts'
+import { editorWriter, readPost } from '../../../social/records.ts'
+import { saveAsTemplateNow } from '../../../social/templates/save.ts'
 import { studio } from '../fixture.ts'
 
 let ed: TestBoard
@@ -25,6 +27,7 @@ test('a request stands on the board as one step, and fills with layouts and pict
   ])
   const ids = made.posts.map(({ nodeId }: any) => nodeId)
   expect(layers()).toEqual(ids)
+  expect(world.shown).toHaveLength(1)
   expect(readPost(ed, ids[0])).toMatchObject({ brandId: 'b', productIds: ['p'], campaignId: made.campaignId })
   expect(made.tasks.map(({ kind }: any) => kind).join(' ')).toBe('agent image agent image agent image review')
   expect(made.next).toContain('set_post')
@@ -85,6 +88,35 @@ test('trouble with some posts keeps none of the others from being finished', asy
   // the stopped one's picture was paid for, the deleted post stays away
   expect(world.placed).toHaveLength(1)
   expect(world.asked).toHaveLength(3)
+})
+
+test('posts come from a template where it has their size, and are drawn where it hasn’t', async () => {
+  const { world, call } = at
+  const drawn = newPost(ed, editorWriter(ed), { formatId: 'instagram.post' })
+  const headline = { textData: { characters: 'Big news' }, fontSize: 90 }
+  put(ed, drawn, [80, 80, 900, 120], { type: 'TEXT', name: 'Title', ...headline })
+  const image = { type: 'IMAGE' as const, image: { hash: Array.from({ length: 20 }, () => 7) }, opacity: 1 }
+  const photo = put(ed, drawn, [0, 300, 1080, 900], { type: 'ROUNDED_RECTANGLE', fillPaints: [image] })
+  expect(photo).toBeTruthy()
+  const saved = editorWriter(ed)('Save', () => saveAsTemplateNow(ed, drawn, { name: 'News' }))
+  if ('error' in saved) throw new Error(saved.error)
+  const made = (
+    await call('make_posts', { ...wanted, formats: ['post', 'story'], template: saved.key })
+  ).json()
+  expect(made.template).toBe(saved.key)
+  const records = made.posts.map(({ nodeId }: any) => readPost(ed, nodeId))
+  expect(records).toMatchObject([
+    { formatId: 'instagram.post', template: { key: saved.key }, brandId: 'b' },
+    { formatId: 'brand:b:story', template: null },
+  ])
+  expect((await reviewed(made.reviewTaskId)).summary).toBe('2 posts ready for review')
+  expect(world.placed[0]).toBe(made.posts[0].nodeId)
+  expect([...world.prompts.values()].map((prompt) => prompt.includes('made from a template'))).toEqual([
+    true,
+    false,
+  ])
+  const unknown = (await call('make_posts', { ...wanted, template: 'gone' })).json()
+  expect(unknown.template).toContain('not used: gone')
 })
 
 test.each([
