@@ -62,6 +62,8 @@ const stepsOf = (parts: readonly MessagePart[]) =>
   parts.filter((part): part is ToolPart => part.kind === 'tool')
 const hasEnded = ({ state }: ToolPart) => state !== 'running'
 
+const isLive = ({ state }: StudioTask) => state === 'queued' || state === 'running'
+
 export function agentPhase(parts: readonly MessagePart[]): 0 | 1 | 3 {
   const steps = stepsOf(parts)
   if (steps.length === 0) return 0

@@ -135,6 +135,9 @@ test('the dock has a line for each of a manager’s tasks, once there are two', 
   expect(live.rows.map(({ step: line }) => line)).toEqual(['Done', 'Creating layers…', 'Queued'])
   expect(headLine(live, 'Studio', 'Codex').title).toBe('2 agents working')
   expect(taskStep(tasks[1]!, true)).toBe('Waiting for approval')
+  // the manager has said its last word, and they go on
+  const after = runProgress(chat({ manager: true, state: 'done' }, tasks), { ...options, running: false })!
+  expect(headLine(after, 'Studio', 'Codex').title).toBe('2 agents working')
   const asked = runProgress(chat({ manager: true }, tasks), { ...options, consents: [question('w', 'x')] })!
   expect(asked.rows[1]).toMatchObject({ waiting: true })
   const cards = [{ id: 'q', kind: 'choice' as const, question: '?', options: [] }]
