@@ -1,43 +1,25 @@
-import { existsSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { TabbarBridge } from '../src/shared/bridge.ts'
+import { connectAgent, type OutsideAgent } from './agent-client.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, editorOf, openEditor } from './editor.ts'
 
 // A person and an agent in one file. Each test begins where the one before ended.
 
-type Answer = { content: { type: string; text?: string; data?: string }[]; isError?: boolean }
-
 let app: Application
-let agent: Client
+let agent: OutsideAgent
 let editor: EditorHands
 beforeAll(async () => {
   app = await startApplication({ env: { QUORIX_TEST_KEY: '42'.repeat(32) } })
-  const discovery = join(app.userData, 'agents/server.json')
-  const { url, token } = (await until(
-    'the agents’ server',
-    () => existsSync(discovery) && JSON.parse(readFileSync(discovery, 'utf8')),
-  )) as { url: string; token: string }
-  agent = new Client({ name: 'claude-code', version: '1' })
-  const headers = { Authorization: `Bearer ${token}` }
-  const transport = new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } })
-  await agent.connect(transport as Parameters<Client['connect']>[0])
+  agent = await connectAgent(app)
 })
 afterAll(async () => {
-  await agent?.close().catch(() => {})
+  await agent?.close()
   await app?.stop()
 })
 
-const call = async (name: string, args: object = {}) =>
-  (await agent.callTool({ name, arguments: { ...args } })) as unknown as Answer
-const json = async (name: string, args: object = {}) => {
-  const { content, isError } = await call(name, args)
-  if (isError) throw new Error(content[0]?.text)
-  return JSON.parse(content[0]!.text!)
-}
+const call: OutsideAgent['call'] = (...of) => agent.call(...of)
+const json: OutsideAgent['json'] = (...of) => agent.json(...of)
 
 /** What must not move while an agent works. */
 const whereabouts = () =>

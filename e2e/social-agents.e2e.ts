@@ -1,12 +1,11 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoreClient } from '../src/shared/store/index.ts'
+import { connectAgent, type OutsideAgent } from './agent-client.ts'
 import { AgentPrograms } from './agent-programs.ts'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, startApplication } from './application.ts'
 import { type EditorHands, editorOf } from './editor.ts'
 
 // Agents at a board of posts: one from a terminal, and those beside it. Each test begins where the one before ended.
@@ -14,7 +13,7 @@ import { type EditorHands, editorOf } from './editor.ts'
 const home = mkdtempSync(join(tmpdir(), 'mirelo-posts-'))
 const programs = new AgentPrograms(join(home, 'standins'))
 let app: Application
-let agent: Client
+let agent: OutsideAgent
 let board: EditorHands
 beforeAll(async () => {
   programs.install('claude')
@@ -23,25 +22,17 @@ beforeAll(async () => {
   app = await startApplication({
     env: { ...env, MIRELO_HEADLESS: '1440x900', QUORIX_TEST_KEY: '42'.repeat(32) },
   })
-  const discovery = join(app.userData, 'agents/server.json')
-  const { url, token } = (await until(
-    'the agents’ server',
-    () => existsSync(discovery) && JSON.parse(readFileSync(discovery, 'utf8')),
-  )) as { url: string; token: string }
-  agent = new Client({ name: 'codex', version: '1' })
-  const headers = { Authorization: `Bearer ${token}` }
-  const transport = new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } })
-  await agent.connect(transport as Parameters<Client['connect']>[0])
+  agent = await connectAgent(app, 'codex')
 })
 afterAll(async () => {
-  await agent?.close().catch(() => {})
+  await agent?.close()
   await app?.stop()
   rmSync(home, { recursive: true, force: true })
 })
 
 async function answers(name: string, args: object = {}): Promise<string[]> {
-  const { content, isError } = await agent.callTool({ name, arguments: { ...args } })
-  const texts = (content as { text?: string }[]).map(({ text = '' }) => text)
+  const { content, isError } = await agent.call(name, args)
+  const texts = content.map(({ text = '' }) => text)
   if (isError) throw new Error(texts[0])
   return texts
 }

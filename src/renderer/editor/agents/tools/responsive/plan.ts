@@ -145,10 +145,10 @@ function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fiel
   }
 }
 
-/** As far from the edges as they lay by hand; less on a ground that gets narrower. */
+/** As far from the edges as they lay by hand, but for the rest of a ground that was as high as its neighbours. */
 function roomOn({ size }: NodeRecord, boxes: readonly Box[], target: number): Fields {
   const { x: width = 0, y: height = 0 } = size ?? {}
-  const most = width > target ? 24 : Number.POSITIVE_INFINITY
+  const most = height <= BUTTON_HEIGHT ? Number.POSITIVE_INFINITY : width > target ? 24 : 32
   const room = (value: number) => Math.round(clamp(value, 0, most))
   const left = room(Math.min(...boxes.map(({ x }) => x)))
   const right = room(width - Math.max(...boxes.map((box) => box.x + box.width)))
