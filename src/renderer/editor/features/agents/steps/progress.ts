@@ -161,8 +161,6 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
   }
 }
 
-const isLive = ({ state }: StudioTask) => state === 'queued' || state === 'running'
-
 function rowOf(task: StudioTask, waiting: boolean): ProgressRow {
   const { id, kind, title, state, route, startedAt, endedAt, worker } = task
   return {
