@@ -44,6 +44,41 @@ export async function everybodyIn(db: Db, file: FileRow): Promise<(FileMember & 
   ]
 }
 
+/** People offered after "@" of an organisation whose teams are open to everybody there. */
+const MOST_COLLEAGUES = 2000
+
+/**
+ * The same with everybody to whom the file's team is open, whether they joined it or not: they can be mentioned, and hear
+ * of answers. `reader`: who reads them. Guests and people from outside don't see who else is in the organisation.
+ */
+export async function colleaguesIn(
+  db: Db,
+  file: FileRow,
+  reader: string | null = null,
+): Promise<(FileMember & { byTeam?: true })[]> {
+  const people = await everybodyIn(db, file)
+  const place = file.folder_id ? await placeOf(db, file) : undefined
+  if (!place?.access || place.access === 'none') return people
+  const { id: orgId, access: role } = place
+  const rows = await db.all<{ id: string; email: string; name: string; picture: string }>(
+    `SELECT u.id, u.email, u.name, u.picture FROM org_people p JOIN users u ON u.id = p.user_id
+     WHERE p.org_id = $1 AND p.role <> 'guest'
+       AND NOT EXISTS (SELECT 1 FROM exclusions e WHERE e.file_key = $2 AND e.user_id = u.id)
+       AND ($3 = '' OR EXISTS (
+         SELECT 1 FROM org_people r WHERE r.org_id = $1 AND r.user_id = $3 AND r.role <> 'guest'))
+     ORDER BY lower(u.name), u.id LIMIT ${MOST_COLLEAGUES}`,
+    [orgId, file.main_key ?? file.key, reader ?? ''],
+  )
+  const known = new Set(people.map(({ userId }) => userId))
+  const others = rows.filter(({ id }) => !known.has(id))
+  return [
+    ...people,
+    ...others.map(({ id: userId, ...person }) => ({
+      ...{ userId, ...person, role, pending: false, byTeam: true as const },
+    })),
+  ]
+}
+
 /** Addresses are for who edits or has the file, not for who only found its link. */
 export const seesAddresses = ({ rights }: Pick<Access, 'rights'>): boolean =>
   rights.canEdit || (!rights.via.includes('link') && !rights.prototypeOnly)

@@ -1,13 +1,15 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { organisation } from '../testing/organisation.ts'
+import { organisation, type Place, sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
+let place: Place
 const key = `file-${'c'.repeat(22)}`
 const params = { key }
 beforeAll(async () => {
   cloud = await startTestCloud()
-  const { org: orgId, project: projectId } = await organisation(cloud)
+  place = await organisation(cloud)
+  const { org: orgId, project: projectId } = place
   await cloud.call('editor', 'POST /files', { body: { key, name: 'Poster', orgId, projectId } })
   await cloud.service.db.all('DELETE FROM notifications')
 })
@@ -53,6 +55,28 @@ it('offers whoever has a file by its team after “@”, and rings them for what
   await cloud.call('editor', 'PUT /files/:key/exclusions/:user', { params: { key, user: viewer.id } })
   await say('editor', 'c_fourth', [viewer.id, owner.id])
   expect([await heard('viewer'), (await heard('owner'))[0]]).toEqual([[], 'mention'])
+})
+
+it('offers the whole organisation where a team is open to it, but not to its guests', async () => {
+  const { org, team } = place
+  const far = (await cloud.call(null, 'POST /dev/token', { body: { email: 'far@example.com' } })).json
+  const headers = { authorization: `Bearer ${far.token}` }
+  const people = { emails: ['far@example.com'], role: 'member' as const }
+  await cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body: people })
+  await sayYes(cloud, org)
+  const sees = async (who: Person) =>
+    (await cloud.call(who, 'GET /files/:key/people', { params })).text.includes(far.user.id)
+  expect(await sees('editor')).toBe(false)
+  await cloud.call('owner', 'PATCH /teams/:team', { params: { team }, body: { orgAccess: 'viewer' } })
+  expect([await sees('editor'), await sees('stranger')]).toEqual([true, false])
+  const told = async () => {
+    const { items } = (await cloud.call(null, 'GET /notifications', { query: { file: key }, headers })).json
+    return (items as { kind: string }[]).map(({ kind }) => kind)
+  }
+  await say('editor', 'c_aside1')
+  expect(await told()).toEqual([])
+  await say('editor', 'c_called', [far.user.id])
+  expect(await told()).toEqual(['mention'])
 })
 
 it('tells who only came by a link no addresses, and who plays a prototype nothing of its making', async () => {

@@ -1,6 +1,6 @@
 import type { Access, FileRow } from '../access/access.ts'
 import { tellComments } from '../access/notices.ts'
-import { everybodyIn } from '../access/team-people.ts'
+import { colleaguesIn } from '../access/team-people.ts'
 import { limitOf } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import {
@@ -113,7 +113,7 @@ export const registerComments: Group = (serve, service) => {
     )
     if (on && changed && comment && comment.user_id !== writer.user.id) {
       const { user_id: userId, thread_id: threadId } = comment
-      const isMember = (await everybodyIn(db, call.access.file)).some((person) => person.userId === userId)
+      const isMember = (await colleaguesIn(db, call.access.file)).some((person) => person.userId === userId)
       if (isMember)
         await ring(service, [{ userId, kind: 'reaction', actorId: writer.user.id, fileKey: key, threadId }])
     }
@@ -142,7 +142,7 @@ async function tellOf(
   const { key } = file
   const thread = threadId ?? id
   const [members, rows] = await Promise.all([
-    everybodyIn(db, file),
+    colleaguesIn(db, file),
     db.all<{ id: string; user_id: string; mentions: string }>(
       'SELECT id, user_id, mentions FROM comments WHERE file_key = $1 AND thread_id = $2',
       [key, thread],

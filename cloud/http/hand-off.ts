@@ -10,7 +10,7 @@ import {
 import type { FileRow } from '../access/access.ts'
 import { tellHandOff } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
-import { everybodyIn } from '../access/team-people.ts'
+import { colleaguesIn, everybodyIn } from '../access/team-people.ts'
 import { countToday } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail } from '../accounts/users.ts'
@@ -172,7 +172,7 @@ async function tellReaders(service: Service, file: FileRow, report: StatusReport
   if (kind === 'removed') return
   const { key } = file
   const [members, readers] = await Promise.all([
-    everybodyIn(service.db, file),
+    colleaguesIn(service.db, file),
     service.db.all<{ user_id: string }>(
       `SELECT user_id FROM status_readers
        WHERE file_key = $1 AND (notify = 1 OR (notify IS NULL AND viewed_at IS NOT NULL))`,

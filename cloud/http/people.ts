@@ -3,7 +3,7 @@ import type { FileRow } from '../access/access.ts'
 import { membersOf, requestsOf, setMember } from '../access/members.ts'
 import { tellRoom } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
-import { asSeenBy, everybodyIn, teamPeople } from '../access/team-people.ts'
+import { asSeenBy, colleaguesIn, everybodyIn, teamPeople } from '../access/team-people.ts'
 import { countToday, requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail, userById } from '../accounts/users.ts'
@@ -28,8 +28,10 @@ export const registerPeople: Group = (serve, service) => {
   serve('GET /files/:key/members', async ({ params: { key }, access }) => ({
     members: asSeenBy(access, await membersOf(db, key)),
   }))
-  serve('GET /files/:key/people', async ({ access }) => ({
-    members: asSeenBy(access, await everybodyIn(db, access.file)).map(({ byTeam: _, ...person }) => person),
+  serve('GET /files/:key/people', async ({ access, caller }) => ({
+    members: asSeenBy(access, await colleaguesIn(db, access.file, caller.user.id)).map(
+      ({ byTeam: _, ...person }) => person,
+    ),
   }))
 
   serve('POST /files/:key/members', async (call) => {
