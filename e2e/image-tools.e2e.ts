@@ -295,8 +295,8 @@ test('nobody is asked without credits or with AI off, and a layer that goes mean
   }
   expect([service.asked.length, (await fills(id!)).length]).toEqual([asked, 1])
   // the month's credits came up by themselves
-  const files = await app.frame('files')
-  await files.locator('.settings, [role="dialog"]').first().waitFor()
+  await page.getByRole('meter').waitFor()
+  await app.window.keyboard.press('Escape')
   await set({ stopAtLimit: false, monthlyCredits: 1000 })
   await page.click('.image-prompt header button')
 

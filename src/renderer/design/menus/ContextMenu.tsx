@@ -37,7 +37,14 @@ const choosing =
 
 function FloatingMenu({ ignore, ...props }: Omit<ContextMenuProps, 'renderer'>) {
   const inside = useRef<HTMLDivElement>(null)
-  useDismiss(inside, props.onClose, { ignore, wheel: true, blur: true, resize: true, escape: false })
+  useDismiss(inside, props.onClose, {
+    ignore,
+    wheel: true,
+    blur: true,
+    resize: true,
+    escape: false,
+    menu: true,
+  })
   return (
     <div ref={inside} style={{ display: 'contents' }}>
       <MenuPanel {...props} onSelect={choosing(props)} />

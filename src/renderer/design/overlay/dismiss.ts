@@ -12,11 +12,15 @@ interface DismissOptions {
   escape?: boolean
   blur?: boolean
   resize?: boolean
+  /** A press in the floating panel that it was opened from is one elsewhere too. */
+  menu?: boolean
 }
+
+const PRECEDING = 2 // Node.DOCUMENT_POSITION_PRECEDING
 
 /** Closes a floating element on a press elsewhere and on Escape, but never for what another overlay does. */
 export function useDismiss(inside: ElementRef, onClose: () => void, options: DismissOptions = {}): void {
-  const { enabled = true, wheel = false, escape = true, blur = false, resize = false } = options
+  const { enabled = true, wheel = false, escape = true, blur = false, resize = false, menu = false } = options
   const win = useOverlayWindow()
   const latest = useRef({ onClose, ignore: options.ignore })
   latest.current = { onClose, ignore: options.ignore }
@@ -37,10 +41,14 @@ export function useDismiss(inside: ElementRef, onClose: () => void, options: Dis
       const root = overlays()
       return Boolean(root?.contains(event.target as Node) && !inside.current?.contains(event.target as Node))
     }
+    /** Overlays stand in the order in which they were opened. */
+    const isUnder = ({ target }: Event) =>
+      Boolean(inside.current && inside.current.compareDocumentPosition(target as Node) & PRECEDING)
     const onPress = (event: Event) => {
       if (!outside(event)) return
       // a picker opened from a floating panel belongs to the panel
-      if (inOtherOverlay(event) && overlays()?.contains(inside.current)) return
+      const belongs = inOtherOverlay(event) && overlays()?.contains(inside.current)
+      if (belongs && !(menu && isUnder(event))) return
       leaveField(inside.current)
       close()
     }
@@ -62,5 +70,5 @@ export function useDismiss(inside: ElementRef, onClose: () => void, options: Dis
     if (blur) win.addEventListener('blur', close, { signal })
     if (resize) win.addEventListener('resize', close, { signal })
     return () => stop.abort()
-  }, [enabled, wheel, escape, blur, resize, win, inside])
+  }, [enabled, wheel, escape, blur, resize, menu, win, inside])
 }
