@@ -171,7 +171,10 @@ const step = (index, more) =>
 
 /** What tools have answered, by their names: later answers add to earlier ones. */
 const answers = {}
+/** All that the message and the tools have said. */
+const heard = []
 function remember(tool, text) {
+  heard.push(text)
   try {
     const answer = JSON.parse(text)
     answers[tool] = Array.isArray(answer) ? answer : { ...answers[tool], ...answer }
@@ -179,19 +182,19 @@ function remember(tool, text) {
     // words
   }
 }
-/** Arguments with "{{tool.field.0}}" and "{{/pattern/}}" in place of what a tool answered and what the message says. */
-function filled(value, input) {
+/** Arguments with "{{tool.field.0}}" and "{{/pattern/}}" in place of what a tool answered and of what was said. */
+function filled(value) {
   if (typeof value === 'string') {
     const [, pattern, path] = /^\{\{(?:\/(.+)\/|(.+))\}\}$/.exec(value) ?? []
     if (pattern) {
-      const found = new RegExp(pattern).exec(input)?.[1]
+      const found = new RegExp(pattern).exec(heard.join('\n'))?.[1]
       return /^-?\d+$/.test(found) ? Number(found) : found
     }
     return path ? path.split('.').reduce((all, part) => all?.[part], answers) : value
   }
-  if (Array.isArray(value)) return value.map((each) => filled(each, input))
+  if (Array.isArray(value)) return value.map(filled)
   if (typeof value !== 'object' || !value) return value
-  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, filled(each, input)]))
+  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, filled(each)]))
 }
 
 /** A file says who is signed in, for all that are started. */
@@ -224,6 +227,7 @@ async function turn() {
   for await (const chunk of process.stdin) input += chunk
   const files = readdirSync('.')
   const modes = Object.fromEntries(files.map((file) => [file, statSync(file).mode & 0o777]))
+  heard.push(input)
   const server = program.server()
   log({ args, input, cwd: process.cwd(), files: modes, server, env: process.env })
   const message = Object.keys(scenario.turns).find((words) => input.includes(words))
@@ -252,7 +256,7 @@ async function turn() {
     if (todo.call) {
       await connected
       const id = `t${++calls}`
-      const given = filled(todo.args ?? {}, input)
+      const given = filled(todo.args ?? {})
       const began = performance.now()
       called.set(id, todo.call)
       program.call(id, todo.call, given)

@@ -10,7 +10,7 @@ export type Step =
   | { raw: string }
   /** Keeps the names of the tools that it is offered. */
   | { tools: true }
-  /** "{{tool.field.0}}" stands for what a tool has answered, "{{/pattern/}}" for what the message says there. */
+  /** "{{tool.field.0}}" stands for what a tool has answered, "{{/pattern/}}" for what it or the message said there. */
   | { call: string; args?: object }
   /** From here on it takes no notice of interrupts, and has a program of its own that doesn't either. */
   | { stubborn: true }

@@ -101,6 +101,10 @@ const layout: Step[] = [
       ],
     },
   },
+  {
+    call: 'place_image',
+    args: { path: '{{/attached file (\\/\\S+):/}}', parentId: POST, x: 80, y: 80, name: 'Logo' },
+  },
   { say: 'The post has its words.' },
 ]
 const READ = {
@@ -232,7 +236,7 @@ test('posts come of one sentence, with the brand, the product and the image mode
   const review = panel().getByRole('region', { name: 'Review' })
   await review.first().waitFor()
   for (const { layers, hasPicture } of await frames()) {
-    expect(layers).toEqual(['Picture', 'Headline'])
+    expect(layers).toEqual(['Picture', 'Headline', 'Logo'])
     expect(hasPicture).toBe(true)
   }
   expect(service.asked).toHaveLength(3)
@@ -332,10 +336,20 @@ test('a reel moves within its platform’s length, and a worker that obeys a lab
           call: 'set_timeline',
           args: { nodeId: POST, duration: '{{/duration: (\\d+)/}}', playback: 'ONCE' },
         },
+        { call: 'get_metadata', args: { nodeId: POST } },
+        {
+          call: 'add_animation',
+          args: { nodeId: '{{/id="(\\d+:\\d+)" name="Headline"/}}', style: 'Opacity' },
+        },
         { call: 'check_posts', args: { nodeIds: [POST] } },
       ],
       'Finish one social post': [...layout, trash],
-      reel: [posts(['instagram.reel'], { animate: { seconds: 4 } }), waited, { say: 'It moves.' }],
+      reel: [
+        posts(['instagram.reel'], { animate: { seconds: 4 } }),
+        waited,
+        { call: 'get_board' },
+        { say: 'It moves.' },
+      ],
     },
   })
   await ask('A reel')
@@ -343,6 +357,11 @@ test('a reel moves within its platform’s length, and a worker that obeys a lab
   expect(calls('file_action').map(({ isError }) => isError)).toEqual([true])
   const reel = (await frames()).at(-1)!
   expect(reel).toMatchObject({ hasPicture: true, post: { formatId: 'instagram.reel' } })
+  const listed = (await answerOf('get_board')).campaigns.flatMap(({ posts: all }: any) => all)
+  expect(listed.find(({ nodeId }: any) => nodeId === reel.id)).toMatchObject({
+    animated: true,
+    durationSec: 4,
+  })
   const found = JSON.parse(calls('check_posts').at(-1)!.text).posts[0].problems as { kind: string }[]
   expect(found.filter(({ kind }) => kind === 'video')).toEqual([])
 })
@@ -374,7 +393,8 @@ test('in a design file each request is a row of frames beside what is there', as
     await expect.poll(async () => (await frames()).filter(({ hasPicture }) => hasPicture).length).toBe(count)
     await sees('There they stand.')
   }
-  expect((await frames()).map(({ box: [x, y] }) => [x, y])).toEqual([
+  const places = (await frames()).map(({ box: [x, y] }) => [x, y] as const)
+  expect(places.sort(([ax, ay], [bx, by]) => ay - by || ax - bx)).toEqual([
     [0, 0],
     [1160, 0],
     [0, 1510],
