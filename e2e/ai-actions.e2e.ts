@@ -212,6 +212,29 @@ test('three texts grow on the canvas while the answer comes in odd pieces; one u
   expect(await said(own)).toEqual(['Card title', 'Lorem ipsum dolor sit amet', 'Button'])
 })
 
+test('of a text that is being edited only the selected word changes', async () => {
+  const [x, y] = await editor.page.evaluate((id) => {
+    const { engine } = window.__quorixEditor!
+    engine.command('ZOOM_TO_FIT')
+    const [box, camera] = [engine.pageBox([id])!, engine.getCamera()]
+    return [box.x * camera.zoom + camera.x + 8, (box.y + box.height / 2) * camera.zoom + camera.y] as const
+  }, own[1]!)
+  await select([own[1]!])
+  await editor.click(x, y)
+  await app.window.keyboard.press('Enter')
+  for (const keys of ['Home', 'Shift+Control+ArrowRight']) await app.window.keyboard.press(keys)
+  await editor.page.locator('[data-tool="actions"]').click()
+  server.replies = [saying(texts([own[1]!], () => 'Ekmek'))]
+  await start('Rewrite text')
+  await menu().getByRole('textbox').fill('Anders')
+  await press('Rewrite')
+  await closed()
+  expect(server.requests.at(-1)!.body.messages[1].content).toContain(': "Lorem"\n')
+  expect((await said(own))[1]).toBe('Ekmek ipsum dolor sit amet')
+  await undo()
+  await editor.page.evaluate(() => window.__quorixEditor!.engine.setSelection([]))
+})
+
 test('whoever stops it or goes on typing has everything else back', async () => {
   const before = await said(own)
   for (const how of ['stop', 'type'] as const) {
@@ -241,6 +264,9 @@ test('whoever stops it or goes on typing has everything else back', async () => 
     await press('Back')
   }
   await undo()
+  expect((await said(own))[2]).toBe(before[2])
+  await undo()
+  expect(await said(own)).toEqual(before)
   await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ actionsOpen: false }))
 })
 

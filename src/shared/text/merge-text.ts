@@ -110,12 +110,15 @@ function isSameStyle(a: object | null, b: object | null): boolean {
   return isSame({ ...a, styleID: 0 }, { ...b, styleID: 0 })
 }
 
+/** An empty list, such as that of runs, says as much as none. */
+const isNothing = (value: unknown) => value === undefined || (Array.isArray(value) && value.length === 0)
+
 function isSame(a: unknown, b: unknown): boolean {
-  if (a === b) return true
+  if (a === b || (isNothing(a) && isNothing(b))) return true
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
   const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
   for (const key in left) if (!isSame(left[key], right[key])) return false
-  for (const key in right) if (right[key] !== undefined && left[key] === undefined) return false
+  for (const key in right) if (left[key] === undefined && !isNothing(right[key])) return false
   return true
 }
 

@@ -116,6 +116,16 @@ export class AgentTurns {
     return this.#run(this.#own, { label, merge, undoTo: 0 }, { refs }, fn)
   }
 
+  /**
+   * Takes back what an AI had begun when the person went on working. It is no step: their own stays the newest, and an
+   * undo of it brings none of the AI's words back.
+   */
+  putBack(label: string, fn: () => void): void {
+    this.#own ??= this.#next++
+    this.#run(this.#own, { label, merge: false, undoTo: this.#own }, {}, fn)
+    this.ed.engine.actorForget(this.#own)
+  }
+
   #run<T>(
     actor: number,
     begin: { label: string; merge: boolean; undoTo: number },

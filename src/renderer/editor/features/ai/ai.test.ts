@@ -122,6 +122,8 @@ test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string
   expect(await ai.editTexts({ kind: 'translate', language: 'Turkish' })).toBeNull()
   expect([said('1:2'), said('1:3')]).toEqual([title, text])
   expect(told()).toHaveLength(_how === 'breaks off' ? 1 : 0)
+  while (ed.engine.undo()) expect(said('1:3')).toBe('Old text')
+  expect(said('1:2')).toBe('Old title')
 })
 
 test('copies share a name that was asked once; texts keep theirs, and nothing is left to rename', async () => {

@@ -17,6 +17,7 @@ import { type AiBackend, defaultBackend } from './backend.ts'
 import { AiActionError, type AiFailure, failureOf } from './failures.ts'
 import type { Picture } from './reading/pictures.ts'
 import { type AiActionsState, runningLabel } from './state.ts'
+import type { WriteStep } from './writing/text-stream.ts'
 
 /** What a question may have besides its words. */
 interface AskOptions {
@@ -195,6 +196,14 @@ export class AiRunner {
     const env: ToolEnv = { ed: this.ed, write: (_label, write) => write() }
     return agentsOf(this.ed).turns.writeAction(label, () => fn(env), refs, merge)
   }
+
+  /** How texts and names are written while they come. */
+  readonly stepsOf =
+    (label: string): WriteStep =>
+    (write, how) =>
+      how === 'aside'
+        ? agentsOf(this.ed).turns.putBack(label, write)
+        : this.apply(label, write, [], how === 'joined')
 
   selectionOrPage(): string[] {
     const { engine, selection, store } = this.ed

@@ -45,9 +45,7 @@ export async function renameLayers(
   return ai.execute('rename-layers', fromPanel, async (signal) => {
     const groups = new Map(matchGroups(candidates).map((group) => [group[0]!.id, group]))
     const images = await layerImages(ed, roots.slice(0, MOST_PICTURES))
-    const label = AI_ACTION_LABEL['rename-layers']
-    const write = (fn: () => void, merge: boolean) => ai.apply(label, fn, [], merge)
-    const stream = new NameStream(ed, write, groups)
+    const stream = new NameStream(ed, ai.stepsOf(AI_ACTION_LABEL['rename-layers']), groups)
     const off = onPersonsChange(ed, () => {
       stream.foreign = true
       ai.stop()

@@ -92,8 +92,7 @@ async function streamTexts(
   { action, signal, pairOf, read = readTexts }: TextRun,
 ): Promise<number> {
   const byId = new Map(targets.map((target) => [target.layer.id, target]))
-  const label = AI_ACTION_LABEL[action]
-  const stream = new TextStream(ai.ed, (write, merge) => ai.apply(label, write, [], merge), byId)
+  const stream = new TextStream(ai.ed, ai.stepsOf(AI_ACTION_LABEL[action]), byId)
   const off = onPersonsChange(ai.ed, () => {
     stream.foreign = true
     ai.stop()

@@ -39,7 +39,7 @@ export class NameStream {
     if (this.#waiting.size === 0) return
     const renamed: { id: string; from: string; to: string }[] = []
     try {
-      this.write(() => this.#rename(renamed), this.#steps > 0)
+      this.write(() => this.#rename(renamed), this.#steps > 0 ? 'joined' : 'step')
     } catch (error) {
       // they wait for the next ones
       if (error instanceof EngineBusy && !last) return
@@ -95,11 +95,14 @@ export class NameStream {
       .filter(({ guid, name }) => name === this.#given.get(guid))
     if (own.length === 0) return
     try {
-      this.write(() => {
-        engine.setEach(
-          own.map(({ guid }) => ({ refs: [guid], fields: this.#originals.get(guid) as WrittenFields })),
-        )
-      }, !this.foreign)
+      this.write(
+        () => {
+          engine.setEach(
+            own.map(({ guid }) => ({ refs: [guid], fields: this.#originals.get(guid) as WrittenFields })),
+          )
+        },
+        this.foreign ? 'aside' : 'joined',
+      )
     } catch (error) {
       console.warn('ai: names weren’t put back', error)
     }

@@ -16,8 +16,8 @@ export interface TextTarget {
   range?: readonly [start: number, end: number]
 }
 
-/** Runs a write as a step of the action; `merge`: it joins the one before. */
-export type WriteStep = (write: () => void, merge: boolean) => void
+/** Runs a write as the action's step, joined to its last one, or aside of all steps. */
+export type WriteStep = (write: () => void, how: 'step' | 'joined' | 'aside') => void
 
 export const textDataFor = (old: TextData, characters: string, range?: TextTarget['range']): TextData =>
   range ? replaceText(old, range[0], range[1], characters) : renewText(old, characters)
@@ -88,22 +88,25 @@ export class TextStream {
     const values = new Map(this.#pending)
     const said = new Map<string, string>()
     try {
-      this.write(() => {
-        for (const [id, value] of values) {
-          const target = this.targets.get(id)
-          const now = target && !this.#lost.has(id) && this.#read(id)
-          if (!now) continue
-          if ((now.characters ?? '') !== (this.#said.get(id) ?? target.layer.text)) {
-            this.#lost.add(id)
-            continue
+      this.write(
+        () => {
+          for (const [id, value] of values) {
+            const target = this.targets.get(id)
+            const now = target && !this.#lost.has(id) && this.#read(id)
+            if (!now) continue
+            if ((now.characters ?? '') !== (this.#said.get(id) ?? target.layer.text)) {
+              this.#lost.add(id)
+              continue
+            }
+            const original = this.#originals.get(id) ?? now
+            this.#originals.set(id, original)
+            const textData = textDataFor(target.range ? original : now, value, target.range)
+            this.ed.engine.setProps([id], { textData } as WrittenFields)
+            said.set(id, textData.characters ?? '')
           }
-          const original = this.#originals.get(id) ?? now
-          this.#originals.set(id, original)
-          const textData = textDataFor(target.range ? original : now, value, target.range)
-          this.ed.engine.setProps([id], { textData } as WrittenFields)
-          said.set(id, textData.characters ?? '')
-        }
-      }, this.#steps > 0)
+        },
+        this.#steps > 0 ? 'joined' : 'step',
+      )
     } catch (error) {
       if (!(error instanceof EngineBusy) || last) throw error
       this.#schedule()
@@ -134,9 +137,12 @@ export class TextStream {
     const own = [...this.#originals].filter(([id]) => this.#read(id)?.characters === this.#said.get(id))
     if (own.length === 0) return
     try {
-      this.write(() => {
-        for (const [id, textData] of own) this.ed.engine.setProps([id], { textData } as WrittenFields)
-      }, !this.foreign)
+      this.write(
+        () => {
+          for (const [id, textData] of own) this.ed.engine.setProps([id], { textData } as WrittenFields)
+        },
+        this.foreign ? 'aside' : 'joined',
+      )
     } catch (error) {
       console.warn('ai: texts weren’t put back', error)
     }
