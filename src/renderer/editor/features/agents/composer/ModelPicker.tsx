@@ -9,13 +9,16 @@ import { agentSettingsOf } from '../settings/service.ts'
 import { AgentMark } from '../steps/AgentMark.tsx'
 import { effortMenu, MANAGER_VALUE, modelMenu, modelValue, splitModelValue } from './models.ts'
 
+/** Names up to so many letters are known by their beginning. */
+const SHORT = 12
+
 /** A long name gives way at its middle: its end tells versions apart. */
 export function MiddleText({ text }: { text: string }) {
-  const tail = Math.min(6, Math.floor(text.length / 2))
+  const tail = text.length > SHORT ? 6 : 0
   return (
     <span className="agent-middle" aria-label={text}>
       <span>{text.slice(0, text.length - tail)}</span>
-      <span>{text.slice(text.length - tail)}</span>
+      {tail > 0 && <span>{text.slice(-tail)}</span>}
     </span>
   )
 }
