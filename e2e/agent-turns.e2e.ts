@@ -168,7 +168,7 @@ test('the owner decides what is put in the trash', async () => {
     const question = await until('the question', async () =>
       (await heard(design)).questions.find((one) => one.turnId === turnId),
     )
-    expect(question.confirm?.target).toContain(closed)
+    expect(question.confirm?.target).toBe('1 file: “Closed”')
     await decide(question.reqId)
     await answered(design, turnId)
     return until('the tool’s answer', () => {

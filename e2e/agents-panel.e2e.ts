@@ -248,7 +248,7 @@ test('an agent hears a no and goes on, and a yes lets it happen', async () => {
   await press('New chat')
   await ask('clean up')
   const question = panel().getByRole('alertdialog')
-  await question.waitFor()
+  await question.getByText('1 file: “Old”').waitFor()
   // a hand that was about to press something else
   await question.getByRole('button', { name: 'Allow' }).dispatchEvent('click')
   expect(await question.count()).toBe(1)

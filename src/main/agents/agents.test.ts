@@ -2,8 +2,8 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type PageToolCall, resultText, type ToolResult } from '../../shared/agents/tool-call.ts'
-import type { AiRepository, WorkspaceRepository } from '../../shared/store/index.ts'
+import { type PageToolCall, resultText, type ToolResult, textResult } from '../../shared/agents/tool-call.ts'
+import type { AiRepository, FileMeta, FolderRecord, WorkspaceRepository } from '../../shared/store/index.ts'
 import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
 import { Agents } from './index.ts'
 import type { Session } from './server/sessions.ts'
@@ -19,6 +19,9 @@ let agents: Agents
 let page: MemoryView
 const moveFiles = vi.fn()
 const trash = vi.fn(async () => ({ files: [] }))
+const getFile = async (key: string) =>
+  key === 'k' ? ({ name: 'Plan' } as FileMeta) : Promise.reject(new Error('none'))
+const listFolders = async () => [{ id: 'f', name: 'Old' }] as FolderRecord[]
 
 let stopped: AbortController
 beforeEach(async () => {
@@ -39,7 +42,7 @@ beforeEach(async () => {
   agents = new Agents({
     platform,
     windows: { controllers: new Map([['main', { tabs, win: window }]]), front: undefined } as never,
-    workspace: { moveFiles, trash } as Partial<WorkspaceRepository> as WorkspaceRepository,
+    workspace: { moveFiles, trash, getFile, listFolders } as Partial<WorkspaceRepository> as WorkspaceRepository,
     dialogs: { open: async () => [], folder: async () => null },
     orgs: { list: async () => [], get: async () => Promise.reject(new Error('none')) },
     account: () => null,
@@ -93,7 +96,7 @@ test('what can’t be taken back waits for the owner’s word, from the page tha
   await expect.poll(asked).toHaveLength(1)
   expect(asked()[0]).toEqual({
     ...{ reqId: 1, chatId: 'chat', turnId: 'turn', tool: 'file_action' },
-    confirm: { action: 'move files to the trash', target: '1 file(s): k' },
+    confirm: { action: 'move files to the trash', target: '1 file: “Plan”' },
   })
   say(1, {}, other())
   expect(trash).not.toHaveBeenCalled()
@@ -108,6 +111,45 @@ test('what can’t be taken back waits for the owner’s word, from the page tha
     "The owner didn't allow file_action (1 file(s): k). Don't call it again for this request.",
   )
   expect(trash).toHaveBeenCalledTimes(1)
+})
+
+test.each<[string, object, string, object?]>([
+  [
+    'file_action',
+    { action: 'trash', fileKeys: ['k', 'gone'], folderIds: ['f'] },
+    '2 files: “Plan”, “gone” · 1 folder with everything in it: “Old”',
+  ],
+  [
+    'share_file',
+    { invite: { email: 'a@b.c' }, linkAccess: 'editor' },
+    'a@b.c (can view) · Anyone with the link (can edit)',
+  ],
+  [
+    'delete_comment',
+    { commentId: 'c' },
+    'Ada: “Hi”',
+    { threads: [{ comments: [{ id: 'c', author: 'Ada', message: 'Hi' }] }] },
+  ],
+  [
+    'add_comment',
+    { message: 'Hi', mentions: ['u', 'v'] },
+    'Ada, v',
+    { mentionable: [{ id: 'u', name: 'Ada' }] },
+  ],
+  [
+    'run_plugin',
+    { id: 'p', command: 'c' },
+    'Icons › Insert',
+    { plugins: [{ id: 'p', name: 'Icons', commands: [{ command: 'c', name: 'Insert' }] }] },
+  ],
+  ['restore_version', { id: 'v' }, 'version v', { versions: [] }],
+])('the owner of %s with %j reads “%s”', async (name, args, target, known) => {
+  const refused = run(name, args)
+  if (known) answer((await lastCall()).reqId, textResult(known))
+  await expect.poll(asked).toHaveLength(1)
+  expect(asked()[0]).toMatchObject({ confirm: { target } })
+  say(1, { allow: false })
+  expect((await refused).isError).toBe(true)
 })
 
 test('silence, a stopped turn and a page that reloads are a “no”', async () => {

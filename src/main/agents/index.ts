@@ -124,7 +124,7 @@ export class Agents {
       saveDir: ({ turn }) => (turn ? this.chatFolder(turn.chatId) : paths.downloads),
     })
     this.router.add('skills', this.skills.road)
-    this.router.add('owner', ownersRoad(this.consent))
+    this.router.add('owner', ownersRoad(this.consent, { workspace, page: (call) => this.calls.run(call) }))
     this.router.add('reach', this.reach.road)
     this.router.add('connectors', async ({ name, args, turn, signal }) =>
       turn && (await this.connectors.has(turn.connectors, name))

@@ -30,6 +30,7 @@ export class SignInNeeded extends Error {
 export class SessionLost extends Error {}
 
 export const noAnswer = (ms: number) => new Error(t('No answer in {s} s.', { s: Math.round(ms / 1000) }))
+export const nobodyWaits = () => new Error('Nobody waits for the answer any more.')
 export const tooMuch = () =>
   new Error(t('The answer is larger than {mb} MB.', { mb: MOST_ANSWER_BYTES / 2 ** 20 }))
 
@@ -40,6 +41,10 @@ export const noticeOf = (method: string, params?: object) => ({
   ...{ jsonrpc: '2.0', method },
   ...(params && { params }),
 })
+
+/** Tells a server to leave a request: what it would still do for it, nobody wants. */
+export const cancelled = (requestId: number, { message }: Error) =>
+  ['notifications/cancelled', { requestId, reason: message }] as const
 
 /** What an answer says; fails with the server's own words. */
 export function resultOf(answer: Record<string, unknown>): unknown {

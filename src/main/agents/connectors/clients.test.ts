@@ -111,6 +111,34 @@ test('a server that has forgotten us is greeted again, once for all', async () =
   expect(methods.filter((method) => method === 'initialize')).toHaveLength(2)
 })
 
+test('a server hears that nobody waits for an answer any more', async () => {
+  const heard: (Message & { params: object })[] = []
+  const slow = await client((message, response) => {
+    heard.push(message as never)
+    if (!message.id) response.writeHead(202).end()
+  })
+  const stop = new AbortController()
+  const asking = slow.request('tools/call', {}, { signal: stop.signal })
+  await expect.poll(() => heard).toHaveLength(1)
+  stop.abort()
+  await expect(asking).rejects.toThrow('Nobody waits')
+  await expect(slow.request('tools/call', {}, { signal: stop.signal })).rejects.toThrow('Nobody waits')
+  await expect.poll(() => heard).toHaveLength(2)
+  expect(heard[1]).toMatchObject({ method: 'notifications/cancelled', params: { requestId: heard[0]!.id } })
+
+  const telling = command(`
+    require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+      const { id, method, params } = JSON.parse(line)
+      if (method === 'tools/call') global.left = 'nothing'
+      if (method === 'notifications/cancelled') global.left = params.requestId
+      if (method === 'initialize' || method === 'ping') console.log(JSON.stringify({ id, result: global.left ?? '' }))
+    })`)
+  await telling.request('initialize')
+  await expect(telling.request('tools/call', {}, { timeoutMs: 50 })).rejects.toThrow('No answer')
+  expect(await telling.request('ping')).toBe(2)
+  telling.close()
+})
+
 const command = (script: string) =>
   new StdioMcpClient({
     ...{ command: 'notes', program: process.execPath, args: ['-e', script], spawn, env: {}, cwd: '/' },

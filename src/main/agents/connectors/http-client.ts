@@ -3,11 +3,13 @@ import { isObject } from '../../../shared/json.ts'
 import {
   ANSWER_MS,
   type AskOptions,
+  cancelled,
   MCP_CLIENT_PROTOCOL,
   type McpClient,
   MOST_ANSWER_BYTES,
   messageOf,
   noAnswer,
+  nobodyWaits,
   noticeOf,
   resultOf,
   SessionLost,
@@ -48,6 +50,7 @@ export class HttpMcpClient implements McpClient {
     params?: object,
     { timeoutMs = ANSWER_MS, signal }: AskOptions = {},
   ): Promise<unknown> {
+    if (signal?.aborted) throw nobodyWaits()
     const id = ++this.#seq
     const late = AbortSignal.timeout(timeoutMs)
     const ended = new AbortController()
@@ -63,7 +66,9 @@ export class HttpMcpClient implements McpClient {
       }
       return result
     } catch (error) {
-      throw late.aborted ? noAnswer(timeoutMs) : error
+      const givenUp = late.aborted ? noAnswer(timeoutMs) : signal?.aborted ? nobodyWaits() : null
+      if (givenUp && !isStart) this.notify(...cancelled(id, givenUp))
+      throw givenUp ?? error
     } finally {
       // some keep their stream open after the answer
       ended.abort()
@@ -105,15 +110,14 @@ export class HttpMcpClient implements McpClient {
   }
 
   /** What is sent stays with the server that the owner named: it is led on within its own origin alone. */
-  async #post(message: object, token: string | null, signal: AbortSignal | null): Promise<Response> {
+  async #post(message: object, token: string | null, signal: AbortSignal): Promise<Response> {
     if (token) this.#lastToken = token
     const { fetch: ask = fetch } = this.#server
     const body = JSON.stringify(message)
     let url = this.#server.url
     for (let turn = 0; turn <= MOST_REDIRECTS; turn++) {
       const response = await ask(url, {
-        ...{ method: 'POST', headers: this.#headers(token), body, redirect: 'manual' },
-        ...(signal && { signal }),
+        ...{ method: 'POST', headers: this.#headers(token), body, redirect: 'manual', signal },
       })
       const to = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
       if (to === null) return response
@@ -129,7 +133,7 @@ export class HttpMcpClient implements McpClient {
   }
 
   notify(method: string, params?: object): void {
-    this.#post(noticeOf(method, params), this.#lastToken, null)
+    this.#post(noticeOf(method, params), this.#lastToken, AbortSignal.timeout(ANSWER_MS))
       .then((response) => response.body?.cancel())
       .catch(() => {})
   }

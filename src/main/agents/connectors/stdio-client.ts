@@ -5,10 +5,12 @@ import type { Spawn } from '../../ai/cli/process.ts'
 import {
   ANSWER_MS,
   type AskOptions,
+  cancelled,
   type McpClient,
   MOST_ANSWER_BYTES,
   messageOf,
   noAnswer,
+  nobodyWaits,
   noticeOf,
   resultOf,
   SessionLost,
@@ -52,6 +54,7 @@ export class StdioMcpClient implements McpClient {
   ): Promise<unknown> {
     // a new process knows nobody yet
     if (!this.#child && method !== 'initialize') return Promise.reject(new SessionLost('ended'))
+    if (signal?.aborted) return Promise.reject(nobodyWaits())
     const child = this.start()
     const id = ++this.#seq
     return new Promise((done, fail) => {
@@ -64,8 +67,12 @@ export class StdioMcpClient implements McpClient {
           settle(value)
         }
       const failed = end(fail)
-      const leave = () => failed(new Error('Nobody waits for the answer any more.'))
-      const timer = setTimeout(() => failed(noAnswer(timeoutMs)), timeoutMs)
+      const giveUp = (error: Error) => {
+        if (method !== 'initialize') this.notify(...cancelled(id, error))
+        failed(error)
+      }
+      const leave = () => giveUp(nobodyWaits())
+      const timer = setTimeout(() => giveUp(noAnswer(timeoutMs)), timeoutMs)
       this.#pending.set(id, { done: end(done), fail: failed })
       signal?.addEventListener('abort', leave)
       write(child, messageOf(id, method, params))

@@ -1,4 +1,5 @@
-import type { ChildProcess, SpawnOptions } from 'node:child_process'
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import type { Socket } from 'node:net'
 import { spawnCli } from './spawn.ts'
 
 /** How long a program has between being asked and its end. */
@@ -11,6 +12,36 @@ const running = new Set<ChildProcess>()
 process.on('exit', () => {
   for (const child of running) signal(child, 'SIGKILL')
 })
+
+/** Reads "+" or "-" and a group on each line, and ends those that are left when nobody writes any more. */
+const GUARD = `left=
+while read -r sign group; do
+  kept=
+  for each in $left; do [ "$each" = "$group" ] || kept="$kept $each"; done
+  [ "$sign" = + ] && kept="$kept $group"
+  left=$kept
+done
+for each in $left; do kill -9 "-$each"; done`
+let guard: ChildProcess | null = null
+
+/** An application that is killed can't end anything itself: a program of its own outlives it for that. */
+function tellGuard(sign: '+' | '-', group: number): void {
+  if (isWindows) return
+  if (!guard) {
+    const started = spawn('/bin/sh', ['-c', GUARD], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
+    guard = started
+    started.on('error', () => {})
+    started.stdin!.on('error', () => {})
+    started.once('exit', () => {
+      if (guard === started) guard = null
+    })
+    started.unref()
+    ;(started.stdin as Socket).unref()
+    // another one has ended, and knew them
+    for (const { pid } of running) if (pid !== group) started.stdin!.write(`+ ${pid}\n`)
+  }
+  guard.stdin!.write(`${sign} ${group}\n`)
+}
 
 /** Starts a program of which nothing stays when it ends, whatever it has started itself. */
 export function spawnGroup(
@@ -25,9 +56,14 @@ export function spawnGroup(
 
 /** Sees to it that a group doesn't outlive the application. */
 export function followGroup(child: ChildProcess): ChildProcess {
-  if (child.pid === undefined) return child
+  const { pid } = child
+  if (pid === undefined) return child
   running.add(child)
-  child.once('exit', () => running.delete(child))
+  tellGuard('+', pid)
+  child.once('exit', () => {
+    running.delete(child)
+    tellGuard('-', pid)
+  })
   return child
 }
 

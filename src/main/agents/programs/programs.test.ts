@@ -1,6 +1,9 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { chmod, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { build } from 'esbuild'
 import { expect, test, vi } from 'vitest'
 import { prettyClient } from './client-names.ts'
 import { searchPath, which } from './search.ts'
@@ -55,6 +58,33 @@ test.each([
   ['  ', 'MCP client'],
   [undefined, 'MCP client'],
 ])('%s is shown as %s', (name, label) => expect(prettyClient(name)).toBe(label))
+
+test('nothing outlives an application that is killed', async () => {
+  const script = `
+    import { spawnGroup } from './groups.ts'
+    const sleep = () => spawnGroup('/bin/sh', ['-c', 'trap "" INT TERM HUP; sleep 60 & wait'], { stdio: 'ignore' })
+    const [over, left] = [sleep(), sleep()]
+    over.once('exit', () => console.log(left.pid))
+    over.kill('SIGKILL')`
+  const { outputFiles } = await build({
+    ...{ stdin: { contents: script, resolveDir: import.meta.dirname }, write: false },
+    ...{ bundle: true, platform: 'node', format: 'esm' },
+  })
+  const application = spawn(process.execPath, ['--input-type=module', '-e', outputFiles[0]!.text], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const [text] = await once(application.stdout, 'data')
+  const isAlive = () => {
+    try {
+      return process.kill(-Number(text), 0)
+    } catch {
+      return false
+    }
+  }
+  expect(isAlive()).toBe(true)
+  application.kill('SIGKILL')
+  await expect.poll(isAlive, { timeout: 5000 }).toBe(false)
+})
 
 test('a terminal runs the commands as they were given', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-terminal-'))
