@@ -42,7 +42,12 @@ beforeEach(async () => {
   agents = new Agents({
     platform,
     windows: { controllers: new Map([['main', { tabs, win: window }]]), front: undefined } as never,
-    workspace: { moveFiles, trash, getFile, listFolders } as Partial<WorkspaceRepository> as WorkspaceRepository,
+    workspace: {
+      moveFiles,
+      trash,
+      getFile,
+      listFolders,
+    } as Partial<WorkspaceRepository> as WorkspaceRepository,
     dialogs: { open: async () => [], folder: async () => null },
     orgs: { list: async () => [], get: async () => Promise.reject(new Error('none')) },
     account: () => null,
