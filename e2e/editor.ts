@@ -35,6 +35,17 @@ export async function openEditor(app: Application, name: string, fileKey?: strin
   return editorOf(app, key)
 }
 
+/** A new board of posts, as people make one. */
+export async function openBoard(app: Application): Promise<EditorHands> {
+  const home = await app.frame('files')
+  await home.getByRole('button', { name: 'New Social file' }).click()
+  const fileKey = await until('the new file’s tab', async () => {
+    const [tab] = (await app.state()).windows[0].state.tabs as { fileKey: string }[]
+    return tab?.fileKey
+  })
+  return editorOf(app, fileKey)
+}
+
 /** Brings an editor's tab forward. */
 export async function switchTo(app: Application, name: string, hands: EditorHands): Promise<void> {
   await openEditor(app, name, hands.fileKey)

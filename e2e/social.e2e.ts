@@ -7,7 +7,7 @@ import type { EditorBridge } from '../src/shared/bridge.ts'
 import type { PostData } from '../src/shared/social/index.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
+import { type EditorHands, editorOf, openBoard, openEditor, switchTo } from './editor.ts'
 
 // A board of posts. Each test begins where the one before ended.
 
@@ -15,13 +15,7 @@ let app: Application
 let board: EditorHands
 beforeAll(async () => {
   app = await startApplication({ env: { MIRELO_HEADLESS: '1440x900' } })
-  const home = await app.frame('files')
-  await home.getByRole('button', { name: 'New Social file' }).click()
-  const file = await until('the new file’s tab', async () => {
-    const [tab] = (await app.state()).windows[0].state.tabs as { fileKey: string }[]
-    return tab?.fileKey
-  })
-  board = await editorOf(app, file)
+  board = await openBoard(app)
 })
 afterAll(() => app?.stop())
 

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { PostData } from '../src/shared/social/index.ts'
 import { AgentPrograms, type Step } from './agent-programs.ts'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf, openEditor } from './editor.ts'
+import { type EditorHands, openBoard, openEditor } from './editor.ts'
 import { type ImageService, openImageService, plainPng } from './image-service.ts'
 
 // A manager has posts made: its workers and its image model are stand-ins. Each test begins where the one before ended.
@@ -27,13 +27,7 @@ beforeAll(async () => {
       ...{ MIRELO_GEMINI: service.geminiUrl, QUORIX_TEST_KEY: '42'.repeat(32), MIRELO_HEADLESS: '1440x900' },
     },
   })
-  const files = await app.frame('files')
-  await files.getByRole('button', { name: 'New Social file' }).click()
-  const fileKey = await until('the new file’s tab', async () => {
-    const [tab] = (await app.state()).windows[0].state.tabs as { fileKey: string }[]
-    return tab?.fileKey
-  })
-  file = await editorOf(app, fileKey)
+  file = await openBoard(app)
   await file.page.evaluate(() =>
     (window.quorix as unknown as { ai: { setImageKey(given: object): Promise<unknown> } }).ai.setImageKey({
       provider: 'gemini',

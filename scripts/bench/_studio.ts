@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { AgentPrograms } from '../../e2e/agent-programs.ts'
 import { startApplication, until } from '../../e2e/application.ts'
-import { editorOf } from '../../e2e/editor.ts'
+import { editorOf, openBoard } from '../../e2e/editor.ts'
 import { openImageService } from '../../e2e/image-service.ts'
 import type { StoreClient } from '../../src/shared/store/index.ts'
 
@@ -25,13 +25,7 @@ export async function benchStudio(): Promise<void> {
   }
   const app = await startApplication({ userData: join(home, 'data'), env })
   try {
-    const files = await app.frame('files')
-    await files.getByRole('button', { name: 'New Social file' }).click()
-    const fileKey = await until('the board', async () => {
-      const [tab] = (await app.state()).windows[0].state.tabs as { fileKey: string }[]
-      return tab?.fileKey
-    })
-    const { page } = await editorOf(app, fileKey)
+    const { page, fileKey } = await openBoard(app)
     await page.evaluate(async () => {
       const { brands } = (window.__quorixEditor!.source as unknown as { store: StoreClient }).store
       const { id: brandId } = await brands.saveBrand({ name: 'Aqua' })
