@@ -213,7 +213,7 @@ export const appColor = {
   'social-grid': ['#ffffff', '#000000'],
   'social-card': ['#e5f4ff', '#4b5878'],
   'social-place': ['#f5f5f5', '#1f1f1f'],
-  'social-place-icon': ['#b3b3b3', '#5c5c5c'],
+  'social-place-icon': ['#b3b3b3', '#404040'],
   'ig-bg': ['#ffffff', '#000000'],
   'ig-text': ['#000000', '#f5f5f5'],
   'ig-text-secondary': ['#737373', '#a8a8a8'],
