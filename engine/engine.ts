@@ -754,6 +754,11 @@ export interface EngineObject {
   /** Handlers of one type run in the order they were added, then those of `onAny`. */
   on<T extends EngineEventType>(type: T, handler: (event: EngineEvent<T>) => void): () => void
   onAny(handler: (event: EngineEvent) => void): () => void
+  /**
+   * Runs many calls, of which listeners hear at the end and all at once: two hundred new layers are one change to a
+   * list. What they keep of the document is old until then.
+   */
+  together<T>(run: () => T): T
   /** Own, undone and peers' changes alike, the latter with kind "SYSTEM"; GUIDs as text. */
   onDocumentChanged(
     handler: (changes: EngineNodeChange[], event: EngineEvent<'DOCUMENT_CHANGED' | 'PEER_CHANGED'>) => void,

@@ -92,6 +92,7 @@ class EngineWrapper {
   motionRenderBusy = false
   #queue: EngineEvent[] = []
   #dispatching = false
+  #together = false
   #handlers = new Map<EngineEventType | '*', Set<Handler>>()
   #canvasListeners = new Set<(canvas: HTMLCanvasElement) => void>()
   #gfxListeners = new Set<(message: string) => void>()
@@ -129,12 +130,23 @@ class EngineWrapper {
   }
 
   after<T>(value: T): T {
-    if (!this.handle) return value
+    if (!this.handle || this.#together) return value
     const events = this.exports.call('takeEvents', this.handle) as EngineEvent[]
     for (const event of events) this.#queue.push(event)
     if (this.canvas && this.exports.call('needsFrame', this.handle)) this.#schedule()
     if (!this.#dispatching) this.#dispatch()
     return value
+  }
+
+  together<T>(run: () => T): T {
+    if (this.#together) return run()
+    this.#together = true
+    try {
+      return run()
+    } finally {
+      this.#together = false
+      this.after(null)
+    }
   }
 
   #dispatch() {

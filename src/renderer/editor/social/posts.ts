@@ -102,12 +102,13 @@ export function setPost(
   const posts = postsAmong(ed, ids)
   if (!posts.length) return
   const fields = patch.hashtags ? { ...patch, hashtags: cleanHashtags(patch.hashtags) } : patch
-  writer('Edit post', () => {
+  const write = () => {
     for (const { id, data } of posts) {
       const isExported = fields.status === 'exported' && data.status !== 'exported'
       writePost(ed, id, { ...data, ...fields, ...(isExported && { exportedAt: Date.now() }) })
     }
-  })
+  }
+  writer('Edit post', () => ed.engine.together(write))
 }
 
 /** The person has seen them and leaves the post as it is. */

@@ -53,7 +53,7 @@ export async function importCsvPosts(
   // somebody may have taken it away while the pictures came
   if (!ed.engine.readNode(node, { fields: [] })) throw new Error(`No template ${key}`)
 
-  return writer('Import CSV', () =>
+  const make = () =>
     keepingSelection(ed, () => {
       const { page } = ed.store
       const campaign = {
@@ -94,8 +94,8 @@ export async function importCsvPosts(
       for (const [brand, ids] of wearing) applyBrandNow(ed, ids, brand)
       arrangeNow(ed)
       return made
-    }),
-  )
+    })
+  return writer('Import CSV', () => ed.engine.together(make))
 }
 
 export interface PastedCell {
