@@ -6,6 +6,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { root } from '../scripts/setup.mjs'
 import { type Application, until } from './application.ts'
 import { codeOf, scan } from './authenticator.ts'
+import { editorOf } from './editor.ts'
+import { draw } from './paints.ts'
 import { startAs } from './people.ts'
 
 // An organisation's rules before its content. Ben is at his application, its admin calls the service. Each test begins
@@ -156,13 +158,40 @@ test('a member from elsewhere is told which address isn’t approved', async () 
   await home.locator('.gate').waitFor({ state: 'detached' })
 })
 
+test('tools for pictures say when the organisation has no AI', async () => {
+  const hands = await editorOf(ben, await editor.evaluate(() => window.__quorixEditor!.source.fileKey!))
+  const paint = await editor.evaluate(async () => {
+    const blob = await new OffscreenCanvas(40, 30).convertToBlob()
+    const [image] = (await window.__quorixEditor!.images.import([new File([blob], 'Photo.png')])).images
+    return {
+      type: 'IMAGE',
+      image: { hash: image!.hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16)) },
+    }
+  })
+  await draw(hands, [{ type: 'ROUNDED_RECTANGLE', fillPaints: [paint as never] }])
+  await settle({ aiEnabled: false })
+  const tool = editor.locator('[data-image-tool="vectorize"]')
+  await until('the refusal', async () => {
+    if (await editor.getByText('Your organization has turned off AI features.').count()) return true
+    // the organisation's word may still be on its way
+    await editor.locator('body').press('Escape')
+    await editor.evaluate(() => window.__quorixEditor!.engine.setSelection(['9:1']))
+    await tool.click()
+    return false
+  })
+  await settle({ aiEnabled: true })
+})
+
 test('what he may do with a folder shows in its page, as soon as it changes', async () => {
   const makes = home.getByRole('button', { name: 'New design file' })
   await makes.waitFor({ state: 'attached' })
   const change = (role: string) =>
     admin('PATCH /teams/:team/members/:principal', { role }, { team, principal: `u:${benId}` })
+  const tools = editor.locator('.image-bar')
+  await tools.waitFor({ state: 'attached' })
   await change('viewer')
   await makes.waitFor({ state: 'detached' })
+  await tools.waitFor({ state: 'detached' })
   await change('editor')
   await makes.waitFor({ state: 'attached' })
 })

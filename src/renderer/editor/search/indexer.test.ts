@@ -32,7 +32,7 @@ function world(designs: Record<string, string>) {
     fileKey: 'file',
     fileName: 'Plan',
     closed: false,
-    targets: () =>
+    targets: async () =>
       Object.keys(designs).map((nodeId) => ({
         ...{ nodeId, kind: 'frame', name: nodeId, pageId: '0:1', pageName: 'Page' },
         ...{ width: 10, height: 10 },

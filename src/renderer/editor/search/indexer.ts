@@ -132,7 +132,10 @@ export class SearchIndexer {
     await rest()
     if (this.#stopped || source.closed) return result
     this.#followTouched()
-    const targets = source.targets()
+    await rest()
+    const targets = await source.targets()
+    // nothing was found in a file that closes, which says nothing about what it holds
+    if (this.#stopped || source.closed) return result
     const offered = new Set(targets.map(({ nodeId }) => nodeId))
     const gone = Object.keys(stored).filter((nodeId) => !offered.has(nodeId))
     if (gone.length > 0) await repo.remove(source.fileKey, gone)

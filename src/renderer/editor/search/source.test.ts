@@ -31,14 +31,14 @@ const DOCUMENT = message([
 test('designs and components are offered, each once; their words and versions follow what is in them', async () => {
   const ed = await testEditor(DOCUMENT)
   const source = editorSearchSource(ed, 'file')
-  expect(source.targets().map(({ name, kind, pageName }) => [name, kind, pageName])).toEqual(
+  expect((await source.targets()).map(({ name, kind, pageName }) => [name, kind, pageName])).toEqual(
     expect.arrayContaining([
       ['Login', 'frame', 'Screens'],
       ['Cart', 'frame', 'Screens'],
       ['Button', 'component', 'Screens'],
     ]),
   )
-  expect(source.targets()).toHaveLength(3)
+  expect(await source.targets()).toHaveLength(3)
   expect((await source.text('1:1')).split('\n').sort()).toEqual(['Go', 'Go', 'Login', 'Welcome back'])
   expect(source.chain(['1:2'])).toEqual(new Set(['1:2', '1:1', '0:1', '0:0']))
 
@@ -50,7 +50,11 @@ test('designs and components are offered, each once; their words and versions fo
   expect([after[0] === before[0], after[1] === before[1]]).toEqual([false, true])
 
   ed.engine.destroy()
-  expect([source.targets(), await source.version('1:1'), source.pixels('1:1', 10)]).toEqual([[], '', null])
+  expect([await source.targets(), await source.version('1:1'), source.pixels('1:1', 10)]).toEqual([
+    [],
+    '',
+    null,
+  ])
 })
 
 test('a design has the same version after the file was opened again', async () => {

@@ -4,7 +4,7 @@ import { isComponent, isComponentSet, isPlainFrame } from '../../../shared/docum
 import type { SearchKind } from '../../../shared/store/index.ts'
 import { componentsOf } from '../components/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { sliced } from '../session/idle.ts'
+import { nextTask, sliced } from '../session/idle.ts'
 import { isEmptyCover } from '../session/thumbnail.ts'
 import { ContentHash, canonical } from './hash.ts'
 
@@ -24,7 +24,8 @@ export interface SearchSource {
   readonly fileName: string
   /** Nothing can be read any more, which is no reason to forget anything. */
   readonly closed: boolean
-  targets(): SearchTarget[]
+  /** Read in pieces. */
+  targets(): Promise<SearchTarget[]>
   /** A hash of all that the layer holds. Reads a large one in pieces. */
   version(nodeId: string): Promise<string>
   /** Its name, its description and its words. */
@@ -98,9 +99,15 @@ export function editorSearchSource(
       return engine.destroyed
     },
 
-    targets() {
+    async targets() {
       if (engine.destroyed) return []
-      const found = engine.pages().flatMap(designsOn)
+      const found: SearchTarget[] = []
+      const pages = engine.pages()
+      for (const page of pages) {
+        found.push(...designsOn(page))
+        await nextTask()
+        if (engine.destroyed) return []
+      }
       const known = new Set(found.map(({ nodeId }) => nodeId))
       const inside = componentsOf(ed)
         .assets()
