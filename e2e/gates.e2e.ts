@@ -161,7 +161,9 @@ test('a member from elsewhere is told which address isn’t approved', async () 
 test('tools for pictures say when the organisation has no AI', async () => {
   const hands = await editorOf(ben, await editor.evaluate(() => window.__quorixEditor!.source.fileKey!))
   const paint = await editor.evaluate(async () => {
-    const blob = await new OffscreenCanvas(40, 30).convertToBlob()
+    const canvas = new OffscreenCanvas(40, 30)
+    canvas.getContext('2d')!.fillRect(10, 10, 20, 10)
+    const blob = await canvas.convertToBlob()
     const [image] = (await window.__quorixEditor!.images.import([new File([blob], 'Photo.png')])).images
     return {
       type: 'IMAGE',
@@ -189,6 +191,8 @@ test('what he may do with a folder shows in its page, as soon as it changes', as
     admin('PATCH /teams/:team/members/:principal', { role }, { team, principal: `u:${benId}` })
   const tools = editor.locator('.image-bar')
   await tools.waitFor({ state: 'attached' })
+  // whoever made a file may always draw in it
+  await cloud.service.db.all('UPDATE files SET owner_id = (SELECT id FROM users WHERE id <> $1)', [benId])
   await change('viewer')
   await makes.waitFor({ state: 'detached' })
   await tools.waitFor({ state: 'detached' })
