@@ -2,6 +2,7 @@ import type { CloudFile, Draft, FileInfo } from '../../src/shared/cloud/records.
 import type { Access, FileRow } from '../access/access.ts'
 import { boundsOf, publicLink } from '../access/bounds.ts'
 import { placeOf } from '../access/team-people.ts'
+import { placeFor } from '../orgs/folders.ts'
 import type { Service } from '../service.ts'
 
 /**
@@ -12,6 +13,10 @@ export async function fileInfo(service: Service, access: Access, userId: string)
   const { rights, locked } = access
   const bounds = locked ? null : await boundsOf(service.db, access.file, userId)
   const file = bounds ? publicLink(access.file, bounds.settings, service.now()) : access.file
+  const place = bounds && (await placeOf(service.db, file))
+  // teams may be hidden from who has the file by a link or an invitation alone
+  const { folder_id: folder } = file
+  const isInTeam = folder !== null && place && (await placeFor(service.db, userId, folder)) !== null
   const { publicLinks, passwordRequired, linkExpiryMaxHours, passwordMode } = bounds?.settings ?? {}
   return {
     key: file.key,
@@ -32,7 +37,7 @@ export async function fileInfo(service: Service, access: Access, userId: string)
     updatedAt: file.updated_at,
     trashedAt: file.trashed_at,
     ...(bounds && {
-      org: await placeOf(service.db, file),
+      org: place && !isInTeam ? { ...place, teamId: null, teamName: null } : (place ?? undefined),
       policy: { publicLinks, passwordRequired, linkExpiryMaxHours, passwordMode } as FileInfo['policy'],
     }),
     ...(file.main_key ? { branch: { mainKey: file.main_key } } : {}),

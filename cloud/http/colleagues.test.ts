@@ -69,6 +69,14 @@ it('offers the whole organisation where a team is open to it, but not to its gue
   expect(await sees('editor')).toBe(false)
   await cloud.call('owner', 'PATCH /teams/:team', { params: { team }, body: { orgAccess: 'viewer' } })
   expect([await sees('editor'), await sees('stranger')]).toEqual([true, false])
+  // a team may be hidden from who only has the file's link
+  await cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkAccess: 'viewer' } })
+  const outsider = (await cloud.call(null, 'POST /dev/token', { body: { email: 'out@example.com' } })).json
+  const teamSeen = async (token: string) => {
+    const headers = { authorization: `Bearer ${token}` }
+    return (await cloud.call(null, 'GET /files/:key', { params, headers })).json.org?.teamName
+  }
+  expect([await teamSeen(far.token), await teamSeen(outsider.token)]).toEqual(['Design', null])
   const told = async () => {
     const { items } = (await cloud.call(null, 'GET /notifications', { query: { file: key }, headers })).json
     return (items as { kind: string }[]).map(({ kind }) => kind)
