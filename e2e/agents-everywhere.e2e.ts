@@ -459,7 +459,7 @@ const openAgents = async ({ page }: EditorHands) => {
   await page.evaluate(() => window.__quorixEditor!.ui.set({ railTab: 'agents' }))
 }
 
-test('a manager hands three tasks out, two at a time, and the owner stops one', async () => {
+test('a manager hands three tasks out, two at a time, and each can be taken back', async () => {
   const draw = (name: string, wait: number): Step[] => [
     { call: 'create_nodes', args: { nodes: [{ type: 'FRAME', name, width: 100, height: 100 }] } },
     { wait },
@@ -495,6 +495,18 @@ test('a manager hands three tasks out, two at a time, and the owner stops one', 
   await keepScreen('everywhere-tasks')
   await until('the end of the third task', () => programs.kept().some(({ call }) => call === 'get_metadata'))
   await panel.getByText('Claude Code is working').waitFor()
+  // each can be taken back alone
+  await panel.locator('.agent-task summary').first().click()
+  await panel.getByRole('button', { name: 'Undo' }).click()
+  await keepScreen('everywhere-undone')
+  const names = () =>
+    page.evaluate(() => {
+      const { engine, store } = window.__quorixEditor!
+      return engine
+        .readNodes(engine.readNode(store.page, { childIds: true })!.childIds!)
+        .map(({ name }) => name)
+    })
+  await until('the end of the header', async () => String(await names()) === 'List')
   // what still runs when the file is closed has stopped when it is opened again
   await work.saved()
   await page.evaluate(() => setTimeout(() => location.reload(), 50))

@@ -142,6 +142,7 @@ export interface WorkerLog {
   state: AnswerMessage['state']
   usage?: TokenUsage
   error?: string
+  changes?: AnswerChanges
 }
 
 /** One of the manager's tasks. */

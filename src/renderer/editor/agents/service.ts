@@ -96,7 +96,10 @@ export class AgentsService {
     ed.atWork.add(works)
     ed.beforeFlush.add(flush)
     this.#offs.push(
-      this.turns.onChange((record) => this.#talk.onTurnChange(record)),
+      this.turns.onChange((record) => {
+        this.#talk.onTurnChange(record)
+        this.studio.onTurnChange(record)
+      }),
       () => ed.atWork.delete(works),
       () => ed.beforeFlush.delete(flush),
     )

@@ -1,4 +1,4 @@
-import type { AgentChat, StudioTask } from '../../../../shared/agents/chats.ts'
+import type { AgentChat, StudioTask, WorkerLog } from '../../../../shared/agents/chats.ts'
 import type { ChatsRepository } from '../../../../shared/store/index.ts'
 import { hasEnded } from '../tasks/queue.ts'
 import { turnOver, withoutCancelled } from './answers.ts'
@@ -6,12 +6,12 @@ import { turnOver, withoutCancelled } from './answers.ts'
 /** While an answer comes, its words reach the disk so often, in ms. */
 const SAVE_EVERY_MS = 1000
 
-/** Nobody works on a task any more once its file was closed. */
+/** Nobody works on a task any more once its file was closed, nor can what it did be taken back. */
 function stopped(task: StudioTask): StudioTask {
-  if (hasEnded(task)) return task
-  const worker = task.worker && {
-    ...{ ...task.worker, state: 'stopped' as const, parts: turnOver(task.worker.parts, true) },
-  }
+  const { changes: _, ...log } = task.worker ?? {}
+  const known = task.worker && (log as WorkerLog)
+  if (hasEnded(task)) return { ...task, ...(known && { worker: known }) }
+  const worker = known && { ...known, state: 'stopped' as const, parts: turnOver(known.parts, true) }
   return { ...task, state: 'stopped', endedAt: task.endedAt ?? Date.now(), ...(worker && { worker }) }
 }
 

@@ -372,7 +372,7 @@ export class Talk {
   }
 }
 
-function changesOf({ state, overwritten }: TurnRecord, count: number): AnswerChanges | null {
+export function changesOf({ state, overwritten }: TurnRecord, count: number): AnswerChanges | null {
   if (state === 'none' || state === 'running') return null
   return { count, state, ...(overwritten.length > 0 && { overwritten: overwritten.length }) }
 }

@@ -68,6 +68,11 @@ test('each task is an agent’s own, with its layers, its log and a short word o
   expect(await env.queue.ended(three.id)).toMatchObject({ state: 'done', summary: 'Done' })
   expect(ed.selection).toEqual([])
   expect(ed.engine.undoState().canUndo).toBe(false)
+  const log = () => agents.currentChat()!.tasks![0]!.worker!
+  expect(log().changes).toEqual({ count: 1, state: 'applied' })
+  agents.undoTurn(log().turnId)
+  expect(log().changes?.state).toBe('undone')
+  expect(ed.engine.readNode(id)).toBeNull()
 
   agents.studio.stopTask(two.id)
   second.release()

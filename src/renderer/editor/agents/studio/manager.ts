@@ -7,11 +7,12 @@ import { isSocialFile } from '../../controller/modes.ts'
 import { usable } from '../chats/choice.ts'
 import type { SocialContext } from '../chats/social-prompt.ts'
 import type { Studio } from '../chats/studio.ts'
-import type { Talk, TalkParts, TurnTarget } from '../chats/talk.ts'
+import { changesOf, type Talk, type TalkParts, type TurnTarget } from '../chats/talk.ts'
 import { agentPresenceOf } from '../presence/host.ts'
 import type { AgentActor } from '../presence/presence.ts'
 import { hasEnded, IMAGE_TASKS_AT_ONCE, TaskQueue } from '../tasks/queue.ts'
 import { type WorkerJob, Workers } from '../tasks/workers.ts'
+import type { TurnRecord } from '../turns/turns.ts'
 import { CardWaits } from './cards.ts'
 import type { ManagerContext, ManagerEnv } from './env.ts'
 import type { StudioParts } from './parts.ts'
@@ -94,6 +95,12 @@ export class Manager implements Studio {
   runWorker = (job: WorkerJob) => this.#workers.run(job)
   /** False for a turn of somebody else. */
   onEvent = (event: TurnEvent): boolean => this.#workers.onEvent(event)
+  /** What a task did was undone, brought back, or changed by somebody else. */
+  onTurnChange(record: TurnRecord): void {
+    const [task] = this.queue.list(({ worker }) => worker?.turnId === record.id)
+    const changes = task?.worker?.changes && changesOf(record, task.worker.changes.count)
+    if (changes) this.queue.note(task!.id, { worker: { ...task!.worker!, changes } })
+  }
   isWorker = (turnId: string): boolean => this.#workers.taskOf(turnId) !== undefined
   stopTask = (taskId: string): void => this.queue.stop(taskId)
 

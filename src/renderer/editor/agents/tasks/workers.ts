@@ -12,6 +12,7 @@ import type { AgentsApi } from '../chats/api.ts'
 import { noteLimits } from '../chats/choice.ts'
 import { type AiBooks, addTokens, recordAnswer } from '../chats/ledger.ts'
 import type { AgentsState } from '../chats/state.ts'
+import { changesOf } from '../chats/talk.ts'
 import type { StartingTurns } from '../turns/starting.ts'
 import type { AgentTurns } from '../turns/turns.ts'
 import type { TaskOutcome } from './queue.ts'
@@ -142,10 +143,11 @@ export class Workers {
     const { log, task, provider, model } = worker
     this.#turns.delete(log.turnId)
     this.parts.left(task.id)
-    turns.finish(log.turnId)
+    const record = turns.finish(log.turnId)
     const nodeIds = calls.forget(log.turnId)
+    const changes = record && changesOf(record, nodeIds.length)
     const state = log.state === 'error' ? 'error' : stopped ? 'stopped' : 'done'
-    this.#log(worker, { state, parts: turnOver(log.parts, stopped) })
+    this.#log(worker, { state, parts: turnOver(log.parts, stopped), ...(changes && { changes }) })
     const asked = { providerId: provider.id, ...(model && { model }) }
     recordAnswer(ai, asked, log.usage, {
       ...{ fileKey: ed.source.fileKey ?? null, provider, ok: state !== 'error' },

@@ -3,6 +3,7 @@ import type { StudioTask } from '../../../../../shared/agents/chats.ts'
 import { managerName } from '../../../../../shared/agents/manager.ts'
 import { Button, Icon, Spinner, TextArea, useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
+import { Changes } from '../chat/Changes.tsx'
 import { taskStep } from '../steps/progress.ts'
 import { useImageRoutes } from './image-routes.ts'
 import { routeText } from './route-text.ts'
@@ -60,6 +61,9 @@ export function TaskCard({ task }: { task: StudioTask }) {
       </summary>
       {summary && <p>{summary}</p>}
       {error && <p role="alert">{error}</p>}
+      {isOver && task.worker?.changes && (
+        <Changes turnId={task.worker.turnId} changes={task.worker.changes} />
+      )}
       {isOver && studio && task.prompt !== undefined && (
         <div className="agent-own">
           <TextArea label={t('What to do')} minRows={2} maxRows={8} value={prompt} onChange={setPrompt} />
