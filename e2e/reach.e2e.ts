@@ -266,7 +266,8 @@ async function shot(name: string, { content }: ToolResult) {
 }
 
 test('pages become layers that stand where the page had its boxes', async () => {
-  const agent = await answering('Bring the pages in')
+  await reach('set', { policies: { web: 'allow' } })
+  let agent = await answering('Bring the pages in')
   const page = await design.page.evaluate(() => window.__quorixEditor!.store.page)
   const misplaced: string[] = []
   for (const name of ['shop', 'article', 'dashboard', 'landing', 'form']) {
@@ -291,6 +292,30 @@ test('pages become layers that stand where the page had its boxes', async () => 
     }
   }
   expect(misplaced).toEqual([])
+  await agent.end()
+
+  agent = await answering('Bring a part in')
+  const part = { url: 'http://site.example/shop', selector: '.menu', parentId: page }
+  const before = new Set((await placed()).map(({ guid }) => guid))
+  expect(await agent.says('capture_web_design', part)).toContain('(.menu) at 1440 px: 4 layers')
+  const menu = async () => (await placed()).filter(({ guid }) => !before.has(guid))
+  const word = async (text: string) => (await menu()).find(({ node }) => node.name === text)!
+  const [green, black] = [await word('Green'), await word('Black')]
+  await agent.call('update_nodes', { updates: [{ nodeId: green.guid, characters: 'Green and white' }] })
+  const moved = (await word('Black')).x - black.x
+  expect(moved).toBeGreaterThan(40)
+  expect(moved).toBeCloseTo((await word('Green')).width - green.width, 0)
+  // the answer's changes are taken back at once
+  await design.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const actors = Array.from({ length: 100 }, (_, actor) => actor + 1)
+    engine.actorUndo(actors.findLast((actor) => engine.actorInfo(actor).canUndo)!, false)
+  })
+  expect((await menu()).map(({ node }) => node.name)).toEqual([])
+  const large = { url: 'http://site.example/layers', parentId: page }
+  expect(await agent.says('capture_web_design', large)).toMatch(
+    /^That is \d+ layers \(the limit is 2000\)\. Capture a part/,
+  )
   await agent.end()
 })
 const PAGE_TITLES: Record<string, string> = {
@@ -393,6 +418,17 @@ test('every guide can be followed, call by call as it stands there', async () =>
     }
   }
   expect(failed).toEqual([])
+
+  // one of them is changed, turned off and becomes what it was
+  const own = { name: 'ux-review', instructions: 'Look twice.' }
+  const review = () => agent.says('get_skill', { name: 'ux-review' })
+  const shipped = await review()
+  await agent.call('update_skill', own, YES)
+  expect(await review()).toContain('Look twice.')
+  await agent.call('update_skill', { name: 'ux-review', enabled: false }, YES)
+  expect(await review()).toContain('No enabled Skill')
+  await agent.call('remove_skill', { name: 'ux-review', reset: true }, YES)
+  expect(await review()).toBe(shipped)
   await agent.end()
 })
 
