@@ -138,6 +138,12 @@ const told = (value: unknown): string => (typeof value === 'string' ? value.trim
 const quoted = (query: unknown): string => (told(query) ? `“${told(query).slice(0, MOST_QUERY)}”` : '')
 const joined = (...parts: string[]): string => parts.filter(Boolean).join(' › ').slice(0, MOST_TARGET)
 
+/** Where an agent names no place; texts of the translations. */
+export const UNNAMED = {
+  ...{ repos: '(your repositories)', folders: '(granted folders)' },
+  ...{ window: 'a window you pick', again: 'the same window again' },
+} as const
+
 /** What a call reaches, for the owner's card and the log. */
 export function reachTarget(name: string, args: Readonly<Record<string, unknown>>): string {
   const { repo, path, query, url, selector, windowId } = args
@@ -146,11 +152,11 @@ export function reachTarget(name: string, args: Readonly<Record<string, unknown>
     case 'web':
       return `${displayUrl(url)}${told(selector) && ` (${told(selector).slice(0, MOST_QUERY)})`}`
     case 'github':
-      return joined(told(repo) || '(your repositories)', told(path), quoted(query))
+      return joined(told(repo) || UNNAMED.repos, told(path), quoted(query))
     case 'files':
-      return joined(told(path) || '(granted folders)', quoted(query))
+      return joined(told(path) || UNNAMED.folders, quoted(query))
     case 'apps':
-      return told(windowId) ? 'the same window again' : 'a window you pick'
+      return told(windowId) ? UNNAMED.again : UNNAMED.window
     default:
       return ''
   }

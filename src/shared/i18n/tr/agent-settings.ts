@@ -182,6 +182,6 @@ export const agentSettings: Catalogue = {
   'macOS asks before an app can see other windows. Allow Mirelo in System Settings › Privacy & Security › Screen & System Audio Recording, then quit and reopen Mirelo.':
     'macOS, bir uygulama diğer pencereleri görmeden önce sorar. Sistem Ayarları › Gizlilik ve Güvenlik › Ekran ve Sistem Sesi Kaydı bölümünde Mirelo’ya izin verin, ardından Mirelo’dan çıkıp yeniden açın.',
   'Open System Settings': 'Sistem Ayarları’nı Aç',
-  'You pick the window in the chat each time an agent asks.':
-    'Bir ajan her sorduğunda pencereyi sohbette siz seçersiniz.',
+  'You pick the window in the chat each time an agent asks. With Always allow it may see that one again in the same chat, and no other.':
+    'Bir ajan her sorduğunda pencereyi sohbette siz seçersiniz. “Her zaman izin ver” ile aynı sohbette yalnızca o pencereyi yeniden görebilir.',
 }

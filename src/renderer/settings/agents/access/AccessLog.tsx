@@ -3,7 +3,7 @@ import { Button, useT } from '../../../design/index.ts'
 import { attempt, useRead } from '../../../reads.ts'
 import { Waiting } from '../../Waiting.tsx'
 import { reachCalls } from './box.ts'
-import { CAPABILITIES, OUTCOME } from './capabilities.ts'
+import { CAPABILITIES, OUTCOME, placeText } from './capabilities.ts'
 
 export function AccessLog() {
   const t = useT()
@@ -26,8 +26,8 @@ export function AccessLog() {
               {t(CAPABILITIES.find(({ id }) => id === capability)?.label ?? capability)} · {tool}
             </b>
             <span>{t(OUTCOME[outcome])}</span>
-            <code className="agents-code" title={target}>
-              {target}
+            <code className="agents-code" title={placeText(target)}>
+              {placeText(target)}
             </code>
             <small>{[time.format(at), agent, detail].filter(Boolean).join(' · ')}</small>
           </li>

@@ -25,9 +25,13 @@ export function CapabilityPage({ capability }: { capability: (typeof CAPABILITIE
       </Field>
       {isForced && <Banner tone="warning">{t('Your organization turned this off for its members.')}</Banner>}
       <p className="agents-note">
-        {t(
-          'Ask each time shows a card in the chat before each use; Always allow lets agents use it without asking. Every use is in the access log.',
-        )}
+        {id === 'apps'
+          ? t(
+              'You pick the window in the chat each time an agent asks. With Always allow it may see that one again in the same chat, and no other.',
+            )
+          : t(
+              'Ask each time shows a card in the chat before each use; Always allow lets agents use it without asking. Every use is in the access log.',
+            )}
       </p>
       {id === 'web' && <WebHosts view={view} />}
       {id === 'github' && (

@@ -93,7 +93,6 @@ export function AppsPermission({ view }: ViewProps) {
           </Button>
         </div>
       )}
-      <p>{t('You pick the window in the chat each time an agent asks.')}</p>
     </Part>
   )
 }

@@ -4,6 +4,8 @@ import type {
   ReachCapability,
   ReachPolicy,
 } from '../../../../shared/agents/reach/access.ts'
+import { UNNAMED } from '../../../../shared/agents/reach/tools.ts'
+import { t } from '../../../../shared/i18n/index.ts'
 import type { IconName } from '../../../design/icons/icons.ts'
 
 /** English keys. */
@@ -38,6 +40,12 @@ export const POLICIES: readonly { id: ReachPolicy; label: string }[] = [
 
 export const OUTCOME: Readonly<Record<AccessLogEntry['outcome'], string>> = {
   ...{ ok: 'Allowed', refused: 'Refused', denied: 'You said no', error: 'Failed' },
+}
+
+/** A place as the owner reads it. */
+export function placeText(target: string): string {
+  const unnamed = Object.values(UNNAMED).find((text) => target === text || target.startsWith(`${text} › `))
+  return unnamed ? t(unnamed) + target.slice(unnamed.length) : target
 }
 
 /** Those that this build has. */

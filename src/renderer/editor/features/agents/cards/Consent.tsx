@@ -56,19 +56,25 @@ function Frame({ request, who, deaf, children }: Omit<CardProps, 'answer'> & { c
           )}
         </p>
       </div>
-      {(details || isLong) && <AskDetails text={isLong ? `${target}\n\n${details}`.trim() : details} />}
+      {(details || isLong) && (
+        <AskDetails
+          text={isLong ? `${target}\n\n${details}`.trim() : details}
+          // what is to be read before one says "yes" lies open
+          isOpen={'confirm' in request}
+        />
+      )}
       {children}
     </section>
   )
 }
 
 /** Cut, it says how much is missing and opens whole. */
-function AskDetails({ text }: { text: string }) {
+function AskDetails({ text, isOpen }: { text: string; isOpen: boolean }) {
   const t = useT()
   const [isWhole, setWhole] = useState(false)
   const missing = isWhole ? 0 : text.length - DETAILS_CHARS
   return (
-    <details className="agent-details">
+    <details className="agent-details" open={isOpen}>
       <summary>{t('Details')}</summary>
       <pre>{missing > 0 ? text.slice(0, DETAILS_CHARS) : text}</pre>
       {missing > 0 && (

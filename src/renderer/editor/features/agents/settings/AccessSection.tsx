@@ -9,6 +9,7 @@ import {
   capabilitiesIn,
   OUTCOME,
   POLICIES,
+  placeText,
   policyIn,
 } from '../../../../settings/agents/access/capabilities.ts'
 import { useAgents } from '../agents-context.ts'
@@ -102,7 +103,7 @@ function Log() {
       {log?.slice(0, LOG_SHOWN).map(({ at, capability, target, agent, tool, outcome }) => (
         <SettingsRow
           key={`${at} ${tool} ${target}`}
-          title={`${t(CAPABILITIES.find(({ id }) => id === capability)?.label ?? capability)} · ${target}`}
+          title={`${t(CAPABILITIES.find(({ id }) => id === capability)?.label ?? capability)} · ${placeText(target)}`}
           about={[time.format(at), agent, tool].filter(Boolean).join(' · ')}
         >
           <Badge tone={outcome === 'ok' ? 'default' : 'danger'}>{t(OUTCOME[outcome])}</Badge>
