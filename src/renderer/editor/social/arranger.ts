@@ -91,9 +91,13 @@ export function attachArranger(ed: EditorController): () => void {
   }
 
   let sent = '[]'
+  let seen: SocialBoard | null = null
   const sync = () => {
     if (engine.destroyed) return
-    const grids = onBoard(ed) ? boardGrids(index.get()) : []
+    const board = onBoard(ed) ? index.get() : null
+    if (board === seen) return
+    seen = board
+    const grids = board ? boardGrids(board) : []
     const text = JSON.stringify(grids)
     if (text === sent) return
     sent = text

@@ -198,9 +198,22 @@ export function layoutOfBoard(board: SocialBoard): BoardLayout {
 export const layoutOf = (ed: EditorController, page: string = ed.store.page): BoardLayout =>
   layoutOfBoard(readBoard(ed, page))
 
+/** Whether two readings say the same: posts that do are the same objects already. */
+function isSameBoard(a: SocialBoard, b: SocialBoard): boolean {
+  const rest = ({ page, campaigns, others, brandId }: SocialBoard) =>
+    JSON.stringify([page, campaigns, others, brandId])
+  return (
+    a.posts.length === b.posts.length &&
+    a.posts.every((post, i) => post === b.posts[i]) &&
+    rest(a) === rest(b)
+  )
+}
+
 /** The shown page's board, read again only when something of it may have changed. */
 export class SocialIndex {
   #board: SocialBoard | null = null
+  /** Most changes lie inside posts and leave it as it is: then nothing that shows the board is drawn again. */
+  #last = EMPTY
   readonly #known = new Map<string, Known>()
   readonly #listeners = new Set<() => void>()
   #offs: (() => void)[] | null = null
@@ -227,15 +240,19 @@ export class SocialIndex {
 
   get = (): SocialBoard => {
     this.#listen()
-    const { page } = this.ed.store
-    if (this.#board?.page !== page) this.#board = readBoard(this.ed, page, this.#known)
-    return this.#board
+    return this.#board?.page === this.ed.store.page ? this.#board : this.#read()
   }
 
   /** As the document is within an open step, of which nobody was told yet. */
   now(): SocialBoard {
     this.#listen()
-    this.#board = readBoard(this.ed, this.ed.store.page, this.#known)
+    return this.#read()
+  }
+
+  #read(): SocialBoard {
+    const next = readBoard(this.ed, this.ed.store.page, this.#known)
+    if (!isSameBoard(this.#last, next)) this.#last = next
+    this.#board = this.#last
     return this.#board
   }
 

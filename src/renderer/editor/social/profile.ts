@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { FieldGroup } from '../../../../engine/index.ts'
 import { type Brand, isPictureType, logoOf, MAX_BRAND_IMAGE_BYTES } from '../../../shared/brands/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { bytesToBase64 } from '../../../shared/schema/index.ts'
@@ -9,7 +10,7 @@ import { pickFiles } from '../../boot/pick-files.ts'
 import { brandsRepo, problemText } from '../../brands/repo.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { useEditor } from '../controller/hooks.ts'
+import { useDocumentVersion, useEditor } from '../controller/hooks.ts'
 import { type BoardPost, canWritePosts, type SocialBoard, socialOf, useSocialBoard } from './board.ts'
 import { useBoardBrand } from './board-brand.ts'
 import { setPost } from './posts.ts'
@@ -52,6 +53,7 @@ export function useBrandProfile(): BrandProfile {
   const { engine } = useEditor()
   const brand = useBoardBrand()
   const { page } = useSocialBoard()
+  useDocumentVersion(FieldGroup.DETAILS)
   const pageName = (page && !engine.destroyed && engine.readNode(page, { fields: ['name'] })?.name) || ''
   return useMemo(() => profileFor(brand, pageName), [brand, pageName])
 }
