@@ -507,11 +507,15 @@ test('a manager hands three tasks out, two at a time, and each can be taken back
         .map(({ name }) => name)
     })
   await until('the end of the header', async () => String(await names()) === 'List')
+  // and done again
+  await panel.getByRole('button', { name: 'Run again' }).click()
+  await until('the new header', async () => String(await names()) === 'List,Header')
+  await until('its end', async () => (await panel.locator('.agent-task .ds-spinner').count()) === 1)
   // what still runs when the file is closed has stopped when it is opened again
   await work.saved()
   await page.evaluate(() => setTimeout(() => location.reload(), 50))
   const again = await editorOf(app, work.fileKey)
   await openAgents(again)
   await again.page.getByText('Build the screen').first().click()
-  await again.page.getByText('2 agents finished, 1 stopped').waitFor()
+  await again.page.getByText('3 agents finished, 1 stopped').waitFor()
 })
