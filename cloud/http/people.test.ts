@@ -167,6 +167,22 @@ it('hands a file over to a member, and takes it from whoever leaves', async () =
   expect(await roleOf('owner', key)).toBe('not_found')
 })
 
+it('lets whoever edits by the link alone bring others, and take the file from nobody', async () => {
+  const key = await cloud.addFile({ link_access: 'editor' })
+  const invite = (email: string, role: 'viewer' | 'editor') =>
+    cloud.call('stranger', 'POST /files/:key/members', { params: { key }, body: { email, role } })
+  const [editor, viewer] = ['editor@example.com', 'viewer@example.com']
+  expect([
+    (await invite('new@example.com', 'viewer')).status,
+    (await invite(viewer, 'editor')).status,
+  ]).toEqual([200, 200])
+  expect((await invite(editor, 'viewer')).status).toBe(403)
+  const remove = { params: { key, email: editor } }
+  expect((await cloud.call('stranger', 'DELETE /files/:key/members/:email', remove)).json.code).toBe(
+    'forbidden',
+  )
+})
+
 it('takes back what was given to the longest address', async () => {
   const key = await cloud.addFile()
   const email = `${'ö'.repeat(200)}@example.com`

@@ -1,5 +1,5 @@
 import { t as text } from '../../src/shared/i18n/index.ts'
-import type { FileRow } from '../access/access.ts'
+import type { Access, FileRow } from '../access/access.ts'
 import { membersOf, requestsOf, setMember } from '../access/members.ts'
 import { tellRoom } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
@@ -45,6 +45,7 @@ export const registerPeople: Group = (serve, service) => {
       db.all<{ role: string }>('SELECT role FROM members WHERE file_key = $1 AND email = $2', [key, email]),
     )
     if (known?.role === body.role) return { members: await membersOf(db, key) }
+    if (known?.role === 'editor') requireInvited(call.access)
     if (!known) await countToday(service, caller.user.id, 'invitations_per_day')
 
     if (file.org_id && !known && !(await isIn(db, file.org_id, email))) {
@@ -90,6 +91,7 @@ export const registerPeople: Group = (serve, service) => {
     const address = email.toLowerCase()
     const leaves = address === caller.user.email.toLowerCase()
     if (!leaves && !access.rights.canShare) throw forbidden()
+    if (!leaves) requireInvited(access)
     const user = await userByEmail(db, address)
     if (user?.id === access.file.owner_id)
       throw new Refusal('invalid', 'The owner stays. Make somebody else the owner first.', { field: 'email' })
@@ -198,6 +200,12 @@ export const registerPeople: Group = (serve, service) => {
       await ring(service, [{ userId: next.id, kind: 'ownership', actorId: caller.user.id, fileKey: key }])
     return {}
   })
+}
+
+/** Whoever edits by the link alone may bring others, but takes the file from nobody who was invited. */
+function requireInvited({ rights }: Access) {
+  if (rights.via.includes('link'))
+    throw new Refusal('forbidden', 'Only people who were invited can take access from others')
 }
 
 /** Whoever answers may edit the file. */
