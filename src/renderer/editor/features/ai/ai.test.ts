@@ -100,6 +100,7 @@ test('texts grow while the answer comes, in one step that an undo takes back', a
 
 test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string, string]>([
   ['is stopped', ({ ai }) => ai.stop(), 'Old title', 'Old text'],
+  ['is on its way when the file closes', ({ ed }) => void ed.flush(), 'Old title', 'Old text'],
   ['breaks off', () => {}, 'Old title', 'Old text'],
   [
     'meets the person’s own words',

@@ -2,6 +2,7 @@ import { firstProvider } from '../../../../shared/ai/automatic.ts'
 import { agentsOf } from '../../agents/index.ts'
 import type { AiActions, AiForm } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { endAll } from '../../ends.ts'
 import { perFile } from '../../per-file.ts'
 import type { TextTask } from './asking/prompts.ts'
 import type { AiBackend } from './backend.ts'
@@ -18,16 +19,25 @@ export class AiActionsController extends AiRunner implements AiActions {
   offersContent = true
   #actions: Actions | null = null
   #again: (() => Promise<unknown>) | null = null
-  readonly #off: () => void
+  readonly #offs: (() => void)[]
 
   constructor(ed: EditorController, backend?: AiBackend) {
     super(ed, backend)
-    this.#off = followBanners(this)
+    const works = () => this.get().run !== null
+    // a file isn't left with half an answer in it
+    const flush = async ({ staysOpen }: { staysOpen: boolean }) => (staysOpen ? undefined : this.end())
+    ed.atWork.add(works)
+    ed.beforeFlush.add(flush)
+    this.#offs = [
+      followBanners(this),
+      () => void ed.atWork.delete(works),
+      () => void ed.beforeFlush.delete(flush),
+    ]
   }
 
   dispose(): void {
     this.stop()
-    this.#off()
+    endAll(this.#offs)
   }
 
   // ---------------------------------------------------------------- the menu

@@ -45,6 +45,7 @@ export class AiRunner {
   /** What was typed into the forms, as long as the menu is open. */
   readonly typed = new Map<string, string>()
   #abort: AbortController | null = null
+  #ended: Promise<void> = Promise.resolve()
   #settings: AiSettings | null = null
   /** What went wrong last. */
   #toast = 0
@@ -82,6 +83,12 @@ export class AiRunner {
     this.#abort?.abort()
   }
 
+  /** Stops what runs, and waits until its texts and names are put back. */
+  async end(): Promise<void> {
+    this.stop()
+    await this.#ended
+  }
+
   /** Null when another action runs, when this one failed, and when it was stopped. */
   async execute<T>(
     action: AiTextAction,
@@ -90,6 +97,10 @@ export class AiRunner {
   ): Promise<T | null> {
     if (this.get().run) return null
     dismissToast(this.#toast)
+    let ended = () => {}
+    this.#ended = new Promise((done) => {
+      ended = done
+    })
     const abort = new AbortController()
     this.#abort = abort
     const run = { id: crypto.randomUUID(), action, label: runningLabel(action), fromPanel }
@@ -108,6 +119,7 @@ export class AiRunner {
       return null
     } finally {
       if (this.#abort === abort) this.#abort = null
+      ended()
     }
   }
 

@@ -90,11 +90,11 @@ export class NameStream {
   restore(): void {
     clearRenameAnimations()
     const { engine } = this.ed
-    const own = engine
-      .readNodes([...this.#given.keys()], { fields: ['name'] })
-      .filter(({ guid, name }) => name === this.#given.get(guid))
-    if (own.length === 0) return
     try {
+      const own = engine
+        .readNodes([...this.#given.keys()], { fields: ['name'] })
+        .filter(({ guid, name }) => name === this.#given.get(guid))
+      if (own.length === 0) return
       this.write(
         () => {
           engine.setEach(

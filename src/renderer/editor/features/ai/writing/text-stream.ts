@@ -134,9 +134,9 @@ export class TextStream {
   restore(): void {
     this.#stopTimer()
     this.#pending.clear()
-    const own = [...this.#originals].filter(([id]) => this.#read(id)?.characters === this.#said.get(id))
-    if (own.length === 0) return
     try {
+      const own = [...this.#originals].filter(([id]) => this.#read(id)?.characters === this.#said.get(id))
+      if (own.length === 0) return
       this.write(
         () => {
           for (const [id, textData] of own) this.ed.engine.setProps([id], { textData } as WrittenFields)
