@@ -178,9 +178,7 @@ it('lets whoever edits by the link alone bring others, and take the file from no
   ]).toEqual([200, 200])
   expect((await invite(editor, 'viewer')).status).toBe(403)
   const remove = { params: { key, email: editor } }
-  expect((await cloud.call('stranger', 'DELETE /files/:key/members/:email', remove)).json.code).toBe(
-    'forbidden',
-  )
+  expect((await cloud.call('stranger', 'DELETE /files/:key/members/:email', remove)).status).toBe(403)
 })
 
 it('takes back what was given to the longest address', async () => {
