@@ -4,7 +4,7 @@ import type { EnginePixels } from '../engine/index.ts'
 import { openRepository, type Repository } from '../scripts/models/repository.ts'
 import { searchModelFiles } from '../scripts/models/search.ts'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type EditorHands, openEditor, publishTo } from './editor.ts'
 
 let app: Application
 let repository: Repository
@@ -123,4 +123,18 @@ test('a design is found by its looks, its words and its name, and comes into ano
   await work.page.locator('.assets-search input').fill('checkout')
   await work.page.locator('.assets-group .asset[aria-label="Ödeme"] img').waitFor()
   await shot('similar')
+  // a copy, until the library is added to this file
+  const placed = async () => {
+    const before = await work.page.evaluate(() => window.__quorixEditor!.selection[0])
+    await work.page.locator('.assets-group .asset[aria-label="Ödeme"]').first().click()
+    return until('the component', () =>
+      work.page.evaluate((old) => {
+        const { engine, selection } = window.__quorixEditor!
+        return selection[0] && selection[0] !== old ? engine.readNode(selection[0])!.type : null
+      }, before),
+    )
+  }
+  expect(await placed()).toBe('SYMBOL')
+  await publishTo(screens, work)
+  await until('an instance', async () => (await placed()) === 'INSTANCE')
 })
