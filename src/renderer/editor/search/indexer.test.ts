@@ -163,6 +163,22 @@ test('what the store refused, or a broken design, keeps nothing else from being 
   expect(await indexer.runNow()).toMatchObject({ skipped: 'disabled' })
 })
 
+test('what a store forgot when it was killed comes again by itself', async () => {
+  const { designs, stored, indexer, takeDrawn } = world({ a: 'Login', b: 'Cart' })
+  await indexer.runNow()
+  const old = stored.get('a')!
+  designs.a = 'Log in'
+  indexer.touch(['a'])
+  await vi.advanceTimersByTimeAsync(31_000)
+  stored.set('a', old)
+  stored.delete('b')
+  await vi.advanceTimersByTimeAsync(31_000)
+  expect([...stored.values()].map(({ doc }) => doc.text).sort()).toEqual(['Cart', 'Log in'])
+  takeDrawn()
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect([takeDrawn(), vi.getTimerCount()]).toEqual([[], 0])
+})
+
 test('models that fail leave the design with its name, and are not asked for ever', async () => {
   const { stored, state, indexer } = world({ a: 'Login' })
   const image = vi.fn(async () => Promise.reject(new Error('out of memory')))

@@ -42,8 +42,8 @@ export interface IndexerParts {
 
 export class SearchIndexer {
   readonly #parts: IndexerParts
-  /** Found unchanged, or stored, since the file was opened. */
-  readonly #checked = new Set<string>()
+  /** The versions that were found or stored since the file was opened. */
+  readonly #checked = new Map<string, string | undefined>()
   readonly #dirty = new Set<string>()
   readonly #touched = new Set<string>()
   /** Nobody knows what changed. */
@@ -145,8 +145,9 @@ export class SearchIndexer {
       if (this.#empty.has(nodeId)) return false
       const version = stored[nodeId]
       const lacksVectors = models && version?.endsWith(UNEMBEDDED) && !this.#gaveUp(nodeId)
-      const isNew = version === undefined && !this.#gaveUp(nodeId)
-      return isNew || lacksVectors || !this.#checked.has(nodeId) || this.#dirty.has(nodeId)
+      // a store that ended before it had written knows less than it was told
+      const isLost = version !== this.#checked.get(nodeId) && !this.#gaveUp(nodeId)
+      return isLost || lacksVectors || !this.#checked.has(nodeId) || this.#dirty.has(nodeId)
     })
     const entries: SearchEntry[] = []
     let waiting = 0
@@ -164,17 +165,21 @@ export class SearchIndexer {
     if (entries.length > 0 && !(await enabled())) return { ...result, skipped: 'disabled' }
     if (entries.length > 0) await repo.upsert(entries)
     // not before: what the store refused would never be found
-    for (const { doc } of entries) this.#settled(doc.nodeId)
+    for (const { doc } of entries) this.#settled(doc.nodeId, doc.version)
     result.indexed = entries.length
     if (waiting > 0) result.left++
     this.#failedPasses = 0
     // a change meanwhile wants its quiet first
-    if (result.left > 0 && this.#touched.size === 0 && !this.#allTouched) this.#schedule(CONTINUE_MS)
+    if (this.#touched.size === 0 && !this.#allTouched) {
+      if (result.left > 0) this.#schedule(CONTINUE_MS)
+      // whether it was kept
+      else if (result.indexed > 0) this.#schedule(QUIET_MS)
+    }
     return waiting > 0 && entries.length === 0 ? { ...result, skipped: 'busy' } : result
   }
 
-  #settled(nodeId: string) {
-    this.#checked.add(nodeId)
+  #settled(nodeId: string, version: string | undefined) {
+    this.#checked.set(nodeId, version)
     this.#dirty.delete(nodeId)
   }
 
@@ -200,7 +205,7 @@ export class SearchIndexer {
       if (source.closed) return null
       const lacksVectors = models && !this.#gaveUp(nodeId)
       if (stored === version || (!lacksVectors && stored === version + UNEMBEDDED)) {
-        this.#settled(nodeId)
+        this.#settled(nodeId, stored)
         return null
       }
       const busy = this.#busy.get(nodeId) ?? 0
@@ -212,7 +217,7 @@ export class SearchIndexer {
       this.#busy.delete(nodeId)
       if (!drawing) {
         this.#empty.add(nodeId)
-        this.#settled(nodeId)
+        this.#settled(nodeId, stored)
         return null
       }
       const text = await source.text(nodeId)
@@ -233,7 +238,7 @@ export class SearchIndexer {
       }
     } catch (error) {
       this.#failed(nodeId, error)
-      if (this.#gaveUp(nodeId)) this.#settled(nodeId)
+      if (this.#gaveUp(nodeId)) this.#settled(nodeId, stored)
       return null
     }
   }
