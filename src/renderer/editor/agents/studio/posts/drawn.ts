@@ -40,7 +40,7 @@ export function rowPlaces(
   return places
 }
 
-interface Wanted extends Box {
+export interface FrameWanted extends Box {
   name: string
 }
 
@@ -48,7 +48,7 @@ interface Wanted extends Box {
 export function findFrame(
   env: Pick<ManagerEnv, 'read'>,
   pageId: string,
-  { name, x, y, width, height }: Wanted,
+  { name, x, y, width, height }: FrameWanted,
   before: ReadonlySet<string>,
 ): string | null {
   const drawn = (env.read(pageId)?.childIds ?? [])
@@ -65,7 +65,7 @@ export function findFrame(
 export async function drawFrame(
   { tool }: Pick<ManagerEnv, 'tool'>,
   pageId: string,
-  frame: Wanted,
+  frame: FrameWanted,
 ): Promise<string | undefined> {
   const made = await tool('create_nodes', { parentId: pageId, nodes: [{ type: 'FRAME', ...frame }] })
   return made.isError ? undefined : made.touched?.[0]

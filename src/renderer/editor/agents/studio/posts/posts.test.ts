@@ -119,6 +119,18 @@ test('posts come from a template where it has their size, and are drawn where it
   expect(unknown.template).toContain('not used: gone')
 })
 
+test('whoever closes the file while a layout goes on keeps the picture that was paid for', async () => {
+  const { world, env, call } = at
+  world.worker = () => new Promise(() => {})
+  const made = (await call('make_posts', { ...wanted, formats: ['post'] })).json()
+  await env.queue.ended(made.tasks[1].taskId)
+  const leave = (staysOpen: boolean) => Promise.all([...ed.beforeFlush].map((run) => run({ staysOpen })))
+  await leave(true)
+  expect(world.placed).toEqual([])
+  await leave(false)
+  expect(world.placed).toHaveLength(1)
+})
+
 test.each([
   [{ variations: 9 }, '9 variations are too many (at most 8)'],
   [{ variations: 8, formats: ['post', 'story', 'square', 'instagram.reel'] }, '32 posts are too many'],

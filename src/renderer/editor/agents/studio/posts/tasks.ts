@@ -3,15 +3,14 @@ import type { StudioTask } from '../../../../../shared/agents/chats.ts'
 import type { TurnAttachment } from '../../../../../shared/agents/files.ts'
 import type { Size } from '../../../../../shared/ai/images.ts'
 import { t, tp } from '../../../../../shared/i18n/index.ts'
-import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import type { TaskOutcome } from '../../tasks/queue.ts'
 import type { ManagerEnv, StudioImage } from '../env.ts'
-import { answerOf, placePicture, referenceReader, runPicture } from '../pictures/place.ts'
+import { referenceReader, runPicture } from '../pictures/place.ts'
 import type { BuiltPrompt } from '../pictures/prompts.ts'
 import { memberOf, newId, POST_DESIGNER, REELS_MAKER, routeOf, taskOf } from '../tools/routes.ts'
 import { type PlannedPost, productsLabel, type Request } from './brief.ts'
-import { drawFrame, findFrame } from './drawn.ts'
 import { postFormatId } from './formats.ts'
+import { PostFrame } from './frame.ts'
 import { animatePrompt, workerPrompt } from './prompts.ts'
 
 /** A post with all that its tasks are made of. */
@@ -63,31 +62,32 @@ export function startTasks(batch: Batch, begun: readonly Begun[]): StudioTask[] 
         route: env.settings().manager,
       },
     }),
-    () => readyForReview(env, begun, posts, { tasks, placed: started.map(({ placed }) => placed) }),
+    () => readyForReview(env, started),
   )
   return [...tasks, review]
 }
 
-/** What the chat knows of a post by now. */
-const postNow = (env: ManagerEnv, post: StudioPost): StudioPost =>
-  env.data().posts?.find(({ imageTaskId }) => imageTaskId === post.imageTaskId) ?? post
-const notePost = (env: ManagerEnv, post: StudioPost, patch: Partial<StudioPost>) =>
-  env.setData(({ posts = [] }) => ({
-    posts: posts.map((each) => (each.imageTaskId === post.imageTaskId ? { ...each, ...patch } : each)),
-  }))
+interface Started {
+  name: string
+  frame: PostFrame
+  tasks: StudioTask[]
+  /** Until the picture is in its post; fails when it couldn't go there. */
+  placed: Promise<void>
+}
 
 function startPost(
   batch: Batch,
   { plan, built, prompt, nodeId, isTemplate, at }: Begun,
   post: StudioPost,
   read: ReturnType<typeof referenceReader>,
-): { tasks: StudioTask[]; placed: Promise<void> } {
-  const { env, brief, logo, pageId } = batch
+): Started {
+  const { env, brief, logo } = batch
   const { name, format } = plan
   const social = nodeId !== undefined
   const designer = memberOf(env, POST_DESIGNER)
   const files = logo && !isTemplate ? [logo] : []
   const member = designer && { member: designer.name }
+  const drawn = new PostFrame(env, post, at ? { name, ...at, ...sizeOf(format) } : null)
 
   const frame = env.queue.add(
     taskOf(env, {
@@ -105,16 +105,11 @@ function startPost(
       },
     }),
     async (signal, task) => {
-      const before = new Set(env.read(pageId)?.childIds)
-      const findDrawn = () => {
-        const found = at && findFrame(env, pageId, { name, ...at, ...sizeOf(format) }, before)
-        if (found) notePost(env, post, { frameNodeId: found })
-      }
-      // also of one who failed half-way: the picture has to find the frame
       const run = env.runWorker(task, workerPrompt(prompt, { social }), signal, files, designer)
-      const outcome = await run.finally(findDrawn)
-      const { frameNodeId } = postNow(env, post)
-      if (frameNodeId && env.read(frameNodeId)) return { ...outcome, nodeIds: [frameNodeId] }
+      // also of one who failed half-way: the picture has to find the frame
+      const outcome = await run.finally(() => drawn.find())
+      const found = drawn.find()
+      if (found) return { ...outcome, nodeIds: [found] }
       throw new Error(
         social
           ? t('The post “{name}” isn’t on the board any more.', { name })
@@ -124,6 +119,11 @@ function startPost(
   )
 
   let picture: StudioImage | null = null
+  const { beforeFlush } = env.ed
+  /** Whoever closes the file while the layout goes on keeps what was paid for. */
+  const leaving = async ({ staysOpen }: { staysOpen: boolean }) => {
+    if (picture && !staysOpen) await drawn.fill(picture, { isTemplate, mayDraw: true })
+  }
   const image = env.queue.add(
     taskOf(env, {
       ...{
@@ -137,6 +137,7 @@ function startPost(
     }),
     async (signal) => {
       picture = await runPicture(env, { route: brief.imageRoute, built, size: sizeOf(format) }, signal, read)
+      beforeFlush.add(leaving)
       const { width, height, credits } = picture
       return { summary: t('A {width} × {height} picture', { width, height }), credits }
     },
@@ -144,23 +145,15 @@ function startPost(
 
   const place = async () => {
     const [laidOut] = await Promise.all([frame, image].map(({ id }) => env.queue.ended(id)))
-    if (!picture) return
-    const known = postNow(env, post).frameNodeId
-    // it was paid for, so it goes in also when the layout failed; what somebody deleted doesn't come back
-    const isDrawn = known || laidOut?.worker?.state === 'done'
-    const frameId = at && !isDrawn ? await drawFrame(env, pageId, { name, ...at, ...sizeOf(format) }) : known
-    if (!frameId || !env.read(frameId)) return
-    if (!known) notePost(env, post, { frameNodeId: frameId })
-    if (isTemplate && env.pictureSlot(frameId)) {
-      const filling = { data: bytesToBase64(picture.data), scaleMode: 'FILL' }
-      await answerOf(env.tool('fill_slots', { nodeId: frameId, picture: filling }), "The slot wasn't filled.")
-    } else notePost(env, post, { pictureNodeId: await placePicture(env, frameId, picture) })
+    beforeFlush.delete(leaving)
+    // it was paid for, so it goes in also when the layout failed
+    if (picture) await drawn.fill(picture, { isTemplate, mayDraw: laidOut?.worker?.state !== 'done' })
   }
   const placed = place()
   // whoever waits for it hears of it
   placed.catch(() => {})
   const animation = nodeId ? startAnimation(batch, plan, nodeId, [frame.id, image.id], placed) : null
-  return { tasks: [frame, image, ...(animation ? [animation] : [])], placed }
+  return { name, frame: drawn, placed, tasks: [frame, image, ...(animation ? [animation] : [])] }
 }
 
 /** Of one whose length nobody said, in seconds. */
@@ -202,29 +195,23 @@ function startAnimation(
 
 /** Waits until nothing is under way any more, and says what is there and what isn't. */
 async function readyForReview(
-  env: ManagerEnv,
-  begun: readonly Begun[],
-  posts: readonly StudioPost[],
-  under: { tasks: readonly StudioTask[]; placed: readonly Promise<void>[] },
+  { queue }: Pick<ManagerEnv, 'queue'>,
+  posts: readonly Started[],
 ): Promise<TaskOutcome> {
-  const ended = await Promise.all(under.tasks.map(({ id }) => env.queue.ended(id)))
-  const placings = await Promise.allSettled(under.placed)
+  const ended = await Promise.all(posts.flatMap(({ tasks }) => tasks.map(({ id }) => queue.ended(id))))
   const lacking = ended.flatMap(({ title, state, error }) => {
     if (state === 'done') return []
     if (state === 'stopped') return [t('“{title}” was stopped', { title })]
     return [t('“{title}” failed: {error}', { title, error: error ?? '' })]
   })
   const nodeIds: string[] = []
-  for (const [i, { plan }] of begun.entries()) {
-    const { name } = plan
-    const frameId = postNow(env, posts[i]!).frameNodeId
-    if (frameId && env.read(frameId)) nodeIds.push(frameId)
+  for (const { name, frame, placed } of posts) {
+    await placed.catch(({ message: reason }: Error) =>
+      lacking.push(t('A picture couldn’t go into its post: {name}: {reason}', { name, reason })),
+    )
+    const found = frame.find()
+    if (found) nodeIds.push(found)
     else lacking.push(t('“{name}” isn’t there any more', { name }))
-    const placing = placings[i]!
-    if (placing.status === 'rejected') {
-      const reason = (placing.reason as Error).message
-      lacking.push(t('A picture couldn’t go into its post: {name}: {reason}', { name, reason }))
-    }
   }
   const missing = lacking.join('; ')
   if (nodeIds.length === 0) throw new Error(missing)
