@@ -120,7 +120,10 @@ function usePressedBadge(
       hot = next
     }
     const down = (event: PointerEvent) => {
-      const badge = event.button === 0 && event.target === ed.canvas ? badgeAt(event) : null
+      // with a key held the hand selects further posts, or copies
+      const isPlain =
+        event.button === 0 && !(event.shiftKey || event.altKey || event.ctrlKey || event.metaKey)
+      const badge = isPlain && event.target === ed.canvas ? badgeAt(event) : null
       const post = badge?.parentElement?.dataset.post
       press = post ? { x: event.clientX, y: event.clientY, post } : null
     }
