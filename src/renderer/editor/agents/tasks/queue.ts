@@ -151,6 +151,8 @@ export class TaskQueue {
       if (isRunning()) this.#change(entry, { ...end, endedAt: this.#now() })
     } finally {
       entry.abort = null
+      // it may hold pictures
+      entry.run = null
       this.refresh()
     }
   }
