@@ -3,7 +3,7 @@ import type { SkillDraft } from '../../ai/skills.ts'
 export const RESPONSIVE_SKILL: SkillDraft = {
   name: 'responsive-design',
   description:
-    'Make the phone or tablet version of a screen: a copy beside it, laid out again in one column, with sizes, buttons and pictures that fit the hand. Use it when the request speaks of mobile, tablet, responsive, breakpoints or a narrow version.',
+    'Make the phone or tablet version of a screen: a copy beside it, in one column, with sizes, buttons and pictures that fit the hand. Use it when the request speaks of mobile, tablet, responsive, breakpoints or a narrow version.',
   instructions: `The narrow version is a new frame beside the old one. The screen that you start from never changes.
 
 ## 1. Read the source
