@@ -271,7 +271,7 @@ function ActionsMenu() {
   const Page = page
   // a form is only as high as what is in it
   const height = page ? { maxHeight: MENU_HEIGHT } : { height: MENU_HEIGHT }
-  const placement = aiState?.draft ? asidePlacement() : { ...at, width: MENU_WIDTH, ...height }
+  const placement = page && aiState?.draft ? asidePlacement() : { ...at, width: MENU_WIDTH, ...height }
   const hint = asked
     ? asked.name
     : tab === 'assets'
@@ -289,7 +289,9 @@ function ActionsMenu() {
         lang={getLocale()}
         style={placement}
         onKeyDownCapture={(event) => {
-          if (event.nativeEvent.isComposing || !take(event)) return
+          // lists and pickers opened from here have keys of their own
+          const isHere = panel.current?.contains(event.target as Element)
+          if (!isHere || event.nativeEvent.isComposing || !take(event)) return
           event.preventDefault()
           event.stopPropagation()
         }}

@@ -127,6 +127,25 @@ test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string
   expect(said('1:2')).toBe('Old title')
 })
 
+test('a text in an instance that was stopped goes by its component again', async () => {
+  const page = await withModel(card(), async ({ prompt }, say) => {
+    const [, id] = /^(I\S+): "Old title"/m.exec(prompt)!
+    say(`{"texts":[{"id":"${id}","characters":"Half`)
+    await pause(200)
+    expect(page.said(id!)).toBe('Half')
+    page.ai.stop()
+    return null
+  })
+  const { ed, ai, read } = page
+  ed.engine.setSelection(['1:1'])
+  ed.engine.command('CREATE_COMPONENT')
+  ed.engine.command('DUPLICATE')
+  const [instance] = ed.selection
+  const before = read(instance!).symbolData
+  expect(await ai.editTexts({ kind: 'rewrite', prompt: 'Fresh' })).toBeNull()
+  expect(read(instance!).symbolData).toEqual(before)
+})
+
 test('copies share a name that was asked once; texts keep theirs, and nothing is left to rename', async () => {
   const cards = ['1', '2'].flatMap((n) => [
     layer(`${n}:1`, '0:1', { name: `Card ${n}` }),

@@ -1,7 +1,9 @@
 import type { WrittenFields } from '../../../../../../engine/index.ts'
+import { isInner } from '../../../../../shared/document/kinds.ts'
 import type { TextData } from '../../../../../shared/schema/index.ts'
 import { renewText, replaceText } from '../../../../../shared/text/text-data.ts'
 import { EngineBusy } from '../../../agents/turns/turns.ts'
+import { sameData } from '../../../controller/canvas-facades.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { LayerInfo } from '../reading/layers.ts'
 
@@ -130,6 +132,17 @@ export class TextStream {
     }).length
   }
 
+  #putBack(id: string, textData: TextData) {
+    const { engine } = this.ed
+    if (isInner(id)) {
+      // it goes by its component again, unless it said something of its own before
+      const follows = this.targets.get(id)?.layer.autoRename === true
+      engine.setProps([id], { textData: null, ...(follows && { name: null }) })
+      if (sameData(this.#read(id), textData)) return
+    }
+    engine.setProps([id], { textData } as WrittenFields)
+  }
+
   /** Gives the layers their old texts back, but for those that somebody has changed since. Never fails. */
   restore(): void {
     this.#stopTimer()
@@ -139,7 +152,7 @@ export class TextStream {
       if (own.length === 0) return
       this.write(
         () => {
-          for (const [id, textData] of own) this.ed.engine.setProps([id], { textData } as WrittenFields)
+          for (const [id, textData] of own) this.#putBack(id, textData)
         },
         this.foreign ? 'aside' : 'joined',
       )
