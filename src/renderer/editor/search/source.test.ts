@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { buildCards } from '../../../../engine/components/fixture.ts'
+import { newDocumentMessage } from '../../../shared/document/index.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { documentNode, internalCanvas, message, node, page, position } from '../samples/build.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
@@ -55,6 +56,15 @@ test('designs and components are offered, each once; their words and versions fo
     '',
     null,
   ])
+})
+
+test('the cover of a new file is no design before somebody drew on it', async () => {
+  const ed = await testEditor(newDocumentMessage({ thumbnail: 0 }) as never)
+  const names = async () => (await editorSearchSource(ed, 'file').targets()).map(({ name }) => name)
+  expect(await names()).toEqual([])
+  const nodeChanges = [{ ...layer('1:1', '0:4', 'TEXT', 'Title'), phase: 'CREATED' }]
+  expect(ed.engine.applyChanges({ nodeChanges } as never, 'remote')).toBe(0)
+  expect(await names()).toEqual(['Thumbnail'])
 })
 
 test('a design has the same version after the file was opened again', async () => {
