@@ -1,6 +1,7 @@
 import type { ChildProcess, SpawnOptions } from 'node:child_process'
 import { StringDecoder } from 'node:string_decoder'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
+import { t } from '../../../shared/i18n/index.ts'
 import { LineSplitter } from './lines.ts'
 import type { CliPlan, CliSpec, Line, ParseState } from './spec.ts'
 
@@ -44,7 +45,7 @@ export function runCliProcess(options: CliProcess): ChildProcess | null {
   try {
     child = spawn(path, plan.args, { cwd, env, stdio: ['pipe', 'pipe', 'pipe'] })
   } catch (error) {
-    done(`${spec.label} couldn't start: ${(error as Error).message}`)
+    done(t("{agent} couldn't start: {error}", { agent: spec.label, error: (error as Error).message }))
     return null
   }
   const state: ParseState = { tools: new Map(), streamed: false }
@@ -71,8 +72,10 @@ export function runCliProcess(options: CliProcess): ChildProcess | null {
     lines.push(`${output.end()}\n`).forEach(read)
     if (stopped() || code === 0 || told) return done()
     const reason = reasonOf(stderr)
-    const silent = spoke ? '' : ' without output — is it signed in? Use Sign in in Agent settings.'
-    done(`${spec.label} exited (${code})${reason ? `: ${reason}` : silent}`)
+    const known = { agent: spec.label, code: String(code), reason }
+    if (reason) return done(t('{agent} exited ({code}): {reason}', known))
+    if (spoke) return done(t('{agent} exited ({code})', known))
+    done(t('{agent} exited ({code}) without output — is it signed in? Use Sign in in Agent settings.', known))
   }
   child.on('exit', (code) => setTimeout(() => end(code), LEFT_OPEN_MS).unref())
   child.on('close', end)

@@ -52,6 +52,11 @@ export const agents: Catalogue = {
   'This adds a “{server}” server ({url}, with its access token) to {path}. Nothing else in the file changes, and a copy of it is kept next to it. {client} can then read and edit the file you have open here.':
     'Bu işlem {path} dosyasına erişim anahtarıyla birlikte bir “{server}” sunucusu ({url}) ekler. Dosyada başka hiçbir şey değişmez ve yanında bir kopyası saklanır. Ardından {client} burada açık olan dosyayı okuyup düzenleyebilir.',
   "{agent} isn't installed on this computer.": '{agent} bu bilgisayarda kurulu değil.',
+  "{agent} couldn't start: {error}": '{agent} başlatılamadı: {error}',
+  '{agent} exited ({code}): {reason}': '{agent} kapandı ({code}): {reason}',
+  '{agent} exited ({code})': '{agent} kapandı ({code})',
+  '{agent} exited ({code}) without output — is it signed in? Use Sign in in Agent settings.':
+    '{agent} çıktı vermeden kapandı ({code}). Oturum açık mı? Ajan ayarlarındaki Oturum aç’ı kullanın.',
   'Starting {label}…': '{label} başlatılıyor…',
   "The agents' server isn't running": 'Ajan sunucusu çalışmıyor',
   'Pick an agent first (the model menu under the message box).':

@@ -1,7 +1,7 @@
 import type { AgentChat, StudioTask, WorkerLog } from '../../../../shared/agents/chats.ts'
 import type { ChatsRepository } from '../../../../shared/store/index.ts'
 import { hasEnded } from '../tasks/queue.ts'
-import { turnOver, withoutCancelled } from './answers.ts'
+import { statusOf, turnOver, withoutCancelled } from './answers.ts'
 
 /** While an answer comes, its words reach the disk so often, in ms. */
 const SAVE_EVERY_MS = 1000
@@ -24,7 +24,10 @@ export function reopened(chat: AgentChat): AgentChat {
     return { ...answer, state: 'stopped' as const, parts: withoutCancelled(turnOver(answer.parts, true)) }
   })
   const tasks = chat.tasks?.map(stopped)
-  return { ...chat, messages, ...(tasks && { tasks }) }
+  const [was, last] = [chat.messages.at(-1), messages.at(-1)]
+  const status =
+    was?.role === 'assistant' && was.state === 'running' && last?.role === 'assistant' && statusOf(last)
+  return { ...chat, messages, ...(tasks && { tasks }), ...(status && { status }) }
 }
 
 /** Keeps a file's chats on the disk, each by itself; without a store they live as long as the page. */

@@ -83,6 +83,7 @@ test('what was under way when the file was closed has stopped, and can’t be ta
   const { messages } = reopened(chat)
   expect(messages[0]).toMatchObject({ state: 'stopped', parts: [{ text: 'Half' }, { state: 'error' }] })
   expect(messages[1]).not.toHaveProperty('changes')
+  expect(reopened({ ...chat, status: 'Before', messages: chat.messages.slice(0, 1) }).status).toBe('Half')
 })
 
 // ---------------------------------------------------------------- whole turns, by script
