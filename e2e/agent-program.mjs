@@ -230,7 +230,10 @@ async function turn() {
   heard.push(input)
   const server = program.server()
   log({ args, input, cwd: process.cwd(), files: modes, server, env: process.env })
-  const message = Object.keys(scenario.turns).find((words) => input.includes(words))
+  // what was said stands last: before it come skills and notes, which may hold the same words
+  const asked = input.slice(input.trimEnd().lastIndexOf('\n\n') + 1)
+  const wordsIn = (text) => Object.keys(scenario.turns).find((words) => text.includes(words))
+  const message = wordsIn(asked) ?? wordsIn(input)
   const client = new Client({ name, version: '1' })
   // a single question comes without any
   const connected =
