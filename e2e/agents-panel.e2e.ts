@@ -102,7 +102,10 @@ test('an answer’s changes are taken back alone, while the person goes on', asy
     const now = Date.now
     Date.now = () => now() + 5000
   })
-  await panel().locator('.agent-elapsed').getByText(/^\d+s$/).waitFor()
+  await panel()
+    .locator('.agent-elapsed')
+    .getByText(/^\d+s$/)
+    .waitFor()
   const { mouse } = app.window
   const box = (await (await editor.page.frameElement()).boundingBox())!
   await mouse.move(box.x + 930, box.y + 630)
