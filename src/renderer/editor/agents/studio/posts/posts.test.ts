@@ -4,6 +4,7 @@ import { newPost } from '../../../social/posts.ts'
 import { editorWriter, readPost } from '../../../social/records.ts'
 import { saveAsTemplateNow } from '../../../social/templates/save.ts'
 import { studio } from '../fixture.ts'
+import { rowStart } from './drawn.ts'
 
 let ed: TestBoard
 let at: ReturnType<typeof studio>
@@ -184,4 +185,15 @@ test('in a design file workers draw frames in rows, and a picture without a fram
   expect(world.placed).toHaveLength(2)
   const second = (await call('make_posts', { ...wanted, formats: ['square'] })).json()
   expect(places((await reviewed(second.reviewTaskId)).nodeIds ?? [])).toEqual([[0, 1920 + 160]])
+})
+
+test('a row begins right of everything on the page, as high as the highest layer', () => {
+  const layer = { name: '', type: 'FRAME', childIds: [], height: 100 }
+  const boxes = {
+    page: { ...layer, x: 0, y: 0, width: 0, childIds: ['a', 'b'] },
+    a: { ...layer, x: -200, y: 300, width: 300 },
+    b: { ...layer, x: 400.4, y: 40, width: 500 },
+  }
+  const read = (id: string) => boxes[id as 'a'] ?? null
+  expect(rowStart({ ...at.env, read }, 'page')).toEqual({ x: 1060, y: 40 })
 })
