@@ -91,7 +91,7 @@ export const agentsPanel: Catalogue = {
   'Edit product': 'Ürünü düzenle',
   'New product': 'Yeni ürün',
   Cancelled: 'İptal edildi',
-  Saved: 'Kaydedildi',
+  'card|Saved': 'Kaydedildi',
   'Not answered': 'Yanıtlanmadı',
   'Use this for this chat': 'Bu sohbet için bunu kullan',
   'Your answer': 'Yanıtınız',

@@ -1,5 +1,6 @@
 import { memo, useState } from 'react'
 import type { ChoiceCard as Choice, QuestionCard } from '../../../../../shared/agents/chats.ts'
+import { tx } from '../../../../../shared/i18n/index.ts'
 import { Button, Checkbox, cx, Icon, TextArea, tooltipProps, useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { cardForm } from './forms.ts'
@@ -35,7 +36,11 @@ function FormCard({
       : card.productId
         ? t('Edit product')
         : t('New product')
-  const outcome = card.answer ? (card.answer.cancelled ? t('Cancelled') : t('Saved')) : t('Not answered')
+  const outcome = card.answer
+    ? card.answer.cancelled
+      ? t('Cancelled')
+      : tx('card', 'Saved')
+    : t('Not answered')
   return (
     <section className="agent-card" aria-label={title}>
       <h4>{title}</h4>
