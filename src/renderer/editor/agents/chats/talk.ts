@@ -121,14 +121,18 @@ export class Talk {
 
   chat = (id: string): AgentChat | undefined => this.parts.state.get().chats.find((chat) => chat.id === id)
 
-  /** Changes a chat and keeps it. */
-  patchChat(id: string, patch: Partial<AgentChat> | ((chat: AgentChat) => Partial<AgentChat>)): void {
+  /** Changes a chat and keeps it. `more`: this is a word among others, which reach the disk together. */
+  patchChat(
+    id: string,
+    patch: Partial<AgentChat> | ((chat: AgentChat) => Partial<AgentChat>),
+    more = this.parts.state.get().running[id] !== undefined,
+  ): void {
     const { state, book } = this.parts
     const chat = this.chat(id)
     if (!chat) return
     const next = { ...chat, ...(typeof patch === 'function' ? patch(chat) : patch) }
     state.set({ chats: state.get().chats.map((each) => (each.id === id ? next : each)) })
-    book.save(next, state.get().running[id] !== undefined)
+    book.save(next, more)
   }
 
   patchAnswer(

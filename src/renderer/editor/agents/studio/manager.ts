@@ -1,4 +1,10 @@
-import type { AnswerMessage, CardAnswer, QuestionCard, StudioTask } from '../../../../shared/agents/chats.ts'
+import type {
+  AgentChat,
+  AnswerMessage,
+  CardAnswer,
+  QuestionCard,
+  StudioTask,
+} from '../../../../shared/agents/chats.ts'
 import { managerName } from '../../../../shared/agents/manager.ts'
 import { type ShownMember, teamOf } from '../../../../shared/agents/team-changes.ts'
 import type { PageToolCall, ToolResult } from '../../../../shared/agents/tool-call.ts'
@@ -77,11 +83,12 @@ export class Manager implements Studio {
   // ---------------------------------------------------------------- tasks
 
   #keep(task: StudioTask) {
-    this.talk.patchChat(task.chatId, ({ tasks = [] }) => ({
-      tasks: tasks.some(({ id }) => id === task.id)
-        ? tasks.map((each) => (each.id === task.id ? task : each))
-        : [...tasks, task],
-    }))
+    const isThis = ({ id }: StudioTask) => id === task.id
+    const known = this.talk.chat(task.chatId)?.tasks?.find(isThis)
+    const patch = ({ tasks = [] }: AgentChat) => ({
+      tasks: known ? tasks.map((each) => (isThis(each) ? task : each)) : [...tasks, task],
+    })
+    this.talk.patchChat(task.chatId, patch, known?.state === 'running' && task.state === 'running')
   }
 
   /** The chats as the disk has them: what ran when the file was closed has stopped. */

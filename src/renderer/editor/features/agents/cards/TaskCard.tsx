@@ -4,7 +4,8 @@ import { managerName } from '../../../../../shared/agents/manager.ts'
 import { Button, Icon, Spinner, TextArea, useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { Changes } from '../chat/Changes.tsx'
-import { taskStep } from '../steps/progress.ts'
+import { stepsOf, taskStep } from '../steps/progress.ts'
+import { ToolRow } from '../steps/ToolRow.tsx'
 import { useImageRoutes } from './image-routes.ts'
 import { routeText } from './route-text.ts'
 import './cards.css'
@@ -42,6 +43,7 @@ export function TaskCard({ task }: { task: StudioTask }) {
   }, [])
 
   const { id, title, state, summary, error } = task
+  const steps = stepsOf(task.worker?.parts ?? [])
   const isOver = state !== 'queued' && state !== 'running'
   const again = async () => setProblem((await studio?.runTaskAgain(id, prompt)) ?? null)
   return (
@@ -59,6 +61,13 @@ export function TaskCard({ task }: { task: StudioTask }) {
         </span>
         <Icon name="16.chevron.right" />
       </summary>
+      {steps.length > 0 && (
+        <div className="agent-steps-list">
+          {steps.map((step) => (
+            <ToolRow key={step.id} step={step} />
+          ))}
+        </div>
+      )}
       {summary && <p>{summary}</p>}
       {error && <p role="alert">{error}</p>}
       {isOver && task.worker?.changes && (

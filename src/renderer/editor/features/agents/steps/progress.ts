@@ -58,7 +58,7 @@ const LOOKS: ReadonlySet<string> = new Set(['get_screenshot', 'get_motion_frames
 const READS =
   /^(?:get|list|find|read|describe)_|^(?:Read|view_file|review|library_(?:find|get|missing|image))$/
 
-const stepsOf = (parts: readonly MessagePart[]) =>
+export const stepsOf = (parts: readonly MessagePart[]) =>
   parts.filter((part): part is ToolPart => part.kind === 'tool')
 const hasEnded = ({ state }: ToolPart) => state !== 'running'
 
