@@ -110,6 +110,17 @@ test('events reach everybody once and in order, also when a handler calls the en
     ['DOCUMENT_CHANGED', '1:1', 'x'],
     ['PEER_CHANGED', '1:1', 'y'],
   ])
+  // several calls are told at their end, also when one of them fails
+  const touched: unknown[] = []
+  engine.on('NODES_CHANGED', ({ refs }) => touched.push(refs))
+  const rename = () => {
+    for (const name of ['a', 'b']) engine.setProps(['1:1'], { name })
+    expect(touched).toEqual([])
+    throw new Error('mine')
+  }
+  expect(() => engine.together(() => engine.together(rename))).toThrow('mine')
+  expect(touched).toEqual([['1:1']])
+  expect(changes).toHaveLength(4)
   engine.destroy()
   expect(engine.readNode('1:1')).toBeNull()
   expect(engine.setProps(['1:1'], {})).toBe(-1)

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { attachArranger } from './arranger.ts'
 import { socialOf } from './board.ts'
-import { closeBoard, type TestBoard, testBoard } from './fixture.ts'
+import { closeBoard, put, type TestBoard, testBoard } from './fixture.ts'
 import { newPost, resizePost, setCampaign, setPost } from './posts.ts'
 import { editorWriter, readPost, type Writer } from './records.ts'
 
@@ -45,6 +45,20 @@ test('new posts stand in their grids, and one Undo takes one back', async () => 
   ed.engine.undo()
   expect(Object.keys(places())).toHaveLength(4)
   expect(() => newPost(ed, write, { formatId: 'nowhere.post' })).toThrow()
+})
+
+test('a board is another one only when a post, or what says something about them, is', async () => {
+  const post = newPost(ed, write, { formatId: 'instagram.post' })
+  const text = put(ed, post, [10, 10, 400, 80], { type: 'TEXT', textData: { characters: 'Yaz' } })
+  await settled()
+  const before = socialOf(ed).get()
+  ed.engine.setProps([text], { textData: { characters: 'Kış' } })
+  expect(socialOf(ed).get()).toBe(before)
+  setPost(ed, write, [post], { caption: 'Kış' })
+  const after = socialOf(ed).get()
+  expect(after.posts).toMatchObject([{ data: { caption: 'Kış' } }])
+  setCampaign(ed, write, ed.store.page, { id: 'c', name: 'Kış', brandId: null, created: 1 })
+  expect(socialOf(ed).get()).not.toBe(after)
 })
 
 test('a post moved by hand takes the place among the others where it was left, in one step', async () => {
