@@ -63,10 +63,13 @@ export class AgentPrograms {
   kept(): Kept[] {
     const log = join(this.#folder, 'log')
     if (!existsSync(log)) return []
-    return readFileSync(log, 'utf8')
-      .split('\n')
-      .filter(Boolean)
-      .map((line) => JSON.parse(line))
+    return (
+      readFileSync(log, 'utf8')
+        .split('\n')
+        // the last line may still be on its way
+        .slice(0, -1)
+        .map((line) => JSON.parse(line))
+    )
   }
 
   /** The last start of an agent for a message with these words. */

@@ -95,8 +95,11 @@ export async function openPage(
           ...{ functionDeclaration: String(script), executionContextId },
           ...{ arguments: args.map((value) => ({ value })), returnByValue: true, awaitPromise: true },
         })
-        if (exceptionDetails)
-          throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+        if (exceptionDetails) {
+          // it may hold words of the page
+          console.warn('[unseen]', exceptionDetails.exception?.description ?? exceptionDetails.text)
+          throw new Error("The page couldn't be read.")
+        }
         return result.value
       },
       async picture(area, clear = false) {

@@ -1,4 +1,5 @@
 import { designFromCapture, type Rect } from '../../../../shared/agents/capture/index.ts'
+import { plainName } from '../../../../shared/agents/capture/tidy.ts'
 import { displayUrl } from '../../../../shared/agents/reach/addresses.ts'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
@@ -67,7 +68,7 @@ export async function captureWebDesign(
     }
     const part = selector === 'html' ? '' : selector
     const place = displayUrl(url)
-    const name = told(args.name) || [title || new URL(url).host, part].filter(Boolean).join(' — ')
+    const name = told(args.name) || [plainName(title) || new URL(url).host, part].filter(Boolean).join(' — ')
     const design = await designFromCapture(
       { ...tree, c: { ...tree.c, bg: tree.c?.bg ?? bg } },
       { name, mostPictures: MOST_PICTURES, ...(parentId && { crop }) },
@@ -86,14 +87,14 @@ export async function captureWebDesign(
       // not where it led: pages could write orders in their addresses
       `Captured ${displayUrl(args.url)}${part && ` (${part})`} at ${width} px: ${layers} layers, ${pictures} pictures`,
       skipped > 0 ? ` (${skipped} more left as plain rectangles)` : '',
-      `; fonts: ${fonts.map((font) => font.replace(/[^\p{L}\p{N} -]/gu, '')).join(', ') || 'Inter'}.`,
+      '.',
       early ? ` Stopped loading early: ${early}.` : '',
     ].join('')
-    const answer = (text: string, outside?: string): ToolItem[] => [
+    // a page names its fonts as it likes
+    const named = `Fonts: ${fonts.join(', ') || 'Inter'}`
+    const answer = (text: string, outside = ''): ToolItem[] => [
       { type: 'text', text },
-      ...(outside === undefined
-        ? []
-        : [{ type: 'text' as const, text: wrapUntrusted(`web:${place}`, outside) }]),
+      { type: 'text', text: wrapUntrusted(`web:${place}`, `${named}\n${outside}`.trim()) },
       ...picture,
     ]
     if (!parentId) {

@@ -31,6 +31,7 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     'source',
   ])
   const MOST_MADE = 300
+  const MOST_LOOKED = 20_000
   let [boxes, made, pictures] = [0, 0, 0]
 
   // the page paints its colours itself, in whatever way they were written
@@ -175,7 +176,8 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     if (content.startsWith('url(')) real.style.content = content
     else real.textContent = content.replace(/^"|"(?: \/.*)?$/g, '').replace(/\\(.)/g, '$1')
     const places = () =>
-      [element, ...element.children]
+      // a form's fields hide its own properties, and many ask how many children come along
+      [element, ...element.querySelectorAll(':scope > *')]
         .filter((one) => one !== real)
         .map((one) => {
           const { x, y, width, height } = one.getBoundingClientRect()
@@ -198,7 +200,10 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     const rules = ['before', 'after'].map((which) => `[data-mirelo-${which}]::${which}`)
     sheet.replaceSync(`${rules.join()} { content: none !important }`)
     within.adoptedStyleSheets.push(sheet)
-    for (const element of [...within.querySelectorAll(within === document ? 'body, body *' : '*')]) {
+    for (const element of [...within.querySelectorAll(within === document ? 'body, body *' : '*')].slice(
+      0,
+      MOST_LOOKED,
+    )) {
       if (!element.matches('input, textarea, select, svg, svg *, img, br')) {
         makeReal(element, 'before')
         makeReal(element, 'after')
@@ -303,7 +308,11 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
   const back = [document.body, document.documentElement].map(
     (one) => one && seen(getComputedStyle(one).backgroundColor),
   )
-  return { tree, title: document.title.slice(0, 300), bg: back.find(Boolean) ?? '#FFFFFF' }
+  return {
+    tree,
+    title: (document.querySelector('title')?.textContent ?? '').trim().slice(0, 300),
+    bg: back.find(Boolean) ?? '#FFFFFF',
+  }
 }
 
 /** Runs in the page: of all that is there only one numbered picture shows, without what lies in it; null shows all again. */
