@@ -10,7 +10,8 @@ import { editorSearchSource } from './source.ts'
 
 /** Without a move of mouse or keys, before the next design is read or drawn. */
 const REST_MS = 1000
-const IDLE_MS = 5000
+/** A busy computer has few idle moments, and a file has hundreds of designs. */
+const IDLE_MS = 1000
 
 let current: SearchIndexer | null = null
 

@@ -142,7 +142,7 @@ test('a long file comes in passes, and a design that waits for pictures is drawn
   const designs = Object.fromEntries(Array.from({ length: 45 }, (_, i) => [`d${i}`, `${i}`]))
   const { stored, state, indexer } = world(designs)
   state.busy.add('d0')
-  expect(await indexer.runNow()).toMatchObject({ indexed: 20, left: 25 })
+  expect(await indexer.runNow()).toMatchObject({ indexed: 19, left: 26 })
   await vi.advanceTimersByTimeAsync(4000)
   expect([stored.size, stored.has('d0')]).toEqual([44, false])
   await vi.advanceTimersByTimeAsync(10_000)

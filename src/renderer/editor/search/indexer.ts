@@ -152,7 +152,8 @@ export class SearchIndexer {
     const entries: SearchEntry[] = []
     let waiting = 0
     for (const [at, target] of work.entries()) {
-      if (this.#stopped || entries.length >= LAYERS_A_PASS) {
+      // those that wait for their pictures count too: what is ready is stored before all of them were asked
+      if (this.#stopped || entries.length + waiting >= LAYERS_A_PASS) {
         result.left = work.length - at
         break
       }
