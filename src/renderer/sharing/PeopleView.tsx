@@ -196,6 +196,8 @@ function MemberRow({ people, member, me }: MemberRowProps) {
   const shown = name || email
   const isOwner = !state?.shared || state.role === 'owner'
   const roles = { owner: t('owner'), editor: t('can edit'), viewer: t('can view') }
+  // whoever edits by the link alone takes the file from nobody
+  const mayTake = !info?.access.via.includes('link')
   return (
     <li className="sharing-row">
       <Avatar name={shown} src={picture} size={28} />
@@ -208,7 +210,7 @@ function MemberRow({ people, member, me }: MemberRowProps) {
         </span>
         {name && <small>{email}</small>}
       </span>
-      {role === 'owner' || isMe || !people.canShare ? (
+      {role === 'owner' || isMe || !people.canShare || (!mayTake && role === 'editor') ? (
         <span className="sharing-role">
           {roles[isMe && role === 'editor' && info?.access.capped ? 'viewer' : role]}
         </span>
@@ -222,8 +224,7 @@ function MemberRow({ people, member, me }: MemberRowProps) {
             ...(isOwner && !pending ? [{ value: 'owner', label: t('Owner') }] : []),
             { value: 'editor', label: roles.editor },
             { value: 'viewer', label: roles.viewer },
-            '-',
-            { value: 'remove', label: t('Remove') },
+            ...(mayTake ? ['-' as const, { value: 'remove', label: t('Remove') }] : []),
           ]}
           onChange={(choice) =>
             choice === 'owner'
