@@ -79,7 +79,7 @@ test('an answer’s changes are taken back alone, while the person goes on', asy
       'three cards': [
         { say: 'Three **cards**.' },
         { call: 'create_nodes', args: { nodes: [card('One', 300), card('Two', 420)] } },
-        { wait: 1500 },
+        { wait: 5200 },
         { call: 'create_nodes', args: { nodes: [card('Three', 540)] } },
         { say: 'There they are.' },
       ],
@@ -97,21 +97,13 @@ test('an answer’s changes are taken back alone, while the person goes on', asy
   await editor.page.evaluate(() => window.__quorixEditor!.setTool('RECTANGLE'))
   await editor.drag([900, 600], [960, 660])
   await ask('Make three cards')
-  // its time shows after five seconds, for which nobody has to wait here
-  await editor.page.evaluate(() => {
-    const now = Date.now
-    Date.now = () => now() + 5000
-  })
-  await panel()
-    .locator('.agent-elapsed')
-    .getByText(/^\d+s$/)
-    .waitFor()
   const { mouse } = app.window
   const box = (await (await editor.page.frameElement()).boundingBox())!
   await mouse.move(box.x + 930, box.y + 630)
   await mouse.down()
   for (let step = 0; step < 20; step++) await mouse.move(box.x + 930 + step * 2, box.y + 630, { steps: 2 })
   await mouse.up()
+  await panel().locator('.agent-elapsed').getByText(/^\ds$/).waitFor()
   await over()
   await sees('Changed 3 layers')
   expect(await layers()).toEqual(['Rectangle 1', 'One', 'Two', 'Three'])
