@@ -82,7 +82,7 @@ function Connector({ service, connector }: { service: AgentSettingsService; conn
               <span>{tool.name}</span>
               <Select<ToolPolicy>
                 label={tool.name}
-                width={150}
+                width={130}
                 value={tool.policy}
                 options={[
                   { value: 'ask', label: t('Ask each time') },
