@@ -7,6 +7,7 @@ import type { AiRepository, FileMeta, FolderRecord, WorkspaceRepository } from '
 import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
 import { Agents } from './index.ts'
 import type { Session } from './server/sessions.ts'
+import { settingsOf } from './settings.ts'
 
 const PNG = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -316,6 +317,15 @@ test('address and token stay from start to start; settings that can’t be read 
   expect([again.server!.url, again.server!.token]).toEqual([url, token])
   again.stop()
   warn.mockRestore()
+})
+
+test('a key that can’t be kept leaves no server without it', async () => {
+  const { providers, keys, settings } = agents
+  vi.spyOn(keys, 'set').mockRejectedValueOnce(new Error('no keychain'))
+  const server = { label: 'Own', baseUrl: 'http://127.0.0.1:1/v1', apiKey: 'secret' }
+  await expect(providers.addServer(server)).rejects.toThrow('no keychain')
+  expect(settingsOf(await settings.read()).custom).toEqual([])
+  expect((await providers.addServer(server)).custom).toHaveLength(1)
 })
 
 test('a chat’s folder goes with it, and no other', async () => {

@@ -129,12 +129,13 @@ export class Providers {
       throw new Error(t('A base URL like {example}', { example: 'http://localhost:8080/v1' }))
     const id = `custom:${randomUUID().slice(0, 8)}`
     const label = (given.label.trim() || new URL(baseUrl).host).slice(0, MOST_LABEL)
+    // a key that can't be kept leaves no server without it
+    if (given.apiKey) await keys.set(id, given.apiKey)
     const stored = await settings.change((now) => ({
       ...now,
       custom: [...settingsOf(now).custom, { id, label, baseUrl }],
     }))
     this.#forget()
-    if (given.apiKey) await keys.set(id, given.apiKey)
     return settingsOf(stored)
   }
 

@@ -89,6 +89,13 @@ test('calls come in pieces, in any order, and several with the same index', asyn
   await expect(read(says('half'), { error: { message: 'Out of memory' } })).rejects.toThrow('Out of memory')
 })
 
+test('an answer that breaks off isn’t taken for a whole one', async () => {
+  const body = new ReadableStream({
+    pull: (stream) => stream.error(new Error('aborted')),
+  })
+  await expect(readStream(body, () => {})).rejects.toThrow('The connection broke off')
+})
+
 test('a chat’s model uses tools until it answers; what it has read stays the same', async () => {
   const { asked, ask } = server(
     () =>

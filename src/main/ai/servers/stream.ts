@@ -9,11 +9,20 @@ const text = (value: unknown): string => (typeof value === 'string' ? value : ''
 const count = (value: unknown, before: number): number =>
   Number.isFinite(value) ? (value as number) : before
 
+/** A connection's end has names that only its makers understand. */
+async function* bytesOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array> {
+  try {
+    yield* body as unknown as AsyncIterable<Uint8Array>
+  } catch {
+    throw new AiError('network', t('The connection broke off in the middle of the answer.'))
+  }
+}
+
 /** The objects of a body's "data:" lines, as they become whole. */
 async function* chunksOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Chunk> {
   const decoder = new TextDecoder()
   let rest = ''
-  for await (const bytes of body as unknown as AsyncIterable<Uint8Array>) {
+  for await (const bytes of bytesOf(body)) {
     const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n')
     rest = lines.pop() ?? ''
     for (const line of lines) {

@@ -57,6 +57,7 @@ export const agents: Catalogue = {
   '{agent} exited ({code})': '{agent} kapandı ({code})',
   '{agent} exited ({code}) without output — is it signed in? Use Sign in in Agent settings.':
     '{agent} çıktı vermeden kapandı ({code}). Oturum açık mı? Ajan ayarlarındaki Oturum aç’ı kullanın.',
+  'The connection broke off in the middle of the answer.': 'Yanıtın ortasında bağlantı koptu.',
   'Starting {label}…': '{label} başlatılıyor…',
   "The agents' server isn't running": 'Ajan sunucusu çalışmıyor',
   'Pick an agent first (the model menu under the message box).':

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
+import { isWebAddress, wholeAddress } from '../address.ts'
 import { AddForm, TextField } from '../forms.tsx'
 import type { AgentSettingsService } from '../service.ts'
 
@@ -10,7 +11,7 @@ export function AddServer({ service }: { service: AgentSettingsService }) {
   const [address, setAddress] = useState('')
   const [apiKey, setApiKey] = useState('')
   const [busy, setBusy] = useState(false)
-  const baseUrl = address.trim()
+  const baseUrl = wholeAddress(address)
   const add = async () => {
     setBusy(true)
     const server = { label: label.trim(), baseUrl, ...(apiKey.trim() && { apiKey: apiKey.trim() }) }
@@ -22,7 +23,7 @@ export function AddServer({ service }: { service: AgentSettingsService }) {
   }
   return (
     <AddForm
-      {...{ label: t('Add server'), busy, disabled: !/^https?:\/\//i.test(baseUrl), onAdd: add }}
+      {...{ label: t('Add server'), busy, disabled: !isWebAddress(baseUrl), onAdd: add }}
       note={t(
         'Any server with an OpenAI-compatible chat API (/v1/chat/completions) — vLLM, llama.cpp, a hosted service. The key is kept in your keychain.',
       )}

@@ -1,0 +1,10 @@
+/** An address as people write it: without a scheme, servers on this computer are asked by http, all others by https. */
+export function wholeAddress(text: string): string {
+  const address = text.trim()
+  if (!address || /^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address
+  const isHere = /^(?:localhost|127(?:\.\d+){3}|\[::1\])(?![\w.-])/i.test(address)
+  return `${isHere ? 'http' : 'https'}://${address}`
+}
+
+export const isWebAddress = (address: string): boolean =>
+  /^https?:\/\/\S+$/i.test(address) && URL.canParse(address)
