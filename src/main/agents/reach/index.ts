@@ -39,7 +39,7 @@ export interface ReachParts extends Pick<OrganisationsNeeds, 'orgs' | 'account'>
   /** Somebody's in GitHub's place, and the id of this build's GitHub App. */
   github?: { server?: string; clientId?: unknown }
   /** Somebody's in the web's place. */
-  web?: Pick<CaptureParts & WebParts, 'resolver' | 'connectTo' | 'fetcher'>
+  web?: Pick<CaptureParts & WebParts, 'resolver' | 'connectTo' | 'fetcher' | 'proxy'>
   pictures: Pick<Pictures, 'make'>
   runInFile: CaptureParts['runInFile']
   /** On which the application itself answers. */

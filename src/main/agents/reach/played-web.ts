@@ -17,6 +17,7 @@ export function playedWeb(given: string): NonNullable<ReachParts['web']> {
   const { port, names } = JSON.parse(given) as Played
   const isPlayed = (address: string) => !/^127\.|^::1$/.test(address)
   return {
+    proxy: () => null,
     async resolver(host) {
       const answers = names[host] ?? [host === 'localhost' ? ['127.0.0.1'] : []]
       const found = answers.length > 1 ? answers.shift()! : answers[0]!

@@ -1,4 +1,4 @@
-import { createServer, get, request, type Server } from 'node:http'
+import { createServer, get, type IncomingMessage, request, type Server } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { PageProxy } from './page-proxy.ts'
@@ -9,6 +9,7 @@ let proxy: PageProxy
 let at: URL
 let looked: string[]
 let reached: string[]
+let way: URL | null
 /** What each look-up of a name answers, the last one for ever. */
 const NAMES: Record<string, string[][]> = {
   'site.example': [[ONE]],
@@ -19,6 +20,7 @@ const NAMES: Record<string, string[][]> = {
 beforeEach(async () => {
   looked = []
   reached = []
+  way = null
   site = createServer((asked, answer) =>
     answer.end(asked.url === '/large' ? 'x'.repeat(3_000_000) : `seen ${asked.url}`),
   )
@@ -26,6 +28,7 @@ beforeEach(async () => {
   const { port } = site.address() as AddressInfo
   proxy = new PageProxy({
     ...{ allowedHosts: ['localhost:5173'], ownPorts: () => [], mostBytes: 2_000_000 },
+    proxy: () => way,
     async resolver(host) {
       const answers = NAMES[host] ?? [['127.0.0.1']]
       const found = answers[Math.min(looked.filter((name) => name === host).length, answers.length - 1)]!
@@ -43,6 +46,33 @@ afterEach(() => {
   proxy.close()
   site.close()
   site.closeAllConnections()
+})
+
+test('where a proxy is the only way out, pages take it too', async () => {
+  const asked: string[] = []
+  const note = ({ method, url, headers }: IncomingMessage) =>
+    asked.push(`${method} ${url} ${headers['proxy-authorization']}`)
+  const next = createServer((request, answer) => {
+    note(request)
+    answer.end('by proxy')
+  })
+  next.on('connect', (request, client) => {
+    note(request)
+    const server = connect((site.address() as AddressInfo).port, '127.0.0.1', () => {
+      client.write('HTTP/1.1 200 OK\r\n\r\n')
+      client.pipe(server).pipe(client)
+    })
+    for (const socket of [client, server]) socket.on('error', () => {})
+  })
+  await new Promise<void>((done) => next.listen(0, '127.0.0.1', done))
+  way = new URL(`http://ada:key@127.0.0.1:${(next.address() as AddressInfo).port}`)
+  expect(await load('http://site.example/a')).toBe('by proxy')
+  expect(await tunnel('site.example:443')).toBe('seen /in')
+  expect(await load('http://10.0.0.1/')).toBe('403')
+  const key = `Basic ${btoa('ada:key')}`
+  expect(asked).toEqual([`GET http://site.example/a ${key}`, `CONNECT site.example:443 ${key}`])
+  next.close()
+  next.closeAllConnections()
 })
 
 const load = (url: string) =>

@@ -1,7 +1,9 @@
 import { createServer, type IncomingMessage, request, type Server, type ServerResponse } from 'node:http'
 import { type AddressInfo, connect, type Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
+import { connect as secured } from 'node:tls'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
+import { proxyFor } from '../../../../shared/cloud/proxies.ts'
 import type { Address } from '../../../link-title/link-title.ts'
 import { checkedPlace, type PlaceParts } from '../places.ts'
 
@@ -86,20 +88,22 @@ export class PageProxy {
   }
 
   /** Null when the page may not go there. */
-  async #connect(url: URL): Promise<Socket | null> {
+  async #connect(url: URL): Promise<Way | null> {
     if (this.over) return null
-    const { allowedHosts, connectTo = toAddress } = this.#parts
-    const place = await checkedPlace(url, allowedHosts, { ...this.#parts, proxy: () => null })
-    if (!('address' in place)) {
-      this.refused.set(url.host, 'reason' in place ? place.reason : `${url.host} wasn't reached.`)
+    const { allowedHosts, connectTo = toAddress, proxy = proxyFor } = this.#parts
+    const place = await checkedPlace(url, allowedHosts, this.#parts)
+    if ('reason' in place) {
+      this.refused.set(url.host, place.reason)
       return null
     }
-    const socket = connectTo(place.address, Number(url.port) || (url.protocol === 'https:' ? 443 : 80))
+    const by = place.byProxy ? proxy(url) : null
+    const port = Number((by ?? url).port) || ((by ?? url).protocol === 'https:' ? 443 : 80)
+    const socket = place.byProxy ? toProxy(by!, port) : connectTo(place.address, port)
     this.#keep(socket)
     socket.on('data', (chunk: Buffer) => this.#count(chunk))
     return new Promise((done) => {
       const late = setTimeout(() => socket.destroy(), CONNECT_MS)
-      socket.once('connect', () => done(socket))
+      socket.once('connect', () => done({ socket, by }))
       socket.on('error', () => socket.destroy())
       socket.once('close', () => done(null))
       for (const event of ['connect', 'close']) socket.once(event, () => clearTimeout(late))
@@ -110,7 +114,8 @@ export class PageProxy {
     const url = URL.canParse(`https://${target}`) ? new URL(`https://${target}`) : null
     // sockets of the web ask for a tunnel to port 80 too
     const place = url && url.port === '80' ? new URL(`http://${target}`) : url
-    const server = place && (await this.#connect(place))
+    const way = place && (await this.#connect(place))
+    const server = way && (way.by ? await tunnelled(way, target) : way.socket)
     if (!server || client.destroyed) {
       server?.destroy()
       return void client.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\nConnection: close\r\n\r\n')
@@ -124,15 +129,18 @@ export class PageProxy {
 
   async #forward(asked: IncomingMessage, answer: ServerResponse): Promise<void> {
     const url = /^http:\/\//i.test(asked.url ?? '') && URL.canParse(asked.url!) ? new URL(asked.url!) : null
-    const server = url && (await this.#connect(url))
-    if (!server) return void answer.writeHead(403, { connection: 'close' }).end()
+    const way = url && (await this.#connect(url))
+    if (!way) return void answer.writeHead(403, { connection: 'close' }).end()
+    const { socket, by } = way
     const headers = Object.entries(asked.headers).filter(([name]) => !HOP_HEADERS.has(name))
     const sent = request(
       url,
       {
+        // the next proxy wants to know the whole address
+        ...(by && { path: url.href }),
         method: asked.method,
-        headers: { ...Object.fromEntries(headers), host: url.host, connection: 'close' },
-        createConnection: () => server,
+        headers: { ...Object.fromEntries(headers), ...keyOf(by), host: url.host, connection: 'close' },
+        createConnection: () => socket,
       },
       (told) => {
         const back = Object.entries(told.headers).filter(([name]) => !HOP_HEADERS.has(name))
@@ -142,10 +150,45 @@ export class PageProxy {
       },
     )
     sent.on('error', () => answer.destroy())
-    answer.on('close', () => server.destroy())
+    answer.on('close', () => socket.destroy())
     asked.pipe(sent)
   }
 }
+
+/** `by` is the proxy that is this computer's way out, where it needs one. */
+interface Way {
+  socket: Socket
+  by: URL | null
+}
+
+const keyOf = (by: URL | null): Record<string, string> => {
+  if (!by?.username) return {}
+  const name = `${decodeURIComponent(by.username)}:${decodeURIComponent(by.password)}`
+  return { 'proxy-authorization': `Basic ${Buffer.from(name).toString('base64')}` }
+}
+
+/** Asks the proxy to lead on; null when it won't. */
+const tunnelled = ({ socket, by }: Way, target: string): Promise<Socket | null> =>
+  new Promise((done) => {
+    const headers = { ...keyOf(by), host: target }
+    const sent = request({ method: 'CONNECT', path: target, headers, createConnection: () => socket })
+    const refuse = () => {
+      socket.destroy()
+      done(null)
+    }
+    sent.on('connect', ({ statusCode }) => {
+      if (statusCode !== 200) return refuse()
+      socket.setTimeout(0)
+      done(socket)
+    })
+    sent.on('response', refuse)
+    sent.on('error', refuse)
+    sent.setTimeout(CONNECT_MS, refuse)
+    sent.end()
+  })
+
+const toProxy = ({ protocol, hostname: host }: URL, port: number): Socket =>
+  protocol === 'https:' ? secured({ host, port, servername: host }) : connect(port, host)
 
 const toAddress = ({ address, family }: Address, port: number): Socket =>
   connect({ host: address, port, family })
