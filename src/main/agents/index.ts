@@ -79,6 +79,7 @@ export class Agents {
   server: McpServer | null = null
   #leave = () => {}
   #stopped = false
+  #untilQuit = false
 
   constructor(needs: AgentsNeeds) {
     this.needs = needs
@@ -178,6 +179,7 @@ export class Agents {
       running: Boolean(server?.url),
       url: server?.url ?? null,
       connections: server?.connections() ?? [],
+      ...(this.#untilQuit && { untilQuit: true }),
     }
   }
 
@@ -214,6 +216,7 @@ export class Agents {
       const sealed = await sealAsync(token, { keys: this.needs.platform.keys })
       await this.settings.change((now) => ({ ...now, token: sealed }))
     } catch (error) {
+      this.#untilQuit = true
       console.warn(`[agents] ${(error as Error).message}`)
     }
     return token

@@ -21,6 +21,8 @@ export interface McpState {
   running: boolean
   url: string | null
   connections: McpConnection[]
+  /** Nothing here keeps secrets, so programs get in until the application quits. */
+  untilQuit?: true
 }
 
 /** A program that can be told of the agents' server. */

@@ -37,14 +37,31 @@ export async function answerMessage(
   const isNotice = !('id' in given)
   const params = isObject(given.params) ? given.params : {}
   try {
+    if (method === 'notifications/cancelled') session.running.get(params.requestId)?.abort()
     const run = METHODS.get(method)
     if (!run) return isNotice ? null : rpcError(id, -32601, `Method not found: ${method}`)
-    const result = await run(host, session, params, signal)
+    const result = await untilCancelled(session, id, signal, (ended) => run(host, session, params, ended))
     return isNotice ? null : { jsonrpc: '2.0', id: id ?? null, result }
   } catch (error) {
     if (error instanceof RpcError) return rpcError(id, error.code, error.message)
     console.error(`[agents] ${method}:`, error)
     return rpcError(id, -32603, 'Internal error')
+  }
+}
+
+/** Clients lose patience, say so and try again: what goes on until then would be there twice. */
+async function untilCancelled<T>(
+  { running }: Session,
+  id: unknown,
+  signal: AbortSignal,
+  run: (signal: AbortSignal) => T,
+): Promise<Awaited<T>> {
+  const cancelled = new AbortController()
+  running.set(id, cancelled)
+  try {
+    return await run(AbortSignal.any([signal, cancelled.signal]))
+  } finally {
+    if (running.get(id) === cancelled) running.delete(id)
   }
 }
 

@@ -1,10 +1,15 @@
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { type AgentToolCall, textResult } from '../../../shared/agents/tool-call.ts'
 import type { AgentTool } from '../../../shared/agents/tools/index.ts'
 import type { McpHost, RunResult } from './host.ts'
 import { McpServer } from './server.ts'
+import { stdioBridge } from './stdio-bridge.ts'
 
 const TOKEN = 'the-owners'
 const tool = (name: string, more: Partial<AgentTool> = {}): AgentTool => ({
@@ -248,6 +253,51 @@ test('a call ends when its client hangs up', async () => {
   sent.on('error', () => {})
   sent.end(JSON.stringify(call('get_selection')))
   await expect.poll(() => dropped.mock.calls.length).toBe(1)
+})
+
+test.each(['address', 'command'])('a call that its client gave up ends, reached by %s', async (way) => {
+  const ended = vi.fn()
+  const { port, post, call, rpc, server } = await start({
+    runTool: (_key, _call, signal) =>
+      new Promise((done) => signal.addEventListener('abort', () => done(textResult(ended())))),
+  })
+  const notice = { jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId: 1 } }
+  if (way === 'address') {
+    const { session } = await post(rpc('initialize', {}, 0))
+    const own = { 'Mcp-Session-Id': session }
+    const answer = post(call('get_selection'), own)
+    await expect.poll(() => post(notice, own).then(() => ended.mock.calls.length)).toBe(1)
+    expect((await answer).status).toBe(200)
+    return
+  }
+  const folder = mkdtempSync(join(tmpdir(), 'mirelo-bridge-'))
+  const discovery = { url: `http://127.0.0.1:${port}/mcp`, token: TOKEN, pid: process.pid }
+  writeFileSync(join(folder, 'server.json'), JSON.stringify(discovery))
+  writeFileSync(join(folder, 'bridge.mjs'), stdioBridge())
+  const bridge = spawn(process.execPath, [join(folder, 'bridge.mjs')], { stdio: ['pipe', 'pipe', 'inherit'] })
+  try {
+    const send = (message: object) => bridge.stdin.write(`${JSON.stringify(message)}\n`)
+    let said = ''
+    bridge.stdout.on('data', (part) => (said += part))
+    send(rpc('initialize', {}, 0))
+    send(call('get_selection'))
+    // one that waits for its turn never gets there
+    send({ ...call('get_selection'), id: 2 })
+    send({ ...notice, params: { requestId: 2 } })
+    send(rpc('ping', {}, 3))
+    await expect.poll(() => said).toContain('"id":0')
+    await expect.poll(() => (send(notice), ended.mock.calls.length)).toBe(1)
+    await expect.poll(() => said).toContain('"id":3')
+    expect(said).not.toContain('"id":2')
+    expect(server.connections()).toHaveLength(1)
+    // the agent went, and so does its connection
+    bridge.stdin.end()
+    await once(bridge, 'exit')
+    expect(server.connections()).toEqual([])
+  } finally {
+    bridge.kill()
+    rmSync(folder, { recursive: true })
+  }
 })
 
 test('takes another port when its own is taken', async () => {

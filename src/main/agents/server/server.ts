@@ -108,6 +108,7 @@ export class McpServer {
         chat,
         fileKey: chat.fileKey,
         lastSeen: Date.now(),
+        running: new Map(),
       },
     }
     return {

@@ -30,6 +30,8 @@ export interface Session {
   readonly chat: ChatGrant | null
   fileKey: string | null
   lastSeen: number
+  /** Its calls that run, by their requests' ids. */
+  readonly running: Map<unknown, AbortController>
 }
 
 export class Sessions {
@@ -73,7 +75,7 @@ export class Sessions {
   open(owner: 'external' | ChatGrant, now: number): Session {
     const chat = owner === 'external' ? null : owner
     const { client = 'MCP client', fileKey = null } = chat ?? {}
-    const session = { id: randomUUID(), client, chat, fileKey, lastSeen: now }
+    const session = { id: randomUUID(), client, chat, fileKey, lastSeen: now, running: new Map() }
     if (this.#sessions.size >= MOST_SESSIONS) {
       const [silent] = [...this.#sessions.values()].sort((a, b) => a.lastSeen - b.lastSeen)
       this.#sessions.delete(silent!.id)

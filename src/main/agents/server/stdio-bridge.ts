@@ -36,7 +36,7 @@ function isAlive(pid) {
 
 let session
 
-function post({ url, token }, body) {
+function post({ url, token }, body, method = 'POST') {
   return new Promise((done, fail) => {
     const headers = {
       'Content-Type': 'application/json',
@@ -46,7 +46,7 @@ function post({ url, token }, body) {
       ...(session ? { 'Mcp-Session-Id': session } : {}),
     }
     const { hostname: host, port, pathname: path } = url
-    const sent = request({ host, port, path, method: 'POST', headers }, (answer) => {
+    const sent = request({ host, port, path, method, headers }, (answer) => {
       session = answer.headers['mcp-session-id'] ?? session
       let text = ''
       answer.setEncoding('utf8')
@@ -59,13 +59,7 @@ function post({ url, token }, body) {
   })
 }
 
-async function pass(line) {
-  let message
-  try {
-    message = JSON.parse(line)
-  } catch {
-    return deny(null, 'Parse error', -32700)
-  }
+async function pass(message) {
   const id = message?.id
   const fail = (text) => id !== undefined && deny(id, text)
   const server = await findServer()
@@ -84,9 +78,43 @@ async function pass(line) {
   }
 }
 
+async function leave() {
+  const server = session && (await findServer())
+  if (server) await post(server, '', 'DELETE').catch(() => {})
+}
+
+/** The request that runs, and those that the client gave up before their turn came. */
+let current
+const cancelled = new Set()
+
+/** What is to be done when the line's turn comes. */
+function take(line) {
+  let message
+  try {
+    message = JSON.parse(line)
+  } catch {
+    return () => deny(null, 'Parse error', -32700)
+  }
+  if (message?.method !== 'notifications/cancelled')
+    return () => {
+      current = message?.id
+      if (current === undefined || !cancelled.delete(current)) return pass(message)
+    }
+  // behind the call that it ends it would come too late
+  const id = message.params?.requestId
+  if (id === current) void pass(message)
+  else cancelled.add(id)
+}
+
 process.stdout.on('error', () => process.exit())
 let last = Promise.resolve()
-createInterface({ input: process.stdin }).on('line', (line) => {
-  if (line.trim()) last = last.then(() => pass(line))
-})
+createInterface({ input: process.stdin })
+  .on('line', (line) => {
+    if (line.trim()) last = last.then(take(line))
+  })
+  .on('close', () => {
+    // an agent that was killed reads no more, which only writing tells; JSON allows blanks
+    setInterval(() => process.stdout.write(' '), 1000).unref()
+    last.then(leave)
+  })
 `

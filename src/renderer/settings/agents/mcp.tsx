@@ -70,6 +70,7 @@ export function McpPage({ service }: ServiceProps) {
 export function ClientPage({ service, client }: ServiceProps & { client: OutsideApp }) {
   const t = useT()
   const { api } = service
+  const { untilQuit } = useSetup(service).mcp
   const { id, label: name, connected, installed, configPath } = client
   const change = async (call: 'connect' | 'disconnect') => {
     const done = await attempt(() => api![call]!({ client: id }))
@@ -113,6 +114,14 @@ export function ClientPage({ service, client }: ServiceProps & { client: Outside
           { name },
         )}
       </p>
+      {untilQuit && (
+        <p className="agents-note">
+          {t(
+            "This computer's keychain isn't available, so the connection lasts until Mirelo quits. Connect {name} again after the next start.",
+            { name },
+          )}
+        </p>
+      )}
     </>
   )
 }

@@ -95,6 +95,8 @@ export const agentSettings: Catalogue = {
   'Copied — paste it into {path}': 'Kopyalandı: {path} dosyasına yapıştırın',
   'Connect to {name}': '{name} uygulamasına bağla',
   'Copy config': 'Yapılandırmayı kopyala',
+  "This computer's keychain isn't available, so the connection lasts until Mirelo quits. Connect {name} again after the next start.":
+    'Bu bilgisayarın anahtar zinciri kullanılamıyor; bu yüzden bağlantı Mirelo kapanana kadar geçerli. Bir sonraki açılıştan sonra {name} uygulamasını yeniden bağlayın.',
   'Connect adds this app’s MCP server to {name}’s config, so {name} can read and edit the file in front. Restart {name} after connecting.':
     'Bağla, bu uygulamanın MCP sunucusunu {name} yapılandırmasına ekler; böylece {name} öndeki dosyayı okuyup düzenleyebilir. Bağladıktan sonra {name} uygulamasını yeniden başlatın.',
 
@@ -184,4 +186,16 @@ export const agentSettings: Catalogue = {
   'Open System Settings': 'Sistem Ayarları’nı Aç',
   'You pick the window in the chat each time an agent asks. With Always allow it may see that one again in the same chat, and no other.':
     'Bir ajan her sorduğunda pencereyi sohbette siz seçersiniz. “Her zaman izin ver” ile aynı sohbette yalnızca o pencereyi yeniden görebilir.',
+  'Post Designer': 'Gönderi Tasarımcısı',
+  "Designs static social media posts, stories and carousels on the canvas from the brand's colours, fonts, logo and product pictures.":
+    'Markanın renkleri, yazı tipleri, logosu ve ürün görselleriyle tuvalde durağan sosyal medya gönderileri, hikâyeler ve karuseller tasarlar.',
+  'Reels Maker': 'Reels Yapımcısı',
+  'Turns posts into Reels and animated stories: motion, timing, sound and the MP4 export.':
+    'Gönderileri Reels videolarına ve hareketli hikâyelere dönüştürür: hareket, zamanlama, ses ve MP4 olarak dışa aktarma.',
+  Copywriter: 'Metin Yazarı',
+  "Writes and fixes captions, hashtags, alt text and the texts on posts, in Turkish or English, within each platform's limits.":
+    'Açıklamaları, etiketleri, alternatif metinleri ve gönderilerin üzerindeki yazıları Türkçe veya İngilizce olarak, her platformun sınırları içinde yazar ve düzeltir.',
+  Reviewer: 'Denetmen',
+  'Checks finished posts against the brief and the brand — typos, contrast, safe areas, the logo, platform limits — fixes small things and comments on the rest.':
+    'Biten gönderileri isteğe ve markaya göre denetler (yazım hataları, kontrast, güvenli alanlar, logo, platform sınırları); küçük şeyleri düzeltir, kalanına yorum yazar.',
 }

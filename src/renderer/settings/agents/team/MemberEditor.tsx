@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { memberName, memberRole } from '../../../../shared/agents/member-words.ts'
 import { TEAM_LIMITS, type TeamMember } from '../../../../shared/agents/team.ts'
 import {
   resetMember,
@@ -36,7 +37,9 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
   const t = useT()
   const { providers } = useSetup(service)
   const skills = useSkills().list
-  const [draft, setDraft] = useState<ShownMember>(member ?? NEW)
+  const [draft, setDraft] = useState<ShownMember>(
+    member ? { ...member, name: memberName(member), role: memberRole(member) } : NEW,
+  )
   const edit = (patch: Partial<TeamMember>) => setDraft({ ...draft, ...patch })
   const { name, role, instructions, route, tools } = draft
   const team = service.team()

@@ -1,3 +1,4 @@
+import { memberName, memberRole } from '../../../../shared/agents/member-words.ts'
 import {
   resetMember,
   type ShownMember,
@@ -13,8 +14,6 @@ import { useSetup } from '../use-setup.ts'
 interface ServiceProps {
   service: AgentSettingsService
 }
-
-export const memberName = ({ name }: Pick<ShownMember, 'name'>): string => name
 
 export function TeamGroup({ service }: ServiceProps) {
   const t = useT()
@@ -56,7 +55,7 @@ export function TeamSection({ service }: ServiceProps) {
 
 function MemberRow({ service, member }: ServiceProps & { member: ShownMember }) {
   const t = useT()
-  const { id, role, enabled, origin } = member
+  const { id, enabled, origin } = member
   const name = memberName(member)
   const change = (to: typeof withoutMember) =>
     void attempt(() => service.setTeam(to(service.teamSettings(), id)))
@@ -71,7 +70,7 @@ function MemberRow({ service, member }: ServiceProps & { member: ShownMember }) 
         <b>
           {name} {origin === 'override' && <Badge>{t('Edited')}</Badge>}
         </b>
-        <span>{[`@${id}`, role].filter(Boolean).join(' · ')}</span>
+        <span>{[`@${id}`, memberRole(member)].filter(Boolean).join(' · ')}</span>
       </button>
       <MenuButton
         label={t('More')}

@@ -1,8 +1,8 @@
+import { memberName } from '../../../../shared/agents/member-words.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { SettingsPageOf } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { MemberEditor } from './MemberEditor.tsx'
-import { memberName } from './TeamSection.tsx'
 
 export function teamSettingsPage(
   kind: string,

@@ -11,6 +11,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
+import { memberRole } from '../../../../../shared/agents/member-words.ts'
 import { cx, Icon, pickKey, Spinner, tooltipProps, useT } from '../../../../design/index.ts'
 import { skillsBox, useSkills } from '../../../../settings/agents/skills/box.ts'
 import { agentsOf } from '../../../agents/index.ts'
@@ -91,7 +92,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
       ? matching(team(), mention.query, (member) => member.id).map((member) => ({
           ...{
             name: member.id,
-            about: member.role,
+            about: memberRole(member),
             take: () => write(withName(text, mention, '@', member.id)),
           },
         }))
