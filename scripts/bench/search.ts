@@ -66,8 +66,12 @@ try {
 /** Of the first pass, which has some hundred designs. */
 const STRETCH_MS = 60_000
 
+/** The rest of what a page does after it opened. */
+const OPENING_MS = 12_000
+
 const { userData: data, editor, stop } = await openLarge(50_000)
 try {
+  await new Promise((done) => setTimeout(done, OPENING_MS))
   const longestPause = await watchPauses(editor.page)
   const indexes = join(data, 'workspace', 'search')
   const isFound = () => existsSync(indexes) && readdirSync(indexes).some((name) => name.endsWith('.idx'))
