@@ -2,6 +2,7 @@ import { memo, type RefObject, useMemo, useRef, useState } from 'react'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { managerName } from '../../../../../shared/agents/manager.ts'
 import { tp } from '../../../../../shared/i18n/index.ts'
+import { useLocale } from '../../../../boot/locale.ts'
 import { Icon, IconButton, Spinner, useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { AgentMark } from '../steps/AgentMark.tsx'
@@ -25,9 +26,11 @@ export interface RunDockProps {
 export function RunDock({ chat, running, onReveal }: RunDockProps) {
   const { studio } = useAgents()
   const consents = useAgentsState((state) => state.consents)
+  const locale = useLocale()
+  // its labels are in that language
   const progress = useMemo(
     () => runProgress(chat, { running, consents, ...(studio && { cardOpen: studio.cardOpen }) }),
-    [chat, running, consents, studio],
+    [chat, running, consents, studio, locale],
   )
   // most words of an answer change nothing of it
   const kept = useRef(progress)
@@ -44,6 +47,7 @@ interface DockProps {
 }
 
 const Dock = memo(function Dock({ tasks, progress, reveal }: DockProps) {
+  useLocale()
   const agents = useAgents()
   const providers = useAgentsState((state) => state.providers)
   const images = useImageRoutes()
