@@ -3,7 +3,7 @@ import type { Socket } from 'node:net'
 import { spawnCli } from './spawn.ts'
 
 /** How long a program has between being asked and its end. */
-const PATIENCE_MS = 3000
+const PATIENCE_MS = 2500
 const isWindows = process.platform === 'win32'
 /** What makes a program the first of a group. */
 export const GROUP = { detached: !isWindows } as const
