@@ -445,6 +445,8 @@ export interface ReadCalls {
   screenToWorld(x: number, y: number): Point
   getCamera(): Camera
   viewCenter(): Point
+  /** What of the page panels leave in view; null before the canvas has a size. */
+  viewBox(): Box | null
   /** What a line that begins at a place of the page is drawn in until somebody chooses a colour: it can be seen there. */
   inkAt(at: Point): { r: number; g: number; b: number; a: number }
   commandState(name: CommandName): number

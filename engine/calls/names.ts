@@ -34,6 +34,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   screenToWorld: () => ({ x: 0, y: 0 }),
   getCamera: () => ({ x: 0, y: 0, zoom: 1 }),
   viewCenter: () => ({ x: 0, y: 0 }),
+  viewBox: () => null,
   inkAt: () => ({ r: 0, g: 0, b: 0, a: 1 }),
   commandState: () => 0,
   devInfo: () => ({ hits: { annotations: [] }, measurements: [] }),

@@ -232,6 +232,12 @@ export const readCalls = {
     const { x, y, width, height } = freeView(it)
     return it.toPage(x + width / 2, y + height / 2)
   },
+  viewBox(it) {
+    if (!it.viewport.width) return null
+    const { x, y, width, height } = freeView(it)
+    const { zoom } = it.camera
+    return { ...it.toPage(x, y), width: width / zoom, height: (height - it.bottomBar) / zoom }
+  },
 
   idle: (it) => !it.busy,
   undoState: (it) => it.undoState(),

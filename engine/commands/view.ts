@@ -15,6 +15,7 @@ import { command } from './command.ts'
 const ANIMATE = { animate: optional(anything('true, or how long in ms')) }
 
 function go(it: EngineInstance, to: { x: number; y: number; zoom: number }, animate: unknown) {
+  if (it.aside) return
   it.glide = null
   if (animate && it.canvas) {
     it.glide = new Glide(it, to)

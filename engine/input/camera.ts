@@ -92,8 +92,8 @@ export const endResize = (it: EngineInstance) => middles.delete(it)
 
 /** Moves the view as little as it takes to show a box; one that is larger than the free part only has to meet it. */
 export function keepInView(it: EngineInstance, box: Box) {
-  // without a size nothing is in view
-  if (!it.viewport.width) return
+  // without a size nothing is in view, and nobody's view follows what a program makes
+  if (!it.viewport.width || it.aside) return
   const free = freeView(it)
   const { x, y, zoom } = it.glide?.to ?? it.camera
   const shift = (from: number, length: number, start: number, room: number) => {

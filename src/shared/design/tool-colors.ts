@@ -21,13 +21,17 @@ export function parseColorValue(value: unknown): Rgba | null {
   return Object.values(color).every(Number.isFinite) ? color : null
 }
 
+/** A file keeps 0.9 as a little less, and both are the same half of a step. */
+const STORED = 1e-6
+
 /** "#FF0000", with two more digits where the colour lets something through. */
 export function colorToHex(
   color: { r: number; g: number; b: number; a?: number } | null | undefined,
 ): string {
   if (!color) return '#000000'
-  const { a = 1 } = color
+  const { r, g, b, a = 1 } = color
   // an alpha is written as a channel is
-  const alpha = rgbToHex({ r: a, g: 0, b: 0 }).slice(1, 3)
-  return (rgbToHex(color) + (alpha === 'ff' ? '' : alpha)).toUpperCase()
+  const digits = (share: number) => rgbToHex({ r: share + STORED, g: 0, b: 0 }).slice(1, 3)
+  const alpha = digits(a)
+  return `#${digits(r)}${digits(g)}${digits(b)}${alpha === 'ff' ? '' : alpha}`.toUpperCase()
 }

@@ -66,12 +66,25 @@ export interface Converting {
 export const propertyOf = (field: string, properties = PROPERTIES): string | undefined =>
   Object.keys(properties).find((name) => properties[name]!.fields[0] === field)
 
+/** What pages of the web call it. */
+const WEB_NAMES: Readonly<Record<string, string>> = {
+  ...{ gap: 'itemSpacing', flexDirection: 'layoutMode', flexWrap: 'layoutWrap', flexGrow: 'layoutGrow' },
+  ...{ justifyContent: 'primaryAxisAlignItems', alignItems: 'counterAxisAlignItems' },
+  ...{ color: 'fills', fill: 'fills', background: 'fills', border: 'strokes', stroke: 'strokes' },
+  ...{ borderColor: 'strokes', borderWidth: 'strokeWeight', strokeWidth: 'strokeWeight' },
+  ...{ borderRadius: 'cornerRadius', boxShadow: 'effects', overflow: 'clipsContent' },
+  ...{ text: 'characters', content: 'characters', fontWeight: 'fontStyle', textAlign: 'textAlignHorizontal' },
+  ...{ textTransform: 'textCase' },
+}
+
 /** What somebody may have meant by a name that is no property. */
 function hint(name: string, properties: Properties): string {
   const writes = propertyOf(name, properties)
   if (writes) return ` (the document's ${name} is "${writes}")`
-  const meant = Object.keys(properties).find((each) => each.toLowerCase() === name.toLowerCase())
-  return meant ? ` (did you mean "${meant}"?)` : ''
+  const meant =
+    Object.keys(properties).find((each) => each.toLowerCase() === name.toLowerCase()) ??
+    (Object.hasOwn(WEB_NAMES, name) ? WEB_NAMES[name]! : '')
+  return find(properties, meant) ? ` (did you mean "${meant}"?)` : ''
 }
 
 /** The document's fields for values by name. What is refused keeps nothing else from being applied. */

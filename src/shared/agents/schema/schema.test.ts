@@ -182,6 +182,8 @@ test('a new frame hugs what nobody gave it a size for; an old one keeps its size
 test.each<[object, string, EngineNodeChange?, EngineNodeChange?]>([
   [{ fillPaints: '#000' }, 'unknown property (the document\'s fillPaints is "fills")'],
   [{ LayoutMode: 'VERTICAL' }, 'unknown property (did you mean "layoutMode"?)'],
+  [{ gap: 24 }, 'unknown property (did you mean "itemSpacing"?)'],
+  [{ lineHeight: 1.5 }, '1.5 would be pixels: "150%" is a share of the font\'s size', { type: 'TEXT' }],
   [{ padding: [1, 2, 3] }, 'a number, [vertical, horizontal] or [top, right, bottom, left]'],
   [{ padding: [-1, 0, 0, 0] }, '0 or more'],
   [{ trim: { middle: 0.5 } }, '{start, end} (0–1)'],

@@ -16,6 +16,12 @@ export function brief(node: NodeRecord, engine?: Pick<Engine, 'componentInfo'>) 
   }
 }
 
+/** "a text", "an ellipse". */
+export function kindOf(node: NodeRecord): string {
+  const words = toolType(node).toLowerCase().replaceAll('_', ' ')
+  return `${/^[aeiou]/.test(words) ? 'an' : 'a'} ${node.type === 'CANVAS' ? 'page' : words}`
+}
+
 /** The properties that a component or a set of them offers to its instances. */
 export function componentDefinitions(info: ComponentInfo | null): object {
   if (!info) return {}

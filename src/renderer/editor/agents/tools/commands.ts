@@ -32,12 +32,15 @@ const OFFERED = ENGINE_COMMANDS.filter((name) => !PERSONS_OWN.has(name))
 
 export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
   const query = typeof args.query === 'string' ? args.query.trim().toLowerCase() : ''
+  const isUnselected = ed.selection.length === 0
   const matches = (...texts: string[]) => texts.some((text) => text.toLowerCase().includes(query))
   const editorCommands = COMMANDS.filter(({ id, label }) => matches(id, label)).map((command) => {
     const shortcut = shortcutOf(command)
+    const enabled = command.agents !== undefined && isEnabled(ed, command)
     return {
-      ...{ id: command.id, label: command.label, ...(shortcut && { shortcut }) },
-      enabled: command.agents !== undefined && isEnabled(ed, command),
+      ...{ id: command.id, label: command.label, ...(shortcut && { shortcut }), enabled },
+      // nothing is selected: whether it applies shows with the layers that it gets
+      ...(!enabled && command.agents === 'write' && isUnselected && { needs: 'nodeIds' }),
     }
   })
   const engineCommands = OFFERED.filter((name) => matches(name, ENGINE_COMMAND_DOCS[name])).map((name) => ({

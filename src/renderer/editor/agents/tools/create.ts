@@ -1,19 +1,23 @@
 import { type NodeRecord, OK } from '../../../../../engine/index.ts'
 import { CREATABLE_TYPES, fieldsOf, newLook } from '../../../../shared/agents/schema/index.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { IDENTITY, type Matrix } from '../../../../shared/geometry/matrix.ts'
+import { holdsLayers } from '../../../../shared/document/kinds.ts'
+import { type Box, IDENTITY, type Matrix } from '../../../../shared/geometry/matrix.ts'
 import { isObject } from '../../../../shared/json.ts'
+import { LARGEST } from '../../../../shared/properties/index.ts'
 import { type EngineNodeChange, keyAfter } from '../../../../shared/schema/index.ts'
 import { svgToMessage } from '../../../../shared/svg/message.ts'
 import { must, pageOf, refuse, type ToolEnv } from '../calls/env.ts'
-import { brief } from './brief.ts'
+import { brief, kindOf } from './brief.ts'
 import { imageOn } from './pictures.ts'
 import { type LayerSpec, type LayerWriteResult, writeResult, writeSpecs } from './write-specs.ts'
 
-const MOST_LAYERS = 5000
+export const MOST_LAYERS = 5000
 const DEEPEST = 24
 /** Between layers that found a place by themselves. */
 const GAP = 100
+/** Between the edge of what somebody sees and what begins there. */
+const MARGIN = 40
 const LONGEST_NAME = 60
 
 type Spec = Readonly<Record<string, unknown>>
@@ -33,8 +37,9 @@ const placeOf = (spec: Spec) => {
   return fieldsOf(asked, { type: 'FRAME' }, null).fields.transform ?? IDENTITY
 }
 
-const finite = (value: unknown): number | undefined =>
-  Number.isFinite(value) ? (value as number) : undefined
+/** A size that a file can hold. What it can't is refused later, with its reason. */
+const sizeIn = (value: unknown): number | undefined =>
+  typeof value === 'number' && value >= 0 && value <= LARGEST ? value : undefined
 
 interface Plan {
   changes: EngineNodeChange[]
@@ -90,13 +95,13 @@ function plan(
   if (type === 'GROUP' && children.length === 0) return problem(`${path}.children`, 'GROUP needs children')
   const look = type === 'GROUP' ? GROUP : newLook(type as string)!
   const usual = SIZES[type as string] ?? AREA
-  const [width, height] = [finite(spec.width), finite(spec.height)]
+  const [width, height] = [sizeIn(spec.width), sizeIn(spec.height)]
   const size =
     type === 'TEXT'
       ? usual
       : {
-          x: width !== undefined && width > 0 ? width : usual.x,
-          y: height !== undefined && height >= 0 ? height : usual.y,
+          x: width || usual.x,
+          y: height ?? usual.y,
         }
   const said = typeof spec.characters === 'string' ? spec.characters.trim().slice(0, LONGEST_NAME) : ''
   to.changes.push({
@@ -169,11 +174,28 @@ function createFromSvg(
   return true
 }
 
+/** Where layers begin that come first on the page in view: in its middle, or at its edges when they are larger. */
+function spotInView({ x, y, width, height }: Box, sizes: readonly { x: number; y: number }[]) {
+  const row = sizes.reduce((sum, size) => sum + size.x + GAP, -GAP)
+  const tallest = Math.max(...sizes.map((size) => size.y))
+  return {
+    x: Math.round(x + Math.max(MARGIN, (width - row) / 2)),
+    y: Math.round(y + Math.max(MARGIN, (height - tallest) / 2)),
+  }
+}
+
 /** Gives those that have no place of their own one beside the other. */
-function spreadOut(engine: Engine, ids: readonly string[], from: { x: number; y: number }): void {
+function spreadOut(
+  engine: Engine,
+  ids: readonly string[],
+  spot: { x: number; y: number },
+  view: Box | null,
+): void {
   const sizes = new Map(
     engine.readNodes(ids, { fields: ['size', 'transform'] }).map((node) => [node.guid, node]),
   )
+  const known = [...sizes.values()].flatMap(({ size }) => size ?? [])
+  const from = view && known.length > 0 ? spotInView(view, known) : spot
   let { x } = from
   const writes = ids.flatMap((id) => {
     const node = sizes.get(id)
@@ -197,8 +219,16 @@ export function createNodes(
   const { engine, source } = env.ed
   const wanted = parentId === undefined || parentId === null || parentId === '' ? pageOf(env) : parentId
   if (!wanted) return refuse('No page to create on.')
-  const parent: NodeRecord = must(env, wanted, [])
+  const parent: NodeRecord = must(env, wanted, ['resizeToFit', 'isStateGroup'])
+  if (!holdsLayers(parent.type))
+    refuse(
+      `parentId: ${parent.guid} is ${kindOf(parent)} and can't hold layers (use a frame, group, section or page).`,
+    )
   const isPage = parent.type === 'CANVAS'
+  // inside the write, page and selection are the agent's
+  const isSeen = isPage && env.ed.store.page === parent.guid
+  const isEmpty = !engine.readNode(parent.guid, { fields: [], childIds: true })?.childIds?.length
+  const view = isSeen && isEmpty && specs.every((spec) => !hasPlace(spec)) ? engine.viewBox() : null
 
   return env.write('Create layers', () => {
     const to: Plan = { changes: [], svgs: [], queue: [], problems: [] }
@@ -227,7 +257,7 @@ export function createNodes(
     const results: LayerWriteResult[] = writeSpecs(engine, to.queue, true)
     const made = top.flatMap((id, i) => (id && !gone.has(id) ? [{ id, isFree: !hasPlace(specs[i]) }] : []))
     const free = made.filter(({ isFree }) => isFree).map(({ id }) => id)
-    if (spot && free.length > 0) spreadOut(engine, free, spot)
+    if (spot && free.length > 0) spreadOut(engine, free, spot, view)
     if (to.problems.length > 0)
       results.push({
         nodeId: '(not created)',

@@ -1,4 +1,4 @@
-import { type NodeRecord, OK } from '../../../../../engine/index.ts'
+import { OK } from '../../../../../engine/index.ts'
 import { autoLayoutFields, describeNode, toolType } from '../../../../shared/agents/schema/index.ts'
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
 import { holdsLayers } from '../../../../shared/document/kinds.ts'
@@ -6,17 +6,12 @@ import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { Reject } from '../../../../shared/properties/index.ts'
 import { must, normId, refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
-import { brief } from './brief.ts'
+import { brief, kindOf } from './brief.ts'
+import { MOST_LAYERS } from './create.ts'
 import { imageOn } from './pictures.ts'
 import { writeResult, writeSpecs } from './write-specs.ts'
 
 type Args = Readonly<Record<string, unknown>>
-
-/** "a text", "an ellipse". */
-const kindOf = (node: NodeRecord) => {
-  const words = toolType(node).toLowerCase().replaceAll('_', ' ')
-  return `${/^[aeiou]/.test(words) ? 'an' : 'a'} ${node.type === 'CANVAS' ? 'page' : words}`
-}
 
 export function updateNodes(env: ToolEnv, { updates }: Args): ToolResult {
   if (!Array.isArray(updates) || updates.length === 0)
@@ -46,8 +41,18 @@ export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
   )
   const deleted = targets.length - left.length
   if (left.length === 0) return textResult({ deleted })
-  const reason = 'locked, a library copy, or inside an instance'
+  const isPage = env.ed.engine.readNodes(left, { fields: [] }).some(({ type }) => type === 'CANVAS')
+  const reason = isPage
+    ? 'a page: run_command {engineCommand: "DELETE_PAGE", args: {page}} deletes one'
+    : 'locked, a library copy, or inside an instance'
   return textResult({ deleted, notDeleted: left, reason }, deleted === 0)
+}
+
+/** How many layers copies of these would have, with all that lies in them. */
+function layersIn({ ed: { engine } }: ToolEnv, ids: readonly string[]): number {
+  const sizes = new Map<string, number>()
+  for (const id of new Set(ids)) sizes.set(id, engine.readNodes([id], { subtree: true, fields: [] }).length)
+  return ids.reduce((sum, id) => sum + (sizes.get(id) ?? 0), 0)
 }
 
 /** The k-th mention of a layer is in the k-th pass: who names it three times gets three copies. */
@@ -64,11 +69,11 @@ function passesOf(ids: readonly string[]): string[][] {
   return passes
 }
 
-const MOST_COPIES = 5000
-
 export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
   const ids = writeTargets(env, { nodeIds: args.nodeIds }, 'duplicate_nodes')
-  if (ids.length > MOST_COPIES) refuse(`nodeIds: at most ${MOST_COPIES} copies at once`)
+  // one copy of a layer may be as large as the layer is
+  if (ids.length > new Set(ids).size && layersIn(env, ids) > MOST_LAYERS)
+    refuse(`nodeIds: a call makes at most ${MOST_LAYERS} layers. Ask for fewer copies at once.`)
   const parentId =
     args.parentId === undefined || args.parentId === null ? null : must(env, args.parentId, []).guid
   const passes = passesOf(ids)

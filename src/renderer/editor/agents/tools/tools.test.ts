@@ -84,8 +84,27 @@ test('screens without a place stand side by side, and what can’t be made is to
     'No layer 5:5 in this file. Use get_metadata to find ids.',
   )
   expect(text(await call('create_nodes', { nodes: [] }))).toBe('nodes: give at least one spec')
+  const { nodes } = await json('create_nodes', { nodes: [{ type: 'RECTANGLE', width: 1e11, height: 1e11 }] })
+  expect(ed.engine.readNode(nodes[0].nodeId)?.size).toEqual({ x: 100, y: 100 })
+  expect(text(await call('create_nodes', { nodes: [PAGE_2], parentId: nodes[0].nodeId }))).toContain(
+    "is a rectangle and can't hold layers",
+  )
   await json('create_nodes', { nodes: [PAGE_2], parentId: '0:9' })
   expect(ed.store.page).toBe('0:1')
+})
+
+test('what comes first on the page in view comes where it is seen', async () => {
+  const { ed, json } = await agent()
+  ed.engine.setViewport(1000, 800, 1, 1000, 800)
+  ed.engine.setViewportInsets(200, 0, 0, 0)
+  const first = async (width: number, parentId?: string) => {
+    const { created } = await json('create_nodes', { nodes: [{ type: 'FRAME', width, height: 300 }], parentId })
+    return [created[0].x, created[0].y]
+  }
+  expect(await first(400, '0:9')).toEqual([0, 0])
+  expect(await first(400)).toEqual([400, 250])
+  ed.engine.undo()
+  expect(await first(1440)).toEqual([240, 250])
 })
 
 test('wishes that can’t be come back with reasons, and an update mends them', async () => {
@@ -175,6 +194,7 @@ test('layers are copied, moved and deleted by name alone', async () => {
   const { copies } = await json('duplicate_nodes', { nodeIds: [shape, shape, frame], x: 500 })
   expect(copies.map(({ x }: { x: number }) => x)).toEqual(expect.arrayContaining([500]))
   expect(copies).toHaveLength(3)
+  expect(text(await call('duplicate_nodes', { nodeIds: Array(5001).fill(shape) }))).toContain('at most 5000')
   const { moved } = await json('reparent_nodes', { nodeIds: [shape], parentId: frame })
   expect(moved).toEqual([{ id: shape, parentId: frame, index: 0 }])
   expect(text(await call('reparent_nodes', { nodeIds: [frame], parentId: shape }))).toContain("Can't move")

@@ -114,7 +114,7 @@ const strokeWeight: Property = {
 
 /** Set by a command after the write, since they lie in the instance's main; whoever writes reads them, too. */
 const componentProperties: Property = {
-  fields: ['type'],
+  fields: ['componentPropAssignments', 'type'],
   on: ({ type }) => (type === 'INSTANCE' ? null : 'only for instances'),
   read: () => undefined,
   write: () => ({}),

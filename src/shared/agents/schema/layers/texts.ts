@@ -16,6 +16,9 @@ const NUMBER = String.raw`(\d+\.?\d*|\.\d+)`
 const HEIGHT = new RegExp(`^${NUMBER}(%|px)?$`)
 const SPACING = new RegExp(`^(-?)${NUMBER}(%|px)?$`)
 
+/** Below this a number with a fraction is a factor, as on the web, and would lay all lines on each other. */
+const LEAST_FRACTION = 4
+
 /** A share of the font's size is a factor; "auto" is what the font itself says. */
 export function parseLineHeight(value: unknown): Measure {
   const px = (height: unknown): Measure =>
@@ -108,7 +111,11 @@ export const TEXTS = {
     fields: ['lineHeight'],
     on,
     read: ({ lineHeight }: Layer) => lineHeightText(lineHeight as Measure),
-    write: (value: unknown) => ({ lineHeight: parseLineHeight(value) }),
+    write(value: unknown) {
+      if (typeof value === 'number' && value < LEAST_FRACTION && value % 1 > 0)
+        reject(`${value} would be pixels: "${short(value * 100)}%" is a share of the font's size`)
+      return { lineHeight: parseLineHeight(value) }
+    },
     schema: { type: ['number', 'string'], description: 'px, "150%" or "auto"' },
   },
   letterSpacing: {
