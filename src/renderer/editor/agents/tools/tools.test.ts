@@ -98,7 +98,10 @@ test('what comes first on the page in view comes where it is seen', async () => 
   ed.engine.setViewport(1000, 800, 1, 1000, 800)
   ed.engine.setViewportInsets(200, 0, 0, 0)
   const first = async (width: number, parentId?: string) => {
-    const { created } = await json('create_nodes', { nodes: [{ type: 'FRAME', width, height: 300 }], parentId })
+    const { created } = await json('create_nodes', {
+      nodes: [{ type: 'FRAME', width, height: 300 }],
+      parentId,
+    })
     return [created[0].x, created[0].y]
   }
   expect(await first(400, '0:9')).toEqual([0, 0])
