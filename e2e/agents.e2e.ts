@@ -4,6 +4,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   writeFileSync,
@@ -119,6 +120,19 @@ test('an agent finds, makes and opens files, over the network and as a command',
     const { tabs, active } = (await app.state()).windows[0].state
     expect(tabs.find(({ id }: { id: string }) => id === active)).toMatchObject({ fileKey })
   }
+})
+
+test('a file that can’t be opened says so at once', async () => {
+  const agent = await ownAgent()
+  const { fileKey } = (await answer(agent, 'create_file', { name: 'Damaged' })).created
+  const files = join(app.userData, 'workspace/files', fileKey)
+  for (const name of readdirSync(files))
+    if (name.startsWith('snapshot')) writeFileSync(join(files, name), 'nothing of it')
+  const began = Date.now()
+  expect(await answer(agent, 'file_action', { action: 'open', fileKey })).toEqual({
+    error: "The file couldn't be opened. Its tab tells the owner why.",
+  })
+  expect(Date.now() - began).toBeLessThan(10_000)
 })
 
 test('each agent stays with its file, in whatever window, asleep or awake', async () => {

@@ -120,10 +120,11 @@ export function registerIpc(needs: PageNeeds) {
     notice('menu:state', CONTENT, ({ view, ctl }, patch) =>
       ctl.tabs.setMenuState(view, patch as MenuStatePatch),
     )
-    notice('tab:report', ['editor'], ({ view, ctl }, { title, status }) =>
+    notice('tab:report', ['editor'], ({ view, ctl }, { title, status, error }) =>
       ctl.tabs.report(view, {
         title: str(title, 300) ?? undefined,
         status: status === 'ready' || status === 'loading' ? status : undefined,
+        failed: typeof error === 'string',
       }),
     )
     channels.listen('tab:flushed', ['editor'], (view, answer) => flushed(view, record(answer)))

@@ -50,7 +50,8 @@ export class Editors {
       const place = this.#find(fileKey)
       if (!place || place.tab.status === 'crashed' || signal.aborted) return null
       const { tabs, tab } = place
-      const { view } = tabs.ensure(tab, true)
+      const { view, failed } = tabs.ensure(tab, true)
+      if (failed) throw new Error("The file couldn't be opened. Its tab tells the owner why.")
       if (tab.status === 'discarded') tabs.push()
       // also one that has stopped answering: it may just be busy
       if (tabs.tab(tab.id)?.status !== 'loading' && view.state !== 'loading') return view

@@ -28,6 +28,8 @@ export interface MenuState {
 export interface TabRuntime {
   view: View
   crashed: boolean
+  /** The page shows why its file can't be opened. */
+  failed?: boolean
   /** Withdraws the open question about a hung page. */
   hung: AbortController | null
   /** The question about a crash is up. */
@@ -309,7 +311,10 @@ export class TabManager {
         this.#hasKeyboard = null
       }
     })
-    view.on('navigated', () => this.menuStates.delete(id))
+    view.on('navigated', () => {
+      this.menuStates.delete(id)
+      runtime.failed = false
+    })
     const ownReady = () => {
       const tab = this.tab(id)
       if (own() && tab && isPageTab(tab) && tab.status === 'loading') status('ready')
@@ -372,9 +377,13 @@ export class TabManager {
     return id && this.runtime.get(id)?.view === view ? id : null
   }
 
-  report(sender: View, report: { title?: string; status?: TabRecord['status'] }) {
+  report(
+    sender: View,
+    { failed, ...report }: { title?: string; status?: TabRecord['status']; failed?: boolean },
+  ) {
     const id = this.tabOf(sender)
     if (!id) return
+    this.runtime.get(id)!.failed = failed
     this.dispatch({ type: 'report', id, report })
     const nodeId = this.#landing.get(id)
     if (report.status !== 'ready' || !nodeId) return

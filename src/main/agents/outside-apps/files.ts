@@ -1,4 +1,4 @@
-import { readFile, realpath, rm } from 'node:fs/promises'
+import { readFile, realpath, rm, stat } from 'node:fs/promises'
 import type { ConnectAnswer, OutsideApp } from '../../../shared/agents/calls.ts'
 import { writeWhole } from '../../fonts/disk.ts'
 import { APPS, type App, type Endpoint, isInstalled, type Surroundings } from './apps.ts'
@@ -20,6 +20,11 @@ const textOf = (path: string): Promise<string | null> =>
 
 /** People keep such files elsewhere and link to them: the link stays one. */
 const behindLinks = (path: string) => realpath(path).catch(() => path)
+
+/** A file that its owner locked would be replaced all the same. */
+async function checkOpen(path: string): Promise<void> {
+  if (!((await stat(path)).mode & 0o200)) throw new Error('the file is read-only')
+}
 
 const backupOf = (path: string) => `${path}.quorix-backup`
 
@@ -74,6 +79,7 @@ export async function connectClient(
   for (const path of await filesOf(app, it)) {
     try {
       const text = await textOf(path)
+      if (text !== null) await checkOpen(path)
       // an older entry of ours goes first, so that the file can always be what it was
       const plain = text === null ? null : withoutEntry(app.format, text, await textOf(backupOf(path)))
       const next = withEntry(app.format, plain ?? '', app.entry(endpoint))
@@ -100,6 +106,7 @@ export async function disconnectClient(id: string, it: Surroundings): Promise<Co
       const before = await textOf(backupOf(path))
       const next = withoutEntry(app.format, text, before)
       if (next === text) continue
+      await checkOpen(path)
       if (next === null) await rm(path)
       else await writeWhole(await behindLinks(path), next)
       if (next === before) await rm(backupOf(path), { force: true })

@@ -1,4 +1,4 @@
-import { lstat, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { chmod, lstat, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { parse } from 'smol-toml'
@@ -123,6 +123,13 @@ test('a linked file stays a link', async () => {
   expect(JSON.parse(await readFile(real, 'utf8')).mcpServers.quorix.headers.Authorization).toBe(
     'Bearer secret',
   )
+})
+
+test('a file that its owner locked stays as it is', async () => {
+  await put('cursor', '{}')
+  await chmod(fileOf('cursor'), 0o444)
+  expect((await connect('cursor')).error).toContain('read-only — use Copy config instead.')
+  expect([await textOf('cursor'), await readdir(dirname(fileOf('cursor')))]).toEqual(['{}', ['mcp.json']])
 })
 
 test('tells what to paste by hand', () => {

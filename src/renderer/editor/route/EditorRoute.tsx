@@ -149,6 +149,10 @@ export function EditorRoute() {
   }, [])
 
   const error = local.error ?? stored.error
+  // agents would wait for the file until their time is over
+  useEffect(() => {
+    if (error) editorBridge()?.tab.report({ error })
+  }, [error])
   if (stored.elsewhere && fileKey) return <OpenElsewhere fileKey={fileKey} />
   if (error) {
     return (
