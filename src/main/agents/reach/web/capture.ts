@@ -69,8 +69,10 @@ export async function captureWebDesign(
     const part = selector === 'html' ? '' : selector
     const place = displayUrl(url)
     const name = told(args.name) || [plainName(title) || new URL(url).host, part].filter(Boolean).join(' — ')
+    // the page as people see it: what stands out of it is cut off, and a short one is as high as its window
+    const paper = part ? {} : { ...{ x: 0, y: 0, w: width, h: whole }, clip: true }
     const design = await designFromCapture(
-      { ...tree, c: { ...tree.c, bg: tree.c?.bg ?? bg } },
+      { ...tree, ...paper, c: { ...tree.c, bg: tree.c?.bg ?? bg } },
       { name, mostPictures: MOST_PICTURES, ...(parentId && { crop }) },
     )
     const { spec, layers, pictures, skipped, fonts } = design

@@ -119,13 +119,12 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     const range = document.createRange()
     range.selectNodeContents(node)
     const rect = range.getBoundingClientRect()
-    if (rect.width < 1 || rect.height < 1) return []
+    if (rect.width < 1 || rect.height < 1 || isOff(rect)) return []
     const lines = new Set([...range.getClientRects()].map(({ top }) => Math.round(top))).size
     if (lines === 1) return [lineBox(chars, rect, 1, style)]
     const element = node.parentElement
     const isAlone = element?.textContent?.trim() === node.data.trim() && !style.display.startsWith('inline')
-    if (!element || !isAlone)
-      return isKept ? [lineBox(chars, rect, lines, style)] : linesOf(node, range, style)
+    if (!element || !isAlone) return linesOf(node, range, style)
     // as wide as its lines might have become: they break where they broke
     const room = element.getBoundingClientRect()
     const left = room.left + px(style.borderLeftWidth) + px(style.paddingLeft)
@@ -135,18 +134,26 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
 
   function linesOf(node: Text, range: Range, style: CSSStyleDeclaration): CaptureBox[] {
     const found: { top: number; from: number; to: number }[] = []
-    for (const { index, 0: word } of node.data.matchAll(/\S+/g)) {
-      range.setStart(node, index)
-      range.setEnd(node, index + word.length)
-      const top = range.getClientRects()[0]?.top ?? 0
-      const line = found.at(-1)
-      if (line && Math.abs(line.top - top) < 2) line.to = index + word.length
-      else found.push({ top, from: index, to: index + word.length })
+    const add = (from: number, to: number) => {
+      range.setStart(node, from)
+      range.setEnd(node, to)
+      const [first, ...others] = range.getClientRects()
+      // a long word may break itself
+      if (others.length > 0 && to - from > 1) for (let at = from; at < to; at++) add(at, at + 1)
+      else {
+        const top = first?.top ?? 0
+        const line = found.at(-1)
+        if (line && Math.abs(line.top - top) < 2) line.to = to
+        else found.push({ top, from, to })
+      }
     }
+    for (const { index, 0: word } of node.data.matchAll(/\S+/g)) add(index, index + word.length)
     return found.map(({ from, to }) => {
       range.setStart(node, from)
       range.setEnd(node, to)
-      return lineBox(node.data.slice(from, to).replace(/\s+/g, ' '), range.getBoundingClientRect(), 1, style)
+      const words = node.data.slice(from, to)
+      const chars = style.whiteSpace.startsWith('pre') ? words : words.replace(/\s+/g, ' ')
+      return lineBox(chars, range.getBoundingClientRect(), 1, style)
     })
   }
 
@@ -239,6 +246,9 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     return found.sort((a, b) => a.z - b.z).map(({ box }) => box)
   }
 
+  /** Nobody can scroll to what lies above or left of the page: there are hints for those who hear it. */
+  const isOff = (rect: DOMRect): boolean => rect.right + scrollX <= 0 || rect.bottom + scrollY <= 0
+
   const numbered = (element: Element): number => {
     element.setAttribute('data-mirelo-picture', `${++pictures}`)
     return pictures
@@ -253,10 +263,12 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     const isHidden = style.visibility !== 'visible'
     const kind = PICTURES[tag] ?? (style.content.startsWith('url(') ? 'img' : 'box')
     if (kind !== 'box') {
-      if (isHidden || rect.width < 1 || rect.height < 1) return []
+      if (isHidden || rect.width < 1 || rect.height < 1 || isOff(rect)) return []
       boxes++
       return [{ kind, tag, ...place(rect), ...look(style, rect), pic: numbered(element) }]
     }
+    // words for those who hear the page are often kept in a box of no size
+    if (rect.width <= 1 && rect.height <= 1 && style.overflowX !== 'visible') return []
     const children = within(element, style)
     const field =
       element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement ? element : null
@@ -264,12 +276,21 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       field && !/^(?:checkbox|radio|range|color|file|hidden|image)$/.test(field.type) ? field : null
     if (typed && (typed.value || typed.placeholder)) children.push(fieldText(typed, style, rect))
     // a box without a size may still hold what stands out of it
-    if (rect.width < 1 || rect.height < 1 || isHidden) return children
+    if (rect.width < 1 || rect.height < 1 || isHidden || isOff(rect)) return children
     boxes++
+    const parts = [...element.getClientRects()]
+    if (style.display === 'inline' && parts.length > 1)
+      // one that goes on in the next line is a box in each, and what it holds lies above them
+      return [
+        ...parts.map((part) => ({ kind, tag, ...place(part), ...look(style, part), children: [] })),
+        ...children,
+      ]
     return [
       {
         ...{ kind, tag, ...place(rect), ...look(style, rect), ts: textStyle(style) },
         cls: [...element.classList].slice(0, 3),
+        // its window scrolls in its place
+        ...(element === document.body && { clip: false }),
         ...(style.backgroundImage.includes('url(') && { pic: numbered(element) }),
         children,
       },
