@@ -191,6 +191,17 @@ function setComponentProps(engine: Engine, ref: string, values: unknown): Refusa
 // ---------------------------------------------------------------- the answer
 
 const MOST_PROBLEMS = 12
+/** An answer with thousands of layers would be all that an agent can keep in mind. */
+const MOST_TOLD = 100
+
+/** Those that refused something come first where not all can be told; they stay in their order. */
+function worthTelling(results: readonly LayerWriteResult[]): readonly LayerWriteResult[] {
+  if (results.length <= MOST_TOLD) return results
+  const isWhole = ({ rejected, notApplied }: LayerWriteResult) => !rejected.length && !notApplied.length
+  const first = [...results.filter((each) => !isWhole(each)), ...results.filter(isWhole)]
+  const told = new Set(first.slice(0, MOST_TOLD))
+  return results.filter((each) => told.has(each))
+}
 
 /** What a write tool answers. `created`: the layers that it made, which are a change whatever they refused. */
 export function writeResult(
@@ -211,13 +222,15 @@ export function writeResult(
   const summary = n === 0 ? `${tool}: everything applied.` : `${tool}: ${what} NOT applied — ${listed}`
   const made = new Set(extra.created?.map(({ id }) => id))
   const touched = results.filter(({ nodeId, applied }) => applied.length > 0 || made.has(nodeId))
-  const nodes = results.map(({ rejected, notApplied, ...rest }) => ({
+  const told = worthTelling(results)
+  const untold = results.length - told.length
+  const nodes = told.map(({ rejected, notApplied, ...rest }) => ({
     ...rest,
     ...(rejected.length > 0 && { rejected }),
     ...(notApplied.length > 0 && { notApplied }),
   }))
   return {
-    ...textResult({ summary, ...extra, nodes }, n > 0 && touched.length === 0),
+    ...textResult({ summary, ...extra, nodes, ...(untold > 0 && { untold }) }, n > 0 && touched.length === 0),
     touched: touched.map(({ nodeId }) => nodeId),
   }
 }

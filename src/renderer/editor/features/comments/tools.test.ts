@@ -77,6 +77,8 @@ test('an agent comments, answers and edits as the person, and keeps who is menti
   expect(all.mentionable).toHaveLength(1)
   expect(await text('resolve_comment')).toBe('Give threadId (to resolve) or react {commentId, emoji}.')
   expect(await text('add_comment', { message: ' ' })).toBe('message: a text is needed.')
+  expect(await text('delete_comment', { commentId: 'gone' })).toContain('no comment gone')
+  expect(await text('reply_comment', { threadId: 'gone', message: 'Hm' })).toContain('no thread gone')
   forget()
 })
 

@@ -54,6 +54,19 @@ const mentionsIn = (value: unknown): string[] =>
 
 const all = ({ threads }: CommentsState) => threads.flatMap(({ comments }) => comments)
 
+const LISTED = '(get_comments lists them)'
+
+/** A comment that is there, by its id. */
+function commentIn(state: CommentsState, value: unknown, name = 'commentId') {
+  const asked = textArg(value, name, 200)
+  return all(state).find(({ id }) => id === asked) ?? refuse(`${name}: no comment ${asked} ${LISTED}.`)
+}
+
+function threadIn({ threads }: CommentsState, value: unknown): string {
+  const asked = textArg(value, 'threadId', 200)
+  return threads.some(({ id }) => id === asked) ? asked : refuse(`threadId: no thread ${asked} ${LISTED}.`)
+}
+
 async function getComments(comments: Repository, { pageId, includeResolved }: Args): Promise<ToolResult> {
   const { me, shared, threads } = await comments.list()
   const page = pageId == null ? null : normId(pageId)
@@ -89,13 +102,14 @@ export function commentTools(
   repositoryOf: (fileKey: string) => Repository,
   changed: (env: ToolEnv) => Promise<void> | undefined,
 ): AgentRuns {
-  type Write = (comments: Repository, args: Args, env: ToolEnv) => Promise<CommentsState>
+  type Write = (comments: Repository, args: Args, now: CommentsState, env: ToolEnv) => Promise<CommentsState>
   const writing =
     (tool: string, write: Write, adds = false) =>
     async (env: ToolEnv, args: Args): Promise<ToolResult> => {
       const comments = repositoryOf(mustFileKey(env))
-      const known = adds ? new Set(all(await comments.list()).map(({ id }) => id)) : null
-      const state = await write(comments, args, env)
+      const before = await comments.list()
+      const known = adds ? new Set(all(before).map(({ id }) => id)) : null
+      const state = await write(comments, args, before, env)
       await changed(env)
       // somebody else may have written meanwhile
       const own = known && all(state).find(({ id, user }) => !known.has(id) && user.id === state.me.id)
@@ -105,7 +119,7 @@ export function commentTools(
     get_comments: (env, args) => getComments(repositoryOf(mustFileKey(env)), args),
     add_comment: writing(
       'add_comment',
-      (comments, args, env) =>
+      (comments, args, _now, env) =>
         comments.add({
           message: textArg(args.message, 'message'),
           mentions: mentionsIn(args.mentions),
@@ -115,37 +129,31 @@ export function commentTools(
     ),
     reply_comment: writing(
       'reply_comment',
-      (comments, args) =>
+      (comments, args, now) =>
         comments.add({
           message: textArg(args.message, 'message'),
           mentions: mentionsIn(args.mentions),
-          threadId: textArg(args.threadId, 'threadId', 200),
+          threadId: threadIn(now, args.threadId),
         }),
       true,
     ),
-    edit_comment: writing('edit_comment', async (comments, args) => {
-      const id = textArg(args.commentId, 'commentId', 200)
-      const message = textArg(args.message, 'message')
-      const old = all(await comments.list()).find((each) => each.id === id)
+    edit_comment: writing('edit_comment', (comments, args, now) => {
+      const { id, mentions } = commentIn(now, args.commentId)
       // whoever was mentioned still is
-      return comments.edit(id, message, old?.mentions ?? [])
+      return comments.edit(id, textArg(args.message, 'message'), mentions)
     }),
-    resolve_comment: writing('resolve_comment', async (comments, { threadId, resolved, react }) => {
+    resolve_comment: writing('resolve_comment', async (comments, { threadId, resolved, react }, now) => {
       let state: CommentsState | null = null
       if (isObject(react)) {
         const emoji = textArg(react.emoji, 'react.emoji', 32)
-        state = await comments.react(
-          textArg(react.commentId, 'react.commentId', 200),
-          emoji,
-          react.on !== false,
-        )
+        const { id } = commentIn(now, react.commentId, 'react.commentId')
+        state = await comments.react(id, emoji, react.on !== false)
       }
-      if (threadId != null)
-        state = await comments.setResolved(textArg(threadId, 'threadId', 200), resolved !== false)
+      if (threadId != null) state = await comments.setResolved(threadIn(now, threadId), resolved !== false)
       return state ?? refuse('Give threadId (to resolve) or react {commentId, emoji}.')
     }),
-    delete_comment: writing('delete_comment', (comments, args) =>
-      comments.remove(textArg(args.commentId, 'commentId', 200)),
+    delete_comment: writing('delete_comment', (comments, args, now) =>
+      comments.remove(commentIn(now, args.commentId).id),
     ),
   }
 }
