@@ -12,7 +12,7 @@ import { storeLayout } from './laid.ts'
 import { nestsDeeper } from './nesting.ts'
 import { letPathsGo } from './passing.ts'
 import { PlainChange } from './plain.ts'
-import { editedSince, mergeEdits, overwritten, revert, standsWhole } from './undo.ts'
+import { changesNothing, editedSince, mergeEdits, overwritten, revert, standsWhole } from './undo.ts'
 import { Write } from './write.ts'
 
 /** One entry of a history. */
@@ -286,8 +286,8 @@ export class Steps {
       const merged = mergeEdits(newest.edits.unpack(), edits.unpack())
       newest.edits = new KeptEdits(merged)
       newest.selAfter = [...this.host.selection]
-      // it made a layer and took it away again: an undo of that would seem to do nothing
-      if (!merged.size) history.pop()
+      // it made a layer and took it away again, or an answer was put back: an undo of that would seem to do nothing
+      if (!merged.size || (open.actor && changesNothing(merged))) history.pop()
       shorten(history)
     } else {
       history.push({

@@ -191,6 +191,26 @@ export function mergeEdits(first: Edits, second: Edits): Edits {
   return merged
 }
 
+/** Whether all that a step wrote stands as it did before it, but for what layout and the clock say. */
+export const changesNothing = (edits: Edits): boolean =>
+  [...edits.values()].every(({ before, after, laid, shift }) => {
+    if (!before || !after || shift?.x || shift?.y) return false
+    return Object.keys({ ...before, ...after }).every((name) => {
+      const field = name as keyof NodeChange
+      return (
+        field === 'editInfo' || laid?.includes(field) || sameValue(bare(before[field]), bare(after[field]))
+      )
+    })
+  })
+
+/** Without the empty lists that a write may leave where there was none. */
+function bare(value: unknown): unknown {
+  if (!value || typeof value !== 'object' || Array.isArray(value)) return value
+  return Object.fromEntries(
+    Object.entries(value).filter(([, part]) => !(Array.isArray(part) && !part.length)),
+  )
+}
+
 /** A step's old values, but with the items that others changed between it and the next, which found `next`. */
 function firstValues({ before, after }: NodeEdit, next: Partial<NodeChange>): Partial<NodeChange> {
   let values = before!

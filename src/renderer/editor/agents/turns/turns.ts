@@ -112,7 +112,8 @@ export class AgentTurns {
 
   /** One step of the person's own history, for what they asked of an AI. */
   writeAction<T>(label: string, fn: () => T, refs: readonly string[] = [], merge = false): T {
-    this.#own ??= this.#next++
+    // one number an action: what joins it must not join the one before
+    if (!merge || this.#own === null) this.#own = this.#next++
     return this.#run(this.#own, { label, merge, undoTo: 0 }, { refs }, fn)
   }
 

@@ -119,10 +119,12 @@ test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string
     return null
   })
   const { ed, ai, said } = page
+  ed.setProps(['1:2', '1:3'], { fontSize: 18 }, 'Size')
   ed.engine.setSelection(['1:2', '1:3'])
   expect(await ai.editTexts({ kind: 'translate', language: 'Turkish' })).toBeNull()
   expect([said('1:2'), said('1:3')]).toEqual([title, text])
   expect(told()).toHaveLength(_how === 'breaks off' ? 1 : 0)
+  expect(ed.engine.undoState().undoLabel).toBe(title === 'Mine' ? 'Type' : 'Size')
   while (ed.engine.undo()) expect(said('1:3')).toBe('Old text')
   expect(said('1:2')).toBe('Old title')
 })
@@ -142,8 +144,10 @@ test('a text in an instance that was stopped goes by its component again', async
   ed.engine.command('DUPLICATE')
   const [instance] = ed.selection
   const before = read(instance!).symbolData
+  const step = ed.engine.undoState().undoLabel
   expect(await ai.editTexts({ kind: 'rewrite', prompt: 'Fresh' })).toBeNull()
   expect(read(instance!).symbolData).toEqual(before)
+  expect(ed.engine.undoState().undoLabel).toBe(step)
 })
 
 test('copies share a name that was asked once; texts keep theirs, and nothing is left to rename', async () => {
