@@ -1,3 +1,4 @@
+import { firstProvider } from '../ai/automatic.ts'
 import { type AiRoute, cleanRoute } from '../ai/settings.ts'
 import { isObject } from '../json.ts'
 import { oneLine } from './one-line.ts'
@@ -26,6 +27,20 @@ export const DEFAULT_MANAGER_SETTINGS: ManagerSettings = {
   ...{ enabled: false, name: DEFAULT_MANAGER_NAME },
   ...{ manager: { providerId: 'claude-code' }, general: { providerId: 'claude-code' }, image: null },
   ...{ allowed: [], parallel: 2 },
+}
+
+interface Known {
+  settings: { manager?: ManagerSettings }
+  providers: readonly { id: string; available: boolean; models: readonly string[] }[]
+}
+
+/** As they were chosen; until then the work goes to an agent that this computer has. */
+export function managerSettingsOf({ settings, providers }: Known): ManagerSettings {
+  if (settings.manager) return settings.manager
+  const found = firstProvider(providers)
+  if (!found) return DEFAULT_MANAGER_SETTINGS
+  const route = { providerId: found.id }
+  return { ...DEFAULT_MANAGER_SETTINGS, manager: route, general: { ...route } }
 }
 
 const MOST_ALLOWED = 50

@@ -1,6 +1,6 @@
 import type { AgentChat, ContextItem } from '../../../shared/agents/chats.ts'
 import { type AttachAnswer, type ChatAttachment, MAX_ATTACHMENTS } from '../../../shared/agents/files.ts'
-import { DEFAULT_MANAGER_SETTINGS, type ManagerSettings } from '../../../shared/agents/manager.ts'
+import { type ManagerSettings, managerSettingsOf } from '../../../shared/agents/manager.ts'
 import { toolType } from '../../../shared/agents/schema/layers/types.ts'
 import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
 import { currentOf } from '../../../shared/ai/model-menu.ts'
@@ -235,7 +235,7 @@ export class AgentsService {
   /** The open chat's model and effort, as the menus name them. */
   current = (provider: ProviderInfo) =>
     currentOf(provider, this.modelOf(provider), this.effortOf(provider), this.get().resolved)
-  managerSettings = (): ManagerSettings => this.get().settings.manager ?? DEFAULT_MANAGER_SETTINGS
+  managerSettings = (): ManagerSettings => managerSettingsOf(this.get())
 
   choose(providerId: string, model?: string, effort?: string): void {
     const provider = this.get().providers.find(({ id }) => id === providerId)

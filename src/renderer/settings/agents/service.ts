@@ -1,5 +1,5 @@
 import type { AgentSettings, AgentSetupCalls, McpState, OutsideApp } from '../../../shared/agents/calls.ts'
-import { DEFAULT_MANAGER_SETTINGS, type ManagerSettings } from '../../../shared/agents/manager.ts'
+import { type ManagerSettings, managerSettingsOf } from '../../../shared/agents/manager.ts'
 import type { ProviderInfo } from '../../../shared/agents/providers.ts'
 import type { ReachCalls } from '../../../shared/agents/reach/calls.ts'
 import type { Team } from '../../../shared/agents/team.ts'
@@ -124,7 +124,7 @@ export class AgentSetupService implements AgentSettingsService {
   keepModel = (providerId: string, model: string): Promise<void> =>
     this.#save({ models: { [providerId]: model } })
 
-  managerSettings = (): ManagerSettings => this.#state.settings.manager ?? DEFAULT_MANAGER_SETTINGS
+  managerSettings = (): ManagerSettings => managerSettingsOf(this.#state)
 
   async setManager(patch: Partial<ManagerSettings>): Promise<void> {
     const manager = { ...this.managerSettings(), ...patch }
