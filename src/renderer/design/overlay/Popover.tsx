@@ -202,7 +202,7 @@ function positionOf(
 /** Anchors may be mere rectangles, so this goes by where they lie. */
 function popoverAround(anchor: Rect, own: HTMLElement): Rect | undefined {
   const [x, y] = [(anchor.left + anchor.right) / 2, (anchor.top + anchor.bottom) / 2]
-  return [...own.ownerDocument.querySelectorAll('.ds-popover')]
+  return [...own.ownerDocument.querySelectorAll('.ds-popover, [data-floating]')]
     .filter((other) => other !== own)
     .map((other) => other.getBoundingClientRect())
     .findLast(({ left, top, right, bottom }) => x > left && x < right && y > top && y < bottom)

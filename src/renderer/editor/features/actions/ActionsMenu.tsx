@@ -91,6 +91,8 @@ function ActionsMenu() {
   const id = useId()
   const panel = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLDivElement>(null)
+  /** Before something runs. */
+  const lastHeight = useRef(0)
   const [at, setAt] = useState(place)
   const [tab, setTab] = useState<Tab>(() => ed.ui.get().actionsTab ?? 'actions')
   const [query, setQuery] = useState('')
@@ -271,7 +273,15 @@ function ActionsMenu() {
   const Page = page
   // a form is only as high as what is in it
   const height = page ? { maxHeight: MENU_HEIGHT } : { height: MENU_HEIGHT }
-  const placement = page && aiState?.draft ? asidePlacement() : { ...at, width: MENU_WIDTH, ...height }
+  const isRunning = !!aiState?.run
+  const placement = {
+    ...(page && aiState?.draft ? asidePlacement() : { ...at, width: MENU_WIDTH, ...height }),
+    // the second half of a double click must not fall beside the menu, which would close it and stop what began
+    ...(isRunning && { minHeight: lastHeight.current }),
+  }
+  useLayoutEffect(() => {
+    if (!isRunning) lastHeight.current = panel.current?.offsetHeight ?? 0
+  })
   const hint = asked
     ? asked.name
     : tab === 'assets'
@@ -286,6 +296,7 @@ function ActionsMenu() {
         role="dialog"
         aria-label={t('Actions')}
         className="actions"
+        data-floating
         lang={getLocale()}
         style={placement}
         onKeyDownCapture={(event) => {

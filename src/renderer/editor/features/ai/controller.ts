@@ -8,7 +8,7 @@ import type { TextTask } from './asking/prompts.ts'
 import type { AiBackend } from './backend.ts'
 import { followBanners } from './banners.ts'
 import type { DraftRestyle } from './draft/plan.ts'
-import { AiRunner, type Started } from './runner.ts'
+import { AiRunner, isForSettings, type Started } from './runner.ts'
 import { ADD_INTERACTIONS } from './state.ts'
 
 type Actions = typeof import('./actions/index.ts')
@@ -60,9 +60,11 @@ export class AiActionsController extends AiRunner implements AiActions {
 
   /** After a failure: back to the form, or the same once more where there is none. */
   async retry(): Promise<unknown> {
-    const again = this.get().form ? null : this.#again
+    const { form, error } = this.get()
+    // whoever answers may have come since
+    if (error && isForSettings(error)) await this.#lookForProviders()
     this.dismissError()
-    return again ? again() : null
+    return form ? null : (this.#again?.() ?? null)
   }
 
   panelClosed(): void {

@@ -68,7 +68,8 @@ function Body({ ai, onDone }: Props) {
       <div className="ai-status" role="status">
         <Spinner size={24} label={t(run.label)} />
         <p>{t(run.label)}</p>
-        <Button onClick={() => ai.stop()}>{t('Stop')}</Button>
+        {/* it may lie where the start was pressed: a double click isn't a stop */}
+        <Button onClick={({ detail }) => detail < 2 && ai.stop()}>{t('Stop')}</Button>
       </div>
     )
   if (error)
