@@ -47,6 +47,7 @@ beforeAll(async () => {
   site.prey = { port: (listener.address() as AddressInfo).port, udp: udp.address().port }
   const names = {
     'site.example': [[PUBLIC]],
+    'api.github.com': [[PUBLIC]],
     'raw.githubusercontent.com': [[PUBLIC]],
     'inside.example': [['127.0.0.1']],
     'turns.example': [[PUBLIC], ['127.0.0.1']],
@@ -354,6 +355,8 @@ test('GitHub is reached with a token or a code, and only where the owner picked 
 test('a skill is installed once its owner has read it', async () => {
   const agent = await answering('Install a skill')
   const at = (name: string) => ({ url: `https://github.com/ada/skills/tree/main/${name}` })
+  const found = await agent.says('find_skills', { repo: 'ada/skills', query: 'calm drawings' })
+  expect(found).toContain(`- calm — How calm drawings are made.\n  install_skill {url: "${at('calm').url}"}`)
   expect(await agent.says('install_skill', at('calm'), YES)).toMatch(
     'Installed “calm” from raw.githubusercontent.com',
   )

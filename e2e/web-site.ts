@@ -101,6 +101,10 @@ export class WebSite {
         )
       case '/endless':
         return this.#endless(response)
+      case '/repos/ada/skills':
+        return void send('application/json', '{"default_branch":"main"}')
+      case '/repos/ada/skills/git/trees/main':
+        return void send('application/json', '{"tree":[{"path":"calm/SKILL.md","type":"blob"}]}')
       case '/ada/skills/main/calm/SKILL.md':
         return void send('text/plain', SKILL('calm'))
       case '/ada/skills/main/long/SKILL.md':
