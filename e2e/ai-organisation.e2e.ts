@@ -13,7 +13,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-test('an organisation hears what AI cost, once, and its “off” holds for chats too', {
+test('an organisation hears what AI cost, once, and its limit and “off” hold for chats too', {
   timeout: 180_000,
 }, async () => {
   app = await startAs('Ada', cloud.origin)
@@ -45,16 +45,31 @@ test('an organisation hears what AI cost, once, and its “off” holds for chat
   app = await app.restart()
   ;({ page } = await openEditor(app, 'Notes'))
   await record(4)
-  await page.evaluate(async (id) => {
-    const { store } = window.__quorixEditor!.source as unknown as { store: StoreClient }
-    await store.admin.updateSettings(id, { aiEnabled: false })
-  }, org)
+  /** Counts from the next start on. */
+  const rule = (settings: { aiEnabled?: boolean; aiCreditLimit?: number }) =>
+    page.evaluate(
+      async ([id, change]) => {
+        const { store } = window.__quorixEditor!.source as unknown as { store: StoreClient }
+        await store.admin.updateSettings(id, change)
+      },
+      [org, settings] as const,
+    )
+  const refusedChat = async () => {
+    const chats = await openChats(app, 'Notes')
+    page = chats.page
+    const { turnId } = await ask(chats, 'Draw a frame')
+    return errorOf(await answered(chats, turnId))
+  }
+  await rule({ aiCreditLimit: 10 })
   // the end of the application sends what waits
   app = await app.restart()
   const headers = { authorization: `Bearer ${token}` }
   const usage = await fetch(`${cloud.origin}/v1/ai_usage`, { headers }).then((answer) => answer.json())
   expect(usage.rows).toMatchObject([{ email: 'ada@example.com', editor_type: 'design', credits: 12 }])
-  const chats = await openChats(app, 'Notes')
-  const { turnId } = await ask(chats, 'Draw a frame')
-  expect(errorOf(await answered(chats, turnId))).toBe('Your organization has turned off AI features.')
+  expect(await refusedChat()).toMatch(
+    /^You've used all 10 AI credits for this month\. They reset on \w+ 1\.$/,
+  )
+  await rule({ aiEnabled: false })
+  app = await app.restart()
+  expect(await refusedChat()).toBe('Your organization has turned off AI features.')
 })
