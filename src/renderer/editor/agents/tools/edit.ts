@@ -9,7 +9,7 @@ import { must, normId, refuse, type ToolEnv, writeTargets } from '../calls/env.t
 import { brief, kindOf } from './brief.ts'
 import { MOST_LAYERS } from './create.ts'
 import { imageOn } from './pictures.ts'
-import { writeResult, writeSpecs } from './write-specs.ts'
+import { gridFlow, writeResult, writeSpecs } from './write-specs.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -183,7 +183,8 @@ export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
   const { guid } = node
   const layout = env.write('Auto layout', () => {
     const { engine } = env.ed
-    const status = engine.setProps([guid], fields as never)
+    const written = { ...fields, ...gridFlow(args, node, fields as never) }
+    const status = engine.setProps([guid], written as never)
     if (status !== OK) refuse(`The engine refused the layout (status ${status}).`)
     const now = engine.readNode(guid)!
     return describeNode(now, engine.readNode(now.parentIndex?.guid ?? ''))

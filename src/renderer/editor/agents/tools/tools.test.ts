@@ -110,6 +110,48 @@ test('what comes first on the page in view comes where it is seen', async () => 
   expect(await first(1440)).toEqual([240, 250])
 })
 
+test('a new grid lays its layers side by side, and a group says nothing of its corner', async () => {
+  const { json } = await agent()
+  const shapes = Array.from({ length: 3 }, () => ({ type: 'RECTANGLE', width: 50, height: 50 }))
+  const place = async (nodes: { nodeId: string }[]) => {
+    const { nodes: read } = await json('get_design_context', {
+      nodeIds: nodes.slice(1).map((each) => each.nodeId),
+    })
+    return read.map(({ x = 0, y = 0 }: { x?: number; y?: number }) => [x, y])
+  }
+  const grid = {
+    type: 'FRAME',
+    layoutMode: 'GRID',
+    itemSpacing: 10,
+    width: 110,
+    height: 110,
+    children: shapes,
+  }
+  const made = await json('create_nodes', { nodes: [grid] })
+  expect(await place(made.nodes)).toEqual([
+    [0, 0],
+    [60, 0],
+    [0, 60],
+  ])
+  const late = await json('create_nodes', {
+    nodes: [{ ...grid, layoutMode: 'NONE', itemSpacing: undefined }],
+  })
+  await json('set_auto_layout', { nodeId: late.created[0].id, layoutMode: 'GRID' })
+  expect(await place(late.nodes)).toEqual([
+    [0, 0],
+    [50, 0],
+    [0, 50],
+  ])
+  const group = {
+    type: 'GROUP',
+    children: [
+      { type: 'RECTANGLE', x: 5, y: 5 },
+      { type: 'ELLIPSE', x: 50 },
+    ],
+  }
+  expect((await json('create_nodes', { nodes: [group] })).summary).toBe('create_nodes: everything applied.')
+})
+
 test('wishes that can’t be come back with reasons, and an update mends them', async () => {
   const { call, json } = await agent()
   const { nodes } = await json('create_nodes', {

@@ -1,6 +1,7 @@
 import { E_READONLY, type NodeRecord, OK, type WrittenFields } from '../../../../../engine/index.ts'
 import { fieldsOf, type NotTaken, notTaken, readProps } from '../../../../shared/agents/schema/index.ts'
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { isGroup } from '../../../../shared/document/kinds.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { ToolEnv } from '../calls/env.ts'
 import type { PlacedImage } from './pictures.ts'
@@ -35,6 +36,17 @@ const isGeometry = (name: string) => GEOMETRY.has(name)
 
 const refusedBy = (status: number) =>
   `the engine refused the change (status ${status}${status === E_READONLY ? ': read-only — a library copy' : ''})`
+
+/** What lies in a new grid takes its cells one after the other: else all of it would lie in the first. */
+export function gridFlow(spec: Spec, before: NodeRecord, { stackMode }: WrittenFields): WrittenFields {
+  if (stackMode !== 'GRID' || before.stackMode === 'GRID') return {}
+  const gap = typeof spec.itemSpacing === 'number' ? spec.itemSpacing : undefined
+  return {
+    ...(spec.gridReflowEnabled === undefined && { gridReflowEnabled: true, gridAutoTracks: 'ROWS' }),
+    ...(gap !== undefined && spec.gridRowGap === undefined && { gridRowGap: gap }),
+    ...(gap !== undefined && spec.gridColumnGap === undefined && { gridColumnGap: gap }),
+  }
+}
 
 interface Job extends LayerSpec {
   result: LayerWriteResult
@@ -94,7 +106,7 @@ export function writeSpecs(
   for (const job of found)
     if (job.result.applied.includes('componentProperties'))
       job.result.rejected.push(...setComponentProps(engine, job.id, job.spec.componentProperties))
-  readBack(engine, found)
+  readBack(engine, found, creating)
   return jobs.map(({ result }) => result)
 }
 
@@ -113,6 +125,7 @@ function writePass(
     const skip = Object.keys(job.spec).filter((name) => !counts(name))
     const { fields, applied, rejected } = fieldsOf(job.spec, node, parentIn(nodes, node), { creating, skip })
     job.result.rejected.push(...rejected)
+    Object.assign(fields, gridFlow(job.spec, node, fields as WrittenFields))
     if (job.image && counts('fills')) {
       fields.fillPaints = [job.image.paint]
       applied.push('image')
@@ -136,7 +149,11 @@ function writePass(
   }
 }
 
-function readBack(engine: Engine, jobs: readonly Job[]) {
+/** A new group begins where its first layers do, so they lie where they were put and yet count from elsewhere. */
+const isFitted = (property: string, parent: NodeRecord | null) =>
+  (property === 'x' || property === 'y') && parent !== null && isGroup(parent)
+
+function readBack(engine: Engine, jobs: readonly Job[], creating: boolean) {
   const now = readWithParents(
     engine,
     jobs.map(({ id }) => id),
@@ -147,7 +164,9 @@ function readBack(engine: Engine, jobs: readonly Job[]) {
     if (!node) continue
     const parent = parentIn(now, node)
     result.name = node.name ?? ''
-    result.notApplied = notTaken(result.applied, wanted, parentIn(expected, wanted), node, parent)
+    result.notApplied = notTaken(result.applied, wanted, parentIn(expected, wanted), node, parent).filter(
+      ({ property }) => !creating || !isFitted(property, parent),
+    )
     const asked = [...result.applied, ...result.rejected.map(({ property }) => property)]
     result.values = readProps(node, parent, [...new Set(asked)])
     if (image && result.applied.includes('image')) {

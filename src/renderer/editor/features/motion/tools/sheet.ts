@@ -23,7 +23,7 @@ const GLYPHS: Readonly<Record<string, string>> = {
   '8': '111101111101111',
   '9': '111101111001111',
   '.': '000000000000010',
-  s: '000011010010110',
+  s: '011100010001110',
 }
 
 export const label = (seconds: number): string => `${Math.round(seconds * 1000) / 1000}s`
