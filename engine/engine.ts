@@ -290,8 +290,8 @@ export interface EngineEvents {
   /** A peer's change was applied; nothing to store. */
   PEER_CHANGED: DocumentChange
   NODES_CHANGED: { refs: string[]; fieldGroupMask: number[] }
-  /** null: unknown extent. */
-  STRUCTURE_CHANGED: { parents: string[] | null }
+  /** `parents`: null for an unknown extent. `gone`: what left the document, or its page. */
+  STRUCTURE_CHANGED: { parents: string[] | null; gone: string[] }
   SELECTION_CHANGED: { pageId: string; refs: string[] }
   CURRENT_PAGE_CHANGED: { pageId: string }
   PAGES_CHANGED: object

@@ -526,7 +526,7 @@ export class EngineInstance implements StepsHost {
       undo: { canUndo: true, canRedo: true, undoLabel: '', redoLabel: '' },
     }
     this.canvas?.loaded()
-    this.raise({ type: 'STRUCTURE_CHANGED', parents: null })
+    this.raise({ type: 'STRUCTURE_CHANGED', parents: null, gone: [] })
     this.redraw()
   }
 
@@ -647,10 +647,11 @@ export class EngineInstance implements StepsHost {
       this.raise({ type: 'COMPONENTS_CHANGED', refs: [...changes.components].map((node) => node.key) })
     if (gone.size) this.#dropGone()
     this.layerLog.note(changes)
-    if (parents.size)
+    if (parents.size || gone.size)
       this.raise({
         type: 'STRUCTURE_CHANGED',
         parents: parents.size > 1000 ? null : [...parents].map((node) => node.key),
+        gone: goneLayers(gone),
       })
     if (groups.nodes.length) {
       const { refs, masks } = changedLayers(groups)
@@ -727,6 +728,16 @@ function changedLayers({ nodes, bits }: Marked) {
   }
   refs.length = masks.length = count
   return { refs, masks }
+}
+
+/** With what pages read inside of instances. */
+function goneLayers(gone: ReadonlySet<DocNode>): string[] {
+  const refs: string[] = []
+  for (const node of gone) {
+    refs.push(node.key)
+    if (node.type === 'INSTANCE') for (const id of hooks.readInside(node)) refs.push(id)
+  }
+  return refs
 }
 
 const RANKS: Partial<Record<EngineEvent['type'], number>> = {

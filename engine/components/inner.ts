@@ -106,25 +106,33 @@ export class InnerLayer implements Layer {
 
 /** So many layers inside instances are remembered as read; pages hear when one of those changes. */
 const MOST_READ = 20_000
-const readIn = new WeakMap<Doc, Map<string, DocNode>>()
-const readOf = new WeakMap<DocNode, Set<string>>()
 
-function noteRead({ id, top }: InnerLayer) {
-  const own = readOf.get(top)
+/** By the instance's id: one that was deleted may come back, as another node. */
+interface Reads {
+  /** Each with its instance. */
+  all: Map<string, string>
+  of: Map<string, Set<string>>
+}
+const readIn = new WeakMap<Doc, Reads>()
+
+function noteRead({ id, top: { doc, key } }: InnerLayer) {
+  let reads = readIn.get(doc)
+  if (!reads) readIn.set(doc, (reads = { all: new Map(), of: new Map() }))
+  const own = reads.of.get(key)
   if (own?.has(id)) return
   if (own) own.add(id)
-  else readOf.set(top, new Set([id]))
-  let all = readIn.get(top.doc)
-  if (!all) readIn.set(top.doc, (all = new Map()))
-  all.set(id, top)
-  if (all.size <= MOST_READ) return
-  const [oldest, from] = all.entries().next().value!
-  all.delete(oldest)
-  readOf.get(from)?.delete(oldest)
+  else reads.of.set(key, new Set([id]))
+  reads.all.set(id, key)
+  if (reads.all.size <= MOST_READ) return
+  const [oldest, from] = reads.all.entries().next().value!
+  reads.all.delete(oldest)
+  const others = reads.of.get(from)
+  others?.delete(oldest)
+  if (others?.size === 0) reads.of.delete(from)
 }
 
 /** The layers inside an instance that somebody read. */
-export const readInside = (top: DocNode): Iterable<string> => readOf.get(top) ?? []
+export const readInside = ({ doc, key }: DocNode): Iterable<string> => readIn.get(doc)?.of.get(key) ?? []
 
 export const bodyIn = (holder: DocNode | InnerLayer): Body | null =>
   holder instanceof InnerLayer ? holder.sub.inner : bodyOfInstance(holder)

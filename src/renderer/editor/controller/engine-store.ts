@@ -240,6 +240,12 @@ export class EngineStore {
         return this.#tell('page')
       case 'STRUCTURE_CHANGED':
         this.structure++
+        // nobody else tells of those that a colleague took away
+        if (event.gone.length > 0) {
+          this.#events++
+          for (const ref of event.gone) this.#touch(ref, false)
+          this.#tellGroups()
+        }
         return this.#tell('structure')
       case 'NODES_CHANGED':
         this.#events++

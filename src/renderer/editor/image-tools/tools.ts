@@ -157,8 +157,7 @@ export class ImageTools {
   /** Its layer went while a run worked on it. What was typed for a new picture needs none. */
   #leaveDeleted() {
     const { mode, target } = this.state.get()
-    const { engine } = this.ed
-    if (!target || engine.destroyed || engine.readNode(target, { fields: [] })) return
+    if (!target || this.ed.engine.destroyed || this.ed.store.readNode(target)) return
     if (mode === 'make') this.state.set({ target: null })
     else this.close()
   }

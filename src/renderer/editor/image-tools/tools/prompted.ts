@@ -118,7 +118,7 @@ export async function makeImage(
   const made = await io.put(picture, name)
   const id = await writeStep(env, 'Make an image', run, () => {
     if (!layer) return insertInView(ed, made)
-    if (!ed.engine.readNode(layer.guid, { fields: [] })) throw gone()
+    if (!ed.store.readNode(layer.guid)) throw gone()
     const status = ed.engine.setProps([layer.guid], { fillPaints: [imagePaint(made.hash, made, name)] })
     if (status !== 0)
       throw new AiRunError(
