@@ -66,6 +66,7 @@ vuzir.on('selectionchange', () => {
   'run-once': {
     editor: 'vuzir',
     code: `// Draws five rectangles and is done.
+/** @param {number} count */
 function draw(count) {
 ${RECTANGLES}}
 
@@ -83,6 +84,7 @@ vuzir.ui.onmessage = (message) => {
   vuzir.closePlugin()
 }
 
+/** @param {number} count */
 function draw(count) {
 ${RECTANGLES}}
 `,
@@ -129,6 +131,7 @@ tell()
     manifest: { capabilities: ['codegen'], codegenLanguages: [{ label: 'CSS', value: 'css' }] },
     code: `// Writes the code that Dev Mode shows for the selected layer.
 vuzir.codegen.on('generate', ({ node }) => {
+  if (!('width' in node)) return []
   const name = node.name.toLowerCase().replace(/[^a-z0-9]+/g, '-')
   const code = \`.\${name} {
   width: \${Math.round(node.width)}px;

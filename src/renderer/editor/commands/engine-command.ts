@@ -15,6 +15,9 @@ export function runEngine(ed: EditorController, name: CommandName, args?: Record
 export const engineAllows = (ed: EditorController, name: CommandName): boolean =>
   (ed.engine.commandState(name) & CMD_ENABLED) !== 0
 
+/** Not where layers are only looked at: in Dev Mode, and in files that are shared for viewing. */
+export const mayDraw = (ed: EditorController): boolean => engineAllows(ed, 'CREATE_PAGE')
+
 /** These move or change what the person sees, or take back what somebody did. */
 export const PERSONS_OWN: ReadonlySet<CommandName> = new Set<CommandName>([
   ...(['UNDO', 'REDO', 'ZOOM_IN', 'ZOOM_OUT', 'ZOOM_TO_100', 'ZOOM_TO_FIT', 'ZOOM_TO_SELECTION'] as const),

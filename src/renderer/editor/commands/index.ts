@@ -10,7 +10,7 @@
  */
 export { type Chosen, chosen, selectedTexts, several, some } from './chosen.ts'
 export { attachKeyboard, commandForKey } from './dispatch.ts'
-export { engineAllows, engineCommand, PERSONS_OWN, runEngine } from './engine-command.ts'
+export { engineAllows, engineCommand, mayDraw, PERSONS_OWN, runEngine } from './engine-command.ts'
 export { comboText } from './keys.ts'
 export {
   COMMAND_BY_ID,

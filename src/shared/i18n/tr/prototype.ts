@@ -181,7 +181,7 @@ export const prototype: Catalogue = {
   // an interaction's details
   Interaction: 'Etkileşim',
   Trigger: 'Tetikleyici',
-  'Type a key': 'Bir tuşa basın',
+  'Type a key': 'Bir tuşa bas',
   Action: 'Eylem',
   'Add action': 'Eylem ekle',
   'Remove action': 'Eylemi kaldır',
@@ -243,12 +243,12 @@ export const prototype: Catalogue = {
 
   // tips
   'Copy flow link': 'Akış bağlantısını kopyala',
-  'Link screens': 'Ekranları bağlayın',
+  'Link screens': 'Ekranları bağla',
   'Drag from a round handle of a layer to the screen that it leads to.':
     'Katmanın yuvarlak tutamacını, götüreceği ekrana sürükle.',
-  'Play the prototype': 'Prototipi oynatın',
+  'Play the prototype': 'Prototipi oynat',
   'Press play at the top to try what you have linked.':
-    'Bağladıklarınızı denemek için üstteki oynat düğmesine basın.',
+    'Bağladıklarını denemek için üstteki oynat düğmesine bas.',
 
   // sharing a prototype
   'Share prototype': 'Prototipi paylaş',

@@ -14,6 +14,7 @@ import {
   chosen,
   engineAllows,
   engineCommand,
+  mayDraw,
   runEngine,
   several,
   some,
@@ -46,7 +47,7 @@ const canFlow = (ed: EditorController) => own(ed) && chosen(ed).every(({ type })
 const layout = (id: string, label: string, flow: Parameters<typeof addLayout>[1]): EditorCommand => ({
   id,
   label,
-  enabled: canFlow,
+  enabled: (ed) => canFlow(ed) && mayDraw(ed),
   run: (ed) => addLayout(ed, flow),
   agents: 'write',
 })
@@ -165,7 +166,7 @@ export const objectCommands: readonly EditorCommand[] = [
   {
     id: 'object.set-as-thumbnail',
     label: 'Set as thumbnail',
-    enabled: canSetThumbnail,
+    enabled: (ed) => canSetThumbnail(ed) && mayDraw(ed),
     run(ed) {
       const [ref] = ed.selection
       if (ref) ed.setProps(['0:0'], { thumbnailInfo: { nodeID: ref, thumbnailVersion: '' } }, 'Set thumbnail')

@@ -1,5 +1,5 @@
 import type { EditorCommand } from '../../commands/index.ts'
-import { some } from '../../commands/index.ts'
+import { mayDraw, some } from '../../commands/index.ts'
 import { toPage } from '../../controller/placing.ts'
 import type { Feature } from '../../registry.ts'
 import { attachClipboard, copyFromMenu, pasteFromMenu } from './controller.ts'
@@ -38,6 +38,7 @@ export const feature: Feature = {
     {
       id: 'edit.paste-here',
       label: 'Paste here',
+      enabled: mayDraw,
       run(ed) {
         const at = ed.ui.get().contextMenu?.canvas
         pasteFromMenu(ed, at ? { mode: 'point', ...toPage(ed, at.x, at.y) } : null)
@@ -46,13 +47,13 @@ export const feature: Feature = {
     {
       id: 'edit.paste-over',
       label: 'Paste over selection',
-      enabled: some,
+      enabled: (ed) => some(ed) && mayDraw(ed),
       run: (ed) => pasteFromMenu(ed, { mode: 'over', refs: ed.selection }),
     },
     {
       id: 'edit.paste-to-replace',
       label: 'Paste to replace',
-      enabled: some,
+      enabled: (ed) => some(ed) && mayDraw(ed),
       run: (ed) => pasteFromMenu(ed, { mode: 'replace', refs: ed.selection }),
     },
   ],
