@@ -17,7 +17,7 @@ import { ModelServerStandIn } from './model-server.ts'
 // People connect the AI that they have. First nothing is there; each test begins where the one before ended.
 
 const KEY = 'sk-a-key-that-nobody-may-read'
-const OLLAMA = 11434
+const OLLAMA = 20_000 + (process.pid % 20_000)
 const home = mkdtempSync(join(tmpdir(), 'mirelo-ai-'))
 const programs = new AgentPrograms(join(home, 'standins'))
 const ollama = new ModelServerStandIn()
@@ -34,7 +34,7 @@ beforeAll(async () => {
     },
     env: {
       ...{ HOME: home, PATH: `${programs.bin}:/usr/bin:/bin`, QUORIX_TEST_KEY: '42'.repeat(32) },
-      ...{ ...programs.env, MIRELO_HEADLESS: '1280x900' },
+      ...{ ...programs.env, MIRELO_HEADLESS: '1280x900', QUORIX_TEST_OLLAMA: `${OLLAMA}` },
     },
   })
   files = await app.frame('files')
