@@ -103,8 +103,8 @@ export const readCalls = {
       if (!rough) {
         it.layOutAround(layer)
         if (!it.settled) it.settle()
+        if (subtree && layer.node.type === 'CANVAS') it.layOut(layer.node)
       }
-      if (subtree && layer.node.type === 'CANVAS') it.layOut(layer.node)
       add(layer)
     }
     return rows

@@ -327,6 +327,8 @@ test('a large page opens with its stored boxes, and whoever reads or writes gets
   const { it } = engine
   const placeOf = (ref: string) => it.doc.node(ref)?.transform.m02
   expect(it.owesLayout).toBe(true)
+  // nor does a list of the whole page need it
+  expect(engine.readNodes(['0:1'], { fields: [], subtree: true, rough: true }).length).toBeGreaterThan(4000)
   expect(placeOf('2:3')).toBe(0)
   expect(engine.readNode('2:3')?.transform?.m02).toBe(105)
   // the frames that nobody looked at are still to come

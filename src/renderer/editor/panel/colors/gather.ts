@@ -67,6 +67,8 @@ export function readInsideGroups(
     childIds: true,
     subtree: true,
     visibleOnly: true,
+    // colours need no layout, which may take a second on a large page just opened
+    rough: true,
     limit: max + 1,
   })
   if (rows.length > max) return null
