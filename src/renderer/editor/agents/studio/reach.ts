@@ -1,5 +1,6 @@
 import type { AgentChat } from '../../../../shared/agents/chats.ts'
 import { errorResult } from '../../../../shared/agents/tool-call.ts'
+import { t } from '../../../../shared/i18n/index.ts'
 import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
 import type { ProblemBox } from '../../../../shared/social/index.ts'
 import { brandsRepo } from '../../../brands/repo.ts'
@@ -122,10 +123,13 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
       return { brands: brands.map(({ id, name }) => ({ id, name })) }
     },
 
-    runImage: async (request, stopped) =>
-      abilities.pictures
+    async runImage(request, stopped) {
+      // it is paid for, and would go nowhere
+      if (ed.ui.get().viewOnly) throw new Error(t('The file is read-only.'))
+      return abilities.pictures
         ? (await abilities.pictures()).runStudioImage(ed, request, stopped)
-        : missing('An image model'),
+        : missing('An image model')
+    },
     imageRoutes: async () => (await imageToolsOf(ed).env.hooks.api?.imageRoutes()) ?? [],
     blur: (id, boxes) => blur(ed, id, boxes),
     async attach(files) {

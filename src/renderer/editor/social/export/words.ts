@@ -1,5 +1,6 @@
 import { intlLocale, t } from '../../../../shared/i18n/index.ts'
 import { formatById, MB, secondsLabel, type VideoLimits } from '../../../../shared/social/index.ts'
+import { formatName } from '../format-name.ts'
 
 export const numberLabel = (value: number): string => value.toLocaleString(intlLocale())
 export const secLabel = (sec: number): string =>
@@ -7,10 +8,10 @@ export const secLabel = (sec: number): string =>
 export const mbLabel = (bytes: number): string =>
   (bytes / MB).toLocaleString(intlLocale(), { maximumFractionDigits: 1 })
 
-/** As the person calls it; an id stands for a format that the catalogue lacks. */
+/** As the person calls it; an id stands for a format that nobody knows any more. */
 export const formatLabel = (formatId: string): string => {
   const format = formatById(formatId)
-  return format ? t(format.name) : formatId
+  return format ? t(format.name) : (formatName(formatId) ?? formatId)
 }
 
 const lengthLabel = ({ minSec, maxSec }: VideoLimits) =>

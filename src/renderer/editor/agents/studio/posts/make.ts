@@ -17,6 +17,8 @@ type Args = Record<string, unknown>
 
 /** Makes the posts, hands out what they need, and answers at once. */
 export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult> {
+  // before anything is paid for
+  if (env.ed.ui.get().viewOnly) throw new Error('make_posts: the owner may only view this file.')
   const general = usableAgent(env, env.settings().general.providerId)
   if (typeof general === 'string') throw new Error(`The general agent can't run: ${general}`)
   const request = await requestIn(env, args)

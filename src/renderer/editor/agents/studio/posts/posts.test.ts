@@ -146,6 +146,12 @@ test.each([
   expect(at.world.asked).toEqual([])
 })
 
+test('nothing is paid for in a file that its owner may only view', async () => {
+  ed.ui.set({ viewOnly: true })
+  expect((await at.call('make_posts', wanted)).text).toContain('may only view')
+  expect([at.env.queue.list(), at.world.asked]).toEqual([[], []])
+})
+
 test('a reel moves once its picture is there, no longer than its platform takes', async () => {
   const { world, call } = at
   const made = (

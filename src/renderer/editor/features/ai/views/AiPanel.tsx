@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react'
+import { useEffect, useRef, useSyncExternalStore } from 'react'
 import {
   Badge,
   Banner,
@@ -38,8 +38,15 @@ export function AiPanelView({ ai, onDone }: Props) {
   const t = useT()
   const { run, form, error } = useAiState(ai)
   const action = run?.action ?? form ?? error?.action
+  const page = useRef<HTMLDivElement>(null)
+  const isTold = run !== null || error !== null
+  // the field that had the keys is gone: Escape and Delete mustn't reach the selection meanwhile
+  useEffect(() => {
+    const { activeElement, body } = document
+    if (isTold && (!activeElement || activeElement === body)) page.current?.focus({ preventScroll: true })
+  }, [isTold, error])
   return (
-    <div className="ai-page">
+    <div ref={page} tabIndex={-1} className="ai-page">
       <header className="ai-header">
         <IconButton
           icon="24.arrow.left"
