@@ -52,6 +52,9 @@ const flowAbove = ({ parentStackMode, parent, node }: InspectInput): string | nu
   return mode && isFlow(mode) && node.stackPositioning !== 'ABSOLUTE' ? mode : null
 }
 
+const clips = (node: EngineNodeChange): boolean =>
+  isDesign(node) && !isGroup(node) && node.type !== 'SECTION' && !node.frameMaskDisabled
+
 function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
   const { node } = input
   const size = sizeOf(node)
@@ -63,8 +66,9 @@ function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
   if (flow === 'HORIZONTAL' || flow === 'VERTICAL') {
     const [along, across] =
       flow === 'HORIZONTAL' ? [sizing.width, sizing.height] : [sizing.height, sizing.width]
-    // what isn't meant to grow doesn't shrink either
-    set('flex', along === 'Fill' ? '1 0 0' : along === 'Fixed' ? 'none' : null)
+    // what isn't meant to grow doesn't shrink either; CSS lets what hides its overflow shrink to nothing
+    const still = along === 'Fixed' || clips(node)
+    set('flex', along === 'Fill' ? '1 0 0' : still ? 'none' : null)
     if (across === 'Fill') set('align-self', 'stretch')
   }
   const limit = (property: string, target: string, value: number | undefined) =>
@@ -232,8 +236,7 @@ function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter)
       : [v('CORNER_RADIUS', px(tl))]
     set('border-radius', shorthand(radii))
   }
-  if (isDesign(node) && !isGroup(node) && node.type !== 'SECTION' && !node.frameMaskDisabled)
-    set('overflow', 'hidden')
+  if (clips(node)) set('overflow', 'hidden')
 }
 
 /** Answers the strokes that are written as shadows: of single sides, where they take no room. */

@@ -44,6 +44,14 @@ const stops = [
 ]
 
 describe('sections', () => {
+  test('a frame in a row keeps the room that it hugs, also where it hides what reaches out', () => {
+    const hugging = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
+    const frame: EngineNodeChange = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: hugging }
+    const layout = (node: EngineNodeChange) => written(node, { parentStackMode: 'HORIZONTAL' }).Layout
+    expect(layout(frame)).toContain('flex: none;')
+    expect(layout({ ...frame, frameMaskDisabled: true })).not.toContain('flex: none;')
+  })
+
   test('a row with a bound colour, a clipped corner and a named shadow', () => {
     const row: EngineNodeChange = {
       type: 'FRAME',
