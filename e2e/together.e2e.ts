@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { connectAgent } from './agent-client.ts'
 import { type Application, startApplication } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { CloudProcess, openLink, ownBrowser, shareByLink } from './people.ts'
@@ -63,6 +64,9 @@ test('whoever came by the link is asked for its new password, and can put that o
 })
 
 test('a viewer asks to edit, again when refused, and edits without opening the file again', async () => {
+  const agent = await connectAgent(ben)
+  expect(await agent.call('create_nodes', { nodes: [{ type: 'FRAME' }] })).toMatchObject({ isError: true })
+  await agent.close()
   await button(second, 'Ask to edit').click()
   await button(first, 'Review').click()
   await shot('request')
@@ -208,6 +212,16 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
   await expect.poll(() => thread(first).getByRole('textbox', { name: 'Reply' }).innerText()).toBe('Then')
   await thread(first).getByRole('button', { name: '👍 1 reaction' }).waitFor()
   await shot('answered')
+
+  // her agent words it anew: he sees that, and is mentioned as before
+  const agent = await connectAgent(ada)
+  const asked = async () => (await agent.json('get_comments')).threads[0].comments[0]
+  const { id: commentId, mentions } = await asked()
+  expect(mentions).toHaveLength(1)
+  await agent.json('edit_comment', { commentId, message: 'Is it right now?' })
+  await thread(second).getByText('Is it right now?').waitFor()
+  expect((await asked()).mentions).toEqual(mentions)
+  await agent.close()
 
   await cloud.kill()
   const reply = thread(first).getByRole('textbox', { name: 'Reply' })

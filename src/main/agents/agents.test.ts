@@ -290,6 +290,12 @@ test('a call ends with its time, its client or its page, and the page hears of i
   expect(await crashed).toBe('The file was closed.')
 })
 
+test('nobody is sent to a port that programs refuse to ask', async () => {
+  await writeFile(join(agents.folder, 'settings.json'), '{ "port": 4190 }')
+  await agents.start()
+  expect(new URL(agents.server!.url!).port).not.toBe('4190')
+})
+
 test('address and token stay from start to start; settings that can’t be read are kept aside', async () => {
   const stored = join(agents.folder, 'settings.json')
   await writeFile(stored, '{ "providerId": ')

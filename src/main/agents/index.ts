@@ -52,6 +52,13 @@ export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'gith
 /** The first port is one of these, and stays: other programs have it in their settings. */
 const FIRST_PORT = 3900
 const PORTS = 900
+/** Browsers and Node.js ask nobody on these, so no agent would get through. */
+const BARRED = [4045, 4190]
+
+function anyPort(): number {
+  const port = FIRST_PORT + Math.floor(Math.random() * PORTS)
+  return BARRED.includes(port) ? port + 1 : port
+}
 
 /** What agents reach in this application, and what they are kept from. */
 export class Agents {
@@ -194,9 +201,8 @@ export class Agents {
     const keys = { keys: this.needs.platform.keys }
     const token = (await unsealAsync(stored.token, keys)) ?? (await this.#newToken())
     const server = this.#makeServer(token)
-    const wanted = Number.isInteger(stored.port)
-      ? Number(stored.port)
-      : FIRST_PORT + Math.floor(Math.random() * PORTS)
+    const kept = Number(stored.port)
+    const wanted = Number.isInteger(stored.port) && !BARRED.includes(kept) ? kept : anyPort()
     const port = await server.start(wanted)
     if (port !== stored.port) await this.settings.change((now) => ({ ...now, port }))
     this.server = server
