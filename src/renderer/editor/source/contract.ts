@@ -252,7 +252,8 @@ export interface DocumentSource {
   saveState?(): SaveState
   onSaveState?(listener: () => void): () => void
   readonly uiState?: Partial<FileUi> | null
-  setUiState?(patch: Partial<FileUi>): void
+  /** `now`: it mustn't be lost with what is written at the same time. */
+  setUiState?(patch: Partial<FileUi>, options?: { now?: boolean }): void
   readonly undoHistory?: Uint8Array | null
   keepUndoHistory?(bytes: Uint8Array | null): void
   saveThumbnail?(png: Uint8Array, size: { width: number; height: number }): Promise<void>

@@ -571,10 +571,11 @@ export class Source extends FilePlace implements DocumentSource {
 
   // ---------------------------------------------------------------- what is kept beside the document
 
-  setUiState(patch: Partial<FileUi>): void {
+  setUiState(patch: Partial<FileUi>, { now = false } = {}): void {
     if (this.#closed) return
     this.#uiPatch = { ...this.#uiPatch, ...patch }
     clearTimeout(this.#uiTimer)
+    if (now) return void this.#writeUiState()
     this.#uiTimer = setTimeout(
       () => void this.#writeUiState(),
       this.#options.uiStateDelayMs ?? UI_STATE_DELAY_MS,

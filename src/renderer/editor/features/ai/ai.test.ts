@@ -5,6 +5,7 @@ import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { testEditor, told } from '../../controller/fixture.ts'
 import type { AiBackend } from './backend.ts'
 import { AiActionsController } from './controller.ts'
+import { putBackUnfinished } from './writing/unfinished.ts'
 
 const DOCUMENT = [
   { guid: '0:0', type: 'DOCUMENT' },
@@ -148,6 +149,30 @@ test('a text in an instance that was stopped goes by its component again', async
   expect(await ai.editTexts({ kind: 'rewrite', prompt: 'Fresh' })).toBeNull()
   expect(read(instance!).symbolData).toEqual(before)
   expect(ed.engine.undoState().undoLabel).toBe(step)
+})
+
+test('half an answer that a crash left in the file is put back at the next opening', async () => {
+  const kept: Record<string, unknown> = {}
+  const setUiState = (patch: object) => void Object.assign(kept, patch)
+  let atCrash = {}
+  const page = await withModel(card(), async (_request, say) => {
+    say('{"texts":[{"id":"1:3","characters":"Half a text"},{"id":"1:2","characters":"Half')
+    await pause(200)
+    atCrash = structuredClone(kept)
+    page.ai.stop()
+    return null
+  })
+  Object.assign(page.ed.source, { setUiState })
+  page.ed.engine.setSelection(['1:1'])
+  await page.ai.editTexts({ kind: 'rewrite', prompt: 'Fresh' })
+  expect(kept).toEqual({ unfinishedTexts: null })
+
+  const found = [layer('1:1', '0:1'), words('1:2', '1:1', 'Half'), words('1:3', '1:1', 'A colleague’s')]
+  const { ed, said } = await withModel(found, () => null)
+  Object.assign(ed.source, { uiState: atCrash, setUiState })
+  putBackUnfinished(ed)
+  expect([said('1:2'), said('1:3')]).toEqual(['Old title', 'A colleague’s'])
+  expect(ed.engine.undoState().canUndo).toBe(false)
 })
 
 test('copies share a name that was asked once; texts keep theirs, and nothing is left to rename', async () => {

@@ -7,11 +7,13 @@ import { openAiSettings } from './runner.ts'
 import { AddInteractionsButton } from './views/AddInteractionsButton.tsx'
 import { AiHost } from './views/AiHost.tsx'
 import { AiPage } from './views/AiPanel.tsx'
+import { putBackUnfinished } from './writing/unfinished.ts'
 
 /** Names, texts, links and first screens from models: rows of the Actions menu, and what they show. */
 export const feature: Feature = {
   places: { 'over.ai': AiHost },
   attach(ed) {
+    putBackUnfinished(ed)
     // in a page without the desktop application there is nobody to ask
     if (!aiOf(ed).get().available) return undefined
     return provideAi({

@@ -19,6 +19,7 @@ import { formatOutline, idsMarked, outlineBatches } from '../reading/outline.ts'
 import { repeatGroups } from '../reading/repeats.ts'
 import type { AiRunner, Started } from '../runner.ts'
 import { TextStream, type TextTarget } from '../writing/text-stream.ts'
+import { Unfinished } from '../writing/unfinished.ts'
 
 const TEXT_TOOLS_MAX_LAYERS = 100
 const TEXT_TOOLS_MAX_CHARACTERS = 40_000
@@ -92,7 +93,12 @@ async function streamTexts(
   { action, signal, pairOf, read = readTexts }: TextRun,
 ): Promise<number> {
   const byId = new Map(targets.map((target) => [target.layer.id, target]))
-  const stream = new TextStream(ai.ed, ai.stepsOf(AI_ACTION_LABEL[action]), byId)
+  const stream = new TextStream(
+    ai.ed,
+    ai.stepsOf(AI_ACTION_LABEL[action]),
+    byId,
+    new Unfinished(ai.ed.source),
+  )
   const off = onPersonsChange(ai.ed, () => {
     stream.foreign = true
     ai.stop()

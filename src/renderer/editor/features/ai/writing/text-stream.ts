@@ -1,11 +1,10 @@
 import type { WrittenFields } from '../../../../../../engine/index.ts'
-import { isInner } from '../../../../../shared/document/kinds.ts'
 import type { TextData } from '../../../../../shared/schema/index.ts'
 import { renewText, replaceText } from '../../../../../shared/text/text-data.ts'
 import { EngineBusy } from '../../../agents/turns/turns.ts'
-import { sameData } from '../../../controller/canvas-facades.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { LayerInfo } from '../reading/layers.ts'
+import { putBackText, type Unfinished } from './unfinished.ts'
 
 /** Between two writes of texts that are still growing, in ms. */
 const TEXT_STREAM_MS = 120
@@ -43,6 +42,7 @@ export class TextStream {
     private readonly ed: Pick<EditorController, 'engine'>,
     private readonly write: WriteStep,
     private readonly targets: ReadonlyMap<string, TextTarget>,
+    private readonly unfinished?: Unfinished,
   ) {}
 
   /** What of the texts has come by now. */
@@ -115,7 +115,11 @@ export class TextStream {
       return false
     }
     this.#steps++
-    for (const [id, characters] of said) this.#said.set(id, characters)
+    for (const [id, now] of said) {
+      this.#said.set(id, now)
+      this.unfinished?.note(id, { was: this.#originals.get(id)!, follows: this.#follows(id), now })
+    }
+    this.unfinished?.keep()
     for (const [id, value] of values) {
       this.#written.set(id, value)
       if (this.#pending.get(id) === value) this.#pending.delete(id)
@@ -126,22 +130,14 @@ export class TextStream {
   /** Writes the rest and answers how many layers say something else now. */
   finish(): number {
     this.flush(true)
+    this.unfinished?.over()
     return [...this.#final].filter(([id, value]) => {
       const target = this.targets.get(id)
       return target && this.#said.has(id) && !this.#lost.has(id) && value !== target.text
     }).length
   }
 
-  #putBack(id: string, textData: TextData) {
-    const { engine } = this.ed
-    if (isInner(id)) {
-      // it goes by its component again, unless it said something of its own before
-      const follows = this.targets.get(id)?.layer.autoRename === true
-      engine.setProps([id], { textData: null, ...(follows && { name: null }) })
-      if (sameData(this.#read(id), textData)) return
-    }
-    engine.setProps([id], { textData } as WrittenFields)
-  }
+  #follows = (id: string) => this.targets.get(id)?.layer.autoRename === true
 
   /** Gives the layers their old texts back, but for those that somebody has changed since. Never fails. */
   restore(): void {
@@ -152,12 +148,14 @@ export class TextStream {
       if (own.length === 0) return
       this.write(
         () => {
-          for (const [id, textData] of own) this.#putBack(id, textData)
+          for (const [id, was] of own) putBackText(this.ed, id, { was, follows: this.#follows(id) })
         },
         this.foreign ? 'aside' : 'joined',
       )
     } catch (error) {
       console.warn('ai: texts weren’t put back', error)
+    } finally {
+      this.unfinished?.over()
     }
   }
 }
