@@ -157,6 +157,16 @@ function roomOn({ size }: NodeRecord, boxes: readonly Box[], target: number): Fi
   return padded(left, Math.min(left, right), room(top), room(bottom))
 }
 
+/** Sections that reach from edge to edge keep what is in them away from there. */
+const hasOwnSides = ({ node }: LayerTree) => {
+  const { left, right } = paddingOf(node)
+  return hasLayout(node) && left > 0 && right > 0
+}
+
+/** A button, whose words stand in its middle however wide it is. */
+const isLabelled = ({ node, children }: LayerTree) =>
+  hugs(node as SizingNode, 'x') && children.length === 1 && isText(children[0]!.node.type)
+
 /** Auto layout shrinks its room, and a row that no longer fits wraps or becomes a column. */
 function reflow(
   plan: Plan,
@@ -169,7 +179,9 @@ function reflow(
   const k = clamp(ratio, 0.5, 1)
   const scaled = (value: number, most: number) => Math.min(most, Math.round(value * k))
   const old = paddingOf(node)
-  const side = (value: number) => scaled(value, 24) || (isRoot ? 16 : 0)
+  const reachesEdges = children.length > 0 && children.every(hasOwnSides)
+  const least = isRoot && !reachesEdges ? 16 : 0
+  const side = (value: number) => scaled(value, 24) || least
   const [left, right] = [side(old.left), side(old.right)]
   const gap = scaled(node.stackSpacing ?? 0, 32)
   const fields: Fields = {
@@ -178,8 +190,8 @@ function reflow(
     ...(isRoot && { size: { x: target, y: node.size?.y ?? 100 } }),
   }
   // it would keep its old width, however narrow what is around it
-  const least = node.minSize?.value
-  if (least && (least.x ?? 0) > target) fields.minSize = { value: { x: 0, y: least.y ?? 0 } }
+  const smallest = node.minSize?.value
+  if (smallest && (smallest.x ?? 0) > target) fields.minSize = { value: { x: 0, y: smallest.y ?? 0 } }
   if (node.stackMode === 'VERTICAL') return { ...fields, stackPrimarySizing: HUG }
   const items = children
     .filter((each) => isShown(each) && !isFree(each))
@@ -232,7 +244,10 @@ function child(
     const inside = container(plan, tree, most, fills ? inner : most, ratio, depth, fills)
     const { size: _, ...layout } = inside
     Object.assign(fields, layout)
-    if (fills) Object.assign(fields, sized({ ...node, ...fields }, parent, 'x', 'FILL'))
+    if (fills) {
+      Object.assign(fields, sized({ ...node, ...fields }, parent, 'x', 'FILL'))
+      if (node.stackMode === 'HORIZONTAL' && isLabelled(tree)) fields.stackPrimaryAlignItems = 'CENTER'
+    }
     if (w > inner) fields.size = { x: inner, y: h }
     // equally high ones in a row stay so
     if (isColumn || sizingOf(node as SizingNode, parent as SizingNode, 'y') !== 'FILL')

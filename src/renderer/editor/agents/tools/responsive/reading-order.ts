@@ -1,6 +1,11 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
+import { isText } from '../../../../../shared/document/kinds.ts'
 
-type Placed = Pick<NodeRecord, 'transform' | 'size'>
+type Placed = Pick<NodeRecord, 'transform' | 'size'> & Partial<Pick<NodeRecord, 'type' | 'fontSize'>>
+/** Words further below a picture than this, in px, aren't about it. */
+const CAPTION_ROOM = 60
+/** How far words may begin left of what they are about, in px. */
+const SLACK = 8
 
 export const boxOf = ({ transform, size }: Placed) => ({
   x: transform?.m02 ?? 0,
@@ -9,10 +14,30 @@ export const boxOf = ({ transform, size }: Placed) => ({
   height: size?.y ?? 0,
 })
 
-/** Layers as they are read: in rows from the top, each from the left. What half overlaps a row stands in it. */
+interface Row<T> {
+  top: number
+  bottom: number
+  items: (ReturnType<typeof boxOf> & { layer: T })[]
+}
+
+/** Whether each of a row's texts stands under one layer of the row above, and says something about it. */
+function isCaption(row: Row<Placed>, above: Row<Placed>): boolean {
+  if (row.items.length < 2 || row.items.length !== above.items.length) return false
+  if (row.top - above.bottom > CAPTION_ROOM) return false
+  return row.items.every(({ layer, x }, i) => {
+    const over = above.items[i]!
+    if (!isText(layer.type) || x < over.x - SLACK || x >= over.x + over.width) return false
+    return !isText(over.layer.type) || (layer.fontSize ?? 0) < (over.layer.fontSize ?? 0)
+  })
+}
+
+/**
+ * Layers as they are read: in rows from the top, each from the left, and a card's picture, name and text one after the
+ * other. What half overlaps a row stands in it.
+ */
 export function readingOrder<T extends Placed>(layers: readonly T[]): T[] {
   const placed = layers.map((layer) => ({ layer, ...boxOf(layer) })).sort((a, b) => a.y - b.y || a.x - b.x)
-  const rows: { top: number; bottom: number; items: typeof placed }[] = []
+  const rows: Row<T>[] = []
   for (const item of placed) {
     const bottom = item.y + item.height
     const row = rows.find(
@@ -27,7 +52,13 @@ export function readingOrder<T extends Placed>(layers: readonly T[]): T[] {
       row.items.push(item)
     }
   }
-  return rows
-    .sort((a, b) => a.top - b.top)
-    .flatMap(({ items }) => items.sort((a, b) => a.x - b.x).map(({ layer }) => layer))
+  rows.sort((a, b) => a.top - b.top)
+  for (const { items } of rows) items.sort((a, b) => a.x - b.x)
+  const cards: Row<T>[][] = []
+  for (const [i, row] of rows.entries())
+    if (i > 0 && isCaption(row, rows[i - 1]!)) cards.at(-1)!.push(row)
+    else cards.push([row])
+  return cards.flatMap((card) =>
+    card[0]!.items.flatMap((_, column) => card.map(({ items }) => items[column]!.layer)),
+  )
 }

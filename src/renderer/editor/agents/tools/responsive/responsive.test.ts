@@ -20,6 +20,43 @@ test('layers are read in rows, each from the left', () => {
   expect(readingOrder([c, a, b])).toEqual([b, a, c])
 })
 
+test('a card’s picture, name and text are read one after the other', () => {
+  const at = (m02: number, m12: number, fontSize?: number) =>
+    ({
+      type: fontSize ? 'TEXT' : 'FRAME',
+      fontSize,
+      transform: { m02, m12 },
+      size: { x: 80, y: 20 },
+    }) as never
+  const [left, right] = [0, 100].map((x) => [at(x, 0), at(x, 30, 24), at(x, 60, 16)])
+  const below = at(0, 90, 16)
+  const shuffled = [right![2]!, left![1]!, below, left![0]!, right![0]!, left![2]!, right![1]!]
+  expect(readingOrder(shuffled)).toEqual([...left!, ...right!, below])
+})
+
+test('sections reach from edge to edge, and a wide button has its words in the middle', async () => {
+  const word = { type: 'TEXT', characters: 'Start' }
+  const { named } = await variantOf({
+    ...{ type: 'FRAME', name: 'Page', layoutMode: 'VERTICAL', width: 1440 },
+    children: [
+      {
+        ...{
+          type: 'FRAME',
+          name: 'Section',
+          layoutMode: 'VERTICAL',
+          padding: 80,
+          layoutSizingHorizontal: 'FILL',
+        },
+        children: [
+          { type: 'FRAME', name: 'Button', layoutMode: 'HORIZONTAL', padding: 12, children: [word] },
+        ],
+      },
+    ],
+  })
+  expect(named('Section')).toMatchObject({ x: 0, width: 390 })
+  expect(named('Button')).toMatchObject({ width: 342, stackPrimaryAlignItems: 'CENTER' })
+})
+
 type Made = { nodeId: string; name: string }
 const BODY = 'Words that say what this page is about, long enough for three lines on a phone.'
 
