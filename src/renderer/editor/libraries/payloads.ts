@@ -1,5 +1,7 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
+import { defaultVariant } from '../../../shared/components/variants.ts'
 import { decodeMessage, type Message, nodeToEngine } from '../../../shared/schema/index.ts'
+import { idText } from '../../../shared/variables/values.ts'
 import { sliced } from '../session/idle.ts'
 
 /** The node of a library's asset by the asset's key, with its ids in the library's file. */
@@ -23,4 +25,16 @@ export async function readPayloads(
     await turn()
   }
   return roots
+}
+
+/** The longer side of a component as it was published; a set's picture shows its first variant. */
+export function publishedSpan({ nodeChanges = [] }: Message, key: string): number | null {
+  const root = nodeChanges.find((change) => change.key === key)
+  if (!root) return null
+  const id = idText(root.guid)
+  const inside = nodeChanges.filter(
+    ({ type, parentIndex }) => type === 'SYMBOL' && idText(parentIndex?.guid) === id,
+  )
+  const { size } = defaultVariant(inside) ?? root
+  return size ? Math.max(size.x ?? 0, size.y ?? 0) : null
 }

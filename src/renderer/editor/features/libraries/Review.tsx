@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { defaultVariant } from '../../../../shared/components/variants.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
+import { decodeMessage } from '../../../../shared/schema/index.ts'
 import { Button, Checkbox, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
 import { variantsOf } from '../../components/reads.ts'
 import { NodeThumb } from '../../components/thumbs.tsx'
@@ -9,9 +10,12 @@ import { upFrom } from '../../controller/geometry.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { applySelection } from '../../controller/select.ts'
 import { instancesOfUpdate, updateInstances } from '../../libraries/accept.ts'
+import { isMainKind } from '../../libraries/held.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
+import { publishedSpan } from '../../libraries/payloads.ts'
+import type { LibraryUpdate } from '../../libraries/updates.ts'
 import { updateAllWithBell } from './run.ts'
 import { kindText } from './Updates.tsx'
 
@@ -26,11 +30,49 @@ function shownVariant(ed: EditorController, { id, kind }: { id: string; kind: st
   return (set && defaultVariant(variantsOf(ed, set))?.guid) ?? id
 }
 
+/** The longer side of the largest picture, in px. */
+const PICTURE = 200
+
+/** How large both pictures are drawn, at one scale: a button that only grew wider keeps the size of its words. */
+function usePictureSizes(update: LibraryUpdate | undefined): readonly [old: number, published: number] {
+  const ed = useEditor()
+  const [published, setPublished] = useState<number | null>(null)
+  useEffect(() => {
+    setPublished(null)
+    const { asset, library } = update ?? {}
+    if (!asset || !library || !isMainKind(asset.kind)) return
+    let wanted = true
+    ed.source.libraries
+      ?.payloads(library, [asset])
+      .then(([payload]) => payload && publishedSpan(decodeMessage(payload.message), asset.key))
+      .then((span) => wanted && setPublished(span ?? null))
+      .catch((error) => console.error('editor: how large a component was published', error))
+    return () => {
+      wanted = false
+    }
+  }, [ed, update?.id])
+  const [copy] = update?.copies ?? []
+  const size = copy && ed.engine.readNode(shownVariant(ed, copy))?.size
+  const old = size && Math.max(size.x, size.y)
+  if (!old || !published) return [PICTURE, PICTURE]
+  const scale = PICTURE / Math.max(old, published)
+  return [Math.round(old * scale), Math.round(published * scale)]
+}
+
+const holderOf = (ed: EditorController, ref: string, page: string) =>
+  [...upFrom(ed, ref)].slice(1).find(({ guid }) => guid !== page)?.guid
+
 /** An instance by its name, what it lies in, and the page. */
-function placeOf(ed: EditorController, ref: string, page: string): string {
-  const around = [...upFrom(ed, ref)].slice(1).filter(({ guid }) => guid !== page)
-  const names = [ref, ...(around[0] ? [around[0].guid] : []), page]
-  return names.map((id) => ed.engine.readNode(id, { fields: ['name'] })?.name ?? '').join(' · ')
+const placeOf = (ed: EditorController, ref: string, page: string): string =>
+  [ref, holderOf(ed, ref, page), page]
+    .flatMap((id) => (id ? (ed.engine.readNode(id, { fields: ['name'] })?.name ?? '') : []))
+    .join(' · ')
+
+/** With what it lies in around it: alone and enlarged, one button looks like another. */
+function showOnCanvas(ed: EditorController, ref: string, page: string) {
+  ed.ui.set({ librariesDialog: null })
+  applySelection(ed, [holderOf(ed, ref, page) ?? ref], true)
+  applySelection(ed, [ref])
 }
 
 /** One update, before and after, and which instances take it. */
@@ -42,6 +84,7 @@ export function ReviewWindow({ id }: { id: string }) {
   const at = updates.findIndex((update) => update.id === id)
   const update = updates[at]
   const instances = useMemo(() => (update ? instancesOfUpdate(ed, update) : []), [ed, update?.id])
+  const [oldSize, newSize] = usePictureSizes(update)
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set())
   const [busy, setBusy] = useState(false)
   const show = (next: string | undefined) => {
@@ -130,14 +173,14 @@ export function ReviewWindow({ id }: { id: string }) {
         <div className="review-pictures">
           <figure>
             <span className="library-asset">
-              <NodeThumb node={shownVariant(ed, copy!)} kind={copy!.kind} size={200} />
+              <NodeThumb node={shownVariant(ed, copy!)} kind={copy!.kind} size={oldSize} />
             </span>
             <figcaption>{t('In this file')}</figcaption>
           </figure>
           {asset && (
             <figure>
               <span className="library-asset">
-                <PublishedThumb library={update.library} asset={asset} size={200} />
+                <PublishedThumb library={update.library} asset={asset} size={newSize} />
               </span>
               <figcaption>{t('Published')}</figcaption>
             </figure>
@@ -162,7 +205,7 @@ export function ReviewWindow({ id }: { id: string }) {
                   icon="24.target.small"
                   tone="secondary"
                   label={t('Show on canvas')}
-                  onClick={() => applySelection(ed, [ref], true)}
+                  onClick={() => showOnCanvas(ed, ref, page)}
                 />
               </li>
             ))}

@@ -49,7 +49,8 @@ export function headerKind(
 }
 
 const HEADER_ACTIONS: Record<HeaderKind, readonly HeaderAction[]> = {
-  multi: ['matching', 'create', 'mask', 'boolean'],
+  // “more” has a component of each layer; what matches them is in the menu
+  multi: ['create', 'mask', 'boolean', 'more'],
   textEdit: ['link', 'variable', 'more'],
   group: ['create', 'mask', 'boolean', 'more'],
   section: ['ready', 'more'],
