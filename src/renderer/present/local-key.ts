@@ -1,3 +1,4 @@
+import { t } from '../../shared/i18n/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { openSharedFile } from '../files/shared.ts'
 
@@ -7,5 +8,7 @@ export async function localKey(key: string): Promise<string> {
   if (await workspace.getFile(key).catch(() => null)) return key
   // the application keeps its copies in step by itself
   const opened = await openSharedFile(key, undefined, { fresh: typeof window.quorix !== 'object' })
-  return opened?.fileKey ?? key
+  // by the sentence with its reason stands the button that asks again
+  if (!opened) throw new Error(t('Cancelled'))
+  return opened.fileKey
 }

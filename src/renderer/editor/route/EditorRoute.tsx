@@ -4,7 +4,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { isWebApp } from '../../boot/web.ts'
-import { Button, EmptyState, showToast, useT } from '../../design/index.ts'
+import { showToast, useT } from '../../design/index.ts'
 import { localKey } from '../../present/local-key.ts'
 import { messageOf } from '../../reads.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -12,8 +12,8 @@ import { EditorApp } from '../shell/EditorApp.tsx'
 import type { DocumentSource } from '../source/contract.ts'
 import { type Adoption, awaitAdoption, editorBridge, prewarm } from './adoption.ts'
 import { memorySource } from './built-in.ts'
-import { LogInHere } from './LogInHere.tsx'
 import { mark } from './marks.ts'
+import { NotOpened } from './NotOpened.tsx'
 import { OpenElsewhere } from './OpenElsewhere.tsx'
 import { acquire, openAhead, release } from './open-documents.ts'
 import { PrototypeOnly, usePrototypeOnly } from './PrototypeOnly.tsx'
@@ -125,7 +125,6 @@ function useLocalFile(linked: string | null): { key: string | null; error: strin
 
 /** The editor page: finds out which document it edits, opens it and hands it to the editor. */
 export function EditorRoute() {
-  const t = useT()
   const [query] = useState(() => new URLSearchParams(location.search))
   const linked = query.get('file')
   const doc = query.get('doc')
@@ -154,17 +153,12 @@ export function EditorRoute() {
     if (error) editorBridge()?.tab.report({ error })
   }, [error])
   if (stored.elsewhere && fileKey) return <OpenElsewhere fileKey={fileKey} />
-  if (error) {
+  if (error)
     return (
-      <div className="editor-status" role="status">
-        <EmptyState size="page" icon="24.file" title={t('The file could not be opened: {error}', { error })}>
-          {isWebApp() && <LogInHere />}
-          {local.error !== null && <Button onClick={() => location.reload()}>{t('Try again')}</Button>}
-          {stored.lost && fileKey && editorBridge() && <Rescue fileKey={fileKey} />}
-        </EmptyState>
-      </div>
+      <NotOpened error={error} canRetry={local.error !== null}>
+        {stored.lost && fileKey && editorBridge() && <Rescue fileKey={fileKey} />}
+      </NotOpened>
     )
-  }
   if (prototypeOnly && fileKey) return <PrototypeOnly fileKey={fileKey} />
   const initialView = doc === 'reference' && !fileKey ? { zoom: 1, at: { x: 120, y: 95 } } : 'fit'
   return (
