@@ -47,8 +47,8 @@ export interface Hooks {
    * no document.
    */
   loose(layer: Layer): readonly DocNode[]
-  /** Whether a component would come to show itself with these layers in that place. */
-  closesCircle(nodes: readonly DocNode[], parent: DocNode): boolean
+  /** Why these layers can't lie in that place: a component would come to show itself, or too many in one another. */
+  barredFrom(nodes: readonly DocNode[], parent: DocNode): 'circular' | 'too-deep' | null
   /** Of nodes that are to go, hides away the components that are still shown elsewhere; answers those. */
   keepShown(write: Write, going: readonly DocNode[]): ReadonlySet<DocNode>
   /** Mains, styles and variables that copied nodes need beside them. */
@@ -251,7 +251,7 @@ export const hooks: Hooks = {
   slotContent: () => null,
   met() {},
   loose: () => [],
-  closesCircle: () => false,
+  barredFrom: () => null,
   keepShown: () => new Set(),
   assets: () => [],
   pasteAssets() {},

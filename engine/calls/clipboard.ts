@@ -31,7 +31,7 @@ import { readSocial } from '../../src/shared/social/records.ts'
 import { makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
 import { chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
-import { byPosition, type DocNode } from '../doc/node.ts'
+import { byPosition, type DocNode, MOST_NESTED } from '../doc/node.ts'
 import { mapCopied } from '../doc/walk.ts'
 import type { PasteOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -198,7 +198,7 @@ function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: P
     const isPost = (key: string) => readSocial(byKey.get(key)?.pluginData, 'post') !== null
     const board = it.board.length > 0 && tops.every(isPost) ? it.page : null
     const { parent, index } = placeIn(it, into ?? board?.key) ?? targetOf(it, [...sources, ...again])
-    if (hooks.closesCircle(sources, parent)) it.refuse({ code: 'circular', name: parent.get('name') })
+    refuseBarred(it, sources, parent)
     const others = same ? standIns(it, layers, tops, parent) : new Map<string, NodeChange>()
     const inStandIn = (change: NodeChange): boolean => {
       let up = byKey.get(change.parentIndex ? keyOf(change.parentIndex.guid) : '')
@@ -233,6 +233,8 @@ function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: P
     })
     hooks.copied(write, copies, same ? undefined : (message.pasteFileKey ?? ''))
     const nodes = made.filter(Boolean)
+    // another file's components are here by now
+    if (!same) refuseBarred(it, nodes, parent)
     const space = parent.type === 'CANVAS' ? null : invert(doc.pageMatrix(parent))
     const onPage = new Map<DocNode, Matrix>(
       nodes.map((node, i) => {
@@ -310,6 +312,12 @@ const lastPaste = new WeakMap<EngineInstance, { id: number; keys: readonly strin
 function placeIn(it: EngineInstance, into: string | undefined): { parent: DocNode; index: number } | null {
   const parent = it.doc.node(into)
   return parent?.page && canMoveInto(parent) ? { parent, index: parent.nodes.length } : null
+}
+
+function refuseBarred(it: EngineInstance, nodes: readonly DocNode[], parent: DocNode) {
+  const barred = hooks.barredFrom(nodes, parent)
+  if (barred === 'circular') it.refuse({ code: barred, name: parent.get('name') })
+  if (barred === 'too-deep') it.refuse({ code: barred, n: MOST_NESTED })
 }
 
 /**

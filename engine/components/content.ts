@@ -2,7 +2,7 @@ import { isOwnBinding, isRootField, SWAP_ROOT_FIELDS } from '../../src/shared/co
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
-import type { DocNode } from '../doc/node.ts'
+import { type DocNode, MOST_NESTED } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import type { Fields, Vector } from '../layer.ts'
 import { scopeWith } from '../variables/scope.ts'
@@ -17,8 +17,11 @@ type Rec = Readonly<NodeChange>
 /** One instance's changes, with paths that begin in the component shown. */
 export type Level = readonly Rec[]
 
-/** Instances in instances stop here, and at a component that is already being shown around. */
-const MOST_NESTED = 16
+/**
+ * Deeper instances show only what their component stores for them: that is counted (`isTooLarge`), while swaps could
+ * multiply at every level.
+ */
+const MOST_SWAPPED = 16
 const SPARE_SIZES = 16
 
 /** A nested instance, in the content of the component that it lies in. */
@@ -245,6 +248,13 @@ export interface Expansion {
   own: Partial<NodeChange> | null
 }
 
+function endsRow(doc: Doc, node: DocNode, { length }: readonly DocNode[], outer: Outer | null): boolean {
+  if (length < MOST_SWAPPED) return false
+  if (length >= MOST_NESTED || !outer) return true
+  const { overriddenSymbolID, symbolData } = outer.source.rec
+  return node !== mainOf(doc, idText(overriddenSymbolID ?? symbolData?.symbolID))
+}
+
 /**
  * Finds what an instance shows. Instances of one component with equal values and modes share their content as
  * long as they change nothing else.
@@ -270,7 +280,8 @@ export function expand(
   if (named && !doc.node(named)) doc.lacks(named)
   let node = mainOf(doc, idText(named))
   if (node) node = boundVariant(node, rec.componentPropAssignments, place)
-  if (!node || around.includes(node) || around.length >= MOST_NESTED || outer?.content.main.isTooLarge)
+  // a component that is already being shown around ends the row too
+  if (!node || around.includes(node) || outer?.content.main.isTooLarge || endsRow(doc, node, around, outer))
     return { content: null, own }
   const main = mainRecord(node, doc)
   const assigned = new Map<string, unknown>()

@@ -18,6 +18,11 @@ const shows = (main: string) => {
   const [sessionID, localID] = main.split(':').map(Number)
   return { type: 'INSTANCE' as const, symbolData: { symbolID: { sessionID: sessionID!, localID: localID! } } }
 }
+/** On the page an instance of the outermost one shows them all. */
+const opened = (count: number) => {
+  const icon = layer('7:1', '1:1', '!', { exportSettings: [{ imageType: 'PNG' }] })
+  return testEngine(documentOf(...rows(count), icon, layer('6:1', '0:1', '~', shows(`1:${count}`))))
+}
 const insert = (count: number, beside?: number) =>
   testEngine(documentOf(...rows(count, beside))).runCommand('INSERT_INSTANCE', {
     main: `1:${count}`,
@@ -29,4 +34,22 @@ test('components lie in one another no deeper than layers do', () => {
   expect(insert(MOST_NESTED).error).toEqual({ code: 'too-deep', n: MOST_NESTED })
   // many beside each other aren't deep
   expect(insert(5, 2 * MOST_NESTED).status).toBe(0)
+})
+
+test('the innermost of them is shown', () => {
+  const listed = opened(MOST_NESTED - 1).exportList()
+  expect(listed.filter(({ guid }) => /^I6:1;.*;7:1$/.test(String(guid)))).toHaveLength(1)
+})
+
+test.each(['file', ''])('nor are they pasted deeper, from the file “%s”', (fileKey) => {
+  const pasted = (count: number) => {
+    const engine = opened(count)
+    engine.setFileKey(fileKey)
+    engine.setSelection(['6:1'])
+    const copied = engine.encodeSelectionKiwi()!
+    engine.setSelection(['5:1'])
+    return engine.pasteKiwi(copied)
+  }
+  expect(pasted(MOST_NESTED - 1)).toBe(1)
+  expect(pasted(MOST_NESTED)).toBe(0)
 })

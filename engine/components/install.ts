@@ -23,7 +23,7 @@ import { slotCommands } from './commands/slots.ts'
 import { copyAs } from './copies.ts'
 import { componentCalls } from './info.ts'
 import { InnerLayer, readInside, resolve, sublayers } from './inner.ts'
-import { closesCircle, expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
+import { barredFrom, expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
 import { keptOf } from './kept.ts'
 import { catchUp } from './later.ts'
 import { copied, keepShown } from './lifecycle.ts'
@@ -58,7 +58,7 @@ export function installComponents(hooks: Hooks) {
   hooks.slotContent = (it, layer) => slotTarget(it, layer)
   hooks.met = (it) => joinRivalContents(it)
   hooks.loose = looseLayers
-  hooks.closesCircle = closesCircle
+  hooks.barredFrom = barredFrom
   hooks.copyAs = copyAs
   hooks.copied = copied
   hooks.moved = settleMoved

@@ -7,6 +7,7 @@ import { type Scope, scopeAt } from '../variables/scope.ts'
 import { isPlain, Place, shownFields } from '../variables/shown.ts'
 import { type Body, heldSize, Sub } from './body.ts'
 import { type Expansion, expand, expandOnPage } from './content.ts'
+import { isDeepest } from './depth.ts'
 import { InnerLayer } from './inner.ts'
 import { mainAround, mainRecord } from './mains.ts'
 
@@ -108,15 +109,17 @@ export function atRest(node: DocNode): Partial<Fields> | null {
   return isPlain(rec) ? null : (shownFields(rec, placeOf(node, doc)) as Partial<Fields> | null)
 }
 
-/** Whether a component would come to show itself with these layers in that place. */
-export function closesCircle(nodes: readonly DocNode[], parent: DocNode): boolean {
+/** Why these layers can't lie in that place: a component would come to show itself, or too many in one another. */
+export function barredFrom(nodes: readonly DocNode[], parent: DocNode): 'circular' | 'too-deep' | null {
   const around = mainAround(parent)
-  if (!around) return false
+  if (!around) return null
+  let isDeep = false
   const shows = (node: DocNode): boolean => {
     const main = node.rec.type === 'INSTANCE' ? expansionOf(node).content?.main : null
+    if (main && isDeepest(main)) isDeep = true
     return node === around || main?.node === around || !!main?.holds.has(around) || node.nodes.some(shows)
   }
-  return nodes.some(shows)
+  return nodes.some(shows) ? 'circular' : isDeep ? 'too-deep' : null
 }
 
 /** What fills a slot looks like the slot and lays its layers out like it. */

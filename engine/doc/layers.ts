@@ -95,7 +95,7 @@ const NOT_IN_SLOTS = new Set(['CANVAS', 'SYMBOL'])
 export function canFill(node: DocNode, slot: Layer): boolean {
   const way = chain(slot)
   const instance = way.find((up) => !up.holder) as DocNode
-  return !NOT_IN_SLOTS.has(node.type) && !way.includes(node) && !hooks.closesCircle([node], instance)
+  return !NOT_IN_SLOTS.has(node.type) && !way.includes(node) && !hooks.barredFrom([node], instance)
 }
 
 export function canMove(node: DocNode, parent: DocNode): boolean {
@@ -103,5 +103,5 @@ export function canMove(node: DocNode, parent: DocNode): boolean {
   if (node === root || isLibraryCopy(node) || isLibraryCopy(parent)) return false
   if (node.type === 'CANVAS') return parent === root
   if (!holdsLayers(parent.type)) return false
-  return !chain(parent).includes(node) && !hooks.closesCircle([node], parent)
+  return !chain(parent).includes(node) && !hooks.barredFrom([node], parent)
 }

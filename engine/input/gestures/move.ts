@@ -184,7 +184,7 @@ export class Moving implements Gesture {
     let refused = this.#refused.get(target)
     if (refused === undefined) {
       // copies of components show these
-      this.#refused.set(target, (refused = hooks.closesCircle(this.#sources, target)))
+      this.#refused.set(target, (refused = hooks.barredFrom(this.#sources, target) !== null))
     }
     if (refused) return null
     if (!flow || target === flow) return target
