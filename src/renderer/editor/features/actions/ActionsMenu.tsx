@@ -244,7 +244,8 @@ function ActionsMenu() {
     else if (page) {
       if (key !== 'Escape') return false
       if (aiState?.run) aiActions?.stop()
-      else aiActions?.openForm(null)
+      // from what went wrong back to what was typed
+      else aiActions?.openForm((aiState?.error && aiState.form) || null)
     } else if (key === 'Escape') {
       if (prompt) {
         cancel()

@@ -10,8 +10,8 @@ export const mbLabel = (bytes: number): string =>
 
 /** As the person calls it; an id stands for a format that nobody knows any more. */
 export const formatLabel = (formatId: string): string => {
-  const format = formatById(formatId)
-  return format ? t(format.name) : (formatName(formatId) ?? formatId)
+  const name = formatName(formatId)
+  return name ? t(name) : formatId
 }
 
 const lengthLabel = ({ minSec, maxSec }: VideoLimits) =>

@@ -52,7 +52,7 @@ export function AiPanelView({ ai, onDone }: Props) {
           icon="24.arrow.left"
           label={t('Back')}
           disabled={run !== null}
-          onClick={() => ai.openForm(null)}
+          onClick={() => ai.openForm(error && form)}
         />
         <h2>{action ? t(AI_ACTION_LABEL[action]) : ''}</h2>
         <Badge>{t('AI')}</Badge>

@@ -9,6 +9,7 @@ import {
   STATUS_LABEL,
   slotIn,
 } from '../../../../../shared/social/index.ts'
+import { useBrands } from '../../../../brands/repo.ts'
 import {
   Icon,
   MenuButton,
@@ -60,6 +61,8 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   const t = useT()
   const ed = useEditor()
   const disabled = useUi((ui) => ui.viewOnly === true)
+  // they name their own formats
+  useBrands()
   const ids = posts.map(({ id }) => id)
   const [first] = posts as [BoardPost]
   const formatId = common(posts, (data) => data.formatId)
