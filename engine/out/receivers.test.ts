@@ -57,6 +57,32 @@ describe('SVG for programs that know little of it', () => {
     expect(svg([{ type: 'FRAME', children: luminance }])).toMatch(/<mask [^>]*>\n<ellipse [^>]*"#000000"/)
   })
 
+  it('masks in white, whatever mixes or casts shadows there', () => {
+    const shadow = { type: 'INNER_SHADOW', color: { r: 0, g: 0, b: 0, a: 1 }, radius: 9 } as const
+    const mask: Drawn = { ...masked[0], blendMode: 'DIFFERENCE', effects: [shadow] }
+    const text = svg([{ type: 'FRAME', children: [mask, masked[1]] }])
+    expect(text).toMatch(/<mask /)
+    expect(text).not.toContain('mix-blend-mode')
+    expect(text).toMatch(/values="0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 0 0 0 1 0"\/>\n<\/filter>/)
+  })
+
+  it('leaves to a frame the opacity of what shows blurred in it', () => {
+    const children = [
+      { w: 99, h: 99, fillPaints: red },
+      { w: 99, h: 99, fillPaints: [], effects: [blur] },
+    ]
+    const [, png] = svg([{ type: 'FRAME', opacity: 0.5, children }]).match(/base64,([^"]+)/) ?? []
+    const image = kit.MakeImageFromEncoded(Buffer.from(png!, 'base64'))!
+    const { AlphaType, ColorType, ColorSpace } = kit
+    const form = {
+      alphaType: AlphaType.Unpremul,
+      colorType: ColorType.RGBA_8888,
+      colorSpace: ColorSpace.SRGB,
+    }
+    const [x, y] = [image.width() / 2, image.height() / 2].map(Math.floor)
+    expect([...image.readPixels(x!, y!, { width: 1, height: 1, ...form })!]).toEqual([255, 0, 0, 255])
+  })
+
   it('clips only where that cuts something off', () => {
     const frame = (x: number): Drawn => ({ type: 'FRAME', children: [{ x, w: 50, fillPaints: red }] })
     expect([0, 70].map((x) => svg([frame(x)]).includes('clip-path'))).toEqual([false, true])

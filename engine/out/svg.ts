@@ -98,7 +98,7 @@ class SvgWriter implements Sink {
       mask: mask && `url(#${this.mask(mask, layer, matrix)})`,
       filter: group.effects.length > 0 && `url(#${this.filter(group)})`,
     }
-    this.out.open(attributes, blendMode)
+    this.out.open(attributes, this.mixing(blendMode))
   }
 
   close(): void {
@@ -151,6 +151,11 @@ class SvgWriter implements Sink {
     return id
   }
 
+  /** Modes change no alpha, but they darken what is white. */
+  private mixing(mode: string | undefined): string | undefined {
+    return this.inAlpha ? undefined : mode
+  }
+
   private filter(group: Group): string {
     const id = this.id('filter')
     const { layer, matrix: m } = group
@@ -162,6 +167,7 @@ class SvgWriter implements Sink {
     this.defs.push(
       `<filter id="${id}" x="${num(x - 2)}" y="${num(y - 2)}" width="${num(width + 4)}" height="${num(height + 4)}" filterUnits="userSpaceOnUse" color-interpolation-filters="sRGB">`,
       ...filterParts(group.effects, castOf(layer), m),
+      ...(this.inAlpha ? [WHITENING] : []),
       '</filter>',
     )
     return id
@@ -175,7 +181,8 @@ class SvgWriter implements Sink {
   }
 
   area(area: Area): void {
-    const { type, blendMode } = area.paint
+    const { type } = area.paint
+    const blendMode = this.mixing(area.paint.blendMode)
     if (blends(blendMode)) this.out.open({}, blendMode)
     if (type === 'IMAGE' || type === 'VIDEO') this.image(area)
     else this.shape(area, this.colorOf(area))
@@ -273,7 +280,7 @@ class SvgWriter implements Sink {
       this.whitener = this.id('white')
       this.defs.push(
         `<filter id="${this.whitener}" color-interpolation-filters="sRGB">`,
-        '<feColorMatrix values="0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 0 0 0 1 0"/>',
+        WHITENING,
         '</filter>',
       )
     }
@@ -354,7 +361,7 @@ class SvgWriter implements Sink {
       'data-vuzir-skip-parse': (gradient !== null || r.blurred !== null) && 'true',
       filter: this.whitened(),
     }
-    this.out.open(attributes, area?.paint.blendMode)
+    this.out.open(attributes, this.mixing(area?.paint.blendMode))
     this.out.add(
       `<image width="${pixels.width}" height="${pixels.height}" transform="${matrixText(multiply(matrix, place))}" preserveAspectRatio="none" ${this.refer(`data:image/png;base64,${data}`)}/>`,
     )
@@ -375,6 +382,9 @@ class SvgWriter implements Sink {
     return true
   }
 }
+
+/** Makes white of all colours and keeps their alpha. */
+const WHITENING = '<feColorMatrix values="0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 0 0 0 1 0"/>'
 
 /** The box of a mask, with a pixel around it for edges that end between two. */
 const areaText = ({ x, y, width, height }: Box): string =>

@@ -100,6 +100,8 @@ export class Visitor {
   private readonly roots: Target['layers']
   /** The colour under a whole page */
   private readonly ground: Ground | null
+  /** The innermost layer around that is painted apart: what lies in it sees no other ground. */
+  private apart: Target['layers'][number] | null = null
 
   constructor(
     private readonly instance: EngineInstance,
@@ -173,7 +175,13 @@ export class Visitor {
       (sink.keepsGroups && paintsChildren(layer))
     if (apart) this.open(layer, m, { whole: true, opacity, blendMode, effects: filters })
     if (!sink.filters && drops.length > 0) this.shadows(layer, m, drops)
+    const around = this.apart
+    if (opacity < 1 || blends(blendMode) || effects.some((e) => !isBackdropEffect(e))) {
+      const plain = variant(layer, { opacity: 1, blendMode: 'PASS_THROUGH', effects: [] })
+      this.apart = { layer: plain, matrix: m }
+    }
     this.content(layer, m, inner)
+    this.apart = around
     if (apart) sink.close()
   }
 
@@ -306,8 +314,9 @@ export class Visitor {
       boundsOf(matrix, -by, -by, w + by * 2, h + by * 2),
       boundsOf(this.place, x, y, width, height),
     )
-    const under =
-      box && groundUnder(this.instance, this.roots, layer, box, effect, this.sink.density, this.ground)
+    const { instance, sink, apart } = this
+    const [roots, ground] = apart ? [[apart], null] : [this.roots, this.ground]
+    const under = box && groundUnder(instance, roots, layer, box, effect, sink.density, ground)
     if (!under) return
     if (opacity < 1) this.open(layer, matrix, { opacity })
     this.sink.raster({
