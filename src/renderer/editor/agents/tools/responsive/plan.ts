@@ -167,6 +167,11 @@ const hasOwnSides = ({ node }: LayerTree) => {
 const isLabelled = ({ node, children }: LayerTree) =>
   hugs(node as SizingNode, 'x') && children.length === 1 && isText(children[0]!.node.type)
 
+const endsOf = (node: NodeRecord): Fields => {
+  const { top, bottom } = paddingOf(node)
+  return { stackVerticalPadding: top, stackPaddingBottom: bottom }
+}
+
 /** Auto layout shrinks its room, and a row that no longer fits wraps or becomes a column. */
 function reflow(
   plan: Plan,
@@ -244,6 +249,8 @@ function child(
     const inside = container(plan, tree, most, fills ? inner : most, ratio, depth, fills)
     const { size: _, ...layout } = inside
     Object.assign(fields, layout)
+    // a finger needs as much room as a pointer
+    if (h <= BUTTON_HEIGHT && isLabelled(tree)) Object.assign(fields, endsOf(node))
     if (fills) {
       Object.assign(fields, sized({ ...node, ...fields }, parent, 'x', 'FILL'))
       if (node.stackMode === 'HORIZONTAL' && isLabelled(tree)) fields.stackPrimaryAlignItems = 'CENTER'
