@@ -310,3 +310,19 @@ test('variables that a design uses are told apart, and come with what they are w
   })
   expect((await json('get_design_context', { nodeId: ids[1] })).nodes).toMatchObject([{ opacity: 0.5 }])
 })
+
+test('an instance whose properties are half known counts as changed', async () => {
+  const { json, call } = await agent()
+  const button = { type: 'FRAME', name: 'Button', children: [{ type: 'TEXT', characters: 'Save' }] }
+  const { created, nodes } = await json('create_nodes', { nodes: [button] })
+  const run = (engineCommand: string, args = {}) =>
+    json('run_command', { engineCommand, args, ...(!('main' in args) && { nodeId: created[0].id }) })
+  await run('CREATE_COMPONENT')
+  await run('ADD_COMPONENT_PROPERTY', { type: 'TEXT', name: 'Label', bind: [nodes[1].nodeId] })
+  const [nodeId] = (await run('INSERT_INSTANCE', { main: created[0].id, x: 300, y: 0 })).created
+  const updates = [{ nodeId, componentProperties: { Label: 'Delete', Colour: 'Red' } }]
+  const answer = await call('update_nodes', { updates })
+  expect(answer).toMatchObject({ touched: [nodeId] })
+  expect(answer.isError).toBeFalsy()
+  expect(text(answer)).toContain('no such property (has Label)')
+})

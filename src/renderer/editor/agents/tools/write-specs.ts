@@ -26,6 +26,8 @@ export interface LayerWriteResult {
   notApplied: NotTaken[]
   /** The asked properties as they are now. */
   values: Record<string, unknown>
+  /** Some of an instance's properties were set, though not all that were asked. */
+  isPartly?: boolean
 }
 
 /** These come last, when every layer has its layout and what lies in it. */
@@ -104,8 +106,12 @@ export function writeSpecs(
     writePass(engine, placed, now, creating, isGeometry)
   }
   for (const job of found)
-    if (job.result.applied.includes('componentProperties'))
-      job.result.rejected.push(...setComponentProps(engine, job.id, job.spec.componentProperties))
+    if (job.result.applied.includes('componentProperties')) {
+      const asked = job.spec.componentProperties
+      const refused = setComponentProps(engine, job.id, asked)
+      job.result.rejected.push(...refused)
+      job.result.isPartly = isObject(asked) && refused.length < Object.keys(asked).length
+    }
   readBack(engine, found, creating)
   return jobs.map(({ result }) => result)
 }
@@ -240,10 +246,12 @@ export function writeResult(
   const listed = problems.slice(0, MOST_PROBLEMS).join('; ') + (n > MOST_PROBLEMS ? ' …' : '')
   const summary = n === 0 ? `${tool}: everything applied.` : `${tool}: ${what} NOT applied — ${listed}`
   const made = new Set(extra.created?.map(({ id }) => id))
-  const touched = results.filter(({ nodeId, applied }) => applied.length > 0 || made.has(nodeId))
+  const touched = results.filter(
+    ({ nodeId, applied, isPartly }) => applied.length > 0 || isPartly || made.has(nodeId),
+  )
   const told = worthTelling(results)
   const untold = results.length - told.length
-  const nodes = told.map(({ rejected, notApplied, ...rest }) => ({
+  const nodes = told.map(({ rejected, notApplied, isPartly, ...rest }) => ({
     ...rest,
     ...(rejected.length > 0 && { rejected }),
     ...(notApplied.length > 0 && { notApplied }),

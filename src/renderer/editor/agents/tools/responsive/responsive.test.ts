@@ -54,7 +54,11 @@ test('sections reach from edge to edge, and a wide button has its words in the m
     ],
   })
   expect(named('Section')).toMatchObject({ x: 0, width: 390 })
-  expect(named('Button')).toMatchObject({ width: 342, stackPrimaryAlignItems: 'CENTER', stackVerticalPadding: 12 })
+  expect(named('Button')).toMatchObject({
+    width: 342,
+    stackPrimaryAlignItems: 'CENTER',
+    stackVerticalPadding: 12,
+  })
 })
 
 type Made = { nodeId: string; name: string }
