@@ -639,7 +639,8 @@ export interface PictureCalls {
   exportNodes(
     refs: readonly string[],
     settings: Record<string, unknown>,
-    options?: { allowPending?: boolean; motionTimeUs?: number },
+    /** `rows`: of a picture only those from the first up to the second, for whoever draws it in pieces. */
+    options?: { allowPending?: boolean; motionTimeUs?: number; rows?: readonly [number, number] },
   ): ExportResult
   exportInfo(
     refs: readonly string[],

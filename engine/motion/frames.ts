@@ -44,7 +44,7 @@ export function renderFrame(
   }
   // the writers of films and pictures expect sRGB, whatever the document's colours are
   const draw = (canvas: Canvas) => hooks.paint(canvas, design, pictureLook(it, scale))
-  const picture = drawPixels(box, width, height, film ? WHITE : null, false, draw, into)
+  const picture = drawPixels(box, width, height, film ? WHITE : null, false, draw, { into })
   const lacking = lackingIn(it, [design])
   return picture && lacking ? { ...picture, lacking } : picture
 }

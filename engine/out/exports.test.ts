@@ -91,6 +91,33 @@ it('keeps colour numbers in the document’s own profile', () => {
   expect(color()).toEqual([255, 51, 0, 255])
 })
 
+it.each([
+  ['behind frosted glass', 'BACKGROUND_BLUR'],
+  ['in a blur', 'FOREGROUND_BLUR'],
+  ['with a shadow', 'DROP_SHADOW'],
+] as const)('gives the same picture in pieces as at once: %s', (_name, type) => {
+  const effects = [{ type, radius: 16, offset: { x: 0, y: 12 } }]
+  const children: Drawn[] = [
+    { type: 'ELLIPSE', x: 10, y: 5, w: 80, h: 90, mask: true, fillPaints: red },
+    { x: 5, y: 20, w: 60, h: 25, transform: turned, fillPaints: [solid(0, 0, 1)] },
+    { ...star, x: 30, y: 30, w: 50, h: 50 },
+    { x: 20, y: 40, w: 60, h: 40, fillPaints: [solid(0, 1, 0, 0.5)], effects },
+  ]
+  const engine = engineOf(kit, [{ type: 'FRAME', fillPaints: [solid(1, 1, 1)], children }])
+  const draw = (rows?: [number, number]) => {
+    const answer = hooks.calls.exportNodes?.(engine, ['1:10'], {}, { rows })
+    if (answer?.status !== 'ok' || !('pixels' in answer)) throw new Error(answer?.status)
+    return answer.pixels
+  }
+  const whole = draw()
+  const pieces = [0, 30, 60, 90].map((from) => draw([from, from + 30]))
+  expect(pieces.map(({ width, height }) => [width, height])).toEqual([30, 30, 30, 10].map((h) => [100, h]))
+  const joined = pieces.flatMap(({ pixels }) => [...pixels])
+  const apart = joined.filter((value, i) => Math.abs(value - whole.pixels[i]!) > 8)
+  // edges that a piece cuts are smoothed a little differently
+  expect(apart.length / joined.length).toBeLessThan(0.005)
+})
+
 describe('refusals', () => {
   it('names animated formats, nothing to draw and too large pictures', () => {
     const engine = engineOf(kit, [{ w: 100, h: 100 }, { fillPaints: red }])

@@ -8,13 +8,22 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { isP3 } from '../look/blend.ts'
 import { pendingPictures } from '../look/demand.ts'
+import { isBackdropEffect } from '../look/effects.ts'
 import { setKit } from '../look/kit.ts'
 import { sampling } from '../look/paints.ts'
 import { admitPictures, pictureOf } from '../look/pictures.ts'
 import { settingOf, textStarted, texts } from '../text/texts.ts'
 import { exportImageOf } from './images.ts'
 import { pdfFile } from './pdf.ts'
-import { drawOnPage, drawPixels, fillGround, pictureLook, pictureSize } from './pixels.ts'
+import {
+  drawOnPage,
+  drawPixels,
+  fillGround,
+  pictureLook,
+  pictureSize,
+  pieceLook,
+  type Rows,
+} from './pixels.ts'
 import { svgFile } from './svg.ts'
 import { drawnLayers, picturesOf, shownLayers, shownPaints, type Target, targetOf } from './target.ts'
 import { drawPageContent, pageGround } from './thumbnails.ts'
@@ -49,7 +58,7 @@ export function exportNodes(
   instance: EngineInstance,
   refs: readonly string[],
   settings: Settings,
-  options: { allowPending?: boolean; motionTimeUs?: number } = {},
+  options: { allowPending?: boolean; motionTimeUs?: number; rows?: readonly [number, number] } = {},
 ): ExportResult {
   const format = settings.imageType ?? 'PNG'
   if (format !== 'PNG' && format !== 'JPEG' && format !== 'SVG' && format !== 'PDF') {
@@ -68,10 +77,15 @@ export function exportNodes(
     const coming = pendingPictures(instance, shownPaints(drawn), target.scale)
     if (coming > 0 || [...shownLayers(drawn)].some(waitsForFont)) return { status: 'busy' }
   }
-  const made = makeFile(instance, refs, target, { ...settings, imageType: format })
+  const [from, to] = options.rows ?? []
+  const piece = from !== undefined && to !== undefined ? { from, to, blurs: blursGround(drawn) } : undefined
+  const made = makeFile(instance, refs, target, { ...settings, imageType: format }, piece)
   const lacking = made.status === 'ok' && lackingIn(instance, drawn)
   return lacking ? { ...made, lacking } : made
 }
+
+const blursGround = (drawn: readonly Layer[]) =>
+  [...shownLayers(drawn)].some((layer) => layer.get('effects').some(isBackdropEffect))
 
 /** What is drawn without, since it didn't come in time or can't be read. */
 export function lackingIn(instance: EngineInstance, drawn: readonly Layer[]): Lacking | null {
@@ -85,6 +99,7 @@ function makeFile(
   refs: readonly string[],
   target: Target,
   settings: Settings & { imageType: 'PNG' | 'JPEG' | 'SVG' | 'PDF' },
+  piece?: Rows,
 ): Exclude<ExportResult, { status: 'busy' }> {
   const format = settings.imageType
   if (format === 'SVG') return { status: 'ok', format, bytes: svgFile(instance, target, settings) }
@@ -110,12 +125,14 @@ function makeFile(
     format === 'JPEG' ? white : ground,
     isP3(layer.node),
     (canvas) => {
-      if (alone || !page) return drawOnPage(canvas, pictureLook(instance, target.scale), target.layers)
+      const look = piece ? pieceLook(instance, target.scale) : pictureLook(instance, target.scale)
+      if (alone || !page) return drawOnPage(canvas, look, target.layers)
       if (format === 'JPEG' && ground && ground.a > 0) {
         fillGround(canvas, ground, isP3(layer.node))
       }
       drawPageContent(canvas, instance, page, target.scale)
     },
+    { piece },
   )
   sampling.cubic = false
   return pixels ? { status: 'ok', format, pixels } : tooLarge()

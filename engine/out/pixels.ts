@@ -3,6 +3,7 @@ import type { EnginePixels, ViewOptions } from '../engine.ts'
 import { hooks, type Look } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
+import { drawnBounds } from '../look/bounds.ts'
 import { dropCopies } from '../look/copies.ts'
 import { kit, setKit } from '../look/kit.ts'
 import { nativeMatrix } from '../look/paints.ts'
@@ -14,6 +15,14 @@ export const MOST_PIXELS = 134_000_000
 const BAND = 16_000_000
 /** Pixels that a band draws beyond its edges, for blurs of what lies under a layer. */
 const MARGIN = 128
+
+/** A piece of a picture, for whoever can't wait for the whole at once. */
+export interface Rows {
+  from: number
+  to: number
+  /** Some layer blurs what lies under it, and so what lies beside the piece. */
+  blurs: boolean
+}
 
 const PLAIN: Required<ViewOptions> = {} as Required<ViewOptions>
 
@@ -36,6 +45,18 @@ export function pictureLook(instance: EngineInstance, scale: number, child?: Loo
         canvas.restore()
       }),
   }
+  return look
+}
+
+/** The same without the layers that lie beside what is drawn. */
+export function pieceLook(instance: EngineInstance, scale: number): Look {
+  const look = pictureLook(instance, scale, (canvas, layer) => {
+    const { x, y, width, height } = drawnBounds(layer)
+    canvas.save()
+    canvas.concat(nativeMatrix(layer.laid.transform))
+    if (!canvas.quickReject([x, y, x + width, y + height])) hooks.paint(canvas, layer, look)
+    canvas.restore()
+  })
   return look
 }
 
@@ -64,16 +85,18 @@ export function drawPixels(
   ground: Ground | null,
   p3: boolean,
   draw: (canvas: Canvas) => void,
-  into?: EnginePixels['pixels'],
+  { into, piece }: { into?: EnginePixels['pixels']; piece?: Rows } = {},
 ): EnginePixels | null {
-  const bytes = width * height * 4
+  const [first, last] = piece ? [Math.min(piece.from, height), Math.min(piece.to, height)] : [0, height]
+  const margin = piece?.blurs === false ? 0 : MARGIN
+  const bytes = width * (last - first) * 4
   // memory that is new to the page costs more than the drawing
   const pixels = into?.length === bytes ? into : new Uint8ClampedArray(bytes)
   const rows = Math.min(height, Math.max(64, Math.floor(BAND / width)))
-  for (let top = 0; top < height; top += rows) {
-    const count = Math.min(rows, height - top)
-    const above = Math.min(MARGIN, top)
-    const below = Math.min(MARGIN, height - top - count)
+  for (let top = first; top < last; top += rows) {
+    const count = Math.min(rows, last - top)
+    const above = Math.min(margin, top)
+    const below = Math.min(margin, height - top - count)
     const make = () => memorySurface(width, count + above + below, p3)
     let target = make()
     if (!target) {
@@ -91,12 +114,12 @@ export function drawPixels(
     takeStraight(
       target.pixels().subarray(above * width * 4, (above + count) * width * 4),
       pixels,
-      top * width * 4,
+      (top - first) * width * 4,
       ground?.a === 1,
     )
     target.release()
   }
-  return { pixels, width, height }
+  return { pixels, width, height: last - first }
 }
 
 /** The module's own way takes many times as long, though most pixels are as they were painted. */

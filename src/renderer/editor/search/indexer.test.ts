@@ -42,7 +42,7 @@ function world(designs: Record<string, string>) {
       return new ContentHash().add(designs[nodeId]!).digits()
     },
     text: async (nodeId) => designs[nodeId]!,
-    pixels(nodeId, _size, allowPending) {
+    async pixels(nodeId, _size, allowPending) {
       if (state.busy.has(nodeId) && !allowPending) return 'busy'
       drawn.push(nodeId)
       return pixel(1, 2, 3, 255)

@@ -210,7 +210,8 @@ export class SearchIndexer {
         return null
       }
       const busy = this.#busy.get(nodeId) ?? 0
-      const drawing = source.pixels(nodeId, DRAWING_SIZE, busy >= BUSY_PASSES)
+      const drawing = await source.pixels(nodeId, DRAWING_SIZE, busy >= BUSY_PASSES)
+      if (source.closed) return null
       if (drawing === 'busy') {
         this.#busy.set(nodeId, busy + 1)
         return 'busy'

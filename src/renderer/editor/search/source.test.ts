@@ -51,7 +51,7 @@ test('designs and components are offered, each once; their words and versions fo
   expect([after[0] === before[0], after[1] === before[1]]).toEqual([false, true])
 
   ed.engine.destroy()
-  expect([await source.targets(), await source.version('1:1'), source.pixels('1:1', 10)]).toEqual([
+  expect([await source.targets(), await source.version('1:1'), await source.pixels('1:1', 10)]).toEqual([
     [],
     '',
     null,

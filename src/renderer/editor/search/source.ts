@@ -30,8 +30,10 @@ export interface SearchSource {
   version(nodeId: string): Promise<string>
   /** Its name, its description and its words. */
   text(nodeId: string): Promise<string>
-  /** `allowPending`: with the pictures and fonts that are there. Null when there is nothing to draw. */
-  pixels(nodeId: string, size: number, allowPending?: boolean): EnginePixels | 'busy' | null
+  /**
+   * Drawn in pieces. `allowPending`: with the pictures and fonts that are there. Null when there is nothing to draw.
+   */
+  pixels(nodeId: string, size: number, allowPending?: boolean): Promise<EnginePixels | 'busy' | null>
   /** The layers and all that they lie in. */
   chain(nodeIds: Iterable<string>): Set<string>
 }
@@ -40,6 +42,8 @@ export interface SearchSource {
 export const DRAWING_SIZE = 320
 /** Layers read at once. */
 const PIECE = 100
+/** Rows of pixels drawn at once: a screen full of words takes a few frames. */
+const ROWS = 20
 /** The index keeps no more of a text. */
 const MOST_TEXT = 2000
 const DEEPEST = 256
@@ -153,16 +157,29 @@ export function editorSearchSource(
       return parts.join('\n').slice(0, MOST_TEXT)
     },
 
-    pixels(nodeId, size, allowPending = false) {
+    async pixels(nodeId, size, allowPending = false) {
       if (engine.destroyed) return null
       const node = engine.readNode(nodeId, { fields: ['size'] })
-      const { width, height } = node ? sizeOf(node) : { width: 0, height: 0 }
-      if (!(width > 0 && height > 0)) return null
-      const type = width >= height ? 'CONTENT_WIDTH' : 'CONTENT_HEIGHT'
+      const box = node ? sizeOf(node) : { width: 0, height: 0 }
+      if (!(box.width > 0 && box.height > 0)) return null
+      const type = box.width >= box.height ? 'CONTENT_WIDTH' : 'CONTENT_HEIGHT'
       const settings = { imageType: 'PNG', constraint: { type, value: size } }
-      const drawn = engine.exportNodes([nodeId], settings, { allowPending })
-      if (drawn.status === 'busy') return 'busy'
-      return drawn.status === 'ok' && 'pixels' in drawn ? drawn.pixels : null
+      const whole = engine.exportInfo([nodeId], settings)?.targets[0]
+      if (!whole) return null
+      const { width, height } = whole
+      const pixels = new Uint8ClampedArray(width * height * 4)
+      for (let top = 0; top < height; top += ROWS) {
+        if (top > 0) await nextTask()
+        if (engine.destroyed) return null
+        const rows = [top, Math.min(top + ROWS, height)] as const
+        const drawn = engine.exportNodes([nodeId], settings, { allowPending: allowPending || top > 0, rows })
+        if (drawn.status === 'busy') return 'busy'
+        if (drawn.status !== 'ok' || !('pixels' in drawn)) return null
+        // somebody gave it another size meanwhile
+        if (drawn.pixels.width !== width || drawn.pixels.height !== rows[1] - top) return 'busy'
+        pixels.set(drawn.pixels.pixels, top * width * 4)
+      }
+      return { pixels, width, height }
     },
 
     chain(nodeIds) {

@@ -14,7 +14,7 @@ function open(parts: Partial<VisualSearchParts> = {}) {
     repo: { query },
     embedder: async () => embedder,
     models: null,
-    source: { fileKey: 'f', pixels: (nodeId) => (nodeId === 'empty' ? null : image) },
+    source: { fileKey: 'f', pixels: async (nodeId) => (nodeId === 'empty' ? null : image) },
     decode: async () => image,
     indexNow: async () => {},
     ...parts,

@@ -132,7 +132,9 @@ export class VisualSearch {
     const { source } = this.#parts
     if (!layer || !source) return this.#fail(t('Select a layer to find more like it.'))
     const { nodeId, name } = layer
-    const pixels = source.pixels(nodeId, DRAWING_SIZE, true)
+    const own = ++this.#latest
+    const pixels = await source.pixels(nodeId, DRAWING_SIZE, true)
+    if (own !== this.#latest) return
     if (!pixels || pixels === 'busy') return this.#fail(t("The selection couldn't be drawn."))
     const origin = { fileKey: source.fileKey, nodeId }
     await this.#show({ pixels, label: name || t('Selection'), origin })
