@@ -1,5 +1,5 @@
 import { useCallback, useRef, useState } from 'react'
-import type { AgentChat } from '../../../../../shared/agents/chats.ts'
+import type { AgentChat, ChatMessage } from '../../../../../shared/agents/chats.ts'
 import { Button, Icon, ScrollArea, useT } from '../../../../design/index.ts'
 import type { AgentsState } from '../../../agents/chats/state.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
@@ -14,8 +14,18 @@ import { useScroll } from './scroll.ts'
 import './chat.css'
 
 const FLASH_MS = 1200
-/** Messages that are drawn at once, and with each look further back. */
-const DRAWN = 12
+/** So much is drawn at once, and with each look further back: an answer's steps cost as much as messages do. */
+const DRAWN = 60
+const MESSAGE_COST = 3
+
+function firstDrawn(messages: readonly ChatMessage[], before: number): number {
+  let first = before
+  for (let cost = 0; first > 0 && cost < DRAWN; ) {
+    const message = messages[--first]!
+    cost += MESSAGE_COST + (message.role === 'assistant' ? message.parts.length : 0)
+  }
+  return first
+}
 
 const chatOf = ({ chats }: Pick<AgentsState, 'chats'>, chatId: string | null) =>
   chats.find(({ id }) => id === chatId)
@@ -105,8 +115,10 @@ function LiveDock({ chatId, ...rest }: { chatId: string } & Omit<RunDockProps, '
 function Messages({ chatId }: { chatId: string }) {
   const chat = useAgentsState((state) => chatOf(state, chatId))
   const messages = chat?.messages ?? []
-  const [first, setFirst] = useState(() => Math.max(0, messages.length - DRAWN))
-  const more = useCallback(() => setFirst((now) => Math.max(0, now - DRAWN)), [])
+  const known = useRef(messages)
+  known.current = messages
+  const [first, setFirst] = useState(() => firstDrawn(messages, messages.length))
+  const more = useCallback(() => setFirst((now) => firstDrawn(known.current, now)), [])
   const content = useScroll(first, more, messages.findLast(({ role }) => role === 'user')?.id)
   return (
     <div ref={content} className="agent-messages">
