@@ -1,4 +1,4 @@
-import { anything, optional, refs, text } from '../../src/shared/calls/args.ts'
+import { anything, number, optional, refs, text } from '../../src/shared/calls/args.ts'
 import { isGroup } from '../../src/shared/document/kinds.ts'
 import { apply, union } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
@@ -12,6 +12,7 @@ import type { Box } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { command } from './command.ts'
 
+const MOST = { most: optional(number('the largest zoom; 1 is 100 %')) }
 const ANIMATE = { animate: optional(anything('true, or how long in ms')) }
 
 function go(it: EngineInstance, to: { x: number; y: number; zoom: number }, animate: unknown) {
@@ -95,10 +96,10 @@ export const viewCommands: Record<string, Command> = {
     if (box) go(it, cameraFor(it, box, 1), animate)
     else zoomTo(it, 1, animate)
   }),
-  ZOOM_TO_SELECTION: command(undefined, { refs, ...ANIMATE }, (it, { animate }, refs) => {
+  ZOOM_TO_SELECTION: command(undefined, { refs, ...ANIMATE, ...MOST }, (it, { animate, most }, refs) => {
     let box: Box | null = null
     for (const layer of it.layers(refs)) box = union(box, layerBox(layer))
-    if (box) go(it, cameraFor(it, box), animate)
+    if (box) go(it, cameraFor(it, box, most), animate)
   }),
   ZOOM_TO_NEXT_FRAME: command(undefined, ANIMATE, (it, { animate }) => toFrame(it, 1, animate)),
   ZOOM_TO_PREVIOUS_FRAME: command(undefined, ANIMATE, (it, { animate }) => toFrame(it, -1, animate)),

@@ -18,5 +18,5 @@ export function applySelection(ed: EditorController, ids: readonly string[], zoo
   for (const node of upFrom(ed, first)) if (node.type === 'CANVAS') page = node.guid
   if (page && page !== engine.getSelection().pageId) engine.setCurrentPage(page)
   engine.setSelection(there)
-  if (zoom && !showsOnePost(ed)) engine.command('ZOOM_TO_SELECTION')
+  if (zoom && !showsOnePost(ed)) engine.command('ZOOM_TO_SELECTION', { most: 1 })
 }
