@@ -76,7 +76,13 @@ export function pinnedFetch(url: URL, asked: Request, pinned: Address): Promise<
         if (bare) incoming.resume()
         const body = bare ? null : (Readable.toWeb(incoming) as ReadableStream<Uint8Array>)
         const statusText = incoming.statusMessage ?? ''
-        resolve(new Response(body, { status, statusText, headers: Object.fromEntries(copied) }))
+        try {
+          resolve(new Response(body, { status, statusText, headers: Object.fromEntries(copied) }))
+        } catch (error) {
+          // a server may send what no response can hold; thrown in this event, nobody would hear of it
+          incoming.destroy()
+          reject(error)
+        }
       },
     )
     sent.on('error', reject)

@@ -31,7 +31,13 @@ const askDirectly = (url: URL, { method = 'GET', headers, body, signal }: Questi
       const isEmpty = status === 204 || status === 304
       if (isEmpty) answer.resume()
       const stream = isEmpty ? null : (Readable.toWeb(answer) as ReadableStream<Uint8Array>)
-      done(new Response(stream, { status: Math.max(200, status), statusText }))
+      try {
+        done(new Response(stream, { status: Math.max(200, status), statusText }))
+      } catch {
+        // whatever listens there may say what no response can hold; thrown in this event, nobody would hear of it
+        answer.destroy()
+        fail(new Error(String(status)))
+      }
     })
     asking.on('error', (error: NodeJS.ErrnoException) =>
       // several addresses may have failed, and then there is only a code

@@ -1,6 +1,10 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import type { Ask } from './ask.ts'
+import { listModels } from './models.ts'
 import { runServerOneShot } from './one-shot.ts'
 import { readStream } from './stream.ts'
 import { runOpenAiTurn } from './turn.ts'
@@ -135,3 +139,17 @@ test('a chat’s model uses tools until it answers; what it has read stays the s
   expect(endless.asked.map(({ tools }) => tools !== undefined)).toEqual([true, true, false])
   expect(events.at(-1)).toMatchObject({ type: 'error' })
 })
+
+test.each(['205 Odd', '302 Odd', '999 Odd', '200 O\u0001K'])(
+  'whatever listens there may answer %j',
+  async (status) => {
+    const server = createServer((request) => {
+      request.socket.end(`HTTP/1.1 ${status}\r\nContent-Length: 2\r\n\r\nhi`)
+    })
+    server.listen(0, '127.0.0.1')
+    await once(server, 'listening')
+    const { port } = server.address() as AddressInfo
+    await expect(listModels(`http://127.0.0.1:${port}/v1`)).rejects.toThrow()
+    server.close()
+  },
+)
