@@ -84,7 +84,7 @@ const form = page(
   `form { width: 400px; margin: 40px; display: flex; flex-direction: column; gap: 12px }
   input, textarea { font: inherit; padding: 8px 12px; border: 1px solid #999; border-radius: 6px; width: 100% }
   .row { display: flex; justify-content: space-between } button { font: inherit; padding: 8px 16px; border: 0; background: #1c1b22; color: white }`,
-  `<form class="form"><input type="hidden" name="children"><input type="hidden" name="title"><label class="name">Name</label><input class="field" placeholder="Ada Lovelace"><input class="secret" type="password" value="hunter22">
+  `<form class="form"><input type="hidden" name="children"><input type="hidden" name="matches"><input type="hidden" name="title"><label class="name">Name</label><input class="field" placeholder="Ada Lovelace"><input class="secret" type="password" value="hunter22">
   <textarea class="long" rows="3">Two
 lines</textarea><div class="row"><button class="back">Back</button><button class="send">Send</button></div></form>`,
 )

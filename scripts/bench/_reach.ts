@@ -26,7 +26,7 @@ export async function benchCapture(): Promise<void> {
   const proxy = new PageProxy({ allowedHosts: [host], ownPorts: () => [] })
   const browser = new UnseenBrowser()
   const look = { width: 1440, height: 900, colorScheme: 'light', proxy: await proxy.start() } as const
-  const page = await browser.open({ ...look, asked() {} })
+  const page = await browser.open({ ...look, asked() {}, received() {} })
   try {
     // this file's compiler names functions by a helper of its own, which the page lacks
     await page.run(new Function('globalThis.__name = (named) => named') as () => void)

@@ -321,6 +321,8 @@ export interface UnseenOptions {
   proxy: string
   /** Before each request of the page. */
   asked(): void
+  /** So many bytes more are in the page's memory: unpacked, they may be a thousand times what came. */
+  received(bytes: number): void
 }
 export interface UnseenPage {
   /** Resolves with the address after all redirects once the page has loaded, or once the time is up. */

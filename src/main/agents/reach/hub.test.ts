@@ -77,6 +77,23 @@ test('what is off, by the owner, an organisation or this build, is neither offer
   ])
 })
 
+test('what the owner changes while the card is open counts', async () => {
+  const folders = ['/work/site']
+  ask.mockImplementationOnce(async () => {
+    settings = { ...settings, files: { folders } }
+    return { allow: true }
+  })
+  expect(await call()).toBe('read')
+  expect(runner.mock.calls[0]![2].settings.files.folders).toEqual(folders)
+  ask.mockImplementationOnce(async () => {
+    settings = { ...settings, policies: { ...settings.policies, files: 'off' } }
+    return { allow: true, remember: true }
+  })
+  expect(await call()).toBe('Read local file was turned off meanwhile.')
+  expect(settings.policies.files).toBe('off')
+  expect(runner).toHaveBeenCalledTimes(1)
+})
+
 test('an answer has so many calls, those side by side and the denied ones too', async () => {
   const { callsPerTurn } = REACH_LIMITS
   ask.mockResolvedValue({ allow: false })

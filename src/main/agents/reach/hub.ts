@@ -114,7 +114,7 @@ export class ReachHub {
       return errorResult(text)
     }
 
-    const [settings, forcedOff] = await this.#rules()
+    let [settings, forcedOff] = await this.#rules()
     if (forcedOff.includes(capability))
       return refuse('turned off by an organization', `${title} is turned off by your organization.`)
     const policy = settings.policies[capability]
@@ -141,6 +141,10 @@ export class ReachHub {
           `The owner didn't allow ${name} (${target}). Don't call it again for this request.`,
         )
       }
+      // what the owner changed while the card was open counts: a folder taken back, or all of it turned off
+      ;[settings, forcedOff] = await this.#rules()
+      if (effectivePolicy(settings, forcedOff, capability) === 'off')
+        return refuse('turned off', `${title} was turned off meanwhile.`)
       if (remember) await this.#needs.setPolicy(capability, 'allow')
     }
 

@@ -25,6 +25,7 @@ type Plan = (asked: Asked) => Promise<Change | ToolResult>
 const whole = ({ description, instructions }: SkillDraft, source = ''): string =>
   [source, description, instructions].filter(Boolean).join('\n\n')
 
+const REPLACE = 'replace a skill that agents follow'
 const LATER = 'Agents are offered it from the next message on.'
 
 const create: Plan = async ({ args, store, all }) => {
@@ -35,7 +36,8 @@ const create: Plan = async ({ args, store, all }) => {
   if (all.some((skill) => skill.name === name && skill.origin !== 'default'))
     return errorResult(`There is a skill named “${name}” already: update_skill changes it.`)
   return {
-    ...{ action: 'add a skill that agents follow', target: name, preview: whole(draft) },
+    ...{ target: name, preview: whole(draft) },
+    action: all.some((skill) => skill.name === name) ? REPLACE : 'add a skill that agents follow',
     async make() {
       await store.saveSkill({ ...draft, enabled: args.enabled !== false })
       return `Added “${name}”. ${LATER}`
@@ -131,7 +133,8 @@ const install: Plan = async ({ args, store, all, read }) => {
       `There is a skill named “${named.name}” already: replace: true puts this one in its place, name gives it another.`,
     )
   return {
-    action: there ? 'replace a skill that agents follow' : 'install a skill that agents follow',
+    // also one of ours, whose name it took
+    action: all.some((skill) => skill.name === named.name) ? REPLACE : 'install a skill that agents follow',
     target: `${named.name} · ${found.source}`,
     preview: whole(named, found.source),
     async make() {

@@ -4,7 +4,7 @@ import type { Off, UnseenOptions, UnseenPage } from '../types.ts'
 /** One page in a context of its own: no cookie, file or right is shared with another. */
 export async function openPage(
   browser: Browser,
-  { width, height, colorScheme, proxy, asked }: UnseenOptions,
+  { width, height, colorScheme, proxy, asked, received }: UnseenOptions,
 ): Promise<UnseenPage> {
   const { browserContextId } = await browser.send('Target.createBrowserContext', {
     ...{ proxyServer: proxy, proxyBypassList: '<-loopback>', disposeOnDetach: true },
@@ -41,6 +41,7 @@ export async function openPage(
       send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
     })
     on('Network.requestWillBeSent', asked)
+    on('Network.dataReceived', ({ dataLength }) => received(dataLength))
     await Promise.all([send('Page.enable'), send('Network.enable', { maxTotalBufferSize: 0 })])
     const { userAgent } = await browser.send('Browser.getVersion')
     await Promise.all([
@@ -86,21 +87,24 @@ export async function openPage(
           .finally(() => stop())
       },
       async run(script, ...args) {
-        const { id: frameId } = await frame()
-        const { executionContextId } = await send('Page.createIsolatedWorld', {
-          frameId,
-          worldName: 'mirelo',
-        })
-        const { result, exceptionDetails } = await send('Runtime.callFunctionOn', {
-          ...{ functionDeclaration: String(script), executionContextId },
-          ...{ arguments: args.map((value) => ({ value })), returnByValue: true, awaitPromise: true },
-        })
-        if (exceptionDetails) {
-          // it may hold words of the page
-          console.warn('[unseen]', exceptionDetails.exception?.description ?? exceptionDetails.text)
+        try {
+          const { id: frameId } = await frame()
+          const { executionContextId } = await send('Page.createIsolatedWorld', {
+            frameId,
+            worldName: 'mirelo',
+          })
+          const { result, exceptionDetails } = await send('Runtime.callFunctionOn', {
+            ...{ functionDeclaration: String(script), executionContextId },
+            ...{ arguments: args.map((value) => ({ value })), returnByValue: true, awaitPromise: true },
+          })
+          if (exceptionDetails)
+            throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+          return result.value
+        } catch (error) {
+          // it may hold words of the page, or those of the protocol
+          console.warn(`[unseen] ${script.name}:`, error instanceof Error ? error.message : error)
           throw new Error("The page couldn't be read.")
         }
-        return result.value
       },
       async picture(area, clear = false) {
         const color = clear ? { color: { r: 0, g: 0, b: 0, a: 0 } } : {}

@@ -7,7 +7,11 @@ const PRIVATE_V4 = [
   ...['192.0.0.0/24', '192.0.2.0/24', '192.168.0.0/16', '198.18.0.0/15', '198.51.100.0/24', '203.0.113.0/24'],
   '224.0.0.0/3',
 ]
-const PRIVATE_V6 = ['::/127', 'fc00::/7', 'fe80::/10', 'fec0::/10', 'ff00::/8', '2001:db8::/32']
+const PRIVATE_V6 = [
+  ...['::/127', 'fc00::/7', 'fe80::/10', 'fec0::/10', 'ff00::/8', '2001:db8::/32'],
+  // a network's own way from IPv6 to IPv4
+  '64:ff9b:1::/48',
+]
 
 /** Names that stand for this computer or its network, with those below them. */
 const LOCAL_NAMES = ['localhost', 'local', 'internal', 'lan', 'home', 'home.arpa', 'corp', 'intranet']

@@ -27,6 +27,7 @@ test.each([
   ['/home/ada/.config/gcloud/x.json', true],
   ['/home/ada/.claude.json', true],
   ['/home/ada/site/server.KEY', true],
+  ['/home/ada/site/.envs/.production/.web', true],
   ['/home/ada/site/keyboard.png', false],
   ['/home/ada/environment/.envelope/x', false],
 ])('%s may hold secrets: %s', (path, may) => expect(mayHoldSecrets(path)).toBe(may))

@@ -10,6 +10,8 @@ export const SECRET_FILES: readonly string[] = [
 /** Names of folders, with all that lies in them. */
 export const SECRET_FOLDERS: readonly string[] = [
   ...['.ssh', '.gnupg', '.aws', '.azure', '.kube', '.docker', '.config/gcloud'],
+  // a folder of .env files
+  '.envs',
   ...['.password-store', '.local/share/keyrings', 'Library/Keychains', '1Password', 'Bitwarden'],
   // browsers' profiles
   ...[

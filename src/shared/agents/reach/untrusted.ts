@@ -10,7 +10,7 @@ export function wrapUntrusted(source: string, text = '', most: number = REACH_LI
   const from = source.replace(/["<>\n\r]/g, '').slice(0, MOST_SOURCE)
   const more = text.length - most
   const body = more > 0 ? `${text.slice(0, most)}\n[… cut: ${more} more characters]` : text
-  const closed = body.replace(/<(\/?)(?=untrusted-data)/gi, '<$1\u200b')
+  const closed = body.replace(/<(\s*\/?\s*)(?=untrusted-data)/gi, '<$1\u200b')
   return `<untrusted-data source="${from}">\n${NOTICE}\n${closed}\n</untrusted-data>`
 }
 

@@ -76,6 +76,12 @@ export const agentsPanel: Catalogue = {
   'use {tool}': '{tool} aracını kullanmak',
   'Allow once': 'Bir kez izin ver',
   'Always allow': 'Her zaman izin ver',
+  '“Always allow” is for every page of the web, until you change it in Agent settings › Access.':
+    '“Her zaman izin ver”, siz Ajan ayarları › Erişim’den değiştirene kadar web’deki bütün sayfalar için geçerlidir.',
+  '“Always allow” is for all repositories you picked, until you change it in Agent settings › Access.':
+    '“Her zaman izin ver”, siz Ajan ayarları › Erişim’den değiştirene kadar seçtiğiniz bütün depolar için geçerlidir.',
+  '“Always allow” is for all folders you picked, until you change it in Agent settings › Access.':
+    '“Her zaman izin ver”, siz Ajan ayarları › Erişim’den değiştirene kadar seçtiğiniz bütün klasörler için geçerlidir.',
   Deny: 'Reddet',
   Allowed: 'İzin verildi',
   Denied: 'Reddedildi',

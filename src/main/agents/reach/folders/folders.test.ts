@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -7,6 +7,7 @@ import { DEFAULT_REACH_SETTINGS } from '../../../../shared/agents/reach/settings
 import { resultText } from '../../../../shared/agents/tool-call.ts'
 import type { ReachContext } from '../hub.ts'
 import { foldersRunner } from './index.ts'
+import { confirmPlace, withFile } from './open.ts'
 import { grantProblem, OFF_LIMITS } from './paths.ts'
 
 let root: string
@@ -60,6 +61,27 @@ test('all places that aren’t the agent’s get one sentence, whether something
   expect(await said('src/shop.css')).toMatch(/^No folder is granted/)
   granted = [site, join(root, 'outside')]
   expect(await said('a')).toBe('Give an absolute path: more than one folder is granted (site, outside).')
+})
+
+test('a folder that is exchanged for a link leads nowhere', async () => {
+  const inside = join(site, 'src/there.txt')
+  await put('site/src/there.txt', 'needle')
+  await put('outside/there.txt', 'needle')
+  const exchange = async (folder: string) => {
+    await rename(folder, `${folder}-before`)
+    await symlink(join(root, 'outside'), folder)
+  }
+  // between the path's check and the file's opening, and after it
+  await withFile(inside, async (file) => {
+    await confirmPlace(file, inside)
+    await exchange(join(site, 'src'))
+    await expect(confirmPlace(file, inside)).rejects.toThrow('exchanged')
+  })
+  await expect(withFile(inside, (file) => confirmPlace(file, inside))).rejects.toThrow('exchanged')
+  // the granted folder itself
+  await exchange(site)
+  expect(await body('search_local_files', { query: 'needle' })).toEqual(['Matches for “needle”:', '(none)'])
+  expect(await said('there.txt')).toBe(OFF_LIMITS)
 })
 
 test('a listing shows names, sizes and where it stopped', async () => {

@@ -5,6 +5,7 @@ import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
 import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { HEAVY } from './kinds.ts'
+import { isStillReal } from './open.ts'
 import { type Grants, isDeniedPath, NO_FOLDER, resolveGrantedPath } from './paths.ts'
 
 const { depth: MOST_DEPTH, listEntries: MOST_ENTRIES } = REACH_LIMITS.files
@@ -65,10 +66,10 @@ export async function listFiles(
   )
 }
 
-const entriesOf = async (folder: string): Promise<Dirent[]> =>
-  (await readdir(folder, { withFileTypes: true }).catch(() => [])).sort((a, b) =>
-    a.name.localeCompare(b.name),
-  )
+async function entriesOf(folder: string): Promise<Dirent[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  return (await isStillReal(folder)) ? entries.sort((a, b) => a.name.localeCompare(b.name)) : []
+}
 
 const sizeOf = (path: string): Promise<number> =>
   stat(path).then(

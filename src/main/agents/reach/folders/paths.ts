@@ -28,8 +28,11 @@ export const isDeniedPath = (path: string, closed: readonly string[] = []): bool
 /** Why a folder can't be granted; the sentences are keys of the translations. */
 export function grantProblem(real: string, home = homedir(), closed: readonly string[] = []): string | null {
   const folder = resolve(real)
-  const wide = [...TOO_WIDE.map((each) => resolve(each)), resolve(home), join(resolve(home), 'Library')]
-  if (wide.includes(folder) || folder === parse(folder).root || /^[a-z]:\\?$/i.test(real))
+  const { root } = parse(folder)
+  const wide = [root, ...TOO_WIDE.map((each) => resolve(each)), join(resolve(home), 'Library')]
+  // also where homes lie elsewhere than usual
+  const holdsHome = isWithin(resolve(home), folder)
+  if (wide.includes(folder) || holdsHome || /^[a-z]:\\?$/i.test(real))
     return "That folder is too wide to grant: pick the project's own folder."
   if (isDeniedPath(folder, closed)) return "That folder may hold secrets and can't be granted."
   return null

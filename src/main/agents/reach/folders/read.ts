@@ -3,7 +3,7 @@ import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
 import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { sniffImage } from '../../../../shared/media/sniff.ts'
 import { IMAGE_EXT, isBinary } from './kinds.ts'
-import { withFile } from './open.ts'
+import { confirmPlace, withFile } from './open.ts'
 import { type Grants, resolveGrantedPath } from './paths.ts'
 
 const MIB = 1024 * 1024
@@ -19,6 +19,7 @@ export async function readFile(args: Record<string, unknown>, grants: Grants): P
   // the agent's own words: a name that lies on the disk may be somebody else's
   const given = String(args.path).trim()
   return withFile(real, async (file) => {
+    await confirmPlace(file, real)
     const stat = await file.stat()
     if (stat.isDirectory()) return errorResult(`${given} is a folder: list_local_files lists it.`)
     if (!stat.isFile()) return errorResult(`${given} isn't a regular file.`)

@@ -4,7 +4,7 @@ import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { untrustedResult } from '../../../../shared/agents/reach/untrusted.ts'
 import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { BINARY_EXT, HEAVY, isBinary } from './kinds.ts'
-import { withFile } from './open.ts'
+import { confirmPlace, isStillReal, withFile } from './open.ts'
 import { type Grants, isDeniedPath, NO_FOLDER, resolveGrantedPath } from './paths.ts'
 
 const {
@@ -84,6 +84,7 @@ class Search {
     const entries = await opendir(folder).catch(() => null)
     // what can't be read is passed over
     if (!entries) return
+    if (!(await isStillReal(folder))) return entries.close()
     const folders: string[] = []
     try {
       for await (const entry of entries) {
@@ -108,8 +109,7 @@ class Search {
     const shown = path.replace(/[\x00-\x1f\x7f]/g, '�')
     if (name.toLowerCase().includes(this.#query)) this.#add(`${shown}  (name)`)
     if (BINARY_EXT.test(name)) return
-    const text = await textOf(path).catch(() => '')
-    if (!text.toLowerCase().includes(this.#query)) return
+    const text = await textWith(this.#query, path).catch(() => '')
     for (const [at, line] of text.split('\n').entries()) {
       if (this.isFull) return
       if (line.toLowerCase().includes(this.#query))
@@ -118,10 +118,14 @@ class Search {
   }
 }
 
-const textOf = (path: string): Promise<string> =>
+/** Empty where it doesn't hold what is looked for. */
+const textWith = (query: string, path: string): Promise<string> =>
   withFile(path, async (file) => {
     const { size } = await file.stat()
     if (size === 0 || size > MOST_BYTES) return ''
     const bytes = await file.readFile()
-    return isBinary(bytes) ? '' : bytes.toString('utf8')
+    const text = isBinary(bytes) ? '' : bytes.toString('utf8')
+    if (!text.toLowerCase().includes(query)) return ''
+    await confirmPlace(file, path)
+    return text
   })

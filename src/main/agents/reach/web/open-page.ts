@@ -26,6 +26,11 @@ export interface OpenedPage {
 const { loadMs, requests: MOST_REQUESTS } = REACH_LIMITS.web
 const FONTS_MS = 3000
 const SETTLE_MS = 500
+/** Many a page goes on to another address once it has loaded, and some never come to rest. */
+const MOST_MOVES = 3
+const MOVE_MS = 10_000
+/** Of what a page unpacks, beside the bytes that came: a few may stand for gigabytes. */
+const MOST_UNPACKED = 4 * REACH_LIMITS.web.bytes
 
 /** Opens a page that may load from public places alone, and from what the owner allowed. It ends with its call. */
 export async function openPage(
@@ -49,33 +54,55 @@ export async function openPage(
   }
   signal.addEventListener('abort', close)
   try {
-    let requests = 0
+    let [requests, unpacked] = [0, 0]
     page = await parts.unseen.open({
       ...{ ...look, proxy: await proxy.start() },
       asked() {
         if (++requests > MOST_REQUESTS) proxy.stop(`the page made more than ${MOST_REQUESTS} requests`)
       },
+      received(bytes) {
+        unpacked += bytes
+        if (unpacked > MOST_UNPACKED)
+          proxy.stop(`the page unpacks to more than ${MOST_UNPACKED / 1024 / 1024} MB`)
+      },
     })
     signal.throwIfAborted()
     const loaded = await page.load(wanted.href, loadMs)
     signal.throwIfAborted()
-    if (loaded.error && !proxy.over) {
-      const [reason] = [...proxy.refused.values()].slice(-1)
-      throw new Error(reason ?? `${displayUrl(url)} didn't load (${loaded.error})`)
-    }
-    checked(loaded.url)
-    await page.run(settled, FONTS_MS, SETTLE_MS)
+    const failed = (why: string) =>
+      new Error([...proxy.refused.values()].at(-1) ?? `${displayUrl(url)} didn't load (${why})`)
+    if (loaded.error && !proxy.over) throw failed(loaded.error)
+    const rests = await restOf(page, loaded.url, signal)
     signal.throwIfAborted()
-    return { page, url: loaded.url, over: () => proxy.over, close }
+    if (rests === null) throw new Error(`${displayUrl(url)} never comes to rest: it goes on loading anew.`)
+    if (rests.startsWith('chrome-error:')) throw failed('it leads to a page that can’t be reached')
+    checked(rests)
+    return { page, url: rests, over: () => proxy.over, close }
   } catch (error) {
     await close()
     throw signal.aborted ? new Error('stopped') : error
   }
 }
 
-/** Runs in the page: its fonts are there, and nothing moves any more. */
-async function settled(fontsMs: number, settleMs: number): Promise<void> {
+/** Where the page stays in the end; null when it doesn't. */
+async function restOf(page: UnseenPage, loaded: string, signal: AbortSignal): Promise<string | null> {
+  for (let move = 0; move <= MOST_MOVES && !signal.aborted; move++) {
+    const from = move === 0 ? loaded : ''
+    const rests = await page.run(settled, from, MOVE_MS, FONTS_MS, SETTLE_MS).catch(() => null)
+    if (rests !== null) return rests
+    await new Promise((done) => setTimeout(done, SETTLE_MS / 5))
+  }
+  return null
+}
+
+/**
+ * Runs in the page: its fonts are there, and nothing moves any more. One that isn't the page which was waited for still
+ * has to load.
+ */
+async function settled(loaded: string, loadMs: number, fontsMs: number, settleMs: number): Promise<string> {
   const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
+  if (location.href !== loaded && document.readyState !== 'complete')
+    await Promise.race([new Promise((done) => addEventListener('load', done, { once: true })), wait(loadMs)])
   await Promise.race([document.fonts.ready, wait(fontsMs)])
   await wait(settleMs)
   for (const animation of document.getAnimations())
@@ -85,4 +112,5 @@ async function settled(fontsMs: number, settleMs: number): Promise<void> {
       // one without an end never began
       animation.cancel()
     }
+  return location.href
 }

@@ -324,6 +324,11 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     // no selector at all finds nothing either
   }
   if (!root) return null
+  // fields hide what their form and the document can do under the same name: a search may have one called "matches"
+  for (const field of document.querySelectorAll('[name]')) {
+    const name = field.getAttribute('name')!
+    if (name in HTMLFormElement.prototype || name in Document.prototype) field.removeAttribute('name')
+  }
   makeAllReal(document)
   const [tree = null] = walk(root, getComputedStyle(root))
   const back = [document.body, document.documentElement].map(

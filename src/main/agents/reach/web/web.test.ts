@@ -31,6 +31,8 @@ function load(proxy: string, url: string): Promise<{ url: string; error?: string
     asked.on('error', () => done({ url, error: 'net::ERR_FAILED' }))
   })
 }
+/** Where the page is each time that it was to have come to rest; null while it moves. */
+let moves: (string | null)[]
 const unseen = {
   async open(options: UnseenOptions): Promise<UnseenPage> {
     opened.push(options)
@@ -42,7 +44,12 @@ const unseen = {
         return load(options.proxy, url)
       },
       stopLoading() {},
-      run: (async (script: { name: string }) => answers[script.name]) as UnseenPage['run'],
+      run: (async ({ name }: { name: string }, loaded: string) => {
+        if (name !== 'settled') return answers[name]
+        const rests = moves.length > 0 ? moves.shift() : loaded
+        // its document is gone
+        return rests ?? Promise.reject(new Error('moved'))
+      }) as UnseenPage['run'],
       picture: async ({ width, height }) => new TextEncoder().encode(`${width}x${height}`),
       async close() {
         closed++
@@ -54,6 +61,7 @@ const unseen = {
 
 beforeEach(async () => {
   opened = []
+  moves = []
   closed = 0
   stop = new AbortController()
   holdClock.mockClear()
@@ -130,6 +138,18 @@ test.each([
 ])('%s leads nowhere', async (url, why) => {
   await expect(read({ url })).rejects.toThrow(why)
   expect(closed).toBe(opened.length)
+})
+
+test('a page is where it stays in the end', async () => {
+  const url = 'http://shop.example/'
+  moves = [null, 'http://shop.example/en']
+  expect(resultText(await read({ url }))).toContain('URL: http://shop.example/en\n')
+  moves = new Array(9).fill(null)
+  await expect(read({ url })).rejects.toThrow('shop.example never comes to rest')
+  moves = ['chrome-error://chromewebdata/']
+  await expect(read({ url })).rejects.toThrow("shop.example didn't load (it leads to")
+  moves = [null, 'http://10.0.0.1/']
+  await expect(read({ url })).rejects.toThrow('is a local or private address')
 })
 
 test('a page that asks without end is read as far as it came, and a stopped call closes its page', async () => {

@@ -122,15 +122,24 @@ const ConfirmCard = (props: CardProps) => (
   </Frame>
 )
 
+/** One "yes" for ever is for more than the place in the card. */
+const ALWAYS: Readonly<Record<string, string>> = {
+  web: '“Always allow” is for every page of the web, until you change it in Agent settings › Access.',
+  github:
+    '“Always allow” is for all repositories you picked, until you change it in Agent settings › Access.',
+  files: '“Always allow” is for all folders you picked, until you change it in Agent settings › Access.',
+}
+
 /** The web, folders, or another application's window, of which the owner picks one. */
 function AccessCard(props: CardProps) {
   const t = useT()
   const { request, answer, deaf } = props
-  const windows = 'access' in request ? request.access.windows : undefined
+  const { capability = '', windows } = 'access' in request ? request.access : {}
   if (!windows)
     return (
       <Frame {...props}>
         <Answers {...props} forever />
+        {ALWAYS[capability] && <p className="agent-note">{t(ALWAYS[capability])}</p>}
       </Frame>
     )
   return (

@@ -103,8 +103,11 @@ function Log() {
       {log?.slice(0, LOG_SHOWN).map(({ at, capability, target, agent, tool, outcome }) => (
         <SettingsRow
           key={`${at} ${tool} ${target}`}
-          title={`${t(CAPABILITIES.find(({ id }) => id === capability)?.label ?? capability)} · ${placeText(target)}`}
-          about={[time.format(at), agent, tool].filter(Boolean).join(' · ')}
+          {...{ icon: CAPABILITIES.find(({ id }) => id === capability)?.icon, chevron: false }}
+          title={placeText(target)}
+          about={[time.format(at), agent].filter(Boolean).join(' · ')}
+          // the whole place stands there, and why something failed
+          onOpen={() => agents.openSetting('access:log')}
         >
           <Badge tone={outcome === 'ok' ? 'default' : 'danger'}>{t(OUTCOME[outcome])}</Badge>
         </SettingsRow>
