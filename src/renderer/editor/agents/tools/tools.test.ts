@@ -133,6 +133,8 @@ test('a new grid lays its layers side by side, and a group says nothing of its c
     [60, 0],
     [0, 60],
   ])
+  const free = await json('create_nodes', { nodes: [{ ...grid, width: undefined, height: undefined }] })
+  expect(free.created).toMatchObject([{ width: 110, height: 110 }])
   const late = await json('create_nodes', {
     nodes: [{ ...grid, layoutMode: 'NONE', itemSpacing: undefined }],
   })

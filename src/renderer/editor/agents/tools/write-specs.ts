@@ -39,11 +39,23 @@ const isGeometry = (name: string) => GEOMETRY.has(name)
 const refusedBy = (status: number) =>
   `the engine refused the change (status ${status}${status === E_READONLY ? ': read-only — a library copy' : ''})`
 
-/** What lies in a new grid takes its cells one after the other: else all of it would lie in the first. */
-export function gridFlow(spec: Spec, before: NodeRecord, { stackMode }: WrittenFields): WrittenFields {
+const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
+
+/**
+ * What lies in a new grid takes its cells one after the other: else all of it would lie in the first. A new frame
+ * without a size is as large as its grid.
+ */
+export function gridFlow(
+  spec: Spec,
+  before: NodeRecord,
+  { stackMode }: WrittenFields,
+  creating = false,
+): WrittenFields {
   if (stackMode !== 'GRID' || before.stackMode === 'GRID') return {}
   const gap = typeof spec.itemSpacing === 'number' ? spec.itemSpacing : undefined
   return {
+    ...(creating && spec.width === undefined && { stackPrimarySizing: HUG }),
+    ...(creating && spec.height === undefined && { stackCounterSizing: HUG }),
     ...(spec.gridReflowEnabled === undefined && { gridReflowEnabled: true, gridAutoTracks: 'ROWS' }),
     ...(gap !== undefined && spec.gridRowGap === undefined && { gridRowGap: gap }),
     ...(gap !== undefined && spec.gridColumnGap === undefined && { gridColumnGap: gap }),
@@ -131,7 +143,7 @@ function writePass(
     const skip = Object.keys(job.spec).filter((name) => !counts(name))
     const { fields, applied, rejected } = fieldsOf(job.spec, node, parentIn(nodes, node), { creating, skip })
     job.result.rejected.push(...rejected)
-    Object.assign(fields, gridFlow(job.spec, node, fields as WrittenFields))
+    Object.assign(fields, gridFlow(job.spec, node, fields as WrittenFields, creating))
     if (job.image && counts('fills')) {
       fields.fillPaints = [job.image.paint]
       applied.push('image')
