@@ -30,17 +30,21 @@ export async function connect(
   return answer === 'Connect' ? connectClient(id, endpoint, it) : { ok: false, path }
 }
 
-/** Claude Code writes its file all the time, so it takes the entry out itself where it can. */
+const REMOVING_MS = 10_000
+
+/**
+ * Claude Code writes its file all the time, so it takes the entry out itself where it can. What it leaves goes too:
+ * nobody may keep access that its owner believes revoked.
+ */
 export async function disconnect(id: string, it: Surroundings, work: string): Promise<ConnectAnswer> {
   const program = id === 'claude-code' ? await it.which('claude') : null
-  if (program && (await succeeds(program, ['mcp', 'remove', '--scope', 'user', OUR_NAME], work)))
-    return { ok: true, path: mainFile(appOf(id), it) }
+  if (program) await ended(program, ['mcp', 'remove', '--scope', 'user', OUR_NAME], work)
   return disconnectClient(id, it)
 }
 
-const succeeds = (program: string, args: string[], cwd: string) =>
-  new Promise<boolean>((done) => {
-    const child = spawnCli(program, args, { cwd, env: cliEnv(), stdio: 'ignore' })
-    child.on('error', () => done(false))
-    child.on('exit', (code) => done(code === 0))
+const ended = (program: string, args: string[], cwd: string) =>
+  new Promise<unknown>((done) => {
+    const child = spawnCli(program, args, { cwd, env: cliEnv(), stdio: 'ignore', timeout: REMOVING_MS })
+    child.on('error', done)
+    child.on('exit', done)
   })

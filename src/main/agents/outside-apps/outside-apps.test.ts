@@ -5,6 +5,7 @@ import { parse } from 'smol-toml'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { exists } from '../../fonts/disk.ts'
 import { APPS, type Surroundings } from './apps.ts'
+import { disconnect } from './connect.ts'
 import { configText, connectClient, disconnectClient, listClients, mainFile } from './files.ts'
 
 const ENDPOINT = { url: 'http://127.0.0.1:3999/mcp', token: 'secret' }
@@ -130,6 +131,14 @@ test('a file that its owner locked stays as it is', async () => {
   await chmod(fileOf('cursor'), 0o444)
   expect((await connect('cursor')).error).toContain('read-only — use Copy config instead.')
   expect([await textOf('cursor'), await readdir(dirname(fileOf('cursor')))]).toEqual(['{}', ['mcp.json']])
+})
+
+test('access is gone, whatever a program says that should have ended it', async () => {
+  await put('claude-code', '{}')
+  await connect('claude-code')
+  const it = { ...here, which: async () => '/bin/true' }
+  expect(await disconnect('claude-code', it, home)).toEqual({ ok: true, path: fileOf('claude-code') })
+  expect(await textOf('claude-code')).toBe('{}')
 })
 
 test('tells what to paste by hand', () => {
