@@ -66,6 +66,7 @@ test('an answer that doesn’t fit is mended once', async () => {
 test.each<[string, Partial<AiRunRequest>, string]>([
   ['echo "rate limit reached" >&2; exit 1', {}, 'rate-limited'],
   ['sleep 5', { timeoutMs: 1000 }, 'timeout'],
+  [`exec yes '${JSON.stringify({ delta: 'again '.repeat(500) })}'`, {}, 'bad-output'],
   ['', { action: 'translate' }, 'over-limit'],
 ])('“%s” ends with an error, once', async (script, more, code) => {
   const { events } = await run([script], more)

@@ -25,6 +25,8 @@ export interface RunNeeds {
 
 const TIMEOUT_MS = 180_000
 const MOST_REPEATED = 12_000
+/** Characters. Small models fall into saying the same for ever, and that is paid for too. */
+const MOST_ANSWERED = 200_000
 
 interface Totals {
   input: number
@@ -117,7 +119,10 @@ async function attempt(
     () => stop.abort(new AiError('timeout', `No answer in ${Math.round(limit / 1000)} s.`)),
     limit,
   )
+  let said = 0
   const onDelta = (text: string) => {
+    said += text.length
+    if (said > MOST_ANSWERED) stop.abort(new AiError('bad-output', 'The answer had no end.'))
     if (!stop.signal.aborted) emit({ type: 'delta', text })
   }
   const { system, prompt, schema, images, maxOutputTokens, runId } = request

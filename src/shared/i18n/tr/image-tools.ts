@@ -132,7 +132,7 @@ export const imageTools: Catalogue = {
   'Install the nanobanana extension: {command}': 'nanobanana eklentisini yükle: {command}',
   'Add a Gemini API key in Settings › AI': 'Ayarlar › Yapay zekâ bölümüne bir Gemini API anahtarı ekle',
   'Add an OpenAI API key in Settings › AI': 'Ayarlar › Yapay zekâ bölümüne bir OpenAI API anahtarı ekle',
-  'Set up Antigravity in Settings › Agents': 'Antigravity’yi Ayarlar › Aracılar bölümünden kur',
+  'Set up Antigravity in Settings › Agents': 'Antigravity’yi Ayarlar › Ajanlar bölümünden kur',
   'The Gemini key was refused. Check it in Settings › AI.':
     'Gemini anahtarı reddedildi. Ayarlar › Yapay zekâ bölümünden denetle.',
   'The OpenAI key was refused. Check it in Settings › AI.':
@@ -140,7 +140,7 @@ export const imageTools: Catalogue = {
   'Add your OpenAI API key in Settings › AI.': 'OpenAI API anahtarını Ayarlar › Yapay zekâ bölümüne ekle.',
   'Add your Gemini API key in Settings › AI.': 'Gemini API anahtarını Ayarlar › Yapay zekâ bölümüne ekle.',
   "Antigravity isn't installed on this computer. Set it up in Settings › Agents, or pick another image provider in Settings › AI.":
-    'Antigravity bu bilgisayarda yüklü değil. Ayarlar › Aracılar bölümünden kur ya da Ayarlar › Yapay zekâ bölümünden başka bir görsel sağlayıcısı seç.',
+    'Antigravity bu bilgisayarda yüklü değil. Ayarlar › Ajanlar bölümünden kur ya da Ayarlar › Yapay zekâ bölümünden başka bir görsel sağlayıcısı seç.',
   "The Gemini CLI isn't installed on this computer. Install it with its nanobanana extension, or pick another image provider in Settings › AI.":
     'Gemini CLI bu bilgisayarda yüklü değil. nanobanana eklentisiyle birlikte yükle ya da Ayarlar › Yapay zekâ bölümünden başka bir görsel sağlayıcısı seç.',
   'The nanobanana extension needs a Gemini API key. Add one in Settings › AI, or set it with “gemini extensions config nanobanana”.':

@@ -7,6 +7,8 @@ export const social: Catalogue = {
   'Grid view': 'Izgara görünümü',
   Posts: 'Gönderiler',
   Post: 'Gönderi',
+  Story: 'Hikâye',
+  'Square post': 'Kare gönderi',
   'New post': 'Yeni gönderi',
   'New post in {name}': '{name} içinde yeni gönderi',
   'Safe areas': 'Güvenli alanlar',

@@ -31,6 +31,9 @@ export interface Started {
   fromPanel?: boolean
 }
 
+/** An answer that comes letter by letter isn't read anew for each, in ms. */
+const READ_EVERY_MS = 60
+
 /** These have an answer in the settings. */
 const FOR_SETTINGS: readonly string[] = ['no-provider', 'signed-out', 'no-model', 'unsupported', 'disabled']
 export const isForSettings = ({ code }: Pick<AiFailure, 'code'>): boolean => FOR_SETTINGS.includes(code)
@@ -161,6 +164,13 @@ export class AiRunner {
     let usage: AiRunUsage | undefined
     let ok = false
     let raw = ''
+    let readAt = 0
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const readOn = () => {
+      timer = undefined
+      readAt = Date.now()
+      onText?.(raw)
+    }
     try {
       const request = {
         ...{ runId: crypto.randomUUID(), action, system, prompt, schema },
@@ -175,7 +185,7 @@ export class AiRunner {
           else if (event.type === 'status') raw = ''
           else if (event.type === 'delta') {
             raw += event.text
-            onText?.(raw)
+            timer ??= setTimeout(readOn, Math.max(0, readAt + READ_EVERY_MS - Date.now()))
           }
         },
       })
@@ -184,6 +194,7 @@ export class AiRunner {
       ok = true
       return answer
     } finally {
+      clearTimeout(timer)
       this.#record(action, usage, ok)
     }
   }
