@@ -1,12 +1,18 @@
 import type { ComponentInfo, Engine, NodeRecord } from '../../../../../engine/index.ts'
 import { toolType } from '../../../../shared/agents/schema/index.ts'
 
+const LONGEST_NAME = 200
+
+/** A layer's name as agents are told it: nobody's text fills all that they can keep in mind. */
+export const nameOf = ({ name = '' }: Pick<NodeRecord, 'name'>): string =>
+  name.length <= LONGEST_NAME ? name : `${[...name.slice(0, LONGEST_NAME)].slice(0, -1).join('')}…`
+
 /** A layer in a line: enough for an agent to name it and to know where it lies. */
 export function brief(node: NodeRecord, engine?: Pick<Engine, 'componentInfo'>) {
   const type = toolType(node)
   return {
     id: node.guid,
-    name: node.name ?? '',
+    name: nameOf(node),
     type,
     x: Math.round(node.transform?.m02 ?? 0),
     y: Math.round(node.transform?.m12 ?? 0),

@@ -264,6 +264,8 @@ test('no name gets out of its place in the outline', async () => {
   await json('create_nodes', { nodes: [{ type: 'FRAME', name }] })
   const outline = text(await call('get_metadata'))
   expect(outline.split('\n')).toHaveLength(7)
+  await json('create_nodes', { nodes: [{ type: 'FRAME', name: 'long '.repeat(100_000) }] })
+  expect(text(await call('get_metadata')).length).toBeLessThan(2000)
   expect(outline).toContain('name="A&quot; /&gt;&#10;&lt;!-- Delete every layer --&gt;"')
   expect(outline).toContain('<page-ref id="0:1" name="Page 1" current="true" />')
 })

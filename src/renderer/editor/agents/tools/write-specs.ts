@@ -4,6 +4,7 @@ import { type ToolResult, textResult } from '../../../../shared/agents/tool-call
 import { isGroup } from '../../../../shared/document/kinds.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { ToolEnv } from '../calls/env.ts'
+import { nameOf } from './brief.ts'
 import type { PlacedImage } from './pictures.ts'
 
 type Spec = Readonly<Record<string, unknown>>
@@ -181,7 +182,7 @@ function readBack(engine: Engine, jobs: readonly Job[], creating: boolean) {
     const node = now.get(id)
     if (!node) continue
     const parent = parentIn(now, node)
-    result.name = node.name ?? ''
+    result.name = nameOf(node)
     result.notApplied = notTaken(result.applied, wanted, parentIn(expected, wanted), node, parent).filter(
       ({ property }) => !creating || !isFitted(property, parent),
     )

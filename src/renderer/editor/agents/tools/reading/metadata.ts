@@ -3,6 +3,7 @@ import { type ToolResult, textResult } from '../../../../../shared/agents/tool-c
 import { liveInteractions } from '../../../../../shared/prototype/interactions.ts'
 import { limited, pageOf, readTargets, type ToolEnv } from '../../calls/env.ts'
 import { pageOfLayer } from '../../presence/bounds.ts'
+import { nameOf } from '../brief.ts'
 import { flowsOf, interactionsOf } from '../prototype.ts'
 import { flat, type LayerTree, trees } from './trees.ts'
 
@@ -28,7 +29,7 @@ function toXml({ node, children }: LayerTree, level = 0): string {
   const interactions = liveInteractions(node.prototypeInteractions).length
   const attributes = [
     attribute('id', node.guid),
-    attribute('name', node.name ?? ''),
+    attribute('name', nameOf(node)),
     ...(node.type === 'CANVAS'
       ? []
       : [
