@@ -40,6 +40,11 @@ interface Row {
   idle_ms: number | null
 }
 
+/** Sessions that ended by themselves: a page asks several things at once, and each call must hear why it is refused. */
+const idled = new Set<string>()
+const MOST_IDLED = 10_000
+const wentIdle = () => new Refusal('idle_timeout', 'You were logged out because you were inactive.')
+
 /** The caller a token belongs to. Dead tokens, suspended accounts and closed networks are refused. */
 export async function callerOf(service: Service, token: string, ip: string): Promise<Caller> {
   const row = await one(
@@ -52,6 +57,7 @@ export async function callerOf(service: Service, token: string, ip: string): Pro
       [fingerprint(token), IDLE_DEFAULT_HOURS * 3_600_000],
     ),
   )
+  if (!row && idled.has(fingerprint(token))) throw wentIdle()
   if (!row || row.expires_at <= service.now() || (!row.guest && row.email === null))
     throw new Refusal('session_ended', 'Your session expired. Log in again.')
   if (row.suspended_at !== null) throw suspended()
@@ -62,7 +68,9 @@ export async function callerOf(service: Service, token: string, ip: string): Pro
       row.hash,
       row.active_at,
     ])
-    throw new Refusal('idle_timeout', 'You were logged out because you were inactive.')
+    idled.add(row.hash)
+    if (idled.size > MOST_IDLED) idled.delete(idled.values().next().value!)
+    throw wentIdle()
   }
   await service.networks.check(row.user_id, ip)
   return {

@@ -65,7 +65,9 @@ it('ends a session once nobody was there for as long as the account allows', asy
   await ahead(180_000)
   expect((await cloud.call(null, 'GET /me', { headers })).json.session).toEqual(json)
   await ahead(200_000)
-  expect((await cloud.call(null, 'GET /me', { headers })).json.code).toBe('idle_timeout')
+  // each call of a page hears why
+  for (const route of ['GET /me', 'GET /me/sessions'] as const)
+    expect((await cloud.call(null, route, { headers })).json.code).toBe('idle_timeout')
   await ahead(0)
 })
 

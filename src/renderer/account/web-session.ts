@@ -53,8 +53,9 @@ export function keepWebSession(session: AccountSession): void {
 
 /** `idle`: it ended because nobody was there. */
 export function dropWebSession(idle = false): void {
-  if (localStorage.getItem(SESSION_KEY) === null) return
+  // another call may have heard of its end before
   if (idle) localStorage.setItem(IDLE_KEY, '1')
+  if (localStorage.getItem(SESSION_KEY) === null) return
   localStorage.removeItem(SESSION_KEY)
   tell()
 }
