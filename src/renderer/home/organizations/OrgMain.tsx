@@ -1,4 +1,4 @@
-import { type DragEvent, type MouseEvent, type ReactNode, useEffect, useMemo, useState } from 'react'
+import { type DragEvent, type MouseEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
 import type { BrowseSortKey } from '../../../shared/store/index.ts'
@@ -46,6 +46,8 @@ export function OrgMain() {
     [browser, orgId, reload],
   )
   const isHere = live.key === key
+  const shown = useRef(location)
+  if (isHere) shown.current = location
   if (location.kind === 'resources') return <Resources />
   if (isHere && live.error)
     return (
@@ -53,7 +55,7 @@ export function OrgMain() {
         <Failed title={t('Couldn’t load this page')} body={orgErrorText(live.error)} onRetry={live.reload} />
       </div>
     )
-  // the last place stays until the next one is there
+  // the last place stays until the next one is there, with its own title
   if (!live.data) return <Waiting />
   const showsSeat = info?.seat === 'view' && info.role !== 'guest'
   return (
@@ -72,7 +74,7 @@ export function OrgMain() {
           })}
         </Banner>
       )}
-      <Page key={live.key} page={live.data} location={location} />
+      <Page key={live.key} page={live.data} location={shown.current} />
     </>
   )
 }
