@@ -40,6 +40,11 @@ export class WriteRefused extends Error {
   }
 }
 
+/**
+ * Why a file is stored: somebody wants to be sure, takes it as it is now, looks into another tab for a while, or leaves.
+ */
+export type FlushFor = 'save' | 'copy' | 'hide' | 'leave'
+
 /** The open file's controller; `useEditor` reads it. */
 export const EditorContext = createContext<EditorController | null>(null)
 
@@ -54,7 +59,7 @@ export class EditorController {
   /** The canvas tools of this engine. */
   readonly tools: ReadonlySet<EngineToolName> = new Set(ENGINE_TOOLS)
   /** Run before the file is flushed: what writes itself down only now and then. */
-  readonly beforeFlush = new Set<(flush: { staysOpen: boolean }) => Promise<unknown>>()
+  readonly beforeFlush = new Set<(why: FlushFor) => Promise<unknown>>()
   /** Answer true while something goes on in the file though nobody looks: its page keeps its memory then. */
   readonly atWork = new Set<() => boolean>()
   /** What follows the canvas a frame or a few later. */
@@ -354,9 +359,9 @@ export class EditorController {
     return this.#backToFiles
   }
 
-  /** Everything of the file is stored; fails with the reason when something isn't. `staysOpen`: its tab only goes behind. */
-  async flush({ staysOpen = false } = {}): Promise<void> {
-    await Promise.allSettled([...this.beforeFlush].map((task) => task({ staysOpen })))
+  /** Everything of the file is stored; fails with the reason when something isn't. */
+  async flush(why: FlushFor = 'copy'): Promise<void> {
+    await Promise.allSettled([...this.beforeFlush].map((task) => task(why)))
     await this.source.flush()
     const failed = this.source.saveState?.().failed
     if (failed) throw failed

@@ -58,6 +58,6 @@ const SAVE_PATIENCE_MS = 500
 export async function save(ed: EditorController): Promise<void> {
   const patience = new Promise((resolve) => setTimeout(resolve, SAVE_PATIENCE_MS))
   // a failure shows in the status that the reminder reads
-  await Promise.race([ed.flush().catch(() => {}), patience])
+  await Promise.race([ed.flush('save').catch(() => {}), patience])
   if (!ed.engine.destroyed) saveReminder(ed)
 }

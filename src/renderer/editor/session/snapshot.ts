@@ -1,5 +1,5 @@
 import { DERIVED_DATA_VERSION } from '../../../shared/schema/index.ts'
-import type { EditorController } from '../controller/controller.ts'
+import type { EditorController, FlushFor } from '../controller/controller.ts'
 import { fonts } from '../fonts/index.ts'
 import { whenIdle } from './idle.ts'
 
@@ -115,10 +115,10 @@ export function trackSnapshot(ed: EditorController): () => void {
       void write('repair')
     }),
   ]
-  const flush = async ({ staysOpen = false } = {}) => {
+  const flush = async (why?: FlushFor) => {
     if (source.saveState?.().failed) return write('repair')
     // the journal has every change, and whoever looks into another tab for a moment would come back to a busy page
-    if (!staysOpen || engine.stats().nodes <= MOST_IN_PASSING) return write('flush')
+    if (why !== 'hide' || engine.stats().nodes <= MOST_IN_PASSING) return write('flush')
   }
   ed.beforeFlush.add(flush)
   return () => {

@@ -1,7 +1,7 @@
 import type { EnginePixels, NodeRecord, PageRow } from '../../../../engine/index.ts'
 import { isFrame } from '../../../shared/document/kinds.ts'
 import { base64ToBytes, guidKey, THUMBNAIL_FRAME_GUID } from '../../../shared/schema/index.ts'
-import type { EditorController } from '../controller/controller.ts'
+import type { EditorController, FlushFor } from '../controller/controller.ts'
 import { upFrom } from '../controller/geometry.ts'
 import { whenIdle } from './idle.ts'
 import { MOST_IN_PASSING } from './snapshot.ts'
@@ -164,8 +164,8 @@ export function trackThumbnail(ed: EditorController): () => void {
     stale = true
     schedule()
   })
-  const flush = async ({ staysOpen = false } = {}) => {
-    if (!staysOpen || engine.stats().nodes <= MOST_IN_PASSING) await write(true)
+  const flush = async (why?: FlushFor) => {
+    if (why !== 'hide' || engine.stats().nodes <= MOST_IN_PASSING) await write(true)
   }
   ed.beforeFlush.add(flush)
   return () => {

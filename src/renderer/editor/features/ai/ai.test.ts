@@ -82,6 +82,8 @@ test('texts grow while the answer comes, in one step that an undo takes back', a
     say('{"texts":[{"id":"1:2","characters":"New ti')
     await pause(200)
     seen.push(said('1:2'), read('1:2').name)
+    // whoever presses Save by habit doesn't stop it
+    await ed.flush('save')
     const texts = [
       { id: '1:2', characters: 'New title' },
       { id: '1:3', characters: 'New text' },

@@ -1,7 +1,7 @@
 import { firstProvider } from '../../../../shared/ai/automatic.ts'
 import { agentsOf } from '../../agents/index.ts'
 import type { AiActions, AiForm } from '../../ai/service.ts'
-import type { EditorController } from '../../controller/controller.ts'
+import type { EditorController, FlushFor } from '../../controller/controller.ts'
 import { endAll } from '../../ends.ts'
 import { perFile } from '../../per-file.ts'
 import type { TextTask } from './asking/prompts.ts'
@@ -24,8 +24,8 @@ export class AiActionsController extends AiRunner implements AiActions {
   constructor(ed: EditorController, backend?: AiBackend) {
     super(ed, backend)
     const works = () => this.get().run !== null
-    // a file isn't left with half an answer in it
-    const flush = async ({ staysOpen }: { staysOpen: boolean }) => (staysOpen ? undefined : this.end())
+    // a file isn't left with half an answer in it, nor copied
+    const flush = async (why: FlushFor) => (why === 'leave' || why === 'copy' ? this.end() : undefined)
     ed.atWork.add(works)
     ed.beforeFlush.add(flush)
     this.#offs = [

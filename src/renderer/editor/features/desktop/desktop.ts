@@ -25,7 +25,7 @@ export function attachDesktop(ed: EditorController): (() => void) | undefined {
         throw new Error('Something is still at work in the file')
       // what was typed into a field counts, though nobody pressed Enter
       if (!staysOpen && document.activeElement instanceof HTMLElement) document.activeElement.blur()
-      const flushed = ed.flush({ staysOpen })
+      const flushed = ed.flush(staysOpen ? 'hide' : 'leave')
       return reason === 'copy' ? flushed.then(() => giveCopy(ed)) : flushed
     }),
     ed.ui.subscribe(() => {

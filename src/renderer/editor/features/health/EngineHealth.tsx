@@ -39,7 +39,7 @@ export function EngineHealth() {
     leaveFor(inRecovery)
   }
   const exitRecovery = () =>
-    ed.flush().then(
+    ed.flush('leave').then(
       () => leaveFor(false),
       (error: Error) => void showToast({ message: unsavedText(error.message), kind: 'error' }),
     )

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { FlushFor } from '../../../controller/controller.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../../../social/fixture.ts'
 import { newPost } from '../../../social/posts.ts'
 import { editorWriter, readPost } from '../../../social/records.ts'
@@ -125,10 +126,11 @@ test('whoever closes the file while a layout goes on keeps the picture that was 
   world.worker = () => new Promise(() => {})
   const made = (await call('make_posts', { ...wanted, formats: ['post'] })).json()
   await env.queue.ended(made.tasks[1].taskId)
-  const leave = (staysOpen: boolean) => Promise.all([...ed.beforeFlush].map((run) => run({ staysOpen })))
-  await leave(true)
+  const flush = (why: FlushFor) => Promise.all([...ed.beforeFlush].map((run) => run(why)))
+  // the layout goes on, and would find a second frame
+  for (const why of ['hide', 'save', 'copy'] as const) await flush(why)
   expect(world.placed).toEqual([])
-  await leave(false)
+  await flush('leave')
   expect(world.placed).toHaveLength(1)
 })
 

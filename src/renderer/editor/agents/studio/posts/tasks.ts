@@ -3,6 +3,7 @@ import type { StudioTask } from '../../../../../shared/agents/chats.ts'
 import type { TurnAttachment } from '../../../../../shared/agents/files.ts'
 import type { Size } from '../../../../../shared/ai/images.ts'
 import { t, tp } from '../../../../../shared/i18n/index.ts'
+import type { FlushFor } from '../../../controller/controller.ts'
 import type { TaskOutcome } from '../../tasks/queue.ts'
 import type { ManagerEnv, StudioImage } from '../env.ts'
 import { referenceReader, runPicture } from '../pictures/place.ts'
@@ -56,11 +57,9 @@ export function startTasks(batch: Batch, begun: readonly Begun[]): StudioTask[] 
   const tasks = started.flatMap((each) => each.tasks)
   const review = env.queue.add(
     taskOf(env, {
-      ...{
-        kind: 'review',
-        title: t('Review: {name}', { name: productsLabel(products) }),
-        route: env.settings().manager,
-      },
+      kind: 'review',
+      title: t('Review: {name}', { name: productsLabel(products) }),
+      route: env.settings().manager,
     }),
     () => readyForReview(env, started),
   )
@@ -91,13 +90,8 @@ function startPost(
 
   const frame = env.queue.add(
     taskOf(env, {
-      ...{
-        id: post.frameTaskId,
-        kind: 'agent',
-        title: t('Frame: {name}', { name }),
-        route: routeOf(env, designer),
-      },
-      ...{ ...member, prompt },
+      ...{ id: post.frameTaskId, kind: 'agent', title: t('Frame: {name}', { name }) },
+      ...{ route: routeOf(env, designer), ...member, prompt },
       again: {
         ...{ kind: 'worker', social },
         ...(files.length > 0 && { files }),
@@ -121,18 +115,13 @@ function startPost(
   let picture: StudioImage | null = null
   const { beforeFlush } = env.ed
   /** Whoever closes the file while the layout goes on keeps what was paid for. */
-  const leaving = async ({ staysOpen }: { staysOpen: boolean }) => {
-    if (picture && !staysOpen) await drawn.fill(picture, { isTemplate, mayDraw: true })
+  const leaving = async (why: FlushFor) => {
+    if (picture && why === 'leave') await drawn.fill(picture, { isTemplate, mayDraw: true })
   }
   const image = env.queue.add(
     taskOf(env, {
-      ...{
-        id: post.imageTaskId,
-        kind: 'image',
-        title: t('Picture: {name}', { name }),
-        route: brief.imageRoute,
-      },
-      ...{ ...member, prompt: built.prompt, post: name },
+      ...{ id: post.imageTaskId, kind: 'image', title: t('Picture: {name}', { name }) },
+      ...{ route: brief.imageRoute, ...member, prompt: built.prompt, post: name },
       again: { kind: 'picture', briefId: brief.id, frameName: name, ...(nodeId && { nodeId }) },
     }),
     async (signal) => {
@@ -174,13 +163,8 @@ function startAnimation(
   const prompt = animatePrompt({ name, nodeId, seconds, style: animate.style })
   return env.queue.add(
     taskOf(env, {
-      ...{
-        kind: 'agent',
-        title: t('Animate: {name}', { name }),
-        route: routeOf(env, maker),
-        dependsOn,
-        prompt,
-      },
+      ...{ kind: 'agent', title: t('Animate: {name}', { name }), route: routeOf(env, maker) },
+      ...{ dependsOn, prompt },
       ...(maker && { member: maker.name }),
       again: { kind: 'worker', social: true, ...(maker && { member: maker.id }) },
     }),
