@@ -1,7 +1,12 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
+import { registerCatalogue, setLocale } from '../i18n/index.ts'
+import { TR } from '../i18n/tr/index.ts'
 import { DEFAULT_TEAM } from './default-team.ts'
 import { cleanManagerSettings, cleanManagerTools, DEFAULT_MANAGER_SETTINGS } from './manager.ts'
+import { memberName, memberRole, withOwnWords } from './member-words.ts'
 import { cleanMember, cleanTeam, deniedTools, memberBrief } from './team.ts'
+
+afterEach(() => setLocale('en'))
 
 const member = (more: object = {}) => ({ id: 'a', name: 'Ada', ...more })
 
@@ -88,4 +93,15 @@ test('a manager’s own tools are taken as far as they can be called', () => {
   expect(cleanManagerTools([tool('good')])).toEqual([
     { name: 'good', description: 'good', inputSchema: { type: 'object' } },
   ])
+})
+
+test('what is built in speaks each language, also after somebody changed something else of it', () => {
+  registerCatalogue('tr', TR)
+  setLocale('tr')
+  const [first] = DEFAULT_TEAM
+  const seen = { ...first!, name: memberName(first!), role: memberRole(first!) }
+  expect(seen).toMatchObject({ name: 'Gönderi Tasarımcısı' })
+  expect(seen.role).not.toBe(first!.role)
+  expect(withOwnWords({ ...seen, instructions: 'Mine' })).toEqual({ ...first, instructions: 'Mine' })
+  expect(withOwnWords({ ...seen, name: 'Ada' })).toEqual({ ...first, name: 'Ada' })
 })

@@ -1,4 +1,5 @@
 import { managerName } from '../../../../shared/agents/manager.ts'
+import { memberName } from '../../../../shared/agents/member-words.ts'
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import type { TeamMember } from '../../../../shared/agents/team.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
@@ -56,7 +57,7 @@ export async function speakerOf(manager: Manager, text: string, chatId: string):
     const { origin: _, ...member } = named as TeamMember & { origin?: string }
     const found = routed(manager, memberRoute(manager, member))
     const sessionKey = `member:${member.id}:${found.provider?.id ?? ''}`
-    return { ...found, as: { sessionKey, name: member.name, request: { member } } }
+    return { ...found, as: { sessionKey, name: memberName(member), request: { member } } }
   }
   const provider = isManaging(manager) ? managerProvider(manager) : undefined
   if (!provider) return null

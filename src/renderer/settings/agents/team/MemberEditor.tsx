@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { memberName, memberRole } from '../../../../shared/agents/member-words.ts'
+import { memberName, memberRole, withOwnWords } from '../../../../shared/agents/member-words.ts'
 import { TEAM_LIMITS, type TeamMember } from '../../../../shared/agents/team.ts'
 import {
   resetMember,
@@ -50,11 +50,10 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
   const save = () =>
     void run(() =>
       service.setTeam(
-        saveMember(service.teamSettings(), {
-          ...draft,
-          name: name.trim(),
-          id: draft.id || freeId(name, team),
-        }),
+        saveMember(
+          service.teamSettings(),
+          withOwnWords({ ...draft, name: name.trim(), id: draft.id || freeId(name, team) }),
+        ),
       ),
     )
   const toggle = <Of extends string>(list: readonly Of[], one: Of, on: boolean): Of[] =>
