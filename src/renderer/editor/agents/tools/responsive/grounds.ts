@@ -36,15 +36,15 @@ export function groundsIn({ node, children }: LayerTree): Ground[] {
   const whole = areaOf(boxOf(node)) * WHOLE
   const layers = children
     .filter((each) => each.node.visible !== false)
-    .map((each) => ({ ...each, box: boxOf(each.node) }))
+    .map((each, at) => ({ ...each, at, box: boxOf(each.node) }))
   const shapes = layers.filter(
     ({ node: { type }, children: inside, box }) =>
       !isText(type) && inside.length === 0 && type !== 'INSTANCE' && areaOf(box) < whole,
   )
   const on = new Map<(typeof layers)[number], typeof layers>()
-  for (const [at, layer] of layers.entries()) {
+  for (const layer of layers) {
     const under = shapes
-      .filter((shape) => shape !== layer && layers.indexOf(shape) < at && holds(shape.box, layer.box))
+      .filter((shape) => shape.at < layer.at && holds(shape.box, layer.box))
       .sort((a, b) => areaOf(a.box) - areaOf(b.box))[0]
     if (under) on.set(under, [...(on.get(under) ?? []), layer])
   }
