@@ -41,8 +41,7 @@ export function AgentFaces() {
   const t = useT()
   const page = useCurrentPage(useEditor().store)
   const [{ agents, following }, presence] = useAgents()
-  // the button for the others needs the room of one
-  const most = useHasColleagues() ? 1 : agents.length > SHOWN ? SHOWN - 1 : SHOWN
+  const most = useHasColleagues() ? 1 : SHOWN
   const [first] = agents
   if (!first) return null
   const labelOf = ({ key, name }: AgentPeer) =>
