@@ -76,6 +76,8 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
   const families = useFamilies()
   // what the controls show is ahead of the draft
   const [style, setStyle] = useState<DraftStyle>(draft.style)
+  /** The same for whoever waited for a font, while other controls were moved. */
+  const latest = useRef(style)
   const waiting = useRef<{ timer: ReturnType<typeof setTimeout>; style: DraftStyle } | null>(null)
   const settle = () => {
     if (!waiting.current) return
@@ -90,9 +92,13 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
   const { themes } = kitById(draft.kit)
   const theme = themes.find(({ id }) => id === draft.theme) ?? themes[0]!
   const palette = style.mode === 'dark' ? theme.dark : theme.light
-  const change = (patch: DraftStyle, wait = REST_MS) => {
-    const next = { ...style, ...patch }
+  const show = (next: DraftStyle) => {
+    latest.current = next
     setStyle(next)
+  }
+  const change = (patch: DraftStyle, wait = REST_MS) => {
+    const next = { ...latest.current, ...patch }
+    show(next)
     clearTimeout(waiting.current?.timer)
     waiting.current = { timer: setTimeout(settle, wait), style: next }
   }
@@ -102,10 +108,8 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
     // the letters' sizes decide where everything stands
     for (const role of roles) fonts.request(family, closestStyle(styles, theme.fonts[role].style))
     await fonts.settled()
-    change(
-      { fonts: { ...style.fonts, ...of(family) }, fontStyles: { ...style.fontStyles, ...of(styles) } },
-      0,
-    )
+    const { fonts: known, fontStyles } = latest.current
+    change({ fonts: { ...known, ...of(family) }, fontStyles: { ...fontStyles, ...of(styles) } }, 0)
   }
   const fontField = (label: string, roles: readonly FontRole[]) => {
     const family = style.fonts?.[roles[0]!] ?? theme.fonts[roles[0]!].family
@@ -140,7 +144,7 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
                 const cleared = { primary: undefined, radius: undefined, spacing: undefined }
                 clearTimeout(waiting.current?.timer)
                 waiting.current = null
-                setStyle(kept)
+                show(kept)
                 ai.restyleDraft({ theme: each.id, style: { ...kept, ...cleared } })
               }}
             />
