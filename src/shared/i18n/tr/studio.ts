@@ -24,5 +24,14 @@ export const studio: Catalogue = {
   'The brief of this picture isn’t in this chat any more.': 'Bu resmin isteği artık bu sohbette değil.',
   'The prompt is empty.': 'İstem boş.',
   "This task can't run again.": 'Bu görev yeniden çalıştırılamaz.',
+  "{agent} isn't connected (Agent settings).": '{agent} bağlı değil (Ajan ayarları).',
+  "{agent} isn't among the agents the manager may use (Agent settings › Manager).":
+    '{agent}, yöneticinin kullanabileceği ajanlar arasında değil (Ajan ayarları › Yönetici).',
+  'No agent “{id}” on this computer.': 'Bu bilgisayarda “{id}” ajanı yok.',
+  '{agent} failed.': '{agent} başarısız oldu.',
+  "The frame isn't there any more.": 'Çerçeve artık yok.',
+  "Couldn't make the frame's Picture layer.": 'Çerçevenin resim katmanı oluşturulamadı.',
+  "The picture couldn't be placed.": 'Resim yerleştirilemedi.',
+  "The frame's picture isn't there to fix.": 'Çerçevenin düzeltilecek resmi yok.',
   'Which image model should make the pictures?': 'Resimleri hangi görüntü modeli yapsın?',
 }

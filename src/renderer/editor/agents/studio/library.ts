@@ -9,9 +9,9 @@ export async function runLibraryTool(
   name: string,
   args: Record<string, unknown> = {},
 ): Promise<ToolResult> {
-  const run = LIBRARY_TOOL_NAMES.has(name) ? await toolOfFeatures(name) : undefined
-  if (!run) return errorResult(`${name} isn't a library tool`)
   try {
+    const run = LIBRARY_TOOL_NAMES.has(name) ? await toolOfFeatures(name) : undefined
+    if (!run) return errorResult(`${name} isn't a library tool`)
     return await run({ ed, write: (_label, change) => change() }, args)
   } catch (error) {
     return errorResult(error)

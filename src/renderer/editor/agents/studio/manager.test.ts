@@ -88,7 +88,9 @@ test('a task without its agent, and one whose agent fails, say why', async () =>
   })
   expect(await env.queue.ended(hand('Bad').id)).toMatchObject({ state: 'failed', error: 'No credits left' })
   agents.state.set({ providers: [] })
-  expect(await env.queue.ended(hand('Bad').id)).toMatchObject({ error: "claude-code isn't connected." })
+  expect(await env.queue.ended(hand('Bad').id)).toMatchObject({
+    error: "claude-code isn't connected (Agent settings).",
+  })
   expect(await agents.studio.runTaskAgain('none', 'x')).toBe("This task can't run again.")
 })
 

@@ -9,6 +9,7 @@ import { managerName } from '../../../../shared/agents/manager.ts'
 import { type ShownMember, teamOf } from '../../../../shared/agents/team-changes.ts'
 import type { PageToolCall, ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { TurnEvent } from '../../../../shared/agents/turns.ts'
+import { t } from '../../../../shared/i18n/index.ts'
 import { isSocialFile } from '../../controller/modes.ts'
 import { usable } from '../chats/choice.ts'
 import type { SocialContext } from '../chats/social-prompt.ts'
@@ -128,7 +129,7 @@ export class Manager implements Studio {
   async runTaskAgain(taskId: string, prompt: string): Promise<string | null> {
     const task = this.queue.get(taskId)
     const tools = await this.abilities.tools?.()
-    if (!task || !hasEnded(task) || !tools) return "This task can't run again."
+    if (!task || !hasEnded(task) || !tools) return t("This task can't run again.")
     const { chatId: chat, messageId: message } = task
     try {
       await tools.runAgain(await this.env(`again:${message}`, { chat, message }), task, prompt)

@@ -68,10 +68,13 @@ export async function relayoutProblem(manager: Manager, post: Post, problem: Pro
   }))
   const env = await manager.env(`fix:${answer.id}`, { chat: chat.id, message: answer.id })
   const task = relayoutTask(env, post.id, post.name, [problem], brand)
-  void env.queue.ended(task.id).then(({ state: end }) => {
-    if (end === 'done' && env.posts.problems(post.id).some(({ id }) => id === problem.id))
-      void env.posts.setProblems(post.id, (now) => now.filter(({ id }) => id !== problem.id))
-  })
+  env.queue
+    .ended(task.id)
+    .then(async ({ state: end }) => {
+      if (end === 'done' && env.posts.problems(post.id).some(({ id }) => id === problem.id))
+        await env.posts.setProblems(post.id, (now) => now.filter(({ id }) => id !== problem.id))
+    })
+    .catch((error) => console.warn('agents: a mended problem keeps its pin', error))
   return true
 }
 

@@ -4,6 +4,7 @@ import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import type { TeamMember } from '../../../../shared/agents/team.ts'
 import type { AgentEvent, TurnEvent } from '../../../../shared/agents/turns.ts'
 import { creditsFor } from '../../../../shared/ai/actions.ts'
+import { t } from '../../../../shared/i18n/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Store } from '../../controller/store.ts'
 import type { ToolCalls } from '../calls/calls.ts'
@@ -65,7 +66,7 @@ export class Workers {
     if (!api.turn) throw new Error('Agents run in the desktop app.')
     const { providerId, model: wanted, effort } = task.route
     const provider = state.get().providers.find(({ id, available }) => available && id === providerId)
-    if (!provider) throw new Error(`${providerId} isn't connected.`)
+    if (!provider) throw new Error(t("{agent} isn't connected (Agent settings).", { agent: providerId }))
     const { models } = state.get().settings
     const model = wanted ?? (Object.hasOwn(models, providerId) ? models[providerId] : provider.models[0])
     const page = ed.store.pages.find(({ guid }) => guid === ed.store.page)
@@ -94,9 +95,9 @@ export class Workers {
       })
       const { log, stopped, nodeIds } = ended
       if (signal.aborted || stopped) throw new Error('Stopped')
-      if (log.state === 'error') throw new Error(log.error || `${provider.label} failed.`)
+      if (log.state === 'error') throw new Error(log.error || t('{agent} failed.', { agent: provider.label }))
       return {
-        summary: partsText(log.parts).trim().slice(-MOST_SUMMARY) || 'Done',
+        summary: partsText(log.parts).trim().slice(-MOST_SUMMARY) || t('Done'),
         ...(nodeIds.length > 0 && { nodeIds: nodeIds.slice(0, MOST_NODES) }),
         ...(log.usage && { credits: creditsFor('agent', log.usage) }),
       }

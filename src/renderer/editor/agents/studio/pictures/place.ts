@@ -3,6 +3,7 @@ import type { TurnAttachment } from '../../../../../shared/agents/files.ts'
 import { resultText, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Size } from '../../../../../shared/ai/images.ts'
 import { type Brand, logoOf, PICTURE_EXTENSION } from '../../../../../shared/brands/records.ts'
+import { t } from '../../../../../shared/i18n/index.ts'
 import { base64ToBytes, bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import { shrinkPicture } from '../../../images/scale.ts'
 import type { ManagerEnv, StudioImage } from '../env.ts'
@@ -71,11 +72,11 @@ type Frames = Pick<ManagerEnv, 'read' | 'tool' | 'pictureSlot'>
 /** Where a frame takes its picture; one without such a place gets it, at the bottom. */
 export async function pictureLayer(env: Frames, frameId: string): Promise<string> {
   const frame = env.read(frameId)
-  if (!frame) throw new Error("The frame isn't there any more.")
+  if (!frame) throw new Error(t("The frame isn't there any more."))
   const known =
     env.pictureSlot(frameId) ?? frame.childIds.find((child) => env.read(child)?.name === PICTURE_LAYER)
   if (known) return known
-  const failed = "Couldn't make the frame's Picture layer."
+  const failed = t("Couldn't make the frame's Picture layer.")
   const { width, height } = frame
   const spec = { type: 'RECTANGLE', name: PICTURE_LAYER, x: 0, y: 0, width, height }
   const made = await env.tool('create_nodes', { parentId: frameId, nodes: [spec] })
@@ -110,7 +111,7 @@ export async function placePicture(
   const nodeId = await pictureLayer(env, frameId)
   const placed = await env.tool('place_image', { nodeId, data: bytesToBase64(data), scaleMode: 'FILL' })
   if (placed.isError)
-    throw new Error(resultText(placed).replaceAll('\n', ' ') || "The picture couldn't be placed.")
+    throw new Error(resultText(placed).replaceAll('\n', ' ') || t("The picture couldn't be placed."))
   return nodeId
 }
 

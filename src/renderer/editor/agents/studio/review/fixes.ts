@@ -85,7 +85,7 @@ export function pictureTask(env: ManagerEnv, wanted: PictureTask): StudioTask {
       if (!frameId || !env.read(frameId))
         throw new Error(t('The frame “{name}” isn’t on the canvas any more.', { name: frameName }))
       const image = edit ? await env.pictureOf(await pictureLayer(env, frameId)) : null
-      if (edit && !image) throw new Error("The frame's picture isn't there to fix.")
+      if (edit && !image) throw new Error(t("The frame's picture isn't there to fix."))
       const picture = await runPicture(env, { route, built, size, ...(image && { image }) }, signal)
       const layer = await placePicture(env, frameId, picture)
       if (!nodeId)

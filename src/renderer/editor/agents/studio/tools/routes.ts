@@ -2,6 +2,7 @@ import type { StudioTask } from '../../../../../shared/agents/chats.ts'
 import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
 import type { TeamMember } from '../../../../../shared/agents/team.ts'
 import type { AiRoute } from '../../../../../shared/ai/settings.ts'
+import { t } from '../../../../../shared/i18n/index.ts'
 import type { ManagerEnv } from '../env.ts'
 
 /** Who does a task. */
@@ -11,12 +12,14 @@ type Agents = Pick<ManagerEnv, 'providers' | 'settings'>
 /** The agent, or why the manager can't hand it work. */
 export function usableAgent({ providers, settings }: Agents, id: string): ProviderInfo | string {
   const provider = providers().find((each) => each.id === id)
-  if (!provider) return `No agent “${id}” on this computer.`
-  if (!provider.available) return `${provider.label} isn't connected (Agent settings).`
+  if (!provider) return t('No agent “{id}” on this computer.', { id })
+  if (!provider.available) return t("{agent} isn't connected (Agent settings).", { agent: provider.label })
   const { allowed } = settings()
   return allowed.length === 0 || allowed.includes(id)
     ? provider
-    : `${provider.label} isn't among the agents the manager may use (Agent settings › Manager).`
+    : t("{agent} isn't among the agents the manager may use (Agent settings › Manager).", {
+        agent: provider.label,
+      })
 }
 
 export function mustBeUsable(env: Agents, id: string): ProviderInfo {

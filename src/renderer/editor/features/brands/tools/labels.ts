@@ -84,8 +84,13 @@ async function ask(api: AiRunApi, brand: Brand, product: Product): Promise<ReadL
     const answer = await runOnce(
       api,
       {
-        runId: `studio-${Math.random().toString(36).slice(2, 10).padEnd(8, '0')}${Date.now().toString(36).slice(-4)}`,
-        ...{ action: 'rewrite', system: LABELS_SYSTEM, images, schema: LABELS_SCHEMA },
+        ...{
+          runId: crypto.randomUUID(),
+          action: 'rewrite',
+          system: LABELS_SYSTEM,
+          images,
+          schema: LABELS_SCHEMA,
+        },
         prompt: labelsPrompt(brand.name, product, images.length),
       },
       {
