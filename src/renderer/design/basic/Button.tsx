@@ -59,6 +59,13 @@ export function Button({
   )
 }
 
+/** For a "Stop" that stands where its run was started: the second half of a double click isn't meant for it. */
+export const unlessDouble =
+  (run: () => void) =>
+  ({ detail }: Pick<MouseEvent, 'detail'>): void => {
+    if (detail < 2) run()
+  }
+
 export interface IconButtonProps extends NativeButton {
   icon: IconName
   /** The accessible name, and the tooltip unless `tooltip` says otherwise. */

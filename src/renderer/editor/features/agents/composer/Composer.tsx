@@ -1,6 +1,7 @@
 import {
   type ClipboardEvent,
   type KeyboardEvent,
+  type MouseEventHandler,
   memo,
   type ReactNode,
   useCallback,
@@ -12,7 +13,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import { memberRole } from '../../../../../shared/agents/member-words.ts'
-import { cx, Icon, pickKey, Spinner, tooltipProps, useT } from '../../../../design/index.ts'
+import { cx, Icon, pickKey, Spinner, tooltipProps, unlessDouble, useT } from '../../../../design/index.ts'
 import { skillsBox, useSkills } from '../../../../settings/agents/skills/box.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useEngineSelection, useStoreSlice, useUi } from '../../../controller/hooks.ts'
@@ -241,7 +242,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
         <span className="agent-gap" />
         {provider && <UsagePie provider={provider} />}
         {running ? (
-          <SendButton label={t('Stop')} onClick={() => agents.stop()}>
+          <SendButton label={t('Stop')} onClick={unlessDouble(() => agents.stop())}>
             <i />
           </SendButton>
         ) : (
@@ -258,7 +259,7 @@ interface SendButtonProps {
   label: string
   why?: string
   disabled?: boolean
-  onClick: () => void
+  onClick: MouseEventHandler
   children: ReactNode
 }
 

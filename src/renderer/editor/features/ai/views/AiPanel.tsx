@@ -7,6 +7,7 @@ import {
   IconButton,
   ScrollArea,
   Spinner,
+  unlessDouble,
   useT,
 } from '../../../../design/index.ts'
 import { AI_ACTION_LABEL } from '../../../ai/service.ts'
@@ -75,8 +76,7 @@ function Body({ ai, onDone }: Props) {
       <div className="ai-status" role="status">
         <Spinner size={24} label={t(run.label)} />
         <p>{t(run.label)}</p>
-        {/* it may lie where the start was pressed: a double click isn't a stop */}
-        <Button onClick={({ detail }) => detail < 2 && ai.stop()}>{t('Stop')}</Button>
+        <Button onClick={unlessDouble(() => ai.stop())}>{t('Stop')}</Button>
       </div>
     )
   if (error)
