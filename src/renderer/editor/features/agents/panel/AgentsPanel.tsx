@@ -9,6 +9,7 @@ import {
   SearchField,
   useT,
 } from '../../../../design/index.ts'
+import { desktopAs } from '../../../../files/desktop.ts'
 import { type AgentsService, agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice, useUi } from '../../../controller/hooks.ts'
 import { AgentsContext } from '../agents-context.ts'
@@ -19,6 +20,13 @@ import { ChatList } from './ChatList.tsx'
 import { Header } from './Header.tsx'
 import { NO_FILTER } from './search.ts'
 import './panel.css'
+
+/** Another tab's settings may have connected somebody, or chosen who answers. */
+async function catchUp(service: AgentsService): Promise<void> {
+  const settings = await service.api?.settings?.().catch(() => null)
+  if (settings) service.state.set({ settings })
+  await service.refreshProviders({ quietly: true })
+}
 
 /** The tab "Agents": the file's chats, one of them, or the settings. */
 export function AgentsPanel() {
@@ -35,6 +43,9 @@ export function AgentsPanel() {
   useEffect(() => {
     // whoever looks here wants to know who can answer
     if (service.get().providers.length === 0) void service.refreshProviders()
+    return desktopAs.editor()?.tab.onVisibility(({ visible }) => {
+      if (visible) void catchUp(service)
+    })
   }, [service])
   if (!isThere)
     return (
