@@ -145,7 +145,7 @@ test('a new grid lays its layers side by side, and a group says nothing of its c
     [0, 50],
   ])
   const group = {
-    type: 'GROUP',
+    ...{ type: 'GROUP', x: 20, y: 20 },
     children: [
       { type: 'RECTANGLE', x: 5, y: 5 },
       { type: 'ELLIPSE', x: 50 },

@@ -169,8 +169,8 @@ function writePass(
 }
 
 /** A new group begins where its first layers do, so they lie where they were put and yet count from elsewhere. */
-const isFitted = (property: string, parent: NodeRecord | null) =>
-  (property === 'x' || property === 'y') && parent !== null && isGroup(parent)
+const isFitted = (property: string, node: NodeRecord, parent: NodeRecord | null) =>
+  (property === 'x' || property === 'y') && (isGroup(node) || (parent !== null && isGroup(parent)))
 
 function readBack(engine: Engine, jobs: readonly Job[], creating: boolean) {
   const now = readWithParents(
@@ -184,7 +184,7 @@ function readBack(engine: Engine, jobs: readonly Job[], creating: boolean) {
     const parent = parentIn(now, node)
     result.name = nameOf(node)
     result.notApplied = notTaken(result.applied, wanted, parentIn(expected, wanted), node, parent).filter(
-      ({ property }) => !creating || !isFitted(property, parent),
+      ({ property }) => !creating || !isFitted(property, node, parent),
     )
     const asked = [...result.applied, ...result.rejected.map(({ property }) => property)]
     result.values = readProps(node, parent, [...new Set(asked)])

@@ -35,7 +35,13 @@ const timingOf = ({ duration, timelineOffset }: Args) => ({
 
 export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
   const layers = layersFor(env, args, 'add_animation')
-  const style = args.style ?? args.styleId ?? args.preset
+  const style =
+    args.style ??
+    args.styleId ??
+    args.preset ??
+    refuse(
+      'add_animation: style — Opacity, Position, Rotation, Scale, Size, CornerRadius, Path, Text or TextStagger.',
+    )
   const config = {
     ...timingOf(args),
     props: isObject(args.props) ? args.props : {},
