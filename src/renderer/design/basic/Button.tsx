@@ -59,7 +59,7 @@ export function Button({
   )
 }
 
-/** For a "Stop" that stands where its run was started: the second half of a double click isn't meant for it. */
+/** For what is paid for each time, and for a "Stop" in the place of what it stops: a double click is one click. */
 export const unlessDouble =
   (run: () => void) =>
   ({ detail }: Pick<MouseEvent, 'detail'>): void => {

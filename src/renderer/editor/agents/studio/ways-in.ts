@@ -36,8 +36,13 @@ export async function fixWithAgent(ed: EditorController, post: Post, problem: Pr
   ed.ui.set({ socialDraft: label })
 }
 
+/** Problems that a task is at, by post and problem: nobody pays for the same fix twice. */
+const mending = new Set<string>()
+
 /** Gives the fix out as a task, without a word of the manager's. False when it can't be. */
 export async function relayoutProblem(manager: Manager, post: Post, problem: Problem): Promise<boolean> {
+  const key = `${post.id} ${problem.id}`
+  if (mending.has(key)) return true
   const { state } = manager.parts
   const { fixes } = manager.abilities
   const provider = managerProvider(manager)
@@ -68,9 +73,11 @@ export async function relayoutProblem(manager: Manager, post: Post, problem: Pro
   }))
   const env = await manager.env(`fix:${answer.id}`, { chat: chat.id, message: answer.id })
   const task = relayoutTask(env, post.id, post.name, [problem], brand)
+  mending.add(key)
   env.queue
     .ended(task.id)
     .then(async ({ state: end }) => {
+      mending.delete(key)
       if (end === 'done' && env.posts.problems(post.id).some(({ id }) => id === problem.id))
         await env.posts.setProblems(post.id, (now) => now.filter(({ id }) => id !== problem.id))
     })

@@ -8,6 +8,7 @@ import {
   Portal,
   ScrollArea,
   tooltipProps,
+  unlessDouble,
   useT,
 } from '../../../design/index.ts'
 import { makeStarterTemplates } from '../../agents/studio/ways-in.ts'
@@ -109,7 +110,7 @@ function Gallery() {
             }}
           >
             {hasAgents() && canWritePosts(ed) && (
-              <Button variant="ghost" onClick={() => void makeStarterTemplates(ed)}>
+              <Button variant="ghost" onClick={unlessDouble(() => void makeStarterTemplates(ed))}>
                 {t('Make starter templates')}
               </Button>
             )}
