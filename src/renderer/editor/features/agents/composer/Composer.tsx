@@ -147,12 +147,8 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   const send = () => {
     if (!text.trim()) return
     if (why) return setHint(why)
-    void agents.send(
-      text,
-      context.map((item) => item.id),
-      files,
-    )
-    drafts.clear(id)
+    const layers = context.map((item) => item.id)
+    void drafts.hand(id, agents.send(text, layers, files))
     drafts.writesOn = true
     setCaret(0)
   }

@@ -7,6 +7,8 @@ import { modelMenu, modelValue, splitModelValue } from './models.ts'
 import { pieOf } from './pie.ts'
 import { matching, typedWord, withName } from './words.ts'
 
+const file = (id: string) => ({ id }) as ChatAttachment
+
 test.each([
   ['please /rev now', 11, 'please /review now', 'please /review '],
   ['please /rev now', 9, 'please /review now', 'please /review '],
@@ -31,7 +33,6 @@ test('keys move round a list and take its line', () => {
 
 test('files of several jobs come together, up to as many as fit', async () => {
   const drafts = new Drafts()
-  const file = (id: string) => ({ id }) as ChatAttachment
   const several = Array.from({ length: MAX_ATTACHMENTS - 1 }, (_, i) => file(`${i}`))
   drafts.change('c', { text: 'Hello' })
   const first = drafts.add('c', Promise.resolve({ attachments: several, errors: ['Too large'] }))
@@ -42,8 +43,23 @@ test('files of several jobs come together, up to as many as fit', async () => {
   expect(drafts.of('c').files.map(({ id }) => id)).toEqual([...several.map(({ id }) => id), 'a'])
   await drafts.add('c', Promise.reject(new Error('Gone')))
   expect(drafts.of('c')).toMatchObject({ text: 'Hello', problems: ['Gone'], adding: 0 })
-  drafts.clear('c')
+  const sent = drafts.hand('c', Promise.resolve(true))
   expect(drafts.of('c')).toMatchObject({ text: '', files: [] })
+  await sent
+  expect(drafts.of('c').text).toBe('')
+})
+
+test.each([
+  ['nobody answers', () => Promise.resolve(false), []],
+  ['sending fails', () => Promise.reject(new Error('Gone')), ['Gone']],
+])('when %s the message comes back, before what was written since', async (_why, sending, problems) => {
+  const drafts = new Drafts()
+  const files = [file('a')]
+  drafts.change('c', { text: 'First', files })
+  const sent = drafts.hand('c', sending())
+  drafts.change('c', { text: 'Second' })
+  await sent
+  expect(drafts.of('c')).toEqual({ text: 'First\nSecond', files, problems, adding: 0 })
 })
 
 test('a model’s value leads back to its agent, whatever it is called', () => {

@@ -26,9 +26,23 @@ export class Drafts {
     this.#store.set({ [chat]: { ...this.of(chat), ...patch } })
   }
 
-  /** Sent: the next one begins. What still comes stays with it. */
-  clear(chat: string): void {
-    this.#store.set({ [chat]: { ...EMPTY_DRAFT, adding: this.of(chat).adding } })
+  /** A message goes out and the next one begins. What nobody could take comes back, before what was written since. */
+  async hand(chat: string, sending: Promise<boolean>): Promise<void> {
+    const { text, files, adding } = this.of(chat)
+    // files on their way stay with it
+    this.#store.set({ [chat]: { ...EMPTY_DRAFT, adding } })
+    let problems: string[] = []
+    const isSent = await sending.catch((error: Error) => {
+      problems = [error.message]
+      return false
+    })
+    if (isSent) return
+    const now = this.of(chat)
+    this.change(chat, {
+      text: [text, now.text].filter(Boolean).join('\n'),
+      files: [...files, ...now.files].slice(0, MAX_ATTACHMENTS),
+      problems,
+    })
   }
 
   /** Files join in the order in which they are there. */
