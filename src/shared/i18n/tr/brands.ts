@@ -2,6 +2,7 @@ import type { Catalogue } from '../runtime.ts'
 
 /** Turkish for the Brands screen. */
 export const brands: Catalogue = {
+  'The answer has no `texts`': 'Yanıtta metin yok',
   Brands: 'Markalar',
   Brand: 'Marka',
   'New brand': 'Yeni marka',

@@ -28,6 +28,8 @@ export const studio: Catalogue = {
   "{agent} isn't among the agents the manager may use (Agent settings › Manager).":
     '{agent}, yöneticinin kullanabileceği ajanlar arasında değil (Ajan ayarları › Yönetici).',
   'No agent “{id}” on this computer.': 'Bu bilgisayarda “{id}” ajanı yok.',
+  '“{title}” was stopped.': '“{title}” durduruldu.',
+  '“{title}” failed.': '“{title}” başarısız oldu.',
   '{agent} failed.': '{agent} başarısız oldu.',
   "The frame isn't there any more.": 'Çerçeve artık yok.',
   "Couldn't make the frame's Picture layer.": 'Çerçevenin resim katmanı oluşturulamadı.',

@@ -1,4 +1,5 @@
 import type { StudioTask } from '../../../../shared/agents/chats.ts'
+import { t } from '../../../../shared/i18n/index.ts'
 
 /** Work that was handed out: what runs, what waits for what, and what came of it. */
 
@@ -107,10 +108,12 @@ export class TaskQueue {
       const needed = (task.dependsOn ?? []).map((id) => ({ id, task: this.get(id) }))
       const broken = needed.find((each) => !each.task || ['failed', 'stopped'].includes(each.task.state))
       if (broken) {
-        const how = broken.task?.state === 'stopped' ? 'was stopped' : 'failed'
-        const error = broken.task
-          ? `“${broken.task.title}” ${how}.`
-          : `It depends on a task that doesn't exist (${broken.id}).`
+        const { title = '', state } = broken.task ?? {}
+        const error = !broken.task
+          ? `It depends on a task that doesn't exist (${broken.id}).`
+          : state === 'stopped'
+            ? t('“{title}” was stopped.', { title })
+            : t('“{title}” failed.', { title })
         this.#change(entry, { state: 'failed', error, endedAt: this.#now() })
         failed = true
       } else if (needed.every((each) => each.task?.state === 'done') && this.#hasRoom(task))

@@ -94,7 +94,7 @@ export class Workers {
         starting.run(start).catch(fail)
       })
       const { log, stopped, nodeIds } = ended
-      if (signal.aborted || stopped) throw new Error('Stopped')
+      if (signal.aborted || stopped) throw new Error(t('Stopped'))
       if (log.state === 'error') throw new Error(log.error || t('{agent} failed.', { agent: provider.label }))
       return {
         summary: partsText(log.parts).trim().slice(-MOST_SUMMARY) || t('Done'),
