@@ -39,6 +39,8 @@ export function mobileFontSize(size: number, ratio: number): number {
   return clamp(Math.round(size * 0.5), 32, 44)
 }
 
+const TEXT_SIDES: Readonly<Record<string, 'CENTER' | 'RIGHT'>> = { CENTER: 'CENTER', MAX: 'RIGHT' }
+
 const isFrameLike = (node: NodeRecord) => (node.type === 'FRAME' && !isGroup(node)) || node.type === 'SYMBOL'
 /** Grids are laid out anew: their columns belong to the old width. */
 const hasLayout = ({ stackMode }: NodeRecord) => stackMode === 'HORIZONTAL' || stackMode === 'VERTICAL'
@@ -274,7 +276,11 @@ function text(plan: Plan, node: NodeRecord, parent: Fields, ratio: number, fills
     if (size >= 32)
       plan.notes.push(`heading "${(node.textData?.characters ?? '').slice(0, 24)}" ${size} → ${next}`)
   }
-  if (fills) Object.assign(fields, sized(node, parent, 'x', 'FILL'), { textAutoResize: 'HEIGHT' })
+  if (!fills) return fields
+  Object.assign(fields, sized(node, parent, 'x', 'FILL'), { textAutoResize: 'HEIGHT' })
+  // words that were as wide as they are long stood where their column put them
+  const side = parent.stackMode === 'VERTICAL' ? TEXT_SIDES[parent.stackCounterAlignItems ?? ''] : undefined
+  if (side && node.textAutoResize === 'WIDTH_AND_HEIGHT') fields.textAlignHorizontal = side
   return fields
 }
 

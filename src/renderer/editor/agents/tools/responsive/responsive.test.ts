@@ -46,14 +46,17 @@ test('sections reach from edge to edge, and a wide button has its words in the m
           layoutMode: 'VERTICAL',
           padding: 80,
           layoutSizingHorizontal: 'FILL',
+          counterAxisAlignItems: 'CENTER',
         },
         children: [
+          { ...word, name: 'Line' },
           { type: 'FRAME', name: 'Button', layoutMode: 'HORIZONTAL', padding: 12, children: [word] },
         ],
       },
     ],
   })
   expect(named('Section')).toMatchObject({ x: 0, width: 390 })
+  expect(named('Line')).toMatchObject({ width: 342, textAlignHorizontal: 'CENTER' })
   expect(named('Button')).toMatchObject({
     width: 342,
     stackPrimaryAlignItems: 'CENTER',
