@@ -3,6 +3,7 @@ import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/
 import type { Engine } from '../../../engine/index.ts'
 import { strokeReach } from '../../../engine/look/bounds.ts'
 import { outline } from '../../../engine/look/outline.ts'
+import { padding as paddingForAgents } from '../../shared/agents/schema/layers/own.ts'
 import { paddingOf as paddingInDevMode } from '../../shared/dev/notes.ts'
 import { effective } from '../../shared/document/absent.ts'
 import { type OutsideEngine, RestDocument } from './outside/document.ts'
@@ -47,11 +48,12 @@ test('the canvas gives a layer what its record leaves out', () => {
   expect(drawn(engine)[1]).toBe(corners)
 })
 
-test('so do the panels, Dev Mode and outside programs', () => {
+test('so do the panels, Dev Mode, agents and outside programs', () => {
   const engine = someEngine()
   const read = (id: string) => engine.readNode(id)!
   expect(paddingOf(read(FRAME))).toEqual({ left: 24, top: 0, right: 24, bottom: 0 })
   expect(paddingInDevMode(read(FRAME))).toEqual([0, 24, 0, 24])
+  expect(paddingForAgents.read(read(FRAME), null)).toEqual([0, 24, 0, 24])
   expect(effective(read(STAR), 'count')).toBe(5)
   expect(sideWeight(read(BOX), 'LEFT')).toBe(1)
   const outside = new RestDocument(

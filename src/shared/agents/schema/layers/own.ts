@@ -24,8 +24,8 @@ const SIDES = [
 export const padding: Property = {
   fields: SIDES,
   read(node) {
-    const [top = 0, right = 0, bottom = 0, left = 0] = SIDES.map((side) => node[side])
-    return [right, bottom, left].every((side) => side === top) ? top : [top, right, bottom, left]
+    const each = SIDES.map((side) => effective(node, side))
+    return each.every((side) => side === each[0]) ? each[0] : each
   },
   write(value) {
     const given = typeof value === 'number' && Number.isFinite(value) ? [value, value] : value
