@@ -39,6 +39,20 @@ test('a default takes its key out of the file, and a damaged file is replaced', 
   expect(JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8'))).toEqual({ zoomStop: 125 })
 })
 
+test('a change leaves the services that somebody runs here', () => {
+  const services = {
+    githubServer: 'https://git.example',
+    githubApp: 'app',
+    vuzirServer: 'https://ai.example',
+  }
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify(services))
+  new Settings(new DataFolder(folder)).change({ theme: 'dark' })
+  expect(JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8'))).toEqual({
+    theme: 'dark',
+    ...services,
+  })
+})
+
 test('a failed write warns and leaves the old file', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const settings = new Settings(new DataFolder(folder))

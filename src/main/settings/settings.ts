@@ -22,7 +22,14 @@ export interface ShellSettings {
   graphicsBackend?: Exclude<GraphicsBackend, 'default'>
   /** The address of the cloud service that people here sign in to. */
   server?: string
+  /** The addresses of services that somebody runs in another's place, and this build's id at GitHub: only ever read. */
+  vuzirServer?: string
+  googleFontsServer?: string
+  githubServer?: string
+  githubApp?: string
 }
+
+const KEPT = ['vuzirServer', 'googleFontsServer', 'githubServer', 'githubApp'] as const
 
 export function sanitizeSettings(saved: unknown): ShellSettings {
   const given = (typeof saved === 'object' && saved !== null ? saved : {}) as Record<string, unknown>
@@ -38,6 +45,10 @@ export function sanitizeSettings(saved: unknown): ShellSettings {
     clean.graphicsBackend = given.graphicsBackend
   }
   if (typeof given.server === 'string' && /^https?:\/\/[^/\s]/.test(given.server)) clean.server = given.server
+  for (const name of KEPT) {
+    const value = given[name]
+    if (typeof value === 'string') clean[name] = value
+  }
   return clean
 }
 

@@ -238,6 +238,11 @@ test('GitHub’s refusals say what to do, and a lost token is no connection', as
   }
   await expect(call('githubToken', { token: TOKEN })).rejects.toThrow('connect again')
   expect((await call('view')).github).toEqual({ connected: false, deviceFlow: true })
+  // a network that shows its own page first, and none at all
+  github = (_, _request, response) => void response.end('<html>Sign in to the train’s network')
+  await expect(call('githubToken', { token: TOKEN })).rejects.toThrow('Is this computer online?')
+  github = (_, _request, response) => void response.destroy()
+  await expect(call('githubToken', { token: TOKEN })).rejects.toThrow('Is this computer online?')
   github = () => ({ login: 'ada' })
   await call('githubToken', { token: TOKEN })
   vi.spyOn(platform.keys, 'decrypt').mockRejectedValue(new Error('locked'))

@@ -65,8 +65,12 @@ export function TextInput({
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     const reason = draft.key(event)
     if (reason === 'enter' || reason === 'escape') {
+      const { form } = event.currentTarget
       event.preventDefault()
       event.currentTarget.blur()
+      // as in any form, once it knows what the field said when it was left
+      if (reason === 'enter' && form)
+        setTimeout(() => form.querySelector<HTMLButtonElement>('button[type="submit"]')?.click())
     }
   }
   return (

@@ -124,6 +124,9 @@ export const agents: Catalogue = {
     'Bu sürümde oturum açmak için bir GitHub uygulaması yok: belirteç kullanın.',
   "GitHub didn't start the sign-in. Try again, or use a token.":
     'GitHub oturum açmayı başlatmadı. Yeniden deneyin ya da belirteç kullanın.',
+  'GitHub: the request failed. Is this computer online?':
+    'GitHub: istek başarısız oldu. Bu bilgisayar çevrimiçi mi?',
+  "GitHub's answer is too large.": 'GitHub’ın yanıtı çok büyük.',
   "GitHub didn't take the connection (the token is wrong, expired or revoked): connect again in Agent settings › Access › GitHub.":
     'GitHub bağlantıyı kabul etmedi (belirteç yanlış, süresi dolmuş ya da iptal edilmiş): Ajan ayarları › Erişim › GitHub’dan yeniden bağlanın.',
 }

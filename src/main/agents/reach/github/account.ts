@@ -2,7 +2,7 @@ import type { GithubRepo } from '../../../../shared/agents/reach/access.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { SealedKeys } from '../../keys.ts'
 import type { PrivateFile } from '../../private-file.ts'
-import { GithubError, type GithubPlaces, githubJson } from './api.ts'
+import { GithubError, type GithubPlaces, githubJson, reached } from './api.ts'
 
 export interface GithubNeeds {
   places: GithubPlaces
@@ -94,12 +94,14 @@ export class GithubAccount {
   }
 
   async #post(path: string, body: object): Promise<{ ok: boolean; answer: Record<string, unknown> }> {
-    const response = await fetch(`${this.#needs.places.web}${path}`, {
-      method: 'POST',
-      headers: { accept: 'application/json', 'content-type': 'application/json', 'user-agent': 'Mirelo' },
-      body: JSON.stringify({ client_id: this.#needs.clientId, ...body }),
-      signal: AbortSignal.timeout(SIGN_IN_MS),
-    })
+    const response = await reached(
+      fetch(`${this.#needs.places.web}${path}`, {
+        method: 'POST',
+        headers: { accept: 'application/json', 'content-type': 'application/json', 'user-agent': 'Mirelo' },
+        body: JSON.stringify({ client_id: this.#needs.clientId, ...body }),
+        signal: AbortSignal.timeout(SIGN_IN_MS),
+      }),
+    )
     const answer = (await response.json().catch(() => null)) as Record<string, unknown> | null
     return { ok: response.ok, answer: answer ?? {} }
   }

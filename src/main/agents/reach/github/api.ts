@@ -30,20 +30,25 @@ const MIB = 1024 * 1024
 const MOST_JSON = 24 * MIB
 const MOST_SAID = 200
 
+/** In place of what the network, or a page in between, says. */
+const unreached = () => new GithubError('GitHub: the request failed. Is this computer online?')
+export const reached = (asked: Promise<Response>): Promise<Response> =>
+  asked.catch(() => {
+    throw unreached()
+  })
+
 export async function githubGet(
   { api }: GithubPlaces,
   path: string,
   { token, signal, accept = 'application/vnd.github+json' }: ApiOptions,
 ): Promise<Response> {
-  const response = await fetch(`${api}${path}`, {
-    headers: {
-      accept,
-      'x-github-api-version': '2022-11-28',
-      'user-agent': 'Mirelo',
-      ...(token && { authorization: `Bearer ${token}` }),
-    },
-    signal,
-  })
+  const headers = {
+    accept,
+    'x-github-api-version': '2022-11-28',
+    'user-agent': 'Mirelo',
+    ...(token && { authorization: `Bearer ${token}` }),
+  }
+  const response = await reached(fetch(`${api}${path}`, { headers, signal }))
   if (!response.ok) throw await refusalOf(response, Boolean(token))
   return response
 }
@@ -54,7 +59,11 @@ export async function githubJson<T>(places: GithubPlaces, path: string, options:
 
 export async function bodyOf(response: Response, most = MOST_JSON): Promise<unknown> {
   const bytes = await readCapped(response, most, () => new GithubError("GitHub's answer is too large."))
-  return JSON.parse(Buffer.from(bytes).toString('utf8'))
+  try {
+    return JSON.parse(Buffer.from(bytes).toString('utf8'))
+  } catch {
+    throw unreached()
+  }
 }
 
 async function refusalOf(response: Response, isConnected: boolean): Promise<GithubError> {

@@ -75,8 +75,7 @@ export const skillRunner =
 
 /** What GitHub said stands in its envelope, as all that comes from there. */
 function failure(error: unknown): ToolResult {
-  if (!(error instanceof GithubError))
-    return errorResult('GitHub: the request failed. Is this computer online?')
+  if (!(error instanceof GithubError)) return errorResult("GitHub's answer can't be read.")
   const { message, said } = error
   return textResult(said ? `${message}\n${wrapUntrusted('github', said)}` : message, true)
 }

@@ -1,3 +1,4 @@
+import { REACH_TOOL_BY_NAME } from '../../../../shared/agents/reach/tools.ts'
 import { intlLocale } from '../../../../shared/i18n/index.ts'
 import { Button, useT } from '../../../design/index.ts'
 import { attempt, useRead } from '../../../reads.ts'
@@ -23,12 +24,11 @@ export function AccessLog() {
         {data.map(({ at, capability, tool, outcome, target, agent, detail }) => (
           <li key={`${at} ${tool} ${target}`}>
             <b>
-              {t(CAPABILITIES.find(({ id }) => id === capability)?.label ?? capability)} · {tool}
+              {t(CAPABILITIES.find(({ id }) => id === capability)?.label ?? capability)} ·{' '}
+              {t(REACH_TOOL_BY_NAME.get(tool)?.action ?? tool)}
             </b>
             <span>{t(OUTCOME[outcome])}</span>
-            <code className="agents-code" title={placeText(target)}>
-              {placeText(target)}
-            </code>
+            <code className="agents-code">{placeText(target)}</code>
             <small>{[time.format(at), agent, detail].filter(Boolean).join(' · ')}</small>
           </li>
         ))}

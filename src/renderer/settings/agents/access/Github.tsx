@@ -21,19 +21,22 @@ export function Connection({ view }: { view: AccessView }) {
   const [busy, setBusy] = useState(false)
   const connect = async () => {
     setBusy(true)
-    await changeReach((calls) => calls.githubToken({ token: token.trim() }))
+    const isConnected = await changeReach((calls) => calls.githubToken({ token: token.trim() }))
     setBusy(false)
-    setToken('')
+    // GitHub shows a token once: one that only found no connection can be tried again
+    if (isConnected) setToken('')
   }
   if (connected)
     return (
       <Part title={t('Connection')}>
         <Field label={t('Status')}>
           {t('Connected as {login}', { login: login ? `@${login}` : 'GitHub' })}
+        </Field>
+        <div className="settings-actions">
           <Button onClick={() => void changeReach((calls) => calls.githubDisconnect())}>
             {t('Disconnect')}
           </Button>
-        </Field>
+        </div>
       </Part>
     )
   return (

@@ -46,15 +46,16 @@ export function useReach(): ReachValue {
   )
 }
 
-/** `step` is given the newest view. Resolves once it is done, also when it failed: the person has read why. */
+/** `step` is given the newest view. Resolves once it is done; false when it failed, and the person has read why. */
 export function changeReach(
   step: (calls: ReachCalls, now: AccessView) => Promise<AccessView>,
-): Promise<void> {
+): Promise<boolean> {
   const change = async () => {
     const calls = reachCalls()
-    if (!calls) return
+    if (!calls) return false
     const done = await attempt(async () => step(calls, value.view ?? (await calls.view())))
     if (done) set({ view: done.value, error: null })
+    return Boolean(done)
   }
   const mine = changes.then(change)
   changes = mine
