@@ -146,6 +146,18 @@ test('a refused turn ends its answer with the reason; the next one hears what wa
   })
 })
 
+test('a conversation that its agent has forgotten is begun anew, with all that was said', async () => {
+  const { agents, asked, ask } = await scripted()
+  await ask('First', async (_, say) => say({ type: 'session', resume: 's1' }))
+  const lost = await ask('Second', async (_, say) => say({ type: 'error', message: 'No such conversation' }))
+  expect(lost.state).toBe('error')
+  await ask('Third', async (_, say) => say({ type: 'session', resume: 's2' }))
+  expect(asked.map(({ resume }) => resume)).toEqual([undefined, 's1', undefined])
+  expect(asked[2]!.history.map(({ text }) => text)).toEqual(['First', 'Second'])
+  await agents.send('Fourth')
+  expect(asked[3]!.resume).toBe('s2')
+})
+
 test('a deleted chat takes its agent along', async () => {
   const { ed, agents, ask } = await scripted()
   let release = () => {}

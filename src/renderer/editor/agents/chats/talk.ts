@@ -57,6 +57,9 @@ export const uid = (): string => {
   return random + Date.now().toString(36).slice(-4)
 }
 
+/** In place of the number of messages that an agent's conversation holds. */
+const STILL_TALKING = -1
+
 /** The agent's own conversation, if nobody else has said anything in the chat since it last answered. */
 export function sessionOf(chat: AgentChat, key: string): string | undefined {
   const session = chat.sessions && Object.hasOwn(chat.sessions, key) ? chat.sessions[key] : undefined
@@ -249,7 +252,7 @@ export class Talk {
     const { state } = this.parts
     switch (event.type) {
       case 'session': {
-        const session = { id: event.resume, upTo: -1 }
+        const session = { id: event.resume, upTo: STILL_TALKING }
         this.patchChat(target.chat, ({ sessions }) => ({
           sessions: { ...sessions, [target.sessionKey ?? target.providerId]: session },
         }))
@@ -317,11 +320,14 @@ export class Talk {
       const key = target.sessionKey ?? target.providerId
       const answer = messages.find((message) => message.id === target.message)
       const [first] = messages.filter((message) => message.role === 'user')
+      // programs forget conversations: one that wasn't taken up again would fail every message from now on
+      const isKnown = sessions[key]?.upTo === STILL_TALKING || (answer as AnswerMessage)?.state === 'done'
       return {
         updatedAt: Date.now(),
-        ...(sessions[key] && {
-          sessions: { ...sessions, [key]: { ...sessions[key], upTo: messages.length } },
-        }),
+        ...(isKnown &&
+          sessions[key] && {
+            sessions: { ...sessions, [key]: { ...sessions[key], upTo: messages.length } },
+          }),
         status: (answer?.role === 'assistant' && statusOf(answer)) || status,
         title: renamed ? title : (first && shortTitle(messageText(first))) || title,
       }
