@@ -257,6 +257,11 @@ test('an answer’s first 20 items count, and its files go where the owner finds
   answer(called()[1]!.reqId, { files: [{ name: '...', data }] })
   expect(await textOf(outside)).toBe(`Saved: ${join(folder, 'Export')}`)
   expect(await readFile(join(folder, 'Export'))).toHaveLength(1)
+
+  const lost = run('export_nodes')
+  await expect.poll(called).toHaveLength(3)
+  answer(called()[2]!.reqId, { files: [{ name: 'a.png', data: new Uint8Array() }] })
+  expect(await lost).toMatchObject({ isError: true, content: [{ text: "The file couldn't be saved." }] })
 })
 
 test('a call ends with its time, its client or its page, and the page hears of it', async () => {

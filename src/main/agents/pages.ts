@@ -109,11 +109,12 @@ export class PageCalls {
   async #kept({ content, isError, files = [] }: ToolResult, folder: string): Promise<ToolResult> {
     if (isError) return { content: orNothing(content), isError }
     if (files.length === 0) return { content: orNothing(content) }
-    const saved = await saveToolFiles(folder, files).then(
-      (paths) => (paths.length > 0 ? `Saved: ${paths.join(', ')}` : "The file couldn't be saved."),
-      (error: Error) => `The file couldn't be saved: ${error.message}`,
+    const failed = (why = '.') => ({ text: `The file couldn't be saved${why}`, isError: true })
+    const { text, ...outcome } = await saveToolFiles(folder, files).then(
+      (paths) => (paths.length > 0 ? { text: `Saved: ${paths.join(', ')}` } : failed()),
+      (error: Error) => failed(`: ${error.message}`),
     )
-    return { content: [...content, { type: 'text', text: saved }] }
+    return { content: [...content, { type: 'text', text }], ...outcome }
   }
 }
 

@@ -84,14 +84,8 @@ async function ask(api: AiRunApi, brand: Brand, product: Product): Promise<ReadL
     const answer = await runOnce(
       api,
       {
-        ...{
-          runId: crypto.randomUUID(),
-          action: 'rewrite',
-          system: LABELS_SYSTEM,
-          images,
-          schema: LABELS_SCHEMA,
-        },
-        prompt: labelsPrompt(brand.name, product, images.length),
+        ...{ runId: crypto.randomUUID(), action: 'rewrite', images, schema: LABELS_SCHEMA },
+        ...{ system: LABELS_SYSTEM, prompt: labelsPrompt(brand.name, product, images.length) },
       },
       {
         onEvent: (event) => {
