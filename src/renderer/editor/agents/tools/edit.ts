@@ -9,7 +9,7 @@ import { must, normId, refuse, type ToolEnv, writeTargets } from '../calls/env.t
 import { brief, kindOf } from './brief.ts'
 import { MOST_LAYERS } from './create.ts'
 import { imageOn } from './pictures.ts'
-import { gridFlow, writeResult, writeSpecs } from './write-specs.ts'
+import { gridFlow, MOST_TOLD, writeResult, writeSpecs } from './write-specs.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -55,6 +55,9 @@ function layersIn({ ed: { engine } }: ToolEnv, ids: readonly string[]): number {
   return ids.reduce((sum, id) => sum + (sizes.get(id) ?? 0), 0)
 }
 
+/** Each takes a few ms, in which the person's canvas stands still. */
+const MOST_PASSES = 500
+
 /** The k-th mention of a layer is in the k-th pass: who names it three times gets three copies. */
 function passesOf(ids: readonly string[]): string[][] {
   const passes: string[][] = []
@@ -77,6 +80,7 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
   const parentId =
     args.parentId === undefined || args.parentId === null ? null : must(env, args.parentId, []).guid
   const passes = passesOf(ids)
+  if (passes.length > MOST_PASSES) refuse(`nodeIds: at most ${MOST_PASSES} copies of a layer at once`)
   return env.write(
     'Duplicate',
     () => {
@@ -99,8 +103,14 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
           )
       }
       place(env, copies, args)
+      const told = placesOf(env, copies.slice(0, MOST_TOLD))
+      const untold = copies.length - told.length
       return {
-        ...textResult({ copies: placesOf(env, copies), ...(notApplied.length > 0 && { notApplied }) }),
+        ...textResult({
+          copies: told,
+          ...(untold > 0 && { untold }),
+          ...(notApplied.length > 0 && { notApplied }),
+        }),
         touched: copies,
       }
     },

@@ -230,7 +230,7 @@ function setComponentProps(engine: Engine, ref: string, values: unknown): Refusa
 
 const MOST_PROBLEMS = 12
 /** An answer with thousands of layers would be all that an agent can keep in mind. */
-const MOST_TOLD = 100
+export const MOST_TOLD = 100
 
 /** Those that refused something come first where not all can be told; they stay in their order. */
 function worthTelling(results: readonly LayerWriteResult[]): readonly LayerWriteResult[] {
