@@ -1,4 +1,5 @@
 import { type ComponentType, useEffect, useState } from 'react'
+import { t } from '../../shared/i18n/index.ts'
 import { showError } from './messages.ts'
 
 /**
@@ -23,8 +24,9 @@ export function later<Props extends object>(
           if (!isAway) setPart(() => part)
         },
         (error) => {
+          console.error('home: a part of the page didn’t come', error)
           if (isAway) return
-          showError(error)
+          showError(t('Something went wrong. Try again.'))
           giveUp(props)
         },
       )
