@@ -5,7 +5,7 @@ import { getLocale } from '../../shared/i18n/index.ts'
 import { dateText } from '../../shared/i18n/times.ts'
 import type { LinkPatch } from '../../shared/store/index.ts'
 import { Button, Dialog, Select, Switch, TextInput, useT } from '../design/index.ts'
-import { audienceOf, type SharedPeople, usePeople } from './people.ts'
+import { reachOf, type SharedPeople, usePeople } from './people.ts'
 import './sharing.css'
 
 const HOUR = 60 * 60_000
@@ -25,7 +25,9 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
   const [isSaving, setSaving] = useState(false)
   const change = (more: LinkPatch) => setChanges({ ...changes, ...more })
   const { linkAccess = info?.linkAccess ?? 'none', orgLinkAccess = info?.orgLinkAccess ?? 'none' } = changes
-  const { audience, role: access } = audienceOf({ ...info, linkAccess, orgLinkAccess })
+  const { audience, role: access } = reachOf(info && { ...info, linkAccess, orgLinkAccess })
+  // whoever its team lets in needs no link, and keeps none once the team lets in fewer
+  const byTeam = info?.org?.access ?? 'none'
   const isOpen = audience === 'anyone'
   const { publicLinks = true, passwordRequired, linkExpiryMaxHours, passwordMode } = info?.policy ?? {}
   const longest = (linkExpiryMaxHours ?? Number.POSITIVE_INFINITY) * HOUR
@@ -37,7 +39,9 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
         Number.isFinite(longest) &&
         (expiresAt === null || expiresAt > Date.now() + longest) && { linkExpiresAt: Date.now() + longest }),
       linkAccess: to === 'anyone' ? role : 'none',
-      ...(info?.org && { orgLinkAccess: to === 'org' ? role : 'none' }),
+      ...(info?.org && {
+        orgLinkAccess: to === 'org' && byTeam !== 'editor' && byTeam !== role ? role : 'none',
+      }),
     })
   const hasPassword =
     changes.linkPassword === undefined ? (info?.passwordProtected ?? false) : changes.linkPassword !== null
@@ -81,14 +85,14 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
             label={t('Who can open the link')}
             value={audience as string}
             options={[
-              { value: 'invited', label: t('People invited to file') },
+              ...(byTeam === 'none' ? [{ value: 'invited', label: t('People invited to file') }] : []),
               ...(info?.org ? [{ value: 'org', label: t('Anyone at {org}', { org: info.org.name }) }] : []),
               ...(publicLinks ? [{ value: 'anyone', label: t('Anyone') }] : []),
             ]}
             onChange={(to) => setAudience(to)}
           />
         </Row>
-        {audience !== 'invited' && (
+        {audience !== 'invited' && !(audience === 'org' && byTeam === 'editor') && (
           <Row label={t('They')}>
             <Select
               label={t('They')}
