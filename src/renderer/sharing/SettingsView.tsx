@@ -5,7 +5,7 @@ import { getLocale } from '../../shared/i18n/index.ts'
 import { dateText } from '../../shared/i18n/times.ts'
 import type { LinkPatch } from '../../shared/store/index.ts'
 import { Button, Dialog, Select, Switch, TextInput, useT } from '../design/index.ts'
-import { reachOf, type SharedPeople, usePeople } from './people.ts'
+import { audienceOf, reachOf, type SharedPeople, usePeople } from './people.ts'
 import './sharing.css'
 
 const HOUR = 60 * 60_000
@@ -25,13 +25,16 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
   const [isSaving, setSaving] = useState(false)
   const change = (more: LinkPatch) => setChanges({ ...changes, ...more })
   const { linkAccess = info?.linkAccess ?? 'none', orgLinkAccess = info?.orgLinkAccess ?? 'none' } = changes
-  const { audience, role: access } = reachOf(info && { ...info, linkAccess, orgLinkAccess })
+  const asked = info && { ...info, linkAccess, orgLinkAccess }
+  const { audience, role: access } = reachOf(asked)
   // whoever its team lets in needs no link, and keeps none once the team lets in fewer
   const byTeam = info?.org?.access ?? 'none'
   const isOpen = audience === 'anyone'
   const { publicLinks = true, passwordRequired, linkExpiryMaxHours, passwordMode } = info?.policy ?? {}
   const longest = (linkExpiryMaxHours ?? Number.POSITIVE_INFINITY) * HOUR
-  const setAudience = (to: string, role: 'viewer' | 'editor' = access === 'editor' ? access : 'viewer') =>
+  // what a team lets its organisation do is no wish to let everybody do it
+  const usual = audienceOf(asked).role === 'editor' ? 'editor' : 'viewer'
+  const setAudience = (to: string, role: 'viewer' | 'editor' = usual) =>
     change({
       // what the organisation asks of a public link is there from the start
       ...(to === 'anyone' && passwordRequired && !hasPassword && { linkPassword: newPassword() }),
