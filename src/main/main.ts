@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { setFlagsFromString } from 'node:v8'
 import { isOwnLink } from '../shared/shared-link.ts'
+import { loadExportAllowed } from '../shared/store/export-access.ts'
 import { startAgents } from './agents/index.ts'
 import { endGroup, spawnGroup } from './agents/programs/groups.ts'
 import { cliPath, which } from './agents/programs/search.ts'
@@ -117,6 +118,7 @@ const agents = startAgents(
     account: () => shell.account.session?.user.id ?? null,
     github: { server: serverOf('githubServer'), clientId: settingOf('githubApp') },
     ...(test && process.env.MIRELO_TEST_WEB ? { web: playedWeb(process.env.MIRELO_TEST_WEB) } : {}),
+    mayCopy: (fileKey) => loadExportAllowed(store.client, fileKey),
     fileOf: (view) => shell.views.of(view)?.fileKey ?? null,
     report: reportMcpCall,
     reportPrompt: (fileKey, prompt) => reportAiPrompt(fileKey, prompt, 'agents_chat'),

@@ -54,6 +54,7 @@ beforeEach(async () => {
     account: () => null,
     ai: { skills: async () => [], defaultSkillsOff: async () => [] } as Partial<AiRepository> as AiRepository,
     questions: { ask: async () => 'Cancel' },
+    mayCopy: async () => true,
     fileOf: () => 'file',
     report() {},
     reportPrompt() {},

@@ -26,7 +26,11 @@ const workspace = {
   restore: vi.fn(),
 }
 const open = vi.fn()
-const road = filesRoad({ workspace: workspace as unknown as WorkspaceRepository, open })
+const road = filesRoad({
+  workspace: workspace as unknown as WorkspaceRepository,
+  open,
+  mayCopy: async (fileKey) => fileKey !== 'theirs',
+})
 beforeEach(() => vi.clearAllMocks())
 
 async function run(name: string, args: object = {}, fileKey: string | null = null) {
@@ -97,4 +101,9 @@ test('a new file is opened when that is asked for; a branch is the page’s work
   expect(await run('create_file', { open: 'yes' })).not.toHaveProperty('note')
   expect(await run('file_action', { action: 'branch' }, 'k')).toBeNull()
   expect(await run('get_selection')).toBeNull()
+})
+
+test('a file whose owner lets nobody copy it isn’t copied', async () => {
+  await expect(act('duplicate', { fileKey: 'theirs' })).rejects.toThrow("doesn't let viewers copy it")
+  expect(await act('duplicate', { fileKey: 'own' })).toMatchObject({ duplicated: { fileKey: 'copy' } })
 })

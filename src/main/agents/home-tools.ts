@@ -9,6 +9,8 @@ export interface Files {
   workspace: WorkspaceRepository
   /** Ends when the file can be worked on. */
   open(file: Pick<FileMeta, 'fileKey' | 'name'>): Promise<void>
+  /** Whether a shared file's owner lets this person copy it. */
+  mayCopy(fileKey: string): Promise<boolean>
 }
 type Args = Record<string, unknown>
 type Run = (files: Files, args: Args) => Promise<object>
@@ -114,8 +116,10 @@ const ACTIONS: ReadonlyMap<unknown, Run> = new Map<string, Run>([
   ],
   [
     'duplicate',
-    async ({ workspace }, args) => {
-      const { fileKey, name } = await workspace.duplicateFile(required(args, 'fileKey'))
+    async ({ workspace, mayCopy }, args) => {
+      const source = required(args, 'fileKey')
+      if (!(await mayCopy(source))) throw new Error("The file's owner doesn't let viewers copy it.")
+      const { fileKey, name } = await workspace.duplicateFile(source)
       return { duplicated: { fileKey, name } }
     },
   ],

@@ -42,6 +42,8 @@ export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'gith
   ai: AiRepository
   dialogs: Pick<FileDialogs, 'open' | 'folder'>
   questions: Pick<Questions, 'ask'>
+  /** Whether the person may copy a file that others share. */
+  mayCopy(fileKey: string): Promise<boolean>
   /** Which file a page shows. */
   fileOf(view: View): string | null
   /** These tell the file's organisation. */
@@ -144,7 +146,10 @@ export class Agents {
         ? errorResult(`${name} is the manager's tool: a task can't call it.`)
         : null,
     )
-    this.router.add('files', filesRoad({ workspace, open: (file) => editors.open(file) }))
+    this.router.add(
+      'files',
+      filesRoad({ workspace, open: (file) => editors.open(file), mayCopy: needs.mayCopy }),
+    )
     this.router.add('page', (call) => this.calls.run(call))
     answerPages(this)
     this.#makeServer = (token) =>

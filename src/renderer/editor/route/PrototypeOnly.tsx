@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
+import { errorResult } from '../../../shared/agents/tool-call.ts'
 import { intentFromLink } from '../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { isWebVisitor } from '../../account/web-session.ts'
@@ -6,6 +7,7 @@ import { ToastHost, TooltipManager } from '../../design/index.ts'
 import { PresentationView } from '../../present/PresentationView.tsx'
 import { SharePrototypeDialog } from '../../present/SharePrototypeDialog.tsx'
 import { storePresentationSource } from '../../present/store-source.ts'
+import { agentsBackend } from '../agents/chats/api.ts'
 import { fonts } from '../fonts/index.ts'
 import { editorBridge } from './adoption.ts'
 import { mark } from './marks.ts'
@@ -69,6 +71,14 @@ export function PrototypeOnly({ fileKey }: { fileKey: string }) {
   const screen = useLinkedScreen(fileKey)
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   useEffect(() => mark('ready'), [])
+  // agents would wait for its layers until their time is over
+  useEffect(
+    () =>
+      agentsBackend()?.onToolCall?.(() =>
+        errorResult("The owner may only play this file's prototype: nothing in it can be read or changed."),
+      ),
+    [],
+  )
   return (
     <>
       {screen !== undefined && (
