@@ -55,11 +55,13 @@ export const AI_ROW_BY_ID: ReadonlyMap<string, AiRow> = new Map(AI_ROWS.map((eac
 /** Those that can't run now are greyed; what nobody brings isn't there. */
 export function aiItems(ed: EditorController, enabled: boolean, outOfCredits: boolean): ActionItem[] {
   const service = ai()
+  // all of them write
+  const canRun = enabled && !ed.ui.get().viewOnly
   return AI_ROWS.flatMap(({ id, label, section, action }) => {
     const own = section === IMAGE_EDITING ? imageAction(action) : undefined
     if (own === null) return []
     const disabled =
-      !enabled || (outOfCredits && service?.costsCredits(action) === true) || own?.enabled?.(ed) === false
+      !canRun || (outOfCredits && service?.costsCredits(action) === true) || own?.enabled?.(ed) === false
     return { id, label, section, disabled }
   })
 }
