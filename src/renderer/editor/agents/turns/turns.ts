@@ -39,6 +39,12 @@ type Editor = Pick<EditorController, 'engine' | 'asActor' | 'runBeforeCommit' | 
 const OVER = 'This answer is over: nothing more is written.'
 const READ_ONLY = 'The file is read-only.'
 
+/** One thing that the person asked of an AI, which may write several times. */
+export interface Action {
+  readonly actor: number
+  isBegun: boolean
+}
+
 /**
  * Agents write while the person works on. All that one answer changes is a step of its own, which the chat takes back
  * and brings again without touching the person's history.
@@ -50,7 +56,6 @@ export class AgentTurns {
   readonly #listeners = new Set<(record: TurnRecord) => void>()
   readonly #offs: (() => void)[]
   #next = 1
-  #own: number | null = null
 
   constructor(private readonly ed: Editor) {
     const { engine } = ed
@@ -110,21 +115,30 @@ export class AgentTurns {
     return result
   }
 
-  /** One step of the person's own history, for what they asked of an AI. */
-  writeAction<T>(label: string, fn: () => T, refs: readonly string[] = [], merge = false): T {
-    // one number an action: what joins it must not join the one before
-    if (!merge || this.#own === null) this.#own = this.#next++
-    return this.#run(this.#own, { label, merge, undoTo: 0 }, { refs }, fn)
+  newAction = (): Action => ({ actor: this.#next++, isBegun: false })
+
+  /**
+   * One step of the person's own history, for what they asked of an AI. All that an action writes is one step, as long
+   * as nothing else is done in between, by the person or for them.
+   */
+  writeAction<T>(
+    label: string,
+    fn: () => T,
+    refs: readonly string[] = [],
+    action: Action = this.newAction(),
+  ): T {
+    const result = this.#run(action.actor, { label, merge: action.isBegun, undoTo: 0 }, { refs }, fn)
+    action.isBegun = true
+    return result
   }
 
   /**
    * Takes back what an AI had begun when the person went on working. It is no step: their own stays the newest, and an
    * undo of it brings none of the AI's words back.
    */
-  putBack(label: string, fn: () => void): void {
-    this.#own ??= this.#next++
-    this.#run(this.#own, { label, merge: false, undoTo: this.#own }, {}, fn)
-    this.ed.engine.actorForget(this.#own)
+  putBack(label: string, fn: () => void, { actor } = this.newAction()): void {
+    this.#run(actor, { label, merge: false, undoTo: actor }, {}, fn)
+    this.ed.engine.actorForget(actor)
   }
 
   #run<T>(

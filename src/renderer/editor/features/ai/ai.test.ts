@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { AiEvent, AiRunRequest } from '../../../../shared/ai/runs.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../../shared/ai/settings.ts'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
+import { agentsOf } from '../../agents/index.ts'
 import { testEditor, told } from '../../controller/fixture.ts'
 import type { AiBackend } from './backend.ts'
 import { AiActionsController } from './controller.ts'
@@ -99,6 +100,24 @@ test('texts grow while the answer comes, in one step that an undo takes back', a
   ed.engine.undo()
   expect([said('1:2'), said('1:3'), read('1:2').name]).toEqual(['Old title', 'Old text', 'Old title'])
   expect(ed.engine.undoState().canUndo).toBe(false)
+})
+
+test('what another AI does meanwhile stays a step of its own', async () => {
+  const { ed, ai, said, read } = await withModel(card(), async (_request, say) => {
+    say('{"texts":[{"id":"1:2","characters":"New')
+    await pause(200)
+    const fade = () => void ed.engine.setProps(['1:3'], { opacity: 0.5 })
+    agentsOf(ed).turns.writeAction('Studio', fade)
+    return { texts: [{ id: '1:2', characters: 'New title' }] }
+  })
+  ed.engine.setSelection(['1:2'])
+  expect(await ai.editTexts({ kind: 'rewrite', prompt: 'Fresh' })).toBe(1)
+  const state = () => [ed.engine.undoState().undoLabel, said('1:2'), read('1:3').opacity ?? 1]
+  expect(state()).toEqual(['Rewrite text', 'New title', 0.5])
+  ed.engine.undo()
+  expect(state()).toEqual(['Studio', 'New', 0.5])
+  ed.engine.undo()
+  expect(state()).toEqual(['Rewrite text', 'New', 1])
 })
 
 test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string, string]>([

@@ -7,6 +7,7 @@ import { dismissToast, showToast } from '../../../design/index.ts'
 import { openSettings } from '../../../settings/state.ts'
 import type { ToolEnv } from '../../agents/calls/env.ts'
 import { agentsOf } from '../../agents/index.ts'
+import type { Action } from '../../agents/turns/turns.ts'
 import { runOnce } from '../../ai/run-once.ts'
 import type { AiTextAction } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -213,20 +214,20 @@ export class AiRunner {
     this.backend.record(entry).catch(() => {})
   }
 
-  /** One step of the person's own; `merge`: it joins the one before. `refs`: the layers that it is about. */
-  apply<T>(label: string, fn: (env: ToolEnv) => T, refs: readonly string[] = [], merge = false): T {
+  /** One step of the person's own; `action`: of several writes. `refs`: the layers that it is about. */
+  apply<T>(label: string, fn: (env: ToolEnv) => T, refs: readonly string[] = [], action?: Action): T {
     // what is called within may open steps of its own: they are this one
     const env: ToolEnv = { ed: this.ed, write: (_label, write) => write() }
-    return agentsOf(this.ed).turns.writeAction(label, () => fn(env), refs, merge)
+    return agentsOf(this.ed).turns.writeAction(label, () => fn(env), refs, action)
   }
 
   /** How texts and names are written while they come. */
-  readonly stepsOf =
-    (label: string): WriteStep =>
-    (write, how) =>
-      how === 'aside'
-        ? agentsOf(this.ed).turns.putBack(label, write)
-        : this.apply(label, write, [], how === 'joined')
+  stepsOf(label: string): WriteStep {
+    const { turns } = agentsOf(this.ed)
+    const action = turns.newAction()
+    return (write, aside) =>
+      aside ? turns.putBack(label, write, action) : this.apply(label, write, [], action)
+  }
 
   selectionOrPage(): string[] {
     const { engine, selection, store } = this.ed

@@ -2,6 +2,7 @@ import { t } from '../../../../../shared/i18n/index.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { liveInteractions } from '../../../../../shared/prototype/interactions.ts'
 import type { EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
+import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { addInteractionTool } from '../../prototype/tools/interactions.ts'
 import { interactionsPrompt } from '../asking/prompts.ts'
@@ -163,7 +164,8 @@ export const addInteractions = (ai: AiRunner, { fromPanel = false }: Started): P
     const off = onPersonsChange(ai.ed, () => {
       isForeign = true
     })
-    let [count, steps] = [0, 0]
+    let count = 0
+    const action = agentsOf(ai.ed).turns.newAction()
     try {
       const stages = STAGES.map(({ label, actions }) => ({
         label,
@@ -188,10 +190,9 @@ export const addInteractions = (ai: AiRunner, { fromPanel = false }: Started): P
               }
             }).length,
           [],
-          steps > 0 && !isForeign,
+          action,
         )
         count += written
-        if (written > 0) steps++
       }
     } finally {
       off()

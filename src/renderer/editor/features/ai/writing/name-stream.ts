@@ -17,7 +17,6 @@ export class NameStream {
   foreign = false
   /** Layers that were renamed. */
   count = 0
-  #steps = 0
   /** By the group's first layer, which alone is asked about. */
   readonly #written = new Map<string, string>()
   readonly #waiting = new Map<string, string>()
@@ -39,13 +38,12 @@ export class NameStream {
     if (this.#waiting.size === 0) return
     const renamed: { id: string; from: string; to: string }[] = []
     try {
-      this.write(() => this.#rename(renamed), this.#steps > 0 ? 'joined' : 'step')
+      this.write(() => this.#rename(renamed))
     } catch (error) {
       // they wait for the next ones
       if (error instanceof EngineBusy && !last) return
       throw error
     }
-    this.#steps++
     for (const [leader, name] of this.#waiting) {
       if (!this.#written.has(leader)) this.count += this.groups.get(leader)?.length ?? 0
       this.#written.set(leader, name)
@@ -95,14 +93,11 @@ export class NameStream {
         .readNodes([...this.#given.keys()], { fields: ['name'] })
         .filter(({ guid, name }) => name === this.#given.get(guid))
       if (own.length === 0) return
-      this.write(
-        () => {
-          engine.setEach(
-            own.map(({ guid }) => ({ refs: [guid], fields: this.#originals.get(guid) as WrittenFields })),
-          )
-        },
-        this.foreign ? 'aside' : 'joined',
-      )
+      this.write(() => {
+        engine.setEach(
+          own.map(({ guid }) => ({ refs: [guid], fields: this.#originals.get(guid) as WrittenFields })),
+        )
+      }, this.foreign)
     } catch (error) {
       console.warn('ai: names weren’t put back', error)
     }

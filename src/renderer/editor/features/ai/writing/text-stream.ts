@@ -17,8 +17,8 @@ export interface TextTarget {
   range?: readonly [start: number, end: number]
 }
 
-/** Runs a write as the action's step, joined to its last one, or aside of all steps. */
-export type WriteStep = (write: () => void, how: 'step' | 'joined' | 'aside') => void
+/** Runs a write as the action's one step, or `aside` of all steps. */
+export type WriteStep = (write: () => void, aside?: boolean) => void
 
 export const textDataFor = (old: TextData, characters: string, range?: TextTarget['range']): TextData =>
   range ? replaceText(old, range[0], range[1], characters) : renewText(old, characters)
@@ -27,7 +27,6 @@ export const textDataFor = (old: TextData, characters: string, range?: TextTarge
 export class TextStream {
   /** The person went on working meanwhile: nothing more may be written. */
   foreign = false
-  #steps = 0
   #timer: ReturnType<typeof setTimeout> | undefined
   readonly #pending = new Map<string, string>()
   readonly #final = new Map<string, string>()
@@ -90,31 +89,27 @@ export class TextStream {
     const values = new Map(this.#pending)
     const said = new Map<string, string>()
     try {
-      this.write(
-        () => {
-          for (const [id, value] of values) {
-            const target = this.targets.get(id)
-            const now = target && !this.#lost.has(id) && this.#read(id)
-            if (!now) continue
-            if ((now.characters ?? '') !== (this.#said.get(id) ?? target.layer.text)) {
-              this.#lost.add(id)
-              continue
-            }
-            const original = this.#originals.get(id) ?? now
-            this.#originals.set(id, original)
-            const textData = textDataFor(target.range ? original : now, value, target.range)
-            this.ed.engine.setProps([id], { textData } as WrittenFields)
-            said.set(id, textData.characters ?? '')
+      this.write(() => {
+        for (const [id, value] of values) {
+          const target = this.targets.get(id)
+          const now = target && !this.#lost.has(id) && this.#read(id)
+          if (!now) continue
+          if ((now.characters ?? '') !== (this.#said.get(id) ?? target.layer.text)) {
+            this.#lost.add(id)
+            continue
           }
-        },
-        this.#steps > 0 ? 'joined' : 'step',
-      )
+          const original = this.#originals.get(id) ?? now
+          this.#originals.set(id, original)
+          const textData = textDataFor(target.range ? original : now, value, target.range)
+          this.ed.engine.setProps([id], { textData } as WrittenFields)
+          said.set(id, textData.characters ?? '')
+        }
+      })
     } catch (error) {
       if (!(error instanceof EngineBusy) || last) throw error
       this.#schedule()
       return false
     }
-    this.#steps++
     for (const [id, now] of said) {
       this.#said.set(id, now)
       this.unfinished?.note(id, { was: this.#originals.get(id)!, follows: this.#follows(id), now })
@@ -146,12 +141,9 @@ export class TextStream {
     try {
       const own = [...this.#originals].filter(([id]) => this.#read(id)?.characters === this.#said.get(id))
       if (own.length === 0) return
-      this.write(
-        () => {
-          for (const [id, was] of own) putBackText(this.ed, id, { was, follows: this.#follows(id) })
-        },
-        this.foreign ? 'aside' : 'joined',
-      )
+      this.write(() => {
+        for (const [id, was] of own) putBackText(this.ed, id, { was, follows: this.#follows(id) })
+      }, this.foreign)
     } catch (error) {
       console.warn('ai: texts weren’t put back', error)
     } finally {
