@@ -53,7 +53,7 @@ export function mustAll(
 }
 
 export const must = (env: Pick<ToolEnv, 'ed'>, id: unknown, fields?: string[]): NodeRecord =>
-  mustAll(env, [normId(id)], fields)[0]!
+  mustAll(env, [normId(id) || refuse('No layer was named. Use get_metadata to find ids.')], fields)[0]!
 
 const named = (values: readonly unknown[]) => values.map(normId).filter((id) => id !== '')
 
