@@ -29,6 +29,7 @@ import { drawnLayers, picturesOf, shownLayers, shownPaints, type Target, targetO
 import { drawPageContent, pageGround } from './thumbnails.ts'
 
 type Settings = Partial<ExportSettings>
+const GLASS_REACH = 128
 const CONSTRAINTS = new Set<string>(['CONTENT_SCALE', 'CONTENT_WIDTH', 'CONTENT_HEIGHT'])
 
 const layersOf = (instance: EngineInstance, refs: readonly string[]): Layer[] =>
@@ -78,14 +79,26 @@ export function exportNodes(
     if (coming > 0 || [...shownLayers(drawn)].some(waitsForFont)) return { status: 'busy' }
   }
   const [from, to] = options.rows ?? []
-  const piece = from !== undefined && to !== undefined ? { from, to, blurs: blursGround(drawn) } : undefined
+  const piece =
+    from !== undefined && to !== undefined
+      ? { from, to, reach: backdropReach(drawn) * target.scale }
+      : undefined
   const made = makeFile(instance, refs, target, { ...settings, imageType: format }, piece)
   const lacking = made.status === 'ok' && lackingIn(instance, drawn)
   return lacking ? { ...made, lacking } : made
 }
 
-const blursGround = (drawn: readonly Layer[]) =>
-  [...shownLayers(drawn)].some((layer) => layer.get('effects').some(isBackdropEffect))
+/** How far layers look for what they blur under them. Glass bends what lies further away, too. */
+function backdropReach(drawn: readonly Layer[]): number {
+  let reach = 0
+  for (const layer of shownLayers(drawn))
+    for (const effect of layer.get('effects')) {
+      if (!isBackdropEffect(effect)) continue
+      const { type, radius = 0, startRadius = 0 } = effect
+      reach = Math.max(reach, 1.5 * Math.max(radius, startRadius), type === 'GLASS' ? GLASS_REACH : 0)
+    }
+  return reach
+}
 
 /** What is drawn without, since it didn't come in time or can't be read. */
 export function lackingIn(instance: EngineInstance, drawn: readonly Layer[]): Lacking | null {

@@ -20,8 +20,8 @@ const MARGIN = 128
 export interface Rows {
   from: number
   to: number
-  /** Some layer blurs what lies under it, and so what lies beside the piece. */
-  blurs: boolean
+  /** So many pixels beside the piece show in it, where a layer blurs what lies under it. */
+  reach: number
 }
 
 const PLAIN: Required<ViewOptions> = {} as Required<ViewOptions>
@@ -88,7 +88,7 @@ export function drawPixels(
   { into, piece }: { into?: EnginePixels['pixels']; piece?: Rows } = {},
 ): EnginePixels | null {
   const [first, last] = piece ? [Math.min(piece.from, height), Math.min(piece.to, height)] : [0, height]
-  const margin = piece?.blurs === false ? 0 : MARGIN
+  const margin = Math.min(MARGIN, Math.ceil(piece?.reach ?? MARGIN))
   const bytes = width * (last - first) * 4
   // memory that is new to the page costs more than the drawing
   const pixels = into?.length === bytes ? into : new Uint8ClampedArray(bytes)
