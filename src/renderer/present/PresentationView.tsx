@@ -8,6 +8,7 @@ import { Flows } from './Flows.tsx'
 import { isSidebarOpen, keepSidebar } from './kept.ts'
 import { type KeyActions, onPresentKey } from './keys.ts'
 import { copyPrototypeLink } from './link.ts'
+import { NotPlayed } from './NotPlayed.tsx'
 import {
   applyPresentOption,
   deviceOptions,
@@ -243,7 +244,7 @@ export function PresentationView(props: Props) {
           />
         )}
         {engine && state?.field && <TextEntry engine={engine} field={state.field} read={read} leave={back} />}
-        {error ? <p className="present-message">{error}</p> : !state && <Spinner className="present-wait" />}
+        {error ? <NotPlayed error={error} /> : !state && <Spinner className="present-wait" />}
       </div>
       {bar && count > 1 && !error && (
         <footer className="present-steps">

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { isWebVisitor } from '../account/web-session.ts'
 import { EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
 import { fonts } from '../editor/fonts/index.ts'
+import { usePrototypeOnly } from '../editor/route/PrototypeOnly.tsx'
 import { PresentationView } from './PresentationView.tsx'
 import { SharePrototypeDialog } from './SharePrototypeDialog.tsx'
 import { storePresentationSource } from './store-source.ts'
@@ -17,13 +18,16 @@ function openEditor(fileKey: string, page: string | undefined) {
 export default function PresentRoute() {
   useThemeRoot()
   const t = useT()
+  const [opened, setOpened] = useState<string | null>(null)
+  // who may only play the file would find the same prototype there
+  const mayOpenFile = usePrototypeOnly(opened) === false && opened !== null
   const [given] = useState(() => {
     const query = new URLSearchParams(location.search)
     const file = query.get('file')
     const startsBare = typeof window.quorix !== 'object' && matchMedia('(pointer: coarse)').matches
     return {
       file,
-      source: file ? storePresentationSource(file) : null,
+      source: file ? storePresentationSource(file, setOpened) : null,
       page: query.get('page') ?? undefined,
       node: query.get('node') ?? undefined,
       options: { ...(startsBare && { hideUi: true }), ...presentUrlOptions(query) },
@@ -41,7 +45,7 @@ export default function PresentRoute() {
           node={node}
           urlOptions={options}
           fonts={fonts}
-          onOpenEditor={() => openEditor(fileKey(), page)}
+          onOpenEditor={mayOpenFile ? () => openEditor(fileKey(), page) : undefined}
           onShare={isWebVisitor() ? undefined : (screen) => setShared({ screen })}
         />
       ) : (

@@ -4,7 +4,11 @@ import { localKey } from './local-key.ts'
 import type { PresentationSource } from './source.ts'
 
 /** A file of the store, read only; what is drawn in it meanwhile arrives as it is stored. */
-export function storePresentationSource(key: string): PresentationSource {
+export function storePresentationSource(
+  key: string,
+  /** Hears by which key the file is known here, once it is open. */
+  onOpened?: (fileKey: string) => void,
+): PresentationSource {
   const store = getStoreClient()
   let headSeq = 0
   const source: PresentationSource = {
@@ -23,6 +27,7 @@ export function storePresentationSource(key: string): PresentationSource {
         subscribe: true,
       })
       headSeq = head
+      onOpened?.(fileKey)
       source.fileName = document.title = meta.name
       if (window.quorix?.role === 'editor') window.quorix.tab.report({ title: meta.name, status: 'ready' })
       return { bytes: snapshot, frames: journal.map(({ message }) => message) }
