@@ -33,6 +33,15 @@ async function shot(page: Page, name: string) {
   await page.screenshot({ path: join(folder, `${name}.png`) })
 }
 
+/** One Escape may still go to a dialog that is on its way out. */
+const closeDialogs = () =>
+  expect
+    .poll(async () => {
+      await ada.keyboard.press('Escape')
+      return ada.locator('.ds-scrim').count()
+    })
+    .toBe(0)
+
 const shows = (page: Page, name: string) =>
   expect.poll(() => playedScreen(page), { timeout: 20_000 }).toBe(name)
 
@@ -141,7 +150,7 @@ test('a guest who logs in to send a comment finds their words, and isn’t asked
   await ada.getByRole('textbox', { name: /password/i }).fill('open sesame')
   await button(ada, 'Save').click()
   await ada.getByRole('switch', { name: 'Require a password' }).waitFor({ state: 'detached' })
-  await ada.keyboard.press('Escape')
+  await closeDialogs()
   const guest = await person()
   await guest.goto(link.replace('m=proto', ''))
   const password = guest.getByRole('textbox', { name: 'Password' })
@@ -183,4 +192,23 @@ test('a client whose file is closed goes on with the prototype alone', async () 
   await shows(viewer, 'Drawn since')
   expect(await viewer.getByRole('toolbar').count()).toBe(0)
   await shot(viewer, 'proto-closed')
+
+  // nor does the prototype's own page lead into the file
+  await viewer.goto(link)
+  await viewer.getByRole('textbox', { name: 'Password' }).fill('open sesame')
+  await button(viewer, 'Continue').click()
+  await shows(viewer, 'Drawn since')
+  await expect.poll(() => button(viewer, 'Open in editor').count()).toBe(0)
+
+  // whoever isn't invited may have been, under a name that this browser doesn't know
+  const opening = ada.context().waitForEvent('page')
+  await closeDialogs()
+  await ada.keyboard.press('Control+Alt+Enter')
+  const player = await opening
+  await button(player, 'Share prototype').click()
+  await player.getByRole('combobox', { name: 'Who can open the prototype' }).click()
+  await player.getByRole('option', { name: 'Only people invited' }).click()
+  const stranger = await person()
+  await stranger.goto(link)
+  await button(stranger, 'Log in').waitFor()
 })
