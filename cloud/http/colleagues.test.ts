@@ -85,6 +85,15 @@ it('offers the whole organisation where a team is open to it, but not to its gue
   expect(await told()).toEqual([])
   await say('editor', 'c_called', [far.user.id])
   expect(await told()).toEqual(['mention'])
+
+  // who edits by the link alone gives the file to the team's people, and takes it from none of them
+  await cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkAccess: 'editor' } })
+  const colleague = {
+    params: { key, user: cloud.people.stranger.id },
+    headers: { authorization: `Bearer ${outsider.token}` },
+  }
+  expect((await cloud.call(null, 'PUT /files/:key/exclusions/:user', colleague)).status).toBe(403)
+  expect((await cloud.call(null, 'DELETE /files/:key/exclusions/:user', colleague)).status).toBe(200)
 })
 
 it('tells who only came by a link no addresses, and who plays a prototype nothing of its making', async () => {

@@ -120,17 +120,13 @@ export const registerPeople: Group = (serve, service) => {
 
   const exclude =
     (isExcluded: boolean) =>
-    async ({
-      access: { file },
-      params: { user },
-    }: {
-      access: { file: FileRow }
-      params: { user: string }
-    }) => {
+    async ({ access, params: { user } }: { access: Access; params: { user: string } }) => {
+      const { file } = access
       const { key } = file
       const person = (await teamPeople(db, file)).find(({ userId }) => userId === user)
       if (!person) throw notFound()
       if (person.owner) throw forbidden()
+      if (isExcluded) requireInvited(access)
       await db.tx(async (t) => {
         const sql = isExcluded
           ? 'INSERT INTO exclusions (file_key, user_id) VALUES ($1, $2) ON CONFLICT (file_key, user_id) DO NOTHING'
@@ -202,7 +198,7 @@ export const registerPeople: Group = (serve, service) => {
   })
 }
 
-/** Whoever edits by the link alone may bring others, but takes the file from nobody who was invited. */
+/** Whoever edits by the link alone may bring others, but takes the file from nobody who was invited or has it by its team. */
 function requireInvited({ rights }: Access) {
   if (rights.via.includes('link'))
     throw new Refusal('forbidden', 'Only people who were invited can take access from others')

@@ -160,7 +160,7 @@ function TeamPersonRow({ people, person, me }: TeamPersonRowProps) {
         </span>
         {name && <small>{email}</small>}
       </span>
-      {owner || isMe || !people.canShare ? (
+      {owner || isMe || !(excluded ? people.canShare : people.canTake) ? (
         <span className="sharing-role">{own}</span>
       ) : (
         <Select
@@ -196,8 +196,6 @@ function MemberRow({ people, member, me }: MemberRowProps) {
   const shown = name || email
   const isOwner = !state?.shared || state.role === 'owner'
   const roles = { owner: t('owner'), editor: t('can edit'), viewer: t('can view') }
-  // whoever edits by the link alone takes the file from nobody
-  const mayTake = !info?.access.via.includes('link')
   return (
     <li className="sharing-row">
       <Avatar name={shown} src={picture} size={28} />
@@ -210,7 +208,7 @@ function MemberRow({ people, member, me }: MemberRowProps) {
         </span>
         {name && <small>{email}</small>}
       </span>
-      {role === 'owner' || isMe || !people.canShare || (!mayTake && role === 'editor') ? (
+      {role === 'owner' || isMe || !people.canShare || (!people.canTake && role === 'editor') ? (
         <span className="sharing-role">
           {roles[isMe && role === 'editor' && info?.access.capped ? 'viewer' : role]}
         </span>
@@ -224,7 +222,7 @@ function MemberRow({ people, member, me }: MemberRowProps) {
             ...(isOwner && !pending ? [{ value: 'owner', label: t('Owner') }] : []),
             { value: 'editor', label: roles.editor },
             { value: 'viewer', label: roles.viewer },
-            ...(mayTake ? ['-' as const, { value: 'remove', label: t('Remove') }] : []),
+            ...(people.canTake ? ['-' as const, { value: 'remove', label: t('Remove') }] : []),
           ]}
           onChange={(choice) =>
             choice === 'owner'

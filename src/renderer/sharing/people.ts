@@ -75,6 +75,11 @@ export class SharedPeople {
     return this.fileKey !== undefined && !(state?.shared && state.role === 'viewer')
   }
 
+  /** Whoever edits by the link alone takes the file from nobody. */
+  get canTake(): boolean {
+    return this.canShare && !this.#now.info?.access.via.includes('link')
+  }
+
   get #key(): string {
     if (!this.fileKey) throw new Error(t("This file isn't in your workspace"))
     return this.fileKey
