@@ -66,8 +66,8 @@ try {
 /** Of the first pass, which has some hundred designs. */
 const STRETCH_MS = 60_000
 
-/** The rest of what a page does after it opened. */
-const OPENING_MS = 12_000
+/** The rest of what a page does after it opened; half a minute after its start the browser tidies its memory. */
+const OPENING_MS = 18_000
 
 const { userData: data, editor, stop } = await openLarge(50_000)
 try {
