@@ -54,6 +54,8 @@ interface Plan {
   }[]
   queue: LayerSpec[]
   problems: { property: string; reason: string }[]
+  /** Frames in others that are white because nobody said anything else. */
+  white: string[]
 }
 
 const strip = ({ type, children, svg, ...rest }: Spec): Spec => rest
@@ -114,6 +116,8 @@ function plan(
     parentIndex: { guid: parent, position },
   })
   to.queue.push({ id, spec: rest, ...(image && { image }) })
+  if (type === 'FRAME' && depth > 1 && children.length > 0 && !image && spec.fills === undefined)
+    to.white.push(id)
   let last = ''
   for (const [i, child] of children.entries())
     plan(env, child, id, (last = keyAfter(last)), `${path}.children[${i}]`, to, depth + 1)
@@ -207,6 +211,11 @@ function spreadOut(
   engine.setEach(writes)
 }
 
+const MOST_NAMED = 20
+
+const whiteNote = (ids: readonly string[]) =>
+  `White, since they have no fills: ${ids.slice(0, MOST_NAMED).join(', ')}${ids.length > MOST_NAMED ? ' …' : ''}. With fills [] what is behind them shows.`
+
 const hasPlace = (spec: unknown) => isObject(spec) && (spec.x !== undefined || spec.y !== undefined)
 
 /** Makes layers with all that lies in them, in one write. Their pictures are in the file already. */
@@ -231,7 +240,7 @@ export function createNodes(
   const view = isSeen && isEmpty && specs.every((spec) => !hasPlace(spec)) ? engine.viewBox() : null
 
   return env.write('Create layers', () => {
-    const to: Plan = { changes: [], svgs: [], queue: [], problems: [] }
+    const to: Plan = { changes: [], svgs: [], queue: [], problems: [], white: [] }
     const spot = isPage ? freeSpot(env.ed, parent.guid) : null
     let last = lastKey(engine, parent.guid)
     const top = specs.map((spec: unknown, i) => {
@@ -267,6 +276,10 @@ export function createNodes(
         values: {},
       })
     const created = engine.readNodes(made.map(({ id }) => id)).map((node) => brief(node))
-    return writeResult('create_nodes', results, { created, ...(missingFonts.length > 0 && { missingFonts }) })
+    return writeResult('create_nodes', results, {
+      created,
+      ...(missingFonts.length > 0 && { missingFonts }),
+      ...(to.white.length > 0 && { note: whiteNote(to.white) }),
+    })
   })
 }

@@ -48,6 +48,7 @@ test('one call makes a screen whose frames hug and fill', async () => {
     { name: 'Phone', type: 'FRAME', x: 0, y: 0, width: 390, height: 300 },
   ])
   const [, photo, row, , second] = answer.nodes
+  expect(answer.note).toContain(`White, since they have no fills: ${row.nodeId}.`)
   expect(photo.values).toMatchObject({ layoutSizingHorizontal: 'FILL', cornerRadius: 12 })
   expect(ed.engine.readNode(photo.nodeId)?.size).toEqual({ x: 358, y: 200 })
   expect(ed.engine.readNode(row.nodeId)?.size).toEqual({ x: 358, y: 40 })
