@@ -122,6 +122,16 @@ test('an agent finds, makes and opens files, over the network and as a command',
   }
 })
 
+test('a file opens behind whoever types in another one', async () => {
+  const agent = await ownAgent()
+  const front = async () => (await app.state()).windows[0].state.active
+  const before = await front()
+  await app.window.keyboard.press('Shift')
+  await opened(agent, 'Behind')
+  expect(await fileOf(agent)).toBe('Behind')
+  expect(await front()).toBe(before)
+})
+
 test('a file that can’t be opened says so at once', async () => {
   const agent = await ownAgent()
   const { fileKey } = (await answer(agent, 'create_file', { name: 'Damaged' })).created

@@ -95,6 +95,9 @@ export function registerIpc(needs: PageNeeds) {
     if (pick === 'copy') view.edit('copy')
   })
 
+  notice('page:typing', CONTENT, ({ ctl }) => {
+    ctl.tabs.typedAt = Date.now()
+  })
   notice('shell:openExternal', CONTENT, (_from, { url }) => {
     if (typeof url === 'string') platform.system.openExternal(url)
   })

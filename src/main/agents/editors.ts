@@ -7,6 +7,8 @@ import type { Windows } from '../windows/windows.ts'
 /** How long a file that opens may take until it can be worked on, and how often that is looked at. */
 const OPENING_MS = 15_000
 const LOOK_MS = 50
+/** Whoever pressed a key so long ago may still be typing. */
+const TYPING_MS = 1500
 
 interface Place {
   tabs: TabManager
@@ -59,11 +61,14 @@ export class Editors {
     }
   }
 
-  /** Brings the file's tab forward and leaves the keyboard where its owner types, in whatever program. */
+  /** Brings the file's tab forward, and leaves the keyboard where its owner types, in whatever program or file. */
   async open({ fileKey, name }: { fileKey: string; name: string }): Promise<void> {
     const tabs = this.#windows.front?.tabs
     if (!tabs) throw new Error('Mirelo has no window open. Ask the owner to open one.')
-    openFile(tabs, { fileKey, title: name, unasked: true })
+    const { typedAt } = this.#find(fileKey)?.tabs ?? tabs
+    // the rest of somebody's sentence would go into this file, where each letter is a shortcut
+    const background = Date.now() - typedAt < TYPING_MS
+    openFile(tabs, { fileKey, title: name, unasked: true, background })
     const place = this.#find(fileKey)
     if (place?.tab.status === 'crashed') void place.tabs.keeping.reload(place.tab.id)
     const view = await this.page(fileKey, AbortSignal.timeout(OPENING_MS))

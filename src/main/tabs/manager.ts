@@ -67,6 +67,8 @@ export class TabManager {
   readonly freed = new Map<string, number>()
   state: TabsState
   shown: string | null = null
+  /** When somebody last pressed a key in one of its pages. */
+  typedAt = 0
   visible: string[] = []
   /** The file in front. */
   #viewed: string | null = null

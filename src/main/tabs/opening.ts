@@ -26,7 +26,7 @@ export function openFile(
   const other = tabs.elsewhere(fileKey)
   if (other) {
     if (replace && tabs.tab(replace)?.kind === 'new-tab') tabs.dispatch({ type: 'close', ids: [replace] })
-    if (unasked) other.tabs.dispatch({ type: 'activate', id: other.tab.id, at: requestedAt })
+    if (!background && unasked) other.tabs.dispatch({ type: 'activate', id: other.tab.id, at: requestedAt })
     else if (!background) other.tabs.bringForward(other.tab.id)
     if (nodeId) other.tabs.land(other.tab.id, nodeId)
     return { tabId: other.tab.id, existing: true }

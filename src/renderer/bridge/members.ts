@@ -92,19 +92,26 @@ function commonMembers(start: BridgeStart, line: Line): CommonBridge {
   }
 }
 
-/** ms between two words that somebody is there. */
+/** ms between two words that somebody is there, and that they type. */
 const INPUT_EVERY = 10_000
+const TYPING_EVERY = 500
 
-/** Whoever is away for too long is logged out. */
-function tellOfInput(line: Line): void {
+/** Tells it on whichever of the events, and not again for a while. */
+function tellOn(events: readonly string[], every: number, tell: () => void): void {
   let toldAt = Number.NEGATIVE_INFINITY
-  const tellInput = () => {
-    if (performance.now() - toldAt < INPUT_EVERY) return
+  const heard = () => {
+    if (performance.now() - toldAt < every) return
     toldAt = performance.now()
-    line.notify('account:input')
+    tell()
   }
-  for (const name of ['pointerdown', 'keydown', 'wheel'])
-    addEventListener(name, tellInput, { capture: true, passive: true })
+  for (const name of events) addEventListener(name, heard, { capture: true, passive: true })
+}
+
+function tellOfInput(line: Line): void {
+  // whoever is away for too long is logged out
+  tellOn(['pointerdown', 'keydown', 'wheel'], INPUT_EVERY, () => line.notify('account:input'))
+  // and what comes by itself waits behind whoever types
+  tellOn(['keydown'], TYPING_EVERY, () => line.notify('page:typing'))
 }
 
 /** What the editor's and Home's pages share. */
