@@ -105,6 +105,15 @@ export const hasFile = (service: Service, person: Person, key: string): Promise<
     },
   )
 
+/**
+ * Whoever edits by the link alone may bring others, but takes the file from nobody: neither from those who were invited
+ * nor from its team.
+ */
+export function requireInvited({ rights }: Access): void {
+  if (rights.via.includes('link'))
+    throw new Refusal('forbidden', 'Only people who were invited can take access from others')
+}
+
 async function isExcluded(db: Db, key: string, userId: string): Promise<boolean> {
   const found = await db.all('SELECT 1 AS one FROM exclusions WHERE file_key = $1 AND user_id = $2', [
     key,

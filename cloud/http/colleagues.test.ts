@@ -92,7 +92,12 @@ it('offers the whole organisation where a team is open to it, but not to its gue
     params: { key, user: cloud.people.stranger.id },
     headers: { authorization: `Bearer ${outsider.token}` },
   }
-  expect((await cloud.call(null, 'PUT /files/:key/exclusions/:user', colleague)).status).toBe(403)
+  const taken = [
+    await cloud.call(null, 'PUT /files/:key/exclusions/:user', colleague),
+    await cloud.call(null, 'POST /files/:key/trash', colleague),
+    await cloud.call(null, 'POST /files/:key/move', { ...colleague, body: { projectId: null } }),
+  ]
+  expect(taken.map(({ status }) => status)).toEqual([403, 403, 403])
   expect((await cloud.call(null, 'DELETE /files/:key/exclusions/:user', colleague)).status).toBe(200)
 })
 

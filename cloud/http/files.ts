@@ -1,4 +1,4 @@
-import { type FileRow, type JudgedRow, judge } from '../access/access.ts'
+import { type FileRow, type JudgedRow, judge, requireInvited } from '../access/access.ts'
 import { boundsOf, keepersOf, linkWithin, outside } from '../access/bounds.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { seesAddresses } from '../access/team-people.ts'
@@ -126,6 +126,7 @@ export const registerFiles: Group = (serve, service) => {
     serve(route, async (call) => {
       const { file } = call.access
       const trash = action === 'trashed'
+      if (trash) requireInvited(call.access)
       if (trash === (file.trashed_at !== null))
         throw new Refusal('already', trash ? 'This file is in the trash' : 'This file isn’t in the trash')
       await db.tx(async (t) => {

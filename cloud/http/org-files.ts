@@ -2,6 +2,7 @@ import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
 import { searchKey } from '../../src/shared/store/browse.ts'
+import { requireInvited } from '../access/access.ts'
 import { folderName, noteFile } from '../files/org-log.ts'
 import { registerFile } from '../files/register.ts'
 import { browse, filesIn, filesWhere, placeToFill, putInto, tellPlaced, trashIn } from '../orgs/files.ts'
@@ -93,6 +94,7 @@ export const registerOrgFiles: Group = (serve, service) => {
     const { key, org_id: orgId, folder_id: from } = file
     const to = call.body.projectId
     if (!orgId) throw forbidden()
+    requireInvited(call.access)
     await db.tx(async (t) => {
       await putInto(t, key, await placeToFill(t, call.caller, { orgId, projectId: to }))
       const names = { from: await folderName(t, from), to: await folderName(t, to) }

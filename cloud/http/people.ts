@@ -1,5 +1,5 @@
 import { t as text } from '../../src/shared/i18n/index.ts'
-import type { Access, FileRow } from '../access/access.ts'
+import { type Access, type FileRow, requireInvited } from '../access/access.ts'
 import { membersOf, requestsOf, setMember } from '../access/members.ts'
 import { tellRoom } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
@@ -196,12 +196,6 @@ export const registerPeople: Group = (serve, service) => {
       await ring(service, [{ userId: next.id, kind: 'ownership', actorId: caller.user.id, fileKey: key }])
     return {}
   })
-}
-
-/** Whoever edits by the link alone may bring others, but takes the file from nobody who was invited or has it by its team. */
-function requireInvited({ rights }: Access) {
-  if (rights.via.includes('link'))
-    throw new Refusal('forbidden', 'Only people who were invited can take access from others')
 }
 
 /** Whoever answers may edit the file. */
