@@ -156,3 +156,29 @@ test('the manager speaks through its agent, hears all of its instructions once, 
   expect(asked[2]).not.toHaveProperty('role')
   expect(agents.currentChat()!.messages.at(-1)).toMatchObject({ provider: 'Copywriter' })
 })
+
+test('until somebody chooses, an agent that is there manages and works, a server with its first model', async () => {
+  const abilities: Partial<StudioParts> = {
+    prompts: async () => ({ managerPrompt: () => 'ALL', managerReminder: () => 'REMINDER' }),
+    tools: async () => ({
+      MANAGER_TOOLS: [],
+      runManagerTool: async () => textResult(''),
+      runAgain: async () => {
+        throw new Error('no')
+      },
+    }),
+  }
+  const { agents, asked, ask } = await scripted({ abilities })
+  const server = { kind: 'openai-compatible', available: true, models: ['small', 'large'] }
+  agents.state.set({
+    providers: [
+      { id: 'claude-code', kind: 'claude-code', label: 'Claude', available: false, models: [] },
+      { id: 'ollama', label: 'Ollama', ...server },
+    ],
+  })
+  const settings = agents.managerSettings()
+  expect(settings.general).toEqual({ providerId: 'ollama' })
+  agents.state.set({ settings: { ...agents.get().settings, manager: { ...settings, enabled: true } } })
+  await ask('Two posts', async () => {})
+  expect(asked).toMatchObject([{ role: 'manager', providerId: 'ollama', model: 'small' }])
+})

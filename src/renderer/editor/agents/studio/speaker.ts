@@ -4,7 +4,7 @@ import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import type { TeamMember } from '../../../../shared/agents/team.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { modeOf } from '../../controller/modes.ts'
-import { usable } from '../chats/choice.ts'
+import { modelOf, usable } from '../chats/choice.ts'
 import type { Speaker } from '../chats/talk.ts'
 import type { Manager } from './manager.ts'
 import { socialContext } from './social.ts'
@@ -44,9 +44,12 @@ const addressed = (manager: Manager, text: string): TeamMember | undefined => {
 
 const routed = (manager: Manager, route: AiRoute | null) => {
   const provider = providerOf(manager, route)
+  // programs have a model of their own, servers want to be told
+  const isServer = provider?.kind === 'openai-compatible'
+  const model = route?.model ?? (isServer && modelOf(manager.parts.state.get(), provider, undefined, null))
   return {
     ...(provider && { provider }),
-    ...(route?.model && { model: route.model }),
+    ...(model && { model }),
     ...(route?.effort && provider?.efforts?.includes(route.effort) && { effort: route.effort }),
   }
 }
