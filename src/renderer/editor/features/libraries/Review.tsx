@@ -187,7 +187,7 @@ export function ReviewWindow({ id }: { id: string }) {
           )}
         </div>
         {publish?.description && <p className="library-description">{publish.description}</p>}
-        {kind === 'modified' && instances.length > 1 && (
+        {kind === 'modified' && instances.length > 0 && (
           <ul className="review-instances">
             {instances.slice(0, MOST_INSTANCES).map(({ id: ref, page }) => (
               <li key={ref}>
