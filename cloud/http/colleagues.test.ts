@@ -94,10 +94,14 @@ it('offers the whole organisation where a team is open to it, but not to its gue
   }
   const taken = [
     await cloud.call(null, 'PUT /files/:key/exclusions/:user', colleague),
+    await cloud.call(null, 'DELETE /files/:key/prototype-members/:email', {
+      ...colleague,
+      params: { key, email: 'player@example.com' },
+    }),
     await cloud.call(null, 'POST /files/:key/trash', colleague),
     await cloud.call(null, 'POST /files/:key/move', { ...colleague, body: { projectId: null } }),
   ]
-  expect(taken.map(({ status }) => status)).toEqual([403, 403, 403])
+  expect(taken.map(({ status }) => status)).toEqual([403, 403, 403, 403])
   expect((await cloud.call(null, 'DELETE /files/:key/exclusions/:user', colleague)).status).toBe(200)
 })
 

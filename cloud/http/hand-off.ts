@@ -7,7 +7,7 @@ import {
   listResources,
   removeResource,
 } from '../../src/shared/dev/hand-off/resources.ts'
-import type { FileRow } from '../access/access.ts'
+import { type FileRow, requireInvited } from '../access/access.ts'
 import { tellHandOff } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { colleaguesIn, everybodyIn } from '../access/team-people.ts'
@@ -151,7 +151,8 @@ export const registerHandOff: Group = (serve, service) => {
     },
   )
 
-  serve('DELETE /files/:key/prototype-members/:email', async ({ params: { key, email } }) => {
+  serve('DELETE /files/:key/prototype-members/:email', async ({ access, params: { key, email } }) => {
+    requireInvited(access)
     await db.tx(async (t) => {
       await t.all('DELETE FROM prototype_members WHERE file_key = $1 AND email = $2', [
         key,
