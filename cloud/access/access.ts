@@ -107,11 +107,11 @@ export const hasFile = (service: Service, person: Person, key: string): Promise<
 
 /**
  * Whoever edits by the link alone may bring others, but takes the file from nobody: neither from those who were invited
- * nor from its team.
+ * nor from its team. Nor do they count themselves among those: they would keep the file when its link is closed.
  */
 export function requireInvited({ rights }: Access): void {
   if (rights.via.includes('link'))
-    throw new Refusal('forbidden', 'Only people who were invited can take access from others')
+    throw new Refusal('forbidden', 'Only people who were invited to this file can do that')
 }
 
 async function isExcluded(db: Db, key: string, userId: string): Promise<boolean> {

@@ -102,6 +102,10 @@ it('offers the whole organisation where a team is open to it, but not to its gue
     await cloud.call(null, 'POST /files/:key/move', { ...colleague, body: { projectId: null } }),
   ]
   expect(taken.map(({ status }) => status)).toEqual([403, 403, 403, 403])
+  const { params: shutOut } = colleague
+  await cloud.call('editor', 'PUT /files/:key/exclusions/:user', { params: shutOut })
+  const back = await cloud.call('stranger', 'DELETE /files/:key/exclusions/:user', { params: shutOut })
+  expect(back.status).toBe(403)
   expect((await cloud.call(null, 'DELETE /files/:key/exclusions/:user', colleague)).status).toBe(200)
 })
 

@@ -18,6 +18,8 @@ type Row<R extends RouteName> = [
   closed?: string,
   /** In a team's folder: its owner, whose file it is, an admin of the organisation, an editor, a viewer and a guest of the team. */
   inFolder?: string,
+  /** Somebody who has nothing but a link that lets everybody edit. */
+  editLink?: number,
 ]
 
 /** Every route about files and people. A new one doesn't pass the types until it has its row. */
@@ -31,18 +33,21 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '200 200 200 200 200 403',
     '200 200 200 404 404 403',
     '200 200 200 200 200',
+    200,
   ],
   'PATCH /files/:key': [
     (key) => ({ params: { key }, body: { name: 'Other' } }),
     '200 200 403 403 401 403',
     '200 200 403 404 401 403',
     '200 200 200 403 403',
+    200,
   ],
   'DELETE /files/:key': [
     (key) => ({ params: { key } }),
     '200 403 403 403 401 403',
     '200 403 403 404 401 403',
     '200 200 403 403 403',
+    403,
   ],
   // 403: no organisation has it
   'POST /files/:key/move': [
@@ -50,12 +55,14 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '403 403 403 403 401 403',
     '403 403 403 404 401 403',
     '200 200 200 403 403',
+    403,
   ],
   'POST /files/:key/trash': [
     (key) => ({ params: { key } }),
     '200 200 403 403 401 403',
     '200 200 403 404 401 403',
     '200 200 200 403 403',
+    403,
   ],
   // 409: it isn't in the trash
   'POST /files/:key/restore': [
@@ -63,48 +70,56 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '409 409 403 403 401 403',
     '409 409 403 404 401 403',
     '409 409 409 403 403',
+    403,
   ],
   'POST /files/:key/unlock': [
     (key) => ({ params: { key }, body: { password: 'any' } }),
     '200 200 200 200 200 403',
     '200 200 200 404 404 403',
     '200 200 200 200 200',
+    200,
   ],
   'PATCH /files/:key/link': [
     (key) => ({ params: { key }, body: { linkAccess: 'none' } }),
     '200 200 403 403 401 403',
     '200 200 403 404 401 403',
     '200 200 200 403 403',
+    200,
   ],
   'GET /files/:key/people': [
     (key) => ({ params: { key } }),
     '200 200 200 200 401 403',
     '200 200 200 404 401 403',
     '200 200 200 200 200',
+    200,
   ],
   'GET /files/:key/members': [
     (key) => ({ params: { key } }),
     '200 200 200 200 401 403',
     '200 200 200 404 401 403',
     '200 200 200 200 200',
+    200,
   ],
   'POST /files/:key/members': [
     (key) => ({ params: { key }, body: { email: 'new@example.com', role: 'viewer' } }),
     '200 200 403 403 401 403',
     '200 200 403 404 401 403',
     '200 200 200 403 403',
+    200,
   ],
   'DELETE /files/:key/members/:email': [
     (key) => ({ params: { key, email: 'viewer@example.com' } }),
     '200 200 200 403 401 403',
     '200 200 200 404 401 403',
     '200 200 200 200 403',
+    403,
   ],
   'GET /files/:key/exclusions': [
     (key) => ({ params: { key } }),
     '200 200 403 403 401 403',
     '200 200 403 404 401 403',
     '200 200 200 403 403',
+    200,
   ],
   // 404: nobody has it by a team
   'PUT /files/:key/exclusions/:user': [
@@ -112,18 +127,21 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '404 404 403 403 401 403',
     '404 404 403 404 401 403',
     '404 404 404 403 403',
+    403,
   ],
   'DELETE /files/:key/exclusions/:user': [
     (key) => ({ params: { key, user: 'somebody' } }),
     '404 404 403 403 401 403',
     '404 404 403 404 401 403',
     '404 404 404 403 403',
+    404,
   ],
   'GET /files/:key/requests': [
     (key) => ({ params: { key } }),
     '200 200 403 403 401 403',
     '200 200 403 404 401 403',
     '200 200 200 403 403',
+    200,
   ],
   // 409: they can edit
   'POST /files/:key/requests': [
@@ -131,6 +149,7 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '409 409 200 200 401 403',
     '409 409 200 404 401 403',
     '409 409 409 200 200',
+    409,
   ],
   // 409: nobody asked
   'POST /files/:key/requests/:user': [
@@ -138,24 +157,28 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '409 409 403 403 401 403',
     '409 409 403 404 401 403',
     '409 409 409 403 403',
+    409,
   ],
   'POST /files/:key/transfer': [
     (key) => ({ params: { key }, body: { email: 'viewer@example.com' } }),
     '200 403 403 403 401 403',
     '200 403 403 404 401 403',
     '400 403 403 403 403',
+    403,
   ],
   'GET /files/:key/report': [
     (key) => ({ params: { key } }),
     '200 200 200 200 401 403',
     '200 200 200 404 401 403',
     '200 200 200 200 200',
+    200,
   ],
   'GET /files/:key/activity': [
     (key) => ({ params: { key } }),
     '200 200 200 200 401 403',
     '200 200 200 404 401 403',
     '200 200 200 200 200',
+    200,
   ],
 }
 
@@ -172,6 +195,15 @@ it('lets everybody do what they may, and nothing more', async () => {
     const [, open, closed] = rows[route]
     expect(await ask(route, 'viewer'), `${route} with a link`).toBe(open)
     if (closed) expect(await ask(route, 'none'), `${route} without a link`).toBe(closed)
+  }
+})
+
+it('lets who only has a link to edit change the file, and not whose it is or where', async () => {
+  for (const route of Object.keys(rows) as (keyof typeof fileRoutes)[]) {
+    const [sent, , , , editLink] = rows[route] as Row<typeof route>
+    if (!editLink) continue
+    const key = await cloud.addFile({ link_access: 'editor' })
+    expect((await cloud.call('stranger', route, sent(key))).status, route).toBe(editLink)
   }
 })
 

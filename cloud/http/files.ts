@@ -126,7 +126,7 @@ export const registerFiles: Group = (serve, service) => {
     serve(route, async (call) => {
       const { file } = call.access
       const trash = action === 'trashed'
-      if (trash) requireInvited(call.access)
+      requireInvited(call.access)
       if (trash === (file.trashed_at !== null))
         throw new Refusal('already', trash ? 'This file is in the trash' : 'This file isn’t in the trash')
       await db.tx(async (t) => {

@@ -119,37 +119,34 @@ export const registerHandOff: Group = (serve, service) => {
     ),
   }))
 
-  serve(
-    'PUT /files/:key/prototype-members',
-    async ({ access: { file }, params: { key }, body, caller, languages }) => {
-      const email = body.email.toLowerCase()
-      // who has the file has its prototype
-      if ((await everybodyIn(db, file)).some((member) => member.email.toLowerCase() === email)) return {}
-      const known = await db.all('SELECT email FROM prototype_members WHERE file_key = $1 AND email = $2', [
-        key,
-        email,
-      ])
-      if (known.length > 0) return {}
-      await countToday(service, caller.user.id, 'invitations_per_day')
-      const userId = await db.tx(async (t) => {
-        const user = await userByEmail(t, email)
-        const userId = user?.confirmed_at ? user.id : null
-        await t.all(
-          'INSERT INTO prototype_members (file_key, email, user_id, created_at) VALUES ($1, $2, $3, $4)',
-          [key, email, userId, service.now()],
-        )
-        await raiseRights(t, `file:${key}`)
-        return userId
-      })
-      tellRights(service, `file:${key}`)
-      if (userId)
-        await ring(service, [
-          { userId, kind: 'invite', actorId: caller.user.id, fileKey: key, role: 'viewer' },
-        ])
-      void sendLetter(service, email, languages, () => invitation(service, file, caller.user, userId))
-      return {}
-    },
-  )
+  serve('PUT /files/:key/prototype-members', async ({ access, params: { key }, body, caller, languages }) => {
+    const { file } = access
+    const email = body.email.toLowerCase()
+    if (email === caller.user.email.toLowerCase()) requireInvited(access)
+    // who has the file has its prototype
+    if ((await everybodyIn(db, file)).some((member) => member.email.toLowerCase() === email)) return {}
+    const known = await db.all('SELECT email FROM prototype_members WHERE file_key = $1 AND email = $2', [
+      key,
+      email,
+    ])
+    if (known.length > 0) return {}
+    await countToday(service, caller.user.id, 'invitations_per_day')
+    const userId = await db.tx(async (t) => {
+      const user = await userByEmail(t, email)
+      const userId = user?.confirmed_at ? user.id : null
+      await t.all(
+        'INSERT INTO prototype_members (file_key, email, user_id, created_at) VALUES ($1, $2, $3, $4)',
+        [key, email, userId, service.now()],
+      )
+      await raiseRights(t, `file:${key}`)
+      return userId
+    })
+    tellRights(service, `file:${key}`)
+    if (userId)
+      await ring(service, [{ userId, kind: 'invite', actorId: caller.user.id, fileKey: key, role: 'viewer' }])
+    void sendLetter(service, email, languages, () => invitation(service, file, caller.user, userId))
+    return {}
+  })
 
   serve('DELETE /files/:key/prototype-members/:email', async ({ access, params: { key, email } }) => {
     requireInvited(access)

@@ -179,6 +179,25 @@ it('lets whoever edits by the link alone bring others, and take the file from no
   expect((await invite(editor, 'viewer')).status).toBe(403)
   const remove = { params: { key, email: editor } }
   expect((await cloud.call('stranger', 'DELETE /files/:key/members/:email', remove)).status).toBe(403)
+
+  // nor do they stay when the link is closed: neither by an invitation of their own nor by what they once asked for
+  const { id, email: own } = cloud.people.stranger
+  await cloud.service.db.all('INSERT INTO edit_requests (file_key, user_id, at) VALUES ($1, $2, 1)', [
+    key,
+    id,
+  ])
+  const stays = [
+    await invite(own.toUpperCase(), 'editor'),
+    await cloud.call('stranger', 'PUT /files/:key/prototype-members', {
+      params: { key },
+      body: { email: own },
+    }),
+    await cloud.call('stranger', 'POST /files/:key/requests/:user', {
+      params: { key, user: id },
+      body: { approve: true },
+    }),
+  ]
+  expect(stays.map(({ status }) => status)).toEqual([403, 403, 403])
 })
 
 it('takes back what was given to the longest address', async () => {

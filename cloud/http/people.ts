@@ -21,6 +21,12 @@ import { tellInvited } from './guests.ts'
 import { sendLetter } from './letters.ts'
 import type { Group } from './serve.ts'
 
+interface OfPerson {
+  access: Access
+  caller: Caller
+  params: { user: string }
+}
+
 /** Whom a file was given to, who asks to edit it, and whose it is. */
 export const registerPeople: Group = (serve, service) => {
   const { db } = service
@@ -45,7 +51,7 @@ export const registerPeople: Group = (serve, service) => {
       db.all<{ role: string }>('SELECT role FROM members WHERE file_key = $1 AND email = $2', [key, email]),
     )
     if (known?.role === body.role) return { members: await membersOf(db, key) }
-    if (known?.role === 'editor') requireInvited(call.access)
+    if (known?.role === 'editor' || email === caller.user.email.toLowerCase()) requireInvited(call.access)
     if (!known) await countToday(service, caller.user.id, 'invitations_per_day')
 
     if (file.org_id && !known && !(await isIn(db, file.org_id, email))) {
@@ -120,13 +126,13 @@ export const registerPeople: Group = (serve, service) => {
 
   const exclude =
     (isExcluded: boolean) =>
-    async ({ access, params: { user } }: { access: Access; params: { user: string } }) => {
+    async ({ access, caller, params: { user } }: OfPerson) => {
+      if (isExcluded || user === caller.user.id) requireInvited(access)
       const { file } = access
       const { key } = file
       const person = (await teamPeople(db, file)).find(({ userId }) => userId === user)
       if (!person) throw notFound()
       if (person.owner) throw forbidden()
-      if (isExcluded) requireInvited(access)
       await db.tx(async (t) => {
         const sql = isExcluded
           ? 'INSERT INTO exclusions (file_key, user_id) VALUES ($1, $2) ON CONFLICT (file_key, user_id) DO NOTHING'
@@ -167,10 +173,14 @@ export const registerPeople: Group = (serve, service) => {
     return {}
   })
 
-  serve('POST /files/:key/requests/:user', async ({ params: { key, user: userId }, body, caller }) => {
-    await answerRequest(service, key, userId, body.approve, caller)
-    return { requests: await requestsOf(db, key) }
-  })
+  serve(
+    'POST /files/:key/requests/:user',
+    async ({ access, params: { key, user: userId }, body, caller }) => {
+      if (userId === caller.user.id) requireInvited(access)
+      await answerRequest(service, key, userId, body.approve, caller)
+      return { requests: await requestsOf(db, key) }
+    },
+  )
 
   serve('POST /files/:key/transfer', async ({ params: { key }, body, caller }) => {
     const next = await userByEmail(db, body.email)

@@ -122,8 +122,8 @@ export const refusals: Catalogue = {
   'Restore the folder around this one first': 'Önce bunu içeren klasörü geri yükle',
   'Choose where they go': 'Nereye gideceklerini seç',
   'This person owns the file': 'Dosyanın sahibi bu kişi',
-  'Only people who were invited can take access from others':
-    'Başkalarının erişimini yalnızca davet edilmiş kişiler kaldırabilir',
+  'Only people who were invited to this file can do that':
+    'Bunu yalnızca bu dosyaya davet edilmiş kişiler yapabilir',
   'The owner stays. Make somebody else the owner first.': 'Sahip kalır. Önce başka birini sahip yap.',
   'You can edit this file': 'Bu dosyayı düzenleyebilirsin',
   'Confirm your email address first': 'Önce e-posta adresini doğrula',
