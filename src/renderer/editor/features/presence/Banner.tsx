@@ -8,6 +8,8 @@ import { watchFile } from './service.ts'
 
 const SeatRequest = lazy(() => import('./SeatRequest.tsx'))
 
+const RETRY_MS = 3000
+
 /** Tells viewers what they can do here, and how they get to do more. */
 export function ViewerBanner() {
   const t = useT()
@@ -22,17 +24,31 @@ export function ViewerBanner() {
   const isOver = useIsOver(fileKey)
   useEffect(() => {
     if (!fileKey) return
-    const read = () =>
-      getStoreClient()
+    let isAway = false
+    let retry: ReturnType<typeof setTimeout> | undefined
+    const read = () => {
+      clearTimeout(retry)
+      return getStoreClient()
         .multiplayer.fileInfo(fileKey)
-        .then(setInfo, () => {})
+        .then(setInfo, () => {
+          // without it nobody learns that their seat is the reason
+          if (!isAway) retry = setTimeout(read, RETRY_MS)
+        })
+    }
     void read()
-    return watchFile(fileKey, ({ message }) => {
+    const stop = watchFile(fileKey, ({ message }) => {
+      // the room judged anew what they may do
+      if (message?.t === 'welcome' || message?.t === 'policy') void read()
       if (message?.t !== 'notice') return
       if (message.kind === 'access-denied') setAsked(false)
       // the seat may forbid what an editor gave
       if (message.kind === 'access-granted') void read().then(() => setAsked(false))
     })
+    return () => {
+      isAway = true
+      stop()
+      clearTimeout(retry)
+    }
   }, [fileKey])
   const isOutside = info?.access.capped === 'external'
   const seatOf = info?.access.capped === 'seat' ? info.org : undefined
