@@ -35,7 +35,7 @@ export const access: Catalogue = {
   'Log in': 'Giriş yap',
   'Log in…': 'Giriş yap…',
   'Share files and draw together through a Mirelo cloud service. Your files stay on this computer as well.':
-    'Bir Mirelo bulut hizmeti üzerinden dosya paylaşın ve birlikte çizin. Dosyaların bu bilgisayarda da kalır.',
+    'Bir Mirelo bulut hizmeti üzerinden dosya paylaş ve birlikte çiz. Dosyaların bu bilgisayarda da kalır.',
   'Address of the service': 'Hizmetin adresi',
   'Change theme': 'Temayı değiştir',
   'Use system setting': 'Sistem ayarını kullan',

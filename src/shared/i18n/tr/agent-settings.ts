@@ -21,7 +21,7 @@ export const agentSettings: Catalogue = {
   'Base URL': 'Temel URL',
   'API key (optional)': 'API anahtarı (isteğe bağlı)',
   'Any server with an OpenAI-compatible chat API (/v1/chat/completions) — vLLM, llama.cpp, a hosted service. The key is kept in your keychain.':
-    'OpenAI uyumlu sohbet API’si (/v1/chat/completions) olan her sunucu: vLLM, llama.cpp veya barındırılan bir hizmet. Anahtar, anahtar zincirinizde saklanır.',
+    'OpenAI uyumlu sohbet API’si (/v1/chat/completions) olan her sunucu: vLLM, llama.cpp veya barındırılan bir hizmet. Anahtar, anahtar zincirinde saklanır.',
   Program: 'Program',
   Address: 'Adres',
   Plan: 'Plan',
@@ -41,7 +41,7 @@ export const agentSettings: Catalogue = {
   Install: 'Yükle',
   'Install {name}?': '{name} yüklensin mi?',
   'This runs the maker’s own installer on your computer:':
-    'Bu, üreticinin kendi yükleyicisini bilgisayarınızda çalıştırır:',
+    'Bu, üreticinin kendi yükleyicisini bilgisayarında çalıştırır:',
   'Learn more about {name}': '{name} hakkında daha fazla bilgi',
   'This agent isn’t listed any more.': 'Bu ajan artık listede değil.',
   'Sign in': 'Oturum aç',
@@ -57,7 +57,7 @@ export const agentSettings: Catalogue = {
   'When agents should use it': 'Ajanların onu ne zaman kullanacağı',
   Instructions: 'Yönergeler',
   'Agents fetch a skill when it fits their task. Type “/” and its name in a message to run it yourself.':
-    'Ajanlar, görevlerine uyan beceriyi kendileri alır. Kendiniz çalıştırmak için mesaja “/” ve adını yazın.',
+    'Ajanlar, görevlerine uyan beceriyi kendileri alır. Kendin çalıştırmak için mesaja “/” ve adını yaz.',
 
   Connector: 'Bağlayıcı',
   Connectors: 'Bağlayıcılar',
@@ -67,9 +67,9 @@ export const agentSettings: Catalogue = {
   'Command on this computer': 'Bu bilgisayardaki komut',
   Command: 'Komut',
   'A server you sign in to (Notion, Linear, Asana) needs no key: add it, then Sign in on its page.':
-    'Oturum açtığınız bir sunucu (Notion, Linear, Asana) için anahtar gerekmez: ekleyin, sonra sayfasında oturum açın.',
+    'Oturum açtığın bir sunucu (Notion, Linear, Asana) için anahtar gerekmez: ekle, sonra sayfasında oturum aç.',
   'An MCP server your agents can use in chats where you turn it on. Agents reach it through this app: each tool asks before it runs unless you allow it. Keys are kept in your keychain.':
-    'Ajanlarınızın, açtığınız sohbetlerde kullanabileceği bir MCP sunucusu. Ajanlar ona bu uygulama üzerinden ulaşır: siz izin vermedikçe her araç çalışmadan önce sorar. Anahtarlar, anahtar zincirinizde saklanır.',
+    'Ajanlarının, açtığın sohbetlerde kullanabileceği bir MCP sunucusu. Ajanlar ona bu uygulama üzerinden ulaşır: sen izin vermedikçe her araç çalışmadan önce sorar. Anahtarlar, anahtar zincirinde saklanır.',
   'This connector isn’t listed any more.': 'Bu bağlayıcı artık listede değil.',
   'Chats may use it': 'Sohbetler kullanabilir',
   '“Always allow” lets agents use a tool without asking, whatever they send with it.':
@@ -90,15 +90,15 @@ export const agentSettings: Catalogue = {
   'Apps on this computer that have its token can read and edit the file in front. Connect them from the list.':
     'Bu bilgisayarda erişim anahtarına sahip uygulamalar öndeki dosyayı okuyup düzenleyebilir. Onları listeden bağlayın.',
   'Connected {name} (the old config was kept as a backup). Restart it if it was open.':
-    '{name} bağlandı (eski yapılandırma yedek olarak saklandı). Açıksa yeniden başlatın.',
-  'Connected {name}. Restart it if it was open.': '{name} bağlandı. Açıksa yeniden başlatın.',
-  'Copied — paste it into {path}': 'Kopyalandı: {path} dosyasına yapıştırın',
+    '{name} bağlandı (eski yapılandırma yedek olarak saklandı). Açıksa yeniden başlat.',
+  'Connected {name}. Restart it if it was open.': '{name} bağlandı. Açıksa yeniden başlat.',
+  'Copied — paste it into {path}': 'Kopyalandı: {path} dosyasına yapıştır',
   'Connect to {name}': '{name} uygulamasına bağla',
   'Copy config': 'Yapılandırmayı kopyala',
   "This computer's keychain isn't available, so the connection lasts until Mirelo quits. Connect {name} again after the next start.":
     'Bu bilgisayarın anahtar zinciri kullanılamıyor; bu yüzden bağlantı Mirelo kapanana kadar geçerli. Bir sonraki açılıştan sonra {name} uygulamasını yeniden bağlayın.',
   'Connect adds this app’s MCP server to {name}’s config, so {name} can read and edit the file in front. Restart {name} after connecting.':
-    'Bağla, bu uygulamanın MCP sunucusunu {name} yapılandırmasına ekler; böylece {name} öndeki dosyayı okuyup düzenleyebilir. Bağladıktan sonra {name} uygulamasını yeniden başlatın.',
+    'Bağla, bu uygulamanın MCP sunucusunu {name} yapılandırmasına ekler; böylece {name} öndeki dosyayı okuyup düzenleyebilir. Bağladıktan sonra {name} uygulamasını yeniden başlat.',
 
   Studio: 'Stüdyo',
   Manager: 'Yönetici',
@@ -118,7 +118,7 @@ export const agentSettings: Catalogue = {
   'No team members yet.': 'Henüz ekip üyesi yok.',
   'This member isn’t in the team any more.': 'Bu üye artık ekipte değil.',
   'Agents with one job each. The manager gives every task to the member whose role fits it; type @ and a member’s name in a message to ask one directly.':
-    'Her biri tek bir işten sorumlu ajanlar. Yönetici her görevi rolü uyan üyeye verir; birine doğrudan sormak için mesaja @ ve adını yazın.',
+    'Her biri tek bir işten sorumlu ajanlar. Yönetici her görevi rolü uyan üyeye verir; birine doğrudan sormak için mesaja @ ve adını yaz.',
   'The pictures of the posts this member makes come from this model.':
     'Bu üyenin yaptığı gönderilerin görselleri bu modelden gelir.',
   'Same as the manager’s': 'Yöneticininkiyle aynı',
@@ -141,51 +141,51 @@ export const agentSettings: Catalogue = {
   'Agents open pages of the web, look at them and bring their designs into your file. They see what anybody sees: they aren’t signed in anywhere.':
     'Ajanlar web sayfalarını açar, onlara bakar ve tasarımlarını dosyanıza getirir. Herkesin gördüğünü görürler: hiçbir yerde oturum açmazlar.',
   'Agents read code in the repositories you pick, so that designs fit what is built. They can’t write.':
-    'Tasarımlar yapılanla uyuşsun diye ajanlar seçtiğiniz depolardaki kodu okur. Yazamazlar.',
+    'Tasarımlar yapılanla uyuşsun diye ajanlar seçtiğin depolardaki kodu okur. Yazamazlar.',
   'Agents read files in the folders you pick. Places that may hold secrets, such as keys and passwords, stay closed.':
-    'Ajanlar seçtiğiniz klasörlerdeki dosyaları okur. Anahtar ve parola gibi gizli bilgiler barındırabilecek yerler kapalı kalır.',
+    'Ajanlar seçtiğin klasörlerdeki dosyaları okur. Anahtar ve parola gibi gizli bilgiler barındırabilecek yerler kapalı kalır.',
   'Agents see a picture of one window of another app, once you have picked it.':
-    'Ajanlar, siz seçtikten sonra başka bir uygulamanın tek bir penceresinin görüntüsünü görür.',
+    'Ajanlar, sen seçtikten sonra başka bir uygulamanın tek bir penceresinin görüntüsünü görür.',
   Allowed: 'İzin verildi',
   Refused: 'Reddedildi',
-  'You said no': 'Hayır dediniz',
-  'Your organization turned this off for its members.': 'Kuruluşunuz bunu üyeleri için kapattı.',
+  'You said no': 'Hayır dedin',
+  'Your organization turned this off for its members.': 'Kuruluşun bunu üyeleri için kapattı.',
   'Ask each time shows a card in the chat before each use; Always allow lets agents use it without asking. Every use is in the access log.':
     '“Her seferinde sor”, her kullanımdan önce sohbette bir kart gösterir; “Her zaman izin ver”, ajanların sormadan kullanmasına izin verir. Her kullanım erişim günlüğünde yer alır.',
   'Allowed local addresses': 'İzin verilen yerel adresler',
   'Agents can’t open local or private addresses — this computer, your network, cloud metadata. Add one here to let them, such as your dev server ({example}).':
-    'Ajanlar yerel veya özel adresleri (bu bilgisayar, ağınız, bulut üst verileri) açamaz. İzin vermek için buraya bir adres ekleyin, örneğin geliştirme sunucunuz ({example}).',
+    'Ajanlar yerel veya özel adresleri (bu bilgisayar, ağın, bulut üst verileri) açamaz. İzin vermek için buraya bir adres ekle, örneğin geliştirme sunucun ({example}).',
   'Connected as {login}': '{login} olarak bağlı',
   'Connect again: your system’s key store no longer opens the token':
-    'Yeniden bağlanın: sisteminizin anahtar deposu belirteci artık açmıyor',
+    'Yeniden bağlan: sisteminin anahtar deposu belirteci artık açmıyor',
   'Connect with GitHub': 'GitHub ile bağlan',
-  'Enter this code on GitHub:': 'Bu kodu GitHub’da girin:',
+  'Enter this code on GitHub:': 'Bu kodu GitHub’da gir:',
   'Copy code and open GitHub': 'Kodu kopyala ve GitHub’ı aç',
   'GitHub sign-in was cancelled.': 'GitHub oturum açma işlemi iptal edildi.',
-  'The code expired. Try again.': 'Kodun süresi doldu. Yeniden deneyin.',
+  'The code expired. Try again.': 'Kodun süresi doldu. Yeniden dene.',
   'Create a token on GitHub': 'GitHub’da belirteç oluştur',
   'Use a fine-grained token, read-only: Repository access — the repositories you want; Permissions — Contents: Read-only and Metadata: Read-only.':
-    'Salt okunur, ayrıntılı yetkili bir belirteç kullanın. Repository access: istediğiniz depolar; Permissions: Contents “Read-only” ve Metadata “Read-only”.',
+    'Salt okunur, ayrıntılı yetkili bir belirteç kullan. Repository access: istediğin depolar; Permissions: Contents “Read-only” ve Metadata “Read-only”.',
   'Or use a fine-grained token, read-only: Repository access — the repositories you want; Permissions — Contents: Read-only and Metadata: Read-only.':
-    'Ya da salt okunur, ayrıntılı yetkili bir belirteç kullanın. Repository access: istediğiniz depolar; Permissions: Contents “Read-only” ve Metadata “Read-only”.',
+    'Ya da salt okunur, ayrıntılı yetkili bir belirteç kullan. Repository access: istediğin depolar; Permissions: Contents “Read-only” ve Metadata “Read-only”.',
   'Repositories agents can read': 'Ajanların okuyabildiği depolar',
   "No repositories yet: agents can't read any.": 'Henüz depo yok: ajanlar hiçbirini okuyamaz.',
   Private: 'Özel',
   Repository: 'Depo',
-  'Add a public repository by name:': 'Herkese açık bir depoyu adıyla ekleyin:',
+  'Add a public repository by name:': 'Herkese açık bir depoyu adıyla ekle:',
   'Folders agents can read': 'Ajanların okuyabildiği klasörler',
   "No folders yet: agents can't read any file.": 'Henüz klasör yok: ajanlar hiçbir dosyayı okuyamaz.',
   'Add folder…': 'Klasör ekle…',
   'Read-only. Pick a project’s folder, not your whole home folder.':
-    'Salt okunur. Tüm ana klasörünüzü değil, bir projenin klasörünü seçin.',
+    'Salt okunur. Tüm ana klasörünü değil, bir projenin klasörünü seç.',
   'Screen Recording': 'Ekran Kaydı',
   'Not allowed yet': 'Henüz izin verilmedi',
   'Not needed on this computer': 'Bu bilgisayarda gerekmiyor',
   'macOS asks before an app can see other windows. Allow Mirelo in System Settings › Privacy & Security › Screen & System Audio Recording, then quit and reopen Mirelo.':
-    'macOS, bir uygulama diğer pencereleri görmeden önce sorar. Sistem Ayarları › Gizlilik ve Güvenlik › Ekran ve Sistem Sesi Kaydı bölümünde Mirelo’ya izin verin, ardından Mirelo’dan çıkıp yeniden açın.',
+    'macOS, bir uygulama diğer pencereleri görmeden önce sorar. Sistem Ayarları › Gizlilik ve Güvenlik › Ekran ve Sistem Sesi Kaydı bölümünde Mirelo’ya izin ver, ardından Mirelo’dan çıkıp yeniden aç.',
   'Open System Settings': 'Sistem Ayarları’nı Aç',
   'You pick the window in the chat each time an agent asks. With Always allow it may see that one again in the same chat, and no other.':
-    'Bir ajan her sorduğunda pencereyi sohbette siz seçersiniz. “Her zaman izin ver” ile aynı sohbette yalnızca o pencereyi yeniden görebilir.',
+    'Bir ajan her sorduğunda pencereyi sohbette sen seçersin. “Her zaman izin ver” ile aynı sohbette yalnızca o pencereyi yeniden görebilir.',
   'Post Designer': 'Gönderi Tasarımcısı',
   "Designs static social media posts, stories and carousels on the canvas from the brand's colours, fonts, logo and product pictures.":
     'Markanın renkleri, yazı tipleri, logosu ve ürün görselleriyle tuvalde durağan sosyal medya gönderileri, hikâyeler ve karuseller tasarlar.',

@@ -36,9 +36,9 @@ export const agents: Catalogue = {
   'read a file on this computer': 'bu bilgisayardaki bir dosyayı okumak',
   'search files on this computer': 'bu bilgisayardaki dosyalarda arama yapmak',
   'see another app’s window': 'başka bir uygulamanın penceresini görmek',
-  '(your repositories)': '(depolarınız)',
+  '(your repositories)': '(depoların)',
   '(granted folders)': '(izin verilen klasörler)',
-  'a window you pick': 'seçeceğiniz bir pencere',
+  'a window you pick': 'seçeceğin bir pencere',
   'the same window again': 'yine aynı pencere',
   '“{name}” is larger than {mb} MB': '“{name}” {mb} MB’tan büyük',
   '“{name}” is empty': '“{name}” boş',
@@ -56,36 +56,36 @@ export const agents: Catalogue = {
   '{agent} exited ({code}): {reason}': '{agent} kapandı ({code}): {reason}',
   '{agent} exited ({code})': '{agent} kapandı ({code})',
   '{agent} exited ({code}) without output — is it signed in? Use Sign in in Agent settings.':
-    '{agent} çıktı vermeden kapandı ({code}). Oturum açık mı? Ajan ayarlarındaki Oturum aç’ı kullanın.',
+    '{agent} çıktı vermeden kapandı ({code}). Oturum açık mı? Ajan ayarlarındaki Oturum aç’ı kullan.',
   'The connection broke off in the middle of the answer.': 'Yanıtın ortasında bağlantı koptu.',
   'Starting {label}…': '{label} başlatılıyor…',
   "The agents' server isn't running": 'Ajan sunucusu çalışmıyor',
   'Pick an agent first (the model menu under the message box).':
-    'Önce bir ajan seçin (mesaj kutusunun altındaki model menüsü).',
+    'Önce bir ajan seç (mesaj kutusunun altındaki model menüsü).',
   "Claude Code couldn't connect to the design tools ({status}).":
     'Claude Code tasarım araçlarına bağlanamadı ({status}).',
   'Claude Code isn’t signed in on this computer. Sign in from Agent settings, then try again.':
-    'Claude Code’da bu bilgisayarda oturum açılmamış. Ajan ayarlarından oturum açıp yeniden deneyin.',
+    'Claude Code’da bu bilgisayarda oturum açılmamış. Ajan ayarlarından oturum açıp yeniden dene.',
   'Claude Code stopped ({reason}).': 'Claude Code durdu ({reason}).',
   "Couldn't read “{command}”": '“{command}” okunamadı',
   'Not a CLI agent': 'Komut satırı ajanı değil',
   'Looked for “{bin}” on PATH and in {dirs}': '“{bin}” PATH üzerinde ve şu klasörlerde arandı: {dirs}',
   "Couldn't open Terminal: {error}": 'Terminal açılamadı: {error}',
-  'Waiting for sign-in in your browser…': 'Tarayıcınızda oturum açmanız bekleniyor…',
+  'Waiting for sign-in in your browser…': 'Tarayıcında oturum açman bekleniyor…',
   "Couldn't read its sign-in": 'Oturum durumu okunamadı',
   "Couldn't install {agent}: {error}": '{agent} kurulamadı: {error}',
   "Couldn't install {agent}": '{agent} kurulamadı',
   'Unknown provider': 'Bilinmeyen sağlayıcı',
   'The server answers but has no models loaded': 'Sunucu yanıt veriyor ama yüklü modeli yok',
-  'A base URL like {example}': '{example} gibi bir temel URL girin',
+  'A base URL like {example}': '{example} gibi bir temel URL gir',
   'Unknown agent': 'Bilinmeyen ajan',
-  'This server wants you to sign in.': 'Bu sunucu oturum açmanızı istiyor.',
+  'This server wants you to sign in.': 'Bu sunucu oturum açmanı istiyor.',
   'No answer in {s} s.': '{s} sn içinde yanıt gelmedi.',
   'The answer is larger than {mb} MB.': 'Yanıt {mb} MB’tan büyük.',
   '{status}: the server wants a key (or this one isn’t valid)':
     '{status}: sunucu bir anahtar istiyor (ya da bu anahtar geçerli değil)',
   'The server leads elsewhere ({url}). Add that address instead.':
-    'Sunucu başka bir yere yönlendiriyor ({url}). Onun yerine o adresi ekleyin.',
+    'Sunucu başka bir yere yönlendiriyor ({url}). Onun yerine o adresi ekle.',
   'The server leads in a circle.': 'Sunucu döngüye giren bir yönlendirme yapıyor.',
   'The server didn’t answer.': 'Sunucu yanıt vermedi.',
   'No such connector.': 'Böyle bir bağlayıcı yok.',
@@ -100,8 +100,8 @@ export const agents: Catalogue = {
   'The sign-in took too long.': 'Oturum açma çok uzun sürdü.',
   'Not signed in': 'Oturum açılmadı',
   "This sign-in isn't the one Mirelo started.": 'Bu, Mirelo’nun başlattığı oturum açma değil.',
-  'You’re signed in': 'Oturum açtınız',
-  'You can close this tab and go back to Mirelo.': 'Bu sekmeyi kapatıp Mirelo’ya dönebilirsiniz.',
+  'You’re signed in': 'Oturum açtın',
+  'You can close this tab and go back to Mirelo.': 'Bu sekmeyi kapatıp Mirelo’ya dönebilirsin.',
   'The sign-in was cancelled ({why}).': 'Oturum açma iptal edildi ({why}).',
   "The connector's server doesn't let apps register: it can't be signed in from Mirelo.":
     'Bağlayıcının sunucusu uygulamaların kaydolmasına izin vermiyor: Mirelo’dan oturum açılamaz.',
@@ -109,24 +109,24 @@ export const agents: Catalogue = {
     'Bağlayıcının sunucusu Mirelo’yu kaydetmedi ({why}).',
   "The connector's sign-in was refused ({why}).": 'Bağlayıcının oturum açması reddedildi ({why}).',
   'A connector needs a name.': 'Bağlayıcının bir adı olmalı.',
-  'A server URL like {example}': '{example} gibi bir sunucu URL’si girin',
-  'A server URL or a command.': 'Bir sunucu URL’si ya da komut girin.',
-  'A command to start the server.': 'Sunucuyu başlatacak bir komut girin.',
+  'A server URL like {example}': '{example} gibi bir sunucu URL’si gir',
+  'A server URL or a command.': 'Bir sunucu URL’si ya da komut gir.',
+  'A command to start the server.': 'Sunucuyu başlatacak bir komut gir.',
   'Add a folder agents can read': 'Ajanların okuyabileceği bir klasör ekle',
   'Add folder': 'Klasör ekle',
   "That folder is too wide to grant: pick the project's own folder.":
-    'Bu klasör izin vermek için fazla geniş: projenin kendi klasörünü seçin.',
+    'Bu klasör izin vermek için fazla geniş: projenin kendi klasörünü seç.',
   "That folder may hold secrets and can't be granted.":
     'Bu klasörde gizli bilgiler olabilir; izin verilemez.',
   'That doesn’t look like a GitHub token: those start with github_pat_.':
     'Bu bir GitHub belirtecine benzemiyor: belirteçler github_pat_ ile başlar.',
   'This build has no GitHub App for signing in: use a token.':
-    'Bu sürümde oturum açmak için bir GitHub uygulaması yok: belirteç kullanın.',
+    'Bu sürümde oturum açmak için bir GitHub uygulaması yok: belirteç kullan.',
   "GitHub didn't start the sign-in. Try again, or use a token.":
-    'GitHub oturum açmayı başlatmadı. Yeniden deneyin ya da belirteç kullanın.',
+    'GitHub oturum açmayı başlatmadı. Yeniden dene ya da belirteç kullan.',
   'GitHub: the request failed. Is this computer online?':
     'GitHub: istek başarısız oldu. Bu bilgisayar çevrimiçi mi?',
   "GitHub's answer is too large.": 'GitHub’ın yanıtı çok büyük.',
   "GitHub didn't take the connection (the token is wrong, expired or revoked): connect again in Agent settings › Access › GitHub.":
-    'GitHub bağlantıyı kabul etmedi (belirteç yanlış, süresi dolmuş ya da iptal edilmiş): Ajan ayarları › Erişim › GitHub’dan yeniden bağlanın.',
+    'GitHub bağlantıyı kabul etmedi (belirteç yanlış, süresi dolmuş ya da iptal edilmiş): Ajan ayarları › Erişim › GitHub’dan yeniden bağlan.',
 }
