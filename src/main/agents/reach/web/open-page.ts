@@ -47,7 +47,9 @@ export async function openPage(
   const wanted = checked(url)
   let page: UnseenPage | undefined
   const proxy = new PageProxy({ ...parts, allowedHosts, stopped: () => page?.stopLoading() })
+  let late: NodeJS.Timeout | undefined
   const close = async () => {
+    clearTimeout(late)
     signal.removeEventListener('abort', close)
     proxy.close()
     await page?.close()
@@ -67,7 +69,10 @@ export async function openPage(
       },
     })
     signal.throwIfAborted()
-    const loaded = await page.load(wanted.href, loadMs)
+    // a page that waits for one of its style sheets paints nothing: what hasn't come by now is given up
+    late = setTimeout(() => proxy.stop(`it took longer than ${loadMs / 1000} s`), loadMs)
+    const loaded = await page.load(wanted.href, loadMs + MOVE_MS)
+    clearTimeout(late)
     signal.throwIfAborted()
     const failed = (why: string) =>
       new Error([...proxy.refused.values()].at(-1) ?? `${displayUrl(url)} didn't load (${why})`)
@@ -75,7 +80,8 @@ export async function openPage(
     const rests = await restOf(page, loaded.url, signal)
     signal.throwIfAborted()
     if (rests === null) throw new Error(`${displayUrl(url)} never comes to rest: it goes on loading anew.`)
-    if (rests.startsWith('chrome-error:')) throw failed('it leads to a page that can’t be reached')
+    // the browser's own page about a failure, or the empty one before
+    if (!/^https?:/.test(rests)) throw failed(proxy.over ?? 'it leads to a page that can’t be reached')
     checked(rests)
     return { page, url: rests, over: () => proxy.over, close }
   } catch (error) {
