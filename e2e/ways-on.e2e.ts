@@ -127,14 +127,12 @@ test('who may only look by their seat asks for another one in the file, and draw
   expect(file).not.toBe('')
 })
 
-test('whoever was away too long reads so in place of a shared file, and logs in there', async () => {
-  const { files } = await ada('GET', `/orgs/${org}/files`)
-  const key = 'file-that-is-not-here-yet'
-  await ada('POST', '/files', { key, name: 'Plan', orgId: org, projectId: files[0].projectId })
+test('whoever was away too long reads so in place of their file, and logs in there', async () => {
   await ada('POST', '/dev/idle', { email: 'ben@example.com', limit: 1 })
-  await ben.goto(`${cloud.origin}/f/${key}`)
-  await ben.getByText('You were logged out because you were inactive.', { exact: true }).waitFor()
-  expect(await ben.getByText('shared with you').count()).toBe(0)
+  await ben.reload()
   await button('Log in').click()
   await ben.getByLabel('Email').waitFor()
+  await ben.goBack()
+  await ben.getByText('You were logged out because you were inactive.', { exact: true }).waitFor()
+  expect(await ben.getByText('shared with you').count()).toBe(0)
 })

@@ -33,6 +33,8 @@ const people: PagePeople = {
     keepOverLogIn('passes', () => (currentWebSession() ? null : store.passes()))
     connectWebSession(store, fileKey)
     onWebSession(() => void leave())
+    // their session may have ended while the store opened
+    void leave()
   },
 }
 
