@@ -68,8 +68,8 @@ export function TextInput({
       const { form } = event.currentTarget
       event.preventDefault()
       event.currentTarget.blur()
-      // as in any form, once it knows what the field said when it was left
-      if (reason === 'enter' && form)
+      // as in any form, once it knows what the field said when it was left; a dialog presses its main button itself
+      if (reason === 'enter' && form && !form.closest('[role$="dialog"]'))
         setTimeout(() => form.querySelector<HTMLButtonElement>('button[type="submit"]')?.click())
     }
   }
