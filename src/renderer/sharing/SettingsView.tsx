@@ -25,7 +25,8 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
   const [isSaving, setSaving] = useState(false)
   const change = (more: LinkPatch) => setChanges({ ...changes, ...more })
   const { linkAccess = info?.linkAccess ?? 'none', orgLinkAccess = info?.orgLinkAccess ?? 'none' } = changes
-  const asked = info && { ...info, linkAccess, orgLinkAccess }
+  // a file that was never shared has no record yet
+  const asked = { ...info, linkAccess, orgLinkAccess }
   const { audience, role: access } = reachOf(asked)
   // whoever its team lets in needs no link, and keeps none once the team lets in fewer
   const byTeam = info?.org?.access ?? 'none'
