@@ -73,7 +73,8 @@ test('a viewer asks to edit, again when refused, and edits without opening the f
   await button(first, 'Deny').click()
   await button(second, 'Ask to edit').click()
   await button(first, 'Approve').click()
-  await button(second, 'Ask to edit').waitFor({ state: 'detached' })
+  // the line above the canvas goes with the new right
+  await button(second, 'Requested').waitFor({ state: 'detached' })
   await ada.window.keyboard.press('Escape')
   await second.click(500, 650)
   await ben.window.keyboard.press('r')
