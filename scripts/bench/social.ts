@@ -138,7 +138,8 @@ try {
   await page.getByRole('dialog').getByRole('checkbox').last().click()
   const from = performance.now()
   await press('Make 200 posts')
-  await page.getByText('Made 200 posts').waitFor()
+  // the message about it may wait for an earlier one
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   print('import', performance.now() - from)
 } finally {
   await app.stop()
