@@ -56,10 +56,18 @@ export async function benchLongChat(): Promise<void> {
     }
     const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
     const rest = () => wait(1500)
+    /** Pages go on with work of their own for a while, such as making their panels ready. */
+    const settled = async () => {
+      for (let quiet = 0, last = await script(); quiet < 3; ) {
+        await rest()
+        const now = await script()
+        quiet = now - last > 15 ? 0 : quiet + 1
+        last = now
+      }
+    }
     await page.locator('.agent-chat-row').waitFor()
     // the file's own opening is another bench's
-    for (let [last, now] = [0, await script()]; now - last > 5; [last, now] = [now, await script()])
-      await rest()
+    await settled()
     const before = await script()
     await page.locator('.agent-chat-row').dispatchEvent('click')
     await page.locator('.agent-answer').last().waitFor()
@@ -74,6 +82,7 @@ export async function benchLongChat(): Promise<void> {
     await ask('Warm')
     await page.getByText('Warm.').waitFor()
     await isOver()
+    await settled()
     await ask('Speak')
     await page.getByText('word0').waitFor()
     const start = await script()
