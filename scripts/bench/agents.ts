@@ -59,6 +59,9 @@ try {
     }
     console.log(`${figure} ${median(took).toFixed(1)} ms`)
   }
+  // the first seconds belong to the file's opening
+  const opened = () => new Promise((done) => setTimeout(done, 8000))
+  await opened()
   await print('agents.call', TIMES, () => call('get_selection'), 'Page 1')
   await print('agents.build', 5, () => call('create_nodes', { nodes: [screen(111)] }), 'everything applied')
   const made = await call('create_nodes', { nodes: [{ ...screen(83), width: 1440 }] })
@@ -66,8 +69,7 @@ try {
   const variant = () => call('create_responsive_variant', { nodeId })
   await print('agents.variant', 5, variant, 'Check it with get_screenshot')
   await call('file_action', { action: 'open', fileKey: files[0] })
-  // its first seconds belong to the file's opening
-  await new Promise((done) => setTimeout(done, 5000))
+  await opened()
   await print('agents.outline', 9, () => call('get_metadata'), 'deeper layers left out')
   console.log(`agents.tools ${(tools.length / 1000).toFixed(1)} KB`)
 } finally {
