@@ -1,7 +1,7 @@
 import { chmod, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isObject } from '../../shared/json.ts'
-import { atomicWrite, ensureDir, isMissing } from '../disk/atomic.ts'
+import { atomicWrite, ensureDir, unlessMissing } from '../disk/atomic.ts'
 import type { Log } from '../log.ts'
 
 /** The texts that are kept about AI, by their names within its folder. */
@@ -16,14 +16,8 @@ export interface AiFiles {
 }
 
 export function aiFilesOnDisk(root: string, tmp: string): AiFiles {
-  const unless =
-    <T>(answer: T) =>
-    (error: unknown) => {
-      if (isMissing(error)) return answer
-      throw error
-    }
   return {
-    read: (name) => readFile(join(root, name), 'utf8').catch(unless(null)),
+    read: (name) => readFile(join(root, name), 'utf8').catch(unlessMissing(null)),
     async write(name, text) {
       const path = join(root, name)
       await ensureDir(dirname(path))
@@ -31,7 +25,7 @@ export function aiFilesOnDisk(root: string, tmp: string): AiFiles {
       await chmod(root, 0o700)
       await atomicWrite(tmp, path, text)
     },
-    list: (folder) => readdir(join(root, folder)).catch(unless<string[]>([])),
+    list: (folder) => readdir(join(root, folder)).catch(unlessMissing<string[]>([])),
     remove: (name) => rm(join(root, name), { force: true }),
     setAside: (name) => rename(join(root, name), join(root, `${name}.damaged-${Date.now()}`)),
   }

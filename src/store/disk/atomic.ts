@@ -125,3 +125,11 @@ export async function linkOrCopy(from: string, to: string): Promise<void> {
     await copy.sync().finally(() => copy.close())
   }
 }
+
+/** Takes a missing file for `answer`; any other failure goes on. */
+export const unlessMissing =
+  <T>(answer: T) =>
+  (error: unknown): T => {
+    if (isMissing(error)) return answer
+    throw error
+  }

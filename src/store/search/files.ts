@@ -1,6 +1,6 @@
 import { open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { atomicWrite, ensureDir, isMissing } from '../disk/atomic.ts'
+import { atomicWrite, ensureDir, unlessMissing } from '../disk/atomic.ts'
 
 /** The index files, in a folder of their own. */
 export interface IndexFiles {
@@ -15,14 +15,8 @@ export interface IndexFiles {
 }
 
 export function indexFilesOnDisk(root: string, tmp: string): IndexFiles {
-  const unless =
-    <T>(answer: T) =>
-    (error: unknown) => {
-      if (isMissing(error)) return answer
-      throw error
-    }
   return {
-    size: (name) => stat(join(root, name)).then(({ size }) => size, unless(null)),
+    size: (name) => stat(join(root, name)).then(({ size }) => size, unlessMissing(null)),
     async part(name, at, length) {
       const file = await open(join(root, name))
       try {
@@ -39,6 +33,6 @@ export function indexFilesOnDisk(root: string, tmp: string): IndexFiles {
       await atomicWrite(tmp, join(root, name), bytes)
     },
     remove: (name) => rm(join(root, name), { force: true }),
-    list: () => readdir(root).catch(unless<string[]>([])),
+    list: () => readdir(root).catch(unlessMissing<string[]>([])),
   }
 }
