@@ -91,6 +91,24 @@ test('an organisation hears the day’s total once, from whoever used it', async
   ])
 })
 
+test('nobody waits for skills while the service takes its time', async () => {
+  const { state, open } = await world()
+  const { repository, reports } = open()
+  await repository.record(run(2, { fileKey: 'shared' }) as never)
+  const answers: ((taken: Taken) => void)[] = []
+  reports.server!.send = (rows) => {
+    state.sent.push(...rows)
+    return new Promise((done) => answers.push(done))
+  }
+  const sending = reports.flush()
+  await expect.poll(() => answers.length).toBe(1)
+  expect(await repository.skills()).toEqual([])
+  await repository.record(run(3, { fileKey: 'shared' }) as never)
+  answers[0]!('taken')
+  await sending
+  expect(await reports.pending()).toMatchObject([{ credits: 5 }])
+})
+
 test('skills are files that others can read; what is none stays on the disk', async () => {
   const { open, folder } = await world()
   const { repository } = open()

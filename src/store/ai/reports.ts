@@ -74,13 +74,14 @@ export class AiReports {
   /** A burst of runs is sent once, a minute after the last. */
   schedule(): void {
     this.#endWait()
-    if (!this.#closed) this.#endWait = this.host.after(AFTER_MS, () => void this.flush())
+    // what is being sent may lack them
+    const flush = () => void Promise.resolve(this.#sending).then(() => this.flush())
+    if (!this.#closed) this.#endWait = this.host.after(AFTER_MS, flush)
   }
 
   /** Whoever asks meanwhile waits for the same. */
   flush(): Promise<void> {
-    this.#sending ??= this.host
-      .inTurn(() => this.#send())
+    this.#sending ??= this.#send()
       .catch((error) => this.host.log('warn', 'ai: sending usage failed', error))
       .finally(() => {
         this.#sending = null
@@ -93,26 +94,33 @@ export class AiReports {
     return (await this.#load()).filter((row) => row.uid === uid && row.credits !== row.sent).map(told)
   }
 
+  /** Chats ask for skills in the same line: nobody waits there for the service. */
   async #send(): Promise<void> {
     const { host, server } = this
-    const all = await this.#load()
-    const first = utcDay(host.now() - KEPT_DAYS * DAY)
-    // other accounts' rows wait until their owners are back
-    this.#rows = all.filter(({ day }) => day >= first)
-    let changed = this.#rows.length < all.length
     const uid = server?.userId()
-    const due = uid ? this.#rows.filter((row) => row.uid === uid && row.credits !== row.sent) : []
+    const due = await host.inTurn(() => this.#due(uid))
     for (let at = 0; at < due.length; at += MAX_ROWS) {
       const rows = due.slice(at, at + MAX_ROWS)
-      const taken = await server!.send(rows.map(told))
+      const said = rows.map(told)
+      const taken = await server!.send(said)
       if (taken === 'later') this.schedule()
-      if (taken === 'later' || server!.userId() !== uid) break
+      if (taken === 'later' || server!.userId() !== uid) return
       if (taken !== 'taken')
         host.log('warn', `ai: the server refused ${rows.length} usage rows (${taken.refused})`)
-      for (const row of rows) row.sent = row.credits
-      changed = true
+      await host.inTurn(() => {
+        for (const [i, row] of rows.entries()) row.sent = said[i]!.credits
+        return this.#save()
+      })
     }
-    if (changed) await this.#save()
+  }
+
+  /** Other accounts' rows wait until their owners are back. */
+  async #due(uid: string | null | undefined): Promise<KeptRow[]> {
+    const all = await this.#load()
+    const first = utcDay(this.host.now() - KEPT_DAYS * DAY)
+    this.#rows = all.filter(({ day }) => day >= first)
+    if (this.#rows.length < all.length) await this.#save()
+    return uid ? this.#rows.filter((row) => row.uid === uid && row.credits !== row.sent) : []
   }
 
   async #load(): Promise<KeptRow[]> {
