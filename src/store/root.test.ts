@@ -4,9 +4,12 @@ import {
   copyFile,
   cp,
   link,
+  mkdir,
   readdir,
   readFile,
+  rename,
   rm,
+  rmdir,
   stat,
   truncate,
   utimes,
@@ -273,6 +276,14 @@ test('sounds on timelines stay, also where the lists are from before they were c
 
   const after = await open(workspaceDir)
   for (const { sha1 } of [now!, before!]) await utimes(after.store.blobs.path(sha1), new Date(0), new Date(0))
+  // a disk that fails for a moment: what the version shows isn't known then
+  const [first] = await after.files.listVersions(fileKey)
+  const version = join(workspaceDir, 'files', fileKey, 'versions', `${first!.id}.kiwi`)
+  await rename(version, `${version}-away`)
+  await mkdir(version)
+  await expect(after.store.operations.collectGarbage()).rejects.toThrow('EISDIR')
+  await rmdir(version)
+  await rename(`${version}-away`, version)
   expect(await after.store.operations.collectGarbage()).toMatchObject({ live: 2, deleted: 0 })
 })
 

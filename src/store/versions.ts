@@ -97,8 +97,7 @@ const DAY = 86_400_000
 
 const newestFirst = (a: VersionRecord, b: VersionRecord) => b.createdAt - a.createdAt || b.seq - a.seq
 
-/** A version as a file's own list keeps it. */
-/** `countedMedia` as in a file's state. */
+/** A version as a file's own list keeps it; `countedMedia` as in a file's state. */
 export type StoredVersion = VersionRecord & { sha1?: string; isKept?: true; countedMedia?: number }
 
 /** Autosaves thin out with age: all of 30 days, one a day to 180 days, one a week beyond. */

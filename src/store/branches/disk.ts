@@ -1,7 +1,7 @@
 import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageImageHashes, NodeTable } from '../../shared/document/index.ts'
-import type { FileMeta } from '../../shared/store/index.ts'
+import { type FileMeta, isFileKey } from '../../shared/store/index.ts'
 import type { Clock } from '../clock.ts'
 import {
   atomicWrite,
@@ -9,6 +9,7 @@ import {
   linkOrCopy,
   readJsonOrNull,
   renameHeld,
+  unlessMissing,
   writeJsonAtomic,
 } from '../disk/atomic.ts'
 import { currentMessage, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
@@ -42,9 +43,9 @@ const baseName = (mainSeq?: number) => (mainSeq === undefined ? 'base.kiwi' : `b
 /** Blobs that only a branch's starting point shows: a merge compares with it, however long ago it left the document. */
 export async function blobsOfBases(dirs: WorkspaceDirs): Promise<Set<string>> {
   const refs = new Set<string>()
-  for (const fileKey of await readdir(dirs.files)) {
+  for (const fileKey of (await readdir(dirs.files)).filter(isFileKey)) {
     const folder = join(dirs.files, fileKey, 'branch')
-    for (const name of await readdir(folder).catch(() => [] as string[])) {
+    for (const name of await readdir(folder).catch(unlessMissing<string[]>([]))) {
       if (!/^base(-\d+)?\.kiwi$/.test(name)) continue
       const message = currentMessage(await readSnapshotFile(join(folder, name)))
       for (const id of messageImageHashes(message)) refs.add(id)

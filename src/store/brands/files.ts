@@ -1,6 +1,12 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { atomicWrite, ensureDir, isMissing, readJsonWithBackup, writeJsonWithBackup } from '../disk/atomic.ts'
+import {
+  atomicWrite,
+  ensureDir,
+  readJsonWithBackup,
+  unlessMissing,
+  writeJsonWithBackup,
+} from '../disk/atomic.ts'
 
 /** A folder for each brand: its record, and its pictures as they were added. */
 export interface BrandFiles {
@@ -16,15 +22,9 @@ export interface BrandFiles {
 
 export function brandFilesOnDisk(root: string, tmp: string): BrandFiles {
   const path = (brandId: string, name = 'brand.json') => join(root, brandId, name)
-  const unless =
-    <T>(answer: T) =>
-    (error: unknown) => {
-      if (isMissing(error)) return answer
-      throw error
-    }
   return {
     async folders() {
-      const entries = await readdir(root, { withFileTypes: true }).catch(unless([]))
+      const entries = await readdir(root, { withFileTypes: true }).catch(unlessMissing([]))
       return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name)
     },
     load: async (brandId, isSound) => (await readJsonWithBackup(path(brandId), isSound))?.value ?? null,
@@ -33,7 +33,7 @@ export function brandFilesOnDisk(root: string, tmp: string): BrandFiles {
       await writeJsonWithBackup(tmp, path(brandId), record)
     },
     removeBrand: (brandId) => rm(join(root, brandId), { recursive: true, force: true }),
-    picture: (brandId, name) => readFile(path(brandId, name)).catch(unless(null)),
+    picture: (brandId, name) => readFile(path(brandId, name)).catch(unlessMissing(null)),
     async savePicture(brandId, name, bytes) {
       await ensureDir(join(root, brandId))
       await atomicWrite(tmp, path(brandId, name), bytes)

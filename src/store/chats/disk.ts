@@ -1,6 +1,6 @@
 import { readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { atomicWrite, ensureDir, isMissing } from '../disk/atomic.ts'
+import { atomicWrite, ensureDir, unlessMissing } from '../disk/atomic.ts'
 import type { ChatTexts } from './service.ts'
 
 /** Beside the document; `FileExtras` keeps the folder when the document leaves the computer. */
@@ -9,12 +9,6 @@ export const CHATS_FOLDER = 'chats'
 export function chatsOnDisk(files: string, tmpDir: string): ChatTexts {
   const folder = (fileKey: string) => join(files, fileKey, CHATS_FOLDER)
   const path = (fileKey: string, id: string) => join(folder(fileKey), `${id}.json`)
-  const unlessMissing =
-    <T>(answer: T) =>
-    (error: unknown) => {
-      if (isMissing(error)) return answer
-      throw error
-    }
   return {
     async ids(fileKey) {
       const names = await readdir(folder(fileKey)).catch(unlessMissing<string[]>([]))

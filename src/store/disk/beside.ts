@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import { isFileKey, StoreError } from '../../shared/store/index.ts'
 import { BESIDE, type BesideName, type FileTexts } from '../service.ts'
-import { atomicWrite, isMissing, renameHeld } from './atomic.ts'
+import { atomicWrite, renameHeld, unlessMissing } from './atomic.ts'
 import { readWhole } from './read.ts'
 
 /** They stay when the document leaves this computer. */
@@ -11,10 +11,7 @@ export const BESIDE_DOCUMENT = BESIDE.map((name) => `${name}.json`)
 
 /** Null for a missing file alone. */
 export const textOf = (path: string): Promise<string | null> =>
-  readWhole(path).then(String, (error) => {
-    if (isMissing(error)) return null
-    throw error
-  })
+  readWhole(path).then(String).catch(unlessMissing(null))
 
 /** Texts of one name beside each file's document: `files` holds a folder for each. */
 export function textsBeside(files: string, tmpDir: string, name: BesideName): FileTexts {
@@ -32,10 +29,7 @@ export function textsBeside(files: string, tmpDir: string, name: BesideName): Fi
       renameHeld(pathOf(fileKey), `${pathOf(fileKey)}.damaged-${Date.now()}`),
     async aside(fileKey) {
       const folder = folderOf(fileKey)
-      const names = await readdir(folder).catch((error) => {
-        if (isMissing(error)) return []
-        throw error
-      })
+      const names = await readdir(folder).catch(unlessMissing<string[]>([]))
       const damaged = names.filter((each) => each.startsWith(`${file}.damaged`))
       const texts = await Promise.all(damaged.map((each) => textOf(join(folder, each))))
       return texts.filter((text) => text !== null)

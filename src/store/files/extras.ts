@@ -6,7 +6,14 @@ import { encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { type FileUi, StoreError } from '../../shared/store/index.ts'
 import { CHATS_FOLDER } from '../chats/disk.ts'
 import type { DiskUsage } from '../details.ts'
-import { atomicWrite, isMissing, readJsonOrNull, renameHeld, writeJsonAtomic } from '../disk/atomic.ts'
+import {
+  atomicWrite,
+  isMissing,
+  readJsonOrNull,
+  renameHeld,
+  unlessMissing,
+  writeJsonAtomic,
+} from '../disk/atomic.ts'
 import { BESIDE_DOCUMENT } from '../disk/beside.ts'
 import { scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
@@ -172,7 +179,7 @@ export class FileExtras {
   async hasDocument(fileKey: string): Promise<boolean> {
     const actor = this.store.actor(fileKey)
     if (actor.head) return true
-    const names = await readdir(actor.dir).catch(() => [] as string[])
+    const names = await readdir(actor.dir).catch(unlessMissing<string[]>([]))
     const isPart = (name: string) => snapshotSeqOf(name) !== null || segmentSeqOf(name) !== null
     return names.some((name) => name === 'store.json' || isPart(name))
   }

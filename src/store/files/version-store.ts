@@ -3,12 +3,19 @@ import { join } from 'node:path'
 import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import {
+  isStoreError,
   type OpenedFile,
   StoreError,
   type VersionInput,
   type VersionRecord,
 } from '../../shared/store/index.ts'
-import { ensureDir, linkOrCopy, readJsonWithBackup, writeJsonWithBackup } from '../disk/atomic.ts'
+import {
+  ensureDir,
+  linkOrCopy,
+  readJsonWithBackup,
+  unlessMissing,
+  writeJsonWithBackup,
+} from '../disk/atomic.ts'
 import { currentMessage, currentMessageBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
 import {
   cleanVersionInput,
@@ -189,9 +196,13 @@ export class VersionStore {
           records.push(record)
           continue
         }
-        const content = await readSnapshotFile(this.#path(actor, record.id)).catch(() => null)
-        // nobody can open a damaged one, so it shows no more than it has listed
-        const media = content ? messageImageHashes(currentMessage(content)) : []
+        const media = await readSnapshotFile(this.#path(actor, record.id))
+          .then((content) => [...messageImageHashes(currentMessage(content))])
+          .catch((error) => {
+            // nobody can open a damaged one, so it shows no more than it has listed
+            if (isStoreError(error)) return []
+            throw error
+          })
         const blobRefs = [...new Set([...record.blobRefs, ...media])].sort()
         records.push({ ...record, blobRefs, countedMedia: COUNTED_MEDIA })
       }
@@ -203,7 +214,7 @@ export class VersionStore {
   /** Blobs that versions refer to. A version that can't be read is an error: its images may all be needed. */
   async blobRefs(fileKey: string): Promise<string[]> {
     const actor = this.store.actor(fileKey)
-    const names = await readdir(join(actor.dir, 'versions')).catch(() => [] as string[])
+    const names = await readdir(join(actor.dir, 'versions')).catch(unlessMissing<string[]>([]))
     const index = await this.#counted(actor)
     const refs = index.flatMap((record) => record.blobRefs)
     for (const name of names) {

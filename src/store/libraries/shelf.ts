@@ -11,7 +11,7 @@ import {
   type LibraryVersion,
   libraryCounts,
 } from '../../shared/store/index.ts'
-import { atomicWrite, ensureDir, isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import { atomicWrite, ensureDir, readJsonOrNull, unlessMissing, writeJsonAtomic } from '../disk/atomic.ts'
 import { currentMessageBytes, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
 import type { Log } from '../log.ts'
 import type { LibraryShelf, Moved } from './local.ts'
@@ -161,14 +161,7 @@ export class DiskShelf implements LibraryShelf {
   /** Blobs that versions and payloads refer to. */
   async blobRefs(): Promise<Set<string>> {
     const refs = new Set<string>()
-    const list = async (...path: string[]) => {
-      try {
-        return await readdir(join(this.dir, ...path))
-      } catch (error) {
-        if (isMissing(error)) return []
-        throw error
-      }
-    }
+    const list = (...path: string[]) => readdir(join(this.dir, ...path)).catch(unlessMissing<string[]>([]))
     for (const library of (await list()).filter((name) => this.isKey(name))) {
       for (const name of await list(library, 'versions')) {
         const manifest = await readJsonOrNull<LibraryVersion>(join(this.dir, library, 'versions', name))
