@@ -1,4 +1,4 @@
-import type { AgentChat, AnswerMessage, UserMessage } from '../../../../shared/agents/chats.ts'
+import type { AgentChat, AnswerMessage, StudioTask, UserMessage } from '../../../../shared/agents/chats.ts'
 import { managerName } from '../../../../shared/agents/manager.ts'
 import { oneLine } from '../../../../shared/agents/one-line.ts'
 import { t } from '../../../../shared/i18n/index.ts'
@@ -8,6 +8,7 @@ import { type BoardPost, canWritePosts } from '../../social/board.ts'
 import { fixProblem } from '../../social/checks/fix.ts'
 import { uid } from '../chats/talk.ts'
 import { agentsOf } from '../index.ts'
+import type { ManagerEnv } from './env.ts'
 import type { Manager } from './manager.ts'
 import { managerProvider } from './speaker.ts'
 
@@ -43,17 +44,43 @@ const mending = new Set<string>()
 export async function relayoutProblem(manager: Manager, post: Post, problem: Problem): Promise<boolean> {
   const key = `${post.id} ${problem.id}`
   if (mending.has(key)) return true
+  mending.add(key)
+  let begun: Begun | null = null
+  try {
+    begun = await beginRelayout(manager, post, problem)
+  } finally {
+    if (!begun) mending.delete(key)
+  }
+  if (!begun) return false
+  const { env, task } = begun
+  env.queue
+    .ended(task.id)
+    .then(async ({ state }) => {
+      if (state === 'done' && env.posts.problems(post.id).some(({ id }) => id === problem.id))
+        await env.posts.setProblems(post.id, (now) => now.filter(({ id }) => id !== problem.id))
+    })
+    .catch((error) => console.warn('agents: a mended problem keeps its pin', error))
+    .finally(() => mending.delete(key))
+  return true
+}
+
+interface Begun {
+  env: ManagerEnv
+  task: StudioTask
+}
+
+async function beginRelayout(manager: Manager, post: Post, problem: Problem): Promise<Begun | null> {
   const { state } = manager.parts
   const { fixes } = manager.abilities
   const provider = managerProvider(manager)
   const isBusy = () => state.get().running[state.get().current ?? ''] !== undefined
-  if (!fixes || !provider || isBusy()) return false
+  if (!fixes || !provider || isBusy()) return null
   const { brandId } = post.data
   const [{ relayoutTask }, brand] = await Promise.all([
     fixes(),
     brandId ? brandOf(brandId).catch(() => null) : null,
   ])
-  if (isBusy()) return false
+  if (isBusy()) return null
   const text = t('Fix on {name}: {detail}', { name: post.name, detail: problem.detail })
   const chat: AgentChat = manager.parts.chatFor(text)
   const question: UserMessage = {
@@ -72,17 +99,7 @@ export async function relayoutProblem(manager: Manager, post: Post, problem: Pro
     updatedAt: now,
   }))
   const env = await manager.env(`fix:${answer.id}`, { chat: chat.id, message: answer.id })
-  const task = relayoutTask(env, post.id, post.name, [problem], brand)
-  mending.add(key)
-  env.queue
-    .ended(task.id)
-    .then(async ({ state: end }) => {
-      mending.delete(key)
-      if (end === 'done' && env.posts.problems(post.id).some(({ id }) => id === problem.id))
-        await env.posts.setProblems(post.id, (now) => now.filter(({ id }) => id !== problem.id))
-    })
-    .catch((error) => console.warn('agents: a mended problem keeps its pin', error))
-  return true
+  return { env, task: relayoutTask(env, post.id, post.name, [problem], brand) }
 }
 
 const STARTER_BRIEF = `Make starter templates for this board, in its brand: one Instagram post, one Instagram story and one LinkedIn landscape post. Look at the board and its brand first. Give each a picture, a headline, one short line and the logo, inside the safe area, with the brand's colours and fonts. Look at each with get_screenshot, then save it with save_as_template and remove the post that it was made from.`
