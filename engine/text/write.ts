@@ -1,5 +1,6 @@
 import { LETTER_FIELDS, type NodeChange, type Paint, type TextData } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS, STYLE_SLOT } from '../../src/shared/styles/styles.ts'
+import { nameOf } from '../../src/shared/text/clip.ts'
 import { fitted, setCharacters, styleRange, withoutFields } from '../../src/shared/text/text-data.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Layer } from '../layer.ts'
@@ -144,15 +145,4 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
       result.autoRename = false
   }
   return result
-}
-
-const NAME_LENGTH = 40
-
-/** A text's layer is called after its first line. */
-export function nameOf(characters: string): string {
-  const [line = ''] = characters
-    .trimStart()
-    .slice(0, NAME_LENGTH * 2)
-    .split(/[\n\u2028]/)
-  return [...line].slice(0, NAME_LENGTH).join('').trimEnd()
 }

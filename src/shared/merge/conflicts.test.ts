@@ -191,6 +191,19 @@ it('gives layers that came to the same place keys of their own', () => {
   expect([first, second > first]).toEqual(['%', true])
 })
 
+it('keeps what both wrote in different places of one text, and asks where both wrote anew', () => {
+  const textOf = (characters: string) =>
+    change(base, { guid: id('1:14'), textData: { characters }, autoRename: true, name: characters })
+  const { ids, table } = merge(textOf('Oh, Hello'), textOf('Hello you'))
+  expect(ids).toEqual([])
+  expect(table.get('1:14')).toMatchObject({
+    name: 'Oh, Hello you',
+    textData: { characters: 'Oh, Hello you' },
+  })
+  expect(merge(textOf('Good day'), textOf('Good bye')).ids).toContain('field:1:14:textData')
+  expect(merge(textOf('Hello Ada'), textOf('Hello Ben')).ids).toContain('field:1:14:textData')
+})
+
 it('keeps an outlined text apart from a text written anew', () => {
   const main = change(base, { guid: id('1:14'), textData: { characters: 'New' } })
   const branch = change(base, { guid: id('1:14'), type: 'VECTOR', clearedFields: [15] })

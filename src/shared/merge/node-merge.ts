@@ -1,5 +1,7 @@
 import { type BlobLookup, isTypeConversion } from '../document/index.ts'
-import type { GuidText, NodeChange, NodeType } from '../schema/index.ts'
+import type { GuidText, NodeChange, NodeType, TextData } from '../schema/index.ts'
+import { nameOf } from '../text/clip.ts'
+import { mergeApart } from '../text/merge-text.ts'
 import { fieldEqual, fieldOf, type ItemChange, type NodeDelta, ORDER_ITEM } from './differences.ts'
 import { ABSENT, type Items, type KeyedField } from './keyed-fields.ts'
 import { childrenByParent, parentOf } from './merged-table.ts'
@@ -141,6 +143,8 @@ function mergeFields(
   const theirFields = new Set(delta.fields.map(({ field }) => field))
   const values = (field: string) => [fieldOf(result, field), fieldOf(there, field)] as const
   const decided = new Set<string>()
+  if (changed.has('textData') && theirFields.has('textData') && mergeWords(run, delta, result, there))
+    for (const name of ['textData', ...(result.autoRename ? ['name'] : [])]) decided.add(name)
   for (const { names, told } of styledUnits(changed, theirFields, values)) {
     for (const name of names) decided.add(name)
     const [mine, theirs] = values(told)
@@ -164,6 +168,20 @@ function mergeFields(
     }
     put(result, field, theirs)
   }
+}
+
+function wordsApart(base: unknown, here: unknown, there: unknown): TextData | null {
+  const texts = [base, here, there].filter((text) => text && text !== ABSENT) as TextData[]
+  return texts.length === 3 ? mergeApart(texts[0]!, texts[1]!, texts[2]!) : null
+}
+
+/** Both sides worked on a text: what they wrote in different places of it stands there. Answers whether that was all. */
+function mergeWords(run: Run, { key }: NodeDelta, result: Fields, there: NodeChange): boolean {
+  const merged = wordsApart(fieldOf(run.import(run.base, key), 'textData'), result.textData, there.textData)
+  if (!merged) return false
+  result.textData = merged
+  if (result.autoRename) result.name = nameOf(merged.characters ?? '') || result.name
+  return true
 }
 
 /** Both sides gave the field another value: whether the source's counts. */
@@ -223,6 +241,11 @@ function mergeItems(
       const [a, b] = [items, theirs].map((each) => (each.has(itemKey) ? each.get(itemKey) : ABSENT))
       if (ownKeys.has(itemKey)) {
         const isSame = a === b || (a !== ABSENT && b !== ABSENT && named.itemEqual(itemKey, a, b, blob, blob))
+        const words = !isSame && itemKey.endsWith('#textData') && wordsApart(old, a, b)
+        if (words) {
+          items.set(itemKey, words)
+          continue
+        }
         const values = { base: old, target: a, source: b }
         const item = { kind: 'item', guid: delta.key, field, itemKey } as const
         if (isSame || run.disagree({ ...item, ...values }) !== 'source') continue

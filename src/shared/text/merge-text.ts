@@ -32,6 +32,24 @@ export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
   return written(now, next, first, out)
 }
 
+/**
+ * The same where the two changed different places, so that both get what they meant; null where one of them would find
+ * words among their own, such as a headline that both wrote anew.
+ */
+export function mergeApart<T extends StyledText>(base: T, now: T, next: T): T | null {
+  const from = base.characters ?? ''
+  const [a, b] = [now, next].map(({ characters = '' }) => difference(from, characters))
+  const isApart =
+    now.characters === base.characters ||
+    next.characters === base.characters ||
+    a!.to < b!.from ||
+    b!.to < a!.from
+  if (!isApart) return null
+  const merged = mergeText(base, now, next)
+  // two looks of one letter: whoever comes last would win
+  return isSame(merged, mergeText(base, next, now)) ? merged : null
+}
+
 interface Letter {
   unit: string
   /** Its run's fields; null for the layer's own. */

@@ -4,6 +4,7 @@ import type { MergeSide } from '../../../../../shared/merge/index.ts'
 import {
   type BranchRecord,
   failureText,
+  type MergePreview,
   type Picks,
   type ReviewVerdict,
 } from '../../../../../shared/store/index.ts'
@@ -13,6 +14,7 @@ import { BranchBadge } from '../../../../files/branches/BranchBadge.tsx'
 import { openFile } from '../../../links/open-file.ts'
 import type { Branching } from '../state.ts'
 import { isDecided } from './Conflicts.tsx'
+import { isAsSeen } from './changes.ts'
 import { FinishReview } from './FinishReview.tsx'
 import { ForceDialog } from './ForceDialog.tsx'
 import { MergeStep } from './MergeStep.tsx'
@@ -33,6 +35,11 @@ interface BranchReviewProps {
   branching: Branching
   branchFileKey: string
 }
+
+/** Colleagues who draw without a pause can be in the way of so many merges. */
+const MOST_TRIES = 8
+
+const isStale = (error: unknown) => (error as { code?: string }).code === 'stale'
 
 const fail = (text: string, error: unknown) =>
   showToast({ kind: 'error', message: say(text, { error: failureText(error) ?? '' }) })
@@ -71,20 +78,25 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
 
   const merge = async (resolutions: Picks, title: string, description: string) => {
     if (!preview || !record) return
+    const words = { resolutions, ...(title && { title }), ...(description && { description }) }
+    /** What the person saw is merged, and waits for nobody who draws elsewhere in the main file meanwhile. */
+    const mergeSeen = async (seen: MergePreview, tries = MOST_TRIES): Promise<unknown> => {
+      try {
+        return await branches.merge(branchFileKey, { previewId: seen.previewId, ...words })
+      } catch (error) {
+        if (tries <= 1 || !isStale(error)) throw error
+        const next = await branches.preview(branchFileKey, 'merge')
+        if (!isAsSeen(seen, next)) throw error
+        return mergeSeen(next, tries - 1)
+      }
+    }
     try {
-      await branches.merge(branchFileKey, {
-        // what the person saw: edits made since must be looked at first
-        previewId: preview.previewId,
-        resolutions,
-        ...(title && { title }),
-        ...(description && { description }),
-      })
+      await mergeSeen(preview)
     } catch (error) {
       // its answer may be all that was lost
       const now = await branches.get(branchFileKey).catch(() => null)
       if (now?.status !== 'merged') {
-        if ((error as { code?: string }).code !== 'stale')
-          return fail('Couldn’t merge the branch: {error}', error)
+        if (!isStale(error)) return fail('Couldn’t merge the branch: {error}', error)
         showToast({ message: say('The files changed. Review the changes again.') })
         setStep('summary')
         return load()

@@ -1,6 +1,8 @@
 import { fieldLabel } from '../../../../../shared/dev/changes/fields.ts'
+import { sameValue } from '../../../../../shared/document/values.ts'
 import { t, tx } from '../../../../../shared/i18n/index.ts'
 import type { ChangeDetail, MergeChunk } from '../../../../../shared/merge/index.ts'
+import type { MergePreview } from '../../../../../shared/store/index.ts'
 
 export interface ChangeGroup {
   id: string
@@ -47,4 +49,11 @@ export const chunkName = ({ displayName, displayType }: MergeChunk): string => d
 export function changeTag({ phase, libraryUpdate }: MergeChunk): string {
   if (phase) return phase === 'created' ? t('Added') : t('Removed')
   return libraryUpdate ? t('Library update') : t('Edited')
+}
+
+/** Whether a merge still does what was looked at: in the main file people only worked on other things since. */
+export function isAsSeen(seen: MergePreview, now: MergePreview): boolean {
+  const questions = ({ conflicts }: MergePreview) =>
+    conflicts.map(({ id, base, main, branch }) => ({ id, base, main, branch }))
+  return seen.branchHeadSeq === now.branchHeadSeq && sameValue(questions(seen), questions(now))
 }

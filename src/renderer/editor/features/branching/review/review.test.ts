@@ -3,7 +3,8 @@ import { steppedTimeAgo } from '../../../../../shared/i18n/times.ts'
 import type { MergeChunk } from '../../../../../shared/merge/index.ts'
 import { smallDocument } from '../../../../../shared/merge/testing.ts'
 import { encodeMessage } from '../../../../../shared/schema/index.ts'
-import { detailLines, groupChunks } from './changes.ts'
+import type { MergePreview } from '../../../../../shared/store/index.ts'
+import { detailLines, groupChunks, isAsSeen } from './changes.ts'
 import { SideDocs } from './sides.ts'
 
 const HEADS = { previewId: 'p', mainHeadSeq: 1, branchHeadSeq: 2 }
@@ -62,4 +63,14 @@ it('rounds each step of a time from the one before', () => {
     [400 * 86_400, '400 days ago'],
   ]
   for (const [seconds, text] of cases) expect(steppedTimeAgo(0, seconds * 1000)).toBe(text)
+})
+
+it('takes a preview for the one that was looked at only where branch and questions stayed', () => {
+  const preview = (main: string, mainHeadSeq: number, branchHeadSeq = 2) => {
+    const conflict = { id: 'field:1:2:name', base: null, main: { value: main }, branch: null }
+    return { conflicts: [conflict], mainHeadSeq, branchHeadSeq } as unknown as MergePreview
+  }
+  const seen = preview('Title', 1)
+  const later = [preview('Title', 9), preview('Headline', 9), preview('Title', 1, 3)]
+  expect(later.map((now) => isAsSeen(seen, now))).toEqual([true, false, false])
 })
