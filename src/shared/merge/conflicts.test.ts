@@ -204,6 +204,19 @@ it('keeps what both wrote in different places of one text, and asks where both w
   expect(merge(textOf('Hello Ada'), textOf('Hello Ben')).ids).toContain('field:1:14:textData')
 })
 
+it('asks about a size that somebody gave, and not about one that grew with the words', () => {
+  const idsOf = (textAutoResize: NodeChange['textAutoResize'], ...sizes: [number, number][]) => {
+    const sized = ([x, y]: [number, number]) =>
+      change(base, { guid: id('1:14'), textAutoResize, size: { x, y } })
+    const [main, branch] = sizes.map(sized)
+    const input = { base: sized([100, 10]), main: main!, branch: branch!, direction: 'merge' } as const
+    return mergeTables(input).result.conflicts.map((conflict) => conflict.id)
+  }
+  expect(idsOf('HEIGHT', [100, 20], [100, 40])).toEqual([])
+  expect(idsOf('HEIGHT', [80, 20], [120, 20])).toEqual(['field:1:14:size'])
+  expect(idsOf('NONE', [100, 20], [100, 40])).toEqual(['field:1:14:size'])
+})
+
 it('keeps an outlined text apart from a text written anew', () => {
   const main = change(base, { guid: id('1:14'), textData: { characters: 'New' } })
   const branch = change(base, { guid: id('1:14'), type: 'VECTOR', clearedFields: [15] })

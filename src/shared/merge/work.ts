@@ -2,6 +2,7 @@
 // neighbours in a row happens by itself, and must never make a conflict.
 import type { NodeTable } from '../document/index.ts'
 import { isFlow, isSizedByContent } from '../document/kinds.ts'
+import { type Axis, type SizingNode, sizingOf } from '../geometry/sizing.ts'
 import { ASSET_BOOKKEEPING } from '../schema/index.ts'
 import type { NodeDelta } from './differences.ts'
 import { parentOf } from './merged-table.ts'
@@ -24,13 +25,20 @@ export function meantFields(table: NodeTable, delta: NodeDelta): (field: string)
   const around = parent === undefined ? undefined : table.nodes.get(parent)
   const isPlacedByRow = isFlow(around?.stackMode) && node?.stackPositioning !== 'ABSOLUTE'
   const isFitted = node !== undefined && isSizedByContent(node)
-  const isRefitted = isFitted && delta.fields.some(({ field }) => field === 'size')
+  const resized = delta.fields.find(({ field }) => field === 'size')
+  const isRefitted = isFitted && resized !== undefined
+  // a text grows with its words, a button with its label, a row's layer with the row
+  const isMeantOn = (axis: Axis) =>
+    sizingOf(node as SizingNode, around as SizingNode | undefined, axis) === 'FIXED' &&
+    sideOf(resized!.before, axis) !== sideOf(resized!.after, axis)
   return (field) => {
     if (EDIT_STAMPS.has(field) || isBookkeeping(field)) return false
     if (field === 'transform') return !isPlacedByRow && !isRefitted
-    return field !== 'size' || !isFitted
+    return field !== 'size' || !node || (!isFitted && (['x', 'y'] as const).some(isMeantOn))
   }
 }
+
+const sideOf = (size: unknown, axis: Axis) => (size as { x?: number; y?: number })[axis]
 
 /** Whether somebody worked on the node. */
 export function isWork(table: NodeTable, delta: NodeDelta): boolean {
