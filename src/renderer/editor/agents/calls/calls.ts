@@ -30,6 +30,8 @@ export class ToolCalls {
   readonly #starts = new Map<string, TurnStart>()
   readonly #outsidePages = new Map<string, string>()
   readonly #touched = new Map<string, Set<string>>()
+  /** Kept: an import that was made before still looks for all its files again, which takes longer than most tools. */
+  #tools: typeof import('./run-tool.ts') | null = null
 
   constructor(
     private readonly ed: EditorController,
@@ -44,7 +46,7 @@ export class ToolCalls {
     const place = turnId && name === 'place_image' ? this.host.reserve(turnId, call.args) : null
     const { args = call.args, box } = place ?? {}
     let result: ToolResult = errorResult('The call was given up.')
-    const { runWhenIdle, touchedNodes } = await import('./run-tool.ts')
+    const { runWhenIdle, touchedNodes } = (this.#tools ??= await import('./run-tool.ts'))
     try {
       result = await runWhenIdle(env, () => this.turns.idle(), name, args, { box, signal })
     } finally {
