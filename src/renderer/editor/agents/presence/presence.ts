@@ -220,12 +220,16 @@ export class AgentPresence {
 
   /** A call ended. `touched`: the layers that it was about; none when it failed. */
   activity(actor: AgentActor, touched: readonly string[]): void {
-    this.join(actor)
+    const peer = this.join(actor)
     const { key } = actor
     const lastAt = this.clock.now()
     const places = touched.slice(0, MOST_TOUCHED).map((id) => ({ id, page: this.host.pageOf(id) }))
     const page = places.find((place) => place.page)?.page
-    if (!page) return this.#patch(key, { lastAt })
+    if (!page) {
+      // nothing that anybody sees: agents read a lot, and each time the page would render for it
+      peer.lastAt = lastAt
+      return
+    }
     const nodes = places.flatMap((place) => (place.page === page ? [place.id] : []))
     const boxes = nodes.flatMap((id) => this.host.bounds(id) ?? [])
     const bounds = unionBoxes(boxes.filter(({ x, y }) => Number.isFinite(x) && Number.isFinite(y)))
