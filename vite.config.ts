@@ -56,13 +56,29 @@ const stylesLast: Plugin = {
   },
 }
 
+/** What file browser and editor both show: wherever else it lay, one of them would load the other's code for it. */
+const SHARED = [
+  'design.',
+  'files.',
+  'account.(use-|IdleWarning)',
+  'boot.(download|pick-files)',
+  'brands.repo',
+  'home.organizations.dialogs.ask',
+  'settings.state',
+  'transfers.Transfers',
+]
+
 /**
  * What nearly every page loads comes in few files. Each view has a cache of its own, and asking for a file
  * costs it more than reading twenty kilobytes that it doesn't need.
  */
 const COMMON = [
   { name: 'boot', tags: ['$initial' as const] },
-  { name: 'design', test: /src.(renderer.(design.|files.|boot.download)|store.page.index)/ },
+  {
+    name: 'design',
+    test: new RegExp(`src.(renderer.(${SHARED.join('|')})|store.page.index|shared.json\\.ts)`),
+  },
+  { name: 'home', test: /src.renderer.home.FileBrowser/ },
   {
     name: 'document',
     test: /src.shared.(schema|document|container).index|src.shared.*(network|xml)\.ts|fflate/,

@@ -528,8 +528,11 @@ test('a tab moves to a window of its own and back', async () => {
   expect(await tabsOf()).toHaveLength(1)
 })
 
-test('the bridge of one role has nothing of another', async () => {
+test('the first page loads no code of the engine, and the bridge of one role has nothing of another', async () => {
   const home = await start()
+  const loaded = await home.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name))
+  expect(loaded.join()).toMatch(/home-/)
+  expect(loaded.join()).not.toMatch(/(engine|document)-/)
   const strip = await app.frame('tabbar')
   const refused = await strip.evaluate(async () => {
     const { tabs } = window.quorix as TabbarBridge
