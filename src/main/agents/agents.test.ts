@@ -265,6 +265,21 @@ test('an answer’s first 20 items count, and its files go where the owner finds
   expect(await lost).toMatchObject({ isError: true, content: [{ text: "The file couldn't be saved." }] })
 })
 
+test('a page saves before it answers, and hears what hinders it', async () => {
+  const save = (reqId: number, view = page) =>
+    platform.channels.call(view, 'agents:saveFiles', { reqId, files: [{ name: 'a.zip', data: PNG }] })
+  void run('export_posts')
+  const { reqId } = await lastCall()
+  const chat = join(agents.work, 'chat')
+  expect(await save(reqId)).toBe(`Saved: ${join(chat, 'a.zip')}`)
+  await expect(save(reqId, other())).rejects.toThrow('Nobody waits')
+  await rm(chat, { recursive: true })
+  await writeFile(chat, '')
+  await expect(save(reqId)).rejects.toThrow("The file couldn't be saved: ")
+  answer(reqId, {})
+  await expect.poll(() => save(reqId).catch(String)).toContain('Nobody waits')
+})
+
 test('a call ends with its time, its client or its page, and the page hears of it', async () => {
   vi.useFakeTimers()
   const late = textOf(run('get_selection'))

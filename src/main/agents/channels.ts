@@ -1,5 +1,6 @@
 import { agentCalls } from '../../shared/agents/calls.ts'
 import { type AttachAnswer, MAX_ATTACHMENTS } from '../../shared/agents/files.ts'
+import type { ToolFile } from '../../shared/agents/tool-call.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import { serve } from '../calls.ts'
@@ -68,6 +69,7 @@ export function answerPages(agents: Agents): void {
     turn: (request, view) => agents.chats.start(view, request),
     stop: ({ turnId }, view) => agents.chats.stop(view, turnId),
     answerConsent: (answer, view) => agents.consent.answer(view, answer),
+    saveFiles: ({ reqId, files }, view) => agents.calls.save(view, reqId, files as ToolFile[]),
     attach: ({ chatId, files }) => save(chatId, files.slice(0, MAX_ATTACHMENTS + 1).filter(isFile)),
     async pickAttachments({ chatId }, view) {
       const paths = await dialogs.open(view.window, {

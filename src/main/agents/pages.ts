@@ -2,6 +2,7 @@ import {
   errorResult,
   type PageToolCall,
   type PageToolResult,
+  type ToolFile,
   type ToolItem,
   type ToolResult,
   textResult,
@@ -18,6 +19,8 @@ const MOST_ITEMS = 20
 
 interface Pending {
   view: View
+  /** Where files go that the call makes. */
+  folder: string
   settle(answer: ToolResult): void
 }
 
@@ -85,7 +88,7 @@ export class PageCalls {
       const watched = (['navigated', 'gone', 'destroyed'] as const).map((end) =>
         view.on(end, () => settle(errorResult('The file was closed.'))),
       )
-      this.#pending.set(reqId, { view, settle })
+      this.#pending.set(reqId, { view, folder: this.#places.saveDir(call), settle })
       if (signal.aborted) return giveUp()
       signal.addEventListener('abort', giveUp)
       const { turnId, client, session, name, args } = call
@@ -106,16 +109,30 @@ export class PageCalls {
     })
   }
 
+  /** Saves for a page that has more to do once its files are safe. Throws what the agent is to read. */
+  async save(sender: View, reqId: number, files: readonly ToolFile[]): Promise<string> {
+    const call = this.#pending.get(reqId)
+    if (call?.view !== sender) throw new Error('Nobody waits for these files any more.')
+    const { text, isError } = await saved(files, call.folder)
+    if (isError) throw new Error(text)
+    return text
+  }
+
   async #kept({ content, isError, files = [] }: ToolResult, folder: string): Promise<ToolResult> {
     if (isError) return { content: orNothing(content), isError }
     if (files.length === 0) return { content: orNothing(content) }
-    const failed = (why = '.') => ({ text: `The file couldn't be saved${why}`, isError: true })
-    const { text, ...outcome } = await saveToolFiles(folder, files).then(
-      (paths) => (paths.length > 0 ? { text: `Saved: ${paths.join(', ')}` } : failed()),
-      (error: Error) => failed(`: ${error.message}`),
-    )
+    const { text, ...outcome } = await saved(files, folder)
     return { content: [...content, { type: 'text', text }], ...outcome }
   }
+}
+
+/** Files in their folder, and what the agent reads of it. */
+function saved(files: readonly ToolFile[], folder: string): Promise<{ text: string; isError?: true }> {
+  const failed = (why = '.') => ({ text: `The file couldn't be saved${why}`, isError: true as const })
+  return saveToolFiles(folder, files).then(
+    (paths) => (paths.length > 0 ? { text: `Saved: ${paths.join(', ')}` } : failed()),
+    (error: Error) => failed(`: ${error.message}`),
+  )
 }
 
 const orNothing = (content: ToolItem[]) => (content.length > 0 ? content : textResult('(no result)').content)

@@ -139,6 +139,15 @@ export const agentCalls = group('agents', ['editor', 'home'], {
     note: true,
     from: ['editor'],
   },
+  /**
+   * Files of a call that is still being answered go to their owner's folder: what has to be true before the page says
+   * so in the file. Answers where they lie, in words for the agent.
+   */
+  saveFiles: {
+    takes: { reqId: number(), files: list(anything('{name, data}')) },
+    answers: type<string>(),
+    from: ['editor'],
+  },
   attach: {
     takes: { ...chat, files: list(anything('{name, bytes}')) },
     answers: type<AttachAnswer>(),

@@ -120,6 +120,13 @@ with zipfile.ZipFile('theirs.zip', 'w', zipfile.ZIP_DEFLATED) as theirs:
     }
   })
 
+  it('stores an empty file in 100 bytes', () => {
+    const zip = writeZip([{ name: 'a', data: new Uint8Array() }])
+    expect(zip.length).toBe(100)
+    const view = new DataView(zip.buffer)
+    expect([view.getUint32(14, true), view.getUint32(78 + 16, true)]).toEqual([0, 31])
+  })
+
   it('reads no byte for more than one entry', () => {
     const twice = writeZip([
       { name: 'images/a', data: new Uint8Array(9000) },

@@ -144,7 +144,7 @@ function readMember(
   return data
 }
 
-/** An archive whose members are all stored as they are. */
+/** An archive whose members are all stored as they are: pictures and PDFs are packed already. */
 export function writeZip(entries: readonly ZipEntry[], options: { date?: Date } = {}): Uint8Array {
   const encoder = new TextEncoder()
   const members = entries.map(({ name, data }) => ({
@@ -158,7 +158,7 @@ export function writeZip(entries: readonly ZipEntry[], options: { date?: Date } 
     END_SIZE,
   )
   if (total > 0xffffffff || members.length > 0xffff) {
-    throw new Error('a .fig this large needs ZIP64, which is not written')
+    throw new Error('An archive holds at most 65,535 files and 4 GB')
   }
   const bytes = new Uint8Array(total)
   const view = new DataView(bytes.buffer)

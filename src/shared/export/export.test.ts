@@ -3,7 +3,6 @@ import { convertPixels, isPlainJpeg, pngWithDpi, sniffMime } from './images.ts'
 import { type ExportingEngine, renderEngineExport } from './pipeline.ts'
 import { readingOrder } from './reading-order.ts'
 import { nextExportSetting, parseScale, withFormat } from './settings.ts'
-import { zipStored } from './zip.ts'
 
 describe('export settings', () => {
   it.each([
@@ -52,13 +51,6 @@ it('writes one vector file after another, since an engine holds the pictures of 
 })
 
 describe('files', () => {
-  it('stores an empty file in 100 bytes', () => {
-    const zip = zipStored([{ name: 'a', bytes: new Uint8Array() }])
-    expect(zip.length).toBe(100)
-    const view = new DataView(zip.buffer)
-    expect([view.getUint32(14, true), view.getUint32(78 + 16, true)]).toEqual([0, 31])
-  })
-
   it('tells a PNG its density once, right after the header', () => {
     const chunk = (type: string, length: number) => [
       0,

@@ -70,6 +70,10 @@ export class AgentsService {
     this.calls = new ToolCalls(ed, this.turns, {
       actorOf: (call) => this.#actorOf(call),
       activity: (actor, touched) => agentPresenceOf(ed).activity(actor, touched),
+      saveFiles: async (reqId, files) => {
+        if (!api?.saveFiles) throw new Error('Files can’t be saved from here.')
+        return api.saveFiles({ reqId, files: [...files] })
+      },
       reserve: (turnId, args) => this.#reserve(turnId, args),
     })
     const parts: TalkParts = {

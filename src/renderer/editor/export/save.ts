@@ -1,6 +1,6 @@
+import { writeZip } from '../../../shared/container/zip.ts'
 import { exportMime } from '../../../shared/export/describe.ts'
 import { planExportPaths } from '../../../shared/export/paths.ts'
-import { zipStored } from '../../../shared/export/zip.ts'
 import { downloadBytes, safeFileName } from '../../boot/download.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { editorBridge } from '../route/adoption.ts'
@@ -26,7 +26,7 @@ export async function saveFiles(
     downloadBytes(files[0]!.bytes, name, exportMime(name))
     return [name]
   }
-  const archive = zipStored(files.map(({ bytes }, at) => ({ name: paths[at]!, bytes })))
+  const archive = writeZip(files.map(({ bytes }, at) => ({ name: paths[at]!, data: bytes })))
   const { fileName } = ed.ui.get()
   const name = `${fileName ? safeFileName(fileName) : 'Export'}.zip`
   downloadBytes(archive, name, 'application/zip')

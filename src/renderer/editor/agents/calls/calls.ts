@@ -1,4 +1,4 @@
-import { errorResult, type PageToolCall, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import { errorResult, type PageToolCall, type ToolFile, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { applySelection } from '../../controller/select.ts'
@@ -14,6 +14,8 @@ export interface CallsHost {
   actorOf(call: PageToolCall): AgentActor
   /** A call ended: the layers that it was about. */
   activity(actor: AgentActor, touched: readonly string[]): void
+  /** Files of a call that is being answered. */
+  saveFiles(reqId: number, files: readonly ToolFile[]): Promise<string>
   /** The place that waits for a turn's picture. */
   reserve(turnId: string, args: Args): { args: Args; box?: Box; end(placed: ToolResult | null): void } | null
 }
@@ -41,7 +43,10 @@ export class ToolCalls {
 
   async answer(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
     const { turnId, name } = call
-    const env = this.env(call, signal)
+    const env: ToolEnv = {
+      ...this.env(call, signal),
+      saveFiles: (files) => this.host.saveFiles(call.reqId, files),
+    }
     // in the order of the calls, whichever of them has to load the tools
     const place = turnId && name === 'place_image' ? this.host.reserve(turnId, call.args) : null
     const { args = call.args, box } = place ?? {}

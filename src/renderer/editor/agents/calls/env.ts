@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
+import type { ToolFile, ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
@@ -14,6 +14,11 @@ export interface ToolEnv {
   setPage?(page: string): void
   /** Selects layers for the person when the answer is over. */
   requestSelection?(refs: readonly string[]): void
+  /**
+   * Saves files before the answer, for what may be said in the file only once they are safe. Answers where they lie, in
+   * words for the agent; throws when they couldn't be saved.
+   */
+  saveFiles?(files: readonly ToolFile[]): Promise<string>
 }
 
 /** What tools do, by their names. */

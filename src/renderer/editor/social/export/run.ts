@@ -1,7 +1,7 @@
+import { writeZip } from '../../../../shared/container/zip.ts'
 import { planExportPaths } from '../../../../shared/export/paths.ts'
 import type { ExportFile, Lacking } from '../../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
-import { zipStored } from '../../../../shared/export/zip.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { JPEG_STEPS, MB, zipName } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -181,7 +181,8 @@ export async function renderPlans(
   for (const [i, row] of result.posts.filter(({ file }) => file !== null).entries()) row.file = paths[i]!
   if (files.length && (zip ?? files.length > 1)) {
     const archive = `${(given ?? zipNameOf(ed, plans)).replace(/[/\\]+/g, '-')}.zip`
-    result.files = [{ name: planExportPaths([archive])[0]!, bytes: zipStored(result.files) }]
+    const bytes = writeZip(result.files.map((file) => ({ name: file.name, data: file.bytes })))
+    result.files = [{ name: planExportPaths([archive])[0]!, bytes }]
   } else if (files.length === 1) {
     const [only] = result.files
     result.files = [{ ...only!, name: only!.name.slice(only!.name.lastIndexOf('/') + 1) }]

@@ -1,6 +1,5 @@
 import { inMegabytes, MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../../../shared/agents/files.ts'
 import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
-import { animatedMime } from '../../../../../shared/export/animated/settings.ts'
 import { AUTO_PRESET, presetById, SOCIAL_EXPORT_PRESETS } from '../../../../../shared/social/index.ts'
 import { pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { exportAllowed } from '../../../controller/permissions.ts'
@@ -8,14 +7,6 @@ import { canWritePosts, readBoard } from '../../../social/board.ts'
 import { exportPosts, markExported } from '../../../social/export/run.ts'
 import { type Args, nameArg, postsArg } from './args.ts'
 
-const MIMES: Readonly<Record<string, string>> = {
-  ...{ zip: 'application/zip', pdf: 'application/pdf' },
-  ...{ jpg: 'image/jpeg', png: 'image/png' },
-}
-const mimeOf = (name: string) => {
-  const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase()
-  return MIMES[extension] ?? animatedMime(`.${extension}`)
-}
 const lastName = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 function postsOfCampaign(env: ToolEnv, id: string): string[] {
@@ -58,7 +49,9 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
     refuse(
       `export_posts: ${heavy.name} is larger than ${inMegabytes(MAX_TOOL_FILE_BYTES)} MB — export fewer posts at once, or a lower preset.`,
     )
-  // the person may be drawing by now, and nothing is exported twice for it
+  const save = env.saveFiles ?? refuse("export_posts: files can't be saved from here.")
+  const lying = await save(files.map(({ name, bytes }) => ({ name: lastName(name), data: bytes })))
+  // only now they are exported. The person may be drawing by now, and nothing is exported twice for it
   if (exported.length > 0 && canWritePosts(ed) && (await ed.whenFree()))
     markExported(ed, (label, change) => env.write(label, change, exported), exported)
   const note =
@@ -67,20 +60,15 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
           note: `${failed.length} post${failed.length === 1 ? '' : 's'} failed; the others are in the files.`,
         }
       : {}
-  return {
-    ...textResult({
-      files: files.map(({ name, bytes }) => ({ file: lastName(name), bytes: bytes.length })),
-      posts: posts.map(({ post, name, preset: used, file, bytes, warnings, error }) => ({
-        ...{ nodeId: post, name, preset: used },
-        ...(file !== null && { file, bytes }),
-        ...(warnings.length > 0 && { warnings }),
-        ...(error !== undefined && { error }),
-      })),
-      ...note,
-    }),
-    files: files.map(({ name, bytes }) => ({
-      ...{ name: lastName(name), data: bytes, mimeType: mimeOf(name) },
+  const told = textResult({
+    files: files.map(({ name, bytes }) => ({ file: lastName(name), bytes: bytes.length })),
+    posts: posts.map(({ post, name, preset: used, file, bytes, warnings, error }) => ({
+      ...{ nodeId: post, name, preset: used },
+      ...(file !== null && { file, bytes }),
+      ...(warnings.length > 0 && { warnings }),
+      ...(error !== undefined && { error }),
     })),
-    touched: exported,
-  }
+    ...note,
+  })
+  return { content: [...told.content, ...textResult(lying).content], touched: exported }
 }

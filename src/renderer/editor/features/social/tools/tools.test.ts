@@ -86,6 +86,17 @@ test('a campaign of posts is made, filled, checked and read on a page that nobod
   expect(readPost(ed, second.nodeId)?.campaignId).toBeNull()
 })
 
+test('posts count as exported once their files are safe', async () => {
+  const { nodeId } = await ask('new_post', { formatId: 'instagram.post' })
+  const full = "The file couldn't be saved: no space left on device"
+  env.saveFiles = () => Promise.reject(new Error(full))
+  expect(await run('export_posts', { nodeId, preset: 'pdf' })).toEqual(errorResult(full))
+  expect(readPost(ed, nodeId)?.status).toBe('draft')
+  env.saveFiles = async ([file]) => `Saved: ${file!.name}, ${file!.data.length > 100}`
+  expect(await say('export_posts', { nodeId, preset: 'pdf' })).toMatch(/Saved: .*\.pdf, true$/)
+  expect(readPost(ed, nodeId)?.status).toBe('exported')
+})
+
 test('frames become posts, as long as they lie on the page itself', async () => {
   const frame = put(ed, PAGE, [0, 0, 500, 500], { type: 'FRAME', name: 'Plain' })
   const inner = put(ed, frame, [0, 0, 100, 100], { type: 'FRAME', name: 'Inner' })
