@@ -53,6 +53,8 @@ const backend = (name: GraphicsBackend): Run => {
 
 const OWN: Record<string, Run> = {
   'file.new': (tabs) => newFile(tabs).catch((error) => console.error('[tabs] new file:', error)),
+  'file.new-social': (tabs) =>
+    newFile(tabs, { editorType: 'buzz' }).catch((error) => console.error('[tabs] new file:', error)),
   'file.new-tab': (tabs) => tabs.newTab(),
   'file.new-window': (tabs, needs) => needs.windows.newWindow(tabs.ctl),
   'file.open-file-browser': (tabs) => tabs.goHome(),

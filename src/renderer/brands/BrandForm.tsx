@@ -5,9 +5,9 @@ import { NumericInput, TextArea, TextInput, useT } from '../design/index.ts'
 import { Field, HexField, Rows } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
 import { Pictures } from './Pictures.tsx'
-import { usePictureEdits } from './pictures.ts'
 import { brandStart } from './prefill.ts'
-import { brandsRepo, problemText, useBrands } from './repo.ts'
+import { useBrands } from './repo.ts'
+import { useSaving } from './saving.ts'
 
 interface FormProps {
   /** None for a new one. */
@@ -25,8 +25,7 @@ const keyed = <Row extends object>(rows: readonly Row[]) => rows.map((row, key) 
 export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: FormProps) {
   const t = useT()
   const [start] = useState(() => ({ ...brand, ...brandStart(prefill) }))
-  // a brand whose pictures were refused is there all the same
-  const [savedId, setSavedId] = useState(brand?.id ?? null)
+  const { savedId, problem, setProblem, busy, edits, save } = useSaving(brand?.id ?? null, onDone)
   const [name, setName] = useState(start.name ?? '')
   const [description, setDescription] = useState(start.description ?? '')
   const [fonts, setFonts] = useState(start.fonts?.join(', ') ?? '')
@@ -35,49 +34,35 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
     keyed(start.colors ?? ['Primary', 'Secondary', 'Accent'].map((slot) => ({ name: slot, hex: '#' }))),
   )
   const [formats, setFormats] = useState(() => (brand ? keyed(brand.formats) : null))
-  const [problem, setProblem] = useState<string | null>(null)
-  const [busy, setBusy] = useState(false)
-  const edits = usePictureEdits()
   const stored = useBrands().brands?.find(({ id }) => id === savedId)?.logos ?? brand?.logos ?? []
 
-  const save = async () => {
-    if (busy) return
-    setBusy(true)
-    setProblem(null)
-    try {
-      const saved = await brandsRepo().saveBrand({
-        ...(savedId && { id: savedId }),
-        ...{ name, tone, description },
-        colors: colors
-          .filter(({ hex }) => hex.trim().length > 1)
-          .map((color) => ({
-            name: color.name.trim(),
-            hex: normalizeHex(color.hex)?.toUpperCase() ?? color.hex.trim(),
-          })),
-        fonts: fonts
-          .split(',')
-          .map((font) => font.trim())
-          .filter(Boolean),
-        ...(formats && {
-          formats: formats
-            .filter(({ width, height }) => width > 0 && height > 0)
-            .map(({ key: _, ...format }) => format),
-        }),
-      })
-      setSavedId(saved.id)
-      await edits.apply(brandsRepo(), saved.id, undefined, saved.logos)
-      onDone(saved.id)
-    } catch (error) {
-      setProblem(problemText(error))
-      setBusy(false)
-    }
+  const store: Parameters<typeof save>[0] = async (repository, known) => {
+    const saved = await repository.saveBrand({
+      ...{ ...known, name, tone, description },
+      colors: colors
+        .filter(({ hex }) => hex.trim().length > 1)
+        .map((color) => ({
+          name: color.name.trim(),
+          hex: normalizeHex(color.hex)?.toUpperCase() ?? color.hex.trim(),
+        })),
+      fonts: fonts
+        .split(',')
+        .map((font) => font.trim())
+        .filter(Boolean),
+      ...(formats && {
+        formats: formats
+          .filter(({ width, height }) => width > 0 && height > 0)
+          .map(({ key: _, ...format }) => format),
+      }),
+    })
+    return { id: saved.id, brandId: saved.id, pictures: saved.logos }
   }
   const pictures = { stored, edits, brandId: savedId, onProblem: setProblem }
   return (
     <FormFrame
       title={brand ? t('Edit brand') : t('New brand')}
       {...{ inCard, busy, problem, onClose }}
-      onSave={() => void save()}
+      onSave={() => void save(store)}
     >
       <Field label={t('Name')}>
         <TextInput

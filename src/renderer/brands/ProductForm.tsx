@@ -5,9 +5,9 @@ import { Checkbox, Select, TextArea, TextInput, useT } from '../design/index.ts'
 import { Field, Rows } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
 import { Pictures } from './Pictures.tsx'
-import { usePictureEdits } from './pictures.ts'
 import { productStart } from './prefill.ts'
-import { brandsRepo, problemText, useBrands } from './repo.ts'
+import { useBrands } from './repo.ts'
+import { useSaving } from './saving.ts'
 
 export type Tier = 'sharp' | 'soft'
 export const TIERS: readonly { value: Tier; label: string }[] = [
@@ -29,7 +29,7 @@ interface FormProps {
 export function ProductForm({ brand, product, prefill, inCard = false, onClose, onDone }: FormProps) {
   const t = useT()
   const [start] = useState(() => ({ ...product, ...productStart(prefill) }))
-  const [savedId, setSavedId] = useState(product?.id ?? null)
+  const { savedId, problem, setProblem, busy, edits, save } = useSaving(product?.id ?? null, onDone)
   const [name, setName] = useState(start.name ?? '')
   const [series, setSeries] = useState(start.series ?? '')
   const [shape, setShape] = useState(start.shape ?? '')
@@ -41,39 +41,25 @@ export function ProductForm({ brand, product, prefill, inCard = false, onClose, 
     // proposed texts are nobody's yet
     product !== null && start.labels === product.labels && product.labelsConfirmed,
   )
-  const [problem, setProblem] = useState<string | null>(null)
-  const [busy, setBusy] = useState(false)
-  const edits = usePictureEdits()
   const known = useBrands().brands?.find(({ id }) => id === brand.id)
   const stored = known?.products.find(({ id }) => id === savedId)?.images ?? product?.images ?? []
   const seriesList = useId()
 
-  const save = async () => {
-    if (busy) return
-    setBusy(true)
-    setProblem(null)
-    try {
-      const rows = labels.filter(({ text }) => text.trim())
-      const saved = await brandsRepo().saveProduct({
-        ...(savedId && { id: savedId }),
-        ...{ brandId: brand.id, name, series: series.trim() || null, shape, notes },
-        labels: rows.map(({ id, text, tier }) => ({ ...(id && { id }), text, tier })),
-        labelsConfirmed: rows.length > 0 && confirmed,
-      })
-      setSavedId(saved.id)
-      await edits.apply(brandsRepo(), brand.id, saved.id, saved.images)
-      onDone(saved.id)
-    } catch (error) {
-      setProblem(problemText(error))
-      setBusy(false)
-    }
+  const store: Parameters<typeof save>[0] = async (repository, known) => {
+    const rows = labels.filter(({ text }) => text.trim())
+    const saved = await repository.saveProduct({
+      ...{ ...known, brandId: brand.id, name, series: series.trim() || null, shape, notes },
+      labels: rows.map(({ id, text, tier }) => ({ ...(id && { id }), text, tier })),
+      labelsConfirmed: rows.length > 0 && confirmed,
+    })
+    return { id: saved.id, brandId: brand.id, productId: saved.id, pictures: saved.images }
   }
   const pictures = { stored, edits, brandId: savedId && brand.id, onProblem: setProblem }
   return (
     <FormFrame
       title={product ? t('Edit product') : t('New product')}
       {...{ inCard, busy, problem, onClose }}
-      onSave={() => void save()}
+      onSave={() => void save(store)}
     >
       <div className="brands-pair">
         <Field label={t('Name')}>

@@ -48,6 +48,7 @@ export const COMMANDS: readonly MenuCommandEntry[] = [
   ]),
   ...entries('shell', [
     ['file.new', 'New design file', 'CmdOrCtrl+N'],
+    ['file.new-social', 'New Social file'],
     ['file.new-tab', 'New tab', 'CmdOrCtrl+T'],
     ['file.new-window', 'New window', 'CmdOrCtrl+Shift+N'],
     ['file.open-file-browser', 'Open file browser', 'CmdOrCtrl+O'],
@@ -148,6 +149,7 @@ export const INTERFACE_SCALE = 'Interface Scale'
 export const MENU_LAYOUT: Readonly<Record<string, MenuEntry[]>> = {
   File: [
     'file.new',
+    'file.new-social',
     'file.new-tab',
     'file.new-window',
     'file.open-file-browser',

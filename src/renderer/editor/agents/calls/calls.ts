@@ -1,4 +1,9 @@
-import { errorResult, type PageToolCall, type ToolFile, type ToolResult } from '../../../../shared/agents/tool-call.ts'
+import {
+  errorResult,
+  type PageToolCall,
+  type ToolFile,
+  type ToolResult,
+} from '../../../../shared/agents/tool-call.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { applySelection } from '../../controller/select.ts'
