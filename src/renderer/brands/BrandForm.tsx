@@ -76,8 +76,8 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
       </Field>
       <Pictures role="logo" label={t('Logo')} {...pictures} />
       <Rows
-        label={t('Colours')}
-        add={t('Add colour')}
+        label={t('Colors')}
+        add={t('Add color')}
         most={32}
         rows={colors}
         blank={() => ({ name: '', hex: '#' })}
@@ -87,8 +87,8 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
           <>
             <HexField hex={row.hex} onChange={(hex) => set({ hex })} />
             <TextInput
-              label={t('Colour name')}
-              placeholder={t('Colour name')}
+              label={t('Color name')}
+              placeholder={t('Color name')}
               value={row.name}
               maxLength={60}
               onChange={(next) => set({ name: next })}

@@ -68,7 +68,7 @@ export function HexField({ hex, onChange }: { hex: string; onChange: (hex: strin
       <button
         type="button"
         className="brands-swatch"
-        aria-label={t('Choose colour')}
+        aria-label={t('Pick color')}
         onClick={(event) => setAnchor(event.currentTarget.getBoundingClientRect())}
       >
         <Swatch color={normalizeHex(hex) ?? 'transparent'} size={20} />

@@ -36,15 +36,20 @@ function watched(end = new AbortController()) {
   }
 }
 
+/** The toast that says why the last files aren't saved: it stays until it is closed, or the next try. */
+let failure = 0
+
 /** The names of the files; null when there is nothing to save, or the user thinks better of it. What goes wrong is told. */
-export const saveExported = (
+export function saveExported(
   ed: EditorController,
   files: readonly ExportedFile[],
-): Promise<readonly string[] | null> =>
-  saveFiles(ed, files).catch((error: Error) => {
-    tellError(t('Couldn’t save the exported files: {error}', { error: failureText(error) ?? '' }))
+): Promise<readonly string[] | null> {
+  dismissToast(failure)
+  return saveFiles(ed, files).catch((error: Error) => {
+    failure = tellError(t('Couldn’t save the exported files: {error}', { error: failureText(error) ?? '' }))
     return null
   })
+}
 
 /** Draws the layers and saves what came out. False when nothing was saved: whoever asked may ask again, or end it. */
 export async function exportItems(

@@ -19,6 +19,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { upFrom } from '../controller/geometry.ts'
 import { isSocialFile, setMode } from '../controller/modes.ts'
 import { perFile } from '../per-file.ts'
+import type { FileOps } from '../source/contract.ts'
 import { canWritePosts } from './board.ts'
 import { mustRun } from './brand-library/run.ts'
 import { boardView } from './camera.ts'
@@ -137,6 +138,38 @@ export async function applyPendingConversion(ed: EditorController): Promise<numb
   return count
 }
 
+/** The plan lies beside the file meanwhile: if the application ends half way, the next opening goes on. */
+async function convertInPlace(
+  ed: EditorController,
+  fileOps: FileOps,
+  plan: ConversionPlan,
+): Promise<boolean> {
+  const { source } = ed
+  if (!canConvertInPlace(ed) || !plan.pages.length) return false
+  await source.saveVersion?.({ title: t('Before converting to Social file') })
+  const keepPlan = (socialConvert: ConversionPlan | null) =>
+    fileOps.setUiStateOf(fileOps.fileKey, { socialConvert })
+  await keepPlan(plan)
+  const back = () => fileOps.setEditorType('design').then(() => keepPlan(null))
+  try {
+    // a refusal comes before anything has changed
+    await fileOps.setEditorType('buzz')
+    if (!(await ed.whenFree())) {
+      await back()
+      return false
+    }
+    applyConversion(ed, editorWriter(ed), plan)
+  } catch (error) {
+    await back().catch(() => {})
+    throw error
+  }
+  setMode(ed, 'social')
+  showBoard(ed)
+  await source.flush()
+  await keepPlan(null)
+  return true
+}
+
 /** Answers the Social file's key; null when there was nothing to do. */
 export async function convertToSocialFile(
   ed: EditorController,
@@ -148,24 +181,8 @@ export async function convertToSocialFile(
   const { fileOps } = source
   if (!fileOps || !canConvertToSocial(ed)) return null
   if (mode === 'convert') {
-    const plan = conversionPlan(found, choices)
-    if (!canConvertInPlace(ed) || !plan.pages.length) return null
-    await source.saveVersion?.({ title: t('Before converting to Social file') })
-    // a refusal comes before anything has changed
-    await fileOps.setEditorType('buzz')
-    try {
-      if (!(await ed.whenFree())) {
-        await fileOps.setEditorType('design')
-        return null
-      }
-      applyConversion(ed, editorWriter(ed), plan)
-    } catch (error) {
-      await fileOps.setEditorType('design')
-      throw error
-    }
-    setMode(ed, 'social')
-    showBoard(ed)
-    return fileOps.fileKey
+    const converted = await convertInPlace(ed, fileOps, conversionPlan(found, choices))
+    return converted ? fileOps.fileKey : null
   }
   const plan = conversionPlan(found, choices, { allPages: engine.pages().map(({ guid }) => guid) })
   const [first] = plan.pages

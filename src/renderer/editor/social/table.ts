@@ -1,3 +1,4 @@
+import { oneLine } from '../../../shared/agents/one-line.ts'
 import type { Brand } from '../../../shared/brands/records.ts'
 import {
   type CellColumn,
@@ -25,6 +26,8 @@ import { productPicture } from './templates/pictures.ts'
 /** Many posts at once. */
 
 const GAP = 80
+/** Of a post's name, in characters. */
+const LONGEST_NAME = 60
 
 export interface ImportOptions {
   /** The template's. */
@@ -83,7 +86,9 @@ export async function importCsvPosts(
             ...{ caption: row.caption, hashtags: row.hashtags, altText: row.altText },
           }
           const format = formatById(formatId)
-          const options = { key, node, data, formatId, at: { x, y: start.y }, record, name: format?.name }
+          // files are named after their posts: a hundred of one name couldn't be told apart
+          const name = oneLine(row.values.headline || product?.name, LONGEST_NAME) || format?.name
+          const options = { key, node, data, formatId, at: { x, y: start.y }, record, name }
           const id = newTemplatePostNow(ed, page, options)
           fillSlotsNow(ed, id, row.values, picture)
           x += (format?.width ?? first.width) + GAP
