@@ -52,8 +52,9 @@ export class StoreHost {
     this.#server.on('upgrade', (request: IncomingMessage, socket: Socket, head: Buffer) => {
       const { method = 'GET', url = '/', headers } = request
       const message: MainToStore = { type: 'port', role: 'editor', request: { method, url, headers }, head }
-      if (this.child.connected) this.child.send(message, socket)
-      else socket.destroy()
+      if (!this.child.connected) return void socket.destroy()
+      this.child.send(message, socket)
+      this.child.send({ type: 'port-free' } satisfies MainToStore)
     })
   }
 

@@ -13,6 +13,11 @@ export type MainToStore =
    * the server made with `{ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 28 }`.
    */
   | { type: 'port'; role: 'home' | 'editor'; request: UpgradeRequest; head: Uint8Array }
+  /**
+   * Main has closed its end of the socket that came last. Until then it goes on reading from it, and what a page
+   * said would be gone: the handshake, after which the page speaks, waits for this.
+   */
+  | { type: 'port-free' }
   | { type: 'locale'; locale: string }
   /** One message on main's own store port. */
   | { type: 'data'; data: unknown }

@@ -13,6 +13,7 @@ export function parentChannel(): StoreParent {
   }
   const dataListeners = new Set<(data: unknown) => void>()
   const early: unknown[] = []
+  let finishHandshake: (() => void) | undefined
   const mainPort = lineTransport({
     post: (data) => post({ type: 'data', data }),
     listen(run) {
@@ -38,13 +39,20 @@ export function parentChannel(): StoreParent {
           case 'port': {
             if (!handle) return
             const { role, request, head } = message
+            // a page that leaves before the handshake must not end the store
+            handle.on('error', () => handle.destroy())
             // the handshake reads the request's method, address and headers, and nothing else of it
-            sockets.handleUpgrade(request as never, handle, Buffer.from(head), (socket) => {
-              handle.resume()
-              const transport = lineTransport(new Link(socket as unknown as LinkSocket))
-              handlers.port(role, { ...transport, send: inOneWrite(handle, transport.send) })
-            })
+            finishHandshake = () =>
+              sockets.handleUpgrade(request as never, handle, Buffer.from(head), (socket) => {
+                handle.resume()
+                const transport = lineTransport(new Link(socket as unknown as LinkSocket))
+                handlers.port(role, { ...transport, send: inOneWrite(handle, transport.send) })
+              })
+            return
           }
+          case 'port-free':
+            finishHandshake?.()
+            finishHandshake = undefined
         }
       })
     },

@@ -77,6 +77,8 @@ export class ForkedStore extends Events<StoreEvents> implements StoreProcess {
       head: new Uint8Array(head),
     }
     this.#child.send(message, socket, () => {})
+    // Node.js holds back what follows a socket until the store has it and our end is closed
+    this.post({ type: 'port-free' })
   }
 
   kill() {
