@@ -253,6 +253,7 @@ test('five programs are connected with a press, and afterwards their files are w
   }
   copyFileSync(join(home, '.gemini/config/mcp_config.json'), linked)
   execFileSync('ln', ['-sf', linked, join(home, '.gemini/config/mcp_config.json')])
+  const running: Client[] = []
   for (const [client, { file }] of Object.entries(PROGRAMS)) {
     await app.answer('Connect')
     expect(await call('connect', { client })).toMatchObject({ ok: true, path: join(home, file) })
@@ -263,14 +264,19 @@ test('five programs are connected with a press, and afterwards their files are w
     const { url, serverUrl, headers, http_headers } = quorix as Record<string, never>
     const agent = await overHttp(url ?? serverUrl, headers ?? http_headers)
     expect((await agent.listTools()).tools.length).toBeGreaterThan(0)
+    running.push(agent)
   }
   const connected = async () =>
     (await call<{ id: string; connected: boolean }[]>('clients'))
       .filter((one) => one.connected)
       .map(({ id }) => id)
   expect(await connected()).toEqual(Object.keys(PROGRAMS))
-  for (const client of Object.keys(PROGRAMS))
+  for (const client of Object.keys(PROGRAMS)) {
     expect(await call('disconnect', { client })).toMatchObject({ ok: true })
+    // it still runs with what its file said; the others go on
+    await expect(running.shift()!.ping()).rejects.toThrow('this server needs its token')
+    await running[0]?.ping()
+  }
   expect(await connected()).toEqual([])
   for (const { file, text } of Object.values(PROGRAMS)) expect(textOf(file)).toBe(text)
   writeFileSync(join(home, '.cursor/mcp.json'), '{ "mcpServers": ')

@@ -6,6 +6,7 @@ import { type PageToolCall, resultText, type ToolResult, textResult } from '../.
 import type { AiRepository, FileMeta, FolderRecord, WorkspaceRepository } from '../../shared/store/index.ts'
 import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
 import { Agents } from './index.ts'
+import { revokeApp } from './outside-apps/access.ts'
 import type { Session } from './server/sessions.ts'
 import { settingsOf } from './settings.ts'
 
@@ -344,6 +345,26 @@ test('address and token stay from start to start; settings that can’t be read 
   expect([again.server!.url, again.server!.token]).toEqual([url, token])
   again.stop()
   warn.mockRestore()
+})
+
+test('a program that was shut out stays out, and no other does', async () => {
+  const enters = async (token: string) => {
+    const body = '{"jsonrpc":"2.0","id":1,"method":"ping"}'
+    const headers = { Authorization: `Bearer ${token}` }
+    return (await fetch(agents.server!.url!, { method: 'POST', headers, body })).ok
+  }
+  await agents.start()
+  const [codex, cursor] = ['codex', 'cursor'].map((app) => agents.server!.tokenOfApp(app)) as [string, string]
+  const all = () => Promise.all([codex, cursor, agents.server!.token].map(enters))
+  expect(await all()).toEqual([true, true, true])
+  await revokeApp('codex', agents.server, agents.settings)
+  expect(await all()).toEqual([false, true, true])
+  expect(await enters(agents.server!.tokenOfApp('codex'))).toBe(true)
+  agents.stop()
+  agents = new Agents(agents.needs)
+  await agents.start()
+  expect(await all()).toEqual([false, true, true])
+  agents.stop()
 })
 
 test('a key that can’t be kept leaves no server without it', async () => {

@@ -7,6 +7,7 @@ import { serve } from '../calls.ts'
 import { attachmentPreview, type GivenFile, readFiles, saveAttachments } from './files/attachments.ts'
 import { readClipboard } from './files/clipboard.ts'
 import type { Agents } from './index.ts'
+import { endpointOf, endpointsOf, revokeApp } from './outside-apps/access.ts'
 import { here } from './outside-apps/apps.ts'
 import { connect, disconnect } from './outside-apps/connect.ts'
 import { configText, listClients } from './outside-apps/files.ts'
@@ -21,12 +22,8 @@ const isFile = (file: unknown): file is GivenFile =>
 export function answerPages(agents: Agents): void {
   const { providers, connectors } = agents
   const { dialogs, questions, platform } = agents.needs
-  const endpoint = () => {
-    const { server } = agents
-    return server?.url ? { url: server.url, token: server.token } : null
-  }
-  const running = () => {
-    const at = endpoint()
+  const running = (client: string) => {
+    const at = endpointOf(agents.server, client)
     if (!at) throw new Error(t("The MCP server isn't running"))
     return at
   }
@@ -40,11 +37,14 @@ export function answerPages(agents: Agents): void {
 
   serve(platform.channels, agentCalls, {
     mcp: () => agents.state(),
-    clients: () => listClients(here(), endpoint()),
-    clientConfig: ({ client }) => configText(client, running(), here()),
+    clients: () => listClients(here(), (client) => endpointsOf(agents.server, client)),
+    clientConfig: ({ client }) => configText(client, running(client), here()),
     connect: ({ client }, view) =>
-      connect(client, running(), here(), (options) => questions.ask(view.window, options)),
-    disconnect: ({ client }) => disconnect(client, here(), agents.work),
+      connect(client, running(client), here(), (options) => questions.ask(view.window, options)),
+    async disconnect({ client }) {
+      await revokeApp(client, agents.server, agents.settings)
+      return disconnect(client, here(), agents.work)
+    },
     settings: async () => settingsOf(await agents.settings.read()),
     setSettings: (patch) => changeSettings(agents.settings, patch),
 

@@ -20,6 +20,7 @@ import { Editors } from './editors.ts'
 import { isChatId } from './files/names.ts'
 import { filesRoad } from './home-tools.ts'
 import { SealedKeys } from './keys.ts'
+import { admitApps } from './outside-apps/access.ts'
 import { ownersRoad } from './owner.ts'
 import { PageCalls } from './pages.ts'
 import { PrivateFile } from './private-file.ts'
@@ -206,6 +207,7 @@ export class Agents {
     const keys = { keys: this.needs.platform.keys }
     const token = (await unsealAsync(stored.token, keys)) ?? (await this.#newToken())
     const server = this.#makeServer(token)
+    admitApps(server, stored)
     const kept = Number(stored.port)
     const wanted = Number.isInteger(stored.port) && !BARRED.includes(kept) ? kept : anyPort()
     const port = await server.start(wanted)

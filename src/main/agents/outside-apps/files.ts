@@ -34,24 +34,30 @@ async function filesOf(app: App, it: Surroundings): Promise<string[]> {
   return [main!, ...others.filter((_, at) => there[at])]
 }
 
-export async function listClients(it: Surroundings, endpoint: Endpoint | null): Promise<OutsideApp[]> {
+/** `endpoints`: where a program gets in, and with what. */
+export async function listClients(
+  it: Surroundings,
+  endpoints: (id: string) => readonly Endpoint[],
+): Promise<OutsideApp[]> {
   return Promise.all(
     APPS.map(async (app) => ({
       id: app.id,
       label: app.label,
       installed: await isInstalled(app, it),
       configPath: mainFile(app, it),
-      connected: endpoint !== null && (await isConnected(app, it, endpoint)),
+      connected: await isConnected(app, it, endpoints(app.id)),
     })),
   )
 }
 
 /** Whether it would get in: an entry with an old token doesn't. */
-export async function isConnected(app: App, it: Surroundings, endpoint: Endpoint): Promise<boolean> {
+async function isConnected(app: App, it: Surroundings, endpoints: readonly Endpoint[]): Promise<boolean> {
   try {
     const entry = entryIn(app.format, (await textOf(mainFile(app, it))) ?? '')
     const values = entry ? Object.values(entry).map((value) => JSON.stringify(value)) : []
-    return Object.values(app.entry(endpoint)).every((value) => values.includes(JSON.stringify(value)))
+    return endpoints.some((endpoint) =>
+      Object.values(app.entry(endpoint)).every((value) => values.includes(JSON.stringify(value))),
+    )
   } catch {
     return false
   }

@@ -24,7 +24,8 @@ async function put(id: string, text: string) {
 }
 const textOf = (id: string) => readFile(fileOf(id), 'utf8')
 const connect = (id: string, endpoint = ENDPOINT) => connectClient(id, endpoint, here)
-const stateOf = async (id: string) => (await listClients(here, ENDPOINT)).find((app) => app.id === id)!
+const stateOf = async (id: string) =>
+  (await listClients(here, () => [ENDPOINT])).find((app) => app.id === id)!
 
 const JSON_FILE = `{
   // the ones I need

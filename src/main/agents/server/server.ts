@@ -6,7 +6,7 @@ import type { GivenTool } from '../../../shared/agents/turns.ts'
 import { isObject } from '../../../shared/json.ts'
 import type { McpHost } from './host.ts'
 import { answerMessage, rpcError } from './messages.ts'
-import { type ChatGrant, type Session, Sessions } from './sessions.ts'
+import { type ChatGrant, type Owner, type Session, Sessions } from './sessions.ts'
 import { callTool, listTools, refusalOf } from './tools.ts'
 
 /** Somebody's own agent has no other way to hand over a picture than base64 within its request. */
@@ -31,9 +31,6 @@ class Refusal extends Error {
     super(message)
   }
 }
-
-/** Whose token came with a request. */
-type Owner = 'external' | ChatGrant
 
 /**
  * Lets agents on this computer use tools: each request is a POST of JSON-RPC messages, each answer one JSON text.
@@ -94,6 +91,16 @@ export class McpServer {
     await closed
   }
 
+  /** What a connected program comes with. */
+  tokenOfApp(app: string): string {
+    return this.#sessions.tokenOfApp(app)
+  }
+
+  /** From now on with this token alone. */
+  admitApp(app: string, token: string): void {
+    this.#sessions.admitApp(app, token)
+  }
+
   grantChat(grant: ChatGrant): string {
     return this.#sessions.grantChat(grant)
   }
@@ -104,6 +111,7 @@ export class McpServer {
     const session: Session = {
       ...{
         id: `chat:${chat.turnId}`,
+        owner: chat,
         client: chat.client,
         chat,
         fileKey: chat.fileKey,
@@ -204,8 +212,7 @@ export class McpServer {
 
   #own(id: string, owner: Owner): Session | undefined {
     const session = this.#sessions.find(id)
-    if (session && !this.#sessions.belongsTo(session, owner))
-      throw new Refusal(403, -32000, 'Session belongs to another token')
+    if (session && session.owner !== owner) throw new Refusal(403, -32000, 'Session belongs to another token')
     return session
   }
 

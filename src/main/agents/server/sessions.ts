@@ -22,10 +22,14 @@ export interface ChatGrant {
   denied?: string[]
 }
 
+/** Whose token it is: a chat's, a connected program's, or the one that all other agents of the person share. */
+export type Owner = ChatGrant | 'external' | `app:${string}`
+
 /** One client's requests belong together by its session's id. */
 export interface Session {
   readonly id: string
   client: string
+  readonly owner: Owner
   /** Null for somebody's own agent. */
   readonly chat: ChatGrant | null
   fileKey: string | null
@@ -38,18 +42,35 @@ export class Sessions {
   readonly externalToken: string
   readonly #sessions = new Map<string, Session>()
   readonly #chats = new Map<string, ChatGrant>()
+  /** Tokens of programs. */
+  readonly #apps = new Map<string, string>()
 
   constructor(externalToken: string) {
     this.externalToken = externalToken
   }
 
-  /** Whose token it is; null when it is nobody's. */
-  authorize(header: string | undefined): 'external' | ChatGrant | null {
+  /** Null when it is nobody's token. */
+  authorize(header: string | undefined): Owner | null {
     const token = /^Bearer\s+(\S+)$/i.exec(header ?? '')?.[1]
     if (token === undefined) return null
-    let found: 'external' | ChatGrant | null = sameSecret(token, this.externalToken) ? 'external' : null
+    let found: Owner | null = sameSecret(token, this.externalToken) ? 'external' : null
+    for (const [app, own] of this.#apps) if (sameSecret(token, own)) found ??= `app:${app}`
     for (const [own, grant] of this.#chats) if (sameSecret(token, own)) found ??= grant
     return found
+  }
+
+  tokenOfApp(app: string): string {
+    return this.#apps.get(app) ?? this.externalToken
+  }
+
+  /** With this token alone: who came with another one is out, and so is what they asked for. */
+  admitApp(app: string, token: string): void {
+    this.#apps.set(app, token)
+    for (const [id, { owner, running }] of this.#sessions) {
+      if (owner !== `app:${app}`) continue
+      for (const call of running.values()) call.abort()
+      this.#sessions.delete(id)
+    }
   }
 
   grantChat(grant: ChatGrant): string {
@@ -72,10 +93,13 @@ export class Sessions {
     this.#chats.delete(token)
   }
 
-  open(owner: 'external' | ChatGrant, now: number): Session {
-    const chat = owner === 'external' ? null : owner
+  open(owner: Owner, now: number): Session {
+    const chat = typeof owner === 'string' ? null : owner
     const { client = 'MCP client', fileKey = null } = chat ?? {}
-    const session = { id: randomUUID(), client, chat, fileKey, lastSeen: now, running: new Map() }
+    const session = {
+      ...{ id: randomUUID(), owner, client, chat, fileKey },
+      ...{ lastSeen: now, running: new Map() },
+    }
     if (this.#sessions.size >= MOST_SESSIONS) {
       const [silent] = [...this.#sessions.values()].sort((a, b) => a.lastSeen - b.lastSeen)
       this.#sessions.delete(silent!.id)
@@ -86,10 +110,6 @@ export class Sessions {
 
   find(id: string): Session | undefined {
     return this.#sessions.get(id)
-  }
-
-  belongsTo({ chat }: Session, owner: 'external' | ChatGrant): boolean {
-    return owner === 'external' ? chat === null : chat === owner
   }
 
   delete(id: string): void {
