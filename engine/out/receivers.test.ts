@@ -83,6 +83,15 @@ describe('SVG for programs that know little of it', () => {
     expect([...image.readPixels(x!, y!, { width: 1, height: 1, ...form })!]).toEqual([255, 0, 0, 255])
   })
 
+  it('gives shadows their colour and their way to blend', () => {
+    const shadow = { type: 'DROP_SHADOW', color: { r: 1, g: 0, b: 0, a: 1 }, radius: 9 } as const
+    const plain = svg([{ fillPaints: red, effects: [shadow] }])
+    // made of "SourceAlpha" it would be black in some programs
+    expect([plain.includes('<filter'), plain.includes('SourceAlpha')]).toEqual([true, false])
+    const blended = svg([{ fillPaints: red, effects: [{ ...shadow, blendMode: 'MULTIPLY' }] }])
+    expect(blended).toMatch(/mix-blend-mode:multiply[\s\S]*<image [\s\S]*<rect /)
+  })
+
   it('clips only where that cuts something off', () => {
     const frame = (x: number): Drawn => ({ type: 'FRAME', children: [{ x, w: 50, fillPaints: red }] })
     expect([0, 70].map((x) => svg([frame(x)]).includes('clip-path'))).toEqual([false, true])

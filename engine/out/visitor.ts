@@ -18,6 +18,7 @@ import { inParent, outline } from '../look/outline.ts'
 import { mixes } from '../look/painter.ts'
 import { isOpaque, isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
+import { castsOutline } from '../look/shadows.ts'
 import { inkArea, liesOutside, sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
@@ -166,7 +167,8 @@ export class Visitor {
     }
     const drops = effects.filter((e) => isShadow(e, 'DROP_SHADOW'))
     const inner = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
-    const filters = sink.filters ? [...drops, ...effects.filter(isPostEffect)] : []
+    const drawn = !sink.filters || mixesShadows(layer, drops)
+    const filters = sink.filters ? [...(drawn ? [] : drops), ...effects.filter(isPostEffect)] : []
     const apart =
       opacity < 1 ||
       blends(blendMode) ||
@@ -174,7 +176,7 @@ export class Visitor {
       blendMode === 'NORMAL' ||
       (sink.keepsGroups && paintsChildren(layer))
     if (apart) this.open(layer, m, { whole: true, opacity, blendMode, effects: filters })
-    if (!sink.filters && drops.length > 0) this.shadows(layer, m, drops)
+    if (drawn && drops.length > 0) this.shadows(layer, m, drops)
     const around = this.apart
     if (opacity < 1 || blends(blendMode) || effects.some((e) => !isBackdropEffect(e))) {
       const plain = variant(layer, { opacity: 1, blendMode: 'PASS_THROUGH', effects: [] })
@@ -221,13 +223,12 @@ export class Visitor {
     // What blends in an opaque frame looks no further than its fill: both can be set apart under one clip.
     const grounded = clip !== null && mixes(layer) && layer.get('fillPaints').some(isOpaque)
     if (grounded) this.open(layer, m, { clip, blendMode: 'NORMAL' })
-    if (inner.length > 0 && this.sink.filters) this.open(layer, m, { effects: inner })
+    const filters = inner.length > 0 && this.sink.filters && !mixesShadows(layer, inner)
+    if (filters) this.open(layer, m, { effects: inner })
     if (joined) this.areas(layer, m, joined, layer.get('fillPaints'))
     else this.fills(layer, m)
-    if (inner.length > 0) {
-      if (this.sink.filters) this.sink.close()
-      else this.shadows(layer, m, inner)
-    }
+    if (filters) this.sink.close()
+    else if (inner.length > 0) this.shadows(layer, m, inner)
     if (clip && !grounded) this.open(layer, m, { clip })
     this.children(layer, m)
     if (clip) this.sink.close()
@@ -300,8 +301,16 @@ export class Visitor {
 
   private shadows(layer: Layer, matrix: Matrix, effects: readonly Effect[]): void {
     const box = drawnBounds(layer)
-    const pixels = partPixels(this.instance, layer, box, this.densityOf(matrix), effects)
-    if (pixels) this.sink.raster({ layer, pixels, box, matrix, clip: null, area: null, blurred: null })
+    // one that blends is a picture of its own: it has to see what lies under it
+    const mixes = mixesShadows(layer, effects)
+    for (const part of mixes ? effects.map((e) => [e]) : [effects]) {
+      const blendMode = mixes ? part[0].blendMode : undefined
+      const pixels = partPixels(this.instance, layer, box, this.densityOf(matrix), part.map(unblended))
+      if (!pixels) continue
+      if (blends(blendMode)) this.open(layer, matrix, { blendMode })
+      this.sink.raster({ layer, pixels, box, matrix, clip: null, area: null, blurred: null })
+      if (blends(blendMode)) this.sink.close()
+    }
   }
 
   private backdrop(layer: Layer, matrix: Matrix, effect: Effect, opacity: number): void {
@@ -418,6 +427,12 @@ export class Visitor {
     }
   }
 }
+
+/** Shadows of outlines blend with what lies under them, those of pictures with nothing. */
+const mixesShadows = (layer: Layer, shadows: readonly Effect[]): boolean =>
+  shadows.some(({ blendMode }) => blends(blendMode)) && castsOutline(layer)
+
+const unblended = (effect: Effect): Effect => ({ ...effect, blendMode: 'NORMAL' })
 
 const free = (path: PathData): Figure => ({ path, plain: null })
 

@@ -24,9 +24,10 @@ export function filterParts(
 ): string[] {
   const scale = Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10))
   const thin = whole && !covered
-  const shape = thin ? 'shape' : 'SourceAlpha'
+  // some programs never give "SourceAlpha" a colour again: shadows made of it are black there
+  const shape = thin ? 'shape' : 'SourceGraphic'
   const hard =
-    '<feColorMatrix in="SourceAlpha" type="matrix" values="0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 127 0" result="shape"/>'
+    '<feColorMatrix in="SourceGraphic" type="matrix" values="0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 127 0" result="shape"/>'
   const parts: string[] = thin ? [hard] : []
   const below: string[] = []
   const above: string[] = []
