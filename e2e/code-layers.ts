@@ -270,6 +270,7 @@ export const LAYERS: Record<string, Drawn> = {
     textAlignHorizontal: 'CENTER',
   }),
   'words at the bottom of a box': boxed('Light on the river', { textAlignVertical: 'BOTTOM' }),
+  'a word wider than its box': text('By Donaudampfschifffahrt'),
   'words cut after two lines': text('Boats that leave before the sun is up', cutAfter(2)),
   'words cut after one line': text('Boats that leave early', cutAfter(1)),
   'words cut by their box': boxed('Boats that leave before the sun is up, every day but Monday', {

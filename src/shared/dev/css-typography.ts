@@ -81,8 +81,34 @@ export function wordsInBox(
       set('box-sizing', 'border-box')
     }
   }
+  if (textAutoResize !== 'WIDTH_AND_HEIGHT' && mayBreakWords(node)) set('overflow-wrap', 'anywhere')
   if (textAutoResize === 'NONE' && place && place !== 'TOP')
     set('align-content', place === 'CENTER' ? 'center' : 'end')
+}
+
+/** How wide letters are at most, in parts of the font's size; the first that fits counts. */
+const LETTER_WIDTHS: readonly [letters: RegExp, width: number][] = [
+  [/[fijlrtI.,:;'!|()]/, 0.45],
+  [/[mwMW@%—]/, 1.05],
+  [/\p{Lu}/u, 0.85],
+  [/./u, 0.7],
+]
+/** Lines end behind these without being told. */
+const BREAKS = /[\s\u2028-]|\p{Script=Han}|\p{Script=Hiragana}|\p{Script=Katakana}/u
+
+/** The canvas breaks a word that is wider than its box, a browser lets it run out of it. */
+function mayBreakWords(node: EngineNodeChange): boolean {
+  const { size, letterSpacingPx } = typographyOf(node)
+  const widthOf = (letter: string) => LETTER_WIDTHS.find(([letters]) => letters.test(letter))?.[1] ?? 0
+  const most = sizeOf(node).x
+  return (node.textData?.characters ?? '').split(BREAKS).some((word) => {
+    let width = 0
+    for (const letter of word) {
+      width += widthOf(letter) * size + letterSpacingPx
+      if (width > most) return true
+    }
+    return false
+  })
 }
 
 const TRANSFORMS: Partial<Record<string, string>> = {
