@@ -3,7 +3,12 @@ import type { Point } from './smooth.ts'
 
 const sub = (a: Point, b: Point): Point => [a[0] - b[0], a[1] - b[1]]
 const dot = (a: Point, b: Point): number => a[0] * b[0] + a[1] * b[1]
-const length = (a: Point): number => Math.hypot(a[0], a[1])
+// several times as fast as `Math.hypot`, whose care for huge numbers nothing here needs
+const length = (a: Point): number => Math.sqrt(a[0] * a[0] + a[1] * a[1])
+const between = (a: Point, b: Point): number => {
+  const [x, y] = [a[0] - b[0], a[1] - b[1]]
+  return Math.sqrt(x * x + y * y)
+}
 const unit = (a: Point): Point => {
   const l = length(a)
   return l < 1e-12 ? [0, 0] : [a[0] / l, a[1] / l]
@@ -11,7 +16,7 @@ const unit = (a: Point): Point => {
 
 /** Curves through points, nowhere further from them than `error`; corners are kept where the path turns sharply. */
 export function fitCurves(points: readonly Point[], error: number, cornerAngle = Math.PI / 3): Curve[] {
-  const clean = points.filter((p, i) => i === 0 || length(sub(p, points[i - 1])) > 1e-6)
+  const clean = points.filter((p, i) => i === 0 || between(p, points[i - 1]) > 1e-6)
   if (clean.length < 2) return []
   const out: Curve[] = []
   let start = 0
@@ -28,7 +33,7 @@ export function fitCurves(points: readonly Point[], error: number, cornerAngle =
 function turnAt(points: readonly Point[], i: number): number {
   const reach = (step: number): Point => {
     let k = i
-    while (points[k + step] && length(sub(points[k], points[i])) < 3) k += step
+    while (points[k + step] && between(points[k], points[i]) < 3) k += step
     return points[k]
   }
   const a = unit(sub(points[i], reach(-1)))
@@ -103,7 +108,7 @@ const curveOf = (a: Point, ta: Point, la: number, b: Point, tb: Point, lb: numbe
 
 function chordShares(points: readonly Point[]): number[] {
   const u = [0]
-  for (let i = 1; i < points.length; i++) u.push(u[i - 1] + length(sub(points[i], points[i - 1])))
+  for (let i = 1; i < points.length; i++) u.push(u[i - 1] + between(points[i], points[i - 1]))
   const whole = u[u.length - 1] || 1
   return u.map((v) => v / whole)
 }
@@ -113,19 +118,20 @@ function bezier(points: readonly Point[], u: readonly number[], out: Point, into
   const a = points[0]
   const b = points[points.length - 1]
   let [c00, c01, c11, x0, x1] = [0, 0, 0, 0, 0]
-  points.forEach((p, i) => {
+  const [outX, outY] = out
+  const [intoX, intoY] = into
+  for (let i = 0; i < points.length; i++) {
     const t = u[i]
     const s = 1 - t
     const [b0, b1, b2, b3] = [s * s * s, 3 * s * s * t, 3 * s * t * t, t * t * t]
-    const r: Point = [p[0] - a[0] * (b0 + b1) - b[0] * (b2 + b3), p[1] - a[1] * (b0 + b1) - b[1] * (b2 + b3)]
-    const p0: Point = [out[0] * b1, out[1] * b1]
-    const p1: Point = [into[0] * b2, into[1] * b2]
-    c00 += dot(p0, p0)
-    c01 += dot(p0, p1)
-    c11 += dot(p1, p1)
-    x0 += dot(p0, r)
-    x1 += dot(p1, r)
-  })
+    const rx = points[i][0] - a[0] * (b0 + b1) - b[0] * (b2 + b3)
+    const ry = points[i][1] - a[1] * (b0 + b1) - b[1] * (b2 + b3)
+    c00 += b1 * b1 * (outX * outX + outY * outY)
+    c01 += b1 * b2 * (outX * intoX + outY * intoY)
+    c11 += b2 * b2 * (intoX * intoX + intoY * intoY)
+    x0 += b1 * (outX * rx + outY * ry)
+    x1 += b2 * (intoX * rx + intoY * ry)
+  }
   const det = c00 * c11 - c01 * c01
   const chord = length(sub(b, a))
   let la = Math.abs(det) > 1e-12 ? (x0 * c11 - x1 * c01) / det : 0
@@ -137,13 +143,13 @@ function bezier(points: readonly Point[], u: readonly number[], out: Point, into
 
 function furthest(points: readonly Point[], u: readonly number[], curve: Curve) {
   let [distance, index] = [0, Math.floor(points.length / 2)]
-  points.forEach((p, i) => {
-    const d = length(sub(curveAt(curve, u[i]) as Point, p))
+  for (let i = 0; i < points.length; i++) {
+    const d = between(curveAt(curve, u[i]), points[i])
     if (d > distance) {
       distance = d
       index = i
     }
-  })
+  }
   return { distance, index }
 }
 

@@ -218,10 +218,12 @@ function pictureShader(
   const place = nativeMatrix(invert(toPixels))
   // Cubic sampling reads sixteen pixels and no smaller copies: pictures drawn much reduced would flicker.
   const perPixel = Math.hypot(toPixels.m00, toPixels.m10) / (look.scale || 1)
+  // In memory a blend of two smaller copies takes five times as long as the nearest one.
+  const smaller = look.raster ? module.MipmapMode.Nearest : module.MipmapMode.Linear
   const shader = scratch.keep(
     sampling.cubic && perPixel < 1.5
       ? image.makeShaderCubic(mode, mode, 1 / 3, 1 / 3, place)
-      : image.makeShaderOptions(mode, mode, module.FilterMode.Linear, module.MipmapMode.Linear, place),
+      : image.makeShaderOptions(mode, mode, module.FilterMode.Linear, smaller, place),
   )
   return paint.paintFilter ? adjusted(paint, shader, scratch) : shader
 }

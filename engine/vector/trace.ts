@@ -40,8 +40,9 @@ function traceAt(image: EnginePixels, options: TraceOptions, anyway = false): Tr
   })
   const found: { label: number; loops: Point[][] }[] = []
   let [count, points] = [0, 0]
+  const bordersOf = bordersIn(labels, width, height, rank)
   for (const label of order) {
-    const loops = borders(labels, width, height, label, rank)
+    const loops = bordersOf(label)
     count += loops.length
     for (const loop of loops) points += loop.length
     // known before any curve is fitted, which takes most of the time
@@ -49,28 +50,36 @@ function traceAt(image: EnginePixels, options: TraceOptions, anyway = false): Tr
     found.push({ label, loops })
   }
   const layers: Traced['layers'] = []
+  let anchors = 0
   for (const { label, loops } of found) {
     const contours: Contour[] = []
     for (const loop of loops) {
       const curves = fitCurves([...loop, loop[0]], ERROR)
       if (curves.length > 1) contours.push({ curves, closed: true, x: curves[0].x0, y: curves[0].y0 })
     }
-    if (contours.length > 0) layers.push({ color: palette[label], path: contourPath(contours, true) })
+    if (contours.length === 0) continue
+    const path = contourPath(contours, true)
+    layers.push({ color: palette[label], path })
+    anchors += path.verbs.length
+    if (!anyway && anchors > MOST_POINTS) return null
   }
-  const anchors = layers.reduce((sum, l) => sum + l.path.verbs.length, 0)
-  return anyway || anchors <= MOST_POINTS ? layers : null
+  return layers
 }
 
 function halved({ pixels, width, height }: EnginePixels): EnginePixels {
   const w = Math.max(1, width >> 1)
   const h = Math.max(1, height >> 1)
   const out = new Uint8ClampedArray(w * h * 4)
+  let to = 0
   for (let y = 0; y < h; y++) {
+    const top = y * 2 * width
+    const bottom = Math.min(height - 1, y * 2 + 1) * width
     for (let x = 0; x < w; x++) {
+      const left = x * 2
+      const right = Math.min(width - 1, left + 1)
       for (let c = 0; c < 4; c++) {
-        const at = (dx: number, dy: number) =>
-          pixels[(Math.min(height - 1, y * 2 + dy) * width + Math.min(width - 1, x * 2 + dx)) * 4 + c]
-        out[(y * w + x) * 4 + c] = (at(0, 0) + at(1, 0) + at(0, 1) + at(1, 1)) / 4
+        const upper = pixels[(top + left) * 4 + c] + pixels[(top + right) * 4 + c]
+        out[to++] = (upper + pixels[(bottom + left) * 4 + c] + pixels[(bottom + right) * 4 + c]) / 4
       }
     }
   }
@@ -80,6 +89,7 @@ function halved({ pixels, width, height }: EnginePixels): EnginePixels {
 // ---------------------------------------------------------------- colours
 
 type Lab = Triple
+const BINS = 2 ** 15
 
 /** Pixels whose neighbours look the same, and whether most of the picture is such: a drawing, not a photo. */
 function evenness(pixels: Uint8ClampedArray, width: number, height: number) {
@@ -123,7 +133,8 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
   }
   const grey = options.mode === 'GRAYSCALE'
   // Fifteen bits of colour: nearby shades count together and the clusters see thousands, not millions.
-  const bins = new Map<number, { n: number; r: number; g: number; b: number; even: number }>()
+  const bins = { n: new Float64Array(BINS), rgb: new Float64Array(BINS * 3), even: new Float64Array(BINS) }
+  const seen: number[] = []
   const { isEven, most } = evenness(pixels, width, height)
   const keys = new Int32Array(labels.length).fill(-1)
   for (let i = 0; i < labels.length; i++) {
@@ -134,29 +145,28 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
     if (grey) r = g = b = Math.round(0.2126 * r + 0.7152 * g + 0.0722 * b)
     const key = ((r >> 3) << 10) | ((g >> 3) << 5) | (b >> 3)
     keys[i] = key
-    const bin = bins.get(key)
-    const even = isEven[i]
-    if (!bin) bins.set(key, { n: 1, r, g, b, even })
-    else {
-      bin.n++
-      bin.even += even
-      bin.r += r
-      bin.g += g
-      bin.b += b
-    }
+    if (bins.n[key]++ === 0) seen.push(key)
+    bins.even[key] += isEven[i]
+    bins.rgb[key * 3] += r
+    bins.rgb[key * 3 + 1] += g
+    bins.rgb[key * 3 + 2] += b
   }
-  const shades = [...bins].map(([key, s]) => ({
-    key,
-    n: s.n,
-    // where two plain areas meet, their mix is no colour of its own
-    own: !most || s.even > 0,
-    rgb: [s.r / s.n, s.g / s.n, s.b / s.n] as [number, number, number],
-    lab: rgbToOklab({ r: s.r / s.n / 255, g: s.g / s.n / 255, b: s.b / s.n / 255 }),
-  }))
+  const shades = seen.map((key) => {
+    const n = bins.n[key]
+    const [r, g, b] = [bins.rgb[key * 3] / n, bins.rgb[key * 3 + 1] / n, bins.rgb[key * 3 + 2] / n]
+    return {
+      n,
+      // where two plain areas meet, their mix is no colour of its own
+      own: !most || bins.even[key] > 0,
+      rgb: [r, g, b] as [number, number, number],
+      lab: rgbToOklab({ r: r / 255, g: g / 255, b: b / 255 }),
+    }
+  })
   const count = Math.max(2, Math.min(32, Math.round(grey ? options.grays : options.colors)))
   const { home, palette } = clustered(shades, count)
-  const place = new Map(shades.map((s, i) => [s.key, home[i]]))
-  for (let i = 0; i < labels.length; i++) if (keys[i] >= 0) labels[i] = place.get(keys[i]) ?? NONE
+  const place = new Uint8Array(BINS)
+  for (const [i, key] of seen.entries()) place[key] = home[i]
+  for (let i = 0; i < labels.length; i++) if (keys[i] >= 0) labels[i] = place[keys[i]]
   return { labels, palette }
 }
 
@@ -170,31 +180,34 @@ function clustered(
   const far = (a: Lab, b: Lab) => (a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2
   const centres: Lab[] = []
   // Seeds: the most common shade, then always the one that the palette misses most.
+  const missed = new Float64Array(shades.length).fill(Number.POSITIVE_INFINITY)
   while (centres.length < Math.min(count, shades.length)) {
     let [best, score] = [0, -1]
     shades.forEach((s, i) => {
       if (!s.own) return
-      const away = centres.length ? Math.min(...centres.map((c) => far(c, s.lab))) : 1
+      const away = centres.length ? missed[i] : 1
       if (away > SAME_SHADE && away * Math.sqrt(s.n) > score) [best, score] = [i, away * Math.sqrt(s.n)]
     })
     if (score < 0) break
-    centres.push([...shades[best].lab])
+    const centre: Lab = [...shades[best].lab]
+    centres.push(centre)
+    for (const [i, { lab }] of shades.entries()) missed[i] = Math.min(missed[i], far(centre, lab))
   }
   const home = new Uint8Array(shades.length)
   for (let round = 0; round < 8; round++) {
     const sums = centres.map(() => [0, 0, 0, 0])
-    shades.forEach((s, i) => {
-      let least = Infinity
-      centres.forEach((c, k) => {
-        const d = far(c, s.lab)
-        if (d < least) [least, home[i]] = [d, k]
-      })
+    for (const [i, { lab, n }] of shades.entries()) {
+      let least = Number.POSITIVE_INFINITY
+      for (let k = 0; k < centres.length; k++) {
+        const d = far(centres[k], lab)
+        if (d >= least) continue
+        least = d
+        home[i] = k
+      }
       const sum = sums[home[i]]
-      s.lab.forEach((v, k) => {
-        sum[k] += v * s.n
-      })
-      sum[3] += s.n
-    })
+      for (let k = 0; k < 3; k++) sum[k] += lab[k] * n
+      sum[3] += n
+    }
     sums.forEach((sum, k) => {
       if (sum[3]) centres[k] = [sum[0] / sum[3], sum[1] / sum[3], sum[2] / sum[3]]
     })
@@ -218,51 +231,55 @@ function clustered(
 /** Gives areas of a few pixels to whatever surrounds them. */
 function withoutSpecks(labels: Uint8Array, width: number, height: number): void {
   const seen = new Uint8Array(labels.length)
-  const stack: number[] = []
+  /** An area's pixels; those from `next` on haven't been looked around yet. */
+  const area = new Int32Array(labels.length)
+  const around = new Int32Array(256)
+  const neighbours: number[] = []
   for (let start = 0; start < labels.length; start++) {
     if (seen[start]) continue
     const label = labels[start]
-    const area: number[] = []
-    const around = new Map<number, number>()
-    stack.push(start)
-    seen[start] = 1
-    while (stack.length > 0) {
-      const i = stack.pop() as number
-      area.push(i)
-      const x = i % width
-      const next = [x > 0 ? i - 1 : -1, x < width - 1 ? i + 1 : -1, i - width, i + width]
-      for (const j of next) {
-        if (j < 0 || j >= width * height) continue
-        if (labels[j] !== label) around.set(labels[j], (around.get(labels[j]) ?? 0) + 1)
-        else if (!seen[j]) {
-          seen[j] = 1
-          stack.push(j)
-        }
+    let size = 0
+    const look = (i: number) => {
+      const other = labels[i]
+      if (other !== label) {
+        if (around[other]++ === 0) neighbours.push(other)
+      } else if (!seen[i]) {
+        seen[i] = 1
+        area[size++] = i
       }
     }
-    if (area.length >= SPECK || around.size === 0) continue
-    const [heir] = [...around].reduce((a, b) => (b[1] > a[1] ? b : a))
-    for (const i of area) labels[i] = heir
+    look(start)
+    for (let next = 0; next < size; next++) {
+      const i = area[next]
+      const x = i % width
+      if (x > 0) look(i - 1)
+      if (x < width - 1) look(i + 1)
+      if (i >= width) look(i - width)
+      if (i + width < labels.length) look(i + width)
+    }
+    if (size < SPECK && neighbours.length > 0) {
+      const heir = neighbours.reduce((a, b) => (around[b] > around[a] ? b : a))
+      for (let k = 0; k < size; k++) labels[area[k]] = heir
+    }
+    for (const each of neighbours.splice(0)) around[each] = 0
   }
 }
 
 /**
- * The loops round the pixels of one label, as the middles of their edges. Pixels of later layers beside it count
+ * Finds the loops round the pixels of a label, as the middles of their edges. Pixels of later layers beside it count
  * in, so that no hairline shows between two shapes.
  */
-function borders(
+function bordersIn(
   labels: Uint8Array,
   width: number,
   height: number,
-  label: number,
   rank: Int16Array,
-): Point[][] {
-  const own = rank[label]
-  const inside = (x: number, y: number): boolean => {
+): (label: number) => Point[][] {
+  const inside = (label: number, x: number, y: number): boolean => {
     if (x < 0 || y < 0 || x >= width || y >= height) return false
     const i = y * width + x
     if (labels[i] === label) return true
-    if (rank[labels[i]] <= own) return false
+    if (rank[labels[i]] <= rank[label]) return false
     return (
       (x > 0 && labels[i - 1] === label) ||
       (x < width - 1 && labels[i + 1] === label) ||
@@ -270,12 +287,32 @@ function borders(
       (y < height - 1 && labels[i + width] === label)
     )
   }
-  // Walks along pixel edges with the area on the right; only top edges start a loop.
-  const done = new Uint8Array((width + 1) * (height + 1))
-  const loops: Point[][] = []
+  // Only top edges start a loop. One walk over the picture finds those of all labels.
+  const tops: number[][] = Array.from({ length: 256 }, () => [])
+  const begin = (label: number, x: number, y: number) => {
+    const i = y * width + x
+    if (tops[label].at(-1) !== i && inside(label, x, y) && !inside(label, x, y - 1)) tops[label].push(i)
+  }
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
-      if (!inside(x, y) || inside(x, y - 1) || done[y * (width + 1) + x]) continue
+      const i = y * width + x
+      const own = labels[i]
+      begin(own, x, y)
+      if (x > 0 && labels[i - 1] !== own) begin(labels[i - 1], x, y)
+      if (x < width - 1 && labels[i + 1] !== own) begin(labels[i + 1], x, y)
+      if (y > 0 && labels[i - width] !== own) begin(labels[i - width], x, y)
+      if (y < height - 1 && labels[i + width] !== own) begin(labels[i + width], x, y)
+    }
+  }
+  // Walks along pixel edges with the area on the right.
+  const done = new Uint8Array((width + 1) * (height + 1))
+  return (label) => {
+    done.fill(0)
+    const loops: Point[][] = []
+    for (const start of tops[label]) {
+      const x = start % width
+      const y = (start - x) / width
+      if (done[y * (width + 1) + x]) continue
       const loop: Point[] = []
       let [px, py, dx, dy] = [x, y, 1, 0]
       do {
@@ -284,13 +321,13 @@ function borders(
         px += dx
         py += dy
         // The pixels ahead, left and right of the way.
-        const left = inside(px + (dx + dy - 1) / 2, py + (dy - dx - 1) / 2)
-        const right = inside(px + (dx - dy - 1) / 2, py + (dy + dx - 1) / 2)
+        const left = inside(label, px + (dx + dy - 1) / 2, py + (dy - dx - 1) / 2)
+        const right = inside(label, px + (dx - dy - 1) / 2, py + (dy + dx - 1) / 2)
         if (left && right) [dx, dy] = [dy, -dx]
         else if (!right) [dx, dy] = [-dy, dx]
       } while (px !== x || py !== y || dx !== 1 || dy !== 0)
       loops.push(loop)
     }
+    return loops
   }
-  return loops
 }
