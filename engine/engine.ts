@@ -431,7 +431,8 @@ export interface ReadCalls {
   boundVariables(ref: string): { target: string; variable: string; resolved: unknown }[]
   resolveVariable(variable: string, ref?: string): unknown
   styles(kind?: string | null, options?: { includeRemote?: boolean }): StyleInfo[]
-  localAssets(options?: { listOnly?: boolean; hashMains?: boolean }): AssetInfo[]
+  /** `within`: only the components in these layers, for whoever looks through a large file piece by piece. */
+  localAssets(options?: { listOnly?: boolean; hashMains?: boolean; within?: readonly string[] }): AssetInfo[]
   /** Within an open step the keys belong to that step. Empty where the person may not edit. */
   ensureAssetKeys(ids?: string[]): { id: string; key: string }[]
   libraryUsage(): Record<string, unknown>[]

@@ -23,8 +23,8 @@ export function kindOfAsset(node: DocNode): AssetKind | null {
   return isStyleNode(rec) ? 'STYLE' : null
 }
 
-/** Components and sets of the pages in order, then the hidden ones; a set is followed by its variants. */
-function components(doc: Doc): DocNode[] {
+/** Components and sets in layers and the layers themselves, in order; a set is followed by its variants. */
+function componentsIn(layers: Iterable<DocNode>): DocNode[] {
   const found: DocNode[] = []
   const visit = (node: DocNode) => {
     if (node.rec.sourceLibraryKey) return
@@ -32,10 +32,13 @@ function components(doc: Doc): DocNode[] {
     else if (node.rec.type === 'SYMBOL') found.push(node)
     else if (node.rec.type !== 'INSTANCE') for (const child of node.nodes) visit(child)
   }
-  for (const page of doc.pages) for (const node of page.nodes) visit(node)
-  for (const node of internalCanvas(doc)?.nodes ?? []) visit(node)
+  for (const layer of layers) visit(layer)
   return found
 }
+
+/** Of the pages in order, then the hidden ones. */
+const components = (doc: Doc): DocNode[] =>
+  [...doc.pages, internalCanvas(doc)].flatMap((page) => componentsIn(page?.nodes ?? []))
 
 /** The document's own assets; library copies are in none of these lists. */
 export function ownAssets(doc: Doc): DocNode[] {
@@ -115,9 +118,10 @@ export function ensureKeys(it: EngineInstance, ids?: readonly string[]) {
 }
 
 export const listCalls = {
-  localAssets(it, { listOnly = false, hashMains = true } = {}) {
+  localAssets(it, { listOnly = false, hashMains = true, within } = {}) {
     it.settle()
-    return ownAssets(it.doc).map((node) => {
+    const listed = within ? componentsIn(within.flatMap((id) => it.doc.node(id) ?? [])) : ownAssets(it.doc)
+    return listed.map((node) => {
       const info = describe(node)
       const main = info.kind === 'COMPONENT' || info.kind === 'COMPONENT_SET'
       return listOnly || (main && !hashMains) ? info : { ...info, versionHash: versionHash(node) }

@@ -1,8 +1,9 @@
-import { type ComponentInfo, FieldGroup } from '../../../../engine/index.ts'
+import { type ComponentInfo, type Engine, FieldGroup } from '../../../../engine/index.ts'
 import { defaultVariant } from '../../../shared/components/variants.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { deferredListener } from '../controller/hooks.ts'
 import { perFile } from '../per-file.ts'
+import { sliced } from '../session/idle.ts'
 
 /** A component or set of the file, as lists offer it. */
 export interface ComponentAsset {
@@ -34,6 +35,14 @@ interface Listed {
 
 /** Changes of these can change the list of components: among the rest are parents, descriptions and keys. */
 const LISTED = FieldGroup.DETAILS | FieldGroup.COMPONENT | FieldGroup.REST
+
+/** Layers of a page looked through at once. */
+const PIECE = 20
+
+const listedIn = (engine: Engine, within?: readonly string[]): Listed[] =>
+  (engine.localAssets({ listOnly: true, within }) as unknown as Listed[]).filter(
+    ({ kind }) => kind === 'COMPONENT' || kind === 'COMPONENT_SET',
+  )
 
 type FileParts = Pick<EditorController, 'engine' | 'store'>
 
@@ -109,18 +118,36 @@ export class ComponentIndex {
     return this.#cache.assets
   }
 
+  /** The same, read in pieces, for whoever can wait. */
+  async listed(): Promise<ComponentAsset[]> {
+    const { engine } = this.ed
+    if (engine.destroyed || this.#cache?.version === this.#assetsVersion) return this.assets()
+    const [version, assetsVersion] = [this.#version, this.#assetsVersion]
+    const rest = sliced()
+    const found: Listed[] = []
+    for (const { guid } of engine.pages()) {
+      const layers = engine.readNode(guid, { fields: [], childIds: true })?.childIds ?? []
+      for (let at = 0; at < layers.length; at += PIECE) {
+        found.push(...listedIn(engine, layers.slice(at, at + PIECE)))
+        await rest()
+        if (engine.destroyed) return []
+      }
+    }
+    const assets = this.#read(found)
+    // what changed meanwhile may be missing from it
+    if (version === this.#version) this.#cache = { version: assetsVersion, assets }
+    return assets
+  }
+
   /** The asset that a component belongs to: its set, or itself. */
   assetOf(component: string): ComponentAsset | null {
     const id = this.info(component)?.main?.set ?? component
     return this.assets().find((asset) => asset.id === id) ?? null
   }
 
-  #read(): ComponentAsset[] {
+  #read(all = listedIn(this.ed.engine)): ComponentAsset[] {
     const { engine } = this.ed
     if (engine.destroyed) return []
-    const all = (engine.localAssets({ listOnly: true }) as unknown as Listed[]).filter(
-      ({ kind }) => kind === 'COMPONENT' || kind === 'COMPONENT_SET',
-    )
     this.#watch(all.map(({ id }) => id))
     const live = all.filter(({ softDeleted, containingFrame }) => !softDeleted && containingFrame)
     const variants = live.filter(({ componentSetId }) => componentSetId)

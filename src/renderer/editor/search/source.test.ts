@@ -40,6 +40,9 @@ test('designs and components are offered, each once; their words and versions fo
     ]),
   )
   expect(await source.targets()).toHaveLength(3)
+  // renamed before the components were ever listed in one go
+  ed.engine.setProps(['1:3'], { name: 'Key' })
+  expect((await source.targets()).map(({ name }) => name).sort()).toEqual(['Cart', 'Key', 'Login'])
   expect((await source.text('1:1')).split('\n').sort()).toEqual(['Go', 'Go', 'Login', 'Welcome back'])
   expect(source.chain(['1:2'])).toEqual(new Set(['1:2', '1:1', '0:1', '0:0']))
 

@@ -64,20 +64,28 @@ export function editorSearchSource(
   const sizeOf = ({ size }: NodeRecord) => ({ width: size?.x ?? 0, height: size?.y ?? 0 })
 
   /** Designs side by side on a page and in its sections; what lies in them belongs to them. */
-  function designsOn(page: { guid: string; name: string }): SearchTarget[] {
-    const found: SearchTarget[] = []
-    const add = (ids: readonly string[]) => {
-      for (const node of engine.readNodes(ids, { fields: FIELDS, childIds: true, rough: true })) {
-        if (node.visible === false || node.isSoftDeleted || isEmptyCover(node)) continue
-        if (node.type === 'SECTION') add(node.childIds ?? [])
-        const kind = kindOf(node)
-        if (!kind) continue
-        const { guid: nodeId, name = '' } = node
-        found.push({ nodeId, kind, name, pageId: page.guid, pageName: page.name, ...sizeOf(node) })
+  async function* designsOn(
+    page: { guid: string; name: string },
+    rest: () => Promise<void> | undefined,
+  ): AsyncGenerator<SearchTarget> {
+    let ids = engine.readNode(page.guid, { fields: [], childIds: true })?.childIds ?? []
+    while (ids.length > 0) {
+      const inSections: string[] = []
+      for (let at = 0; at < ids.length; at += PIECE) {
+        await rest()
+        if (engine.destroyed) return
+        const read = { fields: FIELDS, childIds: true, rough: true }
+        for (const node of engine.readNodes(ids.slice(at, at + PIECE), read)) {
+          if (node.visible === false || node.isSoftDeleted || isEmptyCover(node)) continue
+          if (node.type === 'SECTION') inSections.push(...(node.childIds ?? []))
+          const kind = kindOf(node)
+          if (!kind) continue
+          const { guid: nodeId, name = '' } = node
+          yield { nodeId, kind, name, pageId: page.guid, pageName: page.name, ...sizeOf(node) }
+        }
       }
+      ids = inSections
     }
-    add(engine.readNode(page.guid, { fields: [], childIds: true })?.childIds ?? [])
-    return found
   }
 
   /** All layers in one, in pieces, so that nobody waits for a large design. */
@@ -106,16 +114,11 @@ export function editorSearchSource(
     async targets() {
       if (engine.destroyed) return []
       const found: SearchTarget[] = []
-      const pages = engine.pages()
-      for (const page of pages) {
-        found.push(...designsOn(page))
-        await nextTask()
-        if (engine.destroyed) return []
-      }
+      const rest = sliced()
+      for (const page of engine.pages()) for await (const design of designsOn(page, rest)) found.push(design)
       const known = new Set(found.map(({ nodeId }) => nodeId))
-      const inside = componentsOf(ed)
-        .assets()
-        .filter(({ id }) => !known.has(id))
+      const inside = (await componentsOf(ed).listed()).filter(({ id }) => !known.has(id))
+      if (engine.destroyed) return []
       const sizes = new Map(
         engine
           .readNodes(
