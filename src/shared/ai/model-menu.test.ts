@@ -26,6 +26,8 @@ test('efforts are in their order, and the provider’s first one counts', () => 
     'Opus 4.1',
     ['low', 'medium', 'high', 'max'],
   ])
+  const both = { 'claude-code': { default: 'claude-opus-4-1', opus: 'claude-opus-4-1' } }
+  expect(modelOptions(claude, both).map(({ label }) => label)).toEqual(['Default', 'Opus'])
   expect(currentOf(claude, 'opus').effort?.id).toBe('high')
   expect(currentOf(claude, 'gone').option?.key).toBe('default')
   expect(pickModel(claude, 'opus', 'low')).toEqual({ model: 'opus', effort: 'low' })

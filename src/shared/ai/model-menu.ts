@@ -69,8 +69,12 @@ const modelsOf = ({ models }: Provider) => (models.length > 0 ? models : [''])
 export function modelOptions(provider: Provider, resolved: ResolvedNames = {}): ModelOption[] {
   if (isInSlug(provider)) return families(provider)
   const { efforts = [] } = provider
-  return modelsOf(provider).map((model) => ({
-    ...{ key: model, label: labelOf(provider, model, resolved), inSlug: false },
+  const models = modelsOf(provider)
+  const labels = models.map((model) => labelOf(provider, model, resolved))
+  // an agent's default is one of its others: two of one name would say nothing
+  const isAmbiguous = (label: string) => labels.indexOf(label) !== labels.lastIndexOf(label)
+  return models.map((model, i) => ({
+    ...{ key: model, label: isAmbiguous(labels[i]!) ? labelOf(provider, model) : labels[i]!, inSlug: false },
     efforts: efforts.map((id) => ({ id, label: effortLabel(id), model })).sort(byEffort),
   }))
 }
@@ -89,7 +93,7 @@ function families(provider: Provider): ModelOption[] {
   return [...found.values()]
 }
 
-function labelOf(provider: Provider, model: string, resolved: ResolvedNames): string {
+function labelOf(provider: Provider, model: string, resolved: ResolvedNames = {}): string {
   const real = own(own(resolved, provider.id), model || 'default')
   if (real) return shortModelName(real)
   if (!model) return provider.label

@@ -15,6 +15,7 @@ import { type CleanRequest, cleanRequest } from './request.ts'
 import { runServer } from './server.ts'
 import { ChatTokens } from './tokens.ts'
 import type { Turn, TurnsHost } from './turn.ts'
+import { joinWords } from './words.ts'
 
 /** A turn that must not start is told why. */
 export type TurnCheck = (turn: RunningTurn) => Promise<string | null> | string | null
@@ -60,9 +61,15 @@ export class ChatTurns {
     for (const { name } of managerTools) if (!TOOL_BY_NAME.has(name)) managerNames.add(name)
     const ended = new AbortController()
     let [left, stopped] = [false, false]
-    const emit = (event: AgentEvent) => {
-      if (!left) tell([view], agentCalls, 'onEvent', { turnId: id, event })
-    }
+    const emit = joinWords(
+      (event: AgentEvent) => {
+        if (!left) tell([view], agentCalls, 'onEvent', { turnId: id, event })
+      },
+      () => {
+        turn.finish(t('The answer had no end and was stopped.'))
+        turn.interrupt?.()
+      },
+    )
     const turn: Turn = {
       ...{ id, chatId, fileKey, view, imageDirs: [], connectors: [], managerTools },
       cwd: role === 'worker' ? join(folder, 'tasks', id) : folder,

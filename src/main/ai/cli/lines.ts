@@ -1,15 +1,14 @@
 import { isObject } from '../../../shared/json.ts'
+import { WholeLines } from '../../whole-lines.ts'
 import type { Line } from './spec.ts'
 
 /** Takes a program's output apart, however it was cut: an object on each line, and whatever else it says. */
 export class LineSplitter {
-  #rest = ''
+  readonly #lines = new WholeLines()
 
   /** The objects that have become whole. */
   push(chunk: string): Line[] {
-    const lines = (this.#rest + chunk).split('\n')
-    this.#rest = lines.pop() ?? ''
-    return lines.flatMap((line) => {
+    return this.#lines.push(chunk).flatMap((line) => {
       const text = line.trim()
       if (!text.startsWith('{')) return []
       try {

@@ -1,6 +1,8 @@
 import { type ClientRequest, type IncomingMessage, request as plain } from 'node:http'
 import { request as secured } from 'node:https'
 import { Readable } from 'node:stream'
+import { readableError } from '../../../shared/ai/errors.ts'
+import { readCapped } from '../../read-capped.ts'
 
 export interface Question {
   method?: 'GET' | 'POST'
@@ -54,9 +56,28 @@ export const withoutKey = (text: string, apiKey?: string | null): string =>
   apiKey ? text.replaceAll(apiKey, '…') : text
 
 const MOST_BODY = 300
+const MOST_READ = 2 ** 20
 
-export async function failureOf(response: Response, apiKey?: string): Promise<string> {
-  const body = (await response.text().catch(() => '')).trim().slice(0, MOST_BODY + (apiKey?.length ?? 0))
-  const words = withoutKey(body, apiKey).slice(0, MOST_BODY)
+/** Why a server refused. `read`: what of its answer to keep. */
+export async function failureOf(
+  response: Response,
+  apiKey?: string,
+  read = (body: string) => body,
+): Promise<string> {
+  const bytes = await readCapped(response, MOST_READ, () => new Error('too large')).catch(() => null)
+  const body = withoutKey(bytes ? new TextDecoder().decode(bytes).trim() : '', apiKey)
+  const words = read(body).slice(0, MOST_BODY)
   return `${response.status} ${response.statusText}${words && `: ${words}`}`
+}
+
+/** What people can read of a refusal: the sentence in its JSON, and nothing of a page. */
+export function wordsOfRefusal(body: string): string {
+  if (body.startsWith('<')) return ''
+  try {
+    const { error } = JSON.parse(body) as { error?: unknown }
+    if (typeof error === 'string') return error
+  } catch {
+    // words, or cut off
+  }
+  return readableError(body)
 }

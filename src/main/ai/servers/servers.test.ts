@@ -134,6 +134,15 @@ test('a chat’s model uses tools until it answers; what it has read stays the s
   expect(second!.messages.slice(0, 2)).toEqual(first!.messages)
   expect(second!.messages.at(-1).content).toContain('Nothing was done')
 
+  const answers: [() => Response, string][] = [
+    [() => new Response('<html>Sign in to the Wi-Fi</html>'), 'The server’s answer couldn’t be read.'],
+    [() => new Response('<h1>Down</h1>', { status: 502 }), '502 '],
+    [() => new Response('{"error":{"message":"Slower, please"}}', { status: 429 }), '429 : Slower, please'],
+    [() => new Response('{"error":"no such model"}', { status: 404 }), '404 : no such model'],
+  ]
+  for (const [answer, message] of answers)
+    await expect(runOpenAiTurn({ ...turn, ask: server(answer).ask })).rejects.toThrow(new Error(message))
+
   const endless = server(() => lines(calls(call(0, 'a', 'look', '{}'))))
   await runOpenAiTurn({ ...turn, ask: endless.ask, maxRounds: 2 })
   expect(endless.asked.map(({ tools }) => tools !== undefined)).toEqual([true, true, false])

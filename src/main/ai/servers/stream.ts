@@ -2,6 +2,7 @@ import type { TokenUsage } from '../../../shared/agents/turns.ts'
 import { AiError, classify } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
+import { WholeLines } from '../../whole-lines.ts'
 
 type Chunk = Record<string, unknown>
 
@@ -21,11 +22,9 @@ async function* bytesOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8A
 /** The objects of a body's "data:" lines, as they become whole. */
 async function* chunksOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Chunk> {
   const decoder = new TextDecoder()
-  let rest = ''
+  const lines = new WholeLines()
   for await (const bytes of bytesOf(body)) {
-    const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n')
-    rest = lines.pop() ?? ''
-    for (const line of lines) {
+    for (const line of lines.push(decoder.decode(bytes, { stream: true }))) {
       if (!line.trim().startsWith('data:')) continue
       try {
         const chunk: unknown = JSON.parse(line.trim().slice('data:'.length))
@@ -98,6 +97,9 @@ export async function readStream(
       'too-large',
       t('The answer was cut off: the model’s context is too small for this chat.'),
     )
+  // a hotel's sign-in page is an answer too
+  if (!reply.finish && !reply.text && calls.length === 0)
+    throw new AiError('network', t('The server’s answer couldn’t be read.'))
   reply.toolCalls = calls
     .sort((a, b) => a.index - b.index)
     .map(({ id, name, arguments: args }) => ({ id, name, arguments: args }))

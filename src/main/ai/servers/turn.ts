@@ -6,7 +6,7 @@ import { isObject } from '../../../shared/json.ts'
 import type { CliRequest } from '../cli/spec.ts'
 import { firstLine } from '../cli/words.ts'
 import { promptWithContext } from '../prompts.ts'
-import { type Ask, askServer, failureOf, keyHeader, withoutKey } from './ask.ts'
+import { type Ask, askServer, failureOf, keyHeader, withoutKey, wordsOfRefusal } from './ask.ts'
 import { trimBase } from './models.ts'
 import { readStream, type ServerToolCall } from './stream.ts'
 
@@ -60,7 +60,7 @@ export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
         }),
         signal,
       })
-      if (!response.ok || !response.body) throw new Error(await failureOf(response, apiKey))
+      if (!response.ok || !response.body) throw new Error(await failureOf(response, apiKey, wordsOfRefusal))
       const reply = await readStream(response.body, (delta) => emit({ type: 'text', delta }))
       usage.input += reply.usage.input
       usage.output += reply.usage.output

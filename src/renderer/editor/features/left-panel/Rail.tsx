@@ -1,8 +1,9 @@
 import type { ComponentProps } from 'react'
 import { hasBrands } from '../../../brands/repo.ts'
 import { type IconName, RailItem, RailSeparator, useT } from '../../../design/index.ts'
+import { agentsOf } from '../../agents/index.ts'
 import { COMMAND_BY_ID, shortcutOf } from '../../commands/index.ts'
-import { useEditor, useUi } from '../../controller/hooks.ts'
+import { useEditor, useStoreSlice, useUi } from '../../controller/hooks.ts'
 import { isSocialFile } from '../../controller/modes.ts'
 import type { EditorMode } from '../../controller/ui-state.ts'
 import type { PlaceName } from '../../places.ts'
@@ -107,10 +108,26 @@ function useBoardViews(): ComponentProps<typeof RailItem>[] {
   ]
 }
 
+/** An agent waits for its owner's word. After some minutes without one that counts as "no". */
+const useWaitingAgents = () =>
+  useStoreSlice(agentsOf(useEditor()).state, ({ consents }) => consents.length > 0)
+
 export function RailTabs() {
+  const t = useT()
   const { tabs, more } = useRailItems()
   const views = useBoardViews()
-  const item = (each: ComponentProps<typeof RailItem>) => <RailItem key={each.icon} {...each} />
+  const waits = useWaitingAgents()
+  const item = (each: ComponentProps<typeof RailItem>) => (
+    <RailItem
+      key={each.icon}
+      {...each}
+      {...(waits &&
+        each.icon === '24.agents' && {
+          badge: true,
+          tooltip: `${each.label} · ${t('Waiting for approval')}`,
+        })}
+    />
+  )
   return (
     <>
       {views.map(item)}

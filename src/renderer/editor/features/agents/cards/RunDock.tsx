@@ -78,8 +78,10 @@ const Dock = memo(function Dock({ tasks, progress, reveal }: DockProps) {
             <RowMark key={mark} mark={mark} />
           ))}
         </span>
-        <strong>{title}</strong>
-        {rest && <span> · {rest}</span>}
+        <span className="agent-dock-line">
+          <strong>{title}</strong>
+          {rest && <small>{rest}</small>}
+        </span>
         <Icon name={isOpen ? '16.chevron.down' : '16.chevron.up'} />
       </button>
       {isOpen && (

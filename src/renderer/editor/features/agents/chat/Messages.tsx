@@ -9,23 +9,18 @@ import { AgentMark } from '../steps/AgentMark.tsx'
 import { StepGroup } from '../steps/StepGroup.tsx'
 import { segmentsOf } from '../steps/segments.ts'
 import { Changes, Credits } from './Changes.tsx'
-import { AttachmentChip, ContextChip } from './chips.tsx'
+import { AttachmentChip, ContextChips } from './chips.tsx'
 import { AnswerText } from './markup.tsx'
 
 /** Messages are values: one is drawn again when it is another one, not when its neighbour grows. */
-
-const CONTEXT_SHOWN = 3
 
 export const UserMessage = memo(function UserMessage({ message }: { message: Question }) {
   const { context = [], attachments = [], text } = message
   return (
     <article className="agent-question">
-      {context.length + attachments.length > 0 && (
+      <ContextChips context={context} />
+      {attachments.length > 0 && (
         <div className="agent-chips">
-          {context.slice(0, CONTEXT_SHOWN).map((item) => (
-            <ContextChip key={item.id} item={item} />
-          ))}
-          {context.length > CONTEXT_SHOWN && <small>+{context.length - CONTEXT_SHOWN}</small>}
           {attachments.map((file) => (
             <AttachmentChip key={file.id} file={file} />
           ))}

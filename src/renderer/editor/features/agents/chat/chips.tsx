@@ -23,7 +23,25 @@ const TYPE_ICON: Readonly<Record<string, IconName>> = {
   ...{ COMPONENT: '16.component', COMPONENT_SET: '16.component.set', INSTANCE: '16.instance' },
 }
 
-export function ContextChip({ item, onRemove }: { item: ContextItem; onRemove?: () => void }) {
+const CONTEXT_SHOWN = 3
+
+interface ContextChipsProps {
+  context: readonly ContextItem[]
+  onRemove?: (id: string) => void
+}
+
+/** The first layers, and how many more there are. */
+export const ContextChips = ({ context, onRemove }: ContextChipsProps) =>
+  context.length > 0 && (
+    <div className="agent-chips">
+      {context.slice(0, CONTEXT_SHOWN).map((item) => (
+        <ContextChip key={item.id} item={item} onRemove={onRemove && (() => onRemove(item.id))} />
+      ))}
+      {context.length > CONTEXT_SHOWN && <small>+{context.length - CONTEXT_SHOWN}</small>}
+    </div>
+  )
+
+function ContextChip({ item, onRemove }: { item: ContextItem; onRemove?: () => void }) {
   const t = useT()
   const { name, type, width, height, format } = item
   const size = `${Math.round(width)} × ${Math.round(height)}`

@@ -17,7 +17,7 @@ import { cx, Icon, pickKey, Spinner, tooltipProps, unlessDouble, useT } from '..
 import { skillsBox, useSkills } from '../../../../settings/agents/skills/box.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useEngineSelection, useStoreSlice, useUi } from '../../../controller/hooks.ts'
-import { AttachmentChip, ContextChip } from '../chat/chips.tsx'
+import { AttachmentChip, ContextChips } from '../chat/chips.tsx'
 import { agentSettingsOf } from '../settings/service.ts'
 import { type Draft, draftsOf } from './drafts.ts'
 import { ModelPicker } from './ModelPicker.tsx'
@@ -27,7 +27,6 @@ import { UsagePie } from './UsagePie.tsx'
 import { matching, typedWord, withName } from './words.ts'
 import './composer.css'
 
-const CONTEXT_SHOWN = 3
 const MOST_MATCHES = 8
 const LIST = 'agent-picks'
 
@@ -175,6 +174,14 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   return (
     <div
       className={cx('agent-composer', isOver && 'is-over')}
+      // beside its buttons all of it is the field: what is typed next would else reach the canvas
+      onMouseDown={(event) => {
+        const target = event.target as Element
+        // menus and opened pictures stand elsewhere
+        if (!event.currentTarget.contains(target) || target.closest('button, textarea, li')) return
+        event.preventDefault()
+        field.current?.focus({ preventScroll: true })
+      }}
       onDragOver={(event) => {
         if (!event.dataTransfer.types.includes('Files')) return
         event.preventDefault()
@@ -191,12 +198,9 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
       }}
     >
       {picks.length > 0 && <Picks picks={picks} at={Math.min(at, picks.length - 1)} onTake={take} />}
-      {context.length + files.length + adding > 0 && (
+      <ContextChips context={context} onRemove={remove} />
+      {files.length + adding > 0 && (
         <div className="agent-chips">
-          {context.slice(0, CONTEXT_SHOWN).map((item) => (
-            <ContextChip key={item.id} item={item} onRemove={() => remove(item.id)} />
-          ))}
-          {context.length > CONTEXT_SHOWN && <small>+{context.length - CONTEXT_SHOWN}</small>}
           {files.map((file) => (
             <AttachmentChip
               key={file.id}

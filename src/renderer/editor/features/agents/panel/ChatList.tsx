@@ -4,6 +4,7 @@ import { timeAgo } from '../../../../../shared/i18n/times.ts'
 import { ContextMenu, RenameField, useNow, useT, VirtualList } from '../../../../design/index.ts'
 import type { AgentsService } from '../../../agents/index.ts'
 import { useStoreSlice } from '../../../controller/hooks.ts'
+import { questionsOf } from '../cards/questions.ts'
 import { Composer } from '../composer/Composer.tsx'
 import { type ChatFilter, filterChats, matchSnippet, splitMatches } from './search.ts'
 
@@ -20,6 +21,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
   const t = useT()
   const { query } = filter
   const running = useStoreSlice(service.state, (state) => state.running)
+  const consents = useStoreSlice(service.state, (state) => state.consents)
   const shown = useMemo(() => filterChats(chats, filter), [chats, filter])
   const now = useNow(Math.max(0, ...shown.map(({ updatedAt }) => updatedAt)))
   const [menu, setMenu] = useState<{ at: { x: number; y: number }; id: string } | null>(null)
@@ -30,7 +32,13 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
       const chat = shown[index]!
       const { id, title, updatedAt } = chat
       const found = query.trim() && splitMatches(title, query).length < 2 ? matchSnippet(chat, query) : null
-      const status = found ?? (running[id] === undefined ? (chat.status ?? '') : t('Working on it…'))
+      const state =
+        questionsOf(chat, { consents, running }).length > 0
+          ? t('Waiting for approval')
+          : running[id] === undefined
+            ? (chat.status ?? '')
+            : t('Working on it…')
+      const status = found ?? state
       const about = (
         <small>
           <Highlighted text={status} query={query} />
@@ -72,7 +80,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
         </button>
       )
     },
-    [shown, query, running, renaming, menu, now, service, t],
+    [shown, query, running, consents, renaming, menu, now, service, t],
   )
   const choose = (choice: string) => {
     if (!menu) return

@@ -1,0 +1,37 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AgentEvent } from '../../../shared/agents/turns.ts'
+import { joinWords, MOST_WORDS } from './words.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function talk() {
+  const heard: string[] = []
+  let ends = 0
+  const emit = joinWords(
+    (event: AgentEvent) => void heard.push(event.type === 'text' ? event.delta : event.type),
+    () => void ends++,
+  )
+  return { heard, emit, say: (delta: string) => emit({ type: 'text', delta }), ends: () => ends }
+}
+
+test('the first word goes at once, those that follow it quickly go together, and nothing overtakes them', () => {
+  const { heard, emit, say } = talk()
+  for (const word of ['a', 'b', 'c']) say(word)
+  expect(heard).toEqual(['a'])
+  vi.advanceTimersByTime(50)
+  for (const word of ['d', 'e']) say(word)
+  emit({ type: 'done' })
+  expect(heard).toEqual(['a', 'bc', 'de', 'done'])
+  vi.advanceTimersByTime(500)
+  say('f')
+  expect(heard.slice(4)).toEqual(['f'])
+})
+
+test('an answer without end is ended', () => {
+  const { heard, say, ends } = talk()
+  for (let i = 0; i < 12; i++) say('x'.repeat(MOST_WORDS / 10))
+  vi.advanceTimersByTime(5000)
+  expect(ends()).toBe(1)
+  expect(heard.join('').length).toBeLessThan(MOST_WORDS * 1.2)
+})
