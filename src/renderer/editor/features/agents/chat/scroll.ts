@@ -23,13 +23,19 @@ export function useScroll(
     const inside = content.current
     const view = inside?.parentElement
     if (!view) return
+    // the answer may have grown again before its scrolling is told of: only who went up from there has left the end
+    let end = 0
     const settle = () => {
-      if (isAtEnd.current) view.scrollTop = view.scrollHeight
+      if (isAtEnd.current) {
+        view.scrollTop = view.scrollHeight
+        end = view.scrollTop
+      }
       if (view.scrollTop < NEAR_TOP) more()
     }
     const look = () => {
       fromEnd.current = view.scrollHeight - view.scrollTop
-      isAtEnd.current = fromEnd.current - view.clientHeight < NEAR_END
+      isAtEnd.current =
+        fromEnd.current - view.clientHeight < NEAR_END || (isAtEnd.current && view.scrollTop >= end)
       if (view.scrollTop < NEAR_TOP) more()
     }
     const sizes = new ResizeObserver(settle)
