@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -8,10 +8,22 @@ import { openRepository, type Repository } from '../scripts/models/repository.ts
 import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { asColleague, type EditorHands, openEditor } from './editor.ts'
-import { answerColor, type ImageService, openImageService } from './image-service.ts'
+import { answerColor, type ImageService, openImageService, plainPng } from './image-service.ts'
 import { at, colorsAt, draw, read, undo } from './paints.ts'
 
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-image-tools-'))
+/** Programs that make pictures, and their user's home. */
+const agents = mkdtempSync(join(tmpdir(), 'mirelo-image-agents-'))
+for (const name of ['gemini', 'agy']) {
+  const path = join(agents, 'bin', name)
+  mkdirSync(join(agents, 'bin'), { recursive: true })
+  const program = join(import.meta.dirname, 'image-agent.mjs')
+  writeFileSync(path, `#!/bin/sh\nexec '${process.execPath}' '${program}' ${name} "$@"\n`)
+  chmodSync(path, 0o755)
+}
+const extension = join(agents, '.gemini/extensions/nanobanana')
+mkdirSync(extension, { recursive: true })
+writeFileSync(join(extension, 'gemini-extension.json'), '{}')
 const isnet = await isnetGraph()
 let app: Application
 let repository: Repository
@@ -28,6 +40,7 @@ beforeAll(async () => {
     MIRELO_GEMINI: service.geminiUrl,
     MIRELO_OPENAI: service.openaiUrl,
     QUORIX_TEST_KEY: 'ab'.repeat(32),
+    ...{ HOME: agents, PATH: `${join(agents, 'bin')}:${process.env.PATH}`, MIRELO_IMAGE_AGENT: agents },
   }
   app = await startApplication({ userData, env })
   editor = await openEditor(app, 'Photos')
@@ -36,7 +49,7 @@ afterAll(async () => {
   await app?.stop()
   await service?.close()
   await repository?.close()
-  rmSync(userData, { recursive: true, force: true })
+  for (const folder of [userData, agents]) rmSync(folder, { recursive: true, force: true })
 })
 
 /** The paint of a picture in the file: a red sun with fine stripes before green leaves. */
@@ -269,6 +282,53 @@ test('a provider makes a picture for the selected frame and grows another one al
   expect((await fills(frame!)).map(({ image }) => image?.name)).toEqual(['A fox in the snow'])
 })
 
+test('a photo is edited by each of the other providers', async () => {
+  const { page } = editor
+  const [id] = await draw(editor, [
+    {
+      type: 'ROUNDED_RECTANGLE',
+      size: { x: 360, y: 240 },
+      transform: at(0, 0),
+      fillPaints: [await photo(editor)],
+    },
+  ])
+  // one leaves its picture where its tool saves them, the other deep in its own folder; both take their time
+  const plans = {
+    'gemini-images': null,
+    'gemini-cli': { save: 'nanobanana-output/dusk.png', color: [20, 90, 200] },
+    antigravity: { save: 'steps/1/dusk.png', color: [130, 20, 160] },
+  } as const
+  for (const [providerId, plan] of Object.entries(plans)) {
+    if (plan) {
+      writeFileSync(join(agents, 'picture.png'), plainPng(300, 200, plan.color))
+      writeFileSync(join(agents, 'plan.json'), JSON.stringify({ wait: 500, save: plan.save }))
+    }
+    await page.evaluate(async (chosen) => {
+      type Call = (given: object) => Promise<unknown>
+      const { ai } = window.quorix as unknown as { ai: { setImageKey: Call; setSettings: Call } }
+      await ai.setImageKey({ provider: 'gemini', key: 'g-test' })
+      await ai.setSettings({ patch: { image: { providerId: chosen } } })
+    }, providerId)
+    const before = (await fills(id!)).length
+    await tool('edit-image')
+    await page.fill('.image-prompt textarea', 'At dusk')
+    await changed(id!, () => page.click('.image-prompt [data-variant="primary"]'))
+    expect((await fills(id!)).length).toBe(before + 1)
+    const own = plan?.color ?? answerColor(service.asked.length)
+    await until(`the picture of ${providerId}`, async () =>
+      (await colorsAt(page, [30, 30], [330, 210])).every((seen) =>
+        seen.every((value, i) => Math.abs(value - own[i]!) < 12),
+      ),
+    )
+    if (!plan) continue
+    const given = JSON.parse(readFileSync(join(agents, 'given.json'), 'utf8'))
+    expect([given.files.includes('image.png'), given.args.join(' ').includes('At dusk')]).toEqual([
+      true,
+      true,
+    ])
+  }
+})
+
 test('nobody is asked without credits or with AI off, and a layer that goes meanwhile is told', async () => {
   const { page } = editor
   const set = (patch: object) =>
@@ -297,7 +357,7 @@ test('nobody is asked without credits or with AI off, and a layer that goes mean
   // the month's credits came up by themselves
   await page.getByRole('meter').waitFor()
   await app.window.keyboard.press('Escape')
-  await set({ stopAtLimit: false, monthlyCredits: 1000 })
+  await set({ stopAtLimit: false, monthlyCredits: 1000, image: { providerId: 'openai-images' } })
   await page.click('.image-prompt header button')
 
   await select(id!)
