@@ -229,6 +229,10 @@ describe.each([
 it('lets the texts of a PDF be found, however they are painted', () => {
   const text = poppler('pdftotext', exported(sheetOf(sheet.layers), 'PDF'), '-', '-').toString()
   for (const word of ['Hello', 'Ångström', 'Ag', 'Misty']) expect(text).toContain(word)
+  // the arrow is one sign that stands for two letters
+  const [words] = sheet.layers.filter(({ type }) => type === 'TEXT')
+  const next = sheetOf([{ ...words, textData: { characters: 'Next ->' } }])
+  expect(poppler('pdftotext', exported(next, 'PDF'), '-', '-').toString()).toContain('Next ->')
 })
 
 it('makes the same files in a page, which hands the pictures in and encodes the pixels', async () => {

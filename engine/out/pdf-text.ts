@@ -97,7 +97,8 @@ function meanings(run: GlyphRun, characters: string): string[] {
     if (run.added || seen.has(cluster)) return ''
     seen.add(cluster)
     const next = starts[starts.indexOf(cluster) + 1]
-    const code = characters.codePointAt(cluster) ?? 32
-    return characters.slice(cluster, next ?? cluster + (code > 0xffff ? 2 : 1)).replace(/[\n\r]/g, '')
+    const meant = characters.slice(cluster, next ?? run.to).replace(/[\n\r]/g, '')
+    // behind a run's last letter, spaces may hang over the line's end without a glyph
+    return next === undefined ? meant.trimEnd() || meant.slice(0, 1) : meant
   })
 }
