@@ -72,4 +72,8 @@ test('an organisation hears what AI cost, once, and its limit and “off” hold
   await rule({ aiEnabled: false })
   app = await app.restart()
   expect(await refusedChat()).toBe('Your organization has turned off AI features.')
+  // nobody gets round it by going offline: the last known rules count
+  await cloud.kill()
+  app = await app.restart()
+  expect(await refusedChat()).toBe('Your organization has turned off AI features.')
 })
