@@ -478,6 +478,18 @@ test('a caret stands where the letters of its line meet, whatever styles and mar
   }
 })
 
+test('the caret stays where it was among words when others write on both sides of it', () => {
+  const engine = editing('one two three')
+  for (let i = 0; i < ' three'.length; i++) press(engine, 'ArrowLeft')
+  const characters = 'Some day one two three is enough'
+  engine.applyChanges(
+    { type: 'NODE_CHANGES', sessionID: 5, nodeChanges: [{ guid: '1:2', textData: { characters } }] },
+    'peer',
+  )
+  engine.textInput('!')
+  expect(text(engine)).toBe('Some day one two! three is enough')
+})
+
 test('undoing what was typed takes those letters back, and none that a colleague put in since', () => {
   const engine = editing('one two')
   engine.textInput('!')

@@ -1,6 +1,7 @@
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { NodeChange, TextData, TextLineData } from '../../../src/shared/schema/index.ts'
 import { directionIn } from '../../../src/shared/text/direction.ts'
+import { matches } from '../../../src/shared/text/merge-text.ts'
 import {
   countParagraphs,
   difference,
@@ -142,9 +143,17 @@ export class TextEdit implements InputMode {
 
   /** Moves what is kept by index through the change since the text was last seen; answers that change. */
   private catchUp() {
-    const { from, to, end } = difference(this.seen, this.text)
-    const follow = (index: number) =>
-      index <= from ? index : index >= to ? index + end - to : Math.min(index, end)
+    const { seen, text } = this
+    const { from, to, end } = difference(seen, text)
+    let stayed: Int32Array | undefined
+    // others may have written on both sides of it: then it stays behind the letter that it stood behind
+    const within = (index: number) => {
+      stayed ??= matches(seen, text)
+      let at = index - 1
+      while (at >= from && stayed[at]! < 0) at--
+      return at < from ? from : stayed[at]! + 1
+    }
+    const follow = (index: number) => (index <= from ? index : index >= to ? index + end - to : within(index))
     if (from < to || from < end)
       this.marks = this.marks.filter(([a, b]) => b < from || a > to).map(([a, b]) => [follow(a), follow(b)])
     this.seen = this.text
