@@ -7,6 +7,7 @@ import {
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { applySelection } from '../../controller/select.ts'
+import { nextTask } from '../../session/idle.ts'
 import type { AgentActor } from '../presence/presence.ts'
 import type { AgentTurns } from '../turns/turns.ts'
 import type { ToolEnv } from './env.ts'
@@ -57,6 +58,8 @@ export class ToolCalls {
     const { args = call.args, box } = place ?? {}
     let result: ToolResult = errorResult('The call was given up.')
     const { runWhenIdle, touchedNodes } = (this.#tools ??= await import('./run-tool.ts'))
+    // a page that was busy finds a call and its end together, and whoever gave up has perhaps asked anew
+    await nextTask()
     try {
       result = await runWhenIdle(env, () => this.turns.idle(), name, args, { box, signal })
     } finally {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AgentChat, AnswerMessage } from '../../../../shared/agents/chats.ts'
 import type { AgentEvent } from '../../../../shared/agents/turns.ts'
+import { nextTask } from '../../session/idle.ts'
 import { applyEvent, withPlacedImage } from './answers.ts'
 import { reopened } from './book.ts'
 import { made, type Step, scripted } from './fixture.ts'
@@ -118,6 +119,10 @@ test('nothing is written for an answer that is over, or a call that was given up
   const call = { reqId: 9, client: 'Claude', name: 'create_nodes', args: { nodes: [{ type: 'FRAME' }] } }
   expect(await agents.answer({ ...call, turnId: turnId! })).toMatchObject({ isError: true })
   expect(await agents.answer({ ...call, turnId: null }, AbortSignal.abort())).toMatchObject({ isError: true })
+  // a page that was busy hears of both in a row
+  const ended = new AbortController()
+  void nextTask().then(() => ended.abort())
+  expect(await agents.answer({ ...call, turnId: null }, ended.signal)).toMatchObject({ isError: true })
   expect(ed.engine.readNode('0:1', { childIds: true })?.childIds).toEqual([])
   expect(agents.get().running).toEqual({})
 })
