@@ -1,7 +1,6 @@
 import { copyFile, readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NodeTable, newDocumentMessage, restoreDiff, withNewAssetIdentity } from '../shared/document/index.ts'
-import { t } from '../shared/i18n/index.ts'
 import { holdsOwnArtwork, type LocalCopy, MAX_FIG_BYTES, tooLarge } from '../shared/interchange/index.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../shared/schema/index.ts'
 import {
@@ -36,7 +35,7 @@ import { versionDateLabel } from './versions.ts'
 import type { WorkspaceDirs } from './workspace/local.ts'
 import type { WorkspaceModel } from './workspace/model.ts'
 import { type FileOperations, trashContents } from './workspace/repository.ts'
-import { cleanEditorType, invalid, newFileKey, newMeta } from './workspace/rules.ts'
+import { cleanEditorType, invalid, newFileKey, newFileName, newMeta } from './workspace/rules.ts'
 
 interface OperationParts {
   dirs: WorkspaceDirs
@@ -124,7 +123,7 @@ export class FileOperationsOnDisk implements FileOperations {
     this.parts.refuseWhenClosed()
     const { ws, clock } = this.parts
     const folderId = this.#checkedFolder(input?.folderId)
-    const name = (typeof input?.name === 'string' && input.name.trim()) || t('Untitled')
+    const name = newFileName(input?.name)
     // a library that is gone or no longer published must not be subscribed to
     const libraries = ws.workspace.defaultLibraries.flatMap((key) => {
       const file = ws.files.get(key)

@@ -720,6 +720,7 @@ test('a damaged record of the workspace is read from its copy, and kept when the
   const file = await workspace.createFile({ name: 'Plan', folderId: work.id })
   await workspace.updateFolder(work.id, { name: 'Works' })
   await workspace.renameFile(file.fileKey, 'Plans')
+  await expect(workspace.createFile({ name: 'x'.repeat(513) })).rejects.toThrow('at most 512 characters')
   await workspace.setStarred({ fileKey: file.fileKey }, true)
   await first.store.shutdown()
 

@@ -9,7 +9,7 @@ import {
   type OrgPlace,
   StoreError,
 } from '../../shared/store/index.ts'
-import { invalid } from '../workspace/rules.ts'
+import { invalid, newFileName } from '../workspace/rules.ts'
 import type { OrgService } from './service.ts'
 
 /** Its registration counts, and its content follows when it is next opened. */
@@ -67,7 +67,7 @@ export async function createOrgFile(
   service.requireSession()
   const key = service.cloud.newRoomKey('file')
   const { fileKey } = await service.host.createOrgFile({
-    name: (typeof name === 'string' && name.trim()) || t('Untitled'),
+    name: newFileName(name),
     space: { ...place, key },
     ...(editorType === 'buzz' && { editorType }),
   })

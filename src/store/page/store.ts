@@ -1,5 +1,4 @@
 import { NodeTable, newDocumentMessage, withNewAssetIdentity } from '../../shared/document/index.ts'
-import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
@@ -35,6 +34,7 @@ import {
   defaultPrefs,
   invalid,
   newFileKey,
+  newFileName,
   newMeta,
   newWorkspaceRecord,
 } from '../workspace/rules.ts'
@@ -251,7 +251,7 @@ export class MemoryStore implements ServedStore {
     editorType?: EditorType
   }): Promise<FileMeta> {
     return this.addFile({
-      name: (typeof input?.name === 'string' && input.name.trim()) || t('Untitled'),
+      name: newFileName(input?.name),
       folderId: input?.folderId ?? null,
       snapshot: encodeMessage(newDocumentMessage({ thumbnail: true })),
       editorType: input?.editorType,

@@ -1,3 +1,4 @@
+import { t } from '../../shared/i18n/index.ts'
 import {
   type BrowseSort,
   type BrowseSortKey,
@@ -31,6 +32,10 @@ export function checkName(name: unknown, what: string): string {
   if (trimmed.length > LONGEST_NAME) throw invalid(`a ${what} name is at most ${LONGEST_NAME} characters`)
   return trimmed
 }
+
+/** Of a file that is made; nobody has to give one. */
+export const newFileName = (name: unknown): string =>
+  typeof name === 'string' && name.trim() ? checkName(name, 'file') : t('Untitled')
 
 export function checkTeamName(name: unknown): string {
   const trimmed = typeof name === 'string' ? name.trim() : ''
