@@ -89,9 +89,20 @@ const boxOfNode = ({ transform, size }: NodeRecord): Box => ({
 })
 
 interface Known {
+  /** The record that the post was read from: what didn't change in it is the same object. */
+  node: NodeRecord
+  /** All that the post says. */
   key: string
+  text: string
   post: BoardPost
 }
+
+const isSameRecord = (a: NodeRecord, b: NodeRecord): boolean =>
+  a.pluginData === b.pluginData &&
+  a.transform === b.transform &&
+  a.size === b.size &&
+  a.name === b.name &&
+  a.isStateGroup === b.isStateGroup
 
 /** `known` holds the posts of the reading before: those that say the same stay the same objects. */
 export function readBoard(ed: Reading, page: string, known: Map<string, Known> = new Map()): SocialBoard {
@@ -106,25 +117,20 @@ export function readBoard(ed: Reading, page: string, known: Map<string, Known> =
   known.clear()
   let others: Box | null = null
   for (const child of engine.readNodes(node.childIds ?? [], { fields: FIELDS, glance: true })) {
-    const { guid: id, name = '', type, pluginData, isStateGroup } = child
-    const box = boxOfNode(child)
-    const text = socialText(pluginData, 'post')
-    const found = socialText(pluginData, 'checks')
-    const key = [name, box.x, box.y, box.width, box.height, text, found].join('\0')
-    let post = before.get(id)?.key === key ? before.get(id)!.post : null
-    if (!post) {
-      const data = text && POST_TYPES.includes(type) && !isStateGroup ? postIn(pluginData) : null
-      if (data) post = postOfData(ed, id, name, data, box)
-    }
-    if (!post) {
-      others = union(others, box)
+    const old = before.get(child.guid)
+    const read = old && isSameRecord(old.node, child) ? old : readPostNode(ed, child, old)
+    if (!read) {
+      others = union(others, boxOfNode(child))
       continue
     }
+    const { guid: id } = child
+    const { text } = read
+    let { post } = read
     // two blank ones are just that
-    const duplicateOf = isBlank(post.data) ? null : (firsts.get(text!) ?? null)
-    if (!firsts.has(text!)) firsts.set(text!, id)
+    const duplicateOf = isBlank(post.data) ? null : (firsts.get(text) ?? null)
+    if (!firsts.has(text)) firsts.set(text, id)
     if (post.duplicateOf !== duplicateOf) post = { ...withAnimated(ed, post), duplicateOf }
-    known.set(id, { key, post })
+    known.set(id, post === read.post ? read : { ...read, post })
     posts.push(post)
   }
   const brands = [...posts.map(({ data }) => data.brandId), ...campaigns.map(({ brandId }) => brandId)]
@@ -136,6 +142,19 @@ export function readBoard(ed: Reading, page: string, known: Map<string, Known> =
     others,
     brandId: pageBrandIn(node.pluginData) ?? mostCommon(brands),
   }
+}
+
+/** Null for what is no post. */
+function readPostNode(ed: Reading, node: NodeRecord, old: Known | undefined): Known | null {
+  const { guid: id, name = '', type, pluginData, isStateGroup } = node
+  const text = socialText(pluginData, 'post')
+  if (!text || !POST_TYPES.includes(type) || isStateGroup) return null
+  const box = boxOfNode(node)
+  const found = socialText(pluginData, 'checks')
+  const key = [name, box.x, box.y, box.width, box.height, text, found].join('\0')
+  if (old?.key === key) return { ...old, node }
+  const data = postIn(pluginData)
+  return data && { node, key, text, post: postOfData(ed, id, name, data, box) }
 }
 
 const postOfData = (ed: Reading, id: string, name: string, data: PostData, box: Box): BoardPost =>

@@ -23,22 +23,37 @@ export interface CanvasBox {
 /** The attribute that carries it: a pan moves the elements without drawing any again. */
 export const box = (place: CanvasBox) => ({ 'data-box': JSON.stringify(place) })
 
-const read = new WeakMap<HTMLElement, { text: string; box: CanvasBox }>()
+type Camera = EditorController['store']['camera']
 
-function boxOf(element: HTMLElement): CanvasBox | null {
+interface Placed {
+  text: string
+  box: CanvasBox
+  /** The view for which the element was placed last. */
+  view: Camera
+}
+const placed = new WeakMap<HTMLElement, Placed>()
+
+/** Null where an element stands as it should: of hundreds mostly one has moved. */
+function boxToPlace(element: HTMLElement, view: Camera): CanvasBox | null {
   const text = element.dataset.box
   if (!text) return null
-  const known = read.get(element)
-  if (known?.text === text) return known.box
-  const place = JSON.parse(text) as CanvasBox
-  read.set(element, { text, box: place })
-  return place
+  const known = placed.get(element)
+  if (known?.text !== text) {
+    const place = JSON.parse(text) as CanvasBox
+    placed.set(element, { text, box: place, view })
+    return place
+  }
+  const { x, y, zoom } = known.view
+  if (x === view.x && y === view.y && zoom === view.zoom) return null
+  known.view = view
+  return known.box
 }
 
 function placeAll({ store }: EditorController, layer: HTMLElement) {
-  const { x: left, y: top, zoom } = store.camera
+  const view = store.camera
+  const { x: left, y: top, zoom } = view
   for (const element of layer.querySelectorAll<HTMLElement>('[data-box]')) {
-    const place = boxOf(element)
+    const place = boxToPlace(element, view)
     if (!place) continue
     const { x, y, dx = 0, dy = 0, above, center, w, grow = 0, h } = place
     const { style } = element

@@ -58,11 +58,16 @@ export function containersOf(
       const empty: Area[] = []
       const [end, edge] = [next.x + column, x + width]
       if (end < edge - CLOSE) empty.push({ x: end, y: next.y, w: edge - end, h: nextHeight })
-      const inRow = (y: number) => ids.filter((id) => Math.abs((places.get(id)?.y ?? Number.NaN) - y) < CLOSE)
+      // the tallest post of each row, by its top
+      const rows = new Map<number, number>()
+      for (const id of ids) {
+        const top = places.get(id)?.y ?? Number.NaN
+        rows.set(top, Math.max(rows.get(top) ?? 0, height(id)))
+      }
       for (const id of ids) {
         const place = places.get(id)
         if (!place) continue
-        const bottom = place.y + Math.max(...inRow(place.y).map(height))
+        const bottom = place.y + rows.get(place.y)!
         const own = place.y + height(id)
         if (bottom > own + CLOSE) empty.push({ x: place.x, y: own, w: column, h: bottom - own })
       }
