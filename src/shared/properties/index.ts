@@ -69,6 +69,7 @@ export const propertyOf = (field: string, properties = PROPERTIES): string | und
 /** What pages of the web call it. */
 const WEB_NAMES: Readonly<Record<string, string>> = {
   ...{ gap: 'itemSpacing', flexDirection: 'layoutMode', flexWrap: 'layoutWrap', flexGrow: 'layoutGrow' },
+  ...{ gridTemplateColumns: 'gridColumnSizes', gridTemplateRows: 'gridRowSizes', columns: 'gridColumnCount' },
   ...{ justifyContent: 'primaryAxisAlignItems', alignItems: 'counterAxisAlignItems' },
   ...{ color: 'fills', fill: 'fills', background: 'fills', border: 'strokes', stroke: 'strokes' },
   ...{ borderColor: 'strokes', borderWidth: 'strokeWeight', strokeWidth: 'strokeWeight' },

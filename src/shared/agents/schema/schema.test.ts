@@ -221,6 +221,14 @@ test('writes build on each other in the order that makes sense', () => {
   expect(fields({ cornerRadius: [4, 0, 4, 0] }).fields).toMatchObject({
     rectangleCornerRadiiIndependent: true,
   })
+  const refused: [Record<string, unknown>, string][] = [
+    [{ gridColumnCount: 0 }, 'greater than or equal to 1'],
+    [{ gridColumnCount: 2.5 }, 'a whole number'],
+    [{ gridColumnSizes: ['wide'] }, '"1fr" or "hug"'],
+    [{ gridColumnCount: 3, gridColumnSizes: [50] }, 'one for each of the 3'],
+  ]
+  for (const [asked, reason] of refused)
+    expect(fields({ layoutMode: 'GRID', ...asked }).rejected[0]?.reason).toContain(reason)
   // a hugging grid has no room to share out
   const grid = { ...FRAME, ...fields({ layoutMode: 'GRID' }).fields }
   const [column] = grid.gridColumns!.entries!

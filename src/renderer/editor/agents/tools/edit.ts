@@ -8,8 +8,9 @@ import { Reject } from '../../../../shared/properties/index.ts'
 import { must, normId, refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
 import { brief, kindOf } from './brief.ts'
 import { MOST_LAYERS } from './create.ts'
+import { gridFlow, stranded } from './grids.ts'
 import { imageOn } from './pictures.ts'
-import { gridFlow, MOST_TOLD, writeResult, writeSpecs } from './write-specs.ts'
+import { MOST_TOLD, writeResult, writeSpecs } from './write-specs.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -194,7 +195,8 @@ export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
   const layout = env.write('Auto layout', () => {
     const { engine } = env.ed
     const written = { ...fields, ...gridFlow(args, node, fields as never) }
-    const status = engine.setProps([guid], written as never)
+    const moved = stranded(env.ed, node, written as never)
+    const status = engine.setEach([{ refs: [guid], fields: written as never }, ...moved])
     if (status !== OK) refuse(`The engine refused the layout (status ${status}).`)
     const now = engine.readNode(guid)!
     return describeNode(now, engine.readNode(now.parentIndex?.guid ?? ''))

@@ -136,6 +136,26 @@ test('a new grid lays its layers side by side, and a group says nothing of its c
   ])
   const free = await json('create_nodes', { nodes: [{ ...grid, width: undefined, height: undefined }] })
   expect(free.created).toMatchObject([{ width: 110, height: 110 }])
+  // as many columns as somebody wants, as wide as they say
+  const wide = await json('create_nodes', {
+    nodes: [{ ...grid, width: 220, gridColumnSizes: ['1fr', 'hug', 50] }],
+  })
+  expect(wide.summary).toContain('everything applied')
+  expect(await place(wide.nodes)).toEqual([
+    [0, 0],
+    [110, 0],
+    [170, 0],
+  ])
+  const [{ id: nodeId }] = wide.created
+  const four = await json('update_nodes', { updates: [{ nodeId, gridColumnCount: 4 }] })
+  expect(four.nodes[0].values).toEqual({ gridColumnCount: 4 })
+  const { layout } = await json('set_auto_layout', { nodeId, gridColumnCount: 1 })
+  expect(layout).toMatchObject({ gridColumnCount: 1, gridColumnSizes: ['1fr'] })
+  expect(await place(wide.nodes)).toEqual([
+    [0, 0],
+    [0, 60],
+    [0, 120],
+  ])
   const late = await json('create_nodes', {
     nodes: [{ ...grid, layoutMode: 'NONE', itemSpacing: undefined }],
   })

@@ -5,6 +5,7 @@ import { isGroup } from '../../../../shared/document/kinds.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { ToolEnv } from '../calls/env.ts'
 import { nameOf } from './brief.ts'
+import { gridFlow, stranded } from './grids.ts'
 import type { PlacedImage } from './pictures.ts'
 
 type Spec = Readonly<Record<string, unknown>>
@@ -39,29 +40,6 @@ const isGeometry = (name: string) => GEOMETRY.has(name)
 
 const refusedBy = (status: number) =>
   `the engine refused the change (status ${status}${status === E_READONLY ? ': read-only — a library copy' : ''})`
-
-const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
-
-/**
- * What lies in a new grid takes its cells one after the other: else all of it would lie in the first. A new frame
- * without a size is as large as its grid.
- */
-export function gridFlow(
-  spec: Spec,
-  before: NodeRecord,
-  { stackMode }: WrittenFields,
-  creating = false,
-): WrittenFields {
-  if (stackMode !== 'GRID' || before.stackMode === 'GRID') return {}
-  const gap = typeof spec.itemSpacing === 'number' ? spec.itemSpacing : undefined
-  return {
-    ...(creating && spec.width === undefined && { stackPrimarySizing: HUG }),
-    ...(creating && spec.height === undefined && { stackCounterSizing: HUG }),
-    ...(spec.gridReflowEnabled === undefined && { gridReflowEnabled: true, gridAutoTracks: 'ROWS' }),
-    ...(gap !== undefined && spec.gridRowGap === undefined && { gridRowGap: gap }),
-    ...(gap !== undefined && spec.gridColumnGap === undefined && { gridColumnGap: gap }),
-  }
-}
 
 interface Job extends LayerSpec {
   result: LayerWriteResult
@@ -136,7 +114,7 @@ function writePass(
   creating: boolean,
   counts: (name: string) => boolean,
 ) {
-  const writes: { job: Job; fields: WrittenFields; applied: string[] }[] = []
+  const writes: { job: Job; before: NodeRecord; fields: WrittenFields; applied: string[] }[] = []
   for (const job of jobs) {
     const node = nodes.get(job.id)
     if (!node) continue
@@ -156,11 +134,14 @@ function writePass(
     job.expected = { ...job.expected, ...fields } as NodeRecord
     // new layers came where they were asked to; a group has fitted itself around them since
     if (creating) delete fields.transform
-    writes.push({ job, fields: fields as WrittenFields, applied })
+    writes.push({ job, before: node, fields: fields as WrittenFields, applied })
   }
   const all = writes.filter(({ fields }) => Object.keys(fields).length > 0)
+  const moved = all.flatMap(({ before, fields }) => stranded({ engine }, before, fields))
   const status =
-    all.length > 0 ? engine.setEach(all.map(({ job, fields }) => ({ refs: [job.id], fields }))) : OK
+    all.length > 0
+      ? engine.setEach([...all.map(({ job, fields }) => ({ refs: [job.id], fields })), ...moved])
+      : OK
   for (const { job, fields, applied } of writes) {
     const own = status === OK || Object.keys(fields).length === 0 ? OK : engine.setProps([job.id], fields)
     if (own === OK) job.result.applied.push(...applied)

@@ -17,6 +17,7 @@ import {
 } from '../../../properties/index.ts'
 import { NOT_OF_GROUPS } from '../../../schema/index.ts'
 import { sameValue } from '../values.ts'
+import { GRIDS } from './grids.ts'
 import { OWN_LOOKS, PAINTED, padding, SHAPES } from './own.ts'
 import { RAW } from './raw.ts'
 import { TEXTS } from './texts.ts'
@@ -35,6 +36,7 @@ export const LAYER_PROPERTIES: Properties = {
   layoutMode,
   padding,
   ...layouts,
+  ...GRIDS,
   ...SHAPES,
   ...PLACES,
   ...OWN_LOOKS,
@@ -184,7 +186,7 @@ export const AUTO_LAYOUT: readonly string[] = [
   ...['layoutMode', 'itemSpacing', 'padding', 'paddingTop', 'paddingRight', 'paddingBottom', 'paddingLeft'],
   ...['primaryAxisAlignItems', 'counterAxisAlignItems', 'layoutWrap', 'counterAxisSpacing'],
   ...['counterAxisAlignContent', 'primaryAxisSizingMode', 'counterAxisSizingMode', 'itemReverseZIndex'],
-  'strokesIncludedInLayout',
+  ...['strokesIncludedInLayout', 'gridColumnCount'],
 ]
 
 /** The fields of a frame's layout. A size only decides whether a new frame hugs; it is never written here. */

@@ -1,0 +1,45 @@
+import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
+import { sessionOf, setTrackCount, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
+import type { ToolEnv } from '../calls/env.ts'
+
+const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
+
+/**
+ * What lies in a new grid takes its cells one after the other: else all of it would lie in the first. A new frame
+ * without a size is as large as its grid.
+ */
+export function gridFlow(
+  spec: Readonly<Record<string, unknown>>,
+  before: NodeRecord,
+  { stackMode, gridAutoTracks = 'ROWS' }: WrittenFields,
+  creating = false,
+): WrittenFields {
+  if (stackMode !== 'GRID' || before.stackMode === 'GRID') return {}
+  const gap = typeof spec.itemSpacing === 'number' ? spec.itemSpacing : undefined
+  return {
+    ...(creating && spec.width === undefined && { stackPrimarySizing: HUG }),
+    ...(creating && spec.height === undefined && { stackCounterSizing: HUG }),
+    ...(spec.gridReflowEnabled === undefined && { gridReflowEnabled: true, gridAutoTracks }),
+    ...(gap !== undefined && spec.gridRowGap === undefined && { gridRowGap: gap }),
+    ...(gap !== undefined && spec.gridColumnGap === undefined && { gridColumnGap: gap }),
+  }
+}
+
+/** Where layers go whose column or row a grid loses. */
+export function stranded(
+  { engine }: Pick<ToolEnv['ed'], 'engine'>,
+  grid: NodeRecord,
+  written: WrittenFields,
+): { refs: string[]; fields: WrittenFields }[] {
+  if (grid.stackMode !== 'GRID') return []
+  return (['columns', 'rows'] as const).flatMap((axis) => {
+    const left = tracksOf({ ...grid, ...written } as NodeRecord, axis).length
+    if (left >= tracksOf(grid, axis).length) return []
+    const { childIds = [] } = engine.readNode(grid.guid, { fields: [], childIds: true }) ?? {}
+    const items = engine.readNodes(childIds).map((node) => ({ guid: node.guid, node }))
+    return setTrackCount(grid, axis, left, sessionOf(grid.guid), items).items.map(({ guid, fields }) => ({
+      refs: [guid],
+      fields: fields as WrittenFields,
+    }))
+  })
+}

@@ -1,0 +1,75 @@
+import {
+  type GridAxis,
+  isAutoRows,
+  MAX_GRID_TRACKS,
+  parseTrackInput,
+  sessionOf,
+  setTrackCount,
+  type Track,
+  trackFields,
+  tracksOf,
+} from '../../../geometry/grid-tracks.ts'
+import { type Layer, type LayerFields, needNum, type Property, reject } from '../../../properties/index.ts'
+
+/** Columns and rows of grids. Those of the children who stood in a removed one are moved by who writes them. */
+
+const NAMES = {
+  columns: { count: 'gridColumnCount', fields: ['gridColumns', 'gridColumnSizes'] },
+  rows: { count: 'gridRowCount', fields: ['gridRows', 'gridRowSizes', 'gridAutoTracks'] },
+} as const
+
+const on = ({ stackMode }: Layer) => (stackMode === 'GRID' ? null : 'only for grid layout frames')
+
+/** Rows that somebody counts are no longer added as layers need them. */
+const counted = (node: Layer, axis: GridAxis, count: number): LayerFields => ({
+  ...setTrackCount(node, axis, count, sessionOf(node.guid)).frame,
+  ...(axis === 'rows' && { gridAutoTracks: 'NONE' }),
+})
+
+/** Rows that come by themselves are nobody's to set. */
+const said = <Value>(node: Layer, axis: GridAxis, value: Value) =>
+  axis === 'rows' && isAutoRows(node) ? undefined : value
+
+const count = (axis: GridAxis): Property => ({
+  fields: NAMES[axis].fields,
+  on,
+  read: (node) => said(node, axis, tracksOf(node, axis).length),
+  write(value, { node }) {
+    const wanted = needNum(value, 1, MAX_GRID_TRACKS)
+    return counted(node, axis, Number.isInteger(wanted) ? wanted : reject('a whole number'))
+  },
+  schema: { type: 'integer' },
+})
+
+const sizeText = ({ sizing: { type, value } }: Track) =>
+  type === 'HUG' ? 'hug' : type === 'FLEX' ? `${value}fr` : value
+
+const sizes = (axis: GridAxis): Property => ({
+  fields: NAMES[axis].fields,
+  on,
+  read: (node) => said(node, axis, tracksOf(node, axis).map(sizeText)),
+  write(value, { node, spec }) {
+    const wanted = 'a list of px, "1fr" or "hug", one for each'
+    if (!Array.isArray(value) || value.length < 1 || value.length > MAX_GRID_TRACKS) return reject(wanted)
+    const asked = spec[NAMES[axis].count]
+    if (asked !== undefined && asked !== value.length) reject(`${wanted} of the ${String(asked)}`)
+    const sized = value.map((size) => parseTrackInput(String(size)) ?? reject(wanted))
+    const fields = counted(node, axis, sized.length)
+    const tracks = tracksOf({ ...node, ...fields }, axis)
+    return {
+      ...fields,
+      ...trackFields(
+        axis,
+        tracks.map((track, i) => ({ ...track, sizing: sized[i]! })),
+      ),
+    }
+  },
+  schema: { type: 'array', description: 'px, "1fr" or "hug" each' },
+})
+
+export const GRIDS = {
+  gridColumnCount: count('columns'),
+  gridRowCount: count('rows'),
+  gridColumnSizes: sizes('columns'),
+  gridRowSizes: sizes('rows'),
+} satisfies Record<string, Property>
