@@ -196,6 +196,30 @@ test('half an answer that a crash left in the file is put back at the next openi
   expect(ed.engine.undoState().canUndo).toBe(false)
 })
 
+test('names that a crash left half given are taken back at the next opening', async () => {
+  const kept: Record<string, unknown> = {}
+  const setUiState = (patch: object) => void Object.assign(kept, patch)
+  let atCrash = {}
+  const names = [{ id: '1:2', name: 'Title' }]
+  const found = [layer('1:1', '0:1', { name: 'Card' }), words('1:2', '1:1', 'Lorem'), layer('1:3', '1:1')]
+  const page = await withModel(found, async (_request, say) => {
+    say(`{"names":[${JSON.stringify(names[0])},{"id":"1:3","na`)
+    await pause(200)
+    atCrash = structuredClone(kept)
+    return { names: [...names, { id: '1:3', name: 'Photo' }] }
+  })
+  Object.assign(page.ed.source, { setUiState })
+  expect(await page.ai.renameLayers()).toBe(2)
+  expect(kept).toEqual({ unfinishedNames: null })
+
+  const left = [found[0]!, words('1:2', '1:1', 'Lorem', { name: 'Title', autoRename: false }), found[2]!]
+  const { ed, read } = await withModel(left, () => null)
+  Object.assign(ed.source, { uiState: atCrash, setUiState })
+  putBackUnfinished(ed)
+  expect(read('1:2')).toMatchObject({ name: 'Lorem', autoRename: true })
+  expect(ed.engine.undoState().canUndo).toBe(false)
+})
+
 test('copies share a name that was asked once; texts keep theirs, and nothing is left to rename', async () => {
   const cards = ['1', '2'].flatMap((n) => [
     layer(`${n}:1`, '0:1', { name: `Card ${n}` }),

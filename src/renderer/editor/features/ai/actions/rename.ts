@@ -11,6 +11,7 @@ import { formatOutline, idsMarked, outlineBatches } from '../reading/outline.ts'
 import { layerImages } from '../reading/pictures.ts'
 import type { AiRunner, Started } from '../runner.ts'
 import { NameStream } from '../writing/name-stream.ts'
+import { unfinishedNames } from '../writing/unfinished.ts'
 
 const RENAME_MAX_LAYERS = 500
 const MOST_PICTURES = 8
@@ -45,7 +46,8 @@ export async function renameLayers(
   return ai.execute('rename-layers', fromPanel, async (signal) => {
     const groups = new Map(matchGroups(candidates).map((group) => [group[0]!.id, group]))
     const images = await layerImages(ed, roots.slice(0, MOST_PICTURES))
-    const stream = new NameStream(ed, ai.stepsOf(AI_ACTION_LABEL['rename-layers']), groups)
+    const steps = ai.stepsOf(AI_ACTION_LABEL['rename-layers'])
+    const stream = new NameStream(ed, steps, groups, unfinishedNames(ed.source))
     const off = onPersonsChange(ed, () => {
       stream.foreign = true
       ai.stop()
@@ -67,7 +69,7 @@ export async function renameLayers(
         signal.throwIfAborted()
         stream.update(readRename(answer, ids), true)
       }
-      return stream.count
+      return stream.finish()
     } catch (error) {
       stream.restore()
       throw error

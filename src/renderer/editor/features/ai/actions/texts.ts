@@ -19,7 +19,7 @@ import { formatOutline, idsMarked, outlineBatches } from '../reading/outline.ts'
 import { repeatGroups } from '../reading/repeats.ts'
 import type { AiRunner, Started } from '../runner.ts'
 import { TextStream, type TextTarget } from '../writing/text-stream.ts'
-import { Unfinished } from '../writing/unfinished.ts'
+import { unfinishedTexts } from '../writing/unfinished.ts'
 
 const TEXT_TOOLS_MAX_LAYERS = 100
 const TEXT_TOOLS_MAX_CHARACTERS = 40_000
@@ -97,7 +97,7 @@ async function streamTexts(
     ai.ed,
     ai.stepsOf(AI_ACTION_LABEL[action]),
     byId,
-    new Unfinished(ai.ed.source),
+    unfinishedTexts(ai.ed.source),
   )
   const off = onPersonsChange(ai.ed, () => {
     stream.foreign = true

@@ -4,6 +4,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { animateRename, clearRenameAnimations } from '../../../layers/rename-animation.ts'
 import type { LayerInfo } from '../reading/layers.ts'
 import type { WriteStep } from './text-stream.ts'
+import type { UnfinishedNames } from './unfinished.ts'
 
 interface Original {
   name: string
@@ -16,7 +17,7 @@ export class NameStream {
   /** The person went on working meanwhile: nothing more may be written. */
   foreign = false
   /** Layers that were renamed. */
-  count = 0
+  #count = 0
   /** By the group's first layer, which alone is asked about. */
   readonly #written = new Map<string, string>()
   readonly #waiting = new Map<string, string>()
@@ -28,6 +29,7 @@ export class NameStream {
     private readonly ed: Pick<EditorController, 'engine'>,
     private readonly write: WriteStep,
     private readonly groups: ReadonlyMap<string, readonly LayerInfo[]>,
+    private readonly unfinished: UnfinishedNames,
   ) {}
 
   /** `last`: the answer is whole, and must be written. */
@@ -45,14 +47,22 @@ export class NameStream {
       throw error
     }
     for (const [leader, name] of this.#waiting) {
-      if (!this.#written.has(leader)) this.count += this.groups.get(leader)?.length ?? 0
+      if (!this.#written.has(leader)) this.#count += this.groups.get(leader)?.length ?? 0
       this.#written.set(leader, name)
     }
     this.#waiting.clear()
     for (const { id, from, to } of renamed) {
       this.#given.set(id, to)
+      this.unfinished.note(id, { was: this.#originals.get(id)!, now: to })
       animateRename(id, from, to)
     }
+    this.unfinished.keep()
+  }
+
+  /** All names are there; answers how many layers got one. */
+  finish(): number {
+    this.unfinished.over()
+    return this.#count
   }
 
   #rename(renamed: { id: string; from: string; to: string }[]) {
@@ -100,6 +110,8 @@ export class NameStream {
       }, this.foreign)
     } catch (error) {
       console.warn('ai: names weren’t put back', error)
+    } finally {
+      this.unfinished.over()
     }
   }
 }

@@ -4,7 +4,7 @@ import { renewText, replaceText } from '../../../../../shared/text/text-data.ts'
 import { EngineBusy } from '../../../agents/turns/turns.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { LayerInfo } from '../reading/layers.ts'
-import { putBackText, type Unfinished } from './unfinished.ts'
+import { putBackText, type UnfinishedTexts } from './unfinished.ts'
 
 /** Between two writes of texts that are still growing, in ms. */
 const TEXT_STREAM_MS = 120
@@ -41,7 +41,7 @@ export class TextStream {
     private readonly ed: Pick<EditorController, 'engine'>,
     private readonly write: WriteStep,
     private readonly targets: ReadonlyMap<string, TextTarget>,
-    private readonly unfinished?: Unfinished,
+    private readonly unfinished?: UnfinishedTexts,
   ) {}
 
   /** What of the texts has come by now. */

@@ -6,12 +6,15 @@ import { agentsOf } from '../../../agents/index.ts'
 import { sameData } from '../../../controller/canvas-facades.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
-/** What an answer has replaced so far. */
-interface Replaced {
+/** What an answer has replaced so far. `now` stands there in the meantime: whoever finds something else lets it be. */
+interface ReplacedText {
   was: TextData
   /** Its name follows its words. */
   follows: boolean
-  /** What stands there in the meantime: whoever finds other words lets them be. */
+  now: string
+}
+interface ReplacedName {
+  was: { name: string; autoRename?: boolean }
   now: string
 }
 
@@ -22,7 +25,7 @@ const textOf = ({ engine }: Writes, id: string) =>
   engine.readNode(id, { fields: ['textData'] })?.textData as TextData | undefined
 
 /** A text as it was before; of an instance it goes by its component again, unless it said something of its own. */
-export function putBackText(ed: Writes, id: string, { was, follows }: Pick<Replaced, 'was' | 'follows'>) {
+export function putBackText(ed: Writes, id: string, { was, follows }: Pick<ReplacedText, 'was' | 'follows'>) {
   const { engine } = ed
   if (isInner(id)) {
     engine.setProps([id], { textData: null, ...(follows && { name: null }) })
@@ -31,42 +34,58 @@ export function putBackText(ed: Writes, id: string, { was, follows }: Pick<Repla
   engine.setProps([id], { textData: was } as WrittenFields)
 }
 
-/** Kept beside the file while an answer comes, so that a crash leaves no half sentence in it. */
-export class Unfinished {
-  readonly #texts: Record<string, Replaced> = {}
+type Entry = ReplacedText | ReplacedName
 
-  constructor(private readonly source: Kept) {}
+/** Kept beside the file while an answer comes, so that a crash leaves nothing half done in it. */
+class Unfinished<Replaced extends Entry> {
+  readonly #replaced: Record<string, Replaced> = {}
 
-  note(id: string, text: Replaced): void {
+  constructor(
+    private readonly source: Kept,
+    private readonly key: 'unfinishedTexts' | 'unfinishedNames',
+  ) {}
+
+  note(id: string, replaced: Replaced): void {
     // a picture within the letters can't be kept as text
-    if (sameData(JSON.parse(JSON.stringify(text.was)), text.was)) this.#texts[id] = text
+    if (sameData(JSON.parse(JSON.stringify(replaced.was)), replaced.was)) this.#replaced[id] = replaced
   }
 
   keep(): void {
-    this.source.setUiState?.({ unfinishedTexts: { ...this.#texts } }, { now: true })
+    this.source.setUiState?.({ [this.key]: { ...this.#replaced } }, { now: true })
   }
 
   over(): void {
-    if (Object.keys(this.#texts).length > 0)
-      this.source.setUiState?.({ unfinishedTexts: null }, { now: true })
+    if (Object.keys(this.#replaced).length > 0)
+      this.source.setUiState?.({ [this.key]: null }, { now: true })
   }
 }
 
+export type UnfinishedTexts = Unfinished<ReplacedText>
+export type UnfinishedNames = Unfinished<ReplacedName>
+export const unfinishedTexts = (source: Kept): UnfinishedTexts => new Unfinished(source, 'unfinishedTexts')
+export const unfinishedNames = (source: Kept): UnfinishedNames => new Unfinished(source, 'unfinishedNames')
+
 /** Takes back what an answer had begun when the application ended without a word. */
 export function putBackUnfinished(ed: EditorController): void {
-  const kept = ed.source.uiState?.unfinishedTexts
-  if (!isObject(kept) || ed.ui.get().viewOnly) return
-  const texts = Object.entries(kept as Record<string, Replaced>).filter(
-    ([id, { was, now }]) => isObject(was) && textOf(ed, id)?.characters === now,
-  )
+  const { uiState } = ed.source
+  if (ed.ui.get().viewOnly) return
+  const kept = <Replaced extends Entry>(key: string, now: (id: string) => string | undefined) =>
+    Object.entries((isObject(uiState?.[key]) ? uiState[key] : {}) as Record<string, Replaced>).filter(
+      ([id, replaced]) => isObject(replaced.was) && now(id) === replaced.now,
+    )
+  const nameOf = (id: string) => ed.engine.readNode(id, { fields: ['name'] })?.name
+  const texts = kept<ReplacedText>('unfinishedTexts', (id) => textOf(ed, id)?.characters)
+  const names = kept<ReplacedName>('unfinishedNames', nameOf)
   try {
-    if (texts.length > 0)
+    if (texts.length + names.length > 0)
       agentsOf(ed).turns.putBack('AI', () => {
         for (const [id, text] of texts) putBackText(ed, id, text)
+        ed.engine.setEach(names.map(([id, { was }]) => ({ refs: [id], fields: was })))
       })
   } catch (error) {
     // the next opening tries again
-    return console.warn('ai: texts weren’t put back', error)
+    return console.warn('ai: what wasn’t finished wasn’t put back', error)
   }
-  ed.source.setUiState?.({ unfinishedTexts: null }, { now: true })
+  if (uiState?.unfinishedTexts || uiState?.unfinishedNames)
+    ed.source.setUiState?.({ unfinishedTexts: null, unfinishedNames: null }, { now: true })
 }
