@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { until } from './application.ts'
 
@@ -57,7 +57,10 @@ export class AgentPrograms {
   }
 
   play(scenario: Scenario): void {
-    writeFileSync(join(this.#folder, 'scenario.json'), JSON.stringify({ turns: {}, ...scenario }))
+    const file = join(this.#folder, 'scenario.json')
+    // a program that starts just now must not read half of it
+    writeFileSync(`${file}.new`, JSON.stringify({ turns: {}, ...scenario }))
+    renameSync(`${file}.new`, file)
   }
 
   kept(): Kept[] {

@@ -122,6 +122,8 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       // what lies on the tester's own clipboard must not join in
       DISPLAY: undefined,
       WAYLAND_DISPLAY: undefined,
+      // nor do models that answer on this computer
+      QUORIX_TEST_OLLAMA: '1',
       QUORIX_USER_DATA: userData,
       ...options.env,
     },

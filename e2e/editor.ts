@@ -18,6 +18,8 @@ export interface EditorHands {
   document(): Promise<Record<string, unknown>>
   /** Resolves when the store has every change. */
   saved(): Promise<void>
+  /** Loads the page anew, and waits for its editor. */
+  reload(): Promise<void>
 }
 
 /** Opens a file in a tab, a new one without its key, and waits for its editor. */
@@ -90,6 +92,15 @@ export async function editorOf(app: Application, fileKey: string): Promise<Edito
         return Object.fromEntries(nodes.map(({ editInfo: _, ...node }) => [node.guid, node]))
       }),
     saved: () => page.evaluate(() => window.__quorixEditor!.source.flush()),
+    async reload() {
+      const before = await page.evaluate(() => {
+        // the driver wants its answer first
+        setTimeout(() => location.reload(), 50)
+        return performance.timeOrigin
+      })
+      const isNew = (old: number) => performance.timeOrigin > old && !!window.__quorixEditor
+      await until('the page anew', () => page.evaluate(isNew, before).catch(() => false))
+    },
   }
 }
 

@@ -111,8 +111,7 @@ function VariantRow({ variant, set, property, current }: RowProps) {
           overAlign="right"
           menuWidth={Math.max(104, field.current?.offsetWidth ?? 0)}
           onSelect={(id) => {
-            // the menu gives the focus back first
-            if (id === ADD) requestAnimationFrame(() => setAdding(true))
+            if (id === ADD) setAdding(true)
             else write(values[Number(id)] ?? '')
           }}
         >

@@ -55,8 +55,7 @@ class Unfinished<Replaced extends Entry> {
   }
 
   over(): void {
-    if (Object.keys(this.#replaced).length > 0)
-      this.source.setUiState?.({ [this.key]: null }, { now: true })
+    if (Object.keys(this.#replaced).length > 0) this.source.setUiState?.({ [this.key]: null }, { now: true })
   }
 }
 
