@@ -6,6 +6,7 @@ import { fonts } from '../editor/fonts/index.ts'
 import { usePrototypeOnly } from '../editor/route/PrototypeOnly.tsx'
 import { PresentationView } from './PresentationView.tsx'
 import { SharePrototypeDialog } from './SharePrototypeDialog.tsx'
+import { useSharedNews } from './shared-news.ts'
 import { storePresentationSource } from './store-source.ts'
 import { presentUrlOptions } from './url-options.ts'
 
@@ -19,6 +20,7 @@ export default function PresentRoute() {
   useThemeRoot()
   const t = useT()
   const [opened, setOpened] = useState<string | null>(null)
+  useSharedNews(opened)
   // who may only play the file would find the same prototype there
   const mayOpenFile = usePrototypeOnly(opened) === false && opened !== null
   const [given] = useState(() => {

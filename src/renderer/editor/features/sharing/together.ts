@@ -2,7 +2,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import type { MultiplayerEvent } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast } from '../../../design/index.ts'
-import { withLinkPassword } from '../../../files/link-password.tsx'
+import { askNewPassword } from '../../../files/new-password.ts'
 import { openFile } from '../../../files/open.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { answerForModes, syncEngine } from '../../controller/modes.ts'
@@ -44,28 +44,8 @@ class Together {
       this.isViewer = isViewer
       syncEngine(this.ed)
     }
-    if (locked && !this.#isLocked) void this.#unlock()
+    if (locked && !this.#isLocked) void askNewPassword(this.ed.source.fileKey!)
     this.#isLocked = locked
-  }
-
-  /** The link has a new password. */
-  async #unlock(): Promise<void> {
-    const { fileKey } = this.ed.source
-    if (!fileKey) return
-    const { multiplayer } = getStoreClient()
-    const action = { label: t('Enter password'), onAction: () => void this.#unlock() }
-    try {
-      const opened = await withLinkPassword((password) => multiplayer.unlockFile(fileKey, password), {
-        ask: true,
-      })
-      if (opened) return
-      const message = t(
-        'This file’s password changed. Your copy stays here but won’t get new changes until you enter it.',
-      )
-      showToast({ message, duration: 0, action })
-    } catch (error) {
-      showToast({ kind: 'error', message: (error as Error).message, duration: 0, action })
-    }
   }
 
   dispose(): void {

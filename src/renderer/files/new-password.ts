@@ -1,0 +1,22 @@
+import { t } from '../../shared/i18n/index.ts'
+import { getStoreClient } from '../../store/page/index.ts'
+import { showToast } from '../design/index.ts'
+import { withLinkPassword } from './link-password.tsx'
+
+/** Asks for the new password of the link by which somebody has a file open. */
+export async function askNewPassword(fileKey: string): Promise<void> {
+  const { multiplayer } = getStoreClient()
+  const action = { label: t('Enter password'), onAction: () => void askNewPassword(fileKey) }
+  try {
+    const opened = await withLinkPassword((password) => multiplayer.unlockFile(fileKey, password), {
+      ask: true,
+    })
+    if (opened) return
+    const message = t(
+      'This file’s password changed. Your copy stays here but won’t get new changes until you enter it.',
+    )
+    showToast({ message, duration: 0, action })
+  } catch (error) {
+    showToast({ kind: 'error', message: (error as Error).message, duration: 0, action })
+  }
+}
