@@ -126,8 +126,10 @@ test('a file opens behind whoever types in another one', async () => {
   const agent = await ownAgent()
   const front = async () => (await app.state()).windows[0].state.active
   const before = await front()
-  await app.window.keyboard.press('Shift')
-  await opened(agent, 'Behind')
+  const press = () => app.window.keyboard.press('Shift')
+  await press()
+  const typing = setInterval(() => press().catch(() => {}), 300)
+  await opened(agent, 'Behind').finally(() => clearInterval(typing))
   expect(await fileOf(agent)).toBe('Behind')
   expect(await front()).toBe(before)
 })
@@ -353,6 +355,8 @@ test('files, copied files and a screenshot become a message’s attachments', as
 test('the server is found again where it was, or elsewhere, and said to be away while it is', async () => {
   const before = await server()
   expect(app.output()).not.toContain(before.token)
+  const worked = await fileOf(bridged)
+  expect(worked).toBe('Better As a command')
   const away = "Mirelo isn't running: open the app and try again."
   await app.end()
   expect(existsSync(discovery())).toBe(false)
@@ -360,6 +364,10 @@ test('the server is found again where it was, or elsewhere, and said to be away 
   app = await app.restart()
   expect(await server()).toMatchObject({ url: before.url, token: before.token })
   expect((await bridged.listTools()).tools.length).toBeGreaterThan(0)
+  // another file is in front by now
+  expect(await fileOf(bridged)).toBe(worked)
+  const { connections } = await call<{ connections: object[] }>('mcp')
+  expect(connections).toMatchObject([{ client: 'Claude Code' }])
 
   await app.end('kill')
   await expect(bridged.listTools()).rejects.toThrow(away)

@@ -19,6 +19,9 @@ const ANNOUNCE_MS = 60_000
 const BEGIN_MS = 10_000
 const BLANK_MS = 15_000
 
+/** The file that a session works on: our stdio bridge brings it along when the application has started anew. */
+const FILE_HEADER = 'Quorix-File'
+
 const LOOPBACK = /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/i
 
 class Refusal extends Error {
@@ -185,7 +188,7 @@ export class McpServer {
     const known = sessionId === undefined ? undefined : this.#own(sessionId, owner)
     if (sessionId !== undefined && !known && !starts) throw new Refusal(404, -32000, 'Session not found')
     const now = Date.now()
-    const session = known ?? this.#sessions.open(owner, now)
+    const session = known ?? this.#sessions.open(owner, now, fileOf(request))
     session.lastSeen = now
 
     const answer = this.#begin(response, session, messages)
@@ -219,11 +222,14 @@ export class McpServer {
   /** An answer that takes long shows signs of life; the signal ends when the client hangs up. */
   #begin(response: ServerResponse, session: Session, messages: readonly unknown[]) {
     const left = new AbortController()
-    const headers = { 'Mcp-Session-Id': session.id }
-    const json = { ...headers, 'Content-Type': 'application/json' }
+    const headers = () => ({
+      'Mcp-Session-Id': session.id,
+      ...(session.fileKey && { [FILE_HEADER]: session.fileKey }),
+    })
+    const json = () => ({ ...headers(), 'Content-Type': 'application/json' })
     let timer: NodeJS.Timeout | undefined
     const alive = () => {
-      if (!response.headersSent) response.writeHead(200, json)
+      if (!response.headersSent) response.writeHead(200, json())
       response.write(' ')
       timer = setTimeout(alive, this.#times.blank).unref()
     }
@@ -239,7 +245,7 @@ export class McpServer {
       end(reply: object | null) {
         clearTimeout(timer)
         if (left.signal.aborted) return
-        if (!response.headersSent) response.writeHead(reply ? 200 : 202, reply ? json : headers)
+        if (!response.headersSent) response.writeHead(reply ? 200 : 202, reply ? json() : headers())
         response.end(reply ? JSON.stringify(reply) : undefined)
       },
     }
@@ -262,6 +268,11 @@ function listen(
       done(server)
     })
   })
+}
+
+function fileOf({ headers }: IncomingMessage): string | null {
+  const file = headers[FILE_HEADER.toLowerCase()]
+  return typeof file === 'string' ? file : null
 }
 
 function parse(body: Buffer): unknown {

@@ -93,9 +93,10 @@ export class Sessions {
     this.#chats.delete(token)
   }
 
-  open(owner: Owner, now: number): Session {
+  /** `file`: the one that somebody's own agent worked on before. */
+  open(owner: Owner, now: number, file: string | null = null): Session {
     const chat = typeof owner === 'string' ? null : owner
-    const { client = 'MCP client', fileKey = null } = chat ?? {}
+    const { client = 'MCP client', fileKey = file } = chat ?? {}
     const session = {
       ...{ id: randomUUID(), owner, client, chat, fileKey },
       ...{ lastSeen: now, running: new Map() },

@@ -35,6 +35,9 @@ function isAlive(pid) {
 }
 
 let session
+/** The file that the session works on, and how the client introduced itself: a new session goes on from there. */
+let file
+let greeting
 
 function post({ url, token }, body, method = 'POST') {
   return new Promise((done, fail) => {
@@ -44,10 +47,12 @@ function post({ url, token }, body, method = 'POST') {
       Authorization: 'Bearer ' + token,
       'Content-Length': Buffer.byteLength(body),
       ...(session ? { 'Mcp-Session-Id': session } : {}),
+      ...(file ? { 'Quorix-File': file } : {}),
     }
     const { hostname: host, port, pathname: path } = url
     const sent = request({ host, port, path, method, headers }, (answer) => {
       session = answer.headers['mcp-session-id'] ?? session
+      file = answer.headers['quorix-file'] ?? file
       let text = ''
       answer.setEncoding('utf8')
       answer.on('data', (part) => (text += part))
@@ -65,11 +70,13 @@ async function pass(message) {
   const server = await findServer()
   if (!server) return fail("Mirelo isn't running: open the app and try again.")
   const body = JSON.stringify(message)
+  if (message?.method === 'initialize') greeting = body
   try {
     let answer = await post(server, body)
     if (answer.status === 404 && session) {
       // the application has started anew
       session = undefined
+      if (greeting && greeting !== body) await post(server, greeting)
       answer = await post(server, body)
     }
     if (answer.text) process.stdout.write(answer.text + '\n')
