@@ -17,14 +17,14 @@ export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
   for (let i = 0; i <= from.text.length; i++) {
     const isEnd = i === from.text.length
     const [a, b] = isEnd ? [here.text.length, there.text.length] : [toHere[i]!, toThere[i]!]
-    // what was put in before this letter
-    if (a >= 0) {
-      put(here, hereAt, a)
-      hereAt = a + 1
-    }
+    // what was put in before this letter; the last who wrote stands first, right behind their own letter before
     if (b >= 0) {
       put(there, thereAt, b)
       thereAt = b + 1
+    }
+    if (a >= 0) {
+      put(here, hereAt, a)
+      hereAt = a + 1
     }
     if (!isEnd && a >= 0 && b >= 0) out.push(changed(from.at(i), here.at(a), there.at(b)))
   }
