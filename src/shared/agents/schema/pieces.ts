@@ -41,7 +41,12 @@ export const CREATABLE_TYPES = [
   ...(['FRAME', 'RECTANGLE', 'ELLIPSE', 'TEXT', 'LINE', 'GROUP', 'POLYGON', 'STAR', 'SECTION'] as const),
 ]
 
-/** Paints and effects by what is usually said of them: with all their fields they were half of the list of tools. */
+const listOf = (type: string, what = ''): JsonSchema => ({
+  ...{ type: 'array', items: { type: 'object' } },
+  description: `${what && `${what}: `}describe_schema ${type}`,
+})
+
+/** By what is usually said of them: with all their fields they were half of the list of tools. */
 const LISTED: Readonly<Record<string, JsonSchema>> = {
   fills: { description: `${layerProps.fills!.description} describe_schema Paint has all.` },
   effects: {
@@ -50,6 +55,9 @@ const LISTED: Readonly<Record<string, JsonSchema>> = {
     description:
       'DROP_SHADOW, INNER_SHADOW {type, color: "#RRGGBBAA", offset: {x, y}, radius, spread}; LAYER_BLUR, BACKGROUND_BLUR {type, radius}; NOISE, TEXTURE, GLASS: describe_schema Effect',
   },
+  layoutGrids: listOf('LayoutGrid', 'Guides'),
+  exportSettings: listOf('ExportSettings'),
+  fontVariations: listOf('FontVariation'),
 }
 
 export const nodeSpec: JsonSchema = {
