@@ -229,6 +229,9 @@ test('writes build on each other in the order that makes sense', () => {
   ]
   for (const [asked, reason] of refused)
     expect(fields({ layoutMode: 'GRID', ...asked }).rejected[0]?.reason).toContain(reason)
+  const page = fields({ name: 'Home', width: 5 }, { type: 'CANVAS' })
+  expect(page).toMatchObject({ fields: { name: 'Home' }, rejected: [{ property: 'width' }] })
+  expect(page.fields).not.toHaveProperty('size')
   // a hugging grid has no room to share out
   const grid = { ...FRAME, ...fields({ layoutMode: 'GRID' }).fields }
   const [column] = grid.gridColumns!.entries!

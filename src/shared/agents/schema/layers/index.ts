@@ -53,17 +53,23 @@ export const isRaw = (name: string): boolean => Object.hasOwn(RAW, name)
 /** What a layer's description holds besides its properties. */
 export const STRUCTURAL: ReadonlySet<string> = new Set(['type', 'children', 'nodeId'])
 
-export const fieldsOf = (
+export function fieldsOf(
   spec: Readonly<Record<string, unknown>>,
   node: Layer,
   parent: Layer | null,
   { creating, skip = [] }: { creating?: boolean; skip?: Iterable<string> } = {},
-): Converted =>
-  convert(spec, node, parent, {
+): Converted {
+  const left = new Set([...STRUCTURAL, ...skip])
+  const placed = Object.keys(PLACES).filter((name) => spec[name] !== undefined && !left.has(name))
+  const wrong = node.type === 'CANVAS' ? placed : []
+  const converted = convert(spec, node, parent, {
     creating,
-    skip: new Set([...STRUCTURAL, ...skip]),
+    skip: new Set([...left, ...wrong]),
     properties: LAYER_PROPERTIES,
   } satisfies Converting)
+  const refused = wrong.map((property) => ({ property, reason: 'a page has no place and no size' }))
+  return { ...converted, rejected: [...converted.rejected, ...refused] }
+}
 
 /** Files keep short numbers with few digits: 0.8 comes back as 0.800000012. */
 function short(value: unknown): unknown {

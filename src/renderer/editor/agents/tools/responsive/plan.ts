@@ -28,6 +28,8 @@ const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 const DEEPEST = 6
 /** Lower grounds are buttons and badges, in px. They stay as wide as they are. */
 const BUTTON_HEIGHT = 80
+/** Larger things are no icons, in px. */
+const ICON = 32
 
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
 
@@ -118,7 +120,9 @@ function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fiel
   )
   const boxes = flow.map(boxOf)
   const gaps = boxes.slice(1).map(({ y }, i) => y - boxes[i]!.y - boxes[i]!.height)
-  const gap = Math.min(24, ...gaps.filter((each) => each > 0))
+  // a grid says it itself, also where it had one row
+  const own = node.stackMode === 'GRID' ? [node.gridRowGap ?? 0] : []
+  const gap = Math.min(24, ...[...own, ...gaps].filter((each) => each > 0))
   const least = Math.min(24, ...boxes.map(({ x }) => x))
   const side = isRoot ? Math.round(clamp(least || 20, 16, 24)) : 0
   const ends = isRoot ? Math.max(side, 24) : 0
@@ -165,9 +169,15 @@ const hasOwnSides = ({ node }: LayerTree) => {
   return hasLayout(node) && left > 0 && right > 0
 }
 
-/** A button, whose words stand in its middle however wide it is. */
-const isLabelled = ({ node, children }: LayerTree) =>
-  hugs(node as SizingNode, 'x') && children.length === 1 && isText(children[0]!.node.type)
+/** A button, whose words stand in its middle however wide it is, with icons beside them or not. */
+const isLabelled = ({ node, children }: LayerTree) => {
+  const icons = children.filter((each) => !isText(each.node.type))
+  return (
+    hugs(node as SizingNode, 'x') &&
+    children.length - icons.length === 1 &&
+    icons.every(({ node: { size } }) => Math.max(size?.x ?? 0, size?.y ?? 0) <= ICON)
+  )
+}
 
 const endsOf = (node: NodeRecord): Fields => {
   const { top, bottom } = paddingOf(node)

@@ -50,7 +50,10 @@ test('sections reach from edge to edge, and a wide button has its words in the m
         },
         children: [
           { ...word, name: 'Line' },
-          { type: 'FRAME', name: 'Button', layoutMode: 'HORIZONTAL', padding: 12, children: [word] },
+          {
+            ...{ type: 'FRAME', name: 'Button', layoutMode: 'HORIZONTAL', padding: 12 },
+            children: [{ type: 'ELLIPSE', name: 'Icon', width: 16, height: 16 }, word],
+          },
         ],
       },
     ],
