@@ -28,7 +28,7 @@ export function promptWithContext(request: CliRequest, attachHow = OPEN_THEM): s
   const { context, attachments, prompt } = request
   const selected = context.selection.map(({ type, name, id, width, height, format }) => {
     const size = `${Math.round(width)} × ${Math.round(height)}`
-    const post = format ? `, a post: ${oneLine(format, MOST_NAME)}` : ''
+    const post = format ? `, a post: ${named(format)}` : ''
     return `${oneLine(type, 40).toLowerCase()} ${named(name)} (id ${oneLine(id, 80)}, ${size}${post})`
   })
   const place = `[Design file ${named(context.fileName)}, page ${named(context.pageName)}. Selected: ${selected.join(', ') || 'nothing'}.]`
@@ -43,7 +43,7 @@ export function attachmentsNote(list: readonly TurnAttachment[], how: string): s
       ? 'The user attached a file to this message:'
       : `The user attached ${list.length} files to this message:`
   const lines = list.map(
-    ({ path, mime, name }) => `- ${path} (${KIND[mime] ?? mime}, “${oneLine(name, MOST_NAME)}”)`,
+    ({ path, mime, name }) => `- ${path} (${KIND[mime] ?? mime}, ${named(name)})`,
   )
   const hint = `${how} An attached picture can go on the canvas as it is with place_image {path}.`
   return `[${head}\n${lines.join('\n')}\n${hint}]`

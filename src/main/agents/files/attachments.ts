@@ -18,7 +18,7 @@ import { isObject } from '../../../shared/json.ts'
 import { sniffImage } from '../../../shared/media/sniff.ts'
 import { writeWhole } from '../../fonts/disk.ts'
 import type { Pictures, PictureWork } from '../../pictures/index.ts'
-import { safeFileName, stemOf } from './names.ts'
+import { plainName, stemOf } from './names.ts'
 
 /** In a chat's folder. */
 export const ATTACHMENTS_DIR = 'attachments'
@@ -62,7 +62,7 @@ export async function saveAttachments(
     const mime = sniffAttachment(bytes)!
     const id = newId()
     // programs go by the extension
-    const path = join(folder, ATTACHMENTS_DIR, `${id}-${stemOf(safeFileName(name))}${EXTENSION[mime]}`)
+    const path = join(folder, ATTACHMENTS_DIR, `${id}-${stemOf(plainName(name))}${EXTENSION[mime]}`)
     await writeWhole(path, bytes)
     const thumb = sniffImage(bytes) && (await asAddress(pictures, { bytes, side: THUMB_SIDE, enlarge: true }))
     attachments.push({ id, name, mime, size: bytes.length, path, ...(thumb ? { thumb } : {}) })

@@ -1,6 +1,8 @@
 import { basename, extname } from 'node:path'
 
 const MOST = 180
+/** Four bytes a sign still fit into a name. */
+const MOST_PLAIN = 60
 const CHAT_ID = /^[\w-]{1,80}$/
 
 /** Ids name folders: another one would lead out of theirs. */
@@ -12,6 +14,9 @@ export function safeFileName(name: string): string {
   const plain = last.replace(/[\x00-\x1f<>:"|?*]/g, '_').replace(/^\.+/, '')
   return plain.trim().slice(0, MOST) || 'Export'
 }
+
+/** For paths that agents read within a sentence: somebody else's file may be named like the sentence's end. */
+export const plainName = (name: string): string => safeFileName(name).replace(/[^\p{L}\p{M}\p{N} ._-]/gu, '_').slice(0, MOST_PLAIN)
 
 /** A file's name without its last extension. */
 export const stemOf = (path: string): string => basename(path, extname(path))
