@@ -218,6 +218,7 @@ test('pages are read, and lead nowhere else', async () => {
   const [away, prying, many, boxes, large, orders] = await Promise.all(
     ['away', 'prying', 'many', 'boxes', 'large', 'orders'].map(says),
   )
+  expect(await says('brief.pdf')).toContain('is a PDF, not a web page')
   expect(away).toMatch(/is a local or private address/)
   expect(prying).toContain('Camera: none')
   expect(many).toContain('stopped loading early: the page made more than 500 requests')

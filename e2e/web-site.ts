@@ -18,6 +18,13 @@ export interface ToldBox {
 const TEA =
   '<svg xmlns="http://www.w3.org/2000/svg" width="240" height="160"><rect width="240" height="160" fill="#8a5"/><circle cx="120" cy="80" r="50" fill="#fff"/></svg>'
 
+const PDF = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]>>endobj
+trailer<</Root 1 0 R>>
+%%EOF`
+
 const font = () => {
   const folder = dirname(createRequire(import.meta.url).resolve('inter-ui/package.json'))
   return readFileSync(join(folder, 'variable/InterVariable.woff2'))
@@ -74,6 +81,8 @@ export class WebSite {
         return void send('image/svg+xml', TEA)
       case '/inter.woff2':
         return void send('font/woff2', font())
+      case '/brief.pdf':
+        return void response.writeHead(200, { 'content-type': 'application/pdf' }).end(PDF)
       case '/prying':
         return void html(prying(port, udp))
       case '/away':

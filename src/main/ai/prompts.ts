@@ -42,9 +42,7 @@ export function attachmentsNote(list: readonly TurnAttachment[], how: string): s
     list.length === 1
       ? 'The user attached a file to this message:'
       : `The user attached ${list.length} files to this message:`
-  const lines = list.map(
-    ({ path, mime, name }) => `- ${path} (${KIND[mime] ?? mime}, ${named(name)})`,
-  )
+  const lines = list.map(({ path, mime, name }) => `- ${path} (${KIND[mime] ?? mime}, ${named(name)})`)
   const hint = `${how} An attached picture can go on the canvas as it is with place_image {path}.`
   return `[${head}\n${lines.join('\n')}\n${hint}]`
 }

@@ -16,7 +16,10 @@ export function safeFileName(name: string): string {
 }
 
 /** For paths that agents read within a sentence: somebody else's file may be named like the sentence's end. */
-export const plainName = (name: string): string => safeFileName(name).replace(/[^\p{L}\p{M}\p{N} ._-]/gu, '_').slice(0, MOST_PLAIN)
+export const plainName = (name: string): string =>
+  safeFileName(name)
+    .replace(/[^\p{L}\p{M}\p{N} ._-]/gu, '_')
+    .slice(0, MOST_PLAIN)
 
 /** A file's name without its last extension. */
 export const stemOf = (path: string): string => basename(path, extname(path))

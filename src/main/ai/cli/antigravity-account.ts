@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { AuthState } from '../../../shared/agents/providers.ts'
 import type { UsageWindow } from '../../../shared/agents/turns.ts'
+import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import type { AuthEnv, RunResult } from './spec.ts'
 import { objects, text } from './words.ts'
@@ -28,7 +29,7 @@ export function parseAgyModels(
 export async function agyStatus(result: RunResult, env: AuthEnv, logs: string): Promise<AuthState> {
   if (result.code === 0 && parseAgyModels(result.stdout, '')) {
     const account = await agyAccount(env, logs)
-    return { state: 'connected', ...(account && { account }), plan: 'Google account' }
+    return { state: 'connected', ...(account && { account }), plan: t('Google account') }
   }
   const detail = result.stderr
     .split('\n')

@@ -83,6 +83,11 @@ export async function openPage(
     // the browser's own page about a failure, or the empty one before
     if (!/^https?:/.test(rests)) throw failed(proxy.over ?? 'it leads to a page that can’t be reached')
     checked(rests)
+    // the browser shows it in a frame of its own, into which nobody can look
+    if (await page.run(isPdf))
+      throw new Error(
+        `${displayUrl(url)} is a PDF, not a web page: it can't be read or captured here. Ask the owner to attach the file to a message.`,
+      )
     return { page, url: rests, over: () => proxy.over, close }
   } catch (error) {
     await close()
@@ -120,3 +125,6 @@ async function settled(loaded: string, loadMs: number, fontsMs: number, settleMs
     }
   return location.href
 }
+
+/** Runs in the page. */
+const isPdf = () => document.contentType === 'application/pdf'

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { type ChatAttachment, MAX_ATTACHMENTS } from '../../../../../shared/agents/files.ts'
 import { pickKey } from '../../../../design/lists/pick-key.ts'
-import { resetLabel } from '../settings/usage.ts'
+import { resetLabel, tokensOf } from '../settings/usage.ts'
 import { Drafts } from './drafts.ts'
 import { modelMenu, modelValue, splitModelValue } from './models.ts'
 import { pieOf } from './pie.ts'
@@ -86,4 +87,19 @@ test.each([
   [36 * 60, 'Resets in 2 days'],
 ])('a plan that begins anew in %s minutes', (minutes, words) => {
   expect(resetLabel({ label: '', usedPct: 0, resetsAt: minutes * 60_000 }, 0)).toBe(words)
+})
+
+test('tokens count for whoever used them, also where several have answered in one chat', () => {
+  const answer = (providerId: string, endedAt: number, input: number) => ({
+    ...{ role: 'assistant', providerId, endedAt, usage: { input, output: 1 } },
+  })
+  const chat = {
+    providerId: 'codex',
+    messages: [{ role: 'user' }, answer('claude-code', 5, 100), answer('codex', 10, 20)],
+    tasks: [
+      { route: { providerId: 'claude-code' }, worker: { usage: { input: 7, output: 0 } }, endedAt: 12 },
+    ],
+  } as unknown as AgentChat
+  expect([tokensOf([chat], 'claude-code'), tokensOf([chat], 'codex')]).toEqual([108, 21])
+  expect(tokensOf([chat], 'claude-code', 8)).toBe(7)
 })

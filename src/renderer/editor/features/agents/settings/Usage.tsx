@@ -1,5 +1,4 @@
 import { useEffect } from 'react'
-import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
 import { useNow, useT } from '../../../../design/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
@@ -11,6 +10,7 @@ import {
   relevantWindows,
   resetLabel,
   ringOf,
+  tokensOf,
   type UsageLevel,
   usedLabel,
   usedShare,
@@ -31,8 +31,6 @@ function useUsage() {
   return { agents, usage, able, windowsOf }
 }
 
-const tokensOf = (chat: AgentChat | undefined) => (chat?.tokens?.input ?? 0) + (chat?.tokens?.output ?? 0)
-
 const Bar = ({ level, share }: { level: UsageLevel; share: number }) => (
   <span className="agent-bar" data-level={level}>
     <i style={{ width: `${share}%` }} />
@@ -46,7 +44,7 @@ export function UsageCards() {
   const chat = agents.currentChat()
   const cards = able.flatMap((p) => {
     const window = fullest(windowsOf(p))
-    const tokens = chat?.providerId === p.id ? tokensOf(chat) : 0
+    const tokens = chat ? tokensOf([chat], p.id) : 0
     if (window)
       return [
         {
@@ -87,11 +85,6 @@ export function UsageSection() {
   if (able.length === 0) return <p className="agent-note">{t('No agent is connected.')}</p>
   const chat = agents.currentChat()
   const midnight = new Date(now).setHours(0, 0, 0, 0)
-  const today = (id: string) =>
-    agents
-      .get()
-      .chats.filter(({ providerId, updatedAt }) => providerId === id && updatedAt >= midnight)
-      .reduce((sum, each) => sum + tokensOf(each), 0)
   const tokens = (count: number) => t('{tokens} tokens', { tokens: formatTokens(count) })
   return able.map((p) => {
     const windows = windowsOf(p)
@@ -120,11 +113,11 @@ export function UsageSection() {
         )}
         <p>
           <span>{t('This chat')}</span>
-          <span>{tokens(chat?.providerId === p.id ? tokensOf(chat) : 0)}</span>
+          <span>{tokens(chat ? tokensOf([chat], p.id) : 0)}</span>
         </p>
         <p>
           <span>{t('Today')}</span>
-          <span>{tokens(today(p.id))}</span>
+          <span>{tokens(tokensOf(agents.get().chats, p.id, midnight))}</span>
         </p>
       </section>
     )

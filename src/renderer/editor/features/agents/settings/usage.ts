@@ -1,3 +1,4 @@
+import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import type { UsageInfo } from '../../../../../shared/agents/providers.ts'
 import type { UsageWindow } from '../../../../../shared/agents/turns.ts'
 import { t, tp } from '../../../../../shared/i18n/index.ts'
@@ -31,6 +32,16 @@ export const fullest = (windows: readonly UsageWindow[]): UsageWindow | undefine
     (most, one) => (most && most.usedPct >= one.usedPct ? most : one),
     undefined,
   )
+
+/** What an agent has used in these chats since a time, in tokens: several agents may have answered in one. */
+export const tokensOf = (chats: readonly AgentChat[], providerId: string, since = 0): number =>
+  chats
+    .flatMap(({ messages, tasks = [] }) => [
+      ...messages.flatMap((message) => (message.role === 'assistant' ? message : [])),
+      ...tasks.map(({ route, worker, ...task }) => ({ ...task, ...route, usage: worker?.usage })),
+    ])
+    .filter((work) => work.providerId === providerId && (work.endedAt ?? work.startedAt ?? 0) >= since)
+    .reduce((sum, { usage }) => sum + (usage?.input ?? 0) + (usage?.output ?? 0), 0)
 
 const MINUTE_MS = 60_000
 
