@@ -39,6 +39,15 @@ test('a text keeps its letters where its font is missing, until somebody types',
   expect(bare.look(bare.open(copyOf(far)), '1:1')).toEqual(original)
 })
 
+test('a sign with an outline and an unseen wish for colours behind it is no picture as well', () => {
+  const engine = withFont(text('Rare', { textData: { characters: 'No. 1\uFE0F' } }))
+  const letters = decodeMessage(copyOf(engine)).nodeChanges?.flatMap(
+    (node) => node.derivedTextData?.glyphs ?? [],
+  )
+  expect(letters?.length).toBeGreaterThan(4)
+  expect(letters?.flatMap(({ emojiCodePoints }) => emojiCodePoints ?? [])).toEqual([])
+})
+
 test('letters outlast moves and copies without the font, in the journal too, but are never sent', () => {
   const engine = withFont(text('Rare'))
   const original = rich.look(engine, '1:1')

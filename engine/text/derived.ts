@@ -109,8 +109,13 @@ function outlined(layout: TextLayout, { characters, styles }: TextSpec, doc: Doc
 
 /** The emoji that a glyph without an outline stands for. */
 function pictureAt({ instance, ids, clusters, to, added }: GlyphRun, i: number, characters: string) {
-  if (added || characters[clusters[i]] === ' ' || glyphOutline(instance, ids[i]).verbs.length) return null
-  const cluster = characters.slice(clusters[i], clusters[i + 1] ?? to)
+  const from = clusters[i]
+  if (added || characters[from] === ' ' || glyphOutline(instance, ids[i]).verbs.length) return null
+  // a sign may come with unseen ones, such as the wish for colours: it is one picture, or none where one has an outline
+  const together = [...clusters.keys()].filter((at) => clusters[at] === from)
+  if (together[0] !== i || together.some((at) => glyphOutline(instance, ids[at]).verbs.length)) return null
+  const next = clusters.reduce((least, start) => (start > from && start < least ? start : least), to)
+  const cluster = characters.slice(from, next)
   return PICTURE.test(cluster) ? cluster : null
 }
 
