@@ -70,7 +70,8 @@ try {
       engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 7, nodeChanges: made } as never, 'user')
       engine.command('ZOOM_TO_FIT')
     }, nodeChanges)
-    await new Promise((done) => setTimeout(done, 3000))
+    // the first seconds after 200 posts were made belong to the checks of them all
+    await new Promise((done) => setTimeout(done, 12_000))
     const cdp = await app.window.context().newCDPSession(page)
     await cdp.send('Performance.enable')
     const stretches: [from: number, to: number][] = []
