@@ -12,7 +12,7 @@ import { helpLists } from './cli/help.ts'
 import type { Programs } from './cli/one-shot.ts'
 import { cleanImageRequest } from './images/request.ts'
 import { imageRoutes } from './images/routes.ts'
-import { type ImageNeeds, runImage } from './images/run.ts'
+import { clearLeftRuns, type ImageNeeds, runImage } from './images/run.ts'
 import { openModels } from './models/index.ts'
 import { aiRunRequest } from './runs/request.ts'
 import { type Answerers, resolveRoute } from './runs/routes.ts'
@@ -53,6 +53,7 @@ export function startAi({ platform, data, programs, answerers, store, account, r
     process.env.MIRELO_MODELS,
   )
   const places = { home: homedir(), workDir: join(platform.app.paths.userData, 'ai', 'work') }
+  clearLeftRuns(places).catch((error) => console.warn('[ai]', error))
   const needs: ImageNeeds = {
     ...places,
     settings: () => settings.read(),

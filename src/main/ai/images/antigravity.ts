@@ -1,5 +1,5 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises'
-import { basename, isAbsolute, join, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { AiError, classify } from '../../../shared/ai/errors.ts'
 import { AGY_DEFAULT_MODEL } from '../cli/antigravity.ts'
 import { friendlyApiError } from './google-errors.ts'
@@ -30,6 +30,15 @@ const projectOf = (id: string, folder: string): string =>
     null,
     2,
   )
+
+/** The project of the run that works in a folder, among the user's own ones. */
+const projectPlace = (home: string, folder: string) => {
+  const id = `quorixv2-images-${basename(folder)}`
+  return { id, file: join(home, '.gemini/config/projects', `${id}.json`) }
+}
+
+export const forgetProject = (home: string, folder: string): Promise<void> =>
+  rm(projectPlace(home, folder).file, { force: true })
 
 export function agyImagePrompt(job: ImageJob): string {
   const { image, mask, reference, references = [], aspectRatio, size } = job
@@ -72,10 +81,8 @@ export async function antigravityImage(job: ImageJob, options: ProgramOptions): 
   }).flatMap(([name, data]) => (data ? [{ path: join(cwd, name), data }] : []))
   for (const { path, data } of inputs) await writeFile(path, data)
 
-  const project = `quorixv2-images-${basename(cwd)}`
-  const projects = join(home, '.gemini/config/projects')
-  const file = join(projects, `${project}.json`)
-  await mkdir(projects, { recursive: true })
+  const { id: project, file } = projectPlace(home, cwd)
+  await mkdir(dirname(file), { recursive: true })
   await writeFile(file, projectOf(project, cwd), { mode: 0o600 })
   const args = ['-p', agyImagePrompt(job), '--output-format', 'stream-json', '--model', model]
   args.push('--project', project, '--disable-slash-commands')
@@ -101,7 +108,7 @@ export async function antigravityImage(job: ImageJob, options: ProgramOptions): 
       failure = textOf(result.error) || `Antigravity stopped (${result.status}).`
   }
   const uses = (ended: Promise<void>) =>
-    options.uses?.(ended.then(() => rm(file, { force: true })).catch(() => {}))
+    options.uses?.(ended.then(() => forgetProject(home, cwd)).catch(() => {}))
   const ended = await runProgram({ ...options, uses }, args, {
     label: 'Antigravity',
     signal: job.signal,

@@ -20,7 +20,7 @@ import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
 import { friendlyApiError } from './google-errors.ts'
 import { openAiSize } from './openai.ts'
 import { cleanImageRequest } from './request.ts'
-import { type ImageNeeds, runImage } from './run.ts'
+import { clearLeftRuns, type ImageNeeds, runImage } from './run.ts'
 
 const AGENT = join(import.meta.dirname, '../../../../e2e/image-agent.mjs')
 const png = plainPng(30, 20, [1, 2, 3])
@@ -222,7 +222,16 @@ describe('agents', () => {
       { folderUri: `file://${encodeURI(cwd)}` },
     ])
     expect(args[1]).toContain('1000 × 500 px or the closest aspect ratio you can (2.000:1).')
-    expect(readdirSync(join(folder, 'home/.gemini/config/projects'))).toEqual([])
+    const projects = join(folder, 'home/.gemini/config/projects')
+    expect(readdirSync(projects)).toEqual([])
+
+    // the application was killed in the middle
+    mkdirSync(cwd, { recursive: true })
+    writeFileSync(join(cwd, 'image.png'), png)
+    const own = `${args[args.indexOf('--project') + 1]}.json`
+    for (const name of [own, 'mine.json']) writeFileSync(join(projects, name), project)
+    await clearLeftRuns({ workDir: join(folder, 'work'), home: join(folder, 'home') })
+    expect([readdirSync(join(folder, 'work')), readdirSync(projects)]).toEqual([[], ['mine.json']])
   })
 
   test('a path that an agent was talked into naming is no answer', async () => {

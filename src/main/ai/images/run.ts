@@ -1,10 +1,10 @@
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { creditsFor } from '../../../shared/ai/actions.ts'
 import { AiError } from '../../../shared/ai/errors.ts'
 import { type ImageEvent, type ImageRequest, imageRoute } from '../../../shared/ai/images.ts'
 import type { AiRoute, AiSettings, ImageKeyProvider } from '../../../shared/ai/settings.ts'
-import { antigravityImage } from './antigravity.ts'
+import { antigravityImage, forgetProject } from './antigravity.ts'
 import { geminiImage } from './gemini.ts'
 import { geminiCliImage } from './gemini-cli.ts'
 import { type ImageAnswer, type ImageJob, jobOf, megapixels } from './job.ts'
@@ -98,6 +98,15 @@ export async function runImage(
     // a program that is being ended may still write there
     await Promise.all(busy)
     await rm(folder, { recursive: true, force: true }).catch((error) => console.warn('[ai]', error))
+  }
+}
+
+/** What runs left whose application ended before them: people's pictures would lie there for ever. */
+export async function clearLeftRuns({ workDir, home }: Pick<ImageNeeds, 'workDir' | 'home'>): Promise<void> {
+  for (const name of await readdir(workDir).catch(() => [])) {
+    const folder = join(workDir, name)
+    await forgetProject(home, folder)
+    await rm(folder, { recursive: true, force: true })
   }
 }
 
