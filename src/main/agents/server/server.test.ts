@@ -272,7 +272,9 @@ test.each(['address', 'command'])('a call that its client gave up ends, reached 
   }
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-bridge-'))
   const discovery = { url: `http://127.0.0.1:${port}/mcp`, token: TOKEN, pid: process.pid }
-  writeFileSync(join(folder, 'server.json'), JSON.stringify(discovery))
+  const announce = (more = {}) =>
+    writeFileSync(join(folder, 'server.json'), JSON.stringify({ ...discovery, ...more }))
+  announce()
   writeFileSync(join(folder, 'bridge.mjs'), stdioBridge())
   const bridge = spawn(process.execPath, [join(folder, 'bridge.mjs')], { stdio: ['pipe', 'pipe', 'inherit'] })
   try {
@@ -289,6 +291,10 @@ test.each(['address', 'command'])('a call that its client gave up ends, reached 
     await expect.poll(() => (send(notice), ended.mock.calls.length)).toBe(1)
     await expect.poll(() => said).toContain('"id":3')
     expect(said).not.toContain('"id":2')
+    announce({ token: 'another' })
+    send(rpc('ping', {}, 4))
+    await expect.poll(() => said).toMatch(/"id":4,"error":.*Unauthorized/)
+    announce()
     expect(server.connections()).toHaveLength(1)
     // the agent went, and so does its connection
     bridge.stdin.end()

@@ -79,7 +79,9 @@ async function pass(message) {
       if (greeting && greeting !== body) await post(server, greeting)
       answer = await post(server, body)
     }
-    if (answer.text) process.stdout.write(answer.text + '\n')
+    // a refused request has no id there, and its client would wait for ever
+    if (answer.status >= 400) fail(JSON.parse(answer.text).error.message)
+    else if (answer.text) process.stdout.write(answer.text + '\n')
   } catch (error) {
     fail("Mirelo isn't reachable: " + error.message)
   }
