@@ -31,7 +31,12 @@ export function updateNodes(env: ToolEnv, { updates }: Args): ToolResult {
 
 export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
   const targets = [...new Set(writeTargets(env, { nodeIds }, 'delete_nodes'))]
-  const left = env.write(
+  const shown = () => {
+    const nodes = env.ed.engine.readNodes(targets, { fields: ['visible'] })
+    return new Set(nodes.filter(({ visible }) => visible !== false).map(({ guid }) => guid))
+  }
+  const before = shown()
+  const there = env.write(
     'Delete layers',
     () => {
       const { engine } = env.ed
@@ -40,13 +45,19 @@ export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
     },
     targets,
   )
-  const deleted = targets.length - left.length
-  if (left.length === 0) return textResult({ deleted })
+  const deleted = targets.length - there.length
+  // what an instance shows of its component can only be hidden there
+  const after = shown()
+  const isHidden = (id: string) => before.has(id) && !after.has(id)
+  const hidden = there.filter(isHidden)
+  const left = there.filter((id) => !isHidden(id))
+  const done = { deleted, ...(hidden.length > 0 && { hidden }) }
+  if (left.length === 0) return textResult(done)
   const isPage = env.ed.engine.readNodes(left, { fields: [] }).some(({ type }) => type === 'CANVAS')
   const reason = isPage
     ? 'a page: run_command {engineCommand: "DELETE_PAGE", args: {page}} deletes one'
     : 'locked, a library copy, or inside an instance'
-  return textResult({ deleted, notDeleted: left, reason }, deleted === 0)
+  return textResult({ ...done, notDeleted: left, reason }, left.length === targets.length)
 }
 
 /** How many layers copies of these would have, with all that lies in them. */

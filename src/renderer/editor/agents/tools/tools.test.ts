@@ -350,4 +350,8 @@ test('an instance whose properties are half known counts as changed', async () =
   expect(answer).toMatchObject({ touched: [nodeId] })
   expect(answer.isError).toBeFalsy()
   expect(text(answer)).toContain('no such property (has Label)')
+  // a layer of its component is hidden there, and that is no failure
+  const word = `I${nodeId};${nodes[1].nodeId}`
+  expect(await json('delete_nodes', { nodeIds: [word] })).toEqual({ deleted: 0, hidden: [word] })
+  expect(await json('delete_nodes', { nodeIds: [word] })).toMatchObject({ notDeleted: [word] })
 })
