@@ -31,29 +31,26 @@ export function updateNodes(env: ToolEnv, { updates }: Args): ToolResult {
 
 export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
   const targets = [...new Set(writeTargets(env, { nodeIds }, 'delete_nodes'))]
-  const shown = () => {
-    const nodes = env.ed.engine.readNodes(targets, { fields: ['visible'] })
-    return new Set(nodes.filter(({ visible }) => visible !== false).map(({ guid }) => guid))
-  }
-  const before = shown()
-  const there = env.write(
-    'Delete layers',
-    () => {
-      const { engine } = env.ed
-      engine.command('DELETE', { refs: targets })
-      return engine.readNodes(targets, { fields: [] }).map(({ guid }) => guid)
-    },
-    targets,
+  const { engine } = env.ed
+  const read = () =>
+    new Map(
+      engine.readNodes(targets, { fields: ['parentIndex', 'visible'] }).map((node) => [node.guid, node]),
+    )
+  const before = read()
+  env.write('Delete layers', () => engine.command('DELETE', { refs: targets }), targets)
+  const after = read()
+  // a component that has instances is kept for them, out of sight
+  const there = targets.filter(
+    (id) => after.has(id) && after.get(id)?.parentIndex?.guid === before.get(id)?.parentIndex?.guid,
   )
   const deleted = targets.length - there.length
   // what an instance shows of its component can only be hidden there
-  const after = shown()
-  const isHidden = (id: string) => before.has(id) && !after.has(id)
+  const isHidden = (id: string) => before.get(id)?.visible !== false && after.get(id)?.visible === false
   const hidden = there.filter(isHidden)
   const left = there.filter((id) => !isHidden(id))
   const done = { deleted, ...(hidden.length > 0 && { hidden }) }
   if (left.length === 0) return textResult(done)
-  const isPage = env.ed.engine.readNodes(left, { fields: [] }).some(({ type }) => type === 'CANVAS')
+  const isPage = left.some((id) => after.get(id)?.type === 'CANVAS')
   const reason = isPage
     ? 'a page: run_command {engineCommand: "DELETE_PAGE", args: {page}} deletes one'
     : 'locked, a library copy, or inside an instance'

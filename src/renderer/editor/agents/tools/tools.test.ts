@@ -354,4 +354,6 @@ test('an instance whose properties are half known counts as changed', async () =
   const word = `I${nodeId};${nodes[1].nodeId}`
   expect(await json('delete_nodes', { nodeIds: [word] })).toEqual({ deleted: 0, hidden: [word] })
   expect(await json('delete_nodes', { nodeIds: [word] })).toMatchObject({ notDeleted: [word] })
+  // and one that has instances is gone for whoever looks at the page
+  expect(await json('delete_nodes', { nodeIds: [created[0].id] })).toEqual({ deleted: 1 })
 })
