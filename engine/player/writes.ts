@@ -34,7 +34,7 @@ export class Writes {
     if (!edits?.size) return null
     const earlier = tag.key && this.#continued(tag.key, edits)
     if (earlier) {
-      earlier.edits = mergeEdits(earlier.edits, edits)
+      earlier.edits = mergeEdits(this.it.doc, earlier.edits, edits)
       return earlier
     }
     const made = { tag, edits }

@@ -73,7 +73,12 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
   const { before, laid, shift } = notes
   const after: Record<string, unknown> = {}
   for (const field in before) putIn(after, field, valueIn(node.rec, field))
-  return { before, after, ...(laid && { laid }), ...(shift && { shift, still: stillIn(node, trace) }) }
+  return {
+    before,
+    after,
+    ...(laid && { laid }),
+    ...(shift && { shift, still: stillIn(node, (child) => trace.get(child)) }),
+  }
 }
 
 /** Whether layout moved it and nothing else happened to it: most layers of a large step, so they take a short way. */
@@ -83,11 +88,15 @@ function onlyShoved({ created, before, laid, shift }: NodeTrace): boolean {
   return true
 }
 
-function stillIn(group: DocNode, trace: Trace): NodeEdit['still'] {
+/** `changes` says what the step did to a child. */
+export function stillIn(
+  group: DocNode,
+  changes: (child: DocNode) => { created?: unknown; before?: object } | undefined,
+): NodeEdit['still'] {
   const still: NodeEdit['still'] = {}
   for (const child of group.nodes) {
-    const own = trace.get(child)
-    if (!own?.created && !(own && 'transform' in own.before)) still[child.key] = child.rec.transform
+    const { created, before = {} } = changes(child) ?? {}
+    if (!created && !('transform' in before)) still[child.key] = child.rec.transform
   }
   return still
 }

@@ -283,7 +283,7 @@ export class Steps {
     const history = this.#list(this.#undo, open.history)
     const newest = history.at(-1)
     if (open.joins && newest === open.joins) {
-      const merged = mergeEdits(newest.edits.unpack(), edits.unpack())
+      const merged = mergeEdits(this.host.doc, newest.edits.unpack(), edits.unpack())
       newest.edits = new KeptEdits(merged)
       newest.selAfter = [...this.host.selection]
       // it made a layer and took it away again, or an answer was put back: an undo of that would seem to do nothing

@@ -27,6 +27,7 @@ interface Head extends Omit<Step, 'edits'> {
   /** What layout wrote, for so many edits in a row each. */
   laid: [count: number, fields?: string[]][]
   shift: Record<string, { x: number; y: number }>
+  still?: Record<string, NodeEdit['still']>
 }
 
 const fieldsByName = MODEL.def('NodeChange').byName
@@ -83,15 +84,16 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   const known = encoded.get(edits)
   if (known) return known
   const { whole, rows } = edits
-  const head: Head = { ...rest, ancestors: {}, laid: [], shift: {} }
+  const head = { ...rest, ancestors: {}, laid: [], shift: {}, still: {} } as Required<Head>
   const noteLaid = (fields?: string[]) => {
     const last = head.laid.at(-1)
     if (last && last[1] === fields) last[0]++
     else head.laid.push(fields ? [1, fields] : [1])
   }
-  for (const [key, { ancestors, laid, shift }] of whole) {
+  for (const [key, { ancestors, laid, shift, still }] of whole) {
     if (ancestors) head.ancestors[key] = ancestors
     if (shift) head.shift[key] = shift
+    if (still) head.still[key] = still
     noteLaid(laid)
   }
   for (let at = 0; at < rows.length; at += ROW)
@@ -120,9 +122,13 @@ export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo
   const lists: [Step[], Step[]] = [[], []]
   try {
     for (let i = 0; i + 3 < sections.length; i += 4) {
-      const { ancestors, laid, shift, ...rest } = JSON.parse(
-        new TextDecoder().decode(sections[i + 1]),
-      ) as Head
+      const {
+        ancestors,
+        laid,
+        shift,
+        still = {},
+        ...rest
+      } = JSON.parse(new TextDecoder().decode(sections[i + 1])) as Head
       const edits = joinSides(doc, decodeMessage(sections[i + 2]!), decodeMessage(sections[i + 3]!))
       const each = edits.entries()
       for (const [count, fields] of laid)
@@ -131,6 +137,7 @@ export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo
           if (ancestors[key]) edit.ancestors = ancestors[key]
           if (fields) edit.laid = fields
           if (shift[key]) edit.shift = shift[key]
+          if (still[key]) edit.still = still[key]
         }
       lists[sections[i]![0] ? 1 : 0].unshift({ ...rest, edits: new KeptEdits(edits) })
     }

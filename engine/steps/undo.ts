@@ -8,10 +8,10 @@ import {
 import { isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, moved } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
-import { DERIVED, type NodeChange } from '../../src/shared/schema/index.ts'
+import { DERIVED, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
-import { type Edits, hasKeys, type NodeEdit } from './change.ts'
+import { type Edits, hasKeys, type NodeEdit, stillIn } from './change.ts'
 
 /** The fields that each node is about to get. */
 type Plan = Map<DocNode, Record<string, unknown>>
@@ -27,13 +27,18 @@ export function revert(doc: Doc, edits: Edits, spared: ReadonlySet<DocNode> = ne
     if (edit.created) created.push(edit)
     else if (edit.removed) removed.push(edit)
   }
-  removed.sort((a, b) => a.ancestors!.length - b.ancestors!.length)
   const back = new Set<DocNode>()
   doc.batch(() => {
     for (const edit of removed) {
-      const rec = edit.removed!
-      if (doc.node(rec.guid)) continue
-      back.add(doc.put(withParent(doc, edit, rec)))
+      // what it lay in first: of a layer that was moved before it went, that isn't what it lay in last
+      const missing = new Set<NodeEdit>()
+      for (let at: NodeEdit | undefined = edit; at?.removed && !doc.node(at.removed.guid); ) {
+        if (missing.has(at)) break
+        missing.add(at)
+        const parent: NodeChange['parentIndex'] = at.removed.parentIndex
+        at = parent && edits.get(guidKey(parent.guid))
+      }
+      for (const each of [...missing].reverse()) back.add(doc.put(withParent(doc, each, each.removed!)))
     }
   })
   const plan: Plan = new Map()
@@ -133,7 +138,9 @@ function shiftChildren(
     // what comes back knows its place from the old origin
     if (back.has(child)) continue
     const fields = plan.get(child) ?? {}
-    if ('transform' in fields) continue
+    const to = fields.parentIndex as NodeChange['parentIndex']
+    // and so does what goes back to where it was
+    if ('transform' in fields || (to && guidKey(to.guid) !== group.key)) continue
     if (child.key in still && sameValue(child.rec.transform, still[child.key])) continue
     fields.transform = moved(child.rec.transform ?? IDENTITY, shift.x, shift.y)
     plan.set(child, fields)
@@ -161,8 +168,8 @@ function avoidCircles(doc: Doc, plan: Plan) {
   }
 }
 
-/** Two steps as one: the first's old values, the second's new ones. */
-export function mergeEdits(first: Edits, second: Edits): Edits {
+/** Two steps as one: the first's old values, the second's new ones. The document is as the second left it. */
+export function mergeEdits(doc: Doc, first: Edits, second: Edits): Edits {
   const merged: Edits = new Map(first)
   for (const [key, later] of second) {
     const earlier = merged.get(key)
@@ -180,13 +187,23 @@ export function mergeEdits(first: Edits, second: Edits): Edits {
     else {
       const laid = later.laid?.filter((field) => !(field in earlier.before!) || earlier.laid?.includes(field))
       const shift = sum(earlier.shift, later.shift)
+      const still = shift && { ...earlier.still, ...later.still }
       merged.set(key, {
         before: { ...later.before, ...firstValues(earlier, later.before!) },
         after: { ...earlier.after, ...later.after },
         ...(laid?.length && { laid }),
-        ...(shift && { shift }),
+        ...(shift && { shift, still }),
       })
     }
+  }
+  // one step may have brought a layer in, and the other moved the group
+  for (const [key, edit] of merged) {
+    const group = edit.shift && doc.node(key)
+    if (group)
+      merged.set(key, {
+        ...edit,
+        still: { ...stillIn(group, (child) => merged.get(child.key)), ...edit.still },
+      })
   }
   return merged
 }
@@ -288,6 +305,8 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
       continue
     }
     let changed = false
+    // where a layer takes its group's corner along, only the group's place tells of it
+    if (hasKeys(edit.still ?? {}) && !differs(node, edit.after!, 'transform')) standing = true
     for (const field in edit.after!) {
       if (field === 'editInfo' || edit.laid?.includes(field)) continue
       if (!differs(node, edit.after!, field)) standing = true

@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest'
+import { blankDocument, documentOf, layer, random, type TestEngine, testEngine } from '../fixture.ts'
+
+const at = (x: number, y = 0) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+const group = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
+const groups = documentOf(
+  layer('1:1', '0:1', '!', { ...group, ...at(500), size: { x: 400, y: 100 } }),
+  layer('1:2', '1:1', '!'),
+  layer('1:3', '1:1', '"', at(150)),
+  layer('1:4', '1:1', '#', { ...group, ...at(300) }),
+  layer('1:5', '1:4', '!'),
+  layer('1:6', '0:1', '"', { type: 'FRAME', ...at(1000), stackMode: 'HORIZONTAL', stackSpacing: 10 }),
+  layer('1:7', '1:6', '!'),
+  layer('1:8', '1:6', '"', { ...group }),
+  layer('1:9', '1:8', '!'),
+  layer('1:10', '0:1', '#', at(0, 300)),
+)
+
+/** Where everything lies, to the hundredth. */
+const places = (engine: TestEngine) =>
+  engine
+    .readNodes(['0:1'], { subtree: true })
+    .map(({ guid, name, parentIndex, transform, size }) =>
+      [
+        guid,
+        name,
+        parentIndex?.guid,
+        transform?.m02.toFixed(2),
+        transform?.m12.toFixed(2),
+        size?.x.toFixed(2),
+      ].join(),
+    )
+
+function move(engine: TestEngine, ref: string, by: number) {
+  const { transform } = engine.readNode(ref)!
+  engine.setProps([ref], { transform: { ...transform!, m02: transform!.m02 + by } })
+}
+
+/** Several writes that become one step, as an agent's answer does. */
+function inOneStep(engine: TestEngine, undoTo: number, ...writes: (() => void)[]) {
+  for (const write of writes) {
+    engine.actorBegin(4, { label: 'Agent', merge: true, undoTo })
+    write()
+    engine.actorEnd(false)
+  }
+}
+
+test('grouped layers go back to their places when a step of several writes is undone, also after reopening', () => {
+  const engine = testEngine(groups)
+  const start = places(engine)
+  inOneStep(
+    engine,
+    0,
+    () => engine.setProps(['1:4'], { name: 'Renamed' }),
+    () => move(engine, '1:2', -64),
+    () => move(engine, '1:5', 38),
+  )
+  const again = testEngine(blankDocument())
+  again.loadKiwi(engine.encodeDocumentKiwi())
+  again.importUndoHistory(engine.exportUndoHistory())
+  engine.undo()
+  again.undo()
+  expect(places(engine)).toEqual(start)
+  expect(places(again)).toEqual(start)
+})
+
+test('an agent that moved only the outermost layer of a group can undo it', () => {
+  const engine = testEngine(groups)
+  const start = places(engine)
+  inOneStep(engine, 4, () => move(engine, '1:2', -64))
+  expect(engine.actorInfo(4).canUndo).toBe(true)
+  engine.actorUndo(4, false)
+  expect(places(engine)).toEqual(start)
+})
+
+test('a layer that was moved and then deleted in one step comes back into what it lay in', () => {
+  const engine = testEngine(groups)
+  const start = places(engine)
+  inOneStep(
+    engine,
+    0,
+    () => engine.moveNodes(['1:5'], '0:1', 0),
+    () => engine.runCommand('DELETE', { refs: ['1:5', '1:1'] }),
+  )
+  engine.undo()
+  expect(places(engine)).toEqual(start)
+})
+
+test('any mix of writes to groups and auto layout is undone and redone as a whole', () => {
+  const refs = ['1:1', '1:2', '1:3', '1:4', '1:5', '1:6', '1:7', '1:8', '1:9', '1:10']
+  for (let seed = 0; seed < 60; seed++) {
+    const next = random(seed)
+    const some = () => refs[Math.floor(next() * refs.length)]!
+    const engine = testEngine(groups)
+    const start = places(engine)
+    const done: string[] = []
+    const write = () => {
+      const ref = some()
+      const other = some()
+      const what = Math.floor(next() * 6)
+      done.push(`${what} ${ref} ${other}`)
+      if (!engine.readNode(ref)) return
+      if (what < 2) move(engine, ref, Math.floor(next() * 300) - 150)
+      else if (what === 2) engine.moveNodes([ref], other, 0)
+      else if (what === 3) engine.runCommand('DELETE', { refs: [ref] })
+      else if (what === 4) engine.runCommand('GROUP', { refs: [ref] })
+      else engine.runCommand('UNGROUP', { refs: [ref] })
+    }
+    inOneStep(engine, 0, write, write, write, write)
+    const end = places(engine)
+    if (!engine.undo()) continue
+    expect(places(engine), `undo of seed ${seed}: ${done.join(', ')}`).toEqual(start)
+    engine.redo()
+    expect(places(engine), `redo of seed ${seed}: ${done.join(', ')}`).toEqual(end)
+  }
+})
