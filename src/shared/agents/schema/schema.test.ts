@@ -251,6 +251,13 @@ test('a description says what differs, and what would be another way in a new la
     type: 'FRAME',
     fills: [{ type: 'SOLID', color: '#FFFFFF' }],
   })
+  const row: EngineNodeChange = { type: 'FRAME', stackMode: 'HORIZONTAL' }
+  expect(describeNode({ ...FRAME, ...white } as EngineNodeChange, row)).not.toHaveProperty(
+    'layoutPositioning',
+  )
+  expect(describeNode({ ...FRAME, stackPositioning: 'ABSOLUTE' }, row)).toMatchObject({
+    layoutPositioning: 'ABSOLUTE',
+  })
   expect(describeNode({ ...FRAME, opacity: 0, visible: false }, null)).toMatchObject({
     fills: [],
     opacity: 0,

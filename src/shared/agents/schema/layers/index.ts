@@ -109,7 +109,12 @@ function usualOf(node: Layer): Record<string, unknown>[] {
   const { type, resizeToFit } = node
   const bare = { type, resizeToFit }
   const made = newLook(kind) ?? bare
-  const found = [bare, made].map((layer) => readProps(layer as Layer, null, PROP_NAMES))
+  // also what only counts in a layout: its children would say each time that it places them
+  const found = [bare, made].map((layer) =>
+    Object.fromEntries(
+      PROP_NAMES.map((name) => [name, short(LAYER_PROPERTIES[name]!.read(layer as Layer, null))]),
+    ),
+  )
   usual.set(kind, found)
   return found
 }
