@@ -1,7 +1,7 @@
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { NodeChange, TextData, TextLineData } from '../../../src/shared/schema/index.ts'
 import { directionIn } from '../../../src/shared/text/direction.ts'
-import { matches } from '../../../src/shared/text/merge-text.ts'
+import { placeIn } from '../../../src/shared/text/merge-text.ts'
 import {
   countParagraphs,
   difference,
@@ -145,15 +145,8 @@ export class TextEdit implements InputMode {
   private catchUp() {
     const { seen, text } = this
     const { from, to, end } = difference(seen, text)
-    let stayed: Int32Array | undefined
-    // others may have written on both sides of it: then it stays behind the letter that it stood behind
-    const within = (index: number) => {
-      stayed ??= matches(seen, text)
-      let at = index - 1
-      while (at >= from && stayed[at]! < 0) at--
-      return at < from ? from : stayed[at]! + 1
-    }
-    const follow = (index: number) => (index <= from ? index : index >= to ? index + end - to : within(index))
+    const follow = (index: number) =>
+      index <= from ? index : index >= to ? index + end - to : placeIn(seen, text, index)
     if (from < to || from < end)
       this.marks = this.marks.filter(([a, b]) => b < from || a > to).map(([a, b]) => [follow(a), follow(b)])
     this.seen = this.text

@@ -10,3 +10,15 @@ it('keeps words whole that two people type at one place, a letter at a time, bef
       all = merge(`A ${word.slice(0, i)} day`, all, `A ${word.slice(0, i + 1)} day`)
   expect(all).toBe('A raregood day')
 })
+
+it('keeps what is being typed in one piece when somebody writes the whole text anew', () => {
+  const [old, fresh] = ['Boats leave at noon from the pier', 'We meet by the old lighthouse and walk']
+  const typed = 'quickly, every day'
+  const withTyped = (count: number) => ({
+    characters: `Boats leave ${typed.slice(0, count)}${old.slice(11)}`,
+  })
+  let now = { characters: fresh }
+  for (let i = 0; i < typed.length; i++) now = mergeText(withTyped(i), now, withTyped(i + 1))
+  expect(now.characters).toContain('every day')
+  expect(now.characters).toHaveLength(fresh.length + typed.length)
+})

@@ -9,6 +9,8 @@ export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
   if (isSame(base, next)) return now
   const [from, here, there] = [lettersOf(base), lettersOf(now), lettersOf(next)]
   const [toHere, toThere] = [matches(from.text, here.text), matches(from.text, there.text)]
+  const typed = difference(from.text, there.text)
+  const isTyped = typed.from === typed.to
   const out: Letter[] = []
   const put = (side: Letters, from: number, to: number) => {
     for (let at = from; at < to; at++) out.push(side.at(at))
@@ -19,7 +21,7 @@ export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
     const [a, b] = isEnd ? [here.text.length, there.text.length] : [toHere[i]!, toThere[i]!]
     // what was put in before this letter; the last who wrote stands first, right behind their own letter before
     if (b >= 0) {
-      put(there, thereAt, b)
+      if (!isTyped) put(there, thereAt, b)
       thereAt = b + 1
     }
     if (a >= 0) {
@@ -28,8 +30,52 @@ export function mergeText<T extends StyledText>(base: T, now: T, next: T): T {
     }
     if (!isEnd && a >= 0 && b >= 0) out.push(changed(from.at(i), here.at(a), there.at(b)))
   }
+  if (isTyped) {
+    // nothing went, so what was typed finds its place among all that is here
+    const letters = Array.from({ length: typed.end - typed.from }, (_, i) => there.at(typed.from + i))
+    const twin = letters.length === 1 ? letters[0]!.unit : ''
+    out.splice(placeIn(from.text, here.text, typed.from, toHere, twin), 0, ...letters)
+  }
   const first = changed(from.first, here.first, there.first)
   return written(now, next, first, out)
+}
+
+/** Letters in front of a place by which it is known again, and how far off it is looked for. */
+const KNOWN_BY = 3
+const CONTEXT = 16
+const AROUND = 64
+
+/**
+ * Where a place of the old text lies in the one that was made of it: behind the letter that it stood behind. Where others
+ * wrote all anew meanwhile, a typist's own last letters tell. `typed` there, a letter may as well stand before its twins.
+ */
+export function placeIn(
+  old: string,
+  now: string,
+  at: number,
+  stayed = matches(old, now),
+  typed = '',
+): number {
+  let before = at - 1
+  while (before >= 0 && stayed[before]! < 0) before--
+  const place = before < 0 ? 0 : stayed[before]! + 1
+  const alike = (from: number, to: number) => {
+    let count = 0
+    while (count < CONTEXT && count < from && count < to && old[from - 1 - count] === now[to - 1 - count])
+      count++
+    return count
+  }
+  const known = alike(at, place)
+  if (known >= Math.min(at, KNOWN_BY)) return place
+  // behind a letter of their own it takes more to call that one another's
+  let [best, most] = [place, known && known + KNOWN_BY - 1]
+  for (let from = at; from >= 0; from--) {
+    for (let by = 0; by <= AROUND; by++)
+      for (const to of by ? [place + by, place - by] : [place])
+        if (to >= 0 && to <= now.length && alike(from, to) > most) [best, most] = [to, alike(from, to)]
+    if (!typed || old[from - 1] !== typed) break
+  }
+  return best
 }
 
 /**
