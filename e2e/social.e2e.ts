@@ -115,10 +115,16 @@ test('what is typed stays with its post, whichever is chosen next', async () => 
   const [first, second] = (await posts()) as [Post, Post]
   await select(first.id)
   const caption = board.page.getByRole('textbox', { name: 'Caption' })
+  const captionOf = async (n: number) => (await posts())[n]!.data.caption
+  // a pause writes it down, and Escape takes it back all the same
+  await caption.fill('Yaz')
+  await expect.poll(() => captionOf(0), { timeout: 5000 }).toBe('Yaz')
+  await caption.press('Escape')
+  await expect.poll(() => captionOf(0)).toBe('')
   await caption.fill('Yaz geldi 👨‍👩‍👧')
   await board.page.getByText('11 / 2,200').waitFor()
   await board.click(...(await at(second)))
-  await expect.poll(async () => (await posts())[0]!.data.caption).toBe('Yaz geldi 👨‍👩‍👧')
+  await expect.poll(() => captionOf(0)).toBe('Yaz geldi 👨‍👩‍👧')
   await expect.poll(() => caption.inputValue()).toBe('')
   await board.page.getByRole('textbox', { name: 'Add hashtag' }).click()
   await app.window.keyboard.type('#yaz#şölen ')

@@ -117,6 +117,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
         format={format}
         disabled={disabled}
         placeholder={typeof caption === 'string' ? undefined : t('Mixed')}
+        inPauses={posts.length === 1}
         onCommit={(text) => set({ caption: text })}
       />
       <Hashtags hashtags={shared} format={format} disabled={disabled} onChange={setHashtags} />
@@ -174,6 +175,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
           rows={2}
           disabled={disabled}
           placeholder={typeof altText === 'string' ? t('What the picture shows') : t('Mixed')}
+          inPauses={posts.length === 1}
           onCommit={(text) => set({ altText: text })}
         />
       </Field>

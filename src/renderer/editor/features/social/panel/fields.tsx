@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { intlLocale, tp } from '../../../../../shared/i18n/index.ts'
 import { type BrandFormat, captionReport, type SocialFormat } from '../../../../../shared/social/index.ts'
 import { Button, cx, IconButton, tooltipProps, unlessDouble, useT } from '../../../../design/index.ts'
@@ -90,20 +90,41 @@ interface CommitAreaProps {
   rows: number
   disabled: boolean
   placeholder?: string
+  /** Commits in pauses too. Not for several posts at once: Escape couldn't give each its own text back. */
+  inPauses?: boolean
   onCommit: (text: string) => void
   /** Every change of what is shown. */
   onDraft?: (text: string) => void
 }
 
+/** Whoever pauses that long, in ms, has it written down: a crash takes no more than the last words. */
+const PAUSE_MS = 1500
+
 /** Commits when it is left; Escape takes back what was typed. */
 export function CommitArea(props: CommitAreaProps) {
-  const { label, value, rows, disabled, placeholder, onCommit, onDraft = () => {} } = props
+  const { label, value, rows, disabled, placeholder, inPauses, onCommit, onDraft = () => {} } = props
   const [draft, setDraft] = useState<string | null>(null)
   const commit = (text: string) => text !== value && onCommit(text)
   const typed = useLeaving(commit)
+  /** What stood there first, and what the last pause left in its place. */
+  const paused = useRef<{ before: string; after: string } | null>(null)
+  useEffect(() => {
+    if (!inPauses || draft === null || draft === value) return
+    const timer = setTimeout(() => {
+      paused.current = { before: paused.current?.before ?? value, after: draft }
+      onCommit(draft)
+    }, PAUSE_MS)
+    return () => clearTimeout(timer)
+  }, [draft])
+  const takeBack = () => {
+    typed.current = null
+    // somebody else's words since then stay
+    if (paused.current?.after === value) onCommit(paused.current.before)
+  }
   const leave = () => {
     const text = typed.current
     typed.current = null
+    paused.current = null
     setDraft(null)
     onDraft(text ?? value)
     if (text !== null) commit(text)
@@ -127,7 +148,7 @@ export function CommitArea(props: CommitAreaProps) {
         event.stopPropagation()
         if (event.nativeEvent.isComposing) return
         if (event.key === 'Escape') {
-          typed.current = null
+          takeBack()
           event.currentTarget.blur()
         } else if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) event.currentTarget.blur()
       }}
@@ -144,10 +165,11 @@ interface CaptionProps {
   format: SocialFormat | BrandFormat | null
   disabled: boolean
   placeholder?: string
+  inPauses?: boolean
   onCommit: (caption: string) => void
 }
 
-export function Caption({ post, format, disabled, placeholder, onCommit }: CaptionProps) {
+export function Caption({ post, format, disabled, placeholder, inPauses, onCommit }: CaptionProps) {
   const t = useT()
   const [draft, setDraft] = useState<string | null>(null)
   const text = draft ?? post.caption
@@ -168,6 +190,7 @@ export function Caption({ post, format, disabled, placeholder, onCommit }: Capti
         placeholder={
           placeholder ?? (hasAgents() ? t('Write a caption, or ask the agent') : t('Write a caption'))
         }
+        inPauses={inPauses}
         onCommit={onCommit}
         onDraft={setDraft}
       />
