@@ -92,7 +92,10 @@ export class PageCalls {
       if (signal.aborted) return giveUp()
       signal.addEventListener('abort', giveUp)
       const { turnId, client, session, name, args } = call
-      const sent: PageToolCall = { reqId, turnId, client, ...(session ? { session } : {}), name, args }
+      const sent: PageToolCall = {
+        ...{ reqId, at: Date.now(), turnId, client, name, args },
+        ...(session ? { session } : {}),
+      }
       view.push('agents:tool-call', sent)
     })
   }

@@ -14,6 +14,8 @@ export interface AgentToolCall {
 /** As main sends it to the page of the file. */
 export interface PageToolCall extends AgentToolCall {
   reqId: number
+  /** When main sent it, in ms. */
+  at?: number
 }
 
 export type ToolItem =

@@ -14,6 +14,9 @@ import type { ToolEnv } from './env.ts'
 
 type Args = Record<string, unknown>
 
+/** A call that is older waited for the page. */
+const LATE_MS = 50
+
 /** What the service around the calls knows of them, and hears. */
 export interface CallsHost {
   /** Who calls, as people see it. */
@@ -59,7 +62,7 @@ export class ToolCalls {
     let result: ToolResult = errorResult('The call was given up.')
     const { runWhenIdle, touchedNodes } = (this.#tools ??= await import('./run-tool.ts'))
     // a page that was busy finds a call and its end together, and whoever gave up has perhaps asked anew
-    await nextTask()
+    if (Date.now() - (call.at ?? 0) > LATE_MS) await nextTask()
     try {
       result = await runWhenIdle(env, () => this.turns.idle(), name, args, { box, signal })
     } finally {
