@@ -18,9 +18,9 @@ export const radius = {
 
 /** "Inter Symbols" holds the key glyphs that newer Inter faces lack; the keys stack never falls back to a system font. */
 export const fontFamily = {
-  sans: '"Inter Symbols", "Inter Variable", Inter, system-ui, -apple-system, sans-serif',
+  sans: '"Inter Variable", "Inter Symbols", "Inter Whole", Inter, system-ui, -apple-system, sans-serif',
   mono: 'ui-monospace, "SF Mono", Menlo, monospace',
-  keys: '"Inter Symbols", "Inter Variable", Inter, sans-serif',
+  keys: '"Inter Variable", "Inter Symbols", "Inter Whole", Inter, sans-serif',
 } as const
 
 export interface TextStyle {
