@@ -466,3 +466,24 @@ test('a sentence becomes a screen, which stays in its place while its look and w
   await undo()
   expect(await designs()).toEqual([])
 })
+
+test('an application that dies in the middle of an answer leaves no layer half renamed', async () => {
+  const [page] = await make({
+    ...{ type: 'FRAME', name: 'Shelf', x: 0, y: 9000, width: 400, height: 100 },
+    children: [0, 1, 2].map((i) => ({ type: 'RECTANGLE', name: `Rectangle ${i}`, x: i * 120, width: 100 })),
+  })
+  const ids = (await inside([page!])).flatMap(([id, type]) => (type === 'FRAME' ? [] : id))
+  const names = async () => (await read(ids)).map((node) => node?.name)
+  const before = await names()
+  server.replies = [{ words: [`{"names":[{"id":"${ids[0]}","name":"Book"},{"id":`], silent: true }]
+  await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ actionsOpen: false }))
+  await closed()
+  await select([page!])
+  await start('Rename layers')
+  await until('the first name', async () => (await names())[0] === 'Book')
+  await editor.saved()
+  await app.end('kill')
+  app = await app.restart()
+  editor = await openEditor(app, 'Cards', editor.fileKey)
+  await expect.poll(names).toEqual(before)
+})
