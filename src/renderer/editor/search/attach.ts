@@ -15,8 +15,11 @@ const IDLE_MS = 1000
 
 let current: SearchIndexer | null = null
 
-/** Has the open file looked through at once, as after the models came. */
-export const indexNow = async (): Promise<void> => void (await current?.runAnew())
+/** Has a part of the open file looked through at once, as after the models came. Answers whether more of it is left. */
+export async function indexNow(): Promise<boolean> {
+  const pass = await current?.runAnew()
+  return !!pass && pass.indexed > 0 && pass.left > 0
+}
 
 /** Keeps the open file in the search index. Only the desktop application has one, and branches aren't in it. */
 export function attachSearchIndexer(ed: EditorController): (() => void) | undefined {

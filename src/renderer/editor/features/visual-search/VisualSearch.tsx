@@ -86,6 +86,17 @@ function Window({ layer }: { layer?: { nodeId: string; name: string } | null }) 
     event.stopPropagation()
     void search.takePicture(file)
   }
+  const content = useRef<HTMLDivElement>(null)
+  /** For buttons that go away when they are pressed: the focus would go with them, and Escape close nothing. */
+  const focusField = () => content.current?.querySelector('input')?.focus()
+  const download = () => {
+    focusField()
+    void search.download()
+  }
+  const removeImage = () => {
+    focusField()
+    search.type('')
+  }
   const close = () => {
     ed.ui.set({ visualSearch: null })
     ed.focusCanvas()
@@ -100,7 +111,7 @@ function Window({ layer }: { layer?: { nodeId: string; name: string } | null }) 
       className="visual-search"
       onClose={close}
     >
-      <div className="visual-search-content" onPaste={onPaste}>
+      <div ref={content} className="visual-search-content" onPaste={onPaste}>
         <SearchField
           size="large"
           autoFocus
@@ -114,10 +125,10 @@ function Window({ layer }: { layer?: { nodeId: string; name: string } | null }) 
           <div className="visual-search-image">
             <Pixels image={image.pixels} />
             <span>{image.label}</span>
-            <IconButton icon="24.close" label={t('Remove image')} onClick={() => search.type('')} />
+            <IconButton icon="24.close" label={t('Remove image')} onClick={removeImage} />
           </div>
         )}
-        {models && <Models models={models} onDownload={() => void search.download()} />}
+        {models && <Models models={models} onDownload={download} />}
         <Filters search={search} />
         <div className="visual-search-results" aria-busy={state.busy}>
           {error ? (

@@ -16,7 +16,7 @@ function open(parts: Partial<VisualSearchParts> = {}) {
     models: null,
     source: { fileKey: 'f', pixels: async (nodeId) => (nodeId === 'empty' ? null : image) },
     decode: async () => image,
-    indexNow: async () => {},
+    indexNow: async () => false,
     ...parts,
   })
   return { search, query, state: search.state.get }

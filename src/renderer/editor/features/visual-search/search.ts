@@ -42,7 +42,8 @@ export interface VisualSearchParts {
   /** Null in a file that has no place in the workspace. */
   source: Pick<SearchSource, 'fileKey' | 'pixels'> | null
   decode(file: Blob): Promise<EnginePixels>
-  indexNow(): Promise<void>
+  /** Looks through a part of the open file; answers whether more is left. */
+  indexNow(): Promise<boolean>
 }
 
 const MOST_HITS = 120
@@ -65,6 +66,7 @@ export class VisualSearch {
   /** Answers of earlier searches come too late. */
   #latest = 0
   #typing: ReturnType<typeof setTimeout> | undefined
+  #closed = false
 
   constructor(parts: VisualSearchParts) {
     this.#parts = parts
@@ -164,11 +166,19 @@ export class VisualSearch {
     }
     // the question that waits for them, and the open file
     void this.search()
-    await indexNow().catch((error) => console.warn('visual search: indexing failed', error))
-    void this.search()
+    const goOn = () =>
+      indexNow().catch((error) => {
+        console.warn('visual search: indexing failed', error)
+        return false
+      })
+    for (let more = true; more && !this.#closed; ) {
+      more = await goOn()
+      if (!this.#closed) void this.search()
+    }
   }
 
   dispose(): void {
+    this.#closed = true
     clearTimeout(this.#typing)
     this.#latest++
   }
