@@ -5,6 +5,7 @@ import { deniedTools, memberBrief, type TeamMember } from '../../../shared/agent
 import { TOOL_BY_NAME } from '../../../shared/agents/tools/index.ts'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { plainReason } from '../../../shared/store/reasons.ts'
 import { cliSpec } from '../../ai/cli/specs.ts'
 import { tell } from '../../calls.ts'
 import type { View } from '../../platform/types.ts'
@@ -48,7 +49,9 @@ export class ChatTurns {
     const request = cleanRequest(given)
     const turn = this.#register(view, fileKey, request)
     needs.reportPrompt(fileKey, request.prompt)
-    setImmediate(() => void this.#run(turn, request).catch((error: Error) => turn.finish(error.message)))
+    setImmediate(
+      () => void this.#run(turn, request).catch((error: Error) => turn.finish(t(plainReason(error.message)))),
+    )
     return { turnId: turn.id }
   }
 

@@ -5,6 +5,8 @@ import { statusOf, turnOver, withoutCancelled } from './answers.ts'
 
 /** While an answer comes, its words reach the disk so often, in ms. */
 const SAVE_EVERY_MS = 1000
+/** A full disk has room again some day. */
+const AGAIN_MS = 20_000
 
 /** Nobody works on a task any more once its file was closed, nor can what it did be taken back. */
 function stopped(task: StudioTask): StudioTask {
@@ -34,6 +36,7 @@ export function reopened(chat: AgentChat): AgentChat {
 export class ChatBook {
   readonly #waiting = new Map<string, { chat: AgentChat; timer: ReturnType<typeof setTimeout> }>()
   readonly #writing = new Set<Promise<unknown>>()
+  readonly #removed = new Set<string>()
 
   constructor(
     private readonly store: ChatsRepository | null,
@@ -65,7 +68,17 @@ export class ChatBook {
     if (!waiting) return
     clearTimeout(waiting.timer)
     this.#waiting.delete(id)
-    if (this.store) this.#track(this.store.save(this.fileKey, waiting.chat))
+    if (this.store) this.#track(this.#write(this.store, waiting.chat))
+  }
+
+  async #write(store: ChatsRepository, chat: AgentChat): Promise<void> {
+    try {
+      await store.save(this.fileKey, chat)
+    } catch (error) {
+      if (!this.#waiting.has(chat.id) && !this.#removed.has(chat.id))
+        this.#waiting.set(chat.id, { chat, timer: setTimeout(() => this.#flush(chat.id), AGAIN_MS) })
+      throw error
+    }
   }
 
   #track(work: Promise<unknown>) {
@@ -74,6 +87,7 @@ export class ChatBook {
   }
 
   remove(id: string): void {
+    this.#removed.add(id)
     clearTimeout(this.#waiting.get(id)?.timer)
     this.#waiting.delete(id)
     if (this.store) this.#track(this.store.remove(this.fileKey, id))

@@ -1,5 +1,6 @@
 import type { AttachAnswer, ChatAttachment } from '../../../../../shared/agents/files.ts'
 import { MAX_ATTACHMENTS } from '../../../../../shared/agents/files.ts'
+import { failureText } from '../../../../../shared/store/reasons.ts'
 import { Store } from '../../../controller/store.ts'
 import { perFile } from '../../../per-file.ts'
 
@@ -54,7 +55,7 @@ export class Drafts {
       const files = [...this.of(chat).files, ...attachments].slice(0, MAX_ATTACHMENTS)
       this.change(chat, { files, problems: errors })
     } catch (error) {
-      this.change(chat, { problems: [error instanceof Error ? error.message : String(error)] })
+      this.change(chat, { problems: [failureText(error) ?? String(error)] })
     }
     count(-1)
   }
