@@ -147,6 +147,18 @@ test('Stop, a reload, a closed tab and the end of the application end an agent t
   })
   expect((await answered(design, turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
 
+  const switchAi = (enabled: boolean) =>
+    design.page.evaluate((on) => {
+      const { ai } = window.quorix as unknown as { ai: { setSettings(given: object): Promise<unknown> } }
+      return ai.setSettings({ patch: { enabled: on } })
+    }, enabled)
+  const forbidden = await stubborn(design, 'Forbid me')
+  since = Date.now()
+  await switchAi(false)
+  expect(errorOf(await answered(design, forbidden.turnId))).toBe('AI is turned off in Settings › AI.')
+  await ended(forbidden, since)
+  await switchAi(true)
+
   const second = await stubborn(design, 'Reload me')
   const other = await chatPage('Closed')
   closed = other.fileKey

@@ -103,6 +103,7 @@ const ai = startAi({
   store: store.client,
   account: () => shell.account.session?.user.id ?? null,
   report: (view, prompt, action) => reportAiPrompt(shell.views.of(view)?.fileKey ?? null, prompt, action),
+  turnedOff: () => void agents.chats.review(),
 })
 shell.stopping.push(() => ai.stop())
 
@@ -126,6 +127,11 @@ const agents = startAgents(
   opened,
 )
 agents.chats.checks.push(async () => (await ai.refusal('agent'))?.message ?? null)
+// used-up credits only stop the next one
+agents.chats.forbidden = async () => {
+  const refusal = await ai.refusal('agent')
+  return refusal?.code === 'disabled' ? refusal.message : null
+}
 shell.stopping.push(() => agents.stop())
 
 const quietly = async () => {

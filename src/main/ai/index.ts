@@ -32,6 +32,8 @@ export interface AiNeeds {
   account(): string | null
   /** Tells the organisation of the page's file what was asked there. */
   report(view: View, prompt: string, action: string): void
+  /** The person switched AI off: whatever still runs elsewhere has to end. */
+  turnedOff(): void
 }
 
 export interface Ai {
@@ -41,7 +43,8 @@ export interface Ai {
 }
 
 /** Single questions to models, models on this computer, and providers who make pictures. */
-export function startAi({ platform, data, programs, answerers, store, account, report }: AiNeeds): Ai {
+export function startAi(given: AiNeeds): Ai {
+  const { platform, data, programs, answerers, store, account, report, turnedOff } = given
   const { channels } = platform
   const settings = new AiSettingsFile(data, platform.keys)
   const allowance = new Allowance({ settings: () => settings.read(), store, account })
@@ -77,7 +80,14 @@ export function startAi({ platform, data, programs, answerers, store, account, r
   }
   serve(channels, aiCalls, {
     settings: () => settings.read(),
-    setSettings: ({ patch }) => settings.change(patch),
+    setSettings({ patch }) {
+      const now = settings.change(patch)
+      if (!now.enabled) {
+        runs.cancelAll()
+        turnedOff()
+      }
+      return now
+    },
     setImageKey: ({ provider, key }) => settings.setImageKey(provider, key),
     models: () => models.list(),
     modelDownload: ({ id }) => models.download(id),

@@ -21,12 +21,17 @@ import { joinWords } from './words.ts'
 /** A turn that must not start is told why. */
 export type TurnCheck = (turn: RunningTurn) => Promise<string | null> | string | null
 
+/** ms between looks at whether answers may go on. */
+const REVIEW_MS = 60_000
+
 type Skill = { name: string; description: string; instructions: string; enabled: boolean }
 
 /** Answers that are being given in chats, from the page's request to its "done". */
 export class ChatTurns {
   /** Asked one after another before an agent starts. */
   readonly checks: TurnCheck[] = []
+  /** Why no answer may go on, asked while any does. */
+  forbidden: () => Promise<string | null> = async () => null
   /** What all messages open with, for whoever lets agents look beyond the file. */
   note: () => Promise<string> = async () => ''
   /** The enabled ones are offered with each message; members know theirs also when nobody else does. */
@@ -34,6 +39,7 @@ export class ChatTurns {
   readonly #host: TurnsHost
   readonly #tokens: ChatTokens
   readonly #running = new Map<string, { turn: Turn; stop(): void }>()
+  #reviews: NodeJS.Timeout | undefined
 
   constructor(host: TurnsHost) {
     this.#host = host
@@ -68,10 +74,7 @@ export class ChatTurns {
       (event: AgentEvent) => {
         if (!left) tell([view], agentCalls, 'onEvent', { turnId: id, event })
       },
-      () => {
-        turn.finish(t('The answer had no end and was stopped.'))
-        turn.interrupt?.()
-      },
+      () => endWith(turn, t('The answer had no end and was stopped.')),
     )
     const turn: Turn = {
       ...{ id, chatId, fileKey, view, imageDirs: [], connectors: [], managerTools },
@@ -82,6 +85,7 @@ export class ChatTurns {
       emit,
       finish: (error) => {
         if (!this.#running.delete(id)) return
+        if (this.#running.size === 0) clearInterval(this.#reviews)
         for (const off of watched) off()
         turns.delete(id)
         // calls and questions end first: "done" is the last that the page hears
@@ -109,6 +113,7 @@ export class ChatTurns {
       }),
     )
     turns.set(id, turn)
+    if (this.#running.size === 0) this.#reviews = setInterval(() => void this.review(), REVIEW_MS).unref()
     this.#running.set(id, { turn, stop })
     return turn
   }
@@ -154,6 +159,12 @@ export class ChatTurns {
     if (running?.turn.view === view) running.stop()
   }
 
+  /** Ends all answers when none may be given any more. */
+  async review(): Promise<void> {
+    const why = await this.forbidden().catch(() => null)
+    if (why) for (const { turn } of [...this.#running.values()]) endWith(turn, why)
+  }
+
   stopAll(): void {
     for (const { stop } of [...this.#running.values()]) stop()
   }
@@ -162,6 +173,11 @@ export class ChatTurns {
     for (const { turn, stop } of [...this.#running.values()]) if (turn.chatId === chatId) stop()
     this.#tokens.forget(chatId)
   }
+}
+
+function endWith(turn: Turn, why: string) {
+  turn.finish(why)
+  turn.interrupt?.()
 }
 
 const skillsOf = ({ skills }: TeamMember, known: readonly Skill[]) =>

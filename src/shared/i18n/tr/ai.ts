@@ -4,7 +4,7 @@ import type { Catalogue } from '../runtime.ts'
 export const ai: Catalogue = {
   'Your organization has turned off AI features.': 'Kuruluşun yapay zekâ özelliklerini kapattı.',
   'Your organization allows {credits} credits a month.': 'Kuruluşun ayda {credits} krediye izin veriyor.',
-  '{used} of {allowance} credits used this month': 'Bu ay {allowance} kredinin {used} kadarı kullanıldı',
+  '{used} of {allowance} credits used this month': 'Bu ay {allowance} krediden {used} kredi kullanıldı',
   'AI credits used': 'Kullanılan yapay zekâ kredisi',
   '{credits} credits remaining · Resets {date}': '{credits} kredi kaldı · {date} tarihinde yenilenir',
   Credits: 'Krediler',
