@@ -88,7 +88,7 @@ export const agentSettings: Catalogue = {
   App: 'Uygulama',
   Config: 'Yapılandırma',
   'Apps on this computer that have its token can read and edit the file in front. Connect them from the list.':
-    'Bu bilgisayarda erişim anahtarına sahip uygulamalar öndeki dosyayı okuyup düzenleyebilir. Onları listeden bağlayın.',
+    'Bu bilgisayarda erişim anahtarına sahip uygulamalar öndeki dosyayı okuyup düzenleyebilir. Onları listeden bağla.',
   'Connected {name} (the old config was kept as a backup). Restart it if it was open.':
     '{name} bağlandı (eski yapılandırma yedek olarak saklandı). Açıksa yeniden başlat.',
   'Connected {name}. Restart it if it was open.': '{name} bağlandı. Açıksa yeniden başlat.',
@@ -96,7 +96,7 @@ export const agentSettings: Catalogue = {
   'Connect to {name}': '{name} uygulamasına bağla',
   'Copy config': 'Yapılandırmayı kopyala',
   "This computer's keychain isn't available, so the connection lasts until Mirelo quits. Connect {name} again after the next start.":
-    'Bu bilgisayarın anahtar zinciri kullanılamıyor; bu yüzden bağlantı Mirelo kapanana kadar geçerli. Bir sonraki açılıştan sonra {name} uygulamasını yeniden bağlayın.',
+    'Bu bilgisayarın anahtar zinciri kullanılamıyor; bu yüzden bağlantı Mirelo kapanana kadar geçerli. Bir sonraki açılıştan sonra {name} uygulamasını yeniden bağla.',
   'Connect adds this app’s MCP server to {name}’s config, so {name} can read and edit the file in front. Restart {name} after connecting.':
     'Bağla, bu uygulamanın MCP sunucusunu {name} yapılandırmasına ekler; böylece {name} öndeki dosyayı okuyup düzenleyebilir. Bağladıktan sonra {name} uygulamasını yeniden başlat.',
 
