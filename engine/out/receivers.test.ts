@@ -92,6 +92,18 @@ describe('SVG for programs that know little of it', () => {
     expect(blended).toMatch(/mix-blend-mode:multiply[\s\S]*<image [\s\S]*<rect /)
   })
 
+  it('says colours beyond sRGB beside the nearest that all programs know', () => {
+    const engine = engineOf(kit, [
+      { fillPaints: red, strokePaints: [solid(0, 1, 0)], strokeWeight: 2, strokeAlign: 'CENTER' },
+    ])
+    engine.write('Profile', (write) => write.set(engine.doc.root!, { documentColorProfile: 'DISPLAY_P3' }))
+    const answer = hooks.calls.exportNodes?.(engine, ['1:10'], { imageType: 'SVG' })
+    const text = answer?.status === 'ok' && 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : ''
+    expect(text).toMatch(
+      /<rect [^>]*fill="#FF0000" style="fill:color\(display-p3 1 0 0\);stroke:color\(display-p3 0 1 0\)" stroke="#00FF00"/,
+    )
+  })
+
   it('clips only where that cuts something off', () => {
     const frame = (x: number): Drawn => ({ type: 'FRAME', children: [{ x, w: 50, fillPaints: red }] })
     expect([0, 70].map((x) => svg([frame(x)]).includes('clip-path'))).toEqual([false, true])

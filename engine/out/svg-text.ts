@@ -12,6 +12,8 @@ import { type Area, evenScale } from './visitor.ts'
 export interface SvgColor {
   value: string
   alpha: number
+  /** The same beyond sRGB, for programs that know such colours */
+  wide?: string
 }
 
 /** A text as text elements, every run with the places of its letters; null when only outlines show it right. */
@@ -56,6 +58,7 @@ export function textLines(
       ...(/italic|oblique/i.test(face.style) ? ['font-style="italic"'] : []),
       `fill="${color.value}"`,
       ...(color.alpha < 1 ? [`fill-opacity="${num(color.alpha)}"`] : []),
+      ...(color.wide ? [`style="fill:${color.wide}"`] : []),
     ]
     spans.push(`<tspan ${attributes.join(' ')}>${escaped(text)}</tspan>`)
   }

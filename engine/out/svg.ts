@@ -1,3 +1,4 @@
+import { p3ToSrgb } from '../../src/shared/design/color.ts'
 import { boundsOf, fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import { gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/image-map.ts'
@@ -198,9 +199,10 @@ class SvgWriter implements Sink {
     if (line) {
       const stroke = { ...strokeAttributes(line, color), ...more }
       const follows = lastFill?.layer === layer && lastFill.out === out && lastFill.at === out.next() - 1
-      if (follows && lastFill.figure === figure)
-        out.lines[lastFill.at] = tagText(tag, { ...lastFill.attributes, ...stroke })
-      else out.add(tagText(tag, { id: this.nameOf(layer), ...geometry, fill: 'none', ...stroke }))
+      if (follows && lastFill.figure === figure) {
+        const style = [lastFill.attributes.style, stroke.style].filter(Boolean).join(';')
+        out.lines[lastFill.at] = tagText(tag, { ...lastFill.attributes, ...stroke, style })
+      } else out.add(tagText(tag, { id: this.nameOf(layer), ...geometry, fill: 'none', ...stroke }))
       this.lastFill = null
       return
     }
@@ -217,6 +219,7 @@ class SvgWriter implements Sink {
       ...geometry,
       fill: color.value,
       'fill-opacity': color.alpha < 1 && num(color.alpha),
+      style: color.wide && `fill:${color.wide}`,
       'data-vuzir-bg-blur-radius': blurs && lastBlur.radius,
       ...more,
     }
@@ -228,7 +231,7 @@ class SvgWriter implements Sink {
     const opacity = paint.opacity ?? 1
     if ((paint.type ?? 'SOLID') === 'SOLID') {
       return paint.color
-        ? { value: this.hex(paint.color, area.layer), alpha: opacity * (paint.color.a ?? 1) }
+        ? { ...this.tint(paint.color, area.layer), alpha: opacity * (paint.color.a ?? 1) }
         : null
     }
     const { x: w, y: h } = area.layer.laid.size
@@ -237,7 +240,7 @@ class SvgWriter implements Sink {
     const last = stops.at(-1)
     if (!last) return null
     if (!map || stops.length === 1)
-      return { value: this.hex(last.color, area.layer), alpha: last.color.a * opacity }
+      return { ...this.tint(last.color, area.layer), alpha: last.color.a * opacity }
     const id = this.id('paint')
     const place = matrixText(multiply(area.matrix, invert(map)))
     const radial = paint.type === 'GRADIENT_RADIAL'
@@ -245,24 +248,26 @@ class SvgWriter implements Sink {
     const line = radial ? 'cx="0.5" cy="0.5" r="0.5"' : 'x1="0" y1="0" x2="1" y2="0"'
     this.defs.push(
       `<${tag} id="${id}" ${line} gradientUnits="userSpaceOnUse" gradientTransform="${place}">`,
-      ...stops.map((s) => {
+      ...(isP3(area.layer.node) ? closer(stops) : stops).map((s) => {
         const alpha = s.color.a < 1 ? ` stop-opacity="${num(s.color.a)}"` : ''
         const offset = s.position ? ` offset="${num(s.position)}"` : ''
-        return `<stop${offset} stop-color="${this.hex(s.color, area.layer)}"${alpha}/>`
+        const { value, wide } = this.tint(s.color, area.layer)
+        const style = wide ? ` style="stop-color:${wide}"` : ''
+        return `<stop${offset} stop-color="${value}"${alpha}${style}/>`
       }),
       `</${tag}>`,
     )
     return { value: `url(#${id})`, alpha: opacity }
   }
 
-  private hex(c: Color, layer: Layer): string {
-    if (this.inAlpha) return '#FFFFFF'
-    if (isP3(layer.node)) return `color(display-p3 ${num(c.r)} ${num(c.g)} ${num(c.b)})`
-    const byte = (v: number) =>
-      Math.round(Math.min(1, Math.max(0, v)) * 255)
-        .toString(16)
-        .padStart(2, '0')
-    return `#${byte(c.r)}${byte(c.g)}${byte(c.b)}`.toUpperCase()
+  /** Colours beyond sRGB stand in the style, where programs that don't know them fall back on the nearest that they do. */
+  private tint(c: Color, layer: Layer): Omit<SvgColor, 'alpha'> {
+    if (this.inAlpha) return { value: '#FFFFFF' }
+    if (!isP3(layer.node)) return { value: hexOf(c) }
+    return {
+      value: hexOf(p3ToSrgb(c.r, c.g, c.b)),
+      wide: `color(display-p3 ${num(c.r)} ${num(c.g)} ${num(c.b)})`,
+    }
   }
 
   // ---------------------------------------------------------------- pictures
@@ -394,6 +399,33 @@ const areaText = ({ x, y, width, height }: Box): string =>
 const isWritten = ({ type = 'SOLID' }: Paint): boolean =>
   type === 'SOLID' || type === 'GRADIENT_LINEAR' || type === 'GRADIENT_RADIAL'
 
+/** Between colours beyond sRGB browsers go another way: with more stops there is none. */
+function closer(stops: ReturnType<typeof gradientStops>): ReturnType<typeof gradientStops> {
+  const mix = (a: number, b: number, by: number) => a + (b - a) * by
+  return stops.flatMap((to, i) => {
+    const from = stops[i - 1]
+    if (!from || to.position - from.position < 0.01) return [to]
+    const between = [0.25, 0.5, 0.75].map((by) => ({
+      position: mix(from.position, to.position, by),
+      color: {
+        r: mix(from.color.r, to.color.r, by),
+        g: mix(from.color.g, to.color.g, by),
+        b: mix(from.color.b, to.color.b, by),
+        a: mix(from.color.a, to.color.a, by),
+      },
+    }))
+    return [...between, to]
+  })
+}
+
+function hexOf({ r, g, b }: { r: number; g: number; b: number }): string {
+  const byte = (v: number) =>
+    Math.round(Math.min(1, Math.max(0, v)) * 255)
+      .toString(16)
+      .padStart(2, '0')
+  return `#${byte(r)}${byte(g)}${byte(b)}`.toUpperCase()
+}
+
 function strokeAttributes(
   { width, cap, join = 'MITER', miterLimit = 4, dash }: LineStyle,
   color: SvgColor,
@@ -406,6 +438,7 @@ function strokeAttributes(
     'stroke-linejoin': join !== 'MITER' && join.toLowerCase(),
     'stroke-miterlimit': join === 'MITER' && miterLimit !== 4 && num(Math.max(1, miterLimit)),
     'stroke-dasharray': dashLengths(dash)?.map(num).join(' '),
+    style: color.wide && `stroke:${color.wide}`,
   }
 }
 
