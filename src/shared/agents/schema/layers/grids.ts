@@ -26,14 +26,13 @@ const counted = (node: Layer, axis: GridAxis, count: number): LayerFields => ({
   ...(axis === 'rows' && { gridAutoTracks: 'NONE' }),
 })
 
-/** Rows that come by themselves are nobody's to set. */
-const said = <Value>(node: Layer, axis: GridAxis, value: Value) =>
-  axis === 'rows' && isAutoRows(node) ? undefined : value
+/** Rows that come as layers need them are nobody's to set. */
+const comes = (node: Layer, axis: GridAxis) => axis === 'rows' && isAutoRows(node)
 
 const count = (axis: GridAxis): Property => ({
   fields: NAMES[axis].fields,
   on,
-  read: (node) => said(node, axis, tracksOf(node, axis).length),
+  read: (node) => (comes(node, axis) ? undefined : tracksOf(node, axis).length),
   write(value, { node }) {
     const wanted = needNum(value, 1, MAX_GRID_TRACKS)
     return counted(node, axis, Number.isInteger(wanted) ? wanted : reject('a whole number'))
@@ -47,7 +46,11 @@ const sizeText = ({ sizing: { type, value } }: Track) =>
 const sizes = (axis: GridAxis): Property => ({
   fields: NAMES[axis].fields,
   on,
-  read: (node) => said(node, axis, tracksOf(node, axis).map(sizeText)),
+  read(node) {
+    const tracks = tracksOf(node, axis)
+    const isUsual = comes(node, axis) && tracks.every(({ sizing }) => sizing.type === 'HUG')
+    return isUsual ? undefined : tracks.map(sizeText)
+  },
   write(value, { node, spec }) {
     const wanted = 'a list of px, "1fr" or "hug", one for each'
     if (!Array.isArray(value) || value.length < 1 || value.length > MAX_GRID_TRACKS) return reject(wanted)
