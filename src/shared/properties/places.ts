@@ -1,7 +1,7 @@
 import { isFlow, isText } from '../document/kinds.ts'
 import { huggingTracks } from '../geometry/grid-tracks.ts'
 import { IDENTITY, type Matrix, rotation, settleTurn } from '../geometry/matrix.ts'
-import { type Sizing, sizingChanges, sizingOf, withLimit } from '../geometry/sizing.ts'
+import { hugs, type Sizing, sizingChanges, sizingOf, withLimit } from '../geometry/sizing.ts'
 import { type Layer, needEnum, needNum, type Property, reject } from './property.ts'
 
 type Axis = 'x' | 'y'
@@ -72,7 +72,13 @@ const sizing = (axis: Axis): Property => ({
     if (wanted === 'FILL' && node.stackPositioning === 'ABSOLUTE') reject("an absolute layer can't fill")
     if (wanted === 'HUG' && !isFlow(node.stackMode) && !isText(node.type))
       reject('HUG needs an auto layout frame or a text')
-    const fields = sizingChanges(node as never, parent as never, axis, wanted).node as Layer
+    const { node: changes, parent: held } = sizingChanges(node as never, parent as never, axis, wanted)
+    const fields = changes as Layer
+    // in a parent that is as large as its content it must go on saying how large that is: else it would be cut
+    if (held && hugs(node as never, axis)) {
+      const { stackPrimarySizing: _, stackCounterSizing: _own, textAutoResize: _text, ...filling } = fields
+      return filling
+    }
     if (wanted !== 'HUG' || node.stackMode !== 'GRID') return fields
     return { ...fields, ...huggingTracks(node, axis === 'x' ? 'columns' : 'rows') }
   },

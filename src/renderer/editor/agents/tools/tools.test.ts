@@ -111,6 +111,30 @@ test('what comes first on the page in view comes where it is seen', async () => 
   expect(await first(1440)).toEqual([240, 250])
 })
 
+test('what fills a frame that is as large as its content is never cut', async () => {
+  const { json } = await agent()
+  const boxes = [0, 1].map(() => ({ type: 'RECTANGLE', width: 50, height: 150 }))
+  const body = { type: 'FRAME', layoutMode: 'VERTICAL', layoutSizingVertical: 'FILL', children: boxes }
+  const words = (characters: string) => ({ type: 'TEXT', characters, layoutSizingHorizontal: 'FILL' })
+  const { created, nodes } = await json('create_nodes', {
+    nodes: [
+      { type: 'FRAME', layoutMode: 'VERTICAL', width: 300, children: [body] },
+      {
+        type: 'FRAME',
+        layoutMode: 'VERTICAL',
+        children: [words('A title that is rather long'), words('No')],
+      },
+    ],
+  })
+  expect(created[0]).toMatchObject({ width: 300, height: 300 })
+  const [title, short] = nodes.slice(-2).map(({ nodeId }: { nodeId: string }) => nodeId)
+  const sizes = await json('get_design_context', { nodeIds: [title, short] })
+  expect(sizes.nodes).toMatchObject([
+    { width: created[1].width, height: 20, layoutSizingHorizontal: 'FILL' },
+    { width: created[1].width, layoutSizingHorizontal: 'FILL' },
+  ])
+})
+
 test('a new grid lays its layers side by side, and a group says nothing of its corner', async () => {
   const { json } = await agent()
   const shapes = Array.from({ length: 3 }, () => ({ type: 'RECTANGLE', width: 50, height: 50 }))
