@@ -179,9 +179,28 @@ const isLabelled = ({ node, children }: LayerTree) => {
   )
 }
 
+/** What was as wide as its content stood where its column put it, and holds its content there now. */
+function heldBy(parent: Fields, node: NodeRecord, now: Fields): Fields {
+  const side = parent.stackMode === 'VERTICAL' ? parent.stackCounterAlignItems : undefined
+  if ((side !== 'CENTER' && side !== 'MAX') || !hasLayout(node) || !hugs(node as SizingNode, 'x')) return {}
+  const isRow = (now.stackMode ?? node.stackMode) === 'HORIZONTAL'
+  return isRow ? { stackPrimaryAlignItems: side } : { stackCounterAlignItems: side }
+}
+
 const endsOf = (node: NodeRecord): Fields => {
   const { top, bottom } = paddingOf(node)
   return { stackVerticalPadding: top, stackPaddingBottom: bottom }
+}
+
+/** The least share of a line that its words need. */
+const LEAST_SHARE = 0.3
+
+/** A line of a list: one thing takes what the others leave, and goes on doing so while that is enough. */
+function isLine(node: NodeRecord, items: readonly LayerTree[], room: number): boolean {
+  const fills = (each: LayerTree) => sizingOf(each.node as SizingNode, node as SizingNode, 'x') === 'FILL'
+  const others = items.filter((each) => !fills(each)).reduce((sum, each) => sum + (each.node.size?.x ?? 0), 0)
+  const isLow = (node.size?.y ?? 0) <= BUTTON_HEIGHT
+  return isLow && items.filter(fills).length === 1 && others <= room * (1 - LEAST_SHARE)
 }
 
 /** Auto layout shrinks its room, and a row that no longer fits wraps or becomes a column. */
@@ -210,10 +229,11 @@ function reflow(
   const smallest = node.minSize?.value
   if (smallest && (smallest.x ?? 0) > target) fields.minSize = { value: { x: 0, y: smallest.y ?? 0 } }
   if (node.stackMode === 'VERTICAL') return { ...fields, stackPrimarySizing: HUG }
-  const items = children
-    .filter((each) => isShown(each) && !isFree(each))
-    .map((each) => each.node.size?.x ?? 0)
-  const total = items.reduce((sum, each) => sum + each, 0) + gap * Math.max(0, items.length - 1)
+  const inRow = children.filter((each) => isShown(each) && !isFree(each))
+  const items = inRow.map((each) => each.node.size?.x ?? 0)
+  const between = gap * Math.max(0, items.length - 1)
+  const total = items.reduce((sum, each) => sum + each, 0) + between
+  if (isLine(node, inRow, target - left - right - between)) return fields
   if (total <= target - left - right) return fields
   const name = node.name ?? ''
   if (items.length >= 3 && items.every((each) => each <= 180)) {
@@ -266,6 +286,7 @@ function child(
     if (fills) {
       Object.assign(fields, sized({ ...node, ...fields }, parent, 'x', 'FILL'))
       if (node.stackMode === 'HORIZONTAL' && isLabelled(tree)) fields.stackPrimaryAlignItems = 'CENTER'
+      else Object.assign(fields, heldBy(parent, node, fields))
     }
     if (w > inner) fields.size = { x: inner, y: h }
     // equally high ones in a row stay so

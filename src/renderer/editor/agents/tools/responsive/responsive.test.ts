@@ -54,17 +54,37 @@ test('sections reach from edge to edge, and a wide button has its words in the m
             ...{ type: 'FRAME', name: 'Button', layoutMode: 'HORIZONTAL', padding: 12 },
             children: [{ type: 'ELLIPSE', name: 'Icon', width: 16, height: 16 }, word],
           },
+          { type: 'FRAME', name: 'Links', layoutMode: 'HORIZONTAL', children: [word, word] },
         ],
       },
     ],
   })
   expect(named('Section')).toMatchObject({ x: 0, width: 390 })
   expect(named('Line')).toMatchObject({ width: 342, textAlignHorizontal: 'CENTER' })
+  expect(named('Links')).toMatchObject({ width: 342, stackPrimaryAlignItems: 'CENTER' })
   expect(named('Button')).toMatchObject({
     width: 342,
     stackPrimaryAlignItems: 'CENTER',
     stackVerticalPadding: 12,
   })
+})
+
+test('a line of a list stays one, as long as there is room for its words', async () => {
+  const line = (name: string, price: number) => ({
+    ...{ type: 'FRAME', name, layoutMode: 'HORIZONTAL', layoutSizingHorizontal: 'FILL' },
+    children: [
+      { type: 'ELLIPSE', name: `${name} face`, width: 40, height: 40 },
+      { type: 'TEXT', name: `${name} words`, characters: 'Adana', layoutSizingHorizontal: 'FILL' },
+      { type: 'RECTANGLE', name: `${name} price`, width: price, height: 20 },
+    ],
+  })
+  const { named } = await variantOf({
+    ...{ type: 'FRAME', name: 'Orders', layoutMode: 'VERTICAL', width: 1200, padding: 40 },
+    children: [line('Short', 60), line('Long', 240)],
+  })
+  expect(named('Short')).toMatchObject({ stackMode: 'HORIZONTAL', width: 350 })
+  expect(named('Short words')).toMatchObject({ width: 250 })
+  expect(named('Long')).toMatchObject({ stackMode: 'VERTICAL' })
 })
 
 type Made = { nodeId: string; name: string }
