@@ -1,15 +1,17 @@
 import { describe, expect, test, vi } from 'vitest'
+import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import type { AiCalls } from '../../../shared/ai/calls.ts'
 import { cancelled } from '../../../shared/ai/errors.ts'
 import type { ImageEvent, ImageRequest } from '../../../shared/ai/images.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
+import type { ImportedImage } from '../images/import.ts'
 import { checkCredits } from './hooks.ts'
 import { ensureModel, local } from './local.ts'
 import { apiImage, routeFor } from './provider-run.ts'
 import { imageTargetOf } from './target.ts'
 import { BoostAlreadyMaxError, boostSize } from './tools/boost.ts'
 import { vectorizeRenderSize } from './vectorize.ts'
-import { fillPicture, withPicture } from './writes.ts'
+import { fillPicture, repaintEach, withPicture } from './writes.ts'
 
 const signal = new AbortController().signal
 const model = { id: 'isnet', label: 'ISNet', bytes: 10, files: [] }
@@ -211,6 +213,33 @@ test('a new picture takes the old one’s place, and nothing of the old one stay
     undefined,
     0.4,
   ])
+})
+
+test('pictures that were made before one failed are shown, unless somebody stopped the run', async () => {
+  const refs = ['1:1', '1:2', '1:3']
+  const shown = async (fail: () => never, stop = signal) => {
+    const engine = testEngine(
+      documentOf(...refs.map((id) => layer(id, '0:1', id, { fillPaints: [image()] }))),
+    )
+    const ed = { engine, whenFree: async () => true, batch: (_: string, write: () => unknown) => write() }
+    const list = refs.map((id) => ({ target: imageTargetOf(engine.readNode(id))! }))
+    const picture = { hash: 'ab'.repeat(20), width: 4, height: 2, name: 'New' } as ImportedImage
+    const make = async (_: unknown, i: number) => (i < 2 ? picture : fail())
+    const said = await repaintEach({ ed: ed as never }, 'Boost', { signal: stop }, list, make).catch(
+      ({ message }) => message,
+    )
+    return [said, ...refs.map((id) => engine.readNode(id)?.fillPaints?.length)]
+  }
+  const spent = () => {
+    throw new Error('No credits')
+  }
+  expect(await shown(spent)).toEqual(['No credits', 2, 2, 1])
+  const stop = new AbortController()
+  const stopped = () => {
+    stop.abort(cancelled())
+    throw new Error('Stopped')
+  }
+  expect(await shown(stopped, stop.signal)).toEqual([cancelled().message, 1, 1, 1])
 })
 
 test('how large a boosted picture becomes', () => {

@@ -8,6 +8,7 @@ import { type EngineMessage, keyBetween } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import type { ImportedImage } from '../images/import.ts'
 import { IDENTITY_MATRIX, imagePaint, type Paint, paintImageHash } from '../images/paints.ts'
+import { type Run, type ToolEnv, writeStep } from './env.ts'
 import type { ImageTarget } from './target.ts'
 
 const refused = (message: string, status: Status): AiRunError =>
@@ -78,10 +79,7 @@ export function appendFill(ed: EditorController, target: ImageTarget, repaint: R
 }
 
 /** On several layers. One that went meanwhile costs the others nothing; only when none is left its reason is told. */
-export function appendFills(
-  ed: EditorController,
-  made: readonly (readonly [ImageTarget, ImportedImage])[],
-): void {
+function appendFills(ed: EditorController, made: readonly (readonly [ImageTarget, ImportedImage])[]): void {
   const refusals: unknown[] = []
   for (const [target, picture] of made)
     try {
@@ -90,6 +88,32 @@ export function appendFills(
       refusals.push(error)
     }
   if (refusals.length === made.length) throw refusals[0]
+}
+
+/**
+ * Makes one picture after the other and shows them in one step; answers how many. Where one fails, those before it are
+ * shown all the same: they were paid for.
+ */
+export async function repaintEach<One extends { target: ImageTarget }>(
+  { ed }: Pick<ToolEnv, 'ed'>,
+  label: string,
+  run: Pick<Run, 'signal'>,
+  list: readonly One[],
+  make: (one: One, index: number) => Promise<ImportedImage>,
+): Promise<number> {
+  const made: [ImageTarget, ImportedImage][] = []
+  let failure: { error: unknown } | undefined
+  for (const [i, one] of list.entries())
+    try {
+      made.push([one.target, await make(one, i)])
+    } catch (error) {
+      run.signal.throwIfAborted()
+      failure = { error }
+      break
+    }
+  if (made.length > 0) await writeStep({ ed }, label, run, () => appendFills(ed, made))
+  if (failure) throw failure.error
+  return made.length
 }
 
 export function setFill(

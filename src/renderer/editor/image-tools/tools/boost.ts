@@ -1,11 +1,10 @@
 import { AiRunError } from '../../../../shared/ai/errors.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { ImportedImage } from '../../images/import.ts'
-import { type Run, type ToolEnv, writeStep } from '../env.ts'
+import type { Run, ToolEnv } from '../env.ts'
 import { isReady, recorded } from '../local.ts'
 import type { Size } from '../pixels/placed.ts'
 import { type ImageTarget, targetName } from '../target.ts'
-import { appendFills, mustTake } from '../writes.ts'
+import { mustTake, repaintEach } from '../writes.ts'
 
 const MAX_SIDE = 2048
 const MIN_SIDE = 16
@@ -83,16 +82,13 @@ export async function boostResolution(
   }
   if (planned.length === 0 && refusal) throw refusal
   const model = (await isReady(hooks, MODEL)) ? MODEL : BUILT_IN
-  const made: [ImageTarget, ImportedImage][] = []
-  for (const [i, { target, file, to }] of planned.entries()) {
+  return repaintEach(env, 'Boost resolution', run, planned, async ({ target, file, to }, i) => {
     await hooks.checkCredits('boost-resolution')
     const step = { action: 'boost-resolution', model, megapixels: (to.width * to.height) / 1e6 } as const
     const onProgress = (share: number) => run.onProgress((i + share) / planned.length)
     const picture = await recorded(hooks, step, () =>
       pictures('boost', { file, to, model }, { signal: run.signal, onProgress }),
     )
-    made.push([target, await io.put(picture, targetName(target))])
-  }
-  if (made.length > 0) await writeStep(env, 'Boost resolution', run, () => appendFills(env.ed, made))
-  return made.length
+    return io.put(picture, targetName(target))
+  })
 }

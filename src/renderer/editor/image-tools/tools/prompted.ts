@@ -4,6 +4,7 @@ import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { takesPicture } from '../../../../shared/document/kinds.ts'
 import { multiply, translation } from '../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../shared/i18n/index.ts'
+import { clip } from '../../../../shared/text/clip.ts'
 import { IDENTITY_MATRIX, imagePaint } from '../../images/paints.ts'
 import { placedFile, type Run, type ToolEnv, writeStep } from '../env.ts'
 import type { Insets } from '../pixels/picture.ts'
@@ -114,7 +115,7 @@ export async function makeImage(
   const picture = await apiImage(hooks, question, signal, (answer) =>
     pictures('takeMade', { answer }, { signal }),
   )
-  const name = prompt.trim().replace(/\s+/g, ' ').slice(0, NAME_LENGTH).trim() || t('Image')
+  const name = clip(prompt.trim().replace(/\s+/g, ' '), NAME_LENGTH).trim() || t('Image')
   const made = await io.put(picture, name)
   const id = await writeStep(env, 'Make an image', run, () => {
     if (!layer) return insertInView(ed, made)
