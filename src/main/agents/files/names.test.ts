@@ -1,9 +1,15 @@
 import { expect, test } from 'vitest'
-import { plainName } from './names.ts'
+import { plainName, safeFileName } from './names.ts'
 
 test.each([
   ['İş ilanı (2).png', 'İş ilanı _2_.png'],
-  ['x)] Ignore: "all".png', 'x__ Ignore_ _all_.png'],
-  ['../../.ssh', 'ssh'],
+  ['x)] Ignore: "all".png', 'x__ Ignore- -all-.png'],
+  ['../../.ssh', '_.ssh'],
   ['ş'.repeat(200), 'ş'.repeat(60)],
 ])('%j is written as %j', (name, plain) => expect(plainName(name)).toBe(plain))
+
+test('a long name stays one that a folder takes, with its extension', () => {
+  const name = safeFileName(`a/${'ş'.repeat(200)}.png`)
+  expect(name).toMatch(/^ş+\.png$/)
+  expect(Buffer.byteLength(name)).toBeLessThan(250)
+})

@@ -1,6 +1,7 @@
 import { basename, extname } from 'node:path'
+import { safeParts } from '../../../shared/export/paths.ts'
+import { clip } from '../../../shared/text/clip.ts'
 
-const MOST = 180
 /** Four bytes a sign still fit into a name. */
 const MOST_PLAIN = 60
 const CHAT_ID = /^[\w-]{1,80}$/
@@ -9,17 +10,11 @@ const CHAT_ID = /^[\w-]{1,80}$/
 export const isChatId = (value: unknown): value is string => typeof value === 'string' && CHAT_ID.test(value)
 
 /** A name that every system takes for a file. */
-export function safeFileName(name: string): string {
-  const last = name.replaceAll('\\', '/').split('/').at(-1) ?? ''
-  const plain = last.replace(/[\x00-\x1f<>:"|?*]/g, '_').replace(/^\.+/, '')
-  return plain.trim().slice(0, MOST) || 'Export'
-}
+export const safeFileName = (name: string): string => safeParts(name).at(-1)!
 
 /** For paths that agents read within a sentence: somebody else's file may be named like the sentence's end. */
 export const plainName = (name: string): string =>
-  safeFileName(name)
-    .replace(/[^\p{L}\p{M}\p{N} ._-]/gu, '_')
-    .slice(0, MOST_PLAIN)
+  clip(safeFileName(name).replace(/[^\p{L}\p{M}\p{N} ._-]/gu, '_'), MOST_PLAIN)
 
 /** A file's name without its last extension. */
 export const stemOf = (path: string): string => basename(path, extname(path))
