@@ -11,6 +11,7 @@ import type { ChatAttachment } from '../../../../shared/agents/files.ts'
 import type { ManagerSettings } from '../../../../shared/agents/manager.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { AgentEvent, AgentTurnRequest, TurnEvent } from '../../../../shared/agents/turns.ts'
+import { clip } from '../../../../shared/text/clip.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Store } from '../../controller/store.ts'
 import type { ToolCalls } from '../calls/calls.ts'
@@ -337,7 +338,7 @@ export class Talk {
     if (changes)
       ed.source
         .saveVersion?.({
-          title: `${target.providerLabel}: ${target.prompt.slice(0, TITLE_PROMPT)}`,
+          title: `${target.providerLabel}: ${clip(target.prompt, TITLE_PROMPT)}`,
           description: 'Made in the Agents tab',
         })
         .catch(() => {})

@@ -7,6 +7,7 @@ import { isObject } from '../../../../shared/json.ts'
 import { LARGEST } from '../../../../shared/properties/index.ts'
 import { type EngineNodeChange, keyAfter } from '../../../../shared/schema/index.ts'
 import { svgToMessage } from '../../../../shared/svg/message.ts'
+import { clip } from '../../../../shared/text/clip.ts'
 import { must, pageOf, refuse, type ToolEnv } from '../calls/env.ts'
 import { brief, kindOf } from './brief.ts'
 import { imageOn } from './pictures.ts'
@@ -105,7 +106,7 @@ function plan(
           x: width || usual.x,
           y: height ?? usual.y,
         }
-  const said = typeof spec.characters === 'string' ? spec.characters.trim().slice(0, LONGEST_NAME) : ''
+  const said = typeof spec.characters === 'string' ? clip(spec.characters.trim(), LONGEST_NAME) : ''
   to.changes.push({
     ...look,
     guid: id,
