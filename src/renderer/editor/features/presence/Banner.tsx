@@ -9,6 +9,8 @@ import { watchFile } from './service.ts'
 const SeatRequest = lazy(() => import('./SeatRequest.tsx'))
 
 const RETRY_MS = 3000
+/** A service that refuses is asked less and less often. */
+const RETRY_MOST_MS = 60_000
 
 /** Tells viewers what they can do here, and how they get to do more. */
 export function ViewerBanner() {
@@ -26,13 +28,16 @@ export function ViewerBanner() {
     if (!fileKey) return
     let isAway = false
     let retry: ReturnType<typeof setTimeout> | undefined
+    let wait = RETRY_MS
     const read = () => {
       clearTimeout(retry)
       return getStoreClient()
         .multiplayer.fileInfo(fileKey)
         .then(setInfo, () => {
           // without it nobody learns that their seat is the reason
-          if (!isAway) retry = setTimeout(read, RETRY_MS)
+          if (isAway) return
+          retry = setTimeout(read, wait)
+          wait = Math.min(2 * wait, RETRY_MOST_MS)
         })
     }
     void read()
