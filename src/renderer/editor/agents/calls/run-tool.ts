@@ -7,7 +7,7 @@ import { createCollectionTool, editCollectionTool } from '../tools/assets/collec
 import { applyStyleTool, createStyleTool, type StyleTool } from '../tools/assets/styles.ts'
 import { createVariableTool, editVariableTool, setVariableValueTool } from '../tools/assets/variables.ts'
 import { listCommands, pathfinderTool, runCommandTool } from '../tools/commands.ts'
-import { createNodes } from '../tools/create.ts'
+import { createNodes, showingFirst } from '../tools/create.ts'
 import { describeTool } from '../tools/describe.ts'
 import { deleteNodes, duplicateNodes, reparentNodes, setAutoLayout, updateNodes } from '../tools/edit.ts'
 import { fontsReady } from '../tools/fonts.ts'
@@ -42,7 +42,8 @@ const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
     'create_nodes',
     async (env, args) => {
       const nodes = await importSpecImages(env, args.nodes, true, 'nodes')
-      return createNodes(env, { ...args, nodes, missingFonts: await fontsReady(nodes) })
+      const missingFonts = await fontsReady(nodes)
+      return showingFirst(env, nodes, () => createNodes(env, { ...args, nodes, missingFonts }))
     },
   ],
   ['place_image', placeImageTool],

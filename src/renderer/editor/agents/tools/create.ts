@@ -2,7 +2,7 @@ import { type NodeRecord, OK } from '../../../../../engine/index.ts'
 import { CREATABLE_TYPES, fieldsOf, newLook } from '../../../../shared/agents/schema/index.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { holdsLayers } from '../../../../shared/document/kinds.ts'
-import { type Box, IDENTITY, type Matrix } from '../../../../shared/geometry/matrix.ts'
+import { type Box, contains, IDENTITY, type Matrix } from '../../../../shared/geometry/matrix.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { LARGEST } from '../../../../shared/properties/index.ts'
 import { type EngineNodeChange, keyAfter } from '../../../../shared/schema/index.ts'
@@ -283,4 +283,23 @@ export function createNodes(
       ...(to.white.length > 0 && { note: whiteNote(to.white) }),
     })
   })
+}
+
+/**
+ * Runs what may bring a page its first layers. Agents like to begin at 0, 0, which may lie under a panel: whoever looks at
+ * an empty page sees what comes.
+ */
+export function showingFirst(
+  { ed }: Pick<ToolEnv, 'ed'>,
+  specs: unknown,
+  create: () => ToolResult,
+): ToolResult {
+  const { engine, store } = ed
+  const inside = () => engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []
+  const wasEmpty = inside().length === 0
+  const result = create()
+  if (!wasEmpty || !Array.isArray(specs) || !specs.some(hasPlace)) return result
+  const [made, view] = [engine.pageBox(inside()), engine.viewBox()]
+  if (made && view && !contains(view, made)) engine.command('ZOOM_TO_FIT')
+  return result
 }

@@ -109,6 +109,14 @@ test('what comes first on the page in view comes where it is seen', async () => 
   expect(await first(400)).toEqual([400, 250])
   ed.engine.undo()
   expect(await first(1440)).toEqual([240, 250])
+  ed.engine.undo()
+  const place = { type: 'FRAME', x: 0, y: 0, width: 400, height: 300 }
+  await json('create_nodes', { nodes: [place] })
+  const { x, y } = ed.engine.viewBox()!
+  expect([x < 0, y < 0]).toEqual([true, true])
+  const camera = ed.engine.getCamera()
+  await json('create_nodes', { nodes: [{ ...place, x: 9000 }] })
+  expect(ed.engine.getCamera()).toEqual(camera)
 })
 
 test('what fills a frame that is as large as its content is never cut', async () => {
