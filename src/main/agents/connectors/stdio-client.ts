@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { StringDecoder } from 'node:string_decoder'
 import { isObject } from '../../../shared/json.ts'
 import type { Spawn } from '../../ai/cli/process.ts'
+import { crashReason } from '../../crash-reason.ts'
 import {
   ANSWER_MS,
   type AskOptions,
@@ -111,8 +112,8 @@ export class StdioMcpClient implements McpClient {
     child.stdin?.on('error', () => {})
     child.on('error', (error) => over(`${command}: ${error.message}`))
     child.on('close', (code) => {
-      const last = stderr.trim().split('\n').at(-1)
-      over(`${command} exited (${code})${last ? `: ${last}` : ''}`)
+      const reason = crashReason(stderr)
+      over(`${command} exited (${code})${reason && `: ${reason}`}`)
     })
     return child
   }

@@ -2,6 +2,7 @@ import type { ChildProcess, SpawnOptions } from 'node:child_process'
 import { StringDecoder } from 'node:string_decoder'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { crashReason } from '../../crash-reason.ts'
 import { LineSplitter } from './lines.ts'
 import type { CliPlan, CliSpec, Line, ParseState } from './spec.ts'
 
@@ -12,9 +13,7 @@ const LEFT_OPEN_MS = 1000
 
 export type Spawn = (program: string, args: readonly string[], options: SpawnOptions) => ChildProcess
 
-/** Its last lines say why a program ended. */
-export const reasonOf = (stderr: string): string =>
-  stderr.trim().split('\n').slice(-3).join(' ').slice(0, MOST_REASON)
+export const reasonOf = (stderr: string): string => crashReason(stderr, 3).slice(0, MOST_REASON)
 
 export interface CliProcess {
   spec: CliSpec
