@@ -1,8 +1,9 @@
-import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
+import { randomBytes, timingSafeEqual } from 'node:crypto'
 
 export const newToken = (): string => randomBytes(24).toString('base64url')
 
-const digest = (text: string) => createHash('sha256').update(text).digest()
-
-/** Takes the same time for every text. */
-export const sameSecret = (a: string, b: string): boolean => timingSafeEqual(digest(a), digest(b))
+/** Takes the same time for every text of the secret's length, which is no secret. */
+export function sameSecret(given: string, secret: string): boolean {
+  const [one, other] = [Buffer.from(given), Buffer.from(secret)]
+  return one.length === other.length && timingSafeEqual(one, other)
+}
