@@ -79,7 +79,7 @@ describe.each([
   test('keeps what others wrote meanwhile', async () => {
     await put(id, before)
     await connect(id)
-    const more = id === 'codex' ? '\n[own]\na = [\n[1]]\n' : '\n// later\n'
+    const more = id === 'codex' ? '\n# my own\n[own]\na = [\n[1]]\n# later\n' : '\n// later\n'
     await writeFile(fileOf(id), (await textOf(id)) + more)
     expect(await disconnectClient(id, here)).toMatchObject({ ok: true })
     const after = await textOf(id)

@@ -59,10 +59,18 @@ function sections(text: string): { start: number; end: number }[] {
   const found: { start: number; end: number }[] = []
   for (const start of heads) {
     if (!OURS.test(text.slice(start)) || !isWhole(text.slice(0, start))) continue
-    const end = heads.find((next) => next > start && isWhole(text.slice(start, next))) ?? text.length
-    found.push({ start, end })
+    const next = heads.find((each) => each > start && isWhole(text.slice(start, each))) ?? text.length
+    found.push({ start, end: beforeRemarks(text, start, next) })
   }
   return found
+}
+
+/** Comments behind a section's last line are about what follows, and whoever wrote them wants to keep them. */
+function beforeRemarks(text: string, start: number, end: number): number {
+  const lines = text.slice(start, end).split(/(?<=\n)/)
+  const last = lines.findLastIndex((line) => /^\s*[^\s#]/.test(line))
+  const remark = lines.findIndex((line, at) => at > last && /^\s*#/.test(line))
+  return remark < 0 ? end : start + lines.slice(0, remark).join('').length
 }
 
 /** A line that begins with "[" may also lie within a list or a text: then what comes before it has no end. */
