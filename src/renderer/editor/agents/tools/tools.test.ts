@@ -119,6 +119,13 @@ test('what comes first on the page in view comes where it is seen', async () => 
   expect(ed.engine.getCamera()).toEqual(camera)
 })
 
+test('a list that came as text is read, and one that is broken is refused', async () => {
+  const { json, call } = await agent()
+  const nodes = JSON.stringify([{ type: 'RECTANGLE', name: 'Told' }])
+  expect((await json('create_nodes', { nodes })).created).toMatchObject([{ name: 'Told' }])
+  expect(text(await call('create_nodes', { nodes: nodes.slice(1) }))).toContain('give at least one spec')
+})
+
 test('what fills a frame that is as large as its content is never cut', async () => {
   const { json } = await agent()
   const boxes = [0, 1].map(() => ({ type: 'RECTANGLE', width: 50, height: 150 }))
