@@ -9,6 +9,7 @@ import { must, normId, refuse, type ToolEnv, writeTargets } from '../calls/env.t
 import { brief, kindOf } from './brief.ts'
 import { MOST_LAYERS } from './create.ts'
 import { gridFlow, stranded } from './grids.ts'
+import { keepPlaces } from './order.ts'
 import { imageOn } from './pictures.ts'
 import { MOST_TOLD, writeResult, writeSpecs } from './write-specs.ts'
 
@@ -203,6 +204,7 @@ export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
   const layout = env.write('Auto layout', () => {
     const { engine } = env.ed
     const written = { ...fields, ...gridFlow(args, node, fields as never) }
+    keepPlaces(engine, node, fields.stackMode)
     const moved = stranded(env.ed, node, written as never)
     const status = engine.setEach([{ refs: [guid], fields: written as never }, ...moved])
     if (status !== OK) refuse(`The engine refused the layout (status ${status}).`)

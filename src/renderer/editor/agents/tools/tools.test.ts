@@ -119,6 +119,24 @@ test('what comes first on the page in view comes where it is seen', async () => 
   expect(ed.engine.getCamera()).toEqual(camera)
 })
 
+test('layers placed by hand keep their order in a row, whichever was drawn first', async () => {
+  const { json } = await agent()
+  const at = (x: number) => ({ type: 'RECTANGLE', name: `${x}`, x, width: 80, height: 40 })
+  const laid = async (places: number[]) => {
+    const children = places.map(at)
+    const { created, nodes } = await json('create_nodes', {
+      nodes: [{ type: 'FRAME', width: 400, height: 100, children }],
+    })
+    await json('set_auto_layout', { nodeId: created[0].id, layoutMode: 'HORIZONTAL' })
+    const nodeIds = nodes.slice(1).map(({ nodeId }: { nodeId: string }) => nodeId)
+    const { nodes: now } = await json('get_design_context', { nodeIds })
+    return now.map(({ x = 0 }: { x?: number }) => x)
+  }
+  expect(await laid([280, 150, 20])).toEqual([160, 80, 0])
+  // one lies over the other: what is in front stays there
+  expect(await laid([50, 20])).toEqual([0, 80])
+})
+
 test('a list that came as text is read, and one that is broken is refused', async () => {
   const { json, call } = await agent()
   const nodes = JSON.stringify([{ type: 'RECTANGLE', name: 'Told' }])

@@ -5,6 +5,7 @@ import { type ToolResult, textResult } from '../../../../../shared/agents/tool-c
 import { isGroup, isInstance } from '../../../../../shared/document/kinds.ts'
 import { limited, must, refuse, type ToolEnv } from '../../calls/env.ts'
 import { brief } from '../brief.ts'
+import { putInOrder } from '../order.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { runOrRefuse } from '../run-engine.ts'
 import { groundsIn } from './grounds.ts'
@@ -95,15 +96,7 @@ function copyOf(env: ToolEnv, source: NodeRecord, notes: string[]): string {
 }
 
 function apply(engine: Engine, { writes, orders, backs }: Plan) {
-  for (const { parent, before, after } of orders) {
-    const now = [...before]
-    for (const [i, id] of after.entries()) {
-      if (now[i] === id) continue
-      engine.moveNodes([id], parent, i, { keepLocal: true })
-      now.splice(now.indexOf(id), 1)
-      now.splice(i, 0, id)
-    }
-  }
+  for (const { parent, before, after } of orders) putInOrder(engine, parent, before, after)
   const status = engine.setEach(
     writes.map(({ id, fields }) => ({ refs: [id], fields: fields as WrittenFields })),
   )
