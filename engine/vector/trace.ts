@@ -1,14 +1,13 @@
 import { rgbToOklab, type Triple } from '../../src/shared/design/color.ts'
 import type { EnginePixels, Traced, TraceOptions } from '../engine.ts'
 import { type Contour, contourPath } from '../geom/contour.ts'
-import { fitCurves } from '../geom/fit.ts'
 import type { Point } from '../geom/smooth.ts'
+import { loopCurves } from './loops.ts'
 
 const MOST_LOOPS = 3000
 const MOST_POINTS = 20_000
 /** Areas below this many pixels go to a neighbour. */
 const SPECK = 16
-const ERROR = 0.8
 const NONE = 255
 
 /** Shapes of even colour for a picture, the largest first; each lies a little under the next. */
@@ -54,7 +53,7 @@ function traceAt(image: EnginePixels, options: TraceOptions, anyway = false): Tr
   for (const { label, loops } of found) {
     const contours: Contour[] = []
     for (const loop of loops) {
-      const curves = fitCurves([...loop, loop[0]], ERROR)
+      const curves = loopCurves(loop, width, height)
       if (curves.length > 1) contours.push({ curves, closed: true, x: curves[0].x0, y: curves[0].y0 })
     }
     if (contours.length === 0) continue

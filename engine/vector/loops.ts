@@ -1,0 +1,103 @@
+import type { Curve } from '../geom/contour.ts'
+import { fitCurves } from '../geom/fit.ts'
+import type { Point } from '../geom/smooth.ts'
+
+/** How far a curve may leave the border it stands for, in pixels. */
+const ERROR = 0.5
+/** Points on either side that tell the way a border takes. */
+const REACH = 4
+/** A sharper turn within that reach is a corner; the bend of a small circle isn't. */
+const CORNER = (50 / 180) * Math.PI
+/** Further from its border than this, two sides meet in no corner of it. */
+const MOST_MOVED = 2
+/** Long steps need many rounds, which would shrink what is small: so many points get one more. */
+const MOST_ROUNDS = 12
+const POINTS_A_ROUND = 12
+/** Areas reach a pixel under their neighbours: a tip that moved further would show the ground. */
+const MOST_SMOOTHED = 0.7
+/** Beside a corner the smoothing has cut it off. */
+const BESIDE = 4
+
+/**
+ * Curves along the border of an area of pixels. It runs in steps: they are smoothed away before anything is fitted, or each
+ * curve would begin along a step in place of the border.
+ */
+export function loopCurves(loop: readonly Point[], width: number, height: number): Curve[] {
+  const count = loop.length
+  if (count < 4 * REACH) return fitCurves([...loop, loop[0]!], ERROR)
+  // what shows up to the picture's edge goes on doing so, or the ground would show there
+  const atEdge = loop.map(([x, y]) => x <= 0 || y <= 0 || x >= width || y >= height)
+  const smooth = smoothed(loop, atEdge)
+  const isMeeting = (i: number) => atEdge[i]! && !(atEdge[(i + 1) % count] && atEdge[(i - 1 + count) % count])
+  const corners = cornersOf(smooth, isMeeting)
+  if (corners.length === 0) return fitCurves([...smooth, smooth[0]!], ERROR, Math.PI)
+  const places = corners.map((i) => (isMeeting(i) ? loop[i]! : cornerAt(smooth, loop[i]!, i)))
+  return corners.flatMap((from, k) => {
+    const last = k === corners.length - 1
+    const to = last ? corners[0]! + count : corners[k + 1]!
+    const side = [places[k]!]
+    for (let i = from + BESIDE; i <= to - BESIDE; i++) side.push(smooth[i % count]!)
+    side.push(places[last ? 0 : k + 1]!)
+    return fitCurves(side, ERROR, Math.PI)
+  })
+}
+
+function smoothed(loop: readonly Point[], stays: readonly boolean[]): Point[] {
+  let points = [...loop]
+  const rounds = Math.min(MOST_ROUNDS, Math.ceil(loop.length / POINTS_A_ROUND))
+  for (let round = 0; round < rounds; round++) {
+    const before = points
+    points = before.map((point, i) => {
+      if (stays[i]) return point
+      const [x, y] = point
+      const a = before[i === 0 ? before.length - 1 : i - 1]!
+      const b = before[i === before.length - 1 ? 0 : i + 1]!
+      return [(a[0] + 2 * x + b[0]) / 4, (a[1] + 2 * y + b[1]) / 4]
+    })
+  }
+  return points.map(([x, y], i) => {
+    const [rawX, rawY] = loop[i]!
+    const moved = Math.hypot(x - rawX, y - rawY)
+    if (moved <= MOST_SMOOTHED) return [x, y]
+    const part = MOST_SMOOTHED / moved
+    return [rawX + (x - rawX) * part, rawY + (y - rawY) * part]
+  })
+}
+
+/** The points at which a smoothed border turns most sharply, and those that are corners anyway. */
+function cornersOf(points: readonly Point[], anyway: (i: number) => boolean): number[] {
+  const count = points.length
+  const turns = points.map(([x, y], i) => {
+    const a = points[(i - REACH + count) % count]!
+    const b = points[(i + REACH) % count]!
+    const [ax, ay, bx, by] = [x - a[0], y - a[1], b[0] - x, b[1] - y]
+    return Math.abs(Math.atan2(ax * by - ay * bx, ax * bx + ay * by))
+  })
+  const found: number[] = []
+  for (let i = 0; i < count; i++) {
+    const own = turns[i]!
+    let isCorner = anyway(i)
+    if (!isCorner && own >= CORNER) {
+      isCorner = true
+      for (let step = 1; step <= REACH && isCorner; step++) {
+        const [before, after] = [(i - step + count) % count, (i + step) % count]
+        isCorner = own > turns[before]! && own >= turns[after]! && !anyway(before) && !anyway(after)
+      }
+    }
+    if (isCorner) found.push(i)
+  }
+  return found
+}
+
+/** Where the sides of a corner meet: the smoothing has moved the corner itself inwards. */
+function cornerAt(points: readonly Point[], raw: Point, i: number): Point {
+  const count = points.length
+  const at = (step: number) => points[(i + step + count) % count]!
+  const [a, b, c, d] = [at(-REACH - 3), at(-3), at(3), at(REACH + 3)]
+  const [ux, uy, vx, vy] = [b[0] - a[0], b[1] - a[1], d[0] - c[0], d[1] - c[1]]
+  const cross = ux * vy - uy * vx
+  if (Math.abs(cross) < 1e-6) return raw
+  const t = ((c[0] - a[0]) * vy - (c[1] - a[1]) * vx) / cross
+  const [x, y] = [a[0] + t * ux, a[1] + t * uy]
+  return Math.hypot(x - raw[0], y - raw[1]) <= MOST_MOVED ? [x, y] : raw
+}
