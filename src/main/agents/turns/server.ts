@@ -5,6 +5,8 @@ import { turnAttachments } from '../files/attachments.ts'
 import type { CleanRequest } from './request.ts'
 import type { Turn, TurnsHost } from './turn.ts'
 
+const NOBODY_THERE = /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT|fetch failed/
+
 /** Lets a model on a server answer. Its calls go by the rules of everybody's, without a token. */
 export async function runServer(
   host: TurnsHost,
@@ -32,6 +34,11 @@ export async function runServer(
     })
     finish()
   } catch (error) {
-    finish(`${label}: ${(error as Error).message}`)
+    const { message } = error as Error
+    finish(
+      NOBODY_THERE.test(message)
+        ? t('{agent} can’t be reached at {address}. Is it running?', { agent: label, address: baseUrl })
+        : `${label}: ${message}`,
+    )
   }
 }

@@ -47,6 +47,8 @@ export const ai: Catalogue = {
     'Bağlı bir yapay zekâ sağlayıcı yok. Ayarlar › Yapay Zekâ’dan birini seç veya Ayarlar › Ajanlar’da bir ajan kur.',
   'The answer was cut off: the model’s context is too small for this chat.':
     'Yanıt yarıda kesildi: modelin bağlamı bu sohbet için çok küçük.',
+  '{agent} can’t be reached at {address}. Is it running?':
+    '{agent} şu adreste yanıt vermiyor: {address}. Çalışıyor mu?',
   'The server’s answer couldn’t be read.': 'Sunucunun yanıtı okunamadı.',
   'The answer had no end and was stopped.': 'Yanıtın sonu gelmedi; durduruldu.',
   'The model kept calling tools without answering; stopped.':
