@@ -255,6 +255,20 @@ test('a call ends when its client hangs up', async () => {
   await expect.poll(() => dropped.mock.calls.length).toBe(1)
 })
 
+test('a program that is shut out does nothing more, whatever it had asked for', async () => {
+  const runTool = vi.fn(async (_key: string | null, _call: AgentToolCall, signal: AbortSignal) => {
+    server.admitApp('editor', 'new')
+    return textResult(String(signal.aborted))
+  })
+  const { server, post, call, rpc } = await start({ runTool })
+  server.admitApp('editor', 'old')
+  const old = { Authorization: 'Bearer old' }
+  const { json } = await post([call('get_selection'), call('get_selection')], old)
+  expect(json).toMatchObject([{ result: { content: [{ text: 'true' }] } }])
+  expect(runTool).toHaveBeenCalledOnce()
+  expect((await post(rpc('ping'), old)).status).toBe(401)
+})
+
 test.each(['address', 'command'])('a call that its client gave up ends, reached by %s', async (way) => {
   const ended = vi.fn()
   const { port, post, call, rpc, server } = await start({

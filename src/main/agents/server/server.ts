@@ -194,6 +194,8 @@ export class McpServer {
     const answer = this.#begin(response, session, messages)
     const replies: object[] = []
     for (const message of messages) {
+      // whoever was shut out in the middle of a batch does nothing more
+      if (!this.#sessions.find(session.id)) break
       const reply = await answerMessage(this.#host, session, message, answer.signal)
       if (reply) replies.push(reply)
     }
