@@ -138,6 +138,9 @@ test('a phone screen stays as wide as it is when its headline grows, and a butto
   for (const frame of ['1:1', '1:4']) engine.runCommand('ADD_AUTO_LAYOUT', { refs: [frame] })
   engine.setProps(['1:3', '1:5'], { textData: { characters: headline } })
   expect(engine.readNode('1:1')!.size).toEqual({ x: 393, y: 852 })
+  // the rest of the screen is room, not padding
+  engine.setProps(['1:1'], { stackPrimaryAlignItems: 'MAX' })
+  expect(places(engine, '1:2')).toEqual(['16 552 361 200'])
   expect(engine.readNode('1:4')!.size!.x).toBeGreaterThan(200)
 })
 

@@ -82,7 +82,12 @@ export function findLayout(
   // gaps that were only nearly equal are made up for behind the last thing
   const left = size[side] - before - content - after
   const exactAlong = Math.abs(left) <= Math.max(NEAR, gaps.length / 2) && after + left >= 0
-  const end = keepsSize && exactAlong ? after + left : after
+  const behind = keepsSize && exactAlong ? after + left : after
+  // the rest of a screen is no padding: it is there to align things in, and for those that are to fill it
+  const padding = (near: number, far: number) => (keepsSize && far > near && !isLike(near, far) ? near : far)
+  const aligned = alignment(wholes, crossStart, crossLength, low, high)
+  const beside = stretched || aligned !== 'MIN' ? below : padding(above, below)
+  const end = padding(before, behind)
   const exactAcross = Math.abs(above + widest + below - size[crossSide]) <= NEAR
   return {
     order: ground === 0 ? [0, ...order] : order,
@@ -91,15 +96,15 @@ export function findLayout(
       stackMode: direction,
       stackSpacing: gap,
       stackHorizontalPadding: down ? above : before,
-      stackPaddingRight: down ? below : end,
+      stackPaddingRight: down ? beside : end,
       stackVerticalPadding: down ? before : above,
-      stackPaddingBottom: down ? end : below,
-      stackPrimarySizing: !keepsSize || (exactAlong && isLike(before, end)) ? HUG : 'FIXED',
+      stackPaddingBottom: down ? end : beside,
+      stackPrimarySizing: !keepsSize || (exactAlong && isLike(before, behind)) ? HUG : 'FIXED',
       // a screen's column stays as wide as the screen, however long its headline gets
       stackCounterSizing:
         !keepsSize || (!down && exactAcross && !stretched && isLike(above, below)) ? HUG : 'FIXED',
       stackPrimaryAlignItems: 'MIN',
-      stackCounterAlignItems: alignment(wholes, crossStart, crossLength, low, high),
+      stackCounterAlignItems: aligned,
     },
   }
 }
