@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { defaultChoices } from '../../../shared/social/index.ts'
+import { BOARD, defaultChoices } from '../../../shared/social/index.ts'
 import type { FileUi } from '../../../shared/store/index.ts'
+import { attachArranger } from './arranger.ts'
 import { applyPendingConversion, convertToSocialFile, findInEditor } from './convert.ts'
 import { closeBoard, put, type TestBoard, testBoard } from './fixture.ts'
 import { readPost } from './records.ts'
@@ -11,6 +12,7 @@ let posts: string[]
 let kept: Partial<FileUi>
 beforeEach(async () => {
   ed = await testBoard()
+  ed.ui.set({ mode: 'design' })
   kept = {}
   vi.stubGlobal('document', { querySelector: () => null })
   Object.assign(ed.source, {
@@ -31,11 +33,17 @@ const convert = () => {
   const found = findInEditor(ed, [])
   return convertToSocialFile(ed, found, defaultChoices(found), 'convert')
 }
+const lefts = () => posts.map((id) => ed.engine.readNode(id)!.transform!.m02)
 const made = () => posts.filter((id) => readPost(ed, id)).length
 
 test('a file that becomes a board is one in a single step, and keeps no plan', async () => {
+  const detach = attachArranger(ed)
   expect(await convert()).toBe('file')
   expect([made(), ed.source.editorType, kept.socialConvert]).toEqual([2, 'buzz', null])
+  expect(lefts()).toEqual([BOARD.pad, BOARD.pad + 1080 + BOARD.gap])
+  ed.engine.undo()
+  expect([made(), ...lefts()]).toEqual([0, 0, 1200])
+  detach()
 })
 
 test('what ended half way is finished when the file is opened again', async () => {

@@ -150,7 +150,10 @@ async function convertInPlace(
   const keepPlan = (socialConvert: ConversionPlan | null) =>
     fileOps.setUiStateOf(fileOps.fileKey, { socialConvert })
   await keepPlan(plan)
-  const back = () => fileOps.setEditorType('design').then(() => keepPlan(null))
+  const back = () => {
+    setMode(ed, 'design')
+    return fileOps.setEditorType('design').then(() => keepPlan(null))
+  }
   try {
     // a refusal comes before anything has changed
     await fileOps.setEditorType('buzz')
@@ -158,12 +161,13 @@ async function convertInPlace(
       await back()
       return false
     }
+    // first, so that the board arranges its posts within the same step
+    setMode(ed, 'social')
     applyConversion(ed, editorWriter(ed), plan)
   } catch (error) {
     await back().catch(() => {})
     throw error
   }
-  setMode(ed, 'social')
   showBoard(ed)
   await source.flush()
   await keepPlan(null)
