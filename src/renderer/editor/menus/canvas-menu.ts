@@ -57,7 +57,8 @@ export function moveToPage(ed: EditorController): MenuItem {
   return {
     id: 'submenu:move-to-page',
     label: t('Move to page'),
-    disabled: isDevMode(ed) || others.length === 0 || chosen(ed).every(({ derived }) => derived),
+    disabled:
+      isViewOnly(ed) || isDevMode(ed) || others.length === 0 || chosen(ed).every(({ derived }) => derived),
     items: others.map(({ guid, name }) => ({ id: `${MOVE_TO_PAGE}${guid}`, label: name })),
   }
 }
@@ -236,7 +237,9 @@ export function canvasMenu(
     },
     'canvas.send-to-make',
     ...when(!multi, 'canvas.find-similar'),
-    ...when(!allComponents, (controller) => whole(controller, 'add-motion', 'Add motion', ADD_MOTION)),
+    ...when(!allComponents && !isViewOnly(ed), (controller) =>
+      whole(controller, 'add-motion', 'Add motion', ADD_MOTION),
+    ),
     ...when(mode === 'motion' && applies(ed, 'motion.mute-audio'), 'motion.mute-audio'),
     '-',
     ...when(layers.length > 1 && !row, () => selectLayerSubmenu(ed, layers)),
