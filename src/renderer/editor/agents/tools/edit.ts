@@ -9,6 +9,7 @@ import { must, normId, refuse, type ToolEnv, writeTargets } from '../calls/env.t
 import { brief, kindOf } from './brief.ts'
 import { MOST_LAYERS } from './create.ts'
 import { gridFlow, stranded } from './grids.ts'
+import { unfilled } from './hugging.ts'
 import { keepPlaces } from './order.ts'
 import { imageOn } from './pictures.ts'
 import { MOST_TOLD, writeResult, writeSpecs } from './write-specs.ts'
@@ -205,8 +206,8 @@ export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
     const { engine } = env.ed
     const written = { ...fields, ...gridFlow(args, node, fields as never) }
     keepPlaces(engine, node, fields.stackMode)
-    const moved = stranded(env.ed, node, written as never)
-    const status = engine.setEach([{ refs: [guid], fields: written as never }, ...moved])
+    const around = [...stranded(env.ed, node, written as never), ...unfilled(engine, node, written as never)]
+    const status = engine.setEach([{ refs: [guid], fields: written as never }, ...around])
     if (status !== OK) refuse(`The engine refused the layout (status ${status}).`)
     const now = engine.readNode(guid)!
     return describeNode(now, engine.readNode(now.parentIndex?.guid ?? ''))

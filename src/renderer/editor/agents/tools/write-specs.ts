@@ -6,6 +6,7 @@ import { isObject } from '../../../../shared/json.ts'
 import type { ToolEnv } from '../calls/env.ts'
 import { nameOf } from './brief.ts'
 import { gridFlow, stranded } from './grids.ts'
+import { unfilled } from './hugging.ts'
 import type { PlacedImage } from './pictures.ts'
 
 type Spec = Readonly<Record<string, unknown>>
@@ -137,10 +138,13 @@ function writePass(
     writes.push({ job, before: node, fields: fields as WrittenFields, applied })
   }
   const all = writes.filter(({ fields }) => Object.keys(fields).length > 0)
-  const moved = all.flatMap(({ before, fields }) => stranded({ engine }, before, fields))
+  const around = all.flatMap(({ before, fields }) => [
+    ...stranded({ engine }, before, fields),
+    ...(creating ? [] : unfilled(engine, before, fields)),
+  ])
   const status =
     all.length > 0
-      ? engine.setEach([...all.map(({ job, fields }) => ({ refs: [job.id], fields })), ...moved])
+      ? engine.setEach([...all.map(({ job, fields }) => ({ refs: [job.id], fields })), ...around])
       : OK
   for (const { job, fields, applied } of writes) {
     const own = status === OK || Object.keys(fields).length === 0 ? OK : engine.setProps([job.id], fields)

@@ -1,0 +1,36 @@
+import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
+import { isInstance } from '../../../../shared/document/kinds.ts'
+import {
+  type Axis,
+  hugs,
+  type SizingNode,
+  sizingChanges,
+  sizingOf,
+} from '../../../../shared/geometry/sizing.ts'
+import type { ToolEnv } from '../calls/env.ts'
+
+type Engine = Pick<ToolEnv['ed']['engine'], 'readNode' | 'readNodes'>
+type Write = { refs: string[]; fields: WrittenFields }
+
+/**
+ * A frame that is to be as large as its content from now on asks those that filled it until then. They have to say how
+ * large their own content is, or what was cut stays cut.
+ */
+export function unfilled(engine: Engine, node: NodeRecord, written: WrittenFields): Write[] {
+  const now = { ...node, ...written } as NodeRecord
+  const begins = (axis: Axis) => hugs(now as SizingNode, axis) && !hugs(node as SizingNode, axis)
+  return (['x', 'y'] as const).filter(begins).flatMap((axis) => askingIn(engine, now, axis))
+}
+
+function askingIn(engine: Engine, parent: NodeRecord, axis: Axis): Write[] {
+  if (isInstance(parent)) return []
+  const { childIds = [] } = engine.readNode(parent.guid, { fields: [], childIds: true }) ?? {}
+  return engine.readNodes(childIds).flatMap((child) => {
+    const own = child as SizingNode
+    if (isInstance(child) || hugs(own, axis) || sizingOf(own, parent as SizingNode, axis) !== 'FILL')
+      return []
+    const fields = sizingChanges(own, null, axis, 'HUG').node as WrittenFields
+    if (Object.keys(fields).length === 0) return []
+    return [{ refs: [child.guid], fields }, ...askingIn(engine, { ...child, ...fields } as NodeRecord, axis)]
+  })
+}

@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest'
+import { agent } from './fixture.ts'
+
+test('a frame that cuts its content hugs it when it is told to', async () => {
+  const { json } = await agent()
+  const tall = (height: number, more = {}) => ({
+    ...{ type: 'FRAME', layoutMode: 'VERTICAL', width: 300, height, ...more },
+    children: [
+      {
+        ...{ type: 'FRAME', layoutMode: 'VERTICAL', layoutSizingVertical: 'FILL' },
+        children: [{ type: 'RECTANGLE', width: 50, height: 700 }],
+      },
+    ],
+  })
+  const { created } = await json('create_nodes', { nodes: [tall(400), tall(400)] })
+  const [first, second] = created.map(({ id }: { id: string }) => id) as string[]
+  await json('update_nodes', { updates: [{ nodeId: first, layoutSizingVertical: 'HUG' }] })
+  await json('set_auto_layout', { nodeId: second, primaryAxisSizingMode: 'AUTO' })
+  const { nodes } = await json('get_design_context', { nodeIds: [first, second] })
+  expect(nodes).toMatchObject([{ height: 700 }, { height: 700 }])
+})
+
+test('layers placed by hand keep their order in a row, whichever was drawn first', async () => {
+  const { json } = await agent()
+  const at = (x: number) => ({ type: 'RECTANGLE', name: `${x}`, x, width: 80, height: 40 })
+  const laid = async (places: number[]) => {
+    const children = places.map(at)
+    const { created, nodes } = await json('create_nodes', {
+      nodes: [{ type: 'FRAME', width: 400, height: 100, children }],
+    })
+    await json('set_auto_layout', { nodeId: created[0].id, layoutMode: 'HORIZONTAL' })
+    const nodeIds = nodes.slice(1).map(({ nodeId }: { nodeId: string }) => nodeId)
+    const { nodes: now } = await json('get_design_context', { nodeIds })
+    return now.map(({ x = 0 }: { x?: number }) => x)
+  }
+  expect(await laid([280, 150, 20])).toEqual([160, 80, 0])
+  // one lies over the other: what is in front stays there
+  expect(await laid([50, 20])).toEqual([0, 80])
+})
+
+test('what fills a frame that is as large as its content is never cut', async () => {
+  const { json } = await agent()
+  const boxes = [0, 1].map(() => ({ type: 'RECTANGLE', width: 50, height: 150 }))
+  const body = { type: 'FRAME', layoutMode: 'VERTICAL', layoutSizingVertical: 'FILL', children: boxes }
+  const words = (characters: string) => ({ type: 'TEXT', characters, layoutSizingHorizontal: 'FILL' })
+  const { created, nodes } = await json('create_nodes', {
+    nodes: [
+      { type: 'FRAME', layoutMode: 'VERTICAL', width: 300, children: [body] },
+      {
+        type: 'FRAME',
+        layoutMode: 'VERTICAL',
+        children: [words('A title that is rather long'), words('No')],
+      },
+    ],
+  })
+  expect(created[0]).toMatchObject({ width: 300, height: 300 })
+  const [title, short] = nodes.slice(-2).map(({ nodeId }: { nodeId: string }) => nodeId)
+  const sizes = await json('get_design_context', { nodeIds: [title, short] })
+  expect(sizes.nodes).toMatchObject([
+    { width: created[1].width, height: 20, layoutSizingHorizontal: 'FILL' },
+    { width: created[1].width, layoutSizingHorizontal: 'FILL' },
+  ])
+})
+
+test('a new grid lays its layers side by side, and a group says nothing of its corner', async () => {
+  const { json } = await agent()
+  const shapes = Array.from({ length: 3 }, () => ({ type: 'RECTANGLE', width: 50, height: 50 }))
+  const place = async (nodes: { nodeId: string }[]) => {
+    const { nodes: read } = await json('get_design_context', {
+      nodeIds: nodes.slice(1).map((each) => each.nodeId),
+    })
+    return read.map(({ x = 0, y = 0 }: { x?: number; y?: number }) => [x, y])
+  }
+  const grid = {
+    type: 'FRAME',
+    layoutMode: 'GRID',
+    itemSpacing: 10,
+    width: 110,
+    height: 110,
+    children: shapes,
+  }
+  const made = await json('create_nodes', { nodes: [grid] })
+  expect(await place(made.nodes)).toEqual([
+    [0, 0],
+    [60, 0],
+    [0, 60],
+  ])
+  const free = await json('create_nodes', { nodes: [{ ...grid, width: undefined, height: undefined }] })
+  expect(free.created).toMatchObject([{ width: 110, height: 110 }])
+  // as many columns as somebody wants, as wide as they say
+  const wide = await json('create_nodes', {
+    nodes: [{ ...grid, width: 220, gridColumnSizes: ['1fr', 'hug', 50] }],
+  })
+  expect(wide.summary).toContain('everything applied')
+  expect(await place(wide.nodes)).toEqual([
+    [0, 0],
+    [110, 0],
+    [170, 0],
+  ])
+  const [{ id: nodeId }] = wide.created
+  const four = await json('update_nodes', { updates: [{ nodeId, gridColumnCount: 4 }] })
+  expect(four.nodes[0].values).toEqual({ gridColumnCount: 4 })
+  const { layout } = await json('set_auto_layout', { nodeId, gridColumnCount: 1 })
+  expect(layout).toMatchObject({ gridColumnCount: 1, gridColumnSizes: ['1fr'] })
+  expect(await place(wide.nodes)).toEqual([
+    [0, 0],
+    [0, 60],
+    [0, 120],
+  ])
+  const late = await json('create_nodes', {
+    nodes: [{ ...grid, layoutMode: 'NONE', itemSpacing: undefined }],
+  })
+  await json('set_auto_layout', { nodeId: late.created[0].id, layoutMode: 'GRID' })
+  expect(await place(late.nodes)).toEqual([
+    [0, 0],
+    [50, 0],
+    [0, 50],
+  ])
+  const group = {
+    ...{ type: 'GROUP', x: 20, y: 20 },
+    children: [
+      { type: 'RECTANGLE', x: 5, y: 5 },
+      { type: 'ELLIPSE', x: 50 },
+    ],
+  }
+  expect((await json('create_nodes', { nodes: [group] })).summary).toBe('create_nodes: everything applied.')
+})
