@@ -147,6 +147,7 @@ export const social: Catalogue = {
   '{n} pages': '{n} sayfa',
   '{n} page: {format} takes {min}–{max}': '{n} sayfa: {format} {min}–{max} alır',
   '{n} pages: {format} takes {min}–{max}': '{n} sayfa: {format} {min}–{max} alır',
+  '{format} takes videos: this is a still picture': '{format} video alır: bu sabit bir resim',
   '{n} slide: {format} takes {min}–{max}': '{n} slayt: {format} {min}–{max} alır',
   '{n} slides: {format} takes {min}–{max}': '{n} slayt: {format} {min}–{max} alır',
   'Nothing on its timeline moves: the video shows one still picture':

@@ -54,6 +54,12 @@ test('a moving post is a film whose length its platform has to take', () => {
   expect(plan).toMatchObject({ width: 1082, height: 1350, fps: 30, codec: 'H.264', durationSec: 2 })
   expect(plan!.warnings).toEqual(['2 s is outside Instagram story’s 3 s – 60 s'])
   expect(planExports(ed, [post('instagram.story')], 'mp4')[0]!.warnings[0]).toMatch(/one still picture/)
+  expect(
+    planExports(
+      ed,
+      ['youtube.short', 'x.post'].map((id) => post(id)),
+    ).map((each) => each.warnings),
+  ).toEqual([['YouTube short takes videos: this is a still picture'], []])
 })
 
 /** Files as heavy as their kind and quality say. */

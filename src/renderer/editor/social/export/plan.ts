@@ -151,6 +151,8 @@ function planStill(
         }),
       ]
     : []
+  if (plan.format?.kind === 'video' && !plan.format.image)
+    warnings.push(t('{format} takes videos: this is a still picture', { format: formatLabel(plan.formatId) }))
   return {
     ...plan,
     slides,
