@@ -170,7 +170,7 @@ export interface TraceOptions {
   mode: 'FULL_COLOR' | 'GRAYSCALE' | 'BLACK_WHITE'
   colors: number
   grays: number
-  /** BLACK_WHITE: lighter than this is ground */
+  /** BLACK_WHITE: from here on it is white */
   threshold: number
 }
 

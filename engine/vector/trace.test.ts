@@ -44,3 +44,15 @@ test('what reaches the edge of the picture goes on doing so', () => {
   ] as const)
     expect(Math.min(...points.map((p) => Math.hypot(p[0] - x, p[1] - y)))).toBeLessThan(1.6)
 })
+
+test('black and white are both shapes; what is clear stays so', () => {
+  const pixels = new Uint8ClampedArray(60 * 20 * 4)
+  for (let i = 0; i < 60 * 20; i++)
+    if (i % 60 < 40) pixels.set(i % 60 < 15 ? [30, 30, 60, 255] : [240, 220, 90, 255], i * 4)
+  const { layers } = tracePixels({ pixels, width: 60, height: 20 }, { ...OPTIONS, mode: 'BLACK_WHITE' })
+  const most = (points: Iterable<number>) => Math.max(...[...points].filter((_, i) => i % 2 === 0))
+  expect(layers.map(({ color, path }) => [color[0], Math.round(most(path.points))])).toEqual([
+    [255, 40],
+    [0, 15],
+  ])
+})

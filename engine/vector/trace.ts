@@ -126,9 +126,14 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
     for (let i = 0; i < labels.length; i++) {
       if (pixels[i * 4 + 3] < 128) continue
       const y = 0.2126 * pixels[i * 4] + 0.7152 * pixels[i * 4 + 1] + 0.0722 * pixels[i * 4 + 2]
-      if (y / 255 < options.threshold) labels[i] = 0
+      labels[i] = y / 255 < options.threshold ? 0 : 1
     }
-    return { labels, palette: [[0, 0, 0]] as [number, number, number][] }
+    // white too: the shapes lie over the picture, which would show in the gaps
+    const palette: [number, number, number][] = [
+      [0, 0, 0],
+      [255, 255, 255],
+    ]
+    return { labels, palette }
   }
   const grey = options.mode === 'GRAYSCALE'
   // Fifteen bits of colour: nearby shades count together and the clusters see thousands, not millions.

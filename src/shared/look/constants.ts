@@ -114,4 +114,10 @@ export const PATHFINDER_PRECISION = { min: 0.001, max: 100 } as const
 
 export const VECTORIZE_RENDER = { min: 16, max: 4096, area: 16_700_000 } as const
 export const VECTORIZE_DETECT_COLORS = 32
-export const VECTORIZE_DEFAULTS = { mode: 'FULL_COLOR', colors: 16, grays: 8, threshold: 0.5 } as const
+/** The first trace asks for all colours: what it finds is all that there is to choose from. */
+export const VECTORIZE_DEFAULTS = {
+  mode: 'FULL_COLOR',
+  colors: VECTORIZE_DETECT_COLORS,
+  grays: 8,
+  threshold: 0.5,
+} as const
