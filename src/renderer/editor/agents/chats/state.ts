@@ -50,6 +50,18 @@ export const INITIAL: AgentsState = {
   socialDirect: false,
 }
 
+/** Somebody waits for the owner's word: an agent with a question, or the manager with a card. */
+export function isAsking(
+  { consents, running, chats }: Pick<AgentsState, 'consents' | 'running' | 'chats'>,
+  cardOpen: (cardId: string) => boolean,
+): boolean {
+  if (consents.length > 0) return true
+  return chats.some(({ id, messages }) => {
+    const last = running[id] === undefined ? undefined : messages.at(-1)
+    return last?.role === 'assistant' && !!last.cards?.some((card) => cardOpen(card.id))
+  })
+}
+
 const SECTION_IDS: readonly string[] = [
   'agents',
   'manager',

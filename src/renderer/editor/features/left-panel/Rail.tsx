@@ -1,6 +1,7 @@
 import type { ComponentProps } from 'react'
 import { hasBrands } from '../../../brands/repo.ts'
 import { type IconName, RailItem, RailSeparator, useT } from '../../../design/index.ts'
+import { isAsking } from '../../agents/chats/state.ts'
 import { agentsOf } from '../../agents/index.ts'
 import { COMMAND_BY_ID, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useStoreSlice, useUi } from '../../controller/hooks.ts'
@@ -108,9 +109,11 @@ function useBoardViews(): ComponentProps<typeof RailItem>[] {
   ]
 }
 
-/** An agent waits for its owner's word. After some minutes without one that counts as "no". */
-const useWaitingAgents = () =>
-  useStoreSlice(agentsOf(useEditor()).state, ({ consents }) => consents.length > 0)
+/** After some minutes without an answer an agent's question counts as "no". */
+function useWaitingAgents(): boolean {
+  const agents = agentsOf(useEditor())
+  return useStoreSlice(agents.state, (state) => isAsking(state, agents.studio.cardOpen))
+}
 
 export function RailTabs() {
   const t = useT()

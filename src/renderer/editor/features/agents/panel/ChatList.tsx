@@ -2,13 +2,16 @@ import { type MouseEvent, useCallback, useMemo, useState } from 'react'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { timeAgo } from '../../../../../shared/i18n/times.ts'
 import { ContextMenu, RenameField, useNow, useT, VirtualList } from '../../../../design/index.ts'
+import { isAsking } from '../../../agents/chats/state.ts'
 import type { AgentsService } from '../../../agents/index.ts'
 import { useStoreSlice } from '../../../controller/hooks.ts'
-import { questionsOf } from '../cards/questions.ts'
+import { isAtWork, lastAnswer, questionsOf } from '../cards/questions.ts'
 import { Composer } from '../composer/Composer.tsx'
 import { type ChatFilter, filterChats, matchSnippet, splitMatches } from './search.ts'
 
 const ROW = 52
+/** Of an answer without a word. */
+const OUTCOMES: Readonly<Record<string, string>> = { error: 'Failed', stopped: 'Stopped' }
 
 interface ChatListProps {
   service: AgentsService
@@ -32,13 +35,14 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
       const chat = shown[index]!
       const { id, title, updatedAt } = chat
       const found = query.trim() && splitMatches(title, query).length < 2 ? matchSnippet(chat, query) : null
-      const state =
-        questionsOf(chat, { consents, running }).length > 0
-          ? t('Waiting for approval')
-          : running[id] === undefined
-            ? (chat.status ?? '')
-            : t('Working on it…')
-      const status = found ?? state
+      const state = () => {
+        const questions = questionsOf(chat, { consents, running })
+        if (isAsking({ consents: questions, running, chats: [chat] }, service.studio.cardOpen))
+          return t('Waiting for approval')
+        if (isAtWork(chat, running)) return t('Working on it…')
+        return chat.status || t(OUTCOMES[lastAnswer(chat)?.state ?? ''] ?? '')
+      }
+      const status = found ?? state()
       const about = (
         <small>
           <Highlighted text={status} query={query} />
