@@ -136,7 +136,12 @@ export class Layer {
     await browser.send('Storage.setCookies', { cookies: [cookie] })
     this.server.open()
     this.targets = await followTargets(browser, {
-      page: (target) => this.#windowOf(target.url)?.attached(target),
+      page: (target) => {
+        // a page that was stopped before it came has no address
+        const waiting = () => [...this.windows.values()].find((window) => !window.session && !window.closed)
+        const window = target.url ? this.#windowOf(target.url) : waiting()
+        window?.attached(target)
+      },
       pageClosed: (target) => this.#windowOf(target.url)?.ended(),
       closeAsked: (target) => this.#windowOf(target.url)?.emit('closeRequest'),
       crashed: (target) => {

@@ -8,6 +8,8 @@ import type { AppWindow, Rect, WindowEvents, WindowOptions, WindowState } from '
 import type { BrowserView } from './views.ts'
 
 const STATES = { normal: 'normal', maximised: 'maximized', minimised: 'minimized', fullScreen: 'fullscreen' }
+/** ms until a window whose page hasn't come asks for it again. */
+const PAGE_PATIENCE_MS = 8000
 /** A window follows its user's hand; afterwards it springs back to its smallest size. */
 const SETTLED_MS = 200
 
@@ -137,12 +139,25 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     this.#target = target.id
     this.session = target.session
     this.#arm()
+    this.#expectPage(PAGE_PATIENCE_MS)
     void this.#placeFirst()
       .catch(() => {})
       .then(() => {
         this.#placed = true
         this.#maybeShown()
       })
+  }
+
+  /** Escape stops a page that loads, for good: it is asked for again. Slow computers get longer each time. */
+  #expectPage(patience: number) {
+    const timer = setTimeout(() => {
+      const { browser } = this.#layer
+      if (this.#greeted || this.closed || !browser) return
+      const url = `${this.#layer.address('app')}?w=${this.id}`
+      browser.send('Page.navigate', { url }, this.session!).catch(() => {})
+      this.#expectPage(patience * 2)
+    }, patience)
+    timer.unref()
   }
 
   async #placeFirst() {
