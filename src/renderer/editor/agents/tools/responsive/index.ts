@@ -159,12 +159,13 @@ export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unkno
     const { top, home } = outermost(engine, source)
     if (engine.readNode(id, { fields: ['parentIndex'] })?.parentIndex?.guid !== home)
       engine.moveNodes([id], home, Number.MAX_SAFE_INTEGER)
+    engine.setProps([id], { name })
     const tree = detachWide(env, id, width, notes)
     const grounds = frameGrounds(env, tree)
     const plan = planVariant(grounds.size > 0 ? treeOf(engine, id) : tree, width, grounds)
     const transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: boxOf(top).y }
     const root = plan.writes[0]!
-    Object.assign(root.fields, { name, transform, stackPositioning: 'AUTO' })
+    Object.assign(root.fields, { transform, stackPositioning: 'AUTO' })
     apply(engine, plan)
     placeBeside(engine, id, home, top)
     notes.push(`copied "${called}" to the right, ${width} wide`, ...plan.notes)
