@@ -61,6 +61,9 @@ interface MenuNeeds extends CommandNeeds {
   updater: Updater
 }
 
+/** Stands below what the layout lists. */
+const SETTINGS = 'prefs.settings'
+
 export class AppMenu {
   #needs: MenuNeeds
   #closedKey = ''
@@ -200,7 +203,7 @@ export class AppMenu {
     return Object.entries(MENU_LAYOUT).map(([label, list]): MenuItem => {
       const submenu = this.#entries(list)
       if (label === 'File')
-        submenu.push(SEPARATOR, theme, language, this.#item('prefs.settings'), SEPARATOR, this.#role('quit'))
+        submenu.push(SEPARATOR, theme, language, this.#item(SETTINGS), SEPARATOR, this.#role('quit'))
       if (label === 'Help' && update.length > 0) submenu.push(SEPARATOR, ...update)
       return { label: t(label), type: 'submenu', submenu }
     })
@@ -234,7 +237,7 @@ export class AppMenu {
 
   /** Marks the menu for the window's front view. */
   #apply(tabs: TabManager) {
-    for (const id of layoutCommands()) {
+    for (const id of [...layoutCommands(), SETTINGS]) {
       const kind = command(id)?.kind
       this.#needs.platform.menus.patch(id, {
         enabled: this.enabled(tabs, id),

@@ -304,7 +304,7 @@ test('the menu follows the page in front', async () => {
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   const page = pageOf(0)
   memory.channels.note(page, 'menu:state', {
-    enabled: { 'file.export': true, unknown: true, 'edit.undo': 'yes' },
+    enabled: { 'file.export': true, unknown: true, 'edit.undo': 'yes', 'prefs.settings': true },
     checked: { 'view.rulers': true },
   })
   expect([item('edit.undo')?.enabled, item('file.export')?.enabled, item('view.rulers')?.checked]).toEqual([
@@ -312,6 +312,7 @@ test('the menu follows the page in front', async () => {
     true,
     true,
   ])
+  expect(item('prefs.settings')?.enabled).toBe(true)
   runCommand(shell, tabs, 'file.export', 'menu')
   expect(page.heard('menu:command')).toEqual([{ id: 'file.export', source: 'menu' }])
   page.reload()
