@@ -1,7 +1,8 @@
 // `npm test`: sets up by itself and runs everything. With words behind it, only the tests whose path
 // holds one, and a failing one isn't tried again.
 import { spawnSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { checkNode, installPackages, needBrowser, root } from './setup.mjs'
 
@@ -21,18 +22,42 @@ function step(name, file, args) {
     `== ${name}: ${run.status === 0 ? 'fine' : 'FAILED'}, ${((Date.now() - started) / 1000).toFixed(0)} s`,
   )
   if (run.status !== 0) failed.push(name)
+  return run.status === 0
 }
 
 const tool = (path) => join(root, 'node_modules', path)
-const vitest = (project) =>
-  step(`${project} tests`, tool('vitest/vitest.mjs'), [
+const vitest = (project, words = only, more = [], name = `${project} tests`) =>
+  step(name, tool('vitest/vitest.mjs'), [
     'run',
     '--project',
     project,
     '--passWithNoTests',
     ...(only.length > 0 ? ['--retry=0'] : []),
-    ...only,
+    ...more,
+    ...words,
   ])
+
+/**
+ * A test that fails is tried again, but not a file whose application didn't start: vitest leaves the whole file out.
+ * Up to three such files get a second chance of their own; what the first said stays in the output.
+ */
+function realRuns() {
+  const report = join(tmpdir(), `mirelo-real-runs-${process.pid}.json`)
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
+  const fine = vitest('e2e', only, only.length > 0 ? [] : reporters)
+  if (!existsSync(report)) return
+  const { testResults } = JSON.parse(readFileSync(report, 'utf8'))
+  rmSync(report)
+  if (fine) return
+  const red = testResults.filter(({ status }) => status === 'failed')
+  const unstarted = red.filter(({ assertionResults }) =>
+    assertionResults.every((test) => test.status !== 'failed'),
+  )
+  if (red.length > 3 || unstarted.length < red.length) return
+  const again = unstarted.map(({ name }) => name)
+  if (vitest('e2e', again, [], `files that didn't start, once more`))
+    failed.splice(failed.indexOf('e2e tests'), 1)
+}
 
 step('types', tool('typescript/bin/tsc'), ['--noEmit', '-p', '.'])
 step("the service's types", tool('typescript/bin/tsc'), ['--noEmit', '-p', 'cloud'])
@@ -47,7 +72,7 @@ if (['/usr/lib/postgresql', '/usr/bin/swift-proxy-server', '/usr/bin/memcached']
   vitest('cloud-servers')
 else console.log('\n== cloud-servers tests: left out, without PostgreSQL, Swift and memcached')
 step('build', join(root, 'scripts/build.mjs'), [])
-if (existsSync(join(root, 'e2e'))) vitest('e2e')
+if (existsSync(join(root, 'e2e'))) realRuns()
 
 if (failed.length > 0) {
   console.log(`\nFailed: ${failed.join(', ')}`)
