@@ -253,7 +253,6 @@ export function withoutDerived(node: NodeChange): NodeChange {
 
 export const asCreated = (node: NodeChange): NodeChange => ({ guid: node.guid, phase: 'CREATED', ...node })
 
-/** Moves a message's blobs into the pool as they are referred to. */
 /** A rebased change in which a field that names a missing blob is what the node has. */
 export function withOldGeometry(
   change: NodeChange,
@@ -274,6 +273,7 @@ export function withOldGeometry(
   return result as NodeChange
 }
 
+/** Moves a message's blobs into the pool as they are referred to. */
 class IncomingBlobs {
   private readonly map = new Map<number, number>()
   private readonly bad = new Set<number>()

@@ -104,8 +104,8 @@ export interface PreviewOps {
 }
 
 /**
- * `enabled`: other libraries are added to the file now. `moved`: into Drafts, or out of them. `key`: the file itself is another library by now, or its first. `file`: a library's own
- * file has another name or place, or is gone.
+ * `enabled`: other libraries are added to the file now. `moved`: into Drafts, or out of them. `key`: the file itself is
+ * another library by now, or its first. `file`: a library's own file has another name or place, or is gone.
  */
 export type LibraryNews =
   { type: 'published' | 'status' | 'file'; libraryFileKey: string } | { type: 'enabled' | 'moved' | 'key' }
