@@ -43,14 +43,20 @@ function wordsOf(layer: Layer): Range | null {
   return once ?? (edit?.ref === layer.id ? edit.range : null)
 }
 
+const isCaret = ({ from, to }: Range) => from === to
+
+function meanAll(layer: Layer) {
+  const { characters = '' } = layer.get('textData') ?? {}
+  styleTargetOf(layer.node.doc).once = { from: 0, to: characters.length }
+}
+
 /** Has the next style write on a text mean all of it, unless one of the words it would mean has this field for itself. */
 export function meanAllBut(layer: Layer, field: 'styleIdForFill' | 'styleIdForText') {
   const words = wordsOf(layer)
-  const { characters = '', characterStyleIDs = [], styleOverrideTable } = layer.get('textData') ?? {}
+  const { characterStyleIDs = [], styleOverrideTable } = layer.get('textData') ?? {}
   if (!words) return
   const ids = new Set(characterStyleIDs.slice(words.from, Math.max(words.to, words.from + 1)))
-  if (!styleOverrideTable?.some((run) => ids.has(run.styleID!) && run[field]?.guid))
-    styleTargetOf(layer.node.doc).once = { from: 0, to: characters.length }
+  if (!styleOverrideTable?.some((run) => ids.has(run.styleID!) && run[field]?.guid)) meanAll(layer)
 }
 
 /** A run's value of a field. One with a look of its own doesn't go by the style of the whole text. */
@@ -64,14 +70,32 @@ export function runValue<F extends (typeof RUN_FIELDS)[number]>(
   return run?.[field] ?? (isOwn ? undefined : (layer.get(field) as NodeChange[F]))
 }
 
-/** The fills of the words that style writes mean; null when those mean the whole text. */
-export function fillsOfWords(layer: Layer): readonly Paint[] | null {
+/** The words that style writes mean, with the run that they begin with; null when those mean the whole text. */
+function partOf(layer: Layer) {
   const words = layer.get('textData') ? wordsOf(layer) : null
   const { characters = '', characterStyleIDs, styleOverrideTable } = layer.get('textData') ?? {}
   if (!words || (words.from === 0 && words.to === characters.length)) return null
   const id = characterStyleIDs?.[words.from]
-  const run = id ? styleOverrideTable?.find(({ styleID }) => styleID === id) : undefined
-  return runValue(run, 'fillPaints', layer) ?? []
+  return { words, run: id ? styleOverrideTable?.find(({ styleID }) => styleID === id) : undefined }
+}
+
+/** The fills of the words that style writes mean; null when those mean the whole text. */
+export function fillsOfWords(layer: Layer): readonly Paint[] | null {
+  const part = partOf(layer)
+  return part && (runValue(part.run, 'fillPaints', layer) ?? [])
+}
+
+/** How the selected words of a text look where they have a look of their own. */
+export function lookOfWords(layer: Layer): Partial<NodeChange> {
+  const part = partOf(layer)
+  if (!part?.run || isCaret(part.words)) return {}
+  return Object.fromEntries(RUN_FIELDS.map((field) => [field, runValue(part.run, field, layer)]))
+}
+
+/** Has the next style write on a text mean all of it, unless words are selected. */
+export function meanAllAtCaret(layer: Layer) {
+  const words = wordsOf(layer)
+  if (words && isCaret(words)) meanAll(layer)
 }
 
 const OPTICAL_SIZE = 0x6f70737a

@@ -24,7 +24,7 @@ import { E_READONLY } from '../engine.ts'
 import type { Command } from '../hooks.ts'
 import { type EngineInstance, Failed } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { meanAllBut } from '../text/write.ts'
+import { lookOfWords, meanAllAtCaret, meanAllBut } from '../text/write.ts'
 import { byPlace, ensureInternal, internalCanvas, isLive, named, roomAt } from './lists.ts'
 import { shelfOf } from './shelf.ts'
 
@@ -73,7 +73,8 @@ function create(it: EngineInstance, args: Given<typeof CREATE>): string[] {
   const source = args.from ? it.doc.layer(args.from) : null
   if (args.from && !source) it.refuse({ code: 'not-found', name: 'The layer' })
   const slot = slotFor(kind, args.target)
-  const look = source && recordOf(source)
+  const ofWords = source && (slot === 'text' || slot === 'fill')
+  const look = source && { ...recordOf(source), ...(ofWords && lookOfWords(source)) }
   const content = styleFieldsFrom(kind, slot === 'stroke' ? { fillPaints: look?.strokePaints } : look)
   const siblings = stylesOf(it, kind)
   const clean = cleanName(args.name ?? '')
@@ -88,6 +89,7 @@ function create(it: EngineInstance, args: Given<typeof CREATE>): string[] {
   })
   if (args.apply && source) {
     it.settle()
+    if (ofWords) meanAllAtCaret(source)
     put(it, source, style, slot)
   }
   return [style.key]

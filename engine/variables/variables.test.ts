@@ -164,6 +164,24 @@ test('a style of some words ends where those are changed by hand or it is taken 
   expect(engine.readNode(TITLE)!.styleIdForText).toEqual({})
 })
 
+test('a style made while a text is edited looks like the selected words, and a bare caret means all of them', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const TITLE = '2:2'
+  const make = (from: number, to: number) => {
+    engine.setStyleRange({ from, to })
+    return engine.runCommand('CREATE_STYLE', { type: 'TEXT', name: '', from: TITLE, apply: true }).created[0]
+  }
+  engine.setStyleRange({ from: 0, to: 4 })
+  engine.setProps([TITLE], { fontSize: 11 })
+  const small = make(0, 4)
+  expect(engine.readNode(small)!.fontSize).toBe(11)
+  expect(engine.readNode(TITLE)!.textData!.styleOverrideTable).toMatchObject([
+    { fontSize: 11, styleIdForText: { guid: small } },
+  ])
+  const all = make(2, 2)
+  expect(engine.readNode(TITLE)!.styleIdForText).toEqual({ guid: all })
+})
+
 test.each([
   ['CREATE_VARIABLE', { collection: THEME, type: 'COLOR', name: 'bg/primary' }, 'name-taken'],
   ['RENAME_VARIABLE', { variable: BG, name: 'a.b' }, 'name-invalid'],
