@@ -126,7 +126,12 @@ export class Questions {
     return answer === 'Try Again' ? 'retry' : answer === go ? 'go' : 'cancel'
   }
 
-  async flushTimeout(window: AppWindow, title: string, action: 'close' | 'quit'): Promise<'go' | 'wait'> {
+  async flushTimeout(
+    window: AppWindow,
+    title: string,
+    action: 'close' | 'quit',
+    signal: AbortSignal,
+  ): Promise<'go' | 'wait'> {
     const go = action === 'quit' ? 'Quit Anyway' : 'Close Tab'
     const answer = await this.ask(window, {
       type: 'warning',
@@ -135,6 +140,7 @@ export class Questions {
       buttons: ['Wait', go],
       defaultId: 0,
       cancelId: 0,
+      signal,
     })
     return answer === go ? 'go' : 'wait'
   }

@@ -5,6 +5,9 @@ import type { TabManager, TabRuntime } from './manager.ts'
 import { shownTitle } from './manager.ts'
 import { isPageTab } from './state.ts'
 
+/** The longest that a timer can take. */
+const ANY_TIME_MS = 2 ** 31 - 1
+
 export class Keeping {
   #tabs: TabManager
   /** One close or settling at a time; the next waits for the user's answers to this one. */
@@ -106,7 +109,14 @@ export class Keeping {
     // a quit asks in every window, also in one that lies behind the others
     win.focus()
     if (outcome.timeout) {
-      return (await questions.flushTimeout(win, shownTitle(tab), action)) === 'go' ? 'go' : 'again'
+      const question = new AbortController()
+      const runtime = this.#live(id)
+      // a page that saves after all withdraws the question about it
+      const late = runtime && askFlush(runtime.view, action, ANY_TIME_MS)
+      void late?.then(() => question.abort())
+      const answer = await questions.flushTimeout(win, shownTitle(tab), action, question.signal)
+      if (question.signal.aborted) return this.#decide(id, await late!, action)
+      return answer === 'go' ? 'go' : 'again'
     }
     const answer = await questions.flushFailed(win, shownTitle(tab), outcome.error, action)
     return answer === 'go' ? 'go' : answer === 'retry' ? 'again' : 'stay'

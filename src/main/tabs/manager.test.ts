@@ -111,6 +111,16 @@ test('closing asks all pages to save at once, and the user one question at a tim
   expect([tabs.ctl.closed, titles()]).toEqual([false, ['A', 'B', 'C']])
 })
 
+test('a page that saves late withdraws the question about it, and its tab closes', async () => {
+  const tabs = await start()
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
+  const answers = ['never', undefined]
+  pageOf(0).saving = () => answers.shift()
+  void tabs.keeping.close([tabs.state.tabs[0]!.id])
+  await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
+  expect([memory.asked.map(({ signal }) => signal?.aborted), titles()]).toEqual([[true], []])
+})
+
 test('quick presses close one tab after the other, up to the one that the user keeps', async () => {
   const tabs = await start()
   for (const letter of ['a', 'b', 'c', 'd']) openFile(tabs, { fileKey: key(letter), title: letter })
