@@ -83,6 +83,8 @@ export class CanvasController {
     this.#listen('pointermove', (event) => this.#move(event))
     this.#listen('pointerup', (event) => this.#up(event, PointerType.UP))
     this.#listen('pointercancel', (event) => this.#up(event, PointerType.CANCEL))
+    // a finger's tap comes once more as a mouse's, and would press what opened under it
+    this.#listen('touchend', (event) => event.cancelable && event.preventDefault(), { passive: false })
     // whoever else takes the pointer also gets its release
     this.#listen('lostpointercapture', (event) => this.#held && this.#up(event, PointerType.UP))
     this.#listen('pointerenter', (event) => void this.#send(PointerType.ENTER, event))
