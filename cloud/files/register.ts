@@ -22,7 +22,7 @@ export const registerFile = (
   service.db.tx(async (t) => {
     const { caller } = by
     const { user, session } = caller
-    const person = { id: user.id, guest: false }
+    const person = { id: user.id, guest: false, ip: by.ip }
     const place = orgId ? await placeToFill(t, caller, { orgId, projectId }) : null
     const answer = (row: FileRow) =>
       cloudFile(judge(service, person, { ...row, member_role: null, owner_suspended_at: null }), user.name)

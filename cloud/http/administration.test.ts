@@ -206,6 +206,8 @@ it('keeps content from people who haven’t met its rules, in open rooms too', a
     code: 'ip_restricted',
     gate: { kind: 'ip', ip: '127.0.0.1' },
   })
+  const copy = { key: `file-${'c'.repeat(22)}`, name: 'Copy', duplicateOf: key }
+  expect((await cloud.call('viewer', 'POST /files', { body: copy })).json.code).toBe('ip_restricted')
   expect((await open('owner')).status).toBe(200)
   // a guest is told when their access ends
   const expiresAt = Date.now() + 86_400_000

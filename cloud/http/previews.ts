@@ -118,14 +118,14 @@ export const registerPreviews: Group = (serve, service) => {
   serve('GET /previews/:id/doc', ({ params }) => get(params.id, 'doc', FRESH))
   serve('GET /previews/:id/manifest', async ({ params }) => JSON.parse((await published(params.id)).manifest))
 
-  serve('PUT /previews/:id/manifest', async ({ params: { id }, body, caller }) => {
+  serve('PUT /previews/:id/manifest', async ({ params: { id }, body, caller, ip }) => {
     await ownPreview(id, caller)
     const manifest = readManifest(body.manifest)
     if (manifest?.previewId !== id)
       throw new Refusal('invalid', 'That isn’t a preview', { field: 'manifest' })
     const known = await one(db.all('SELECT key FROM files WHERE key = $1', [body.fileKey]))
     if (known) {
-      const { rights } = await accessOf(service, { id: caller.user.id, guest: false }, body.fileKey)
+      const { rights } = await accessOf(service, { id: caller.user.id, guest: false, ip }, body.fileKey)
       if (rights.role === 'viewer' || !rights.canExport) throw forbidden()
       const fault = await faultOf(body.fileKey, manifest.expiresAt)
       if (fault) throw new Refusal('forbidden', fault)
