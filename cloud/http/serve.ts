@@ -19,6 +19,7 @@ import { counted } from '../engines/objects.ts'
 import { passGatesTo } from '../orgs/gates.ts'
 import { type Program, programOf } from '../orgs/tokens.ts'
 import { forbidden, notFound, Refusal, refusalFrom } from '../refusal.ts'
+import { fingerprint } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { isOwnAddress, isPrivate } from '../settings.ts'
 import { notice, SCRIPT_HASH } from './page.ts'
@@ -104,7 +105,8 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       const ip = service.passing.originOf(request.raw)?.ip ?? request.ip
       const byAddress =
         kind === 'page' || kind === 'token' || !token || (route.who === 'anybody' && !route.plan)
-      const who = byAddress ? ip : token
+      // remembered for a minute, whatever was sent as a token: nobody fills the memory with long ones
+      const who = byAddress ? ip : fingerprint(token)
       if (faults.limits) await count(kind, who)
       atOnce(who, reply)
       if (faults.delay > 0) await new Promise((done) => setTimeout(done, faults.delay))
