@@ -111,6 +111,51 @@ it('takes colleagues in at once, and lets an organisation close its door', async
   ])
 })
 
+it('lets nobody in by a request to edit, or by a prototype, whom the rule for guests keeps out', async () => {
+  const key = await newFile('p')
+  const file = { params: { key } }
+  const asker = { email: 'gus@client.test' }
+  const { json } = await cloud.call(null, 'POST /dev/token', { body: asker })
+  const headers = { authorization: `Bearer ${json.token}` }
+  const user = json.user.id
+  await cloud.call('editor', 'PATCH /files/:key/link', { ...file, body: { linkAccess: 'editor' } })
+  const ask = () =>
+    cloud.service.db.all('INSERT INTO edit_requests (file_key, user_id, at) VALUES ($1, $2, 1)', [key, user])
+  const approve = async (who: 'editor' | 'stranger') =>
+    (
+      await cloud.call(who, 'POST /files/:key/requests/:user', {
+        params: { key, user },
+        body: { approve: true },
+      })
+    ).json
+  const play = async () =>
+    (await cloud.call('editor', 'PUT /files/:key/prototype-members', { ...file, body: asker })).json.code
+  const roles = async () => {
+    const { json } = await cloud.call('editor', 'GET /files/:key/members', file)
+    return json.members.map(({ email, role }) => `${email} ${role}`)
+  }
+
+  await ask()
+  await settle({ guestMembership: 'blocked' })
+  expect([(await approve('editor')).code, await play()]).toEqual(['guest_blocked', 'guest_blocked'])
+  await settle({ guestMembership: 'approval', publicLinks: false })
+  expect(await play()).toBe('admins_only')
+  await settle({ guestMembership: 'approval' })
+  // who has the file by its link alone lets nobody into the organisation
+  expect((await approve('stranger')).code).toBe('admins_only')
+  expect((await approve('editor')).requests).toEqual([])
+  expect(await roles()).toEqual(['editor@example.com owner'])
+
+  const [asked] = (await bell()) as { id: string }[]
+  await cloud.call('owner', 'POST /notifications/:id/answer', {
+    params: { id: asked!.id },
+    body: { approve: true },
+  })
+  expect(await roles()).toContain('gus@client.test editor')
+  const { json: org } = await cloud.call(null, 'GET /orgs/:org', { params, headers })
+  expect(org.org.role).toBe('guest')
+})
+
 it('lets people only look at what lies outside, where their organisation keeps work with itself', async () => {
   const outside = await cloud.addFile()
   const inside = await newFile('d')

@@ -17,6 +17,7 @@ import { userByEmail } from '../accounts/users.ts'
 import { ring } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
 import { keepRecords, recordsOf } from '../hand-off/records.ts'
+import { requireWelcome } from '../orgs/members.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { sendLetter } from './letters.ts'
@@ -130,6 +131,7 @@ export const registerHandOff: Group = (serve, service) => {
       email,
     ])
     if (known.length > 0) return {}
+    await requireWelcome(db, file, caller.user.id, email)
     await countToday(service, caller.user.id, 'invitations_per_day')
     const userId = await db.tx(async (t) => {
       const user = await userByEmail(t, email)

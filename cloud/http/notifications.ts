@@ -64,9 +64,9 @@ export const registerNotifications: Group = (serve, service) => {
     }
     if (!entry?.file_key || !entry.actor_id) throw notFound()
     // what somebody may do now counts, not what they might when they were asked
-    const access = await accessOf(service, { id: caller.user.id, guest: false }, entry.file_key)
+    const access = await accessOf(service, { id: caller.user.id, guest: false, ip: call.ip }, entry.file_key)
     if (!access.rights.canEdit || access.locked) throw forbidden()
-    await answerRequest(service, entry.file_key, entry.actor_id, approve, caller)
+    await answerRequest(service, access.file, entry.actor_id, approve, call)
     await tellCounts(service, caller.user.id)
     return listNotifications(db, caller.user.id, { filter: 'requests' })
   })

@@ -10,11 +10,11 @@ import { userByEmail, userById } from '../accounts/users.ts'
 import { forgetFile } from '../comments/notifications.ts'
 import { wantsLetter } from '../comments/rules.ts'
 import { prefsOf, ring } from '../comments/tell.ts'
-import { one } from '../engines/db.ts'
+import { type Db, one } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
 import { tellListed } from '../orgs/files.ts'
-import { adminsOnly, isIn, letIn } from '../orgs/members.ts'
-import { orgOf, tellOrg } from '../orgs/orgs.ts'
+import { adminsOnly, type Entry, isIn, letIn } from '../orgs/members.ts'
+import { type By, type Org, orgOf, tellOrg } from '../orgs/orgs.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { tellInvited } from './guests.ts'
@@ -54,20 +54,9 @@ export const registerPeople: Group = (serve, service) => {
     if (known?.role === 'editor' || email === caller.user.email.toLowerCase()) requireInvited(call.access)
     if (!known) await countToday(service, caller.user.id, 'invitations_per_day')
 
-    if (file.org_id && !known && !(await isIn(db, file.org_id, email))) {
-      const orgId = file.org_id
-      const { org, entry } = await db.tx(async (t) => {
-        // who edits by a link alone belongs to nothing here
-        const org = await orgOf(t, caller, orgId).catch(() => Promise.reject(adminsOnly()))
-        const resource = { type: 'file' as const, id: key, name: file.name }
-        return { org, entry: await letIn(service, t, org, call, email, { role: body.role, resource }) }
-      })
-      if (typeof entry === 'object') {
-        await tellInvited(service, call, org, email, entry)
-        return { members: await membersOf(db, key), asked: true }
-      }
-      await tellOrg(service, orgId, { what: 'orgs' })
-    }
+    const entered = known ? null : await db.tx((t) => enterWith(service, t, call, file, email, body.role))
+    if (entered && (await tellEntered(service, call, entered, email)))
+      return { members: await membersOf(db, key), asked: true }
 
     const userId = await db.tx(async (t) => {
       // looked up here: somebody who signs up meanwhile would wait for ever
@@ -173,14 +162,12 @@ export const registerPeople: Group = (serve, service) => {
     return {}
   })
 
-  serve(
-    'POST /files/:key/requests/:user',
-    async ({ access, params: { key, user: userId }, body, caller }) => {
-      if (userId === caller.user.id) requireInvited(access)
-      await answerRequest(service, key, userId, body.approve, caller)
-      return { requests: await requestsOf(db, key) }
-    },
-  )
+  serve('POST /files/:key/requests/:user', async (call) => {
+    const { access, params, body, caller } = call
+    if (params.user === caller.user.id) requireInvited(access)
+    await answerRequest(service, access.file, params.user, body.approve, call)
+    return { requests: await requestsOf(db, params.key) }
+  })
 
   serve('POST /files/:key/transfer', async ({ params: { key }, body, caller }) => {
     const next = await userByEmail(db, body.email)
@@ -208,15 +195,46 @@ export const registerPeople: Group = (serve, service) => {
   })
 }
 
+type Giving = By & { languages: string }
+type Entered = { org: Org; entry: Entry }
+
+/** Somebody whom an organisation's file is given to comes into the organisation by its rules; null where they are in. */
+async function enterWith(
+  service: Service,
+  t: Db,
+  by: Giving,
+  { key: id, name, org_id: orgId }: FileRow,
+  email: string,
+  role: 'editor' | 'viewer',
+): Promise<Entered | null> {
+  if (!orgId || (await isIn(t, orgId, email))) return null
+  // who edits by a link alone belongs to nothing here
+  const org = await orgOf(t, by.caller, orgId).catch(() => Promise.reject(adminsOnly()))
+  return {
+    org,
+    entry: await letIn(service, t, org, by, email, { role, resource: { type: 'file', id, name } }),
+  }
+}
+
+/** After the commit. True where an admin has to say yes first. */
+async function tellEntered(service: Service, by: Giving, { org, entry }: Entered, email: string) {
+  const isAsked = typeof entry === 'object'
+  if (isAsked) await tellInvited(service, by, org, email, entry)
+  else await tellOrg(service, org.id, { what: 'orgs' })
+  return isAsked
+}
+
 /** Whoever answers may edit the file. */
 export async function answerRequest(
   service: Service,
-  key: string,
+  file: FileRow,
   userId: string,
   approve: boolean,
-  { user: { id: answerer, name } }: Caller,
+  by: Giving,
 ): Promise<void> {
-  await service.db.tx(async (t) => {
+  const { key } = file
+  const { id: answerer, name } = by.caller.user
+  const given = await service.db.tx(async (t) => {
     const asked = await t.all(
       'DELETE FROM edit_requests WHERE file_key = $1 AND user_id = $2 RETURNING user_id',
       [key, userId],
@@ -228,11 +246,17 @@ export async function answerRequest(
        AND state IS NULL`,
       [key, userId, approve ? 'approved' : 'denied'],
     )
-    if (!approve) return
-    await setMember(t, key, { email: user.email, userId, role: 'editor', now: service.now() })
+    if (!approve) return null
+    const email = user.email.toLowerCase()
+    const entered = await enterWith(service, t, by, file, email, 'editor')
+    if (typeof entered?.entry === 'object') return { email, entered }
+    await setMember(t, key, { email, userId, role: 'editor', now: service.now() })
     await addEvent(service, t, key, 'invited', answerer, user.email)
     await raiseRights(t, `file:${key}`)
+    return { email, entered }
   })
+  // they hear of it when an admin has let them in
+  if (given?.entered && (await tellEntered(service, by, given.entered, given.email))) return
   // before the rights: those end the connection that hears it
   tellRoom(service, key, userId, { kind: approve ? 'access-granted' : 'access-denied', name })
   if (approve) tellRights(service, `file:${key}`)

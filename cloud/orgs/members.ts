@@ -1,4 +1,6 @@
 import type { OrgMember } from '../../src/shared/cloud/org-routes.ts'
+import type { FileRow } from '../access/access.ts'
+import { boundsOf } from '../access/bounds.ts'
 import { type Db, one } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
@@ -159,8 +161,7 @@ export async function letIn(
   if (org.role === 'guest') throw adminsOnly()
   const isOurs = await isAtDomain(t, org.id, email)
   const { guestMembership } = settingsOf(org)
-  if (!isOurs && guestMembership === 'blocked')
-    throw new Refusal('guest_blocked', 'This organization lets nobody in from outside')
+  if (!isOurs && guestMembership === 'blocked') throw guestsBlocked()
   const entry = await withRules(service, t, org, by, ({ admin, orgs }): Entry => {
     if (!isOurs && guestMembership === 'approval' && org.role !== 'admin')
       return orgs.askForGuest(org.id, { email, role, resource }) as AskedGuest
@@ -172,6 +173,21 @@ export async function letIn(
   if (entry === 'new') await enterAsGuest(t, org.id, email)
   return entry
 }
+
+/**
+ * Refuses whom a prototype's file can't be shown to by its organisation's rules. Admins aren't asked about it: where
+ * links are open to everybody, an invitation shows nothing more.
+ */
+export async function requireWelcome(db: Db, file: FileRow, inviting: string, email: string): Promise<void> {
+  const bounds = await boundsOf(db, file, inviting)
+  const orgId = file.org_id ?? ''
+  if (!bounds || (await isIn(db, orgId, email)) || (await isAtDomain(db, orgId, email))) return
+  const { role, settings } = bounds
+  if (settings.guestMembership === 'blocked') throw guestsBlocked()
+  if (settings.guestMembership === 'approval' && role !== 'admin' && !settings.publicLinks) throw adminsOnly()
+}
+
+const guestsBlocked = () => new Refusal('guest_blocked', 'This organization lets nobody in from outside')
 
 export const adminsOnly = () =>
   new Refusal('admins_only', 'Only an admin of the organization can invite somebody from outside')

@@ -171,10 +171,14 @@ export class SharedPeople {
     }))
   }
 
-  answer({ userId }: EditRequest, approve: boolean): Promise<boolean> {
+  answer({ userId, name, email }: EditRequest, approve: boolean): Promise<boolean> {
     return this.#change(async () => {
       const requests = await people().answerRequest(this.#key, userId, approve)
-      return { requests, members: await people().members(this.#key) }
+      const members = await people().members(this.#key)
+      // an organisation may want an admin's word before somebody comes in from outside
+      if (approve && !members.some((member) => member.userId === userId))
+        showToast({ message: t('Asked an admin to approve {who}', { who: name || email }) })
+      return { requests, members }
     })
   }
 
