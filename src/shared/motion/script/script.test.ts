@@ -123,6 +123,8 @@ const LAYERS = [
   { id: '1:2', name: 'Card', parent: '1:1' },
   { id: '1:3', name: 'Title', parent: '1:2' },
   { id: '1:4', name: 'title', parent: '1:1' },
+  { id: '1:5', name: 'Button / Buy now', parent: '1:1' },
+  { id: '1:6', name: 'Button / Back', parent: '1:1' },
 ]
 const host: ScriptHost = {
   resolve: (targets, at) => resolveTargets(LAYERS, targets, at),
@@ -135,6 +137,9 @@ test('layers are found by ids, names and paths', () => {
   const found = (targets: unknown) => resolveTargets(LAYERS, targets, 't').ids
   expect(found(['title', '1-3', 'Card/*'])).toEqual(['1:4', '1:3'])
   expect(found('TITLE')).toEqual(['1:3', '1:4'])
+  expect(found('button / back')).toEqual(['1:6'])
+  expect(found('Button / *')).toEqual(['1:5', '1:6'])
+  expect(found('Button*b*now')).toEqual(['1:5'])
   expect(resolveTargets(LAYERS, ['1:1', 'Nobody'], 't').warnings).toHaveLength(2)
   expect(() => found([])).toThrow('t: a layer id')
 })

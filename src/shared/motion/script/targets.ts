@@ -33,11 +33,30 @@ export function resolveTargets(
       else warnings.push(`${at}: ${entry} isn't a layer of this frame`)
       continue
     }
-    const found = byPath(candidates, entry)
+    const path = byPath(candidates, entry)
+    const found = path.length > 0 ? path : byWholeName(candidates, entry)
     if (found.length === 0) warnings.push(`${at}: no layer named "${entry}" in this frame`)
     for (const { id } of found) ids.add(id)
   }
   return { ids: [...ids], warnings }
+}
+
+/** People put slashes into names, as in "Button / Primary". A star stands for any words. */
+function byWholeName(layers: readonly ScriptLayer[], wanted: string): readonly ScriptLayer[] {
+  const [begin = '', ...parts] = wanted.toLowerCase().split('*')
+  const end = parts.pop()
+  return layers.filter(({ name }) => {
+    const own = name.trim().toLowerCase()
+    if (end === undefined) return own === begin
+    if (!own.startsWith(begin) || !own.endsWith(end)) return false
+    let at = begin.length
+    for (const part of parts) {
+      const next = own.indexOf(part, at)
+      if (next < 0) return false
+      at = next + part.length
+    }
+    return at + end.length <= own.length
+  })
 }
 
 function byPath(layers: readonly ScriptLayer[], path: string): readonly ScriptLayer[] {
