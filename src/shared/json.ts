@@ -1,3 +1,35 @@
 /** An object with members: neither null nor a list. */
 export const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** Longest line, unless a single value is longer. */
+const LINE = 120
+
+/** JSON with several short values on a line: half as long as with a line for each, and still read easily. */
+export function shortJson(value: unknown): string {
+  const write = (each: unknown, indent: string): string | undefined => {
+    if (typeof each !== 'object' || each === null || 'toJSON' in each) return JSON.stringify(each)
+    const inner = `${indent} `
+    const isList = Array.isArray(each)
+    const parts = isList
+      ? each.map((item) => write(item, inner) ?? 'null')
+      : Object.entries(each).flatMap(([key, member]) => {
+          const text = write(member, inner)
+          return text === undefined ? [] : [`${JSON.stringify(key)}: ${text}`]
+        })
+    const [open, close] = isList ? '[]' : '{}'
+    const length = parts.reduce((sum, part) => sum + part.length + 2, indent.length)
+    const isLong = (part: string) => part.includes('\n')
+    if (length <= LINE && !parts.some(isLong)) return open + parts.join(', ') + close
+    const lines: string[] = []
+    let room = 0
+    for (const part of parts) {
+      const fits = !isList && part.length + 2 <= room && !isLong(part)
+      if (fits) lines.push(`${lines.pop()}, ${part}`)
+      else lines.push(part)
+      room = isLong(part) ? 0 : (fits ? room : LINE - inner.length) - part.length - 2
+    }
+    return `${open}\n${inner}${lines.join(`,\n${inner}`)}\n${indent}${close}`
+  }
+  return write(value, '') ?? ''
+}

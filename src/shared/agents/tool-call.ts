@@ -1,3 +1,5 @@
+import { shortJson } from '../json.ts'
+
 /** A tool's call on its way from an agent to whatever runs it, and the answer that goes back. */
 
 export interface AgentToolCall {
@@ -43,7 +45,7 @@ export interface PageToolResult extends ToolResult {
 }
 
 export function textResult(value: unknown, isError = false): ToolResult {
-  const text = typeof value === 'string' ? value : (JSON.stringify(value, null, 1) ?? '')
+  const text = typeof value === 'string' ? value : shortJson(value)
   return { content: [{ type: 'text', text }], ...(isError ? { isError } : {}) }
 }
 

@@ -94,6 +94,18 @@ test('screens without a place stand side by side, and what can’t be made is to
   expect(ed.store.page).toBe('0:1')
 })
 
+test('of many layers only those are told in full that didn’t get what was asked', async () => {
+  const { json } = await agent()
+  const children = Array.from({ length: 200 }, (_, i) => ({ type: 'ELLIPSE', name: `Dot ${i}`, width: 8 }))
+  const { nodes, untold } = await json('create_nodes', {
+    nodes: [{ type: 'FRAME', children: [...children, { type: 'ELLIPSE', width: 8, LayoutMode: 'GRID' }] }],
+  })
+  expect(untold).toBeUndefined()
+  expect(nodes).toHaveLength(202)
+  expect(nodes[1]).toEqual({ nodeId: expect.any(String), name: 'Dot 0' })
+  expect(nodes.at(-1)).toMatchObject({ rejected: [{ property: 'LayoutMode' }], values: { width: 8 } })
+})
+
 test('what comes first on the page in view comes where it is seen', async () => {
   const { ed, json } = await agent()
   ed.engine.setViewport(1000, 800, 1, 1000, 800)

@@ -216,13 +216,17 @@ function setComponentProps(engine: Engine, ref: string, values: unknown): Refusa
 const MOST_PROBLEMS = 12
 /** An answer with thousands of layers would be all that an agent can keep in mind. */
 export const MOST_TOLD = 100
+const MOST_NAMED = 500
+/** Of more layers an agent isn't told again what it has just asked for, when it got it. */
+const MOST_REPEATED = 12
+
+const isWhole = ({ rejected, notApplied }: LayerWriteResult) => !rejected.length && !notApplied.length
 
 /** Those that refused something come first where not all can be told; they stay in their order. */
 function worthTelling(results: readonly LayerWriteResult[]): readonly LayerWriteResult[] {
   if (results.length <= MOST_TOLD) return results
-  const isWhole = ({ rejected, notApplied }: LayerWriteResult) => !rejected.length && !notApplied.length
-  const first = [...results.filter((each) => !isWhole(each)), ...results.filter(isWhole)]
-  const told = new Set(first.slice(0, MOST_TOLD))
+  const partly = results.filter((each) => !isWhole(each)).slice(0, MOST_TOLD)
+  const told = new Set([...partly, ...results.filter(isWhole).slice(0, MOST_NAMED - partly.length)])
   return results.filter((each) => told.has(each))
 }
 
@@ -249,11 +253,15 @@ export function writeResult(
   )
   const told = worthTelling(results)
   const untold = results.length - told.length
-  const nodes = told.map(({ rejected, notApplied, isPartly, ...rest }) => ({
-    ...rest,
-    ...(rejected.length > 0 && { rejected }),
-    ...(notApplied.length > 0 && { notApplied }),
-  }))
+  const nodes = told.map((result) => {
+    const { rejected, notApplied, isPartly, ...rest } = result
+    if (results.length > MOST_REPEATED && isWhole(result)) return { nodeId: rest.nodeId, name: rest.name }
+    return {
+      ...rest,
+      ...(rejected.length > 0 && { rejected }),
+      ...(notApplied.length > 0 && { notApplied }),
+    }
+  })
   return {
     ...textResult({ summary, ...extra, nodes, ...(untold > 0 && { untold }) }, n > 0 && touched.length === 0),
     touched: touched.map(({ nodeId }) => nodeId),
