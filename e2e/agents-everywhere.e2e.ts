@@ -91,7 +91,6 @@ let screen = ''
 let layers: Record<string, string> = {}
 
 test('colours with a dark mode, a style, variants and a mask, and the person notices nothing', async () => {
-  const before = await whereabouts(editor)
   const { created } = await json('create_nodes', {
     nodes: [
       {
@@ -112,6 +111,8 @@ test('colours with a dark mode, a style, variants and a mask, and the person not
       { type: 'RECTANGLE', name: 'Photo', x: 780, width: 200, height: 120, fills: '#F59E0B' },
     ],
   })
+  // the first design on an empty page is brought into view; after that nothing moves
+  const before = await whereabouts(editor)
   const [home, card, lens, photo] = created.map(({ id }: { id: string }) => id) as string[]
   screen = home!
   layers = await layersOf(editor, screen)
