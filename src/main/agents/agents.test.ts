@@ -132,6 +132,8 @@ test.each<[string, object, string, object?]>([
     { invite: { email: 'a@b.c' }, linkAccess: 'editor' },
     'a@b.c (can view) · Anyone with the link (can edit)',
   ],
+  // as some models write it, and the page reads it
+  ['share_file', { invite: '{"email": "a@b.c", "role": "editor"}' }, 'a@b.c (can edit)'],
   [
     'delete_comment',
     { commentId: 'c' },
@@ -191,6 +193,7 @@ test('people’s own agents aren’t asked, and can’t share', async () => {
   expect(await textOf(run('share_file', { linkAccess: 'edit' }, null))).toContain(
     "needs the owner's confirmation in Mirelo's Agents chat",
   )
+  expect((await run('share_file', { invite: '{"email": "a@b.c"}' }, null)).isError).toBe(true)
   expect((await run('file_action', TRASH, null)).isError).toBeUndefined()
   expect(asked()).toEqual([])
   agents.managerNames.add('wait_tasks')

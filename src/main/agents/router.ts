@@ -1,5 +1,6 @@
 import type { AgentToolCall } from '../../shared/agents/tool-call.ts'
 import { errorResult } from '../../shared/agents/tool-call.ts'
+import { readWritten } from '../../shared/agents/written-args.ts'
 import type { RunResult } from './server/host.ts'
 import type { RunningTurn } from './turn.ts'
 
@@ -37,7 +38,9 @@ export class Router {
     const turn = call.turnId === null ? null : (this.#turns.get(call.turnId) ?? null)
     if (call.turnId !== null && !turn)
       return errorResult("This chat's answer is over: nothing runs between messages.")
-    const routed = { ...call, fileKey, turn, signal: turn ? AbortSignal.any([signal, turn.signal]) : signal }
+    const args = readWritten(call.name, call.args)
+    const ended = turn ? AbortSignal.any([signal, turn.signal]) : signal
+    const routed = { ...call, args, fileKey, turn, signal: ended }
     for (const name of ORDER) {
       const answer = await this.#roads.get(name)?.(routed)
       if (answer) return answer

@@ -1,5 +1,6 @@
 import { errorResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
+import { readWritten } from '../../../../shared/agents/written-args.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import { toolOfFeatures } from '../../registry.ts'
 import { bindVariableTool, setVariableModeTool } from '../tools/assets/binding.ts'
@@ -82,34 +83,13 @@ const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
   ['describe_schema', (_env, args) => describeTool(args)],
 ])
 
-/** Models write a list or an object as text now and then. */
-function read(name: string, args: Args): Args {
-  const { properties = {} } = TOOL_BY_NAME.get(name)?.inputSchema ?? {}
-  const isWritten = ([key, value]: [string, unknown]) =>
-    typeof value === 'string' && /^\s*[[{]/.test(value) && isHolder(properties[key])
-  const written = Object.entries(args).filter(isWritten)
-  if (written.length === 0) return args
-  try {
-    return {
-      ...args,
-      ...Object.fromEntries(written.map(([key, value]) => [key, JSON.parse(value as string)])),
-    }
-  } catch {
-    // the tool says what it wants
-    return args
-  }
-}
-
-const isHolder = (schema: { type?: unknown } | undefined) =>
-  schema?.type === 'array' || schema?.type === 'object'
-
 /** Runs a tool of the list. Throws only while the person's hand is in the way: then it can be tried again. */
 export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box): Promise<ToolResult> {
   const run = TOOL_BY_NAME.has(name) ? (RUNS.get(name) ?? (await toolOfFeatures(name))) : undefined
   if (!run) return errorResult(`Unknown tool ${name}`)
   if (env.ed.engine.destroyed) return errorResult('The file is closing.')
   try {
-    return await run(env, read(name, args), box)
+    return await run(env, readWritten(name, args), box)
   } catch (error) {
     if (error instanceof EngineBusy) throw error
     return errorResult(error)
