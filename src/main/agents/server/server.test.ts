@@ -9,6 +9,7 @@ import { type AgentToolCall, textResult } from '../../../shared/agents/tool-call
 import type { AgentTool } from '../../../shared/agents/tools/index.ts'
 import type { McpHost, RunResult } from './host.ts'
 import { McpServer } from './server.ts'
+import { Sessions } from './sessions.ts'
 import { stdioBridge } from './stdio-bridge.ts'
 
 const TOKEN = 'the-owners'
@@ -114,8 +115,13 @@ test('other paths, methods and bodies are refused, each with its own word', asyn
 
 test('greets in the version that is asked for, or in the newest', async () => {
   const { post, rpc, server } = await start()
-  const greet = async (protocolVersion?: string) =>
-    (await post(rpc('initialize', { protocolVersion, clientInfo: { name: 'claude-code' } }))).json.result
+  const greet = async (protocolVersion?: string) => {
+    const { json, session } = await post(
+      rpc('initialize', { protocolVersion, clientInfo: { name: 'claude-code' } }),
+    )
+    await post({ jsonrpc: '2.0', method: 'notifications/initialized' }, { 'Mcp-Session-Id': session })
+    return json.result
+  }
   expect(await greet('2024-11-05')).toMatchObject({
     protocolVersion: '2024-11-05',
     serverInfo: { name: 'quorix' },
@@ -125,6 +131,15 @@ test('greets in the version that is asked for, or in the newest', async () => {
   expect(server.connections()).toHaveLength(3)
   expect(server.connections()[0]).toMatchObject({ client: 'Claude Code', chat: false, fileKey: null })
   expect(server.connections(Date.now() + 16 * 60_000)).toEqual([])
+})
+
+test('a script that never sends its session back pushes nobody out, and is one connection', () => {
+  const sessions = new Sessions(TOKEN)
+  const agent = sessions.open('external', 0)
+  agent.isKept = true
+  for (let now = 1; now <= 1100; now++) sessions.open('external', now)
+  expect(sessions.find(agent.id)).toBe(agent)
+  expect(sessions.connections(1100)).toHaveLength(2)
 })
 
 test('several messages come back as a list, notices alone as nothing', async () => {

@@ -119,6 +119,7 @@ export class McpServer {
         chat,
         fileKey: chat.fileKey,
         lastSeen: Date.now(),
+        isKept: true,
         running: new Map(),
       },
     }
@@ -190,6 +191,7 @@ export class McpServer {
     const now = Date.now()
     const session = known ?? this.#sessions.open(owner, now, fileOf(request))
     session.lastSeen = now
+    if (known) session.isKept = true
 
     const answer = this.#begin(response, session, messages)
     const replies: object[] = []

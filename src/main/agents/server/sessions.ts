@@ -5,7 +5,7 @@ import { newToken, sameSecret } from './tokens.ts'
 
 /** After this long without a word a client isn't shown as connected; it may come back. */
 export const SESSION_IDLE_MS = 15 * 60_000
-/** Then the one that was silent longest goes. */
+/** Then one goes: see `leastMissed`. */
 const MOST_SESSIONS = 1000
 
 /** What a chat's token allows. It changes in place, so that all sessions of the token see it. */
@@ -34,6 +34,8 @@ export interface Session {
   readonly chat: ChatGrant | null
   fileKey: string | null
   lastSeen: number
+  /** Its client has sent the id back. Some scripts never do, and each of their requests opens another session. */
+  isKept: boolean
   /** Its calls that run, by their requests' ids. */
   readonly running: Map<unknown, AbortController>
 }
@@ -99,12 +101,9 @@ export class Sessions {
     const { client = 'MCP client', fileKey = file } = chat ?? {}
     const session = {
       ...{ id: randomUUID(), owner, client, chat, fileKey },
-      ...{ lastSeen: now, running: new Map() },
+      ...{ lastSeen: now, isKept: false, running: new Map() },
     }
-    if (this.#sessions.size >= MOST_SESSIONS) {
-      const [silent] = [...this.#sessions.values()].sort((a, b) => a.lastSeen - b.lastSeen)
-      this.#sessions.delete(silent!.id)
-    }
+    if (this.#sessions.size >= MOST_SESSIONS) this.#sessions.delete(leastMissed(this.#sessions.values()).id)
     this.#sessions.set(session.id, session)
     return session
   }
@@ -122,8 +121,20 @@ export class Sessions {
   }
 
   connections(now: number): McpConnection[] {
-    return [...this.#sessions.values()]
-      .filter(({ lastSeen }) => now - lastSeen < SESSION_IDLE_MS)
+    const live = [...this.#sessions.values()].filter(({ lastSeen }) => now - lastSeen < SESSION_IDLE_MS)
+    // a script that opens a session with each request is one connection
+    const last = new Map(live.filter(({ isKept }) => !isKept).map((session) => [scriptOf(session), session]))
+    return live
+      .filter((session) => session.isKept || last.get(scriptOf(session)) === session)
       .map(({ id, client, chat, fileKey }) => ({ id, client, chat: chat !== null, fileKey }))
   }
+}
+
+const scriptOf = ({ client, owner, fileKey }: Session) =>
+  JSON.stringify([client, typeof owner === 'string' ? owner : owner.turnId, fileKey])
+
+/** Nobody comes back to a session whose id was never sent back; among the rest the longest silent one has to go. */
+function leastMissed(sessions: Iterable<Session>): Session {
+  const missed = ({ isKept, running }: Session) => Number(isKept) + 2 * Number(running.size > 0)
+  return [...sessions].sort((a, b) => missed(a) - missed(b) || a.lastSeen - b.lastSeen)[0]!
 }
