@@ -1,6 +1,7 @@
 import type { AttachAnswer, ChatAttachment } from '../../../../../shared/agents/files.ts'
 import { MAX_ATTACHMENTS } from '../../../../../shared/agents/files.ts'
 import { failureText } from '../../../../../shared/store/reasons.ts'
+import type { EditorController } from '../../../controller/controller.ts'
 import { Store } from '../../../controller/store.ts'
 import { perFile } from '../../../per-file.ts'
 
@@ -20,6 +21,12 @@ export class Drafts {
 
   /** Whoever sends or begins a chat writes on in the field that shows next. */
   writesOn = false
+
+  get hasAny(): boolean {
+    return Object.values(this.#store.get()).some(
+      ({ text, files, adding }) => text.trim() !== '' || files.length + adding > 0,
+    )
+  }
 
   subscribe = this.#store.subscribe
   of = (chat: string): Draft => this.#store.get()[chat] ?? EMPTY_DRAFT
@@ -61,4 +68,9 @@ export class Drafts {
   }
 }
 
-export const draftsOf = perFile((_: object) => new Drafts())
+export const draftsOf = perFile(({ atWork }: Pick<EditorController, 'atWork'>) => {
+  const drafts = new Drafts()
+  // a page that gives its memory back forgets what was written in it
+  atWork.add(() => drafts.hasAny)
+  return drafts
+})
