@@ -88,6 +88,11 @@ test('two collections with modes, aliases and an extension are made by hand and 
   await page.click('[aria-label="New mode"] button')
   await type('Dark')
   await make('Color', 'surface')
+  await cell('surface', 0).locator('.variables-text').click()
+  await app.window.keyboard.type('00ff00')
+  await press('Tab')
+  await type('ffff00')
+  expect(await row('surface').locator('.variables-text').allTextContents()).toEqual(['00FF00', 'FFFF00'])
   for (const [mode, name] of ['white', 'blue'].entries()) {
     await cell('surface', mode).click({ button: 'right' })
     await choose('Create alias')

@@ -148,9 +148,17 @@ function LiteralValue({ value, ...props }: ValueCellProps & { value: Literal }) 
   )
 }
 
+/** The keyboard goes into a variable's value. */
+export function enterValue({ id, type }: EditorVariable, mode: string, { set }: WindowModel) {
+  if (type !== 'BOOLEAN' && type !== 'EASING') return set({ editing: { variable: id, mode } })
+  const cell = `[data-variable-row="${id}"] [data-value-mode="${mode}"]`
+  document.querySelector<HTMLElement>(`${cell} :is(button, [role=switch], input)`)?.focus()
+}
+
 function ValueField({
   variable,
   mode,
+  collection,
   latest,
   value,
   text,
@@ -168,6 +176,10 @@ function ValueField({
     const { set, focus } = latest.current
     set({ editing: null })
     if (reason === 'enter' || reason === 'escape') focus()
+    const by = { tab: 1, 'shift-tab': -1 }[reason as string]
+    const { modes } = collection
+    const next = by && modes[modes.findIndex(({ id }) => id === mode) + by]
+    if (next) enterValue(variable, next.id, latest.current)
   }
   const isNumber = type === 'FLOAT' || type === 'TIMING'
   return (

@@ -14,7 +14,7 @@ import { followDrag } from './drag.ts'
 import { modeChoices, variableChoices } from './menus.ts'
 import { follower } from './moves.ts'
 import { lineOf } from './table-lines.ts'
-import { ValueCell } from './ValueCell.tsx'
+import { enterValue, ValueCell } from './ValueCell.tsx'
 import { useWindow, type WindowModel } from './window-model.ts'
 
 export const ROW_HEIGHT = 32
@@ -237,7 +237,8 @@ function Row({ variable, selected, renaming, drop, onDrop, values, latest }: Row
           }
           editOnDoubleClick={!latest.current.locked}
           onExit={(reason) => {
-            if (reason === 'tab') enterValue(variable, latest.current)
+            const first = latest.current.collection?.modes[0]
+            if (reason === 'tab' && first) enterValue(variable, first.id, latest.current)
             else if (reason !== 'blur') latest.current.focus()
           }}
         />
@@ -256,15 +257,6 @@ function Row({ variable, selected, renaming, drop, onDrop, values, latest }: Row
       {values}
     </div>
   )
-}
-
-/** From a variable's name on to its first value. */
-function enterValue({ id, type }: EditorVariable, model: WindowModel) {
-  const mode = model.collection?.modes[0]?.id
-  if (mode === undefined) return
-  if (type !== 'BOOLEAN' && type !== 'EASING') return model.set({ editing: { variable: id, mode } })
-  const cell = `[data-variable-row="${id}"] [data-value-mode="${mode}"]`
-  document.querySelector<HTMLElement>(`${cell} :is(button, [role=switch], input)`)?.focus()
 }
 
 function openRowMenu(event: React.MouseEvent, variable: EditorVariable, model: WindowModel) {
