@@ -64,6 +64,7 @@ export function ScrollArea({
   }, [])
   const update = useCallback(() => measure()(), [measure])
 
+  const soon = useRef(() => {})
   useLayoutEffect(() => {
     const element = viewport.current
     if (!element || !axis) return
@@ -71,7 +72,17 @@ export function ScrollArea({
     const sizes = new ResizeObserver(update)
     sizes.observe(element)
     if (element.firstElementChild) sizes.observe(element.firstElementChild)
-    return () => sizes.disconnect()
+    // what is observed anew is told of right after the next layout, when reading costs nothing
+    soon.current = () => {
+      sizes.unobserve(element)
+      sizes.observe(element)
+    }
+    const content = new MutationObserver(() => soon.current())
+    content.observe(element, { childList: true, subtree: true })
+    return () => {
+      sizes.disconnect()
+      content.disconnect()
+    }
   }, [axis, update])
   useEffect(() => () => clearTimeout(timer.current), [])
 
@@ -139,7 +150,10 @@ export function ScrollArea({
     <div
       data-ds="ScrollArea"
       className={cx('ds-scroll', className)}
-      onPointerEnter={() => setAwake(true)}
+      onPointerEnter={() => {
+        soon.current()
+        setAwake(true)
+      }}
       onPointerLeave={() => dragged === null && setAwake(false)}
       {...rest}
     >
