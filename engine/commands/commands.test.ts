@@ -651,3 +651,29 @@ test('from all layers the next one is the first, and from there the next', () =>
   engine.command('SELECT_NEXT_SIBLING')
   expect(selected()).toEqual([all[1]])
 })
+
+test('matching layers are found in other screens of a section and in the variants of one set', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SECTION', name: 'Flow' }),
+      layer('1:2', '1:1', '!', { type: 'FRAME', name: 'Home' }),
+      layer('1:3', '1:2', '!', { type: 'TEXT', name: 'Title' }),
+      layer('1:4', '1:1', '"', { type: 'FRAME', name: 'Detail' }),
+      layer('1:5', '1:4', '!', { type: 'TEXT', name: 'Title' }),
+      layer('2:1', '0:1', '"', { type: 'FRAME', name: 'Button', isStateGroup: true }),
+      layer('2:2', '2:1', '!', { type: 'SYMBOL', name: 'State=Default' }),
+      layer('2:3', '2:2', '!', { type: 'TEXT', name: 'Title' }),
+      layer('2:4', '2:1', '"', { type: 'SYMBOL', name: 'State=Pressed' }),
+      layer('2:5', '2:4', '!', { type: 'TEXT', name: 'Title' }),
+    ),
+  )
+  const matching = (id: string) => {
+    engine.setSelection([id])
+    engine.command('SELECT_MATCHING')
+    return engine.getSelection().refs
+  }
+  expect([matching('1:3'), matching('2:3')]).toEqual([
+    ['1:3', '1:5'],
+    ['2:3', '2:5'],
+  ])
+})

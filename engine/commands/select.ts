@@ -1,4 +1,4 @@
-import { isLayer } from '../../src/shared/document/kinds.ts'
+import { isComponentSet, isLayer } from '../../src/shared/document/kinds.ts'
 import { chain } from '../doc/layers.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -22,6 +22,18 @@ function sibling(it: EngineInstance, step: number) {
   // where all are selected the keyboard has no other way to one of them
   const stays = next.length > 1 && next.every((id) => it.selection.includes(id))
   if (next.length) it.choose(stays ? [it.selection.at(step > 0 ? 0 : -1)!] : next)
+}
+
+/** By kinds and names from the screen or variant that holds a layer, whatever that one is called; empty for a screen. */
+function pathInDesign(layer: Layer): string {
+  const steps: string[] = []
+  for (const up of chain(layer)) {
+    const holder = up.parent
+    if (!holder || !isLayer(holder.node.type) || holder.node.type === 'SECTION') break
+    if (isComponentSet(holder.node.rec)) return [...steps, holder.id].join('\n')
+    steps.push(`${up.node.type} ${up.get('name')}`)
+  }
+  return steps.join('\n')
 }
 
 const onSelection = (run: (it: EngineInstance) => void): Command =>
@@ -48,17 +60,11 @@ export const selectCommands: Record<string, Command> = {
   SELECT_NEXT_SIBLING: onSelection((it) => sibling(it, 1)),
   SELECT_PREV_SIBLING: onSelection((it) => sibling(it, -1)),
   SELECT_MATCHING: onSelection((it) => {
-    const path = (layer: Layer) =>
-      chain(layer)
-        .filter((up) => isLayer(up.node.type))
-        .slice(0, -1)
-        .map((up) => `${up.node.type} ${up.get('name')}`)
-        .join('\n')
-    const wanted = new Set(it.selected.map(path).filter(Boolean))
+    const wanted = new Set(it.selected.map(pathInDesign).filter(Boolean))
     const found: string[] = []
     const visit = (layers: readonly Layer[]) => {
       for (const layer of layers) {
-        if (pickable(layer) && wanted.has(path(layer))) found.push(layer.id)
+        if (pickable(layer) && wanted.has(pathInDesign(layer))) found.push(layer.id)
         visit(layer.children)
       }
     }
