@@ -61,14 +61,13 @@ function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEdito
     if (def) updateProperty(ed, owner.guid, def, { initialValue: next })
     else setTyped(next)
   }
-  const create = () => {
+  const create = (value = typed) => {
     const bind = target.mode === 'create' ? target.bind : undefined
     // refused: what was typed can be mended
-    if (addProperty(ed, owner.guid, type, { name, ...(typed && { value: typed }), ...(bind && { bind }) }))
-      onClose()
+    if (addProperty(ed, owner.guid, type, { name, ...(value && { value }), ...(bind && { bind }) })) onClose()
   }
   return (
-    <PropertyForm {...{ type, anchor, onClose }} width={264} onCreate={def ? undefined : create}>
+    <PropertyForm {...{ type, anchor, onClose }} width={264} onCreate={def ? undefined : () => create()}>
       <FormRow label={t('Name')}>
         <NameField
           value={def?.name ?? name}
@@ -78,14 +77,14 @@ function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEdito
             else if (next.trim())
               updateProperty(ed, owner.guid, def, { name: next.trim() }, 'Rename property')
           }}
-          onEnter={def ? undefined : create}
+          onEnter={def ? undefined : () => create()}
         />
       </FormRow>
       {type === 'VARIANT' && def ? (
         <VariantValues set={holder} property={def.name ?? ''} />
       ) : (
         <FormRow label={type === 'VARIANT' ? t('Value') : t('Default')}>
-          <DefaultValue type={type} value={value} onChange={setValue} />
+          <DefaultValue type={type} value={value} onChange={setValue} onEnter={def ? undefined : create} />
         </FormRow>
       )}
       {type === 'INSTANCE_SWAP' && def && (
@@ -112,9 +111,10 @@ interface DefaultProps {
   type: ComponentPropType
   value: PropertyValue | undefined
   onChange: (value: PropertyValue) => void
+  onEnter?: (value: PropertyValue) => void
 }
 
-function DefaultValue({ type, value, onChange }: DefaultProps) {
+function DefaultValue({ type, value, onChange, onEnter }: DefaultProps) {
   const t = useT()
   const label = t('Default')
   switch (type) {
@@ -132,6 +132,7 @@ function DefaultValue({ type, value, onChange }: DefaultProps) {
           label={label}
           value={value?.floatValue ?? 0}
           onCommit={(floatValue) => onChange({ floatValue })}
+          onEnter={onEnter && ((floatValue) => onEnter({ floatValue }))}
         />
       )
     case 'INSTANCE_SWAP':
@@ -148,6 +149,7 @@ function DefaultValue({ type, value, onChange }: DefaultProps) {
           label={type === 'VARIANT' ? t('Value') : label}
           value={value?.textValue?.characters ?? (type === 'VARIANT' ? 'Default' : 'Text')}
           onCommit={(characters) => onChange({ textValue: { characters } })}
+          onEnter={onEnter && ((characters) => onEnter({ textValue: { characters } }))}
         />
       )
   }

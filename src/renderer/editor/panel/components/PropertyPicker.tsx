@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { intlLocale } from '../../../../shared/i18n/index.ts'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
@@ -46,6 +46,18 @@ export function PropertyPicker({ definer, type, defs, current, onPick, onCreate,
   const wanted = searchKey(query.trim())
   const found = defs.filter(({ name = '' }) => searchKey(name).includes(wanted))
   const word = typeWord(t, type)
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    if (event.nativeEvent.isComposing) return
+    const row = '[role="menuitemradio"]'
+    if ((event.target as Element).tagName !== 'INPUT')
+      return void moveFocus(event, row, () => true, 'vertical')
+    const first = event.currentTarget.querySelector<HTMLElement>(row)
+    if (event.key === 'ArrowDown') first?.focus()
+    else if (event.key === 'Enter' && wanted) first?.click()
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
   return (
     <Popover
       {...place}
@@ -54,10 +66,7 @@ export function PropertyPicker({ definer, type, defs, current, onPick, onCreate,
       label={t('Apply {type} property', { type: word })}
       onClose={onClose}
     >
-      <div
-        className="property-picker"
-        onKeyDown={(event) => void moveFocus(event, '[role="menuitemradio"]', () => true, 'vertical')}
-      >
+      <div className="property-picker" onKeyDownCapture={onKeyDown}>
         <header>
           <SearchField autoFocus value={query} onChange={setQuery} />
           <IconButton icon="24.close.small" label={t('Close')} onClick={onClose} />

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
 import { evaluate, formatNumber } from '../../../../shared/design/expression.ts'
-import { TextInput } from '../../../design/index.ts'
+import { selectAllOnClick, TextInput } from '../../../design/index.ts'
 
 /** Fields for the values that instances give their component's properties. */
 
@@ -8,10 +8,12 @@ interface TextProps {
   value: string
   label: string
   onCommit: (text: string) => void
+  /** In place of leaving the field. */
+  onEnter?: (text: string) => void
 }
 
 /** Grows with its lines. Enter ends the edit, with Shift it breaks the line. */
-export function PropertyText({ value, label, onCommit }: TextProps) {
+export function PropertyText({ value, label, onCommit, onEnter }: TextProps) {
   const [typed, setTyped] = useState<string | null>(null)
   const cancelled = useRef(false)
   const text = typed ?? value
@@ -21,7 +23,8 @@ export function PropertyText({ value, label, onCommit }: TextProps) {
     if (event.key === 'Escape') cancelled.current = true
     else if (event.key !== 'Enter' || event.shiftKey) return
     event.preventDefault()
-    event.currentTarget.blur()
+    if (event.key === 'Enter' && onEnter) onEnter(text)
+    else event.currentTarget.blur()
   }
   return (
     <textarea
@@ -39,6 +42,7 @@ export function PropertyText({ value, label, onCommit }: TextProps) {
         cancelled.current = false
         setTyped(null)
       }}
+      {...selectAllOnClick}
     />
   )
 }
@@ -56,15 +60,22 @@ interface NumberProps {
   value: number | undefined
   label: string
   onCommit: (value: number) => void
+  onEnter?: (value: number | undefined) => void
 }
 
-export const PropertyNumber = ({ value, label, onCommit }: NumberProps) => (
-  <TextInput
-    label={label}
-    value={formatPropertyNumber(value)}
-    onCommit={(text) => {
-      const next = parsePropertyNumber(text)
-      if (next !== null && next !== value) onCommit(next)
-    }}
-  />
-)
+export function PropertyNumber({ value, label, onCommit, onEnter }: NumberProps) {
+  const entered = useRef(value)
+  return (
+    <TextInput
+      label={label}
+      value={formatPropertyNumber(value)}
+      onCommit={(text) => {
+        const next = parsePropertyNumber(text)
+        if (next === null || next === value) return
+        entered.current = next
+        onCommit(next)
+      }}
+      onExit={(reason) => reason === 'enter' && onEnter?.(entered.current)}
+    />
+  )
+}
