@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { documentOf, layer, page, random, type TestEngine } from '../../../../engine/fixture.ts'
 import type { GuidText } from '../../../shared/schema/index.ts'
+import { replaceText } from '../../../shared/text/text-data.ts'
 import { brokenIn, draw, handsOf, recordsOf, remove, type Session, together } from './fixture.ts'
 
 let close: () => void
@@ -100,6 +101,31 @@ test.each(['deletes', 'takes back'])(
     }
   },
 )
+
+test('letters that a colleague types between two of mine stay here too, while another change of mine waits', async () => {
+  const { sessions, settled } = await room(
+    2,
+    layer('1:1', '0:1', '!', { type: 'TEXT', textData: { characters: '()' } }),
+  )
+  const [ada, ben] = sessions as [Session, Session]
+  const type = (letter: string) => (engine: TestEngine) => {
+    const { textData } = engine.readNode('1:1')!
+    engine.setProps(['1:1'], { textData: replaceText(textData!, 1, 1, letter) })
+  }
+  const hear = async (letter: string) => {
+    ben.does(type(letter))
+    await ben.send()
+    while (ada.waiting()) ada.receive()
+  }
+  ada.does(type('A'))
+  ada.does((engine) => engine.setProps(['1:1'], { opacity: 0.5 }))
+  await hear('x')
+  await ada.send()
+  await hear('y')
+  ada.does(type('B'))
+  await hear('z')
+  for (const engine of await settled()) expect(engine.readNode('1:1')!.textData!.characters).toBe('(BzyAx)')
+})
 
 /** MIRELO_SEEDS=1000 tries so many orders. */
 const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 12) }, (_, i) => i + 1)

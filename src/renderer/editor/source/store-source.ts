@@ -449,10 +449,11 @@ export class Source extends FilePlace implements DocumentSource {
     }
     const left = withoutPending(bytes, touched)
     const waiting = this.#local.map(({ encoded }) => encoded)
-    return left && withPendingOnRemade(this.#typedTogether(bytes, seq, left), touched, waiting)
+    const together = this.#typedTogether(bytes, seq, left)
+    return together && withPendingOnRemade(together, touched, waiting)
   }
 
-  #typedTogether(bytes: Uint8Array, seq: number, left: Uint8Array): Uint8Array {
+  #typedTogether(bytes: Uint8Array, seq: number, left: Uint8Array | undefined): Uint8Array | undefined {
     const typed = this.#local.flatMap((batch) => {
       if (batch.typed === undefined) {
         const message = decodeMessage(batch.encoded)
@@ -460,12 +461,16 @@ export class Source extends FilePlace implements DocumentSource {
       }
       return batch.typed ?? []
     })
-    if (typed.length === 0) return left
+    if (typed.length === 0) {
+      // the document has these texts as the store does, from now on without anybody's counting along
+      this.#texts.clear()
+      return left
+    }
     const theirs = decodeMessage(bytes)
     // nobody else wrote there while the first of them was made
     for (const place of this.#texts.unknown(theirs, typed)) this.#texts.know(place, place.base)
     this.#texts.follow(theirs, seq)
-    return this.#texts.together(left, theirs, typed)
+    return left && this.#texts.together(left, theirs, typed)
   }
 
   // ---------------------------------------------------------------- snapshots
