@@ -293,8 +293,9 @@ export class ConnectorHub {
     { turnId, signal }: { turnId: string; signal: AbortSignal },
   ): Promise<ToolResult> {
     const found = exposedTools(await this.#file.read(), ids).get(name)
-    if (!found)
-      return errorResult(`${name} isn't one of this chat's connectors' tools (or it is turned off).`)
+    const isOff = () =>
+      errorResult(`${name} isn't one of this chat's connectors' tools (or it is turned off).`)
+    if (!found) return isOff()
     const { connector, tool } = found
     const { id, name: label } = connector
     if (policyOf(connector, tool.name) === 'ask') {
@@ -306,6 +307,8 @@ export class ConnectorHub {
         return errorResult(
           `The user didn't allow ${tool.name} of ${label}. Don't call it again for this request.`,
         )
+      // while the card was open it may have been removed
+      if (!(await this.has(ids, name))) return isOff()
       if (remember) await this.update({ id, policies: { [tool.name]: 'allow' } }).catch(() => {})
     }
     try {

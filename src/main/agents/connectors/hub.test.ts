@@ -1,0 +1,44 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { resultText } from '../../../shared/agents/tool-call.ts'
+import { SealedKeys } from '../keys.ts'
+import { PrivateFile } from '../private-file.ts'
+import { ConnectorHub } from './hub.ts'
+import type { ConnectorRecord } from './records.ts'
+
+test('a “yes” to what the owner turned off or removed meanwhile starts nothing', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'mirelo-connectors-'))
+  const file = join(folder, 'connectors.json')
+  const record: ConnectorRecord = {
+    ...{ id: 'con_1', name: 'Tickets', enabled: true, tools: [{ name: 'close' }], policies: {} },
+    transport: { kind: 'stdio', command: process.execPath, args: ['-e', ''] },
+  }
+  let meanwhile = (_: ConnectorHub): Promise<unknown> => Promise.resolve()
+  const hub: ConnectorHub = new ConnectorHub({
+    ...{ file, work: folder, openBrowser() {} },
+    keys: new SealedKeys(new PrivateFile(join(folder, 'keys.json')), {} as never),
+    async ask() {
+      await meanwhile(hub)
+      return { allow: true }
+    },
+  })
+  const { signal } = new AbortController()
+  const call = async () =>
+    resultText(await hub.call(['con_1'], 'tickets__close', {}, { turnId: 'turn', signal }))
+  try {
+    for (const change of [
+      () => hub.update({ id: 'con_1', policies: { close: 'off' } }),
+      () => hub.update({ id: 'con_1', enabled: false }),
+      () => hub.remove('con_1'),
+    ]) {
+      await writeFile(file, JSON.stringify([record]))
+      meanwhile = change
+      expect(await call()).toContain('or it is turned off')
+    }
+  } finally {
+    hub.close()
+    await rm(folder, { recursive: true })
+  }
+})
