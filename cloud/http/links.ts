@@ -1,6 +1,6 @@
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import { isGenerated, linkFault } from '../../src/shared/cloud/link-rules.ts'
-import { type FileRow, makePass, passFits } from '../access/access.ts'
+import { type FileRow, makePass, passFits, requireInvited } from '../access/access.ts'
 import { boundsOf } from '../access/bounds.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { callerOf } from '../accounts/sessions.ts'
@@ -38,6 +38,9 @@ export const registerLinks: Group = (serve, service) => {
     const { access, body, caller } = call
     const { file } = access
     if (body.viewersCanCopy !== undefined && !access.rights.canManage) throw forbidden()
+    const loosens = body.linkPassword !== undefined || body.linkExpiresAt !== undefined
+    // who came by the link would stay past its end, and open it to everybody
+    if (loosens) requireInvited(access)
     const bounds = await boundsOf(service.db, file, caller.user.id)
     if (bounds?.settings.passwordMode === 'generated' && body.linkPassword && !isGenerated(body.linkPassword))
       throw new Refusal('forbidden', 'This organization only allows generated passwords', {
@@ -59,7 +62,6 @@ export const registerLinks: Group = (serve, service) => {
     // what closes a link is always welcome, and so is what has nothing to do with it
     const isOpen = next.link_access !== 'none' || next.proto_link_access !== 'none'
     const opens = [body.linkAccess, body.protoLinkAccess].some((access) => access && access !== 'none')
-    const loosens = body.linkPassword !== undefined || body.linkExpiresAt !== undefined
     const link = { hasPassword: next.link_password !== null, endsAt: next.link_expires_at }
     const fault = bounds && isOpen && (opens || loosens) && linkFault(bounds.settings, link, service.now())
     if (fault) throw new Refusal('forbidden', fault)

@@ -2,6 +2,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { TRIES } from '../../src/shared/cloud/limits.ts'
+import type { Body } from '../../src/shared/cloud/routes.ts'
 import { joinInvited } from '../access/members.ts'
 import { onRoomNotice } from '../access/notices.ts'
 import { openSession } from '../accounts/sessions.ts'
@@ -180,13 +181,18 @@ it('lets whoever edits by the link alone bring others, and take the file from no
   const remove = { params: { key, email: editor } }
   expect((await cloud.call('stranger', 'DELETE /files/:key/members/:email', remove)).status).toBe(403)
 
-  // nor do they stay when the link is closed: neither by an invitation of their own nor by what they once asked for
+  // nor do they stay when the link is closed: neither by a later end, by an invitation of their own nor by what they
+  // once asked for
   const { id, email: own } = cloud.people.stranger
   await cloud.service.db.all('INSERT INTO edit_requests (file_key, user_id, at) VALUES ($1, $2, 1)', [
     key,
     id,
   ])
+  const settle = (body: Body<'PATCH /files/:key/link'>) =>
+    cloud.call('stranger', 'PATCH /files/:key/link', { params: { key }, body })
   const stays = [
+    await settle({ linkExpiresAt: null }),
+    await settle({ linkPassword: null }),
     await invite(own.toUpperCase(), 'editor'),
     await cloud.call('stranger', 'PUT /files/:key/prototype-members', {
       params: { key },
@@ -197,7 +203,7 @@ it('lets whoever edits by the link alone bring others, and take the file from no
       body: { approve: true },
     }),
   ]
-  expect(stays.map(({ status }) => status)).toEqual([403, 403, 403])
+  expect(stays.map(({ status }) => status)).toEqual([403, 403, 403, 403, 403])
 })
 
 it('takes back what was given to the longest address', async () => {

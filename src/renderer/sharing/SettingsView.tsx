@@ -52,6 +52,8 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
   const expiresAt =
     changes.linkExpiresAt === undefined ? (info?.linkExpiresAt ?? null) : changes.linkExpiresAt
   const isManaging = info?.access.canManage ?? !state?.shared
+  // who came by the link doesn't say how long it opens the file, nor to whom
+  const byLink = info?.access.via.includes('link') ?? false
 
   const save = async () => {
     setSaving(true)
@@ -115,6 +117,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
               <Select
                 label={t('Link expires')}
                 value={expiresAt === null ? 'never' : 'set'}
+                disabled={byLink}
                 options={[
                   ...(Number.isFinite(longest) ? [] : [{ value: 'never', label: t('Never') }]),
                   ...(expiresAt === null ? [] : [{ value: 'set', label: dateText(expiresAt) }]),
@@ -130,6 +133,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
               showLabel
               label={t('Require a password')}
               checked={hasPassword}
+              disabled={byLink}
               // where one is asked for, there is another one instead of none
               onChange={(on) => change({ linkPassword: on || passwordRequired ? newPassword() : null })}
             />
