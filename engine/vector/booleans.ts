@@ -68,7 +68,10 @@ function booleanCommand(operation: BooleanOperation): Command {
       const nodes = targetsOf(it, refs)
       if (wrap !== true && nodes.every((n) => n.type === 'BOOLEAN_OPERATION')) {
         return it.write(label, (write) => {
-          for (const node of nodes) write.set(node, { booleanOperation: operation, name: label })
+          for (const node of nodes) {
+            const isNamed = node.get('name') !== NAMES[node.get('booleanOperation') ?? 'UNION']
+            write.set(node, { booleanOperation: operation, ...(!isNamed && { name: label }) })
+          }
           return nodes.map((n) => n.key)
         })
       }

@@ -192,6 +192,17 @@ describe('joined shapes', () => {
     expect(runCommand(engine, 'BOOLEAN_UNION').created).toEqual(created)
   })
 
+  it('are called by their operation until somebody names them', () => {
+    const engine = engineOf(kit, two)
+    const [shape] = runCommand(engine, 'BOOLEAN_UNION', { refs: ['1:10', '1:11'] }).created
+    const name = () => engine.doc.node(shape!)?.get('name')
+    runCommand(engine, 'BOOLEAN_SUBTRACT')
+    expect(name()).toBe('Subtract')
+    engine.write('Rename', (write) => write.set(engine.doc.node(shape!)!, { name: 'Pin' }))
+    runCommand(engine, 'BOOLEAN_EXCLUDE')
+    expect(name()).toBe('Pin')
+  })
+
   it.each(['BOOLEAN_UNION', 'FLATTEN', 'USE_AS_MASK', 'PATHFINDER_TRIM', 'ADD_TRANSFORM_MODIFIER'] as const)(
     '%s leaves its result where the front layer lay',
     (command) => {

@@ -37,6 +37,10 @@ const alignable = (ed: EditorController) =>
   own(ed) &&
   (several(ed) || ed.vector.state.get().active || chosen(ed).some(({ parent }) => parent !== ed.store.page))
 
+/** What is joined already takes another operation. */
+const joinable = (ed: EditorController) =>
+  several(ed) || every(({ type }) => type === 'BOOLEAN_OPERATION')(ed)
+
 /** A section holds frames and other sections of the page. */
 const onPage = (ed: EditorController) =>
   every(({ parent }) => parent === ed.store.page || ed.store.readNode(parent)?.type === 'SECTION')(ed)
@@ -191,10 +195,10 @@ export const objectCommands: readonly EditorCommand[] = [
   engineCommand('arrange.pack-vertical', 'Pack vertical', 'PACK_VERTICAL', { when: several }),
   engineCommand('arrange.round-to-pixel', 'Round to pixel', 'ROUND_TO_PIXEL', { when: own }),
 
-  engineCommand('vector.union', 'Union selection', 'BOOLEAN_UNION', { when: several }),
-  engineCommand('vector.subtract', 'Subtract selection', 'BOOLEAN_SUBTRACT', { when: several }),
-  engineCommand('vector.intersect', 'Intersect selection', 'BOOLEAN_INTERSECT', { when: several }),
-  engineCommand('vector.exclude', 'Exclude selection', 'BOOLEAN_EXCLUDE', { when: several }),
+  engineCommand('vector.union', 'Union selection', 'BOOLEAN_UNION', { when: joinable }),
+  engineCommand('vector.subtract', 'Subtract selection', 'BOOLEAN_SUBTRACT', { when: joinable }),
+  engineCommand('vector.intersect', 'Intersect selection', 'BOOLEAN_INTERSECT', { when: joinable }),
+  engineCommand('vector.exclude', 'Exclude selection', 'BOOLEAN_EXCLUDE', { when: joinable }),
   pathfinder('divide', 'Divide', 'PATHFINDER_DIVIDE'),
   pathfinder('trim', 'Trim', 'PATHFINDER_TRIM'),
   pathfinder('merge', 'Merge', 'PATHFINDER_MERGE'),

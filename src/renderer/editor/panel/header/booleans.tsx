@@ -1,4 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isInner } from '../../../../shared/document/kinds.ts'
 import {
   Icon,
   IconButton,
@@ -50,9 +51,11 @@ export function booleanMenu(
 }
 
 /** Boolean groups take another operation; other layers are joined into a new group. */
-function pickBoolean(ed: EditorController, id: string, booleans: boolean): void {
+function pickBoolean(ed: EditorController, id: string): void {
   const item = BOOLEAN_ITEMS.find((one) => one.id === id)
-  if (item && booleans) ed.setProps(ed.selection, { booleanOperation: item.operation }, labelOf(id))
+  // an instance changes the look of its layers, never their names
+  if (item && ed.selection.some(isInner))
+    ed.setProps(ed.selection, { booleanOperation: item.operation }, labelOf(id))
   else runEditorCommand(ed, id)
   ed.focusCanvas()
 }
@@ -74,14 +77,14 @@ export function BooleanGroup({ nodes }: { nodes: readonly NodeRecord[] }) {
         label={t(labelOf(item.id))}
         shortcut={command && shortcutOf(command)}
         disabled={!booleans && !enabledOf(ed, item.id)}
-        onClick={() => pickBoolean(ed, item.id, booleans)}
+        onClick={() => pickBoolean(ed, item.id)}
       />
       <MenuButton
         label={t('Boolean operations')}
         align="end"
         entries={() => booleanMenu(ed, booleans, t)}
         disabled={nothing}
-        onSelect={(id) => pickBoolean(ed, id, booleans)}
+        onSelect={(id) => pickBoolean(ed, id)}
       >
         <Icon name="16.chevron.down.small" />
       </MenuButton>
