@@ -52,8 +52,6 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
   const expiresAt =
     changes.linkExpiresAt === undefined ? (info?.linkExpiresAt ?? null) : changes.linkExpiresAt
   const isManaging = info?.access.canManage ?? !state?.shared
-  // who came by the link doesn't say how long it opens the file, nor to whom
-  const byLink = info?.access.via.includes('link') ?? false
 
   const save = async () => {
     setSaving(true)
@@ -117,7 +115,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
               <Select
                 label={t('Link expires')}
                 value={expiresAt === null ? 'never' : 'set'}
-                disabled={byLink}
+                disabled={!people.canTake}
                 options={[
                   ...(Number.isFinite(longest) ? [] : [{ value: 'never', label: t('Never') }]),
                   ...(expiresAt === null ? [] : [{ value: 'set', label: dateText(expiresAt) }]),
@@ -133,7 +131,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
               showLabel
               label={t('Require a password')}
               checked={hasPassword}
-              disabled={byLink}
+              disabled={!people.canTake}
               // where one is asked for, there is another one instead of none
               onChange={(on) => change({ linkPassword: on || passwordRequired ? newPassword() : null })}
             />

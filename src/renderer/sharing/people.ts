@@ -75,7 +75,7 @@ export class SharedPeople {
     return this.fileKey !== undefined && !(state?.shared && state.role === 'viewer')
   }
 
-  /** Whoever edits by the link alone takes the file from nobody. */
+  /** Whoever edits by the link alone takes the file from nobody, nor do they say how long the link opens it. */
   get canTake(): boolean {
     return this.canShare && !this.#now.info?.access.via.includes('link')
   }
