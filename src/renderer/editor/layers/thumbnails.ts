@@ -148,7 +148,7 @@ export const layerThumbnailsOf = perFile((ed: EditorController) => {
       engine.destroyed ? null : engine.renderNodeThumbnailPixels({ node, maxSize }),
     schedule: later,
   })
-  const follow = ({ refs }: DocumentChange) => {
+  const follow = ({ refs }: Pick<DocumentChange, 'refs'>) => {
     const { nodes } = ed.getTree()
     nodes.prefetch(refs)
     thumbs.invalidate(
@@ -160,6 +160,11 @@ export const layerThumbnailsOf = perFile((ed: EditorController) => {
   const offs = [
     engine.on('DOCUMENT_CHANGED', follow),
     engine.on('PEER_CHANGED', follow),
+    // a picture that arrives changes no layer, only how it is drawn
+    engine.on('NODES_CHANGED', ({ refs, fieldGroupMask }) => {
+      const redrawn = refs.filter((_, index) => fieldGroupMask[index] === 0)
+      if (redrawn.length) follow({ refs: redrawn })
+    }),
     // a frame that lost a layer isn't among the changed ones
     engine.on('STRUCTURE_CHANGED', ({ parents }) => {
       if (!parents) return thumbs.clear()
