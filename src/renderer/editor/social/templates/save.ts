@@ -129,7 +129,12 @@ export function saveAsTemplateNow(ed: EditorController, nodeId: string, options:
   const slots = options.slots ?? inferSlots(ed, nodeId)
   const error = saveTemplateError(ed, nodeId, slots)
   if (error) return { error }
-  return keepingSelection(ed, () => saveNow(ed, nodeId, slots, options))
+  const saved = keepingSelection(ed, () => saveNow(ed, nodeId, slots, options))
+  const { refs } = ed.engine.getSelection()
+  // whoever worked on the post goes on with it, not with the template's part that it became
+  if (!('error' in saved) && refs.includes(nodeId))
+    ed.engine.setSelection(refs.flatMap((id) => (id === nodeId ? (saved.post ?? []) : id)))
+  return saved
 }
 
 function saveNow(

@@ -67,7 +67,9 @@ test('a finished post becomes a template with another format, and goes on as its
   expect(inferSlots(ed, post).map(({ role }) => role)).toEqual([
     ...['background', 'logo', 'cta', 'headline', 'body'],
   ])
+  ed.engine.setSelection([post])
   const { post: made, set, key } = save(post, { formats: ['instagram.story', 'instagram.post'] })
+  expect(ed.engine.getSelection().refs).toEqual([made])
   expect(socialOf(ed).now().posts).toMatchObject([{ id: made, width: 1080, height: 1350 }])
   expect(readPost(ed, made!)).toMatchObject({ brandId: 'a', template: { key, variant: 'Instagram post' } })
   const variants = ed.engine.readNodes(ed.engine.readNode(set, { childIds: true })!.childIds!)
