@@ -60,7 +60,7 @@ export function useFocusedPost(): string | null {
 }
 
 export function openPost(ed: EditorController, id: string): void {
-  if (focusedPost(ed)?.id !== id) ed.engine.setSelection([id])
+  ed.engine.setSelection([id])
   ed.ui.set({ socialView: 'asset', socialAsset: id })
 }
 

@@ -1,7 +1,8 @@
 import type { KeyframeField } from '../../../../shared/motion/fields.ts'
 import type { EditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { setMode } from '../../controller/modes.ts'
+import { isSocialFile, setMode } from '../../controller/modes.ts'
+import { setSocialView } from '../../social/camera.ts'
 import { motionHostOf } from '../../timeline/host.ts'
 
 const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
@@ -23,7 +24,11 @@ const add = (id: string, label: string, field: KeyframeField): EditorCommand => 
   enabled: isAnimatable,
   run(ed) {
     const nodes = ed.selection
-    setMode(ed, 'motion')
+    if (isSocialFile(ed)) {
+      // a board shows the timeline of a post that stands alone
+      setMode(ed, 'social')
+      setSocialView(ed, 'asset')
+    } else setMode(ed, 'motion')
     const host = motionHostOf(ed)
     const { timeUs } = host.playhead.get()
     const made = host.create('MOTION_ADD_KEYFRAME', { nodes, field, timeUs })
