@@ -30,6 +30,7 @@ test.each<[string, number[]]>([
 test('a header of any case is known, and what is wrong is said', () => {
   expect(readCsvPosts(' Headline ;Caption;Hashtags;Price\nŞölen;"İki\nsatır";#yaz, güz kış;5')).toEqual({
     columns: ['headline', 'caption', 'hashtags'],
+    others: ['Price'],
     posts: [
       {
         values: { headline: 'Şölen' },

@@ -75,8 +75,15 @@ export interface CsvPost {
   brand: string
 }
 
+export interface CsvRead {
+  posts: CsvPost[]
+  columns: CsvColumn[]
+  /** Names of columns that aren't read. */
+  others: string[]
+}
+
 /** An error is a sentence for whoever chose the file. */
-export function readCsvPosts(text: string): { error: string } | { posts: CsvPost[]; columns: CsvColumn[] } {
+export function readCsvPosts(text: string): { error: string } | CsvRead {
   const [header, ...rows] = parseCsv(text)
   if (!header) return { error: t('The file is empty') }
   const names = header.map((cell) => cell.trim().toLowerCase())
@@ -98,7 +105,9 @@ export function readCsvPosts(text: string): { error: string } | { posts: CsvPost
       brand: cell('brand'),
     }
   })
-  return { posts, columns }
+  const read = new Set(columns.map((column) => places.get(column)))
+  const others = header.map((cell) => cell.trim()).filter((name, at) => name && !read.has(at))
+  return { posts, columns, others }
 }
 
 const named = <Item extends { name: string }>(list: readonly Item[], name: string): Item | null =>

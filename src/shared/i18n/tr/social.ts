@@ -215,6 +215,7 @@ export const social: Catalogue = {
   Template: 'Şablon',
   Templates: 'Şablonlar',
   'All formats': 'Tüm biçimler',
+  'Other columns are left out: {columns}.': 'Diğer sütunlar alınmaz: {columns}.',
   'The template has no place for these, so they are left out: {roles}.':
     'Şablonda bunlar için yer yok, dışarıda kalıyorlar: {roles}.',
   'All of {name}': 'Tüm {name} biçimleri',

@@ -122,6 +122,9 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
                   'Its first row names the columns: headline, body, cta, label, caption, hashtags, alt, product, brand.',
                 )}
           </p>
+          {read && 'others' in read && read.others.length > 0 && (
+            <p>{t('Other columns are left out: {columns}.', { columns: read.others.join(', ') })}</p>
+          )}
         </div>
         <div>
           <span>{t('Template')}</span>
