@@ -19,11 +19,16 @@ export function NodeImage({ id, size }: { id: string; size: number }) {
   )
 }
 
-export const AvatarPicture = ({ who: { avatar, initial, name } }: { who: BrandProfile }) => (
-  <span className="phone-avatar">
-    {avatar ? <LibraryImage {...avatar} alt={name} /> : <span>{initial}</span>}
-  </span>
-)
+/** A square picture fills the circle; a longer logo keeps its ends inside. */
+export function AvatarPicture({ who: { brand, avatar, initial, name } }: { who: BrandProfile }) {
+  const { width = 1, height = 1 } = brand?.logos.find(({ id }) => id === avatar?.imageId) ?? {}
+  const isLong = Math.max(width, height) > 1.1 * Math.min(width, height)
+  return (
+    <span className="phone-avatar" data-long={isLong || undefined}>
+      {avatar ? <LibraryImage {...avatar} alt={name} /> : <span>{initial}</span>}
+    </span>
+  )
+}
 
 export function DateBadge({ post, onMedia }: { post: BoardPost; onMedia?: boolean }) {
   const t = useT()
