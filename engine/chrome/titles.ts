@@ -2,6 +2,7 @@ import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { shownPageColor } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { isInstance, isMain, takesStatus } from '../../src/shared/document/kinds.ts'
+import { clip } from '../../src/shared/text/clip.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -19,6 +20,10 @@ const BELOW = 40
 const NEW_MS = 8
 /** So few never wait. */
 const AT_ONCE = 32
+
+/** No screen shows more of a name. Setting one of a million letters takes minutes, and an agent's mistake is enough for it. */
+const MOST_LETTERS = 2000
+const nameOf = (layer: DocNode): string => clip(layer.get('name'), MOST_LETTERS)
 
 interface Title {
   layer: DocNode
@@ -69,7 +74,7 @@ export function titleAt(it: EngineInstance, x: number, y: number): Layer | null 
   for (let i = list.length - 1; i >= 0; i--) {
     const { layer, box } = list[i]!
     if (y < box.y || y > box.y + box.height || x < box.x || x > box.x + box.width) continue
-    if (x <= box.x + pen.measure(layer.get('name')) + 8) return layer
+    if (x <= box.x + pen.measure(nameOf(layer)) + 8) return layer
   }
   return null
 }
@@ -124,7 +129,7 @@ function markOf(pen: CanvasPen, { layer, box, section }: Title): { placed: Place
   const { sectionPill, titleSize } = canvasChromeMetrics
   const [size, pad] = section ? [sectionPill.fontSize, sectionPill.padX] : [titleSize, 0]
   const within = { ...box, x: box.x + pad, width: box.width - 2 * pad }
-  const placed = placeMark(pen, mark, pen.measure(layer.get('name'), size), within)
+  const placed = placeMark(pen, mark, pen.measure(nameOf(layer), size), within)
   return { placed, room: placed.status.x - within.x - 6 }
 }
 
@@ -161,7 +166,7 @@ export function drawTitles(pen: CanvasPen) {
     const mark = markOf(pen, title)
     if (section) {
       const room = mark?.room ?? box.width - 2 * sectionPill.padX
-      const text = pen.fitted(layer.get('name'), room, sectionPill.fontSize)
+      const text = pen.fitted(nameOf(layer), room, sectionPill.fontSize)
       if (!text) continue
       const last = mark?.placed.changed ?? mark?.placed.status
       const end = last
@@ -179,7 +184,7 @@ export function drawTitles(pen: CanvasPen) {
       if (mark) drawMark(pen, mark.placed, box.y + 16)
       continue
     }
-    const text = layer.get('name')
+    const text = nameOf(layer)
     // of a frame that begins under a panel, only the rest may be in view
     if (box.x < seen.x && box.x + pen.measure(text, titleSize) + titleSize < seen.x) continue
     const colors = (sectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
