@@ -8,6 +8,7 @@ import { brief } from '../brief.ts'
 import { putInOrder } from '../order.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { runOrRefuse } from '../run-engine.ts'
+import { isDrawing } from './drawings.ts'
 import { groundsIn } from './grounds.ts'
 import { type Plan, planVariant } from './plan.ts'
 import { boxOf } from './reading-order.ts'
@@ -54,7 +55,7 @@ function detachWide(env: ToolEnv, id: string, width: number, notes: string[]): L
 function frameGrounds(env: ToolEnv, tree: LayerTree): Set<string> {
   const made = new Set<string>()
   const visit = (each: LayerTree) => {
-    if (isInstance(each.node)) return
+    if (isInstance(each.node) || (each !== tree && isDrawing(each))) return
     each.children.forEach(visit)
     const frames = new Map<string, string>()
     for (const { id, name, layers } of groundsIn(each)) {
@@ -95,7 +96,9 @@ function copyOf(env: ToolEnv, source: NodeRecord, notes: string[]): string {
   return engine.getSelection().refs[0] ?? copy
 }
 
-function apply(engine: Engine, { writes, orders, backs }: Plan) {
+function apply(env: ToolEnv, { writes, orders, backs, scales }: Plan) {
+  const { engine } = env.ed
+  for (const { id, factor } of scales) runOrRefuse(env, 'SCALE_LAYERS', { refs: [id], factor })
   for (const { parent, before, after } of orders) putInOrder(engine, parent, before, after)
   const status = engine.setEach(
     writes.map(({ id, fields }) => ({ refs: [id], fields: fields as WrittenFields })),
@@ -166,7 +169,7 @@ export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unkno
     const transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: boxOf(top).y }
     const root = plan.writes[0]!
     Object.assign(root.fields, { transform, stackPositioning: 'AUTO' })
-    apply(engine, plan)
+    apply(env, plan)
     placeBeside(engine, id, home, top)
     notes.push(`copied "${called}" to the right, ${width} wide`, ...plan.notes)
     return id

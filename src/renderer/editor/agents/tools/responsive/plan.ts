@@ -1,7 +1,9 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
-import { isGroup, isText } from '../../../../../shared/document/kinds.ts'
+import { visiblePaints } from '../../../../../shared/dev/paints.ts'
+import { isFlow, isGroup, isText } from '../../../../../shared/document/kinds.ts'
 import { hugs, type SizingNode, sizingChanges, sizingOf } from '../../../../../shared/geometry/sizing.ts'
 import type { LayerTree } from '../reading/trees.ts'
+import { isDrawing } from './drawings.ts'
 import { boxOf, readingOrder } from './reading-order.ts'
 
 /**
@@ -19,6 +21,8 @@ export interface Plan {
   orders: { parent: string; before: string[]; after: string[] }[]
   /** Layers that cover their container, whatever size that comes to have. */
   backs: { id: string; parent: string }[]
+  /** Drawings that were too wide. */
+  scales: { id: string; factor: number }[]
   notes: string[]
   /** Frames that were made of a shape and what lies on it. */
   grounds: ReadonlySet<string>
@@ -52,7 +56,7 @@ const isShown = ({ node }: LayerTree) => node.visible !== false
 const isFree = ({ node }: LayerTree) => node.stackPositioning === 'ABSOLUTE'
 
 export function planVariant(root: LayerTree, width: number, grounds: ReadonlySet<string> = new Set()): Plan {
-  const plan: Plan = { writes: [], orders: [], backs: [], notes: [], grounds }
+  const plan: Plan = { writes: [], orders: [], backs: [], scales: [], notes: [], grounds }
   const ratio = width / Math.max(1, root.node.size?.x ?? width)
   const fields = container(plan, root, width, width, ratio, 0, true)
   plan.writes.push({ id: root.node.guid, fields })
@@ -73,6 +77,12 @@ const padded = (left: number, right: number, top: number, bottom: number): Field
   stackPaddingBottom: bottom,
 })
 
+/** Where a child stood before: its container as it was, and whether rows around it became columns. */
+interface Before {
+  parent: NodeRecord
+  turned: boolean
+}
+
 /** What a container is given. `target` is what it gets at most, `actual` how wide it comes to stand, `fixed` whether its content has no say in that. */
 function container(
   plan: Plan,
@@ -82,6 +92,7 @@ function container(
   ratio: number,
   depth: number,
   fixed: boolean,
+  turned = false,
 ): Fields {
   const { node } = tree
   const layout = hasLayout(node)
@@ -93,12 +104,29 @@ function container(
   }
   const { left, right } = paddingOf(now)
   const inner = Math.max(1, actual - left - right)
-  const wasRow = layout && node.stackMode !== now.stackMode
+  const isTurned = isFlow(node.stackMode) && node.stackMode !== now.stackMode
+  // a cell with a single text turns with its line
+  const before = { parent: node, turned: isTurned || (turned && tree.children.length === 1) }
+  const share = now.stackMode === 'HORIZONTAL' && now.stackWrap !== 'WRAP' ? shareOf(tree, now, inner) : inner
   const backs = new Set(layout ? [] : backgrounds(tree).map((each) => each.node.guid))
   for (const each of tree.children)
     if (isShown(each) && !backs.has(each.node.guid) && (!layout || !isFree(each)))
-      child(plan, each, now, inner, ratio, depth + 1, wasRow)
+      child(plan, each, now, fillsWidth(each, node) ? share : inner, ratio, depth + 1, before)
   return fields
+}
+
+const fillsWidth = ({ node }: LayerTree, parent: Fields) =>
+  sizingOf(node as SizingNode, parent as SizingNode, 'x') === 'FILL'
+
+/** What is left in a row for each layer that fills it. */
+function shareOf({ children }: LayerTree, row: Fields, inner: number): number {
+  const items = children.filter((each) => isShown(each) && !isFree(each))
+  const fillers = items.filter((each) => fillsWidth(each, row))
+  if (fillers.length === 0) return inner
+  const others = items.filter((each) => !fillers.includes(each))
+  const taken = others.reduce((sum, { node }) => sum + (node.size?.x ?? 0), 0)
+  const between = (row.stackSpacing ?? 0) * (items.length - 1)
+  return Math.max(1, (inner - taken - between) / fillers.length)
 }
 
 /** Layers as large as what they lie in. */
@@ -124,8 +152,8 @@ function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fiel
   const own = node.stackMode === 'GRID' ? [node.gridRowGap ?? 0] : []
   const gap = Math.min(24, ...[...own, ...gaps].filter((each) => each > 0))
   const least = Math.min(24, ...boxes.map(({ x }) => x))
-  const side = isRoot ? Math.round(clamp(least || 20, 16, 24)) : 0
-  const ends = isRoot ? Math.max(side, 24) : 0
+  const side = Math.round(clamp(least || 20, 16, 24))
+  const ends = Math.max(side, 24)
   const before = children.map((each) => each.node.guid)
   const first = [...backs.map((each) => each.node.guid), ...flow.map(({ guid }) => guid)]
   const after = [...first, ...before.filter((id) => !first.includes(id))]
@@ -142,13 +170,28 @@ function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fiel
   return {
     stackMode: 'VERTICAL',
     stackSpacing: clamp(Math.round(gap), 12, 32),
-    ...(plan.grounds.has(node.guid) ? roomOn(node, boxes, target) : padded(side, side, ends, ends)),
+    ...(isRoot ? padded(side, side, ends, ends) : roomIn(plan, node, backs, boxes, target)),
     stackPrimarySizing: HUG,
     stackCounterSizing: 'FIXED',
     stackPrimaryAlignItems: 'MIN',
     stackCounterAlignItems: 'MIN',
     ...((isRoot || (node.size?.x ?? target) > target) && { size: { x: target, y: node.size?.y ?? 100 } }),
   }
+}
+
+/** Only where something is seen behind them need layers keep away from the edges. */
+function roomIn(
+  plan: Plan,
+  node: NodeRecord,
+  backs: readonly LayerTree[],
+  boxes: readonly Box[],
+  target: number,
+): Fields {
+  const isSeen = backs.length > 0 || isPainted(node)
+  if (node.stackMode !== 'GRID' && boxes.length > 0 && (isSeen || plan.grounds.has(node.guid)))
+    return roomOn(node, boxes, target)
+  const { left, right, top, bottom } = paddingOf(node.stackMode === 'GRID' ? node : {})
+  return padded(Math.min(left, 24), Math.min(right, 24), Math.min(top, 32), Math.min(bottom, 32))
 }
 
 /** As far from the edges as they lay by hand, but for the rest of a ground that was as high as its neighbours. */
@@ -194,23 +237,22 @@ const endsOf = (node: NodeRecord): Fields => {
 
 /** The least share of a line that its words need. */
 const LEAST_SHARE = 0.3
+/** The least that each needs of several that fill a table's line, or a row of cards, in px. */
+const [LEAST_CELL, LEAST_CARD] = [120, 200]
 
-/** A line of a list: one thing takes what the others leave, and goes on doing so while that is enough. */
-function isLine(node: NodeRecord, items: readonly LayerTree[], room: number): boolean {
-  const fills = (each: LayerTree) => sizingOf(each.node as SizingNode, node as SizingNode, 'x') === 'FILL'
-  const others = items.filter((each) => !fills(each)).reduce((sum, each) => sum + (each.node.size?.x ?? 0), 0)
-  const isLow = (node.size?.y ?? 0) <= BUTTON_HEIGHT
-  return isLow && items.filter(fills).length === 1 && others <= room * (1 - LEAST_SHARE)
+/** A row in which some take what the others leave, and go on doing so while that is enough. */
+function isElastic(tree: LayerTree, items: readonly LayerTree[], row: Fields, room: number): boolean {
+  const fillers = items.filter((each) => fillsWidth(each, tree.node)).length
+  if (fillers === 0) return false
+  const share = shareOf(tree, row, room)
+  const isLow = (tree.node.size?.y ?? 0) <= BUTTON_HEIGHT
+  if (!isLow) return share >= LEAST_CARD
+  return fillers > 1 ? share >= LEAST_CELL : share >= room * LEAST_SHARE
 }
 
 /** Auto layout shrinks its room, and a row that no longer fits wraps or becomes a column. */
-function reflow(
-  plan: Plan,
-  { node, children }: LayerTree,
-  target: number,
-  ratio: number,
-  depth: number,
-): Fields {
+function reflow(plan: Plan, tree: LayerTree, target: number, ratio: number, depth: number): Fields {
+  const { node, children } = tree
   const isRoot = depth === 0
   const k = clamp(ratio, 0.5, 1)
   const scaled = (value: number, most: number) => Math.min(most, Math.round(value * k))
@@ -233,7 +275,8 @@ function reflow(
   const items = inRow.map((each) => each.node.size?.x ?? 0)
   const between = gap * Math.max(0, items.length - 1)
   const total = items.reduce((sum, each) => sum + each, 0) + between
-  if (isLine(node, inRow, target - left - right - between)) return fields
+  if (isElastic(tree, inRow, { ...node, ...fields }, target - left - right))
+    return isRoot ? { ...fields, stackCounterSizing: HUG } : fields
   if (total <= target - left - right) return fields
   const name = node.name ?? ''
   if (items.length >= 3 && items.every((each) => each <= 180)) {
@@ -264,7 +307,7 @@ function child(
   inner: number,
   ratio: number,
   depth: number,
-  wasRow: boolean,
+  before: Before,
 ) {
   const { node, children } = tree
   const { width: w, height: h } = boxOf(node)
@@ -274,27 +317,48 @@ function child(
   const fills = w > inner || (isColumn && !hugs(parent as SizingNode, 'x') && !isSmall)
   const fields: Fields = {}
   // what filled a row's width would now fill a column's height
-  if (wasRow && node.stackChildPrimaryGrow) fields.stackChildPrimaryGrow = 0
-  if (isText(node.type)) Object.assign(fields, text(plan, node, parent, ratio, fills))
-  else if (isFrameLike(node) && children.length > 0 && depth < DEEPEST) {
+  if (before.parent.stackMode !== parent.stackMode && node.stackChildPrimaryGrow)
+    fields.stackChildPrimaryGrow = 0
+  const filled = fillsWidth(tree, before.parent)
+  if (isText(node.type)) {
+    Object.assign(fields, text(plan, node, parent, ratio, fills))
+    // figures that stood at the end of a line begin one now
+    if (before.turned && node.textAlignHorizontal === 'RIGHT') fields.textAlignHorizontal = 'LEFT'
+  } else if (!plan.grounds.has(node.guid) && isDrawing(tree)) {
+    if (w > inner) plan.scales.push({ id: node.guid, factor: inner / w })
+  } else if (isFrameLike(node) && children.length > 0 && depth < DEEPEST) {
     const most = Math.min(w, inner)
-    const inside = container(plan, tree, most, fills ? inner : most, ratio, depth, fills)
+    const inside = container(plan, tree, most, fills ? inner : most, ratio, depth, fills, before.turned)
     const { size: _, ...layout } = inside
     Object.assign(fields, layout)
     // a finger needs as much room as a pointer
     if (h <= BUTTON_HEIGHT && isLabelled(tree)) Object.assign(fields, endsOf(node))
     if (fills) {
       Object.assign(fields, sized({ ...node, ...fields }, parent, 'x', 'FILL'))
-      if (node.stackMode === 'HORIZONTAL' && isLabelled(tree)) fields.stackPrimaryAlignItems = 'CENTER'
+      if (node.stackMode === 'HORIZONTAL' && isLabelled(tree) && isPainted(node))
+        fields.stackPrimaryAlignItems = 'CENTER'
       else Object.assign(fields, heldBy(parent, node, fields))
     }
     if (w > inner) fields.size = { x: inner, y: h }
     // equally high ones in a row stay so
     if (isColumn || sizingOf(node as SizingNode, parent as SizingNode, 'y') !== 'FILL')
       Object.assign(fields, sized({ ...node, ...fields }, parent, 'y', 'HUG'))
-  } else Object.assign(fields, scaled(plan, node, parent, inner))
+  } else if (isColumn && isSpacer(tree)) fields.size = { x: w, y: 1 }
+  else {
+    Object.assign(fields, scaled(plan, node, parent, inner))
+    // what stood side by side, as wide as there was room, does so one below the other
+    if (isColumn && filled && node.type === 'INSTANCE')
+      Object.assign(fields, sized(node, parent, 'x', 'FILL'))
+  }
   if (Object.keys(fields).length > 0) plan.writes.push({ id: node.guid, fields })
 }
+
+const isPainted = ({ fillPaints, strokePaints }: NodeRecord) =>
+  visiblePaints(fillPaints).length + visiblePaints(strokePaints).length > 0
+
+/** Holds other layers apart, as far as its column is high. */
+const isSpacer = ({ node, children }: LayerTree) =>
+  isFrameLike(node) && children.length === 0 && !isPainted(node) && (node.stackChildPrimaryGrow ?? 0) > 0
 
 function text(plan: Plan, node: NodeRecord, parent: Fields, ratio: number, fills: boolean): Fields {
   const { fontSize: size = 12, lineHeight } = node

@@ -69,6 +69,63 @@ test('sections reach from edge to edge, and a wide button has its words in the m
   })
 })
 
+test('drawings keep their form, and what filled a line fills the column that comes of it', async () => {
+  const dot = (name: string, x: number) => ({ type: 'ELLIPSE', name, x, y: 4, width: 12, height: 12 })
+  const column = { type: 'FRAME', layoutMode: 'VERTICAL', layoutSizingVertical: 'FILL' }
+  const { named } = await variantOf({
+    ...{ type: 'FRAME', name: 'Page', layoutMode: 'HORIZONTAL', width: 1440, height: 900 },
+    children: [
+      {
+        ...{ ...column, name: 'Side', width: 240 },
+        children: [
+          {
+            type: 'FRAME',
+            name: 'Icon',
+            width: 32,
+            height: 20,
+            children: [dot('Left', 0), dot('Right', 16)],
+          },
+          { type: 'FRAME', name: 'Spacer', fills: [], layoutGrow: 1 },
+          { type: 'TEXT', characters: 'Settings' },
+        ],
+      },
+      {
+        ...{ ...column, name: 'Main', layoutSizingHorizontal: 'FILL', padding: 20 },
+        children: [
+          {
+            ...{ type: 'FRAME', name: 'Chart', width: 1100, height: 200 },
+            children: [dot('First', 0), { ...dot('Last', 1000), width: 100 }],
+          },
+          {
+            ...{ type: 'FRAME', name: 'Row', layoutMode: 'HORIZONTAL', layoutSizingHorizontal: 'FILL' },
+            children: [
+              { type: 'RECTANGLE', width: 700, height: 40 },
+              {
+                ...{ type: 'FRAME', name: 'Cell', layoutMode: 'HORIZONTAL', width: 200 },
+                children: [
+                  {
+                    ...{ type: 'TEXT', name: 'Price', characters: '$5', textAlignHorizontal: 'RIGHT' },
+                    layoutSizingHorizontal: 'FILL',
+                  },
+                ],
+              },
+            ],
+          },
+        ],
+      },
+    ],
+  })
+  expect([named('Left'), named('Right')]).toMatchObject([
+    { x: 0, y: 4, width: 12 },
+    { x: 16, y: 4, width: 12 },
+  ])
+  expect(named('Side').height).toBeLessThan(100)
+  const chart = named('Chart')
+  expect(chart.width).toBeLessThanOrEqual(390)
+  expect(named('Last').x + named('Last').width).toBeCloseTo(chart.width)
+  expect(named('Price')).toMatchObject({ textAlignHorizontal: 'LEFT' })
+})
+
 test('a line of a list stays one, as long as there is room for its words', async () => {
   const line = (name: string, price: number) => ({
     ...{ type: 'FRAME', name, layoutMode: 'HORIZONTAL', layoutSizingHorizontal: 'FILL' },
