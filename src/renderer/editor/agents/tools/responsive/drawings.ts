@@ -9,7 +9,7 @@ const SMALL = 240
 const BAR = 64
 
 const isShown = ({ node }: LayerTree) => node.visible !== false
-const isBox = ({ node: { type } }: LayerTree) => type === 'RECTANGLE' || type === 'ROUNDED_RECTANGLE'
+export const isBox = ({ node: { type } }: LayerTree) => type === 'RECTANGLE' || type === 'ROUNDED_RECTANGLE'
 
 function* leavesOf(tree: LayerTree): Generator<LayerTree> {
   if (tree.children.length === 0) yield tree
@@ -25,16 +25,22 @@ function isArranged(children: readonly LayerTree[]): boolean {
   return boxes.some((box, i) => i > 0 && box.y < boxes[i - 1]!.y + boxes[i - 1]!.height - 1)
 }
 
+const isShape = ({ node: { type, fillPaints }, children }: LayerTree) =>
+  children.length === 0 &&
+  !isText(type) &&
+  !['FRAME', 'INSTANCE', 'SYMBOL'].includes(type ?? '') &&
+  !visiblePaints(fillPaints).some((paint) => paint.type === 'IMAGE')
+
 /** What was drawn by hand and shows something only as a whole: an icon, a ring with a figure in it, the bars of a chart. */
 export function isDrawing({ node, children }: LayerTree): boolean {
   const { type, stackMode } = node
   if (type !== 'FRAME' || isFlow(stackMode) || !children.some(isShown)) return false
   const { width, height } = boxOf(node)
   if (width <= SMALL && height <= SMALL && isArranged(children)) return true
+  const isRound = children.some(
+    (each) => isShown(each) && isShape(each) && !isBox(each) && boxOf(each.node).width >= width * 0.9,
+  )
+  if (isRound) return true
   const leaves = children.filter(isShown).flatMap((each) => [...leavesOf(each)])
-  const isShape = ({ node: leaf }: LayerTree) =>
-    !isText(leaf.type) &&
-    !['INSTANCE', 'SYMBOL'].includes(leaf.type ?? '') &&
-    !visiblePaints(leaf.fillPaints).some((paint) => paint.type === 'IMAGE')
   return leaves.every(isShape) && leaves.some((leaf) => !isBox(leaf) || boxOf(leaf.node).width <= BAR)
 }

@@ -51,6 +51,20 @@ function detachWide(env: ToolEnv, id: string, width: number, notes: string[]): L
   return tree
 }
 
+function* wideGroups(tree: LayerTree, width: number): Generator<string> {
+  if (isInstance(tree.node)) return
+  if (isGroup(tree.node) && boxOf(tree.node).width > width) yield tree.node.guid
+  for (const each of tree.children) yield* wideGroups(each, width)
+}
+
+/** A group is as large as what is in it, so it could never be made narrower. */
+function frameGroups(env: ToolEnv, tree: LayerTree, width: number): LayerTree {
+  const refs = [...wideGroups(tree, width)]
+  if (refs.length === 0) return tree
+  runOrRefuse(env, 'CONVERT_TO_FRAME', { refs })
+  return treeOf(env.ed.engine, tree.node.guid)
+}
+
 /** Makes frames of shapes with what lies on them, wherever a design was placed by hand. Answers those frames. */
 function frameGrounds(env: ToolEnv, tree: LayerTree): Set<string> {
   const made = new Set<string>()
@@ -163,7 +177,7 @@ export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unkno
     if (engine.readNode(id, { fields: ['parentIndex'] })?.parentIndex?.guid !== home)
       engine.moveNodes([id], home, Number.MAX_SAFE_INTEGER)
     engine.setProps([id], { name })
-    const tree = detachWide(env, id, width, notes)
+    const tree = frameGroups(env, detachWide(env, id, width, notes), width)
     const grounds = frameGrounds(env, tree)
     const plan = planVariant(grounds.size > 0 ? treeOf(engine, id) : tree, width, grounds)
     const transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: boxOf(top).y }

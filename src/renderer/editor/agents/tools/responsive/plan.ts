@@ -1,9 +1,9 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { visiblePaints } from '../../../../../shared/dev/paints.ts'
-import { isFlow, isGroup, isText } from '../../../../../shared/document/kinds.ts'
+import { isFlow, isGroup, isSizedByContent, isText } from '../../../../../shared/document/kinds.ts'
 import { hugs, type SizingNode, sizingChanges, sizingOf } from '../../../../../shared/geometry/sizing.ts'
 import type { LayerTree } from '../reading/trees.ts'
-import { isDrawing } from './drawings.ts'
+import { isBox, isDrawing } from './drawings.ts'
 import { boxOf, readingOrder } from './reading-order.ts'
 
 /**
@@ -166,17 +166,39 @@ function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fiel
     }
     plan.writes.push({ id: back.guid, fields })
   }
+  const room = isRoot ? padded(side, side, ends, ends) : roomIn(plan, node, backs, boxes, target)
+  if (!isRoot && isBar(node, boxes, target, room))
+    return { ...BAR, ...room, stackSpacing: LEAST_GAP, size: { x: target, y: node.size?.y ?? 100 } }
   if (isRoot) plan.notes.push(`stacked ${flow.length} layers vertically in reading order`)
   return {
     stackMode: 'VERTICAL',
     stackSpacing: clamp(Math.round(gap), 12, 32),
-    ...(isRoot ? padded(side, side, ends, ends) : roomIn(plan, node, backs, boxes, target)),
+    ...room,
     stackPrimarySizing: HUG,
     stackCounterSizing: 'FIXED',
     stackPrimaryAlignItems: 'MIN',
     stackCounterAlignItems: 'MIN',
     ...((isRoot || (node.size?.x ?? target) > target) && { size: { x: target, y: node.size?.y ?? 100 } }),
   }
+}
+
+const LEAST_GAP = 12
+const BAR: Fields = {
+  stackMode: 'HORIZONTAL',
+  stackPrimarySizing: 'FIXED',
+  stackCounterSizing: HUG,
+  stackPrimaryAlignItems: 'SPACE_BETWEEN',
+  stackCounterAlignItems: 'CENTER',
+}
+
+/** A line of links or buttons, as over a page, that has room for all of them side by side. */
+function isBar(node: NodeRecord, boxes: readonly Box[], target: number, room: Fields): boolean {
+  const { width, height } = boxOf(node)
+  const { left, right } = paddingOf(room)
+  const taken = boxes.reduce((sum, box) => sum + box.width + LEAST_GAP, left + right - LEAST_GAP)
+  const middle = Math.min(...boxes.map((box) => box.y + box.height))
+  const isLine = boxes.length > 1 && boxes.every((box) => box.y < middle)
+  return isLine && height <= BUTTON_HEIGHT && width > target && taken <= target
 }
 
 /** Only where something is seen behind them need layers keep away from the edges. */
@@ -197,7 +219,8 @@ function roomIn(
 /** As far from the edges as they lay by hand, but for the rest of a ground that was as high as its neighbours. */
 function roomOn({ size }: NodeRecord, boxes: readonly Box[], target: number): Fields {
   const { x: width = 0, y: height = 0 } = size ?? {}
-  const most = height <= BUTTON_HEIGHT ? Number.POSITIVE_INFINITY : width > target ? 24 : 32
+  const most =
+    height <= BUTTON_HEIGHT && width <= target ? Number.POSITIVE_INFINITY : width > target ? 24 : 32
   const room = (value: number) => Math.round(clamp(value, 0, most))
   const left = room(Math.min(...boxes.map(({ x }) => x)))
   const right = room(width - Math.max(...boxes.map((box) => box.x + box.width)))
@@ -324,7 +347,7 @@ function child(
     Object.assign(fields, text(plan, node, parent, ratio, fills))
     // figures that stood at the end of a line begin one now
     if (before.turned && node.textAlignHorizontal === 'RIGHT') fields.textAlignHorizontal = 'LEFT'
-  } else if (!plan.grounds.has(node.guid) && isDrawing(tree)) {
+  } else if (isSizedByContent(node) || (!isMadeBox(plan, tree) && isDrawing(tree))) {
     if (w > inner) plan.scales.push({ id: node.guid, factor: inner / w })
   } else if (isFrameLike(node) && children.length > 0 && depth < DEEPEST) {
     const most = Math.min(w, inner)
@@ -352,6 +375,10 @@ function child(
   }
   if (Object.keys(fields).length > 0) plan.writes.push({ id: node.guid, fields })
 }
+
+/** Buttons and cards that were a box with words on it. */
+const isMadeBox = ({ grounds }: Plan, { node, children: [ground] }: LayerTree) =>
+  grounds.has(node.guid) && ground !== undefined && isBox(ground)
 
 const isPainted = ({ fillPaints, strokePaints }: NodeRecord) =>
   visiblePaints(fillPaints).length + visiblePaints(strokePaints).length > 0

@@ -247,6 +247,10 @@ test('what lies on a shape stays on it, and two widths stand beside each other',
       box('Button', 80, 300, 160, 48),
       word('Buy', 140, 314),
       word('Below', 80, 700),
+      {
+        ...{ type: 'GROUP', name: 'Offer' },
+        children: [box('Ground', 80, 760, 1280, 100), word('Off', 100, 780)],
+      },
     ],
   })
   const around = (name: string) => {
@@ -256,6 +260,7 @@ test('what lies on a shape stays on it, and two widths stand beside each other',
   expect(['Heading', 'Buy', 'Below'].map(around)).toEqual(['Hero', 'Button', 'Page — Mobile'])
   expect(around('Button')).toBe('Button')
   expect(named('Buy')).toMatchObject({ x: 60, y: 14 })
+  expect([named('Offer').width, named('Ground').width]).toEqual([350, 350])
   const next = await json('create_responsive_variant', { nodeId: source.id, width: 768 })
   expect(next.created.x).toBe(answer.created.x + 390 + 120)
 })
