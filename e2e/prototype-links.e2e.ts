@@ -4,6 +4,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
+import { decoded } from './ink.ts'
 import { CloudProcess } from './people.ts'
 import { differingShare, drawCards, keepBusy, playedScreen } from './played.ts'
 
@@ -124,6 +125,67 @@ test('a client without an account plays the screen of the link, while the file i
     await other.context().close()
   }
   await player.close()
+})
+
+test('on a phone a list moves under the finger, and a header stays while the page scrolls', async () => {
+  await ada.evaluate(() => {
+    const solid = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]
+    const draw = (id: number, parent: string, [x, y, w, h]: number[], fields: object) => ({
+      type: 'FRAME',
+      phase: 'CREATED',
+      guid: `78:${id}`,
+      parentIndex: { guid: parent, position: String.fromCharCode(33 + id) },
+      size: { x: w, y: h },
+      transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+      ...fields,
+    })
+    const { engine } = window.__quorixEditor!
+    const nodeChanges = [
+      draw(1, engine.pages().at(-1)!.guid, [5000, 0, 390, 1600], {
+        name: 'Tall',
+        fillPaints: solid(1, 1, 1),
+      }),
+      draw(2, '78:1', [0, 300, 390, 300], { name: 'List', scrollDirection: 'VERTICAL' }),
+      draw(3, '78:2', [0, 0, 390, 450], { fillPaints: solid(0, 1, 0) }),
+      draw(4, '78:2', [0, 450, 390, 450], { fillPaints: solid(0, 0, 1) }),
+      draw(5, '78:1', [0, 0, 390, 60], {
+        fillPaints: solid(1, 0, 0),
+        scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME',
+      }),
+    ]
+    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges: nodeChanges as never }, 'user')
+  })
+  const context = await browser.newContext({
+    viewport: { width: 390, height: 800 },
+    isMobile: true,
+    hasTouch: true,
+  })
+  const phone = await context.newPage()
+  await phone.goto(link.replace(/node-id=[^&]+/, 'node-id=78-1'))
+  await shows(phone, 'Tall')
+  const hand = await context.newCDPSession(phone)
+  const swipe = async (from: number, to: number) => {
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) =>
+      hand.send('Input.dispatchTouchEvent', { type, touchPoints: y === undefined ? [] : [{ x: 200, y }] })
+    await touch('touchStart', from)
+    for (let i = 1; i <= 10; i++) await touch('touchMove', from + ((to - from) * i) / 10)
+    await touch('touchEnd')
+  }
+  const colorAt = async (y: number) => {
+    const shot = await phone.screenshot({ clip: { x: 200, y, width: 2, height: 2 } })
+    return Array.from((await decoded(shot)).pixels)
+      .slice(0, 3)
+      .map((channel) => Math.round(channel / 255))
+      .join('')
+  }
+  await expect.poll(() => colorAt(590)).toBe('010')
+  await swipe(560, 330)
+  await expect.poll(() => colorAt(590)).toBe('001')
+  expect(await phone.evaluate(() => scrollY)).toBe(0)
+  await swipe(780, 680)
+  await expect.poll(() => phone.evaluate(() => scrollY)).toBeGreaterThan(50)
+  await expect.poll(() => colorAt(5)).toBe('100')
+  await context.close()
 })
 
 test('at rest each screen is what was drawn, however slow the frames come', async () => {

@@ -53,6 +53,11 @@ export class DragScroll {
     return this.#transition !== null
   }
 
+  /** Something else than the screen itself is scrolled. */
+  get within(): boolean {
+    return this.#drag !== null && this.#drag.layer.node !== this.run.shown[0]?.node
+  }
+
   /** True while the drag does something, and means no click. */
   move(pressed: Vector, at: Vector, { layers }: Under): boolean {
     const { run } = this

@@ -2,7 +2,9 @@ import type { Color } from '../../src/shared/schema/index.ts'
 import { isOpaque } from '../look/paints.ts'
 import type { Player } from './player.ts'
 import type { Run } from './run.ts'
+import { isFixed } from './scrolls.ts'
 import type { Shown } from './shown.ts'
+import { surveyOf } from './survey.ts'
 import type { PresentState } from './types.ts'
 
 const GROUND: Color = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
@@ -19,6 +21,8 @@ export function behindOf(run: Run): Color {
 
 const fillOf = ({ node }: Shown): Color | undefined =>
   node.get('fillPaints').findLast((paint) => isOpaque(paint) && paint.color)?.color
+
+const holdsLayers = ({ node }: Shown) => surveyOf(node).sticky.length > 0 || node.children.some(isFixed)
 
 const two = (channel: number) =>
   Math.round(Math.min(1, Math.max(0, channel)) * 255)
@@ -46,9 +50,11 @@ const RESTING = {
   viewScale: 1,
   content: [0, 0],
   overlays: [],
+  holds: false,
   events: [],
   cursor: null,
   scrubbing: false,
+  drags: false,
   hotspot: false,
   screenColor: '#1e1e1e',
   field: null,
@@ -67,6 +73,7 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
   const events = run.events
   if (!peek) run.events = []
   const { device } = area
+  const scrubbing = run.pointer.drag.scrubbing || run.media.scrubbing
   return {
     active: true,
     screen: screen ? state.screen : null,
@@ -96,9 +103,11 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
     viewScale: round(area.scale),
     content: screen ? [round(screen.content.x), round(screen.content.y)] : [0, 0],
     overlays: state.overlays.map(({ id }) => id),
+    holds: shown.length > 1 || (screen !== undefined && holdsLayers(screen)),
     events,
     cursor: run.pointer.cursor,
-    scrubbing: run.pointer.drag.scrubbing || run.media.scrubbing,
+    scrubbing,
+    drags: scrubbing || run.pointer.drag.within,
     hotspot: run.pointer.hotspot,
     screenColor: hex((screen && fillOf(screen)) ?? groundOf(run)),
     field: run.fields.current,

@@ -54,9 +54,13 @@ export interface PresentState {
   viewScale: number
   content: [width: number, height: number]
   overlays: string[]
+  /** Something keeps its place in the window while the screen scrolls. */
+  holds: boolean
   events: PresentEvent[]
   cursor: string | null
   scrubbing: boolean
+  /** The pointer drags something of the screen, and not the whole of it. */
+  drags: boolean
   hotspot: boolean
   screenColor: string
   field: PresentField | null

@@ -58,6 +58,7 @@ export class PageScroll {
   readonly #left = new Map<string, number>()
   #screen: string | null = null
   #last: number | null = null
+  #holds = false
   #timer = 0
   #isDrawing = false
 
@@ -79,7 +80,8 @@ export class PageScroll {
     canvas.style.height = `calc(100vh + ${OVERSCAN}px)`
     const { signal } = this.#stop
     const onScroll = () => {
-      this.place()
+      // headers and overlays would ride along with the page
+      this.place(this.#holds)
       this.#fillIn(AFTER_SCROLL_MS)
     }
     const onResize = () => {
@@ -112,7 +114,8 @@ export class PageScroll {
   }
 
   /** Another screen begins at its top, or where it was left. */
-  follow({ screen, content, viewScale }: PresentState) {
+  follow({ screen, content, viewScale, holds }: PresentState) {
+    this.#holds = holds
     const stage = this.canvas.parentElement!
     stage.style.height = `${Math.max(innerHeight, content[1] * (viewScale || 1))}px`
     if (screen === this.#screen) return

@@ -29,7 +29,7 @@ export function forwardPointers(
   engine: Engine,
   { after, before, pageScrolls }: Hears,
 ): () => void {
-  let touch: { x: number; y: number; moved: boolean } | null = null
+  let touch: { x: number; y: number; at: [x: number, y: number]; moved: boolean } | null = null
   let isDown = false
   const onPointer = (event: PointerEvent) => {
     if (!event.isPrimary || engine.destroyed) return
@@ -44,11 +44,13 @@ export function forwardPointers(
     } else if (type === 'pointerup') return
     const isMove = type === 'pointermove'
     if (event.pointerType === 'touch') {
-      if (type === 'pointerdown') touch = { x: event.clientX, y: event.clientY, moved: false }
+      if (type === 'pointerdown') touch = { x: event.clientX, y: event.clientY, at: [x, y], moved: false }
       else if (!isMove) touch = null
       else if (touch && !touch.moved) {
         if (Math.hypot(event.clientX - touch.x, event.clientY - touch.y) < TOUCH_SLOP) return
         touch.moved = true
+        // the browser is about to ask whose drag this is: the prototype has to know its way by then
+        engine.presentPointer(PointerType.MOVE, ...touch.at, event.buttons, modifiersOf(event))
       }
     }
     if (type === 'pointerdown') {
@@ -56,6 +58,7 @@ export function forwardPointers(
       // the canvas may have moved under the press
       const place = canvas.getBoundingClientRect()
       ;[x, y] = [event.clientX - place.left, event.clientY - place.top]
+      if (touch) touch.at = [x, y]
       canvas.setPointerCapture(event.pointerId)
       canvas.focus({ preventScroll: true })
     }
@@ -65,6 +68,11 @@ export function forwardPointers(
     // the press took the keyboard from the field that it was in
     if (type === 'pointerup' && engine.presentState({ peek: true })?.field)
       canvas.parentElement?.querySelector<HTMLElement>('.present-entry')?.focus({ preventScroll: true })
+  }
+  /** A list, a sheet or a slider on the screen moves in place of the page. */
+  const onTouchMove = (event: TouchEvent) => {
+    if (!event.cancelable || engine.destroyed) return
+    if (engine.presentState({ peek: true })?.drags) event.preventDefault()
   }
   const onWheel = (event: WheelEvent) => {
     if (pageScrolls) return
@@ -77,9 +85,11 @@ export function forwardPointers(
   const types = ['pointerdown', 'pointermove', 'pointerup', 'pointercancel', 'pointerleave'] as const
   for (const type of types) canvas.addEventListener(type, onPointer)
   canvas.addEventListener('wheel', onWheel, { passive: false })
+  if (pageScrolls) canvas.addEventListener('touchmove', onTouchMove, { passive: false })
   return () => {
     for (const type of types) canvas.removeEventListener(type, onPointer)
     canvas.removeEventListener('wheel', onWheel)
+    canvas.removeEventListener('touchmove', onTouchMove)
   }
 }
 
