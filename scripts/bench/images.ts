@@ -1,4 +1,5 @@
 // Pictures changed in the running application: how long the page stands still meanwhile, and how soon shapes follow.
+// The peer is the same photo merely taken into the file and shown: no tool can be quicker than that.
 import { type Application, startApplication, until } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { fillingGraph } from '../models/graphs.ts'
@@ -23,9 +24,8 @@ async function measure(app: Application) {
     ['lama', ...(isnet ? ['isnet'] : [])],
   )
 
-  /** A layer with a photo of twelve megapixels, which is selected. */
-  const layer = await page.evaluate(async () => {
-    const { engine, images } = window.__quorixEditor!
+  /** Of twelve megapixels. */
+  const photo = await page.evaluateHandle(async () => {
     const canvas = new OffscreenCanvas(4000, 3000)
     const context = canvas.getContext('2d')!
     const sky = context.createLinearGradient(0, 0, 4000, 3000)
@@ -39,11 +39,21 @@ async function measure(app: Application) {
       context.fill()
     }
     const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.92 })
-    const [image] = (await images.import([new File([blob], 'Photo.jpg', { type: blob.type })])).images
+    return new File([blob], 'Photo.jpg', { type: blob.type })
+  })
+  await page.waitForTimeout(2000)
+
+  const takingIn = await watchPauses(page)
+  /** A layer with the photo, which is selected. */
+  const layer = await page.evaluate(async (file) => {
+    const { engine, images } = window.__quorixEditor!
+    const [image] = (await images.import([file])).images
     const guid = engine.newGuid()
+    const bytesOf = (hash: string) => hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16))
     const paint = {
       type: 'IMAGE',
-      image: { hash: image!.hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16)) },
+      image: { hash: bytesOf(image!.hash) },
+      imageThumbnail: { hash: bytesOf(image!.thumbnail!.hash) },
       imageScaleMode: 'FILL',
       originalImageWidth: 4000,
       originalImageHeight: 3000,
@@ -63,7 +73,8 @@ async function measure(app: Application) {
     engine.centerOn(box.x + box.width / 2, box.y + box.height / 2, 0.5)
     await new Promise((done) => setTimeout(done, 3000))
     return guid
-  })
+  }, photo)
+  console.log(`images.pause.peer ${(await takingIn()).toFixed(0)} ms`)
 
   /** The longest time between two looks at the clock until the layer's picture is another one. */
   const pause = async (begin: () => Promise<void>) => {

@@ -237,9 +237,9 @@ export function useSelectionColorsVersion(follow: boolean): number {
   )
 }
 
-/** The address of a picture of the document, null until it is read. */
-export function useImageUrl(hash: string | null): string | null {
+/** The address of a picture of the document, or of its small copy where there is one; null until it is read. */
+export function useImageUrl(hash: string | null, small?: string | null): string | null {
   const { images } = useEditor()
   useSyncExternalStore(images.subscribe, () => images.version)
-  return hash ? images.urlOf(hash) : null
+  return hash ? images.urlOf(hash, small) : null
 }

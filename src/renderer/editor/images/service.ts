@@ -153,14 +153,19 @@ export class ImageService {
     return asked
   }
 
-  /** An address for panels and swatches, or null until the picture is read. */
-  urlOf(hash: string): string | null {
+  /**
+   * An address for panels and swatches, or null until the picture is read. `small`: its small copy, which serves
+   * wherever the store has it, since a browser decodes all of a photo for a chip of a few pixels.
+   */
+  urlOf(hash: string, small?: string | null): string | null {
+    if (small && !this.#absent.has(small)) return this.urlOf(small)
     if (!hash) return null
     const url = this.#urls.get(hash)
     if (url) return url
     if (!this.#absent.has(hash)) {
       void this.bytes(hash).then((bytes) => {
-        if (!bytes || this.#urls.has(hash) || this.#disposed) return
+        if (this.#urls.has(hash) || this.#disposed) return
+        if (!bytes) return this.#changed()
         const type = sniffImage(bytes) ?? ''
         this.#urls.set(hash, URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type })))
         this.#changed()

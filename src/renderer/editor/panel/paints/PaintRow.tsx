@@ -4,6 +4,7 @@ import { tx } from '../../../../shared/i18n/index.ts'
 import { ColorInput, useT } from '../../../design/index.ts'
 import { useImageUrl } from '../../controller/hooks.ts'
 import { type Paint, paintImageHash, paintSwatch, toPicker } from '../../images/paints.ts'
+import { normalizeHash } from '../../images/thumb-hash.ts'
 import { editedPaint } from './edit.ts'
 
 const LABELS: Readonly<Record<string, string>> = {
@@ -36,7 +37,7 @@ export interface PaintRowProps {
 /** One paint: its chip, its colour or kind, and its opacity. */
 export function PaintRow({ paint, label, onChange, onCancel, onPick, className }: PaintRowProps) {
   const t = useT()
-  const url = useImageUrl(paintImageHash(paint))
+  const url = useImageUrl(paintImageHash(paint), normalizeHash(paint.imageThumbnail?.hash))
   const solid = paint.type === 'SOLID'
   const hex = rgbToHex(paint.color ?? { r: 0, g: 0, b: 0 })
   const kind = t(paintLabel(paint))
