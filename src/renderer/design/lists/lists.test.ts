@@ -4,7 +4,7 @@ import { nextSort } from '../files/ListView.tsx'
 import { tidy, toNativeTemplate } from '../menus/entries.ts'
 import { nextEnabled, rovingTarget } from './roving.ts'
 import { clickSelection, type SelectionState } from './selection.ts'
-import { typeahead } from './typeahead.ts'
+import { isWithinName, typeahead } from './typeahead.ts'
 import { thumbGeometry, visibleRange } from './windowing.ts'
 
 describe('selecting', () => {
@@ -37,6 +37,14 @@ describe('moving by keys', () => {
     expect([0, 2, 3].map((at) => typeahead(labels, 'p', at))).toEqual([2, 3, 0])
     expect(typeahead(labels, 'pa', 3)).toBe(3)
     expect([typeahead(labels, 'x', 0), typeahead(labels, 'i', 0)]).toEqual([-1, 4])
+  })
+  it('takes a space for a letter of a name, not for the choice', () => {
+    const labels = ['iPhone 16', 'iPhone SE', 'Desktop']
+    expect(['iPhone', 'Desktop', ''].map((typed) => isWithinName(' ', typed, labels))).toEqual([
+      true,
+      false,
+      false,
+    ])
   })
   it('goes to the nearest card of the next row', () => {
     const card = (left: number, top: number, width = 90) => ({

@@ -3,17 +3,29 @@ import { searchKey } from '../../../shared/store/browse.ts'
 /** A pause of this many ms starts a new query. */
 const PAUSE = 800
 
+export interface Typeahead {
+  /** Adds a typed character to the query, and answers it. */
+  (character: string): string
+  /** What has been typed so far; empty after a pause. */
+  typed(): string
+}
+
 /** Collects typed characters into a query. */
-export function createTypeahead(): (character: string) => string {
+export function createTypeahead(): Typeahead {
   let query = ''
   let last = 0
-  return (character) => {
-    const now = performance.now()
-    query = now - last > PAUSE ? character : query + character
-    last = now
+  const typed = () => (performance.now() - last > PAUSE ? '' : query)
+  const add = (character: string) => {
+    query = typed() + character
+    last = performance.now()
     return query
   }
+  return Object.assign(add, { typed })
 }
+
+/** Whether a space goes on with a name that is being typed, as in "Page 2", where it chooses otherwise. */
+export const isWithinName = (key: string, typed: string, labels: readonly (string | null)[]): boolean =>
+  key === ' ' && typed !== '' && typeahead(labels, `${typed} `, 0) >= 0
 
 /**
  * The index of the first label that begins with the query, −1 when none does. One letter looks behind the

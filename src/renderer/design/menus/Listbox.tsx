@@ -10,7 +10,7 @@ import {
 import { PREVIEW_DELAY } from '../../../shared/design/interaction.ts'
 import { Icon } from '../icons/Icon.tsx'
 import { nextEnabled } from '../lists/roving.ts'
-import { createTypeahead, typeahead } from '../lists/typeahead.ts'
+import { createTypeahead, isWithinName, typeahead } from '../lists/typeahead.ts'
 import { useDismiss } from '../overlay/dismiss.ts'
 import { placeBelow, placeOverTrigger, viewOf } from '../overlay/place.ts'
 import './Menu.css'
@@ -116,20 +116,21 @@ export function Listbox<Value extends SelectValue>({
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
     const { key } = event
+    const labels = options.map((_, index) =>
+      enabled(index) ? (choiceOf(options[index])?.label ?? null) : null,
+    )
+    const chooses = key === 'Enter' || (key === ' ' && !isWithinName(key, type.current.typed(), labels))
     if (key === 'ArrowDown') highlight(nextEnabled(options.length, enabled, highlighted, 1))
     else if (key === 'ArrowUp') highlight(nextEnabled(options.length, enabled, highlighted, -1))
     else if (key === 'Home') highlight(nextEnabled(options.length, enabled, -1, 1))
     else if (key === 'End') highlight(nextEnabled(options.length, enabled, -1, -1))
-    else if (key === 'Enter' || key === ' ') pick(highlighted)
+    else if (chooses) pick(highlighted)
     else if (key === 'Escape') onClose()
     else if (key === 'Tab') {
       // the browser goes on from the field, not from a list that is gone
       trigger.current?.focus({ preventScroll: true })
       return onClose(false)
     } else if (key.length === 1 && !event.metaKey && !event.ctrlKey && !event.altKey) {
-      const labels = options.map((_, index) =>
-        enabled(index) ? (choiceOf(options[index])?.label ?? null) : null,
-      )
       highlight(typeahead(labels, type.current(key), highlighted))
     } else return
     event.preventDefault()

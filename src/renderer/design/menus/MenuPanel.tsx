@@ -14,7 +14,7 @@ import { timing } from '../../../shared/design/tokens.ts'
 import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'
 import { nextEnabled } from '../lists/roving.ts'
-import { createTypeahead, typeahead } from '../lists/typeahead.ts'
+import { createTypeahead, isWithinName, typeahead } from '../lists/typeahead.ts'
 import type { Point } from '../overlay/place.ts'
 import { isChoosable, isItem, type MenuEntry, tidy } from './entries.ts'
 import './Menu.css'
@@ -161,7 +161,8 @@ export function MenuPanel(props: MenuPanelProps) {
       highlight(next)
       onHighlight?.((entries[next] as { id: string }).id)
     }
-    switch (event.key) {
+    const labels = entries.map((one) => (isChoosable(one) ? one.label : null))
+    switch (isWithinName(event.key, type.current.typed(), labels) ? 'letter' : event.key) {
       case 'ArrowDown':
         move(highlighted, 1)
         break
@@ -195,7 +196,6 @@ export function MenuPanel(props: MenuPanelProps) {
         // a shortcut would change what lies under the open menu, and take the keyboard from it
         if (event.metaKey || event.ctrlKey || event.altKey) break
         if (event.key.length !== 1) return
-        const labels = entries.map((one) => (isChoosable(one) ? one.label : null))
         const found = typeahead(labels, type.current(event.key), highlighted)
         if (found >= 0) highlight(found)
       }
