@@ -6,7 +6,7 @@ import {
   pickerPlace,
   searchEmoji,
 } from '../../../../shared/comments/emoji.ts'
-import { Portal, SearchField, useT } from '../../../design/index.ts'
+import { moveFocus, Portal, SearchField, useT } from '../../../design/index.ts'
 
 interface EmojiPickerProps {
   anchor: Element | null
@@ -91,8 +91,12 @@ export function EmojiPicker({ anchor, onPick, onClose }: EmojiPickerProps) {
           placeholder={t('Search')}
           value={query}
           onChange={setQuery}
+          onSubmit={() => query.trim() && found[0] && onPick(found[0])}
         />
-        <div className="emoji-body">
+        <div
+          className="emoji-body"
+          onKeyDown={(event) => void moveFocus(event, 'button', () => true, 'horizontal')}
+        >
           {query.trim() ? (
             found.length > 0 ? (
               grid(found)
