@@ -100,9 +100,12 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
               label={t('Add export settings')}
               onClick={({ currentTarget }) => {
                 write([...list, nextExportSetting(list)], 'Add export settings')
-                // it may come to lie below the window's edge
+                // it may come to lie below the window's edge; the next press is to meet this button again, not what removes a row
                 const section = currentTarget.closest('.ds-section')
-                requestAnimationFrame(() => section?.lastElementChild?.scrollIntoView({ block: 'nearest' }))
+                const shown = list.length ? '[data-export-settings] > :last-child' : ':scope > :last-child'
+                requestAnimationFrame(() =>
+                  section?.querySelector(shown)?.scrollIntoView({ block: 'nearest' }),
+                )
               }}
             />
           </ForEditors>
