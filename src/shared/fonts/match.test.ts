@@ -28,6 +28,7 @@ test.each([
   ['UltraBlack', 900, false],
   ['Light Oblique', 300, true],
   ['Book', 400, false],
+  ['700 Italic', 700, true],
 ])('%s is %i', (style, weight, italic) => {
   expect(styleWeight(style)).toEqual({ weight, italic })
 })

@@ -30,11 +30,12 @@ const WEIGHTS: readonly [word: string, weight: number][] = [
   ['black', 900],
 ]
 
-/** Weight and slant as a style's name tells them. */
+/** Weight and slant as a style's name tells them: "Semi Bold", or "600" as on the web. */
 export function styleWeight(style: string): { weight: number; italic: boolean } {
   const key = styleKey(style)
+  const number = Number(/^[1-9]00(?!\d)/.exec(key)?.[0])
   return {
-    weight: WEIGHTS.find(([word]) => key.includes(word))?.[1] ?? 400,
+    weight: number || (WEIGHTS.find(([word]) => key.includes(word))?.[1] ?? 400),
     italic: key.includes('italic') || key.includes('oblique'),
   }
 }

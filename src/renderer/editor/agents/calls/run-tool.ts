@@ -11,7 +11,7 @@ import { listCommands, pathfinderTool, runCommandTool } from '../tools/commands.
 import { createNodes, showingFirst } from '../tools/create.ts'
 import { describeTool } from '../tools/describe.ts'
 import { deleteNodes, duplicateNodes, reparentNodes, setAutoLayout, updateNodes } from '../tools/edit.ts'
-import { fontsReady } from '../tools/fonts.ts'
+import { fontOf, fontsReady } from '../tools/fonts.ts'
 import { setPageTool, setSelectionTool } from '../tools/pages.ts'
 import { importSpecImages } from '../tools/pictures.ts'
 import { placeImageTool } from '../tools/place-image.ts'
@@ -52,8 +52,8 @@ const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
     'update_nodes',
     async (env, args) => {
       const updates = await importSpecImages(env, args.updates, false, 'updates')
-      await fontsReady(updates)
-      return updateNodes(env, { ...args, updates })
+      const missingFonts = await fontsReady(updates, (update) => fontOf(env, update.nodeId))
+      return updateNodes(env, { ...args, updates, missingFonts })
     },
   ],
   ['set_properties', setPropertiesTool],

@@ -16,7 +16,7 @@ import { MOST_TOLD, writeResult, writeSpecs } from './write-specs.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-export function updateNodes(env: ToolEnv, { updates }: Args): ToolResult {
+export function updateNodes(env: ToolEnv, { updates, missingFonts }: Args): ToolResult {
   if (!Array.isArray(updates) || updates.length === 0)
     return refuse('updates: give at least one { nodeId, … }')
   const specs = (updates as unknown[]).map((update, i) => {
@@ -28,6 +28,7 @@ export function updateNodes(env: ToolEnv, { updates }: Args): ToolResult {
   return writeResult(
     'update_nodes',
     env.write('Edit layers', () => writeSpecs(env.ed.engine, specs)),
+    Array.isArray(missingFonts) && missingFonts.length > 0 ? { missingFonts } : {},
   )
 }
 

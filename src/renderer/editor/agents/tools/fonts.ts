@@ -1,5 +1,7 @@
+import { BUNDLED_FAMILY, closestStyle, styleKey, styleWeight } from '../../../../shared/fonts/match.ts'
 import { isObject } from '../../../../shared/json.ts'
-import { fonts } from '../../fonts/index.ts'
+import { type FontName, fonts } from '../../fonts/index.ts'
+import { normId, type ToolEnv } from '../calls/env.ts'
 
 /** ms that a text waits for its font: it measures otherwise without it, and jumps later. */
 const PATIENCE = 5000
@@ -13,12 +15,47 @@ function* texts(specs: unknown, depth = 0): Generator<Record<string, unknown>> {
   }
 }
 
-/** Asks for the fonts of layers that are about to be written; answers those that nobody has. */
-export async function fontsReady(specs: unknown): Promise<string[]> {
-  const wanted = new Map<string, { family: string; style: string }>()
-  for (const { fontFamily, fontStyle } of texts(specs)) {
-    const family = typeof fontFamily === 'string' ? fontFamily.trim() : 'Inter'
-    const style = typeof fontStyle === 'string' ? fontStyle.trim() : 'Regular'
+const NEW_TEXT: FontName = { family: BUNDLED_FAMILY, style: 'Regular' }
+
+/** What a text is set in, so that a new style of the same family can be asked for. */
+export function fontOf({ ed }: ToolEnv, id: unknown): FontName {
+  const node = ed.engine.readNode(normId(id), { fields: ['fontName'] })
+  const { family, style } = node?.fontName ?? {}
+  return { family: family || NEW_TEXT.family, style: style || NEW_TEXT.style }
+}
+
+/** A style as its family calls it: agents write "SemiBold" and "600" for "Semi Bold". Null when it has nothing like it. */
+function ownStyle(styles: readonly string[], wanted: string): string | null {
+  const style = closestStyle(styles, wanted)
+  if (styleKey(style) === styleKey(wanted)) return style
+  const [is, asked] = [styleWeight(style), styleWeight(wanted)]
+  const saysWeight = /^[1-9]00|thin|light|medium|bold|heavy|black|italic|oblique/i.test(wanted)
+  return saysWeight && is.weight === asked.weight && is.italic === asked.italic ? style : null
+}
+
+/**
+ * Asks for the fonts of layers that are about to be written, and writes their styles into the specs as the families
+ * call them. Answers the fonts that nobody has. `fontOf`: what a layer has without being asked to.
+ */
+export async function fontsReady(
+  specs: unknown,
+  fontOf: (spec: Record<string, unknown>) => FontName = () => NEW_TEXT,
+): Promise<string[]> {
+  const wanted = new Map<string, FontName>()
+  const unknown = new Set<string>()
+  const all = [...texts(specs)]
+  const families = new Map(
+    all.length > 0 ? (await fonts.families()).map((each) => [each.family.toLowerCase(), each.styles]) : [],
+  )
+  for (const spec of all) {
+    const now = fontOf(spec)
+    const family = typeof spec.fontFamily === 'string' ? spec.fontFamily.trim() : now.family
+    const asked = typeof spec.fontStyle === 'string' ? spec.fontStyle.trim() : null
+    const styles = families.get(family.toLowerCase())
+    const own = asked && styles ? ownStyle(styles, asked) : asked
+    if (own) spec.fontStyle = own
+    else if (asked) unknown.add(`${family} ${asked}`)
+    const style = own ?? asked ?? now.style
     wanted.set(`${family} ${style}`, { family, style })
   }
   if (wanted.size === 0) return []
@@ -29,8 +66,6 @@ export async function fontsReady(specs: unknown): Promise<string[]> {
   })
   await Promise.race([fonts.settled(), late])
   clearTimeout(timer)
-  return fonts
-    .missing()
-    .map(({ family, style }) => `${family} ${style}`)
-    .filter((name) => wanted.has(name))
+  const missing = fonts.missing().map(({ family, style }) => `${family} ${style}`)
+  return [...missing.filter((name) => wanted.has(name)), ...unknown]
 }

@@ -106,6 +106,20 @@ test('of many layers only those are told in full that didn’t get what was aske
   expect(nodes.at(-1)).toMatchObject({ rejected: [{ property: 'LayoutMode' }], values: { width: 8 } })
 })
 
+test('a font’s style is taken in any spelling, and one that nobody has is named', async () => {
+  const { json } = await agent()
+  const text = (fontStyle: string) => ({ type: 'TEXT', characters: 'a', fontStyle })
+  const { nodes, missingFonts } = await json('create_nodes', {
+    nodes: ['SemiBold', '700', 'Wide'].map(text),
+  })
+  const styles = nodes.map(({ values }: { values: { fontStyle: string } }) => values.fontStyle)
+  expect(styles).toEqual(['Semi Bold', 'Bold', 'Wide'])
+  expect(missingFonts).toEqual(['Inter Wide'])
+  const updates = [{ nodeId: nodes[0].nodeId, fontStyle: '500 italic' }]
+  const changed = await json('update_nodes', { updates })
+  expect(changed.nodes[0].values).toEqual({ fontStyle: 'Medium Italic' })
+})
+
 test('what comes first on the page in view comes where it is seen', async () => {
   const { ed, json } = await agent()
   ed.engine.setViewport(1000, 800, 1, 1000, 800)
