@@ -71,7 +71,11 @@ export function skillsNote({ skills, skill }: Pick<AgentTurnRequest, 'skills' | 
 export function promptWithHistory(request: CliRequest, attachHow?: string): string {
   const message = promptWithContext(request, attachHow)
   if (request.history.length === 0) return message
-  const said = request.history.map(({ role, text }) => `${role === 'user' ? 'User' : 'Assistant'}: ${text}`)
+  // an answer may quote a page or a file: no line of it begins as the user's words do
+  const said = request.history.map(
+    ({ role, text }) =>
+      `${role === 'user' ? 'User' : 'Assistant'}: ${text.replace(/\r\n?|[\n\u2028\u2029]/g, '\n  ')}`,
+  )
   return `[The conversation so far]\n${said.join('\n\n')}\n\n[The user's new message]\n${message}`
 }
 
