@@ -24,8 +24,14 @@ export async function renderExport(
   refs: readonly string[],
   setting: Setting,
 ): Promise<ExportFile> {
-  const { renderEngineExport } = await import('../../../shared/export/pipeline.ts')
-  return renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting)
+  try {
+    const { renderEngineExport } = await import('../../../shared/export/pipeline.ts')
+    return await renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting)
+  } catch (error) {
+    // that part of the page is gone when another version was put in its place meanwhile
+    console.error(error)
+    return { error: 'Export failed' }
+  }
 }
 
 /** Two frames. */
