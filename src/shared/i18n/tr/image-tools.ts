@@ -96,6 +96,7 @@ export const imageTools: Catalogue = {
   'AI images are made in the desktop app.': 'Yapay zekâ görselleri masaüstü uygulamasında oluşturulur.',
   "The model couldn't be downloaded.": 'Model indirilemedi.',
   'No picture came back.': 'Görsel gelmedi.',
+  'No subject stands out in this image.': 'Bu görselde öne çıkan bir nesne yok.',
   'Select an area on the image first.': 'Önce görselde bir alan seç.',
   "Isolate doesn't work on instances. Detach the instance first.":
     'Ayırma, örneklerde çalışmaz. Önce örneğin bağını kes.',

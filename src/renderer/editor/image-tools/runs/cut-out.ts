@@ -18,8 +18,25 @@ export async function foregroundMatte(image: PixelImage, run: RunModel): Promise
   return resizeMap(matteFromProbabilities(matte.data), size, size, image.width, image.height)
 }
 
-export const removeBackground = async (image: PixelImage, run: RunModel): Promise<PixelImage> =>
-  applyMatte(image, await foregroundMatte(image, run))
+/** What the model isn't sure of is no subject, nor is what takes a smaller share than this. */
+const SURE = 128
+const LEAST_SHARE = 0.01
+
+function isSubject(matte: Mask, within?: Mask): boolean {
+  let [sure, all] = [0, 0]
+  for (const [i, value] of matte.entries()) {
+    if (within?.[i] === 0) continue
+    all++
+    if (value >= SURE) sure++
+  }
+  return sure > all * LEAST_SHARE
+}
+
+/** Null when the model finds no subject: nothing of the picture would be left. */
+export async function removeBackground(image: PixelImage, run: RunModel): Promise<PixelImage | null> {
+  const matte = await foregroundMatte(image, run)
+  return isSubject(matte) ? applyMatte(image, matte) : null
+}
 
 /** The subject within a lasso, and where it lies; null for an empty lasso. */
 export async function isolate(
@@ -33,12 +50,9 @@ export async function isolate(
   const rect = grow(bounds, 2, width, height)
   const part = crop(image, rect)
   const matte = await foregroundMatte(part, run)
-  const lasso = feather(cropMask(mask, width, rect), rect.width, rect.height, 1)
-  return {
-    image: applyMatte(
-      part,
-      matte.map((value, i) => Math.min(value, lasso[i]!)),
-    ),
-    rect,
-  }
+  const drawn = cropMask(mask, width, rect)
+  const lasso = feather(drawn, rect.width, rect.height, 1)
+  // drawn closely around a thing, the lasso leaves no background by which the model would know it: it is the thing then
+  const shape = isSubject(matte, drawn) ? matte.map((value, i) => Math.min(value, lasso[i]!)) : lasso
+  return { image: applyMatte(part, shape), rect }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { blank, type PixelImage } from '../pixels/picture.ts'
 import { boost, boostInputSize, tilePlan } from './boost.ts'
-import { isolate } from './cut-out.ts'
+import { isolate, removeBackground } from './cut-out.ts'
 import { erase, inpaintRegion } from './erase.ts'
 import type { RunModel } from './tensors.ts'
 
@@ -92,4 +92,23 @@ test('erasing changes nothing farther than 8 px from the lasso, whatever range t
   const empty = new Uint8Array(200 * 200)
   expect(await erase(image, empty, enlarge)).toBe(image)
   expect(await isolate(image, empty, enlarge)).toBeNull()
+})
+
+test('where the model finds no subject, a lasso is the subject itself, and a whole picture has none', async () => {
+  const image = ramp(100, 100)
+  const lasso = new Uint8Array(100 * 100)
+  for (let y = 30; y < 70; y++) lasso.fill(255, y * 100 + 30, y * 100 + 70)
+  const sure = (share: number): RunModel => {
+    const data = new Float32Array(1024 * 1024).fill(1, 0, 1024 * 1024 * share)
+    return async () => [{ data, dims: [1, 1, 1024, 1024] }]
+  }
+  const alphas = async (share: number) => {
+    const { image: cut, rect } = (await isolate(image, lasso, sure(share)))!
+    const alpha = (x: number, y: number) => cut.data[((y - rect.y) * rect.width + x - rect.x) * 4 + 3]
+    return [alpha(50, 35), alpha(50, 65)]
+  }
+  expect(await alphas(0.5)).toEqual([255, 0])
+  expect(await alphas(0.001)).toEqual([255, 255])
+  expect(await removeBackground(image, sure(0.001))).toBeNull()
+  expect((await removeBackground(image, sure(0.5)))?.data[3]).toBe(255)
 })

@@ -1,3 +1,5 @@
+import { AiRunError } from '../../../../shared/ai/errors.ts'
+import { t } from '../../../../shared/i18n/index.ts'
 import type { Run, ToolEnv } from '../env.ts'
 import { local } from '../local.ts'
 import { type ImageTarget, targetName } from '../target.ts'
@@ -16,9 +18,11 @@ export async function removeBackground(
     const file = await io.read(target.hash)
     const { width, height } = await pictures('measure', { file }, run)
     const step = { action: 'remove-background', model: 'isnet', megapixels: (width * height) / 1e6 } as const
-    const picture = await local(hooks, step, run.signal, () =>
-      pictures('removeBackground', { file }, { signal: run.signal }),
-    )
+    const picture = await local(hooks, step, run.signal, async () => {
+      const cut = await pictures('removeBackground', { file }, { signal: run.signal })
+      if (!cut) throw new AiRunError('unsupported', t('No subject stands out in this image.'))
+      return cut
+    })
     const made = await io.put(picture, targetName(target))
     run.onProgress((i + 1) / targets.length)
     return made

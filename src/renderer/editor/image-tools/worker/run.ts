@@ -75,7 +75,8 @@ export const tasks: Does = {
 
   async removeBackground({ file }, { run }) {
     const { image, profile } = await readPicture(file)
-    return writePicture(await removeBackground(image, run), profile)
+    const cut = await removeBackground(image, run)
+    return cut && writePicture(cut, profile)
   },
 
   async boost({ file, to, model }, { run, signal, onProgress }) {

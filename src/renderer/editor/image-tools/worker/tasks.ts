@@ -24,7 +24,8 @@ export interface Question {
 
 export interface Tasks {
   measure(task: { file: FileBytes }): Size
-  removeBackground(task: { file: FileBytes }): PictureFile
+  /** Null when the picture has no subject. */
+  removeBackground(task: { file: FileBytes }): PictureFile | null
   /** `model`: Swin2SR or the upscaler that ships with the application. */
   boost(task: { file: FileBytes; to: Size; model: string }): PictureFile
   /** The answers of tasks with areas are null when no pixel lies in them. */
