@@ -170,6 +170,7 @@ export class VectorEdit implements InputMode {
       case 'Enter':
         if (this.running) {
           this.running = null
+          this.deselect()
           this.changed()
         } else this.leave()
         return true
