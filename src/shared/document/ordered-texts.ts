@@ -8,7 +8,7 @@ import {
   type TextData,
 } from '../schema/index.ts'
 import { mergeText } from '../text/merge-text.ts'
-import { textAt, withTextAt } from './items.ts'
+import { textAt, withItems, withTextAt } from './items.ts'
 import { nodeFieldName } from './values.ts'
 
 /** One text of a document: a layer's own, or what an instance shows in its place. */
@@ -23,6 +23,8 @@ export interface TextPlace {
 interface TextWrite {
   base: TextData | undefined
   text: TextData | undefined
+  /** The field that the text lies in. */
+  value: unknown
   /** The layer came whole. */
   isNew: boolean
 }
@@ -99,11 +101,14 @@ export class OrderedTexts {
     const message = decodeMessage(left)
     for (const place of places) {
       let text = this.#texts.get(placeKey(place))?.text
+      let from: unknown
       for (const own of waiting) {
         const change = changeOf(own, place)
-        if (change) text = done(change, text)
+        if (!change) continue
+        text = done(change, text)
+        from = change.value
       }
-      if (text) setText(message, place, text)
+      if (text) setText(message, place, text, from)
     }
     return encodeMessage(message)
   }
@@ -144,21 +149,25 @@ function changeOf(message: Message, { guid, field, key }: TextPlace): TextWrite 
     const items = message.itemChanges?.find((each) => each.field === field && isOf(each.guid, guid))
     if (items && !items.others !== !!items.keys?.includes(key)) continue
     const base = items?.texts?.find((each) => (each.key ?? '') === key)?.data
-    found = {
-      base,
-      isNew: change.phase === 'CREATED',
-      text: textAt(field, change[field as keyof typeof change], key),
-    }
+    const value = change[field as keyof typeof change]
+    found = { base, value, isNew: change.phase === 'CREATED', text: textAt(field, value, key) }
   }
   return found
 }
 
-function setText(message: Message, { guid, field, key }: TextPlace, text: TextData) {
-  message.nodeChanges = message.nodeChanges?.map((change) =>
-    isOf(change.guid, guid) && field in change
-      ? { ...change, [field]: withTextAt(field, change[field as keyof typeof change], key, text) }
-      : change,
-  )
+/** `from` has the text's place, which another may have taken away. */
+function setText(message: Message, { guid, field, key }: TextPlace, text: TextData, from: unknown) {
+  message.nodeChanges = message.nodeChanges?.map((change) => {
+    const cleared = change.clearedFields?.filter((id) => nodeFieldName(id) !== field)
+    if (!isOf(change.guid, guid) || !(field in change || cleared?.length !== change.clearedFields?.length))
+      return change
+    const value = withItems(field, change[field as keyof typeof change], from, [key])
+    return {
+      ...change,
+      [field]: withTextAt(field, value, key, text),
+      ...(cleared && { clearedFields: cleared }),
+    }
+  })
   message.itemChanges = message.itemChanges?.map((each) => {
     if (each.field !== field || !isOf(each.guid, guid)) return each
     const keys = (each.keys ?? []).filter((own) => own !== key)

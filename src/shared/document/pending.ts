@@ -109,10 +109,12 @@ function withoutItems(
     )
     if (waiting.length === 0) continue
     // a change that names no items means them all
-    const { keys = [], others } = meant.find((each) => each.field === field) ?? { others: true }
+    const whole: ItemChange = { others: true }
+    const { keys = [], others, texts } = meant.find((each) => each.field === field) ?? whole
     const left = others ? [...keys, ...waiting] : keys.filter((key) => !waiting.includes(key))
     const rest: ItemChange[] = (narrowed ?? meant).filter((each) => each.field !== field)
-    narrowed = [...rest, { guid: change.guid, field, keys: left, others }]
+    const apart = texts?.filter(({ key = '' }) => !waiting.includes(key))
+    narrowed = [...rest, { guid: change.guid, field, keys: left, others, ...(apart && { texts: apart }) }]
   }
   return narrowed
 }

@@ -102,29 +102,55 @@ test.each(['deletes', 'takes back'])(
   },
 )
 
+const type =
+  (ref: string, letter: string) =>
+  (engine: TestEngine): unknown => {
+    const { textData } = engine.readNode(ref)!
+    return engine.setProps([ref], { textData: replaceText(textData!, 1, 1, letter) })
+  }
+
+const textsIn = (engines: TestEngine[], ref: string) =>
+  engines.map((engine) => engine.readNode(ref)!.textData!.characters)
+
 test('letters that a colleague types between two of mine stay here too, while another change of mine waits', async () => {
   const { sessions, settled } = await room(
     2,
     layer('1:1', '0:1', '!', { type: 'TEXT', textData: { characters: '()' } }),
   )
   const [ada, ben] = sessions as [Session, Session]
-  const type = (letter: string) => (engine: TestEngine) => {
-    const { textData } = engine.readNode('1:1')!
-    engine.setProps(['1:1'], { textData: replaceText(textData!, 1, 1, letter) })
-  }
   const hear = async (letter: string) => {
-    ben.does(type(letter))
+    ben.does(type('1:1', letter))
     await ben.send()
     while (ada.waiting()) ada.receive()
   }
-  ada.does(type('A'))
+  ada.does(type('1:1', 'A'))
   ada.does((engine) => engine.setProps(['1:1'], { opacity: 0.5 }))
   await hear('x')
   await ada.send()
   await hear('y')
-  ada.does(type('B'))
+  ada.does(type('1:1', 'B'))
   await hear('z')
-  for (const engine of await settled()) expect(engine.readNode('1:1')!.textData!.characters).toBe('(BzyAx)')
+  expect(textsIn(await settled(), '1:1')).toEqual(Array(3).fill('(BzyAx)'))
+})
+
+const OWN = 'I1:3;1:2'
+test.each([
+  ['renames the layer later', '(Ab)', 0, (engine: TestEngine) => engine.setProps([OWN], { name: 'Mine' })],
+  ['takes an own letter back before', '(A)', 1, (engine: TestEngine) => engine.undo()],
+])('what two people type in an instance’s text stays when one of them %s', async (_, left, first, then) => {
+  const { sessions, settled } = await room(
+    2,
+    frame('1:1', '0:1', { type: 'SYMBOL' }),
+    layer('1:2', '1:1', '!', { type: 'TEXT', textData: { characters: '()' } }),
+    layer('1:3', '0:1', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+  )
+  const [ada, ben] = sessions as [Session, Session]
+  ben.does(type(OWN, 'b'))
+  await ben.send()
+  ada.does(type(OWN, 'A'))
+  ben.does(then)
+  await sessions[first]!.send()
+  expect(textsIn(await settled(), OWN)).toEqual(Array(3).fill(left))
 })
 
 /** MIRELO_SEEDS=1000 tries so many orders. */
