@@ -80,7 +80,7 @@ function Settings({ session }: { session: VectorizeSession }) {
           onChange={(next) => session.set({ [mode.setting]: next })}
         />
         <span className="image-bar-value">{mode.setting === 'threshold' ? value.toFixed(2) : value}</span>
-        {stats?.exceeded && <span className="image-bar-hint">{t('Too detailed to preview')}</span>}
+        {stats?.exceeded && <span className="image-bar-note">{t('Too detailed to preview')}</span>}
       </div>
       <ToolbarDivider />
     </>
