@@ -192,11 +192,16 @@ test('a component in use is hidden away when deleted, and comes back', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   const [one] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
+  const box = (id: string) => engine.pageBox([id])!
+  const beside = (id: string) => box(id).x + box(id).width + 100
+  const [next] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: beside(one!), y: 0 })
   run(engine, 'DELETE', { refs: ['1:1'] })
   expect(find(engine, one!, 'Label').textData!.characters).toBe('Go')
   expect(engine.runCommand('GO_TO_MAIN_COMPONENT', { refs: [one] }).error?.code).toBe('main-elsewhere')
   run(engine, 'RESTORE_COMPONENT', { ref: one })
   expect(engine.readNode('1:1')!.parentIndex!.guid).toBe('0:1')
+  // on nothing else
+  expect(box('1:1').x).toBe(beside(next!))
   run(engine, 'GO_TO_MAIN_COMPONENT', { refs: [one] })
   expect(engine.getSelection().refs).toEqual(['1:1'])
   run(engine, 'RETURN_TO_INSTANCE')

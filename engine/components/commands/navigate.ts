@@ -1,6 +1,7 @@
 import { refs } from '../../../src/shared/calls/args.ts'
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { translation } from '../../../src/shared/geometry/matrix.ts'
+import { stepAside } from '../../commands/aside.ts'
 import { command } from '../../commands/command.ts'
 import { isLibraryCopy, layerBox } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -82,8 +83,11 @@ function restore(it: EngineInstance, _args: unknown, refs: readonly string[]): s
     if (beside) {
       let top: DocNode = beside
       while (top.parent && top.parent !== page) top = top.parent
-      const box = layerBox(top)
-      at = { x: box.x + box.width + 100, y: box.y }
+      const { x, y, width } = layerBox(top)
+      at = { x: x + width - main.size.x, y }
+      // from there to the next free place on the right of it
+      write.set(main, { transform: translation(at.x, at.y) })
+      at.x += stepAside(it, page, [main])?.x ?? 0
     }
     write.set(main, {
       transform: translation(at.x, at.y),
