@@ -33,10 +33,10 @@ export function askFlush(
       done(outcome)
     }
     const timer = setTimeout(() => settle({ ok: false, timeout: true }), timeoutMs)
-    const off = [
-      view.on('gone', () => settle({ ok: true })),
-      view.on('destroyed', () => settle({ ok: true })),
-    ]
+    // another page in its place was never asked
+    const off = (['gone', 'destroyed', 'navigated'] as const).map((event) =>
+      view.on(event, () => settle({ ok: true })),
+    )
     pending.set(reqId, { view, settle })
     view.push('tab:flush', { reqId, reason })
   })

@@ -90,6 +90,14 @@ test('a file has one tab in the whole application', async () => {
   expect([other.state.tabs, tabs.front?.title]).toEqual([[], 'A'])
 })
 
+test('a file that comes after its window has closed gets no page', async () => {
+  const { ctl } = await start()
+  const other = shell.windows.newWindow(ctl)
+  await other.win.destroy()
+  openFile(other.tabs, { fileKey: key('a') })
+  expect(memory.made.filter(({ window, destroyed }) => window === other.win && !destroyed)).toEqual([])
+})
+
 test('closing asks all pages to save at once, and the user one question at a time', async () => {
   const tabs = await start()
   for (const letter of ['a', 'b', 'c']) openFile(tabs, { fileKey: key(letter), title: letter.toUpperCase() })

@@ -135,6 +135,8 @@ export class TabManager {
   }
 
   dispatch(action: TabAction) {
+    // a file that was made meanwhile would get a page that nobody sees and nothing ends
+    if (this.ctl.closed) return
     const before = this.state
     const next = tabsReducer(before, action)
     if (next === before) return
