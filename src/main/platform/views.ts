@@ -36,7 +36,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
   #link: Link | null = null
   /** What was pushed while the page loads. */
   #early: ToBridge[] = []
-  #load = 0
+  /** Its own for each load, also among the views that had its name before. */
+  #load: number
   #place = { rect: { x: 0, y: 0, width: 0, height: 0 }, zoom: 1, shown: false, layer: 0 }
   #look: { background: string; dark: boolean }
   #isolation: Isolation = 'document'
@@ -52,6 +53,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.#layer = layer
     this.#options = options
     this.#window = options.window as BrowserWindow
+    this.#load = layer.number()
     this.role = options.role
     this.query = options.query
     this.id =
@@ -99,7 +101,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   load(query: string) {
     if (this.destroyed) return
     this.query = query
-    this.#load++
+    this.#load = this.#layer.number()
     this.#drop()
     this.#early = []
     this.state = 'loading'

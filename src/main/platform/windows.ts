@@ -40,6 +40,8 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   #settled: NodeJS.Timeout | undefined
   #greeted = false
   #placed = false
+  /** The views in its page's document: some may have ended before the page listens. */
+  #given: string[] = []
   /** Its page has to load again, and may not have heard so yet. */
   #outdated = false
 
@@ -59,12 +61,14 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
 
   document(nonce: string): string {
     this.#outdated = false
+    const frames = this.#frames()
+    this.#given = frames.map(({ id }) => id)
     const start: HostStart = {
       token: this.#layer.token(this.id, 'host'),
       title: this.#options.title ?? 'Mirelo',
       ...this.#look,
       keys: this.#layer.menus.keys,
-      frames: this.#frames(),
+      frames,
     }
     return this.#layer.documents.window(nonce, start)
   }
@@ -100,6 +104,8 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
         if (this.#outdated) return this.reload()
         this.tell({ t: 'theme', ...this.#look })
         this.tell({ t: 'keys', keys: this.#layer.menus.keys })
+        for (const id of this.#given)
+          if (this.#layer.views.get(id)?.window !== this) this.tell({ t: 'remove', id })
         for (const frame of this.#frames()) this.tell({ t: 'frame', frame })
         for (const question of this.#questions.values()) this.tell(question.show)
         this.#layer.system.theme = message.system

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import type { WebSocket } from 'ws'
+import type { HostStart, ToHost } from '../../shared/wire.ts'
+import type { Layer } from './layer.ts'
+import { BrowserView } from './views.ts'
+import { BrowserWindow } from './windows.ts'
+
+/** What a window's page is told, and a way for it to speak. */
+function openPage() {
+  const told: ToHost[] = []
+  const hears: ((event: { data: string }) => void)[] = []
+  const socket = {
+    readyState: 1,
+    bufferedAmount: 0,
+    send: (text: string) => told.push(JSON.parse(text)[0]),
+    close() {},
+    addEventListener: (type: string, run: never) => type === 'message' && hears.push(run),
+  }
+  const say = (message: object) => {
+    for (const run of hears) run({ data: JSON.stringify([message, []]) })
+  }
+  return { told, say, socket: socket as unknown as WebSocket }
+}
+
+test('a view that ended before its window’s page could listen leaves no frame, nor keeps the next one out', () => {
+  const views = new Map<string, BrowserView>()
+  let numbers = 0
+  let start!: HostStart
+  const layer = {
+    views,
+    menus: { keys: [] },
+    system: {},
+    blank: { take: () => '' },
+    documents: { window: (_nonce: string, given: HostStart) => (start = given) },
+    address: (name: string) => `http://${name}/`,
+    freeName: () => (views.has('e1') ? 'e2' : 'e1'),
+    number: () => ++numbers,
+    token: () => 'token',
+    focusMoved() {},
+  } as unknown as Layer
+  const window = new BrowserWindow(layer, '1', { bounds: { width: 800, height: 600 }, background: '#fff' })
+  const open = (query: string) =>
+    new BrowserView(layer, {
+      window,
+      role: 'editor',
+      query,
+      background: '#fff',
+      facts: () => ({ theme: 'light:light', locale: 'en', version: '', calls: {} }),
+    } as never)
+
+  const [first, second] = [open('first'), open('second')]
+  window.document('')
+  first.destroy()
+  second.destroy()
+  open('third')
+  const page = openPage()
+  window.accept(page.socket)
+  const state = { width: 800, height: 600, focused: false, fullScreen: false }
+  page.say({ t: 'hello', state, system: {} })
+
+  const shown = new Map(start.frames.map((frame) => [frame.id, frame]))
+  for (const message of page.told) {
+    if (message.t === 'remove') shown.delete(message.id)
+    // a frame's page stays while its load is the same
+    if (message.t === 'frame' && shown.get(message.frame.id)?.load !== message.frame.load)
+      shown.set(message.frame.id, message.frame)
+  }
+  expect([...shown.values()].map(({ url }) => url)).toEqual(['http://e1/?third'])
+})
