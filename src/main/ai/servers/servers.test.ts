@@ -144,8 +144,11 @@ test('a chat’s model uses tools until it answers; what it has read stays the s
     await expect(runOpenAiTurn({ ...turn, ask: server(answer).ask })).rejects.toThrow(new Error(message))
 
   const endless = server(() => lines(calls(call(0, 'a', 'look', '{}'))))
+  events.length = 0
   await runOpenAiTurn({ ...turn, ask: endless.ask, maxRounds: 2 })
   expect(endless.asked.map(({ tools }) => tools !== undefined)).toEqual([true, true, false])
+  const steps = new Set(events.flatMap((event) => (event.type === 'tool' ? event.id : [])))
+  expect(steps.size).toBe(3)
   expect(events.at(-1)).toMatchObject({ type: 'error' })
 })
 

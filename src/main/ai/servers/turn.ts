@@ -74,7 +74,7 @@ export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
       })
       for (const call of reply.toolCalls) {
         signal.throwIfAborted()
-        messages.push({ role: 'tool', tool_call_id: call.id, content: await use(turn, call) })
+        messages.push({ role: 'tool', tool_call_id: call.id, content: await use(turn, call, round) })
       }
     }
     emit({ type: 'error', message: t('The model kept calling tools without answering; stopped.') })
@@ -85,8 +85,10 @@ export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
   }
 }
 
-async function use({ emit, runTool }: ServerTurn, call: ServerToolCall): Promise<string> {
-  const { id, name } = call
+async function use({ emit, runTool }: ServerTurn, call: ServerToolCall, round: number): Promise<string> {
+  const { name } = call
+  // some servers count a reply's calls from the start again: the step before would be taken for this one
+  const id = round > 0 ? `${call.id}.${round}` : call.id
   const args = argumentsOf(call)
   emit({ type: 'tool', id, name, args: args ?? {}, state: 'running' })
   const result = args
