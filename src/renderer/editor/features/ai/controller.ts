@@ -44,11 +44,11 @@ export class AiActionsController extends AiRunner implements AiActions {
 
   openForm(form: AiForm | null): void {
     this.state.set({ form, error: null })
-    if (form) void this.#lookForProviders()
+    if (form) void this.lookForProviders()
   }
 
   /** So that nobody writes a long request for nobody. */
-  async #lookForProviders() {
+  async lookForProviders(): Promise<void> {
     const agents = agentsOf(this.ed)
     await agents.refreshProviders({ fresh: true, quietly: true })
     this.state.set({ hasProvider: firstProvider(agents.get().providers) !== null })
@@ -62,7 +62,7 @@ export class AiActionsController extends AiRunner implements AiActions {
   async retry(): Promise<unknown> {
     const { form, error } = this.get()
     // whoever answers may have come since
-    if (error && isForSettings(error)) await this.#lookForProviders()
+    if (error && isForSettings(error)) await this.lookForProviders()
     this.dismissError()
     return form ? null : (this.#again?.() ?? null)
   }

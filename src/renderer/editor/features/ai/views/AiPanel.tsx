@@ -10,6 +10,7 @@ import {
   unlessDouble,
   useT,
 } from '../../../../design/index.ts'
+import { useSettingsState } from '../../../../settings/state.ts'
 import { AI_ACTION_LABEL } from '../../../ai/service.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { closeActions } from '../../actions/close.ts'
@@ -40,6 +41,9 @@ export function AiPanelView({ ai, onDone }: Props) {
   const { run, form, error } = useAiState(ai)
   const action = run?.action ?? form ?? error?.action
   const page = useRef<HTMLDivElement>(null)
+  const { open: isInSettings } = useSettingsState()
+  // whoever was told to connect somebody comes back from there
+  useEffect(() => (isInSettings ? () => void ai.lookForProviders() : undefined), [isInSettings, ai])
   const isTold = run !== null || error !== null
   // the field that had the keys is gone: Escape and Delete mustn't reach the selection meanwhile
   useEffect(() => {
