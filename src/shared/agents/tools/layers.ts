@@ -9,7 +9,7 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
     name: 'create_nodes',
     title: 'Create layers',
     description:
-      'Makes layers with all that lies in them, in one call: whole screens as nested frames with layoutMode, padding and itemSpacing. A new frame is white: give fills [] to those that only lay out. The answer says what was not applied, and why.',
+      'Makes layers with all that lies in them, in one call: whole screens as nested frames with layoutMode, padding and itemSpacing. A new frame is white and cuts what reaches over its edges, shadows too: give fills [] and clipsContent false to those that only lay out. The answer says what was not applied, and why.',
     inputSchema: {
       type: 'object',
       properties: { parentId: PARENT, nodes: { type: 'array', items: nodeSpec, minItems: 1 } },

@@ -1,5 +1,6 @@
 import type { EnginePixels } from '../../../../../../engine/index.ts'
 import type { ToolFile, ToolItem, ToolResult } from '../../../../../shared/agents/tool-call.ts'
+import { shortJson } from '../../../../../shared/json.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import { limited, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { encodePng } from '../../../agents/png.ts'
@@ -99,6 +100,6 @@ export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<Too
     }),
     ...(gif && { gif: typeof gif === 'string' ? `not made: ${gif}` : gif.name }),
   }
-  content.push({ type: 'text', text: JSON.stringify(about, null, 1) })
+  content.push({ type: 'text', text: shortJson(about) })
   return { content, ...(gif && typeof gif !== 'string' && { files: [gif] }) }
 }
