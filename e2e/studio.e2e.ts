@@ -241,6 +241,8 @@ test('posts come of one sentence, with the brand, the product and the image mode
 
   for (const left of [/The logo is small/, /The blue is too dark/])
     await review.getByRole('checkbox', { name: left }).click()
+  // only the list inside it scrolls
+  expect(await panel().evaluate(({ scrollTop }) => scrollTop)).toBe(0)
   await review.getByRole('button', { name: 'Fix selected' }).click()
   const { blurred, tasks } = await answerOf('report_review')
   expect(blurred).toEqual([made[0]!.id])
