@@ -1,7 +1,8 @@
-import { lazy, Suspense } from 'react'
+import { lazy, type ReactNode, Suspense, useEffect, useRef } from 'react'
 import { useBrands } from '../../../brands/repo.ts'
 import { Button, Spinner, useT } from '../../../design/index.ts'
 import type { CardForm } from '../agents/cards/forms.ts'
+import { CARD_SHOWN } from '../agents/cards/shown.ts'
 
 /** The forms of the Brands screen, as a manager asks its owner to fill them in. */
 
@@ -12,16 +13,11 @@ const ProductForm = lazy(() =>
   import('../../../brands/ProductForm.tsx').then((found) => ({ default: found.ProductForm })),
 )
 
-/** px of what was said that stay in sight. */
-const ABOVE = 32
-
-/** A form is taller than the chat: whoever is at its end sees where it begins, not its last button. */
-function showStart(form: HTMLElement | null): void {
-  const top = form?.closest('.agent-card')?.getBoundingClientRect().top
-  const chat = form?.closest('.agent-messages')?.parentElement
-  // whoever reads further up stays there
-  if (chat && top !== undefined && top < innerHeight)
-    chat.scrollTop += top - chat.getBoundingClientRect().top - ABOVE
+/** Once what loads late stands there. */
+function Form({ children }: { children: ReactNode }) {
+  const form = useRef<HTMLDivElement>(null)
+  useEffect(() => void form.current?.dispatchEvent(new Event(CARD_SHOWN, { bubbles: true })), [])
+  return <div ref={form}>{children}</div>
 }
 
 export const BrandsCardForm: CardForm = ({ card, onAnswer }) => {
@@ -43,7 +39,7 @@ export const BrandsCardForm: CardForm = ({ card, onAnswer }) => {
   const shared = { ...{ prefill, inCard: true }, onClose: cancel }
   return (
     <Suspense fallback={<Spinner />}>
-      <div ref={showStart}>
+      <Form>
         {card.kind === 'brand-form' ? (
           <BrandForm {...shared} brand={brand} onDone={(brandId) => onAnswer({ brandId })} />
         ) : (
@@ -54,7 +50,7 @@ export const BrandsCardForm: CardForm = ({ card, onAnswer }) => {
             onDone={(productId) => onAnswer({ productId })}
           />
         )}
-      </div>
+      </Form>
     </Suspense>
   )
 }

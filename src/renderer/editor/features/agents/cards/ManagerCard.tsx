@@ -5,6 +5,7 @@ import { Button, Checkbox, cx, Icon, TextArea, tooltipProps, useT } from '../../
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { cardForm } from './forms.ts'
 import { ReviewCard } from './ReviewCard.tsx'
+import { useWaitingCard } from './shown.ts'
 import './cards.css'
 
 /** A question of the manager's in its answer. */
@@ -27,6 +28,7 @@ function FormCard({
 }) {
   const t = useT()
   const { studio } = useAgents()
+  const section = useWaitingCard(open)
   const Form = cardForm(card.kind)
   const title =
     card.kind === 'brand-form'
@@ -42,7 +44,7 @@ function FormCard({
       : tx('card', 'Saved')
     : t('Not answered')
   return (
-    <section className="agent-card" aria-label={title}>
+    <section ref={section} className="agent-card" aria-label={title}>
       <h4>{title}</h4>
       {open ? (
         Form && <Form card={card} onAnswer={(answer) => studio?.answerCard(card.id, answer)} />
@@ -58,6 +60,7 @@ function ChoiceCard({ card, open }: { card: Choice; open: boolean }) {
   const { studio } = useAgents()
   const [isKept, setKept] = useState(true)
   const [own, setOwn] = useState('')
+  const section = useWaitingCard(open)
   if (card.suggestions) return <FollowUps card={card} />
   const { question, options, answer, disabled = [] } = card
   const remember = card.remember === true && isKept
@@ -65,7 +68,7 @@ function ChoiceCard({ card, open }: { card: Choice; open: boolean }) {
     if (own.trim()) studio?.answerCard(card.id, { text: own.trim() })
   }
   return (
-    <section className="agent-card" aria-label={question}>
+    <section ref={section} className="agent-card" aria-label={question}>
       <h4>{question}</h4>
       {options.map(({ id, label, detail }) => (
         <button

@@ -5,6 +5,7 @@ import { CHECK_TITLE } from '../../../../../shared/social/problems.ts'
 import { Button, Checkbox, Icon, useT } from '../../../../design/index.ts'
 import { EditorContext } from '../../../controller/controller.ts'
 import { useAgents } from '../agents-context.ts'
+import { useWaitingCard } from './shown.ts'
 
 const LABELS: Readonly<Record<string, string>> = {
   ...CHECK_TITLE,
@@ -28,6 +29,7 @@ export function ReviewCard({ card, open }: { card: Review; open: boolean }) {
   const [left, setLeft] = useState<readonly string[]>([])
   const fix = all.filter((id) => !left.includes(id))
   const pinned = usePinned()
+  const section = useWaitingCard(open)
   const marked = useRef<HTMLLIElement>(null)
   useEffect(() => marked.current?.scrollIntoView({ block: 'nearest' }), [pinned])
 
@@ -43,7 +45,7 @@ export function ReviewCard({ card, open }: { card: Review; open: boolean }) {
     `${Object.hasOwn(LABELS, kind) ? t(LABELS[kind]!) : kind}: ${detail}`
   const fixing = answer?.fix?.length ?? 0
   return (
-    <section className="agent-card" aria-label={t('Review')}>
+    <section ref={section} className="agent-card" aria-label={t('Review')}>
       <h4>{t('Review')}</h4>
       {items.map(({ nodeId, name, ok, problems }) => (
         <div key={nodeId} className="agent-reviewed">
