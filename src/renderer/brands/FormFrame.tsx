@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { Banner, Button, Dialog, useT } from '../design/index.ts'
 import './brands.css'
 
@@ -16,10 +16,15 @@ interface FormFrameProps {
 /** What is around a brand's or a product's fields: a dialog, or nothing but the buttons. */
 export function FormFrame({ title, inCard, busy, problem, onSave, onClose, children }: FormFrameProps) {
   const t = useT()
+  const alert = useRef<HTMLDivElement>(null)
+  // whoever pressed the last button of a long form doesn't see its beginning
+  useEffect(() => {
+    if (problem) alert.current?.scrollIntoView({ block: 'nearest' })
+  }, [problem])
   const body = (
     <div className="brands-form-body">
       {problem && (
-        <Banner tone="danger" role="alert">
+        <Banner ref={alert} tone="danger" role="alert">
           {problem}
         </Banner>
       )}

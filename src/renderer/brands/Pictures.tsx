@@ -9,24 +9,27 @@ import { problemText } from './repo.ts'
 
 const TYPES = 'image/png,image/jpeg,image/webp'
 
-/** The room is kept while the picture loads. */
-export function LibraryImage({
-  brandId,
-  imageId,
-  alt = '',
-}: {
+interface LibraryImageProps {
   brandId: string
   imageId: string
   alt?: string
-}) {
+  isLogo?: boolean
+}
+
+/** The room is kept while the picture loads. */
+export function LibraryImage({ brandId, imageId, alt = '', isLogo = false }: LibraryImageProps) {
   const url = useImageUrl(brandId, imageId)
-  return <span className="brands-image">{url && <img src={url} alt={alt} draggable={false} />}</span>
+  return (
+    <span className="brands-image" data-logo={isLogo || undefined}>
+      {url && <img src={url} alt={alt} draggable={false} />}
+    </span>
+  )
 }
 
 /** The logo, else the name's first letter. */
 export function BrandLogo({ brand }: { brand: Pick<Brand, 'id' | 'name' | 'logos'> }) {
   const logo = logoOf(brand)
-  if (logo) return <LibraryImage brandId={brand.id} imageId={logo.id} alt={brand.name} />
+  if (logo) return <LibraryImage isLogo brandId={brand.id} imageId={logo.id} alt={brand.name} />
   const [first] = cutGraphemes(brand.name.trim())
   return <span className="brands-initial">{first?.segment.toLocaleUpperCase(intlLocale())}</span>
 }
@@ -59,13 +62,13 @@ export const StoredPicture = ({
   onRemove?: () => void
 }) => (
   <Shown name={image.name} onRemove={onRemove}>
-    <LibraryImage brandId={brandId} imageId={image.id} alt={image.name} />
+    <LibraryImage isLogo={image.role === 'logo'} brandId={brandId} imageId={image.id} alt={image.name} />
   </Shown>
 )
 
 const Staged = ({ picture, onRemove }: { picture: StagedPicture; onRemove: () => void }) => (
   <Shown name={picture.name} onRemove={onRemove}>
-    <span className="brands-image">
+    <span className="brands-image" data-logo={picture.role === 'logo' || undefined}>
       <img src={picture.url} alt={picture.name} draggable={false} />
     </span>
   </Shown>
