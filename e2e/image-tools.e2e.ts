@@ -402,7 +402,7 @@ test('a logo becomes as many shapes as it has colours: Escape leaves nothing, En
   const before = Object.keys(await editor.document()).length
   const label = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
   const step = await label()
-  for (const key of ['Escape', 'Enter']) {
+  for (const key of ['Control+z', 'Escape', 'Enter']) {
     await select(id!)
     await tool('vectorize')
     await page.waitForSelector('.image-bar [role="slider"]')
@@ -410,6 +410,6 @@ test('a logo becomes as many shapes as it has colours: Escape leaves nothing, En
     await page.waitForSelector('.image-bar [role="slider"]', { state: 'detached' })
     const count = Object.keys(await editor.document()).length - before
     // the frame and its shapes
-    expect([key, count, await label()]).toEqual(key === 'Escape' ? [key, 0, step] : [key, 4, 'Vectorize'])
+    expect([key, count, await label()]).toEqual(key === 'Enter' ? [key, 4, 'Vectorize'] : [key, 0, step])
   }
 })

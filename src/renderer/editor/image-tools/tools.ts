@@ -308,6 +308,11 @@ export class ImageTools {
       const session = await VectorizeSession.begin(this.env, target.id, { left })
       if (!session) return false
       this.state.set({ vectorize: session })
+      const followEnd = () => {
+        if (!session.active && this.state.get().vectorize === session) this.close()
+      }
+      session.subscribe(followEnd)
+      followEnd()
       return true
     } catch (error) {
       if (this.state.get().mode === opened.mode && !left()) this.close()

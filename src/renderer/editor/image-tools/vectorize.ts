@@ -121,6 +121,7 @@ export class VectorizeSession {
   /** The trace under way, and whether the settings have changed since it began. */
   #tracing: Promise<void> | null = null
   #stale = false
+  readonly #off: () => void
 
   private constructor(
     readonly env: Pick<ToolEnv, 'ed' | 'hooks' | 'pictures'>,
@@ -128,7 +129,13 @@ export class VectorizeSession {
     readonly frame: string,
     private readonly pixels: EnginePixels,
     private readonly debounceMs: number,
-  ) {}
+  ) {
+    const { engine } = env.ed
+    this.#off = engine.on('STRUCTURE_CHANGED', ({ gone }) => {
+      // undone, or deleted by somebody else
+      if (gone.includes(frame) && !engine.readNode(frame, { fields: [] })) this.#end()
+    })
+  }
 
   /** Null when the tool was left meanwhile. */
   static async begin(
@@ -176,6 +183,16 @@ export class VectorizeSession {
     for (const listener of [...this.#listeners]) listener()
   }
 
+  /** Nothing more is shown. */
+  #end() {
+    if (!this.#open) return
+    this.#open = false
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    this.#off()
+    this.#tell()
+  }
+
   range(id: ModeId): Pick<VectorizeMode, 'min' | 'max' | 'step' | 'bigStep'> {
     const { min, max, step, bigStep, setting } = VECTORIZE_MODES.find((mode) => mode.id === id)!
     const most = setting === 'threshold' ? max : Math.max(min, Math.min(max, this.detected))
@@ -219,8 +236,8 @@ export class VectorizeSession {
   #show(traced: Traced) {
     this.stats = this.env.ed.engine.vectorizeUpdate({}, traced)
     // somebody else ended the engine's step
-    if (!this.stats) this.#open = false
-    this.#tell()
+    if (this.stats) this.#tell()
+    else this.#end()
   }
 
   /** Answers the frame with the shapes. */
@@ -228,7 +245,7 @@ export class VectorizeSession {
     if (!this.#open) return null
     if (this.pending) await this.trace()
     if (!this.#open) return null
-    this.#open = false
+    this.#end()
     const frame = this.env.ed.engine.vectorizeEnd(true)
     const { mode, colors, grays } = this.settings
     const counted = mode === 'FULL_COLOR' ? colors : mode === 'GRAYSCALE' ? grays : 2
@@ -241,17 +258,13 @@ export class VectorizeSession {
       local: true,
       ok: frame !== null,
     })
-    this.#tell()
     return frame
   }
 
   cancel(): void {
     if (!this.#open) return
-    clearTimeout(this.#timer)
-    this.#timer = undefined
-    this.#open = false
+    this.#end()
     if (!this.env.ed.engine.destroyed) this.env.ed.engine.vectorizeEnd(false)
-    this.#tell()
   }
 }
 
