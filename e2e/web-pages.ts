@@ -2,6 +2,8 @@
 
 const TELL = `<script>
 addEventListener('load', () => document.fonts.ready.then(() => {
+  // where what moves began, however long the page took to load
+  for (const animation of document.getAnimations()) animation.currentTime = 0
   const boxes = [...document.querySelectorAll('[class]')].map((one) => {
     const { x, y, width, height } = one.getBoundingClientRect()
     return { name: one.className, x, y: y + scrollY, width, height }
@@ -109,6 +111,9 @@ const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${udp}
 peer.createDataChannel('x'); peer.createOffer().then((offer) => peer.setLocalDescription(offer))
 open('http://${there}/window')
 const form = document.createElement('form'); form.action = 'http://${there}/form'; form.target = '_blank'; document.body.append(form); form.submit()
-if (navigator.mediaDevices) navigator.mediaDevices.getUserMedia({ video: true }).catch(() => navigator.permissions.query({ name: 'camera' }).then(({ state }) => tell(state))); else tell('none')
+// a frame that is still being written keeps the page loading until the browser has answered
+const held = document.body.appendChild(document.createElement('iframe')).contentDocument
+held.open()
+if (navigator.mediaDevices) navigator.mediaDevices.getUserMedia({ video: true }).catch(() => navigator.permissions.query({ name: 'camera' }).then(({ state }) => { tell(state); held.close() })); else { tell('none'); held.close() }
 </script>`
 }
