@@ -24,6 +24,10 @@ function OpenWindow() {
   const root = useRef<HTMLElement>(null)
   const noRail = useUi((ui) => ui.navMinimized === true || ui.uiMinimized)
   useEffect(() => root.current?.focus({ preventScroll: true }), [])
+  const close = () => {
+    ed.ui.set({ railTab: ed.ui.get().mode === 'social' ? 'agents' : 'file' })
+    ed.focusCanvas()
+  }
   return (
     <section
       ref={root}
@@ -32,16 +36,15 @@ function OpenWindow() {
       tabIndex={-1}
       className="brands-window"
       data-no-rail={noRail || undefined}
-      onKeyDown={(event) => event.stopPropagation()}
+      onKeyDown={(event) => {
+        event.stopPropagation()
+        // dialogs and menus opened from here have their own
+        const isOwn = event.currentTarget.contains(event.target as Element)
+        if (event.key === 'Escape' && isOwn && !event.defaultPrevented) close()
+      }}
     >
       <Suspense fallback={null}>
-        <BrandsView
-          actions={hasAgents() ? editorBrandsActions(ed) : null}
-          onClose={() => {
-            ed.ui.set({ railTab: ed.ui.get().mode === 'social' ? 'agents' : 'file' })
-            ed.focusCanvas()
-          }}
-        />
+        <BrandsView actions={hasAgents() ? editorBrandsActions(ed) : null} onClose={close} />
       </Suspense>
     </section>
   )
