@@ -6,7 +6,14 @@ import { Spinner } from '../basic/Spinner.tsx'
 import { Icon } from '../icons/Icon.tsx'
 import { Portal } from './portal.tsx'
 import './Toast.css'
-import { dismissToast, onToasts, type ToastOptions, toastDuration, toastSnapshot } from './toasts.ts'
+import {
+  dismissToast,
+  onToasts,
+  type ToastOptions,
+  toastDuration,
+  toastLeft,
+  toastSnapshot,
+} from './toasts.ts'
 
 interface ToastProps
   extends Pick<ToastOptions, 'message' | 'kind' | 'icon' | 'spinner' | 'progress' | 'action'> {
@@ -74,21 +81,23 @@ export function Toast({
 
 /** Shows the queued toasts one at a time; one stands at the root of every page. */
 export function ToastHost() {
-  const { toast, queued } = useSyncExternalStore(onToasts, toastSnapshot)
-  const [hovered, setHovered] = useState(false)
+  const snapshot = useSyncExternalStore(onToasts, toastSnapshot)
+  const { toast } = snapshot
+  /** When the pointer left it; infinity while it is there. */
+  const [leftAt, setLeftAt] = useState(0)
 
   useEffect(() => {
-    if (!toast || hovered) return
-    const duration = toastDuration(toast, queued)
-    if (duration === Number.POSITIVE_INFINITY) return
-    const timer = setTimeout(() => dismissToast(toast.id), duration)
+    const left = toastLeft(snapshot, leftAt)
+    if (!snapshot.toast || left === Number.POSITIVE_INFINITY) return
+    const { id } = snapshot.toast
+    const timer = setTimeout(() => dismissToast(id), left)
     return () => clearTimeout(timer)
-  }, [toast, queued, hovered])
+  }, [snapshot, leftAt])
 
   // a toast that goes under the pointer sends no leave event
   const id = toast?.id
   useEffect(() => {
-    if (id !== undefined) return () => setHovered(false)
+    if (id !== undefined) return () => setLeftAt(0)
   }, [id])
 
   if (!toast) return null
@@ -99,8 +108,8 @@ export function ToastHost() {
       <div
         aria-live="polite"
         className="ds-toast-host"
-        onPointerEnter={() => setHovered(true)}
-        onPointerLeave={() => setHovered(false)}
+        onPointerEnter={() => setLeftAt(Number.POSITIVE_INFINITY)}
+        onPointerLeave={() => setLeftAt(Date.now())}
       >
         <Toast
           key={toast.id}

@@ -1,6 +1,14 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { place, placeMenu, placeOverTrigger, type Rect } from './place.ts'
-import { currentToast, dismissToast, showToast, toastDuration, toastSnapshot, updateToast } from './toasts.ts'
+import {
+  currentToast,
+  dismissToast,
+  showToast,
+  toastDuration,
+  toastLeft,
+  toastSnapshot,
+  updateToast,
+} from './toasts.ts'
 
 const VIEW = { width: 800, height: 600 }
 const rect = (left: number, top: number, width: number, height: number): Rect => ({
@@ -32,6 +40,18 @@ describe('placing', () => {
 describe('toasts', () => {
   beforeEach(() => {
     while (currentToast()) dismissToast(currentToast()?.id ?? 0)
+  })
+
+  it('come soon after one that has been read', () => {
+    vi.useFakeTimers()
+    showToast({ message: 'Saved' })
+    vi.advanceTimersByTime(1200)
+    expect(toastLeft(toastSnapshot())).toBe(1800)
+    showToast({ message: 'Copied' })
+    expect(toastLeft(toastSnapshot())).toBe(300)
+    // the pointer rested on it until now
+    expect(toastLeft(toastSnapshot(), Date.now())).toBe(1500)
+    vi.useRealTimers()
   })
 
   it('counts repeats, but never loses an action', () => {

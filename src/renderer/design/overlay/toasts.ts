@@ -31,13 +31,15 @@ export interface QueuedToast extends ToastOptions {
 export interface ToastSnapshot {
   toast: QueuedToast | null
   queued: number
+  /** When it came on show as it is now. */
+  since: number
 }
 
 /** A toast that others wait behind still shows this long, in ms: long enough to be read. */
 const SHORTEST = 1000
 
 let queue: readonly QueuedToast[] = []
-let snapshot: ToastSnapshot = { toast: null, queued: 0 }
+let snapshot: ToastSnapshot = { toast: null, queued: 0, since: 0 }
 let lastId = 0
 const delayed = new Map<number, { timer: ReturnType<typeof setTimeout>; toast: QueuedToast }>()
 const listeners = new Set<() => void>()
@@ -46,7 +48,10 @@ function setQueue(next: readonly QueuedToast[]): void {
   queue = next
   // one that stays until it is closed would keep all later news back: it makes room for them and returns
   const toast = queue.find((each) => Number.isFinite(toastDuration(each))) ?? queue.at(-1)
-  snapshot = toast ? { toast, queued: queue.length - queue.indexOf(toast) } : { toast: null, queued: 0 }
+  const since = toast === snapshot.toast ? snapshot.since : Date.now()
+  snapshot = toast
+    ? { toast, queued: queue.length - queue.indexOf(toast), since }
+    : { toast: null, queued: 0, since }
   for (const listener of [...listeners]) listener()
 }
 
@@ -116,4 +121,12 @@ export function toastDuration(toast: ToastOptions, queued = 1): number {
   if (own <= 0) return Number.POSITIVE_INFINITY
   if (toast.timeoutType === 'exact' || queued <= 1) return own
   return Math.max(Math.min(own, SHORTEST), own * 0.5 ** (queued - 1))
+}
+
+/**
+ * How long the toast on show still stays, in ms. The time that it has had counts: else a row of quick ones would hold
+ * the latest back, each by a time of its own.
+ */
+export function toastLeft({ toast, queued, since }: ToastSnapshot, from = since): number {
+  return toast ? Math.max(0, Math.max(since, from) + toastDuration(toast, queued) - Date.now()) : 0
 }
