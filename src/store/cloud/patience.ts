@@ -33,13 +33,14 @@ export class Patience {
     if (data === HEARTBEAT_REPLY) this.#answered = true
   }
 
-  beat(send: (text: string) => void): void {
+  /** `firstWord`: so long a room may take to say anything at all. One that doesn't answer beats is of another kind. */
+  beat(send: (text: string) => void, firstWord = Number.POSITIVE_INFINITY): void {
+    this.#cancelBeat()
     this.#cancelBeat = this.time.after(ROOM_TIMES.heartbeat, () => {
-      // a room that never answered isn't silent, it is of another kind
-      const isDead = this.#answered && this.time.now() - this.#heardAt > ROOM_TIMES.deadAfter
-      if (isDead) return this.giveUp('no pong')
+      const longest = this.#answered ? ROOM_TIMES.deadAfter : firstWord
+      if (this.time.now() - this.#heardAt > longest) return this.giveUp('no pong')
       send(HEARTBEAT_TEXT)
-      this.beat(send)
+      this.beat(send, firstWord)
     })
   }
 

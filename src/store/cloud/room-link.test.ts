@@ -190,6 +190,17 @@ test('gives up a connection that brings nothing back, or that fell silent', asyn
   expect(copy.lines[1]!.closed).toBe('4000 no pong')
 })
 
+test('gives up a connection that fell asleep before the room could answer', async () => {
+  const copy = start()
+  await idle()
+  copy.line().events.open()
+  await idle()
+  await copy.time.pass(44_000)
+  expect(copy.line().closed).toBeNull()
+  await copy.time.pass(20_000)
+  expect(copy.lines.map(({ closed }) => closed)).toEqual(['4000 no pong', null])
+})
+
 test('says why a copy can’t go on', async () => {
   const reader = start()
   await reader.edit(rename('unsent'))

@@ -222,6 +222,13 @@ export class RoomLink {
       ...this.host.renders?.(),
     }
     this.#socket?.send(JSON.stringify(hello))
+    // a computer may go to sleep before the room answers; a slow room gets longer each time
+    this.#patience.heard('')
+    this.#beat(ROOM_TIMES.deadAfter * 2 ** Math.min(this.#attempt, 5))
+  }
+
+  #beat(firstWord?: number): void {
+    this.#patience.beat((text) => this.#socket?.send(text), firstWord)
   }
 
   #hear(data: string | Uint8Array, isCurrent: () => boolean): void {
@@ -322,7 +329,7 @@ export class RoomLink {
     this.#offlineSince = null
     this.connection = 'live'
     this.sessionID = this.#session
-    this.#patience.beat((text) => this.#socket?.send(text))
+    this.#beat()
     host.changed()
     this.#flush()
   }
