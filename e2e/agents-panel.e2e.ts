@@ -314,6 +314,7 @@ test('the next agent knows what was said, and an answer can be stopped', async (
 test('a chat is found among 200 after a restart, and nothing in it is dead', async () => {
   await ask('wait')
   await sees('One moment')
+  await field().fill('Half a thought')
   await editor.saved()
   await new Promise((done) => setTimeout(done, 1200))
   const { fileKey } = editor
@@ -348,6 +349,7 @@ test('a chat is found among 200 after a restart, and nothing in it is dead', asy
   await search.fill('first again')
   await rows.click()
   await sees('Stopped')
+  expect(await field().inputValue()).toBe('Half a thought')
   expect(
     await panel()
       .getByRole('button', { name: /^(Undo|Apply|Allow|Stop)$/ })

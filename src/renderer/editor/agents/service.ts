@@ -368,6 +368,11 @@ export class AgentsService {
     return this.get().current ?? this.#draftId
   }
 
+  /** Of the chat that the next first message begins. */
+  get nextChatId(): string {
+    return this.#draftId
+  }
+
   async attachFiles(files: readonly File[]): Promise<AttachAnswer> {
     if (!this.api?.attach) return NOTHING
     // one more than fit: main says so in its own words

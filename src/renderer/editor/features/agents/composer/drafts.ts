@@ -1,6 +1,8 @@
 import type { AttachAnswer, ChatAttachment } from '../../../../../shared/agents/files.ts'
 import { MAX_ATTACHMENTS } from '../../../../../shared/agents/files.ts'
 import { failureText } from '../../../../../shared/store/reasons.ts'
+import { keep, keptRecord } from '../../../../kept.ts'
+import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { Store } from '../../../controller/store.ts'
 import { perFile } from '../../../per-file.ts'
@@ -22,11 +24,12 @@ export class Drafts {
   /** Whoever sends or begins a chat writes on in the field that shows next. */
   writesOn = false
 
-  get hasAny(): boolean {
-    return Object.values(this.#store.get()).some(
-      ({ text, files, adding }) => text.trim() !== '' || files.length + adding > 0,
-    )
+  get hasFiles(): boolean {
+    return Object.values(this.#store.get()).some(({ files, adding }) => files.length + adding > 0)
   }
+  /** What is written, by chats. */
+  texts = (): [string, string][] =>
+    Object.entries(this.#store.get()).flatMap(([chat, { text }]) => (text.trim() ? [[chat, text]] : []))
 
   subscribe = this.#store.subscribe
   of = (chat: string): Draft => this.#store.get()[chat] ?? EMPTY_DRAFT
@@ -68,9 +71,22 @@ export class Drafts {
   }
 }
 
-export const draftsOf = perFile(({ atWork }: Pick<EditorController, 'atWork'>) => {
+/** For the chat that hasn't begun: its id is another one when the file is opened again. */
+const NEW = 'new'
+
+/** Words are kept beyond the page, which may crash, be closed or give its memory back. Files wait in the page alone. */
+export const draftsOf = perFile((ed: EditorController) => {
   const drafts = new Drafts()
-  // a page that gives its memory back forgets what was written in it
-  atWork.add(() => drafts.hasAny)
+  const agents = agentsOf(ed)
+  const { fileKey } = ed.source
+  const key = `quorix.agents.drafts.${fileKey}`
+  if (!fileKey) return drafts
+  for (const [id, text] of Object.entries(keptRecord(key)))
+    if (typeof text === 'string') drafts.change(id === NEW ? agents.nextChatId : id, { text })
+  drafts.subscribe(() => {
+    const texts = drafts.texts().map(([id, text]) => [id === agents.nextChatId ? NEW : id, text])
+    keep(key, texts.length > 0 ? JSON.stringify(Object.fromEntries(texts)) : null)
+  })
+  ed.atWork.add(() => drafts.hasFiles)
   return drafts
 })

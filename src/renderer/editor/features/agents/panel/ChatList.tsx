@@ -4,9 +4,10 @@ import { timeAgo } from '../../../../../shared/i18n/times.ts'
 import { ContextMenu, RenameField, useNow, useT, VirtualList } from '../../../../design/index.ts'
 import { isAsking } from '../../../agents/chats/state.ts'
 import type { AgentsService } from '../../../agents/index.ts'
-import { useStoreSlice } from '../../../controller/hooks.ts'
+import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { isAtWork, lastAnswer, questionsOf } from '../cards/questions.ts'
 import { Composer } from '../composer/Composer.tsx'
+import { draftsOf, EMPTY_DRAFT } from '../composer/drafts.ts'
 import { type ChatFilter, filterChats, matchSnippet, splitMatches } from './search.ts'
 
 const ROW = 52
@@ -22,6 +23,7 @@ interface ChatListProps {
 /** The file's chats; what is written below them begins another one. */
 export function ChatList({ service, chats, filter }: ChatListProps) {
   const t = useT()
+  const drafts = draftsOf(useEditor())
   const { query } = filter
   const running = useStoreSlice(service.state, (state) => state.running)
   const consents = useStoreSlice(service.state, (state) => state.consents)
@@ -89,7 +91,10 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
   const choose = (choice: string) => {
     if (!menu) return
     if (choice === 'rename') setRenaming(menu.id)
-    else void service.deleteChat(menu.id)
+    else {
+      drafts.change(menu.id, EMPTY_DRAFT)
+      void service.deleteChat(menu.id)
+    }
   }
   return (
     <div className="agent-chat">
