@@ -70,6 +70,9 @@ test('the list is searched, and says what agents may run', async () => {
   const { engineCommands, editorCommands } = await json('list_commands', { query: 'union' })
   expect(engineCommands.map(({ name }: { name: string }) => name)).toContain('BOOLEAN_UNION')
   expect(editorCommands).toMatchObject([{ id: 'vector.union', enabled: false }])
+  const loose = await json('list_commands', { query: 'Boolean union of shapes' })
+  expect(loose.engineCommands.map(({ name }: { name: string }) => name)).toEqual(['BOOLEAN_UNION'])
+  expect((await json('list_commands', { query: 'xyzzy' })).engineCommands).toEqual([])
   ed.engine.setSelection(ids)
   const all = (await json('list_commands')).editorCommands as { id: string; enabled: boolean }[]
   const state = new Map(all.map(({ id, enabled }) => [id, enabled]))

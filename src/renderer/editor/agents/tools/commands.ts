@@ -30,11 +30,29 @@ const ENGINE_COMMANDS = Object.keys(ENGINE_COMMAND_DOCS) as CommandName[]
 /** Those whose windows and views are the person's aren't told. */
 const OFFERED = ENGINE_COMMANDS.filter((name) => !PERSONS_OWN.has(name))
 
-export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
-  const query = typeof args.query === 'string' ? args.query.trim().toLowerCase() : ''
-  const isUnselected = ed.selection.length === 0
+/** Commands whose names have most of the words, for what no name has as a whole: "boolean union", "make a component". */
+function closest(query: string): { editor: EditorCommand[]; engine: typeof OFFERED } {
+  const words = query.split(/[^\p{L}\p{N}]+/u).filter((word) => word.length > 2)
+  const score = (text: string) => words.filter((word) => text.toLowerCase().includes(word)).length
+  const named = ({ id, label }: EditorCommand) => `${id} ${label}`
+  const most = Math.max(1, ...COMMANDS.map((each) => score(named(each))), ...OFFERED.map(score))
+  return {
+    editor: COMMANDS.filter((each) => score(named(each)) === most),
+    engine: OFFERED.filter((name) => score(name) === most),
+  }
+}
+
+function search(query: string): ReturnType<typeof closest> {
   const matches = (...texts: string[]) => texts.some((text) => text.toLowerCase().includes(query))
-  const editorCommands = COMMANDS.filter(({ id, label }) => matches(id, label)).map((command) => {
+  const editor = COMMANDS.filter(({ id, label }) => matches(id, label))
+  const engine = OFFERED.filter((name) => matches(name, ENGINE_COMMAND_DOCS[name]))
+  return editor.length + engine.length > 0 ? { editor, engine } : closest(query)
+}
+
+export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
+  const found = search(typeof args.query === 'string' ? args.query.trim().toLowerCase() : '')
+  const isUnselected = ed.selection.length === 0
+  const editorCommands = found.editor.map((command) => {
     const shortcut = shortcutOf(command)
     const enabled = command.agents !== undefined && isEnabled(ed, command)
     return {
@@ -43,10 +61,7 @@ export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
       ...(!enabled && command.agents === 'write' && isUnselected && { needs: 'nodeIds' }),
     }
   })
-  const engineCommands = OFFERED.filter((name) => matches(name, ENGINE_COMMAND_DOCS[name])).map((name) => ({
-    name,
-    args: ENGINE_COMMAND_DOCS[name],
-  }))
+  const engineCommands = found.engine.map((name) => ({ name, args: ENGINE_COMMAND_DOCS[name] }))
   return textResult({ editorCommands, engineCommands, how: HOW })
 }
 
