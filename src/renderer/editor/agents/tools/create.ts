@@ -57,9 +57,28 @@ interface Plan {
   problems: { property: string; reason: string }[]
   /** Frames in others that are white because nobody said anything else. */
   white: string[]
+  /** What specs held that no layer can be made with. */
+  described: Set<string>
 }
 
-const strip = ({ type, children, svg, ...rest }: Spec): Spec => rest
+/** What get_design_context says of layers beside their properties, and the tools that set it. */
+const DESCRIBED: Readonly<Record<string, string | null>> = {
+  ...{ id: null, css: null, component: null, codeConnect: null, childCount: null },
+  boundVariables: 'bind_variable',
+  styles: 'apply_style',
+  reactions: 'add_interaction',
+  prototype: 'set_prototype_settings',
+}
+
+/** The properties alone. Somebody who makes layers of what they have read hears once what else was in it. */
+function strip({ type, children, svg, ...rest }: Record<string, unknown>, described: Set<string>): Spec {
+  for (const name of Object.keys(DESCRIBED))
+    if (Object.hasOwn(rest, name)) {
+      delete rest[name]
+      described.add(name)
+    }
+  return rest
+}
 
 /** Notes a layer and all that lies in it; answers its id, or null for one that can't be made. */
 function plan(
@@ -82,7 +101,7 @@ function plan(
   const { engine } = env.ed
   const id = engine.newGuid()
   const transform = placeOf(spec)
-  const rest = strip(spec)
+  const rest = strip(spec, to.described)
   const image = imageOn(spec)
   if (typeof spec.svg === 'string') {
     to.svgs.push({ id, svg: spec.svg, parent, position, path, transform, spec: rest })
@@ -217,6 +236,9 @@ const MOST_NAMED = 20
 const whiteNote = (ids: readonly string[]) =>
   `White, since they have no fills: ${ids.slice(0, MOST_NAMED).join(', ')}${ids.length > MOST_NAMED ? ' …' : ''}. With fills [] what is behind them shows.`
 
+const describedNote = (names: ReadonlySet<string>) =>
+  `Left out, since it isn't made here: ${[...names].map((name) => (DESCRIBED[name] ? `${name} (${DESCRIBED[name]})` : name)).join(', ')}.`
+
 const hasPlace = (spec: unknown) => isObject(spec) && (spec.x !== undefined || spec.y !== undefined)
 
 /** Makes layers with all that lies in them, in one write. Their pictures are in the file already. */
@@ -241,7 +263,7 @@ export function createNodes(
   const view = isSeen && isEmpty && specs.every((spec) => !hasPlace(spec)) ? engine.viewBox() : null
 
   return env.write('Create layers', () => {
-    const to: Plan = { changes: [], svgs: [], queue: [], problems: [], white: [] }
+    const to: Plan = { changes: [], svgs: [], queue: [], problems: [], white: [], described: new Set() }
     const spot = isPage ? freeSpot(env.ed, parent.guid) : null
     let last = lastKey(engine, parent.guid)
     const top = specs.map((spec: unknown, i) => {
@@ -276,11 +298,15 @@ export function createNodes(
         notApplied: [],
         values: {},
       })
+    const notes = [
+      ...(to.white.length > 0 ? [whiteNote(to.white)] : []),
+      ...(to.described.size > 0 ? [describedNote(to.described)] : []),
+    ]
     const created = engine.readNodes(made.map(({ id }) => id)).map((node) => brief(node))
     return writeResult('create_nodes', results, {
       created,
       ...(missingFonts.length > 0 && { missingFonts }),
-      ...(to.white.length > 0 && { note: whiteNote(to.white) }),
+      ...(notes.length > 0 && { note: notes.join(' ') }),
     })
   })
 }

@@ -120,6 +120,19 @@ test('a font’s style is taken in any spelling, and one that nobody has is name
   expect(changed.nodes[0].values).toEqual({ fontStyle: 'Medium Italic' })
 })
 
+test('layers are made anew from what was read of them', async () => {
+  const { json, ed } = await agent()
+  const children = [{ type: 'TEXT', characters: 'Hello', fontSize: 20, layoutSizingHorizontal: 'FILL' }]
+  const card = { type: 'FRAME', name: 'Card', layoutMode: 'VERTICAL', width: 200, padding: 12, children }
+  const { created } = await json('create_nodes', { nodes: [{ ...card, fills: '#FF0000' }] })
+  const { nodes } = await json('get_design_context', { nodeId: created[0].id })
+  const again = await json('create_nodes', { nodes })
+  expect(again.summary).toBe('create_nodes: everything applied.')
+  expect(again.note).toBe("Left out, since it isn't made here: id, css.")
+  const sizes = [created, again.created].map(([{ id }]) => ed.engine.readNode(id)?.size)
+  expect(sizes[1]).toEqual(sizes[0])
+})
+
 test('what comes first on the page in view comes where it is seen', async () => {
   const { ed, json } = await agent()
   ed.engine.setViewport(1000, 800, 1, 1000, 800)
