@@ -66,6 +66,17 @@ test('loose layers get a frame around them, which goes again without moving them
   expect(places(engine, '1:1', '1:2')).toEqual(['10 10 40 40', '60 20 60 20'])
 })
 
+test.each([
+  ['wholly come to lie side by side', 100, 10],
+  ['in part go on doing so', 130, -10],
+])('layers that cover each other %s', (_what, x, stackSpacing) => {
+  const engine = testEngine(
+    documentOf(layer('1:1', '0:1', '!', box(100, 50, 40, 40)), layer('1:2', '0:1', '"', box(x, 50, 40, 40))),
+  )
+  const [frame] = engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:1', '1:2'] }).created
+  expect(engine.readNode(frame!)).toMatchObject({ stackMode: 'HORIZONTAL', stackSpacing })
+})
+
 test('a label becomes a button with room around it, and rows taken together stay where they are', () => {
   const engine = testEngine(
     documentOf(

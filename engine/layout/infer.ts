@@ -60,7 +60,10 @@ export function findLayout(
   const gaps = lines.slice(1).map((line, i) => line.start - lines[i].end)
   // things lie over each other on purpose only where all of them do
   const least = gaps.some((each) => each >= 0) ? 0 : Number.NEGATIVE_INFINITY
-  const gap = gaps.length ? Math.max(least, Math.round(median(gaps))) : DEFAULT_SPACE
+  const between = gaps.length ? Math.max(least, Math.round(median(gaps))) : DEFAULT_SPACE
+  // one that hid another, such as a copy pasted onto it, is to be seen beside it
+  const hides = between <= NEAR - Math.min(...boxes.map((box) => box[length]))
+  const gap = hides ? DEFAULT_SPACE : between
   const first = Math.min(...boxes.map((box) => box[start]))
   const last = Math.max(...boxes.map((box) => box[start] + box[length]))
   const low = Math.min(...boxes.map((box) => box[crossStart]))
