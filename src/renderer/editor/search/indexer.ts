@@ -16,6 +16,8 @@ const BUSY_PASSES = 5
 const MOST_FAILURES = 3
 /** More changed layers than this, and everything is looked at again. */
 const MOST_TOUCHED = 5000
+/** Changed layers whose designs are looked for in one go: more of them would hold up the page. */
+const TOUCHED_AT_ONCE = 500
 
 /** Behind the version of a layer whose vectors are missing, for want of the models. */
 const UNEMBEDDED = '-'
@@ -108,19 +110,22 @@ export class SearchIndexer {
   }
 
   /** What changed lies in designs that have to be looked at again. */
-  #followTouched() {
+  async #followTouched() {
     if (this.#allTouched) {
       for (const known of [this.#checked, this.#empty, this.#failures]) known.clear()
       this.#touched.clear()
       this.#allTouched = false
     }
-    if (this.#touched.size === 0) return
-    for (const id of this.#parts.source.chain(this.#touched)) {
-      this.#dirty.add(id)
-      this.#empty.delete(id)
-      this.#failures.delete(id)
+    while (this.#touched.size > 0 && !this.#stopped && !this.#parts.source.closed) {
+      const some = [...this.#touched].slice(0, TOUCHED_AT_ONCE)
+      for (const id of this.#parts.source.chain(some)) {
+        this.#dirty.add(id)
+        this.#empty.delete(id)
+        this.#failures.delete(id)
+      }
+      for (const id of some) this.#touched.delete(id)
+      await this.#parts.rest()
     }
-    this.#touched.clear()
   }
 
   async #pass(): Promise<IndexPassResult> {
@@ -131,8 +136,7 @@ export class SearchIndexer {
     const stored = await repo.versions(source.fileKey)
     await rest()
     if (this.#stopped || source.closed) return result
-    this.#followTouched()
-    await rest()
+    await this.#followTouched()
     const targets = await source.targets()
     // nothing was found in a file that closes, which says nothing about what it holds
     if (this.#stopped || source.closed) return result
