@@ -146,11 +146,14 @@ export async function deriveProgressive(
   store: ImageStore,
 ): Promise<{ thumbHash: Uint8Array | null; thumbnail: Thumbnail | null }> {
   const { hash, width, height, mime } = image
-  const thumbHash = await thumbHashOf(bitmap).catch(() => null)
   const size = fitted(width, height, TIER_SIZE)
-  if (size.width === width && size.height === height) return { thumbHash, thumbnail: { hash, width, height } }
+  if (size.width === width && size.height === height)
+    return { thumbHash: await thumbHashOf(bitmap).catch(() => null), thumbnail: { hash, width, height } }
+  let thumbHash: Uint8Array | null = null
   try {
     const canvas = await drawScaled(bitmap, size.width, size.height)
+    // scaling a photo holds up the page: once is enough
+    thumbHash = await thumbHashOf(canvas).catch(() => null)
     // only JPEG pictures are sure to have no transparency
     const type = mime === 'image/jpeg' ? mime : 'image/webp'
     const encoded = await encodeCanvas(canvas, { type, quality: TIER_QUALITY })
@@ -161,7 +164,7 @@ export async function deriveProgressive(
   }
 }
 
-async function thumbHashOf(bitmap: ImageBitmap): Promise<Uint8Array> {
+async function thumbHashOf(bitmap: ImageBitmap | OffscreenCanvas): Promise<Uint8Array> {
   const { width, height } = fitted(bitmap.width, bitmap.height, THUMBHASH_MAX_INPUT)
   const context = (await drawScaled(bitmap, width, height)).getContext('2d')
   if (!context) throw new Error('no 2d context')

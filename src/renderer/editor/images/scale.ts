@@ -8,7 +8,7 @@ export function fitted(width: number, height: number, longest: number): { width:
 
 /** The picture on a canvas of that size. */
 export async function drawScaled(
-  bitmap: ImageBitmap,
+  bitmap: ImageBitmap | OffscreenCanvas,
   width: number,
   height: number,
 ): Promise<OffscreenCanvas> {
