@@ -45,6 +45,30 @@ export const concernsOutline = ({ nodeChanges = [] }: Message): boolean => nodeC
 const isPlacing = (change: NodeChange) =>
   change.phase || change.parentIndex || change.type || change.isStateGroup != null || mainOf(change)
 
+/** The components that a change gives instances to show, and all that it removes or makes something else. */
+export function mainsIn({ nodeChanges = [] }: Message): { shown: GuidText[]; ended: GuidText[] } {
+  const shown: GuidText[] = []
+  const ended: GuidText[] = []
+  for (const change of nodeChanges) {
+    const main = mainOf(change)
+    if (main) shown.push(main)
+    if (change.phase === 'REMOVED' || (!change.phase && change.type && !isMain(change)))
+      ended.push(guidKey(change.guid!))
+  }
+  return { shown, ended }
+}
+
+/** What has to follow the last of a document's messages for the instances of some components to go on showing them. */
+export function keepMains(messages: readonly Message[], mains: ReadonlySet<GuidText>): Message | null {
+  const outline = new Outline(messages)
+  const instances = [...outline.places].filter(([, { main }]) => mains.has(main!))
+  const [start, ...changes] = messages
+  if (instances.length === 0 || !start) return null
+  const suspects = new Set(instances.map(([key]) => key))
+  const mending = new Mending(outline, new Map(), pastOf(start, changes)).mend(suspects)
+  return mending.nodeChanges!.length > 0 ? mending : null
+}
+
 /** The past of the last of these changes, which began with the document `start`. */
 export function pastOf(start: Message, changes: readonly Message[]): Past {
   const before = NodeTable.fromMessage(start)

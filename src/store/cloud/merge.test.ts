@@ -256,3 +256,47 @@ test('what was drawn into a frame that a colleague deletes meanwhile stays where
     { guid: drawn, parentIndex: at(FIRST_PAGE_GUID), transform: { ...moved(753), m12: 30 } },
   ])
 })
+
+test.each(['the deletion', 'the instance'])(
+  'a component that one copy deletes goes on being shown where another has placed it, %s first',
+  async (first) => {
+    const [main, inner, instance] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [
+      GUID,
+      GUID,
+      GUID,
+    ]
+    const at = (guid: GUID) => ({ guid, position: '!' })
+    const start: Message = {
+      nodeChanges: [
+        { guid: main, phase: 'CREATED', type: 'SYMBOL', parentIndex: at(FIRST_PAGE_GUID) },
+        { guid: inner, phase: 'CREATED', type: 'ELLIPSE', parentIndex: at(main) },
+      ],
+    }
+    const [ada, ben] = [1, 2].map((number) => new Copy(number)) as [Copy, Copy]
+    for (const copy of [ada, ben]) {
+      copy.journal.push(encodeMessage(start))
+      copy.table.apply(start)
+    }
+    ada.write([encodeMessage({ nodeChanges: [inner, main].map((guid) => ({ guid, phase: 'REMOVED' })) })])
+    const placed: NodeChange = {
+      guid: instance,
+      phase: 'CREATED',
+      type: 'INSTANCE',
+      parentIndex: at(FIRST_PAGE_GUID),
+      symbolData: { symbolID: main },
+    }
+    ben.write([encodeMessage({ nodeChanges: [placed] })])
+    const room: Frame[] = []
+    const copies = first === 'the deletion' ? [ada, ben] : [ben, ada]
+    while (copies.some(({ outbox, heard }) => outbox.length > 0 || heard < room.length)) {
+      for (const { outbox } of copies) room.push(...outbox.splice(0))
+      for (const copy of copies) while (copy.heard < room.length) await copy.hear(room[copy.heard]!)
+    }
+    for (const { table } of copies)
+      expect([table.get(main), table.get(inner)]).toMatchObject([
+        { type: 'SYMBOL', isSoftDeleted: true },
+        { type: 'ELLIPSE', parentIndex: at(main) },
+      ])
+    expect(diffTables(ada.table, ben.table).nodeChanges).toEqual([])
+  },
+)

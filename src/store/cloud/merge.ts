@@ -3,6 +3,8 @@
 // copy whose change still waits mends the tree, by a change of its own: everybody else gets that as any other.
 import {
   applyStructure,
+  keepMains,
+  mainsIn,
   NodeTable,
   OrderedTexts,
   repairStructure,
@@ -91,9 +93,12 @@ export class Merge {
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
     const tree = treeOf(decoded)
     const mending = tree && canMend ? await this.#mend(readRoom, tree, frame) : null
-    const left = this.#kept(frame, mending?.correction)
+    const correction = canMend
+      ? await this.#keepMains(decoded, readRoom, mending?.correction)
+      : mending?.correction
+    const left = this.#kept(frame, correction)
     const kept = left && this.#texts.together(left, decoded, typed)
-    const entries: Entry[] = mending?.correction ? [{ kind: 'merge', message: mending.correction }] : []
+    const entries: Entry[] = correction ? [{ kind: 'merge', message: correction }] : []
     const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
     return entries
@@ -169,6 +174,27 @@ export class Merge {
       correction: corrections.length > 0 ? encodeMessage(messageOf(corrections)) : undefined,
       reasserts,
     }
+  }
+
+  /** A component that one side deletes while the other places it goes on being shown. Answers the whole correction. */
+  async #keepMains(frame: Message, readRoom: ReadRoom, correction?: Uint8Array) {
+    const theirs = mainsIn(frame)
+    const parts = this.waiting.parts()
+    const [shown, ended] = [new Set(theirs.shown), new Set(theirs.ended)]
+    const mains = parts.flatMap((part) => [
+      ...(ended.size > 0 ? part.mains.shown.filter((main) => ended.has(main)) : []),
+      ...(shown.size > 0 ? part.mains.ended.filter((main) => shown.has(main)) : []),
+    ])
+    const room = mains.length > 0 && (await readRoom(this.waiting.seqs()))
+    if (!room) return correction
+    const [echoed, waiting] = [this.waiting.echoedParts(), parts].map((each) =>
+      each.map(({ message }) => decodeMessage(message)),
+    ) as [Message[], Message[]]
+    const placed = correction ? [decodeMessage(correction)] : []
+    const mending = keepMains([...room, ...echoed, frame, ...waiting, ...placed], new Set(mains))
+    if (!mending) return correction
+    const nodeChanges = [...placed.flatMap((message) => message.nodeChanges ?? []), ...mending.nodeChanges!]
+    return encodeMessage({ ...mending, nodeChanges })
   }
 
   /** What was drawn into a frame that is gone stays where it was drawn: that frame's place goes into its own. */

@@ -1,4 +1,4 @@
-import { mayType, messageImageHashes, type Touched, touchedBy } from '../../shared/document/index.ts'
+import { mainsIn, mayType, messageImageHashes, type Touched, touchedBy } from '../../shared/document/index.ts'
 import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 
 /** As much of a change as one frame takes. */
@@ -10,6 +10,7 @@ export interface Part {
   tree: Message | null
   /** The same message, if it may change texts. */
   typed: Message | null
+  mains: ReturnType<typeof mainsIn>
   /** The pictures that it shows. */
   images: string[]
 }
@@ -50,7 +51,8 @@ export class Waiting {
       const decoded = (messages.length === 1 && whole) || decodeMessage(message)
       if (this.#touched && i >= echoed) touchedBy(decoded, this.#touched)
       const typed = mayType(decoded) ? decoded : null
-      return { seq, message, tree: treeOf(decoded), typed, images: [...messageImageHashes(decoded)] }
+      const images = [...messageImageHashes(decoded)]
+      return { seq, message, tree: treeOf(decoded), typed, mains: mainsIn(decoded), images }
     })
     this.#changes.splice(at, 0, { seq, parts, echoed })
   }
