@@ -31,8 +31,9 @@ export function layersUnder(it: EngineInstance, at: Vector, reach: number): Laye
   return it.focused ? found.filter((layer) => isInFocus(it, layer)) : found
 }
 
-export function pick(it: EngineInstance, at: Vector): Picked | null {
-  for (const layer of layersUnder(it, at, REACH / it.camera.zoom)) {
+/** `reach`: how far beside a layer a press still means it, in pixels of the screen. */
+export function pick(it: EngineInstance, at: Vector, reach = REACH): Picked | null {
+  for (const layer of layersUnder(it, at, reach / it.camera.zoom)) {
     const way = chain(layer)
       .reverse()
       .filter((up) => isLayer(up.node.type))

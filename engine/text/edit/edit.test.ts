@@ -523,3 +523,22 @@ test('a colour variable chosen at a caret counts for the next letters, and is kn
   type(engine, '!')
   expect([bound(0, 1), bound(2, 3)]).toEqual([undefined, variable])
 })
+
+test('a text goes on the line that somebody aims at, also from a little beside it', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SECTION', size: { x: 400, y: 400 } }),
+      layer('1:2', '1:1', '!', {
+        type: 'ELLIPSE',
+        size: { x: 100, y: 100 },
+        transform: { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 100 },
+      }),
+    ),
+  )
+  const press = (y: number) => {
+    const tool = hooks.tools.TEXT_PATH?.(engine.it) as InputMode
+    tool.pointer({ page: { x: 150, y }, type: PointerType.DOWN } as PointerInput)
+    return engine.readNode('1:1', { childIds: true })!.childIds!.map((id) => engine.readNode(id)!.type)
+  }
+  expect([press(80), press(94)]).toEqual([['ELLIPSE'], ['TEXT_PATH']])
+})

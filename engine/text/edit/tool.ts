@@ -15,6 +15,8 @@ const SIZE = 16
 const LINE = 20
 /** Shorter drags count as a click. */
 const LEAST_DRAG = 3
+/** In pixels of the screen. */
+const LINE_REACH = 8
 
 /** The TEXT tool: a click on a text edits it, elsewhere a new one begins; a drag gives its width. */
 export class TextTool implements InputMode {
@@ -119,9 +121,14 @@ export class TextPathTool implements InputMode {
   pointer(event: PointerInput): boolean {
     if (event.type !== PointerType.DOWN) return false
     const { it } = this
-    const deepest = pick(it, event.page)?.chain.at(-1)
-    const source = deepest && it.doc.node(deepest.id)
-    if (!source || !takesText(source) || source.get('locked')) return true
+    const shapeWithin = (reach?: number) => {
+      const deepest = pick(it, event.page, reach)?.chain.at(-1)
+      const node = deepest && it.doc.node(deepest.id)
+      return node && takesText(node) && !node.get('locked') ? node : null
+    }
+    // who aims at a line often comes down beside it
+    const source = shapeWithin() ?? shapeWithin(LINE_REACH)
+    if (!source) return true
     const at = apply(invert(it.doc.pageMatrix(source)), event.page.x, event.page.y)
     const node = createTextPath(it, source, nearestValue(source, at), true)
     if (!it.view.keepToolSelected) it.setTool('MOVE')
