@@ -1,6 +1,12 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { visiblePaints } from '../../../../../shared/dev/paints.ts'
-import { isFlow, isGroup, isSizedByContent, isText } from '../../../../../shared/document/kinds.ts'
+import {
+  isFlow,
+  isGroup,
+  isInstance,
+  isSizedByContent,
+  isText,
+} from '../../../../../shared/document/kinds.ts'
 import { hugs, type SizingNode, sizingChanges, sizingOf } from '../../../../../shared/geometry/sizing.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { isBox, isDrawing } from './drawings.ts'
@@ -302,7 +308,13 @@ function reflow(plan: Plan, tree: LayerTree, target: number, ratio: number, dept
     return isRoot ? { ...fields, stackCounterSizing: HUG } : fields
   if (total <= target - left - right) return fields
   const name = node.name ?? ''
-  if (items.length >= 3 && items.every((each) => each <= 180)) {
+  const twoFit = 2 * Math.max(...items) + gap <= target - left - right
+  // lines that wrap already do so earlier
+  if (node.stackWrap === 'WRAP' && twoFit)
+    return { ...fields, stackCounterSpacing: scaled(node.stackCounterSpacing ?? 0, 32) }
+  // instances keep their width, and would leave half of a column empty
+  const keepWidth = twoFit && inRow.every((each) => isInstance(each.node))
+  if (items.length >= 3 && (keepWidth || items.every((each) => each <= 180))) {
     plan.notes.push(`wrapped the row "${name}"`)
     // the rows below the first would be cut
     return { ...fields, stackWrap: 'WRAP', stackCounterSpacing: gap || 12, stackCounterSizing: HUG }

@@ -198,12 +198,17 @@ test('rows wrap or become columns, and nothing is wider than the page', async ()
       { ...row, name: 'Icons', children: [icon, icon, icon, icon] },
       { ...row, name: 'Cards', children: [card('A'), card('B')] },
       { type: 'RECTANGLE', name: 'Wide', width: 1280, height: 640 },
+      {
+        ...{ ...row, name: 'Pictures', layoutWrap: 'WRAP', layoutSizingHorizontal: 'FILL' },
+        children: [1, 2, 3, 4].map(() => ({ type: 'RECTANGLE', width: 150, height: 100 })),
+      },
     ],
   })
   expect(answer.changes).toEqual(
     expect.arrayContaining(['wrapped the row "Icons"', 'stacked the row "Cards"']),
   )
   expect(named('Icons')).toMatchObject({ width: 342, height: 100 })
+  expect(named('Pictures')).toMatchObject({ stackMode: 'HORIZONTAL', stackWrap: 'WRAP', height: 200 })
   const [a, b] = [named('A'), named('B')]
   expect([a.width, b.width]).toEqual([342, 342])
   expect(b.y).toBe(a.height + 20)
