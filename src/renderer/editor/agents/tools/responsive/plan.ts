@@ -236,9 +236,10 @@ function roomOn({ size }: NodeRecord, boxes: readonly Box[], target: number): Fi
 }
 
 /** Sections that reach from edge to edge keep what is in them away from there. */
-const hasOwnSides = ({ node }: LayerTree) => {
+function hasOwnSides({ node, children }: LayerTree): boolean {
   const { left, right } = paddingOf(node)
-  return hasLayout(node) && left > 0 && right > 0
+  if (hasLayout(node)) return (left > 0 && right > 0) || (children.length > 0 && children.every(hasOwnSides))
+  return isFrameLike(node) ? isPainted(node) : hasPicture(node)
 }
 
 /** A button, whose words stand in its middle however wide it is, with icons beside them or not. */
