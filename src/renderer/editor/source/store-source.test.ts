@@ -274,6 +274,29 @@ test('a document that is read again keeps what the store refused, and replaces n
   })
 })
 
+test('letters that came while the document was read again stay when people go on typing', async () => {
+  const { source, remote } = await open()
+  source.onExternalChanges(() => {})
+  const [guid, field] = [{ sessionID: 9, localID: 1 }, 'textData']
+  const typed = (before: string, characters: string) =>
+    encodeMessage({
+      nodeChanges: [{ guid, textData: { characters } }],
+      itemChanges: [{ guid, field, keys: [''], texts: [{ key: '', data: { characters: before } }] }],
+    })
+  const type = (before: string, after: string) =>
+    source.onChanges(EMPTY as never, { kind: 'USER', bytes: typed(before, after) })
+  // never reaches the engine
+  await remote({ name: 'Missed' })
+  type('()', '(A)')
+  source.withoutLocal(typed('()', '(x)'), 9)
+  await source.flush()
+  await source.renew(true)
+  source.noteLoaded()
+  type('(xyA)', '(xyAB)')
+  const left = decodeMessage(source.withoutLocal(typed('(xyA)', '(zxyA)'), 10)!)
+  expect(left.nodeChanges).toEqual([{ guid, textData: { characters: '(zxyAB)' } }])
+})
+
 test('a full disk is told while it holds changes back', async () => {
   const { source, store, edit, stored } = await open()
   const { files } = await store.ready

@@ -233,7 +233,11 @@ export class Source extends FilePlace implements DocumentSource {
   }
 
   noteLoaded(): void {
-    if (this.#opened) this.#ledger = new Ledger(this.#opened.headSeq)
+    if (!this.#opened) return
+    this.#ledger = new Ledger(this.#opened.headSeq)
+    // they lack what was missed until then
+    this.#texts.clear()
+    this.#forgetOld()
   }
 
   // ---------------------------------------------------------------- this session's changes
