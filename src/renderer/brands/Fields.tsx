@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { hexToRgba, normalizeHex, rgbToHex } from '../../shared/design/color.ts'
 import { Button, ColorPicker, IconButton, Swatch, TextInput, useT } from '../design/index.ts'
 
@@ -28,12 +28,23 @@ export function Rows<Row extends { key: number }>({
   children: (row: Row, set: (patch: Partial<Row>) => void) => ReactNode
 }) {
   const t = useT()
-  const next = () => Math.max(0, ...rows.map(({ key }) => key)) + 1
+  const added = useRef<number | null>(null)
+  const addRow = () => {
+    const key = Math.max(0, ...rows.map((row) => row.key)) + 1
+    added.current = key
+    onChange([...rows, { ...blank(), key } as Row])
+  }
+  /** Whoever adds a row writes into it next. */
+  const focusAdded = (key: number, element: HTMLElement | null) => {
+    if (!element || added.current !== key) return
+    added.current = null
+    element.querySelector('input')?.focus()
+  }
   return (
     <Field label={label}>
       <div className="brands-rows">
         {rows.map((row) => (
-          <div key={row.key} className="brands-row">
+          <div key={row.key} ref={(element) => focusAdded(row.key, element)} className="brands-row">
             {children(row, (patch) =>
               onChange(rows.map((each) => (each.key === row.key ? { ...each, ...patch } : each))),
             )}
@@ -46,11 +57,7 @@ export function Rows<Row extends { key: number }>({
         ))}
       </div>
       {rows.length < most && (
-        <Button
-          variant="ghost"
-          icon="24.plus.small"
-          onClick={() => onChange([...rows, { ...blank(), key: next() } as Row])}
-        >
+        <Button variant="ghost" icon="24.plus.small" onClick={addRow}>
           {add}
         </Button>
       )}

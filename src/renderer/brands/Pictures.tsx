@@ -66,13 +66,20 @@ export const StoredPicture = ({
   </Shown>
 )
 
-const Staged = ({ picture, onRemove }: { picture: StagedPicture; onRemove: () => void }) => (
-  <Shown name={picture.name} onRemove={onRemove}>
-    <span className="brands-image" data-logo={picture.role === 'logo' || undefined}>
-      <img src={picture.url} alt={picture.name} draggable={false} />
-    </span>
-  </Shown>
-)
+function Staged({ picture, onRemove }: { picture: StagedPicture; onRemove: () => void }) {
+  const [isBroken, setBroken] = useState(false)
+  return (
+    <Shown name={picture.name} onRemove={onRemove}>
+      <span className="brands-image" data-logo={picture.role === 'logo' || undefined}>
+        {isBroken ? (
+          <Icon name="24.warning" />
+        ) : (
+          <img src={picture.url} alt={picture.name} draggable={false} onError={() => setBroken(true)} />
+        )}
+      </span>
+    </Shown>
+  )
+}
 
 interface PicturesProps {
   role: PictureRole
