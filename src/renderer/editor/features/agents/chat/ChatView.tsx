@@ -9,6 +9,7 @@ import { type Answered, askText, lastAnswer, questionsOf, whoAsks } from '../car
 import { RunDock, type RunDockProps } from '../cards/RunDock.tsx'
 import { REVEAL_TASK } from '../cards/TaskCard.tsx'
 import { Composer } from '../composer/Composer.tsx'
+import { draftsOf } from '../composer/drafts.ts'
 import { AgentMessage, UserMessage } from './Messages.tsx'
 import { useScroll } from './scroll.ts'
 import './chat.css'
@@ -74,7 +75,8 @@ function Introduction() {
   const agents = useAgents()
   const isReady = useAgentsState(({ providers }) => providers.some(({ available }) => available))
   const isLooking = useAgentsState((state) => state.providersLoading)
-  const { refs } = useEngineSelection(useEditor().store)
+  const ed = useEditor()
+  const { refs } = useEngineSelection(ed.store)
   const isSocial = useUi((ui) => ui.mode === 'social')
   const suggestions = SUGGESTIONS[isSocial ? 'social' : 'design'][refs.length > 0 ? 'about' : 'open']
   return (
@@ -92,7 +94,10 @@ function Introduction() {
             key={text}
             type="button"
             className="agent-suggestion"
-            onClick={() => void agents.send(t(text))}
+            onClick={() => {
+              draftsOf(ed).writesOn = true
+              void agents.send(t(text))
+            }}
           >
             {t(text)}
           </button>

@@ -58,6 +58,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     field.current.setSelectionRange(next.current, next.current)
     next.current = null
   })
+  const writeOn = () => field.current?.focus({ preventScroll: true })
   const write = (edited: { text: string; caret: number }) => {
     next.current = edited.caret
     setCaret(edited.caret)
@@ -65,7 +66,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   }
   useDraftOfOthers(text, write)
   useEffect(() => {
-    if (drafts.writesOn) field.current?.focus({ preventScroll: true })
+    if (drafts.writesOn) writeOn()
     drafts.writesOn = false
   }, [drafts, chatId])
 
@@ -120,7 +121,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   }
   const plus = (picked: string) => {
     const [kind, name = ''] = picked.split(/:(.*)/s)
-    if (kind === 'files') add(agents.pickAttachments())
+    if (kind === 'files') add(agents.pickAttachments().finally(writeOn))
     else if (kind === 'skill') write(withName(text, slash, '/', name))
     else if (kind === 'connector') agents.toggleConnector(chatId, name)
     else if (kind?.startsWith('manage-')) agents.openSetting(`section:${kind.slice('manage-'.length)}`)
@@ -149,6 +150,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     const layers = context.map((item) => item.id)
     void drafts.hand(id, agents.send(text, layers, files))
     drafts.writesOn = true
+    writeOn()
     setCaret(0)
   }
 
@@ -174,13 +176,14 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   return (
     <div
       className={cx('agent-composer', isOver && 'is-over')}
-      // beside its buttons all of it is the field: what is typed next would else reach the canvas
+      // beside its menus all of it is the field: what is typed next, also after a press on Send, would else reach the canvas
       onMouseDown={(event) => {
         const target = event.target as Element
         // menus and opened pictures stand elsewhere
-        if (!event.currentTarget.contains(target) || target.closest('button, textarea, li')) return
+        const isOther = !event.currentTarget.contains(target)
+        if (isOther || target.closest('button:not(.agent-send), textarea, li')) return
         event.preventDefault()
-        field.current?.focus({ preventScroll: true })
+        writeOn()
       }}
       onDragOver={(event) => {
         if (!event.dataTransfer.types.includes('Files')) return
