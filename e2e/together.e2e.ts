@@ -70,6 +70,9 @@ test('a viewer asks to edit, again when refused, and edits without opening the f
   await button(second, 'Ask to edit').click()
   await button(first, 'Review').click()
   await shot('request')
+  // Enter is for an invitation there: it lets nobody in who asked
+  await button(first, 'Deny').waitFor()
+  await ada.window.keyboard.press('Enter')
   await button(first, 'Deny').click()
   await button(second, 'Ask to edit').click()
   await button(first, 'Approve').click()

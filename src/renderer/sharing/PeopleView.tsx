@@ -87,9 +87,8 @@ export function PeopleView({ people, onSettings }: PeopleViewProps) {
                   <b>{request.name || request.email}</b> {t('wants to edit')}
                 </span>
                 <Button onClick={() => void people.answer(request, false)}>{t('Deny')}</Button>
-                <Button variant="primary" onClick={() => void people.answer(request, true)}>
-                  {t('Approve')}
-                </Button>
+                {/* not a main button: Enter in a dialog presses the first of those, and would let strangers in */}
+                <Button onClick={() => void people.answer(request, true)}>{t('Approve')}</Button>
               </li>
             ))}
           </ul>
