@@ -230,6 +230,11 @@ test('a guest who logs in to send a comment finds their words, and isn’t asked
   await password.fill('open sesame')
   await button(guest, 'Continue').click()
   await guest.waitForFunction(() => window.__quorixEditor)
+  const opening = guest.context().waitForEvent('page')
+  await button(guest, 'Present').click()
+  const player = await opening
+  await shows(player, 'Drawn since')
+  await player.close()
   await guest.keyboard.press('c')
   await guest.mouse.click(500, 300)
   const field = guest.getByRole('textbox', { name: 'Add a comment' })

@@ -18,6 +18,20 @@ async function leave(): Promise<void> {
   location.reload()
 }
 
+const PASSES_KEY = 'mirelo-passes'
+let passesNow = (): Record<string, string> => ({})
+
+/** A page that this one opens doesn't ask again for passwords. Only that page has them, and only until it reads them. */
+export function handPassesTo({ sessionStorage }: Window): void {
+  sessionStorage.setItem(PASSES_KEY, JSON.stringify(passesNow()))
+}
+
+function handedPasses(): Record<string, string> {
+  const handed = sessionStorage.getItem(PASSES_KEY)
+  sessionStorage.removeItem(PASSES_KEY)
+  return handed ? JSON.parse(handed) : {}
+}
+
 /** Who this page keeps files for. Without an account people may look at a file whose link is open. */
 const people: PagePeople = {
   async person() {
@@ -27,6 +41,8 @@ const people: PagePeople = {
     return person
   },
   connect(store, fileKey) {
+    passesNow = () => store.passes()
+    store.takePasses(handedPasses())
     const guest = webGuest()
     const passes = takeAfterLogIn<Record<string, string>>('passes')
     if (guest && passes) store.goOnFromGuest({ token: guest.token, passes })

@@ -390,6 +390,9 @@ export function cloudFor(place: Workplace, outside: Outside) {
     },
     /** What links' passwords gave the person of this page, and what they gave the guest who logged in since. */
     passes: () => Object.fromEntries(links.client.passes),
+    takePasses(passes: Record<string, string>) {
+      for (const [key, pass] of Object.entries(passes)) links.client.passes.set(key, pass)
+    },
     goOnFromGuest(guest: NonNullable<typeof links.client.guest>) {
       links.client.guest = guest
     },

@@ -13,6 +13,8 @@ export interface PeopledStore {
   setSession(session: unknown): Promise<unknown>
   /** What opens files whose links have a password, by room key. */
   passes(): Record<string, string>
+  /** The same person gave these passwords in another page. */
+  takePasses(passes: Record<string, string>): void
   goOnFromGuest(guest: { token: string; passes: Record<string, string> }): void
 }
 

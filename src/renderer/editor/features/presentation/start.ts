@@ -50,6 +50,9 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
     }
     if (opened) {
       const address = await playerAddress(fileKey, { page, node })
+      // the application's pages never load this
+      const { handPassesTo } = await import('../../../account/web-people.ts')
+      handPassesTo(opened)
       opened.opener = null
       opened.location.href = address
     }
