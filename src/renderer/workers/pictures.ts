@@ -20,11 +20,18 @@ const graphOf = (model: string) =>
 const run: RunModel = (model, inputs) =>
   models.ask({ model, file: graphOf(model), inputs }, { transfer: inputs.map(({ data }) => data.buffer) })
 
+/** What moves to the page with an answer: taking a copy of a photo's file would hold it up. */
+function buffersIn(answer: unknown): ArrayBuffer[] {
+  if (ArrayBuffer.isView(answer)) return [answer.buffer as ArrayBuffer]
+  return answer && typeof answer === 'object' ? Object.values(answer).flatMap(buffersIn) : []
+}
+
 answerLine<Task, unknown>(async ({ name, task }, work) => {
   if (name === 'trace') {
     const { image, options } = task
     return { output: tracePixels({ ...image, pixels: image.data }, options) }
   }
   const does = tasks[name] as (task: unknown, work: Work & { run: RunModel }) => Promise<unknown>
-  return { output: await does(task, { ...work, run }) }
+  const output = await does(task, { ...work, run })
+  return { output, transfer: buffersIn(output) }
 })
