@@ -52,7 +52,7 @@ const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
     'update_nodes',
     async (env, args) => {
       const updates = await importSpecImages(env, args.updates, false, 'updates')
-      const missingFonts = await fontsReady(updates, (update) => fontOf(env, update.nodeId))
+      const missingFonts = await fontsReady(updates, (update) => fontOf(env, update.nodeId ?? update.id))
       return updateNodes(env, { ...args, updates, missingFonts })
     },
   ],

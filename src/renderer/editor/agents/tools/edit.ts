@@ -21,7 +21,8 @@ export function updateNodes(env: ToolEnv, { updates, missingFonts }: Args): Tool
     return refuse('updates: give at least one { nodeId, … }')
   const specs = (updates as unknown[]).map((update, i) => {
     if (!isObject(update)) return refuse(`updates[${i}]: { nodeId, … }`)
-    const { nodeId, ...spec } = update
+    // get_design_context calls it so
+    const { id, nodeId = id, ...spec } = update
     const image = imageOn(update)
     return { id: normId(nodeId), spec, ...(image && { image }) }
   })

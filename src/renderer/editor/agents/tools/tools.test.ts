@@ -129,7 +129,10 @@ test('layers are made anew from what was read of them', async () => {
   const again = await json('create_nodes', { nodes })
   expect(again.summary).toBe('create_nodes: everything applied.')
   expect(again.note).toBe("Left out, since it isn't made here: id, css.")
-  const sizes = [created, again.created].map(([{ id }]) => ed.engine.readNode(id)?.size)
+  const { id } = again.created[0]
+  const changed = await json('update_nodes', { updates: [{ id, name: 'Second' }] })
+  expect(changed.nodes[0]).toMatchObject({ nodeId: id, name: 'Second' })
+  const sizes = [created[0].id, id].map((each) => ed.engine.readNode(each)?.size)
   expect(sizes[1]).toEqual(sizes[0])
 })
 
