@@ -22,3 +22,10 @@ it('keeps what is being typed in one piece when somebody writes the whole text a
   expect(now.characters).toContain('every day')
   expect(now.characters).toHaveLength(fresh.length + typed.length)
 })
+
+it('leaves what is typed where it was when others delete the letters before it', () => {
+  const merge = (now: string, next: string) =>
+    mergeText({ characters: 'some words' }, { characters: now }, { characters: next }).characters
+  expect(merge('some wor', 'some words, more')).toBe('some wor, more')
+  expect(merge('some ds', 'some woxrds')).toBe('some xds')
+})

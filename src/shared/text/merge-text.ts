@@ -69,10 +69,15 @@ export function placeIn(
   if (known >= Math.min(at, KNOWN_BY)) return place
   // behind a letter of their own it takes more to call that one another's
   let [best, most] = [place, known && known + KNOWN_BY - 1]
+  const kept = new Set(stayed)
   for (let from = at; from >= 0; from--) {
     for (let by = 0; by <= AROUND; by++)
       for (const to of by ? [place + by, place - by] : [place])
-        if (to >= 0 && to <= now.length && alike(from, to) > most) [best, most] = [to, alike(from, to)]
+        if (to >= 0 && to <= now.length && alike(from, to) > most) {
+          const count = alike(from, to)
+          // a few letters that are others of the old text say nothing
+          if (count >= KNOWN_BY || !kept.has(to - 1)) [best, most] = [to, count]
+        }
     if (!typed || old[from - 1] !== typed) break
   }
   return best
