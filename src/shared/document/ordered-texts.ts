@@ -117,6 +117,19 @@ export class OrderedTexts {
 const done = ({ base, text }: TextWrite, now: TextData | undefined) =>
   base && now && text ? mergeText(base, now, text) : text
 
+/** A text without the `waiting` changes, which are merged into it. */
+export function withoutWaiting(
+  place: TextPlace,
+  merged: TextData | undefined,
+  waiting: readonly Message[],
+): TextData | undefined {
+  const changes = waiting.flatMap((message) => changeOf(message, place) ?? [])
+  return changes.reduceRight(
+    (now, { base, text }) => (now && base && text ? mergeText(text, now, base) : base),
+    merged,
+  )
+}
+
 function placesOf(messages: readonly Message[]): TextPlace[] {
   const places = new Map<string, TextPlace>()
   for (const message of messages)

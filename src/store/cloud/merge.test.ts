@@ -28,8 +28,8 @@ class Copy {
   readonly table = NodeTable.fromMessage(newDocumentMessage())
   readonly journal: Uint8Array[] = []
   readonly outbox: Frame[] = []
-  readonly waiting = new Waiting()
-  readonly merge = new Merge(this.waiting, () => {})
+  waiting = new Waiting()
+  merge = new Merge(this.waiting, () => {})
   readonly hand: Hand
   /** So many frames of the room arrived. */
   heard = 0
@@ -45,6 +45,15 @@ class Copy {
     const seq = this.journal.push(encodeMessage({ nodeChanges: whole }))
     this.waiting.add(seq, parts)
     for (const message of parts) this.outbox.push({ from: this, seq, message })
+  }
+
+  /** The program ends, and knows only what is on the disk. */
+  startAgain() {
+    const parts = this.waiting.parts()
+    this.waiting = new Waiting()
+    for (const { seq, message } of parts) this.waiting.add(seq, [message])
+    this.merge = new Merge(this.waiting, () => {})
+    this.merge.began = this.journal.length
   }
 
   async hear({ from, seq, message }: Frame) {
@@ -234,6 +243,36 @@ test.each([3, 4, 11])(
     expect(truth.get(guid)!.textData!.characters).toBe(first)
   },
 )
+
+test('letters that wait while the program starts again are there once', async () => {
+  const guid = { sessionID: 1, localID: 1 }
+  const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
+  const start: Message = {
+    nodeChanges: [{ guid, phase: 'CREATED', type: 'TEXT', parentIndex, textData: { characters: '()' } }],
+  }
+  const [ada, ben] = [1, 2].map((number) => new Copy(number)) as [Copy, Copy]
+  for (const copy of [ada, ben]) {
+    copy.journal.push(encodeMessage(start))
+    copy.table.apply(start)
+  }
+  const type = (copy: Copy, letter: string) => {
+    const before = copy.table.get(guid)!.textData!
+    const texts = textsBefore('textData', before, [''])
+    copy.write([
+      encodeMessage({
+        nodeChanges: [{ guid, textData: replaceText(before, 1, 1, letter) }],
+        itemChanges: [{ guid, field: 'textData', keys: [''], texts }],
+      }),
+    ])
+  }
+  type(ben, 'B')
+  for (const letter of ['x', 'y']) {
+    type(ada, letter)
+    await ben.hear(ada.outbox.at(-1)!)
+    ben.startAgain()
+  }
+  expect(ben.table.get(guid)!.textData!.characters).toBe('(Byx)')
+})
 
 test('what was drawn into a frame that a colleague deletes meanwhile stays where it was drawn', async () => {
   const [outer, frame, drawn] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]

@@ -14,6 +14,7 @@ import {
   textAt,
   touchedBy,
   withoutPending,
+  withoutWaiting,
   withPendingOnRemade,
 } from '../../shared/document/index.ts'
 import { multiply } from '../../shared/geometry/matrix.ts'
@@ -59,6 +60,8 @@ export class Merge {
   #gone: Structure = new Map()
   /** What others and this copy write in at once. */
   readonly #texts = new OrderedTexts()
+  /** The journal's last entry when this began: what others wrote up to there has this copy's letters in it. */
+  began = 0
 
   constructor(
     private readonly waiting: Waiting,
@@ -88,7 +91,7 @@ export class Merge {
     decoded = decodeMessage(frame),
   ): Promise<Entry[]> {
     const typed = this.waiting.parts().flatMap((part) => part.typed ?? [])
-    await this.#learn(this.#texts.unknown(decoded, typed), readRoom)
+    await this.#learn(this.#texts.unknown(decoded, typed), typed, readRoom)
     this.#texts.follow(decoded)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
     const tree = treeOf(decoded)
@@ -118,19 +121,23 @@ export class Merge {
   }
 
   /** How texts are in the room. */
-  async #learn(places: readonly TextPlace[], readRoom: ReadRoom) {
+  async #learn(places: readonly TextPlace[], typed: readonly Message[], readRoom: ReadRoom) {
     if (places.length === 0) return
     const table = new NodeTable()
     const keys = new Set(places.map(({ guid }) => guidKey(guid)))
-    const echoed = this.waiting.echoedParts().map(({ message }) => decodeMessage(message))
-    for (const message of [...((await readRoom(this.waiting.seqs())) ?? []), ...echoed]) {
+    const [first = 0] = this.waiting.seqs()
+    const isMerged = first <= this.began
+    const echoed = isMerged ? [] : this.waiting.echoedParts().map(({ message }) => decodeMessage(message))
+    const room = await readRoom(isMerged ? [] : this.waiting.seqs())
+    for (const message of [...(room ?? []), ...echoed]) {
       const nodeChanges = message.nodeChanges?.filter(({ guid }) => guid && keys.has(guidKey(guid)))
       if (nodeChanges?.length) table.apply({ ...message, nodeChanges })
     }
     for (const place of places) {
       const record = table.get(place.guid)
       const { field, key, base } = place
-      this.#texts.know(place, record ? textAt(field, record[field as keyof NodeChange], key) : base)
+      const text = record ? textAt(field, record[field as keyof NodeChange], key) : base
+      this.#texts.know(place, isMerged && record ? withoutWaiting(place, text, typed) : text)
     }
   }
 

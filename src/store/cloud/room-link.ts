@@ -184,6 +184,7 @@ export class RoomLink {
       if (!this.#loaded) {
         const own = await host.own(host.record.acked)
         this.#kept = Math.max(host.record.acked, ...own.map(({ seq }) => seq))
+        this.#merge.began = this.#kept
         for (const { seq, message } of own) if (!this.#adopt(seq, message)) return
       }
       this.#loaded = true
