@@ -40,6 +40,7 @@ export class AssetThumbnails {
   readonly #sizes = new Map<string, Set<number>>()
   #queue: Request[] = []
   #frame = 0
+  #isDrawing = false
   /** Null: too many to tell. */
   #dirty: Set<string> | null = new Set()
   /** Instances shown anew: what holds them changed, their component didn't. */
@@ -83,11 +84,13 @@ export class AssetThumbnails {
     const { engine } = this.ed
     if (engine.destroyed) return null
     let image: EnginePixels | null = null
+    this.#isDrawing = true
     try {
       image = engine.renderNodeThumbnailPixels({ node, maxSize })
     } catch (error) {
       console.error('editor: no picture of a component', error)
     }
+    this.#isDrawing = false
     this.rendered++
     if (!image?.width || !image.height) return null
     this.#store(node, maxSize, image)
@@ -157,7 +160,8 @@ export class AssetThumbnails {
   }
 
   #note(refs: readonly string[], above: boolean) {
-    if (!this.#cache.size) return
+    // a photo that the very first picture lacks may come while that is drawn
+    if (!this.#cache.size && !this.#isDrawing) return
     const target = above ? this.#above : this.#dirty
     if (target && target.size + refs.length <= MOST_CHANGES) for (const ref of refs) target.add(ref)
     else this.#dirty = null
