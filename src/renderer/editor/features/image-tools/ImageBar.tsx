@@ -134,7 +134,12 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
   const rest = offered.slice(fit)
   return (
     <Toolbar secondary label={t('Image tools')} className="image-bar">
-      <div className="image-bar-tools" ref={row}>
+      <div
+        className="image-bar-tools"
+        ref={row}
+        // the second press of a double click on the Cancel that was here a moment ago
+        onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+      >
         {offered.map((tool, i) => (
           <ToolTextButton
             key={tool.id}
