@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import type { AiCalls } from '../../../shared/ai/calls.ts'
-import { cancelled } from '../../../shared/ai/errors.ts'
+import { AiRunError, cancelled } from '../../../shared/ai/errors.ts'
 import type { ImageEvent, ImageRequest } from '../../../shared/ai/images.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
 import type { ImportedImage } from '../images/import.ts'
@@ -217,14 +217,14 @@ test('a new picture takes the old one’s place, and nothing of the old one stay
 
 test('pictures that were made before one failed are shown, unless somebody stopped the run', async () => {
   const refs = ['1:1', '1:2', '1:3']
-  const shown = async (fail: () => never, stop = signal) => {
+  const shown = async (fail: () => never, stop = signal, at = 2) => {
     const engine = testEngine(
       documentOf(...refs.map((id) => layer(id, '0:1', id, { fillPaints: [image()] }))),
     )
     const ed = { engine, whenFree: async () => true, batch: (_: string, write: () => unknown) => write() }
     const list = refs.map((id) => ({ target: imageTargetOf(engine.readNode(id))! }))
     const picture = { hash: 'ab'.repeat(20), width: 4, height: 2, name: 'New' } as ImportedImage
-    const make = async (_: unknown, i: number) => (i < 2 ? picture : fail())
+    const make = async (_: unknown, i: number) => (i === at ? fail() : picture)
     const said = await repaintEach({ ed: ed as never }, 'Boost', { signal: stop }, list, make).catch(
       ({ message }) => message,
     )
@@ -234,6 +234,11 @@ test('pictures that were made before one failed are shown, unless somebody stopp
     throw new Error('No credits')
   }
   expect(await shown(spent)).toEqual(['No credits', 2, 2, 1])
+  expect(await shown(spent, signal, 1)).toEqual(['No credits', 2, 1, 1])
+  const unfit = () => {
+    throw new AiRunError('unsupported', 'No subject')
+  }
+  expect(await shown(unfit, signal, 1)).toEqual(['No subject', 2, 1, 2])
   const stop = new AbortController()
   const stopped = () => {
     stop.abort(cancelled())

@@ -92,7 +92,7 @@ function appendFills(ed: EditorController, made: readonly (readonly [ImageTarget
 
 /**
  * Makes one picture after the other and shows them in one step; answers how many. Where one fails, those before it are
- * shown all the same: they were paid for.
+ * shown all the same: they were paid for. What can't be done with one picture is left out, and told in the end.
  */
 export async function repaintEach<One extends { target: ImageTarget }>(
   { ed }: Pick<ToolEnv, 'ed'>,
@@ -108,8 +108,10 @@ export async function repaintEach<One extends { target: ImageTarget }>(
       made.push([one.target, await make(one, i)])
     } catch (error) {
       run.signal.throwIfAborted()
-      failure = { error }
-      break
+      // a matter of this picture alone: the others are still wanted
+      const isItsOwn = error instanceof AiRunError && error.code === 'unsupported'
+      failure = isItsOwn ? (failure ?? { error }) : { error }
+      if (!isItsOwn) break
     }
   if (made.length > 0) await writeStep({ ed }, label, run, () => appendFills(ed, made))
   if (failure) throw failure.error
