@@ -63,11 +63,14 @@ const initialsScore = (words: readonly string[], typed: string): number =>
 
 /** Other names of a thing count for less than the one that is shown. */
 const ALTERNATE = 0.85
+/** Whoever typed a whole name means it, whatever they use more often. */
+const WHOLE = 0.5
 
 export function matchScore(query: string, label: string, alternates: readonly string[] = []): number {
   const typed = wordsOf(query)
   if (typed.length === 0) return 0
-  return Math.max(score(label, typed), ...alternates.map((other) => ALTERNATE * score(other, typed)))
+  const whole = labelWords(label).join(' ') === typed.join(' ') ? WHOLE : 0
+  return Math.max(whole + score(label, typed), ...alternates.map((other) => ALTERNATE * score(other, typed)))
 }
 
 // ---------------------------------------------------------------- plugins

@@ -49,6 +49,11 @@ test('commands are found by parts of words, slips of the finger and other names'
   // the better word comes first, and with it its section
   expect(labels('layout')[0]).toBe('Layout guides')
   expect(matchScore('layout', 'Layout')).toBeGreaterThan(matchScore('layout', 'Add auto layout'))
+  // a whole name is meant, however often another one runs
+  const [whole, other] = ['Rename layers', 'Rename duplicated layers'].map((name) =>
+    matchScore('rename layers', name),
+  )
+  expect(whole! - other!).toBeGreaterThan(0.3)
 })
 
 test('in Turkish both languages find a command, with or without marks', () => {
