@@ -249,12 +249,24 @@ test('an agent hears a no and goes on, and a yes lets it happen', async () => {
   await openEditor(app, 'Cards', editor.fileKey)
   programs.play({ turns: { clean: [trash(other.fileKey), trash(other.fileKey), { say: 'Clean.' }] } })
   await press('New chat')
+  // a hand that was about to press something else when the card came
+  const pressed = editor.page.evaluate(
+    () =>
+      new Promise<void>((done) => {
+        const observer = new MutationObserver(() => {
+          const allow = document.querySelector<HTMLElement>('.agents-panel [role=alertdialog] button')
+          if (!allow) return
+          observer.disconnect()
+          allow.click()
+          done()
+        })
+        observer.observe(document.body, { childList: true, subtree: true })
+      }),
+  )
   await ask('clean up')
   const question = panel().getByRole('alertdialog')
+  await pressed
   await question.getByText('1 file: “Old”').waitFor()
-  // a hand that was about to press something else
-  await question.getByRole('button', { name: 'Allow' }).dispatchEvent('click')
-  expect(await question.count()).toBe(1)
   await press('New chat')
   expect(await question.count()).toBe(0)
   await press('Back')

@@ -58,7 +58,11 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     field.current.setSelectionRange(next.current, next.current)
     next.current = null
   })
-  const writeOn = () => field.current?.focus({ preventScroll: true })
+  const focus = () => field.current?.focus({ preventScroll: true })
+  const writeOn = () => {
+    // whoever has gone on to the canvas stays there: a drag ends when the canvas loses the keyboard
+    if (!document.activeElement?.matches('canvas, input, textarea, [contenteditable]')) focus()
+  }
   const write = (edited: { text: string; caret: number }) => {
     next.current = edited.caret
     setCaret(edited.caret)
@@ -183,7 +187,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
         const isOther = !event.currentTarget.contains(target)
         if (isOther || target.closest('button:not(.agent-send), textarea, li')) return
         event.preventDefault()
-        writeOn()
+        focus()
       }}
       onDragOver={(event) => {
         if (!event.dataTransfer.types.includes('Files')) return
