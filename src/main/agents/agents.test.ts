@@ -254,8 +254,8 @@ test('an answer’s first 20 items count, and its files go where the owner finds
   answer(reqId, { content: [{ type: 'audio', data: 'x' }, ...content], files, touched: ['1:2'] })
   const result = await exported
   expect(result.content).toHaveLength(21)
-  expect(resultText(result)).toMatch(/^0\n.*\n19\nSaved: .*a-b\.png, .*a-b \(2\)\.png/s)
-  expect((await readdir(join(agents.work, 'chat'))).filter((name) => name.startsWith('a-b'))).toHaveLength(10)
+  expect(resultText(result)).toMatch(/^0\n.*\n19\nSaved: .*a_b\.png, .*a_b \(2\)\.png/s)
+  expect((await readdir(join(agents.work, 'chat'))).filter((name) => name.startsWith('a_b'))).toHaveLength(10)
 
   const outside = run('export_nodes', {}, null)
   await expect.poll(called).toHaveLength(2)

@@ -10,7 +10,11 @@ const CHAT_ID = /^[\w-]{1,80}$/
 export const isChatId = (value: unknown): value is string => typeof value === 'string' && CHAT_ID.test(value)
 
 /** A name that every system takes for a file. */
-export const safeFileName = (name: string): string => safeParts(name).at(-1)!
+export function safeFileName(name: string): string {
+  const last = name.split(/[/\\]/).at(-1)!
+  const plain = last.replace(/[\x00-\x1f<>:"|?*]/g, '_').replace(/^[. ]+|[. ]+$/g, '')
+  return plain ? safeParts(plain).at(-1)! : 'Export'
+}
 
 /** For paths that agents read within a sentence: somebody else's file may be named like the sentence's end. */
 export const plainName = (name: string): string =>
