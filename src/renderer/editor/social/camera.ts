@@ -120,10 +120,10 @@ export function viewOf(post: Box): View {
   }
 }
 
-/** All posts with the first section's heading; null without any. */
+/** All grids, with the free places in them, and the first section's heading; null without any post. */
 export function boardView(ed: EditorController): View | null {
-  const { posts } = socialOf(ed).get()
-  const box = posts.reduce<Box | null>((all, post) => union(all, post), null)
+  const grids = layoutOfBoard(socialOf(ed).get()).sections.flatMap((section) => section.grids)
+  const box = grids.reduce<Box | null>((all, { frame }) => union(all, frame), null)
   return box && headedView(box)
 }
 
