@@ -169,6 +169,32 @@ test('a page that dies says so, the others go on, and Reload brings it back', as
   expect(await again.evaluate(() => window.quorix?.role)).toBe('editor')
 })
 
+test('a window whose own page dies comes back each time, and closes in the end', async () => {
+  await start()
+  await app.browser.close()
+  const [port] = readFileSync(join(app.userData, 'browser/DevToolsActivePort'), 'utf8').split('\n')
+  const find = async (part: string) => {
+    const all = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()
+    return (all as { id: string; url: string; webSocketDebuggerUrl: string }[]).find(({ url }) =>
+      url.includes(part),
+    )
+  }
+  for (let crash = 0; crash < 2; crash++) {
+    const home = await until('the files', () => find('?files'))
+    const socket = new WebSocket((await find('//app.'))!.webSocketDebuggerUrl)
+    socket.on('open', () => socket.send('{"id":1,"method":"Page.crash"}'))
+    await until('the files again', async () => {
+      const again = await find('?files')
+      return again && again.id !== home.id
+    })
+    socket.close()
+  }
+  await until('all pages', async () => (await app.state()).loading === 0)
+  const ended = new Promise((done) => app.process.once('exit', done))
+  await app.closeWindow('main')
+  expect(await ended).toBe(0)
+})
+
 test('while a page works without a pause, the strip answers and its tab closes by key', async () => {
   const home = await start()
   const [, busy] = await openFiles(home, 'Poster', 'Book')

@@ -109,8 +109,16 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
     bySession.delete(target.session)
     events.crashed(target)
   }
-  browser.on('Target.targetCrashed', ({ targetId }) => crashed(byId.get(targetId)))
-  browser.on('Inspector.targetCrashed', (_params, session) => crashed(bySession.get(session)))
+  browser.on('Target.targetCrashed', ({ targetId }) => {
+    const target = byId.get(targetId)
+    // a window stays: its page loads again, may crash again, and is closed in the end
+    if (target?.type === 'page') events.crashed(target)
+    else crashed(target)
+  })
+  browser.on('Inspector.targetCrashed', (_params, session) => {
+    const target = bySession.get(session)
+    if (target?.type !== 'page') crashed(target)
+  })
   browser.on('Page.javascriptDialogOpening', ({ type }, session) => {
     const target = bySession.get(session)
     browser.send('Page.handleJavaScriptDialog', { accept: false }, session).catch(() => {})
