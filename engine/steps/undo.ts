@@ -8,7 +8,8 @@ import {
 import { isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, moved } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
-import { DERIVED, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
+import { DERIVED, guidKey, type NodeChange, type TextData } from '../../src/shared/schema/index.ts'
+import { nameOf } from '../../src/shared/text/clip.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { type Edits, hasKeys, type NodeEdit, stillIn } from './change.ts'
@@ -112,6 +113,9 @@ function standingFields(node: DocNode, edit: NodeEdit): Record<string, unknown> 
     }
     fields[field] = before[field]
   }
+  // a text that keeps what others typed is named by all of it
+  const name = nameOf((fields.textData as TextData | undefined)?.characters ?? '')
+  if (name && 'name' in before && !('name' in fields) && node.rec.autoRename) fields.name = name
   return fields
 }
 

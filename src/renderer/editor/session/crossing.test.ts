@@ -133,6 +133,21 @@ test('letters that a colleague types between two of mine stay here too, while an
   expect(textsIn(await settled(), '1:1')).toEqual(Array(3).fill('(BzyAx)'))
 })
 
+test('a text that keeps a colleague’s letters when mine are taken back is named by what is left', async () => {
+  const { sessions, settled } = await room(
+    2,
+    layer('1:1', '0:1', '!', { type: 'TEXT', autoRename: true, textData: { characters: '()' } }),
+  )
+  const [ada, ben] = sessions as [Session, Session]
+  ada.does(type('1:1', 'A'))
+  await settled()
+  ben.does(type('1:1', 'b'))
+  await settled()
+  ada.does((engine) => engine.undo())
+  for (const engine of await settled())
+    expect(engine.readNode('1:1')).toMatchObject({ name: '(b)', textData: { characters: '(b)' } })
+})
+
 const OWN = 'I1:3;1:2'
 test.each([
   ['renames the layer later', '(Ab)', 0, (engine: TestEngine) => engine.setProps([OWN], { name: 'Mine' })],
