@@ -49,11 +49,13 @@ async function measure(app: Application) {
     const { engine, images } = window.__quorixEditor!
     const [image] = (await images.import([file])).images
     const guid = engine.newGuid()
-    const bytesOf = (hash: string) => hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16))
+    const [hash, small] = [image!.hash, image!.thumbnail!.hash].map((hex) =>
+      hex.match(/../g)!.map((pair) => Number.parseInt(pair, 16)),
+    )
     const paint = {
       type: 'IMAGE',
-      image: { hash: bytesOf(image!.hash) },
-      imageThumbnail: { hash: bytesOf(image!.thumbnail!.hash) },
+      image: { hash },
+      imageThumbnail: { hash: small },
       imageScaleMode: 'FILL',
       originalImageWidth: 4000,
       originalImageHeight: 3000,
