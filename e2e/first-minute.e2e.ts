@@ -37,6 +37,21 @@ test('a first minute by keys on a small screen, and the one after a restart', as
   await window.keyboard.press('Escape')
   await until('the field that had the focus', searching)
 
+  // whoever closes the menu types on at once, however busy the application is
+  await strip.getByRole('button', { name: 'Main menu' }).click()
+  await window.getByRole('menu').waitFor()
+  app.process.kill('SIGSTOP')
+  try {
+    await window.mouse.click(900, 600)
+    await window.getByRole('menu').waitFor({ state: 'detached' })
+    await search.click()
+    await window.keyboard.type('Post')
+  } finally {
+    app.process.kill('SIGCONT')
+  }
+  expect(await search.inputValue()).toBe('Post')
+  await search.fill('')
+
   // a file goes into Trash; taking back is for what is being typed
   await app.command('file.new')
   await until('the file', async () => (await app.state()).windows[0].state.tabs.length === 1)

@@ -54,6 +54,14 @@ function guardKeys(start: BridgeStart, line: Line) {
     if (event.type === 'keydown') line.send({ t: 'menukey', key: event.key })
   }
   for (const type of ['keydown', 'keypress', 'keyup'] as const) addEventListener(type, lend, true)
+  // an open menu covers the page: a press that gets here tells of the menu's end before main does
+  addEventListener(
+    'pointerdown',
+    () => {
+      lent = false
+    },
+    true,
+  )
 
   afterPage('keydown', (event) => {
     if (event.defaultPrevented) return
