@@ -23,6 +23,7 @@ import {
 } from './composing.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
 import { caretText, fillField, insertItem, insertText, mentionChip } from './field.ts'
+import { useCommentsView } from './hooks.ts'
 import { LogInToComment, useNeedsLogIn } from './LogInToComment.tsx'
 import { attachmentHost } from './media.ts'
 import { readSegments } from './segments.ts'
@@ -76,7 +77,8 @@ export function Composer({
   const [at, setAt] = useState(0)
   const [link, setLink] = useState<{ range: Range; address: string } | null>(null)
   const [emoji, setEmoji] = useState(false)
-  const found = query === null ? [] : matchPeople(query, people)
+  const me = useCommentsView().data?.me.id
+  const found = query === null ? [] : matchPeople(query, people, me)
   const isOver = commentLength(text) > MAX_COMMENT_LENGTH
   const isEmpty = !text.trim() && files.length === 0
   const needsLogIn = useNeedsLogIn()

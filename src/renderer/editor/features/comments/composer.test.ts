@@ -66,6 +66,10 @@ test('an "@" asks for people', () => {
   expect(['hi @an', '@', 'a@b', 'hi @a b', 'x @a@b'].map(mentionQuery)).toEqual(['an', '', null, null, null])
   const people = ['Joan', 'Lee Ann', 'Ann (UX)', 'Bo'].map((name) => ({ id: name, name, email: null }))
   expect(matchPeople('an', people).map(({ name }) => name)).toEqual(['Ann (UX)', 'Lee Ann', 'Joan'])
+  expect(['', 'an'].map((query) => matchPeople(query, people, 'Ann (UX)')[0]?.name)).toEqual([
+    'Bo',
+    'Ann (UX)',
+  ])
   const turkish = ['İlker', 'Işıl'].map((name) => ({ id: name, name, email: null }))
   expect(['ilk', 'ışı'].map((query) => matchPeople(query, turkish)[0]?.name)).toEqual(['İlker', 'Işıl'])
   expect(messageParts('Hi @Ann (UX), @Bo', people, ['Ann (UX)'])).toEqual([

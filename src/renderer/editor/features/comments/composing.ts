@@ -15,8 +15,11 @@ export const mentionQuery = (before: string): string | null => /(?:^|\s)@([^\s@]
 
 const SUGGESTIONS = 6
 
-/** Whom a query may mean: names that begin with it, then those with a word that does, then the rest. */
-export function matchPeople(query: string, people: readonly Mentionable[]): Mentionable[] {
+/**
+ * Whom a query may mean: names that begin with it, then those with a word that does, then the rest. Nobody writes to
+ * themselves first: `me` comes after whom the query fits as well.
+ */
+export function matchPeople(query: string, people: readonly Mentionable[], me?: string): Mentionable[] {
   const wanted = searchKey(query)
   const rank = ({ name, email }: Mentionable) => {
     const text = searchKey(name)
@@ -27,7 +30,12 @@ export function matchPeople(query: string, people: readonly Mentionable[]): Ment
   return people
     .map((person) => ({ person, at: rank(person) }))
     .filter(({ at }) => at < 3)
-    .sort((a, b) => a.at - b.at || a.person.name.localeCompare(b.person.name))
+    .sort(
+      (a, b) =>
+        a.at - b.at ||
+        Number(a.person.id === me) - Number(b.person.id === me) ||
+        a.person.name.localeCompare(b.person.name),
+    )
     .slice(0, SUGGESTIONS)
     .map(({ person }) => person)
 }
