@@ -77,6 +77,19 @@ test.each([
   expect(engine.readNode(frame!)).toMatchObject({ stackMode: 'HORIZONTAL', stackSpacing })
 })
 
+test('rows with thin lines between them stay close together', () => {
+  const heights = [40, 1, 40, 0, 40]
+  const engine = testEngine(
+    documentOf(
+      ...heights.map((height, i) =>
+        layer(`1:${i + 1}`, '0:1', '!"#$%'[i]!, box(0, [0, 40, 41, 81, 81][i]!, 200, height)),
+      ),
+    ),
+  )
+  const [frame] = engine.runCommand('ADD_AUTO_LAYOUT', { refs: heights.map((_, i) => `1:${i + 1}`) }).created
+  expect(engine.readNode(frame!)).toMatchObject({ stackMode: 'VERTICAL', stackSpacing: 0 })
+})
+
 test('a label becomes a button with room around it, and rows taken together stay where they are', () => {
   const engine = testEngine(
     documentOf(

@@ -62,7 +62,7 @@ export function findLayout(
   const least = gaps.some((each) => each >= 0) ? 0 : Number.NEGATIVE_INFINITY
   const between = gaps.length ? Math.max(least, Math.round(median(gaps))) : DEFAULT_SPACE
   // one that hid another, such as a copy pasted onto it, is to be seen beside it
-  const hides = between <= NEAR - Math.min(...boxes.map((box) => box[length]))
+  const hides = between < -NEAR && between <= NEAR - Math.min(...boxes.map((box) => box[length]))
   const gap = hides ? DEFAULT_SPACE : between
   const first = Math.min(...boxes.map((box) => box[start]))
   const last = Math.max(...boxes.map((box) => box[start] + box[length]))

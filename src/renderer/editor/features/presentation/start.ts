@@ -43,18 +43,17 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
       await ed.source.flush()
       const title = ed.ui.get().fileName || fileName
       if (inShell) await bridge.nav.openPrototype({ fileKey, pageId: page, startNodeId: node, title })
-    } catch (error) {
-      opened?.close()
-      showToast({ kind: 'error', message: t('Couldn’t present: {error}', { error: messageOf(error) }) })
-      return
-    }
-    if (opened) {
+      if (!opened) return
       const address = await playerAddress(fileKey, { page, node })
       // the application's pages never load this
       const { handPassesTo } = await import('../../../account/web-people.ts')
+      if (opened.closed) return
       handPassesTo(opened)
       opened.opener = null
       opened.location.href = address
+    } catch (error) {
+      opened?.close()
+      showToast({ kind: 'error', message: t('Couldn’t present: {error}', { error: messageOf(error) }) })
     }
     return
   }
