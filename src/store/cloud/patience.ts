@@ -33,14 +33,17 @@ export class Patience {
     if (data === HEARTBEAT_REPLY) this.#answered = true
   }
 
-  /** `firstWord`: so long a room may take to say anything at all. One that doesn't answer beats is of another kind. */
-  beat(send: (text: string) => void, firstWord = Number.POSITIVE_INFINITY): void {
+  /**
+   * `longest`: so long the room may be silent, whether it answers beats or not. Else one that never answered any isn't
+   * silent: it is of another kind.
+   */
+  beat(send: (text: string) => void, longest?: number): void {
     this.#cancelBeat()
     this.#cancelBeat = this.time.after(ROOM_TIMES.heartbeat, () => {
-      const longest = this.#answered ? ROOM_TIMES.deadAfter : firstWord
-      if (this.time.now() - this.#heardAt > longest) return this.giveUp('no pong')
+      const most = longest ?? (this.#answered ? ROOM_TIMES.deadAfter : Number.POSITIVE_INFINITY)
+      if (this.time.now() - this.#heardAt > most) return this.giveUp('no pong')
       send(HEARTBEAT_TEXT)
-      this.beat(send, firstWord)
+      this.beat(send, longest)
     })
   }
 

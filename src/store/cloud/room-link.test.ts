@@ -199,6 +199,12 @@ test('gives up a connection that fell asleep before the room could answer', asyn
   expect(copy.line().closed).toBeNull()
   await copy.time.pass(20_000)
   expect(copy.lines.map(({ closed }) => closed)).toEqual(['4000 no pong', null])
+  // a slow line may be busy for long with the first change, right after an answer to a beat
+  copy.line().events.open()
+  await idle()
+  copy.line().events.message(HEARTBEAT_REPLY)
+  await copy.time.pass(80_000)
+  expect(copy.lines.map(({ closed }) => closed)).toEqual(['4000 no pong', null])
 })
 
 test('says why a copy can’t go on', async () => {

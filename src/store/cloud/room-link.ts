@@ -223,13 +223,13 @@ export class RoomLink {
       ...this.host.renders?.(),
     }
     this.#socket?.send(JSON.stringify(hello))
-    // a computer may go to sleep before the room answers; a slow room gets longer each time
+    // a computer may go to sleep before the room is ready; a slow line gets longer for a large change each time
     this.#patience.heard('')
     this.#beat(ROOM_TIMES.deadAfter * 2 ** Math.min(this.#attempt, 5))
   }
 
-  #beat(firstWord?: number): void {
-    this.#patience.beat((text) => this.#socket?.send(text), firstWord)
+  #beat(longest?: number): void {
+    this.#patience.beat((text) => this.#socket?.send(text), longest)
   }
 
   #hear(data: string | Uint8Array, isCurrent: () => boolean): void {
