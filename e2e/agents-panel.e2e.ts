@@ -279,6 +279,13 @@ test('an agent hears a no and goes on, and a yes lets it happen', async () => {
   await sees('Clean.')
   const calls = programs.kept().filter(({ call }) => call === 'file_action')
   expect(calls.map(({ isError }) => isError)).toEqual([true, false])
+  // folded up, the steps still tell that one of them failed
+  await panel()
+    .getByRole('button', { name: /· 2 steps/ })
+    .click()
+  await panel()
+    .getByRole('button', { name: /· 2 steps Failed/ })
+    .waitFor()
 })
 
 test('the next agent knows what was said, and an answer can be stopped', async () => {
@@ -287,6 +294,7 @@ test('the next agent knows what was said, and an answer can be stopped', async (
       again: [{ say: 'Again.' }],
       first: [{ say: 'The colour is teal.' }],
       wait: [{ say: 'One moment' }, { wait: 60_000 }],
+      silence: [],
     },
   })
   await press('New chat')
@@ -327,6 +335,8 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   await sees('Stopped')
   await sees('One moment')
   expect(await field().inputValue()).toBe('Meanwhile')
+  await ask('silence')
+  await sees('No answer came')
 })
 
 test('a chat is found among 200 after a restart, and nothing in it is dead', async () => {

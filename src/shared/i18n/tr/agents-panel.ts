@@ -51,6 +51,7 @@ export const agentsPanel: Catalogue = {
   'Remove from context': 'Bağlamdan çıkar',
   'Open {name}': '{name} dosyasını aç',
   Stopped: 'Durduruldu',
+  'No answer came': 'Yanıt gelmedi',
   Failed: 'Başarısız',
 
   // the composer

@@ -37,6 +37,11 @@ export const AgentMessage = memo(function AgentMessage({ answer }: { answer: Ans
   const { provider, manager, changes, turnId, usage, error, state, startedAt } = answer
   const known = useAgentsState(({ providers }) => providers.find(({ label }) => label === provider)?.id)
   const providerId = manager ? undefined : (answer.providerId ?? known)
+  const gaveTasks = useAgentsState(({ chats, current }) =>
+    chats.find(({ id }) => id === current)?.tasks?.some(({ messageId }) => messageId === answer.id),
+  )
+  const segments = segmentsOf(answer)
+  const isEmpty = segments.length === 0 && !answer.cards?.length && !changes && !gaveTasks
   return (
     <article className="agent-answer">
       {(manager || provider) && (
@@ -45,7 +50,7 @@ export const AgentMessage = memo(function AgentMessage({ answer }: { answer: Ans
           <span>{manager ? managerName(agents.managerSettings()) : provider}</span>
         </header>
       )}
-      {segmentsOf(answer).map((segment) =>
+      {segments.map((segment) =>
         segment.kind === 'text' ? (
           <AnswerText key={segment.key} text={segment.text} />
         ) : (
@@ -66,7 +71,8 @@ export const AgentMessage = memo(function AgentMessage({ answer }: { answer: Ans
           {error}
         </div>
       )}
-      {state === 'stopped' && <p className="agent-stopped">{t('Stopped')}</p>}
+      {state === 'stopped' && <p className="agent-note">{t('Stopped')}</p>}
+      {state === 'done' && isEmpty && <p className="agent-note">{t('No answer came')}</p>}
       {((changes && turnId) || (usage && state !== 'running')) && (
         <footer>
           {changes && turnId && <Changes turnId={turnId} changes={changes} />}

@@ -1,6 +1,6 @@
 import { memo, useEffect, useRef, useState } from 'react'
 import { tp } from '../../../../../shared/i18n/index.ts'
-import { Icon } from '../../../../design/index.ts'
+import { Icon, useT } from '../../../../design/index.ts'
 import { AgentMark } from './AgentMark.tsx'
 import { useSeconds } from './clock.ts'
 import { ImageCard } from './ImageCard.tsx'
@@ -35,15 +35,18 @@ const isSame = (a: StepGroupProps, b: StepGroupProps) => {
 
 /** Steps of an answer under the line that sums them up, or a picture with the steps that made it. */
 export const StepGroup = memo(function StepGroup({ segment, since, who }: StepGroupProps) {
+  const t = useT()
   const [isOpen, setOpen] = useState(true)
   const { steps, image, active, label } = segment
   const hasSteps = steps.length > 0
+  const hidesFailure = !isOpen && steps.some(({ state }) => state === 'error')
   const head = (
     <>
       {who ? <AgentMark providerId={who} /> : <Icon name="24.agents" size={16} />}
       <HeldLabel label={label} hold={active} />
       {!active && steps.length > 1 && <small>{tp(steps.length, '· {n} step', '· {n} steps')}</small>}
       {active && <Elapsed since={since} />}
+      {hidesFailure && <Icon name="16.warning" label={t('Failed')} />}
       {hasSteps && <Icon name={isOpen ? '16.chevron.down' : '16.chevron.right'} />}
     </>
   )
