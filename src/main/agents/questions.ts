@@ -1,10 +1,13 @@
 import { agentCalls } from '../../shared/agents/calls.ts'
-import type { ConsentAnswer, ConsentQuestion } from '../../shared/agents/questions.ts'
+import {
+  type ConsentAnswer,
+  type ConsentQuestion,
+  QUESTION_PATIENCE_MS,
+} from '../../shared/agents/questions.ts'
 import { tell } from '../calls.ts'
 import type { View } from '../platform/types.ts'
 import type { RunningTurn } from './turn.ts'
 
-const PATIENCE_MS = 5 * 60_000
 const MOST_WINDOW_ID = 200
 
 interface Pending {
@@ -39,7 +42,7 @@ export class ConsentQuestions {
         done(answer)
       }
       const end = () => settle(NO)
-      const timer = setTimeout(end, PATIENCE_MS).unref()
+      const timer = setTimeout(end, QUESTION_PATIENCE_MS).unref()
       const watched = (['navigated', 'gone', 'destroyed'] as const).map((event) => turn.view.on(event, end))
       signal.addEventListener('abort', end)
       this.#pending.set(reqId, { view: turn.view, settle })

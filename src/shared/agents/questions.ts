@@ -34,6 +34,9 @@ export interface ConsentAnswer {
   windowId?: string
 }
 
+/** How long a question waits for its owner before it counts as a "no". */
+export const QUESTION_PATIENCE_MS = 5 * 60_000
+
 /** Somebody's own agent has no chat in which its owner could be asked. */
 export const OUTSIDE_CLIENT_REFUSED: ReadonlySet<string> = new Set(['share_file'])
 

@@ -1,6 +1,7 @@
 import type { AgentChat, ContextItem } from '../../../shared/agents/chats.ts'
 import { type AttachAnswer, type ChatAttachment, MAX_ATTACHMENTS } from '../../../shared/agents/files.ts'
 import { type ManagerSettings, managerSettingsOf } from '../../../shared/agents/manager.ts'
+import { QUESTION_PATIENCE_MS } from '../../../shared/agents/questions.ts'
 import { toolType } from '../../../shared/agents/schema/layers/types.ts'
 import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
 import { currentOf } from '../../../shared/ai/model-menu.ts'
@@ -128,6 +129,9 @@ export class AgentsService {
       api.onConsent?.((question) => {
         const others = this.state.get().consents.filter(({ reqId }) => reqId !== question.reqId)
         this.state.set({ consents: [...others, question] })
+        // a later "yes" would do nothing, and read as if it had
+        const late = setTimeout(() => this.#dropQuestion(question.reqId), QUESTION_PATIENCE_MS)
+        this.#offs.push(() => clearTimeout(late))
       }),
     ]
     for (const off of offs) if (off) this.#offs.push(off)
@@ -356,6 +360,10 @@ export class AgentsService {
 
   answerConsent(reqId: number, allow: boolean, remember = false, windowId?: string): void {
     this.api?.answerConsent?.({ reqId, allow, remember, ...(windowId && { windowId }) })
+    this.#dropQuestion(reqId)
+  }
+
+  #dropQuestion(reqId: number) {
     this.state.set({ consents: this.get().consents.filter((question) => question.reqId !== reqId) })
   }
 

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AgentChat, AnswerMessage } from '../../../../shared/agents/chats.ts'
+import { QUESTION_PATIENCE_MS } from '../../../../shared/agents/questions.ts'
 import type { AgentEvent } from '../../../../shared/agents/turns.ts'
 import { nextTask } from '../../session/idle.ts'
 import { applyEvent, withPlacedImage } from './answers.ts'
@@ -179,6 +180,20 @@ test('a deleted chat takes its agent along', async () => {
   expect(agents.get()).toMatchObject({ chats: [], running: {} })
   expect(ed.atWork.size).toBe(1)
   expect([...ed.atWork][0]!()).toBe(false)
+})
+
+test('nobody can say “yes” to a question that counts as refused by now', async () => {
+  const { agents, question } = await scripted()
+  vi.useFakeTimers()
+  try {
+    question({ reqId: 1, chatId: 'c', turnId: 't', tool: 'run_plugin', confirm: { action: '', target: '' } })
+    vi.advanceTimersByTime(QUESTION_PATIENCE_MS - 1)
+    expect(agents.get().consents).toHaveLength(1)
+    vi.advanceTimersByTime(1)
+    expect(agents.get().consents).toEqual([])
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('the selection that an agent wants waits for its end, and for a person who has not moved on', async () => {

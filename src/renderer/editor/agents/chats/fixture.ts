@@ -1,4 +1,5 @@
 import type { AnswerMessage } from '../../../../shared/agents/chats.ts'
+import type { ConsentRequest } from '../../../../shared/agents/questions.ts'
 import type { AgentEvent, AgentTurnRequest, TurnEvent } from '../../../../shared/agents/turns.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { testEditor } from '../../controller/fixture.ts'
@@ -28,6 +29,7 @@ export async function scripted({
   const ed = await testEditor(DOCUMENT as never)
   const asked: AgentTurnRequest[] = []
   let listener: (event: TurnEvent) => void = () => {}
+  let question: (request: ConsentRequest) => void = () => {}
   let script: Step = async () => {}
   let refusal: string | null = null
   /** Turns that are over: nobody hears of them any more. */
@@ -58,6 +60,10 @@ export async function scripted({
       listener = listen
       return () => {}
     },
+    onConsent(listen: typeof question) {
+      question = listen
+      return () => {}
+    },
     providers: async () => [
       { id: 'claude-code', kind: 'claude-code', label: 'Claude', available: true, models: ['sonnet'] },
     ],
@@ -67,6 +73,7 @@ export async function scripted({
   await agents.refreshProviders()
   return {
     ...{ ed, agents, asked },
+    question: (request: ConsentRequest) => question(request),
     refuse: (reason: string) => {
       refusal = reason
     },
