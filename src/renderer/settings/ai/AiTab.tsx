@@ -25,7 +25,10 @@ export function AiTab() {
   return (
     <>
       <SettingsSection title={t('AI')} name="ai">
-        <SettingsRow label={t('AI features')} value={t('Nothing is sent to anybody while they are off')}>
+        <SettingsRow
+          label={t('AI features')}
+          value={t('Chats and AI actions send nothing while off. Connected apps keep their access')}
+        >
           <Switch
             label={t('AI features')}
             checked={settings.enabled}

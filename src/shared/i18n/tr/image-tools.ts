@@ -156,7 +156,8 @@ export const imageTools: Catalogue = {
   // settings
   'AI features': 'Yapay zekâ özellikleri',
   'AI features run in the desktop app.': 'Yapay zekâ özellikleri masaüstü uygulamasında çalışır.',
-  'Nothing is sent to anybody while they are off': 'Kapalıyken kimseye hiçbir şey gönderilmez',
+  'Chats and AI actions send nothing while off. Connected apps keep their access':
+    'Kapalıyken sohbetler ve işlemler veri göndermez. Bağlı uygulamaların erişimi sürer',
   'Image model': 'Görsel modeli',
   'Makes and edits pictures': 'Görsel oluşturur ve düzenler',
   'Gemini API key': 'Gemini API anahtarı',
