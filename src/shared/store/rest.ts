@@ -22,5 +22,5 @@ export interface RestAnswerPart {
 /** `err` begins with a status: "404 Version not found". */
 export type RestAnswer = { parts: RestAnswerPart[] } | { err: string }
 
-/** What `restAnswer` takes: an answer is given ahead in case the editor is gone before it can give it. */
+/** What `restAnswer` takes: one given ahead holds once changes follow it, should the editor end before it answers. */
 export type RestAnswerGiven = RestAnswer & { isAhead?: true }

@@ -60,19 +60,27 @@ test('a question goes to the editor that somebody looks at, and its answer to th
   await expect(renderers.restAnswer('plan', 'j', { parts: [{}] })).rejects.toMatchObject({ code: 'invalid' })
   await expect(renderers.restAnswer('other', 'j', { err: '' })).rejects.toThrow('shared')
 
-  // the owner opens the file: its hidden editor goes with one change made and another not begun
+  // the owner opens the file: its hidden editor goes in the midst of a change
   const change = { kind: 'variables_post' } as const
-  for (const id of ['answered', 'made', 'waits']) renderers.restJob('plan', id, change)
   const answer = { parts: [{ name: 'json', ...part }] }
-  await renderers.restAnswer('plan', 'made', { ...answer, isAhead: true })
-  await renderers.restAnswer('plan', 'answered', answer)
-  expect(said.splice(0)).toMatchObject([{ t: 'rest-job-done', id: 'answered' }])
-  steps.length = 0
-  renderers.releaseRenderersOf(helper)
-  await expect.poll(() => said.length).toBe(2)
-  expect(steps.filter((step) => step !== 'sent')).toEqual(['flush', 'json'])
-  expect(said).toMatchObject([
-    { t: 'rest-job-failed', id: 'waits', err: expect.stringContaining('503') },
-    { t: 'rest-job-done', id: 'made' },
-  ])
+  const ahead = (id: string) => renderers.restAnswer('plan', id, { ...answer, isAhead: true })
+  const write = (by = helper, saved: Promise<unknown> = Promise.resolve()) =>
+    renderers.changing('plan', by, saved)
+  const ends: Record<string, [string, (id: string) => unknown]> = {
+    answered: ['rest-job-done', (id) => renderers.restAnswer('plan', id, answer)],
+    made: ['rest-job-done', async (id) => (await ahead(id), write())],
+    waits: ['rest-job-failed', () => write()],
+    begun: ['rest-job-failed', async (id) => (await ahead(id), write(page))],
+    refused: ['rest-job-failed', async (id) => (await ahead(id), write(helper, Promise.reject(new Error())))],
+  }
+  for (const [id, [t, happens]] of Object.entries(ends)) {
+    renderers.restRender('plan', true, { helper: true }, 'r_1', helper)
+    renderers.restJob('plan', id, change)
+    await happens(id)
+    steps.length = 0
+    renderers.releaseRenderersOf(helper)
+    await expect.poll(() => said.splice(0)).toMatchObject([{ t, id }])
+    // what is answered as done is in the file
+    if (id === 'made') expect(steps).toEqual(['flush', 'json', 'sent'])
+  }
 })

@@ -28,8 +28,10 @@ interface RenderersHost {
 interface Change {
   fileKey: string
   to: string
-  /** The editor made its changes, and would answer this. */
+  /** What the editor answers once its changes are made. */
   ahead: RestAnswer | null
+  /** Whether they are: the first that came behind that answer. */
+  made?: Promise<boolean>
 }
 
 /** Characters of an error that the room passes on. */
@@ -78,6 +80,16 @@ export class Renderers {
       })
   }
 
+  /** A page's changes are on their way into the file. */
+  changing(fileKey: string, owner: object | undefined, saved: Promise<unknown>): void {
+    for (const job of this.#changes.values())
+      if (job.fileKey === fileKey && job.ahead && this.#files.get(fileKey)?.get(job.to)?.owner === owner)
+        job.made ??= saved.then(
+          () => true,
+          () => false,
+        )
+  }
+
   /** The room hears of it when the file's flags change. */
   #change<T>(fileKey: string, change: (renderers: Map<string, Renderer>) => T): T {
     const before = this.flags(fileKey)
@@ -93,11 +105,12 @@ export class Renderers {
   }
 
   /** For an editor that left: whoever asked must not make changes again that are made. */
-  async #answerFor(id: string, { fileKey, ahead }: Change): Promise<void> {
+  async #answerFor(id: string, { fileKey, ahead, made }: Change): Promise<void> {
     this.#changes.delete(id)
     try {
-      if (ahead) await this.host.flush(fileKey)
-      await this.restAnswer(fileKey, id, ahead ?? CLOSED)
+      const isMade = await made
+      if (isMade) await this.host.flush(fileKey)
+      await this.restAnswer(fileKey, id, (isMade && ahead) || CLOSED)
     } catch (error) {
       this.host.log('warn', `multiplayer ${fileKey}: a closed editor's job has no answer`, error)
     }

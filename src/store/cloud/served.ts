@@ -56,6 +56,11 @@ export function servedWithCloud(
         cloud.opened(fileKey)
         return opened
       },
+      append(fileKey, batch) {
+        const saved = files.append(fileKey, batch)
+        cloud.renderers.changing(fileKey, owner, saved)
+        return saved
+      },
       async close(fileKey, sessionID) {
         await files.close(fileKey, sessionID)
         cloud.closed()

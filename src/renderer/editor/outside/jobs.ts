@@ -88,7 +88,7 @@ async function jsonPart(value: unknown, isPacked = false): Promise<RestAnswerPar
   return [{ name: 'json', bytes, contentType: 'application/json' }]
 }
 
-/** Answers one question of an outside program. Never throws. `ahead` hears the answer as soon as changes are made. */
+/** Answers one question of an outside program. Never throws. `ahead` hears the answer right before changes are made. */
 export async function runRestJob(
   host: RestHost,
   { job, ...request }: RestJobRequest,
@@ -117,14 +117,15 @@ export async function runRestJob(
 }
 
 async function change(host: RestHost, body: unknown, ahead: (answer: RestAnswer) => void) {
-  const posted = await applyVariablesPost(host.engine, body)
+  const answerOf = (value: object): RestAnswer => {
+    const bytes = new TextEncoder().encode(JSON.stringify(value))
+    return { parts: [{ name: 'json', bytes, contentType: 'application/json' }] }
+  }
+  // this page may end at any moment: the store then takes the answer for true if the changes came behind it
+  const posted = await applyVariablesPost(host.engine, body, (made) => ahead(answerOf(made)))
   if (!posted.ok) return { err: `${posted.status} ${posted.message}` }
-  const bytes = new TextEncoder().encode(JSON.stringify(posted.answer))
-  const answer = { parts: [{ name: 'json', bytes, contentType: 'application/json' }] }
-  // right behind the changes: should this page end now, the store has both or neither
-  ahead(answer)
   await host.flush()
-  return answer
+  return answerOf(posted.answer)
 }
 
 async function answer(host: RestHost, { kind, params = {} }: RestJob, context: Context) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { documentOf, layer, page, testEngine } from '../../../../engine/fixture.ts'
+import { documentOf, layer, page, type TestEngine, testEngine } from '../../../../engine/fixture.ts'
 import type { Engine } from '../../../../engine/index.ts'
 import { restBindings } from './bindings.ts'
 import { type OutsideEngine, type ReadParams, RestDocument } from './document.ts'
@@ -88,6 +88,7 @@ test('values have the form that programs expect', () => {
 
 test('a request changes variables as a whole or not at all', async () => {
   const engine = engineOf()
+  const testing = engine as unknown as TestEngine
   const names = () => {
     const { variables } = variablesLocalJson(engine).meta as { variables: Record<string, { name: string }> }
     return Object.values(variables).map(({ name }) => name)
@@ -128,16 +129,24 @@ test('a request changes variables as a whole or not at all', async () => {
   engine.undo()
   expect(names()).toEqual([])
 
-  // the answer is given right behind the changes: the page may end before they are on the disk
+  // the answer goes before the changes: the page may end between the two, and before they are on the disk
   const steps: string[] = []
-  const host = { engine, fileKey: 'plan', images: null, flush: async () => steps.push('flush') }
+  const step = (name: string) => {
+    const isChanged = testing.events().some(({ type }) => type === 'DOCUMENT_CHANGED')
+    steps.push(...(isChanged ? ['changes'] : []), name)
+  }
+  const host = { engine, fileKey: 'plan', images: null, flush: async () => step('flush') }
   const job = { kind: 'variables_post', body: request() } as const
   const asked = { id: 'j', job, to: 'r', seq: 1, name: 'Plan', lastModified: 0 }
+  testing.events()
+  let told: unknown
   const answer = await runRestJob(host, asked, (ahead) => {
-    steps.push(...names(), 'parts' in ahead ? 'answer' : ahead.err)
+    step('answer')
+    told = ahead
   })
-  expect(steps).toEqual(['sky', 'sea', 'answer', 'flush'])
+  expect(steps).toEqual(['answer', 'changes', 'flush'])
   expect(answer).toHaveProperty('parts')
+  expect(told).toEqual(answer)
 })
 
 test('pictures for outside programs say what they were made without', async () => {

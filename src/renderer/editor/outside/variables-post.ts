@@ -233,8 +233,15 @@ function refuseCircles({ engine, led }: Writer): void {
   }
 }
 
-/** Changes variables as an outside program asks: all or nothing, and one step for whoever undoes it. */
-export async function applyVariablesPost(engine: Engine, given: unknown): Promise<PostAnswer> {
+/**
+ * Changes variables as an outside program asks: all or nothing, and one step for whoever undoes it. `ahead` hears the
+ * answer right before the changes leave the engine.
+ */
+export async function applyVariablesPost(
+  engine: Engine,
+  given: unknown,
+  ahead: (answer: Fields) => void = () => {},
+): Promise<PostAnswer> {
   const fail = (status: number, message: string): PostAnswer => ({ ok: false, status, message })
   let body: Body
   try {
@@ -258,9 +265,10 @@ export async function applyVariablesPost(engine: Engine, given: unknown): Promis
     for (const change of body.variables) writer.variable(change)
     for (const change of body.variableModeValues) writer.value(change)
     refuseCircles(writer)
+    const answer = { status: 200, error: false, meta: { tempIdToRealId: Object.fromEntries(writer.made) } }
+    ahead(answer)
     isDone = true
-    const tempIdToRealId = Object.fromEntries(writer.made)
-    return { ok: true, answer: { status: 200, error: false, meta: { tempIdToRealId } } }
+    return { ok: true, answer }
   } catch (error) {
     const { message } = error as Error
     return fail(400, error instanceof Refused ? message : `The variables couldn't be changed: ${message}`)
