@@ -185,7 +185,7 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
   await ada.window.keyboard.press('c')
   await first.click(500, 300)
   await first.page.getByRole('textbox', { name: 'Add a comment' }).waitFor()
-  await ada.window.keyboard.type('@be')
+  await ada.window.keyboard.type('@')
   await first.page.getByRole('option', { name: /Ben/ }).waitFor()
   await shot('mention')
   await ada.window.keyboard.press('Enter')
