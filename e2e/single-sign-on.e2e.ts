@@ -125,6 +125,9 @@ test.skipIf(!isHere)(
 
     // another one comes from the provider's page into the browser's Mirelo
     const caras = await visit(saved.startUrl, { viewport: { width: 1280, height: 800 } })
+    await caras.getByRole('dialog', { name: 'Log in with SSO?' }).waitFor()
+    await shot(caras, 'asked')
+    await caras.getByRole('button', { name: 'Log in', exact: true }).click()
     await atProvider(caras, 'cara')
     await caras.getByRole('button', { name: 'New design file', exact: true }).first().waitFor()
     await shot(caras, 'web')

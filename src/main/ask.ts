@@ -1,4 +1,5 @@
 /** The questions of the main process. They are answered by their English labels, whatever was shown. */
+import { SIGN_IN_BY_LINK } from '../shared/account/sign-in.ts'
 import type { UpdaterStatus } from '../shared/bridge.ts'
 import { t } from '../shared/i18n/index.ts'
 import { plainReason } from '../shared/store/index.ts'
@@ -94,6 +95,19 @@ export class Questions {
       return answer === 'Restart to Update'
     }
     return false
+  }
+
+  async signInByLink(window: AppWindow | null): Promise<boolean> {
+    const { title, detail, action } = SIGN_IN_BY_LINK
+    const answer = await this.ask(window, {
+      type: 'info',
+      message: t(title),
+      detail: t(detail),
+      buttons: [action, 'Cancel'],
+      defaultId: 0,
+      cancelId: 1,
+    })
+    return answer === action
   }
 
   async restartRequired(window: AppWindow): Promise<boolean> {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { registerIpc } from '../ipc.ts'
+import { openLink } from '../lifecycle/links.ts'
 import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
 import { Shell } from '../shell.ts'
 import { openFile } from '../tabs/opening.ts'
@@ -113,6 +114,16 @@ test('whoever gives up logging in to another server is still logged in, with all
   expect([page.destroyed, shell.account.server]).toEqual([true, THERE])
   expect(shell.account.state.user?.id).toBe('ada at there.test')
   expect(asked).toContain(`DELETE ${HERE}/me/sessions/current`)
+})
+
+test('a link logs nobody in before they agree', async () => {
+  await draws()
+  const signIn = vi.spyOn(shell.account, 'signIn')
+  memory.answers = ['Cancel', 'Log in']
+  for (const tenant of ['theirs', 'ours']) openLink(shell, `quorix://sso?tenant=${tenant}`)
+  await vi.waitFor(() => expect(signIn).toHaveBeenCalled())
+  expect([memory.asked.length, signIn.mock.calls]).toEqual([2, [[{ tenant: 'ours' }]]])
+  await signIn.mock.results[0]!.value
 })
 
 test('a browser that stops while nobody is signed in brings back the welcome window, not the files', async () => {

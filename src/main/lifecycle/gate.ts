@@ -19,6 +19,8 @@ interface GateNeeds extends WelcomeNeeds {
 export class Gate {
   /** No window is left, and none comes in its place. */
   readonly ended = new Emitter<void>()
+  /** There is a window in which somebody can be asked. */
+  started: Promise<void> = new Promise(() => {})
   #needs: GateNeeds
   #welcome: WelcomeWindow | null = null
   #isOpening = false
@@ -61,7 +63,12 @@ export class Gate {
   }
 
   /** Opens the first window. */
-  async start(): Promise<void> {
+  start(): Promise<void> {
+    this.started = this.#start()
+    return this.started
+  }
+
+  async #start(): Promise<void> {
     const { account } = this.#needs
     account.sessions.on(() => void this.#follow())
     this.#hasStarted = true

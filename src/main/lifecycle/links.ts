@@ -7,24 +7,26 @@ import {
   tenantOfLink,
 } from '../../shared/shared-link.ts'
 import type { Account } from '../account/account.ts'
+import type { Questions } from '../ask.ts'
+import type { Platform } from '../platform/types.ts'
 import { openFile } from '../tabs/opening.ts'
 import type { Windows } from '../windows/windows.ts'
 import type { Gate } from './gate.ts'
 
 export interface LinkNeeds {
+  platform: Platform
+  questions: Questions
   account: Account
   windows: Windows
   gate: Gate
 }
 
 /** Opens what a link of the application names. What ends a sign-in belongs to the sign-in. */
-export function openLink({ account, windows, gate }: LinkNeeds, url: string) {
+export function openLink(needs: LinkNeeds, url: string) {
+  const { windows, gate } = needs
   if (!isOwnLink(url) || url.startsWith('quorix://auth/')) return
   const tenant = tenantOfLink(url)
-  if (tenant) {
-    void account.signIn({ tenant })
-    return
-  }
+  if (tenant) return void signInByLink(needs, tenant).catch(console.error)
   const folder = localFolderOf(url)
   if (folder) {
     gate.whenOpen(`link:${folder}`, () => {
@@ -41,6 +43,14 @@ export function openLink({ account, windows, gate }: LinkNeeds, url: string) {
     if (local) void openLocalFile(windows, local, intentFromLink(url).nodeId)
     else windows.front?.tabs.openSharedLink(key, url)
   })
+}
+
+/** Any page can have such a link, also one into an account of its maker's, where the next files would go. */
+async function signInByLink({ platform, questions, account, windows, gate }: LinkNeeds, tenant: string) {
+  await gate.started
+  if (gate.bypassed) return
+  platform.app.toFront()
+  if (await questions.signInByLink(windows.front?.win ?? null)) await account.signIn({ tenant })
 }
 
 async function openLocalFile(windows: Windows, fileKey: string, nodeId?: string) {

@@ -85,3 +85,17 @@ test('signing in leaves for the server, with a way back to this very page', asyn
   expect([origin, pathname, searchParams.get('method')]).toEqual([SERVER, '/auth/login', 'google'])
   expect(searchParams.get('return')).toBe(`${SERVER}/?editor=&file=a`)
 })
+
+test('a link logs nobody in before they agree', async () => {
+  for (const isWanted of [false, true]) {
+    const page = await load('/?sso=acme')
+    const result = page.completeWebSignIn()
+    expect([page.here.search, went]).toEqual(['', null])
+    page.askBeforeSignIn(async () => isWanted)
+    if (!isWanted) expect([await result, went]).toEqual([null, null])
+    else await vi.waitFor(() => expect(went).toContain('tenant=acme'))
+  }
+  // no provider leads to a file, where nobody asks
+  const file = await load('/?editor&file=a&sso=acme')
+  expect([await file.completeWebSignIn(), went]).toEqual([null, null])
+})

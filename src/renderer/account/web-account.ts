@@ -13,6 +13,7 @@ import {
 } from '../../shared/account/sign-in.ts'
 import type { AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
 import { t } from '../../shared/i18n/index.ts'
+import { webRoute } from '../boot/web.ts'
 import { leaveForLogIn } from './over-log-in.ts'
 import {
   currentWebSession,
@@ -23,6 +24,13 @@ import {
   webServer,
   wentIdle,
 } from './web-session.ts'
+
+type Ask = () => Promise<boolean>
+/** The screen before the files can ask from now on whether to log in as a link wants it. */
+export let askBeforeSignIn: (ask: Ask) => void
+const asking = new Promise<Ask>((done) => {
+  askBeforeSignIn = done
+})
 
 const PENDING_KEY = 'mirelo-sign-in'
 const WAY_BACK = ['auth_code', 'auth_state', 'auth_error']
@@ -66,7 +74,9 @@ async function complete(): Promise<SignInResult | null> {
   const tenant = searchParams.get('sso')
   if (tenant !== null) {
     cleanAddress(['sso'])
-    if (isTenantId(tenant)) return signIn({ tenant })
+    // any page can have such a link, also one into an account of its maker's. Identity providers lead to the files
+    const isAskable = isTenantId(tenant) && webRoute(new URL(location.href).search) === 'files'
+    if (isAskable && (await (await asking)())) return signIn({ tenant })
   }
   const [code, state, error] = WAY_BACK.map((name) => searchParams.get(name))
   if (!code && !error) return null

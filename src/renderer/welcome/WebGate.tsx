@@ -1,8 +1,10 @@
 import { type ReactNode, useEffect, useState } from 'react'
+import { SIGN_IN_BY_LINK } from '../../shared/account/sign-in.ts'
 import type { SignInResult } from '../../shared/account/state.ts'
 import { signInFailure } from '../account/menu.ts'
 import { useAccount } from '../account/use-account.ts'
-import { completeWebSignIn, webAccount } from '../account/web-account.ts'
+import { askBeforeSignIn, completeWebSignIn, webAccount } from '../account/web-account.ts'
+import { Button, Dialog, useT } from '../design/index.ts'
 import { Welcome } from './Welcome.tsx'
 import { WelcomeScreen } from './WelcomeScreen.tsx'
 
@@ -10,11 +12,40 @@ import { WelcomeScreen } from './WelcomeScreen.tsx'
 export default function WebGate({ children }: { children: ReactNode }) {
   const { state } = useAccount()
   const [back, setBack] = useState<{ result: SignInResult | null } | null>(null)
+  const [link, setLink] = useState<{ answer(isWanted: boolean): void } | null>(null)
   useEffect(() => {
+    askBeforeSignIn(() => new Promise<boolean>((answer) => setLink({ answer })).finally(() => setLink(null)))
     void completeWebSignIn().then((result) => setBack({ result }))
   }, [])
   if (!state || !back)
-    return <Welcome state={null} method={null} error={null} onSignIn={() => {}} onCancel={() => {}} />
+    return (
+      <>
+        <Welcome state={null} method={null} error={null} onSignIn={() => {}} onCancel={() => {}} />
+        {link && <SignInByLink onAnswer={link.answer} />}
+      </>
+    )
   if (state.user) return children
   return <WelcomeScreen account={webAccount} initialError={back.result && signInFailure(back.result)} />
+}
+
+function SignInByLink({ onAnswer }: { onAnswer: (isWanted: boolean) => void }) {
+  const t = useT()
+  const { title, detail, action } = SIGN_IN_BY_LINK
+  return (
+    <Dialog
+      open
+      title={t(title)}
+      onClose={() => onAnswer(false)}
+      footer={
+        <>
+          <Button onClick={() => onAnswer(false)}>{t('Cancel')}</Button>
+          <Button variant="primary" onClick={() => onAnswer(true)}>
+            {t(action)}
+          </Button>
+        </>
+      }
+    >
+      <p>{t(detail)}</p>
+    </Dialog>
+  )
 }

@@ -42,6 +42,13 @@ const TENANT_ID = /^[\w-]{1,64}$/
 export const isTenantId = (value: unknown): value is string =>
   typeof value === 'string' && TENANT_ID.test(value)
 
+/** What somebody is asked whom a link wants to log in. */
+export const SIGN_IN_BY_LINK = {
+  title: 'Log in with SSO?',
+  detail: 'A link wants to log you in to Mirelo. Log in only if you came from your organization’s own page.',
+  action: 'Log in',
+} as const
+
 export interface SignInOptions {
   /** An organisation's own single sign-on. */
   tenant?: string

@@ -50,6 +50,9 @@ export const access: Catalogue = {
   'Log in to open your files and start designing.': 'Dosyalarını açıp tasarlamaya başlamak için giriş yap.',
   'Log in with Google': 'Google ile giriş yap',
   'Log in with SSO': 'SSO ile giriş yap',
+  'Log in with SSO?': 'SSO ile giriş yapılsın mı?',
+  'A link wants to log you in to Mirelo. Log in only if you came from your organization’s own page.':
+    'Bir bağlantı, Mirelo’da oturumunu açmak istiyor. Yalnızca kuruluşunun kendi sayfasından geldiysen giriş yap.',
   'Waiting for Google…': 'Google bekleniyor…',
   'Waiting for single sign-on…': 'Tek oturum açma bekleniyor…',
   'Finish logging in in the window that opened.': 'Açılan pencerede girişi tamamla.',
