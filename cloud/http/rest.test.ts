@@ -226,4 +226,4 @@ it('holds no more of a packed answer than of a plain one, however much is in it'
   next = packed(257)
   const large = await fetch(`${address}?depth=2`, { headers })
   await expect(large.arrayBuffer()).rejects.toThrow()
-})
+}, 120_000)

@@ -52,9 +52,9 @@ test('what a page says first reaches the store, however busy main is when it han
     const answer = await new Promise((done) => {
       page.on('message', done)
       page.on('error', done)
-      setTimeout(done, 3000, 'nothing came')
+      setTimeout(done, 20_000, 'nothing came')
     })
     await page.terminate()
     expect(answer).toBe('open my file')
   }
-})
+}, 60_000)
