@@ -274,6 +274,46 @@ test('letters that wait while the program starts again are there once', async ()
   expect(ben.table.get(guid)!.textData!.characters).toBe('(Byx)')
 })
 
+test('the first words of two people in an instance’s text end equal, though one program starts again', async () => {
+  const [main, inner, instance] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [
+    GUID,
+    GUID,
+    GUID,
+  ]
+  const at = (guid: GUID) => ({ guid, position: '!' })
+  const symbolData = { symbolID: main }
+  const start: Message = {
+    nodeChanges: [
+      { guid: main, phase: 'CREATED', type: 'SYMBOL', parentIndex: at(FIRST_PAGE_GUID) },
+      { guid: inner, phase: 'CREATED', type: 'TEXT', parentIndex: at(main), textData: { characters: 'old' } },
+      { guid: instance, phase: 'CREATED', type: 'INSTANCE', parentIndex: at(FIRST_PAGE_GUID), symbolData },
+    ],
+  }
+  const [ada, ben] = [1, 2].map((number) => new Copy(number)) as [Copy, Copy]
+  for (const copy of [ada, ben]) {
+    copy.journal.push(encodeMessage(start))
+    copy.table.apply(start)
+  }
+  /** `shown` is what the component says there. */
+  const type = (copy: Copy, shown: string, characters: string) => {
+    const symbolOverrides = [{ guidPath: { guids: [inner] }, textData: { characters } }]
+    const key = 'symbolOverrides#1:2~#textData'
+    const texts = [{ key, data: { characters: shown } }]
+    copy.write([
+      encodeMessage({
+        nodeChanges: [{ guid: instance, symbolData: { ...symbolData, symbolOverrides } }],
+        itemChanges: [{ guid: instance, field: 'symbolData', keys: [key], texts }],
+      }),
+    ])
+  }
+  type(ben, 'old', 'old!')
+  ben.startAgain()
+  type(ada, 'quite new', 'quite new?')
+  const room = [ada.outbox[0]!, ben.outbox[0]!]
+  for (const copy of [ada, ben]) for (const frame of room) await copy.hear(frame)
+  expect(diffTables(ada.table, ben.table).nodeChanges).toEqual([])
+})
+
 test('what was drawn into a frame that a colleague deletes meanwhile stays where it was drawn', async () => {
   const [outer, frame, drawn] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]
   const at = (guid: GUID) => ({ guid, position: '!' })

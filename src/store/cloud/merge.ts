@@ -123,21 +123,27 @@ export class Merge {
   /** How texts are in the room. */
   async #learn(places: readonly TextPlace[], typed: readonly Message[], readRoom: ReadRoom) {
     if (places.length === 0) return
-    const table = new NodeTable()
     const keys = new Set(places.map(({ guid }) => guidKey(guid)))
-    const [first = 0] = this.waiting.seqs()
-    const isMerged = first <= this.began
-    const echoed = isMerged ? [] : this.waiting.echoedParts().map(({ message }) => decodeMessage(message))
-    const room = await readRoom(isMerged ? [] : this.waiting.seqs())
-    for (const message of [...(room ?? []), ...echoed]) {
-      const nodeChanges = message.nodeChanges?.filter(({ guid }) => guid && keys.has(guidKey(guid)))
-      if (nodeChanges?.length) table.apply({ ...message, nodeChanges })
+    const read = async (without: readonly number[], more: readonly Message[] = []) => {
+      const messages = await readRoom(without)
+      const table = new NodeTable()
+      for (const message of messages ? [...messages, ...more] : []) {
+        const nodeChanges = message.nodeChanges?.filter(({ guid }) => guid && keys.has(guidKey(guid)))
+        if (nodeChanges?.length) table.apply({ ...message, nodeChanges })
+      }
+      return ({ guid, field, key, base }: TextPlace) => {
+        const record = table.get(guid)
+        return record ? textAt(field, record[field as keyof NodeChange], key) : base
+      }
     }
+    const echoed = this.waiting.echoedParts().map(({ message }) => decodeMessage(message))
+    const others = await read(this.waiting.seqs(), echoed)
+    const [first = 0] = this.waiting.seqs()
+    const merged = first <= this.began ? await read([]) : null
     for (const place of places) {
-      const record = table.get(place.guid)
-      const { field, key, base } = place
-      const text = record ? textAt(field, record[field as keyof NodeChange], key) : base
-      this.#texts.know(place, isMerged && record ? withoutWaiting(place, text, typed) : text)
+      const text = others(place)
+      // an instance that only this copy gave a text of its own shows its component's in the room
+      this.#texts.know(place, merged && text ? withoutWaiting(place, merged(place), typed) : text)
     }
   }
 
