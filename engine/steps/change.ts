@@ -221,7 +221,7 @@ function changeOf(
     const shown = seen && valueIn(seen, field)
     if (shown) {
       const rest = keys.filter((key) => !texts.some((text) => text.key === key))
-      texts.push(...textsBefore(field, shown, rest))
+      texts.push(...textsBefore(field, shown, rest).map((text) => ({ ...text, isShown: true })))
     }
     itemChanges.push({ guid, field, keys, ...(texts.length > 0 && { texts }) })
   }

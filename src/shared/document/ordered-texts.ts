@@ -18,7 +18,12 @@ export interface TextPlace {
   key: string
   /** What a change of it began with. */
   base?: TextData | undefined
+  /** That was the component's text: the instance had none of its own. */
+  isShown?: boolean | undefined
 }
+
+/** What the engine tells of a text beside what is stored. */
+export type TextSeen = TextBase & Pick<TextPlace, 'isShown'>
 
 interface TextWrite {
   base: TextData | undefined
@@ -35,7 +40,8 @@ const placeKey = ({ guid, field, key }: TextPlace) => `${guidKey(guid)}/${field}
 function typedIn({ nodeChanges = [], itemChanges = [] }: Message): TextPlace[] {
   return itemChanges.flatMap(({ guid, field = '', texts = [] }) => {
     const isChanged = guid && nodeChanges.some((each) => isOf(each.guid, guid) && field in each)
-    return isChanged ? texts.map(({ key = '', data }: TextBase) => ({ guid, field, key, base: data })) : []
+    if (!isChanged) return []
+    return texts.map(({ key = '', data, isShown }: TextSeen) => ({ guid, field, key, base: data, isShown }))
   })
 }
 

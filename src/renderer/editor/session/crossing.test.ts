@@ -149,16 +149,16 @@ test('a text that keeps a colleague’s letters when mine are taken back is name
 })
 
 const OWN = 'I1:3;1:2'
+const shownText = [
+  frame('1:1', '0:1', { type: 'SYMBOL' }),
+  layer('1:2', '1:1', '!', { type: 'TEXT', textData: { characters: '()' } }),
+  layer('1:3', '0:1', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+]
 test.each([
   ['renames the layer later', '(Ab)', 0, (engine: TestEngine) => engine.setProps([OWN], { name: 'Mine' })],
   ['takes an own letter back before', '(A)', 1, (engine: TestEngine) => engine.undo()],
 ])('what two people type in an instance’s text stays when one of them %s', async (_, left, first, then) => {
-  const { sessions, settled } = await room(
-    2,
-    frame('1:1', '0:1', { type: 'SYMBOL' }),
-    layer('1:2', '1:1', '!', { type: 'TEXT', textData: { characters: '()' } }),
-    layer('1:3', '0:1', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
-  )
+  const { sessions, settled } = await room(2, ...shownText)
   const [ada, ben] = sessions as [Session, Session]
   ben.does(type(OWN, 'b'))
   await ben.send()
@@ -166,6 +166,16 @@ test.each([
   ben.does(then)
   await sessions[first]!.send()
   expect(textsIn(await settled(), OWN)).toEqual(Array(3).fill(left))
+})
+
+test('two people who first type in an instance’s text see the same, though its component’s changed in between', async () => {
+  const { sessions, settled } = await room(2, ...shownText)
+  const [ada, ben] = sessions as [Session, Session]
+  ben.does(type(OWN, 'b'))
+  ada.does(type('1:2', 'x'))
+  ada.does(type(OWN, 'A'))
+  for (let i = 0; i < 2; i++) await ada.send()
+  expect(textsIn(await settled(), OWN)).toEqual(Array(3).fill('(bAx)'))
 })
 
 /** MIRELO_SEEDS=1000 tries so many orders. */

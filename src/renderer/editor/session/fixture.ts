@@ -6,6 +6,7 @@ import {
   encodeMessage,
   type GuidText,
   guidKey,
+  type Message,
   messageToKiwi,
   type NodeChange,
 } from '../../../shared/schema/index.ts'
@@ -70,7 +71,10 @@ export function editorOn(
   const does: Hearing['does'] = (act) => {
     act(engine)
     for (const event of engine.events())
-      if (event.type === 'DOCUMENT_CHANGED') source.onChanges(event.message as never, event)
+      if (event.type === 'DOCUMENT_CHANGED') {
+        const { kind, label, bytes, plain, message } = event
+        source.onChanges(message as never, { kind, label, bytes, plain, decoded: () => message as Message })
+      }
   }
   return { engine, source, does, receive: () => does(() => inbox.shift()?.()), waiting: () => inbox.length }
 }

@@ -89,6 +89,8 @@ interface TouchedBatch {
   touched?: Touched
   /** The change, if it may write letters. */
   typed?: Message | null
+  /** As the engine told them: more than what is stored. */
+  items?: Message['itemChanges']
   /** The store's number once it took the batch. */
   seq?: number | undefined
   /** The store had it before, and no longer knows under which number. */
@@ -272,7 +274,7 @@ export class Source extends FilePlace implements DocumentSource {
     const kind = this.#restoring ? 'restore' : KINDS[info.kind]
     const images = message ? [...messageImageHashes(message)] : []
     const encoded = bytes ?? encodeMessage(message!)
-    const record: TouchedBatch = { batchSeq, encoded }
+    const record: TouchedBatch = { batchSeq, encoded, items: message?.itemChanges }
     this.#local.push(record)
     if (this.#local.length > LOCAL_TOUCHED_MAX) {
       const oldest = this.#local.findIndex((batch) => batch.seq !== undefined)
@@ -461,7 +463,9 @@ export class Source extends FilePlace implements DocumentSource {
     const typed = this.#local.flatMap((batch) => {
       if (batch.typed === undefined) {
         const message = decodeMessage(batch.encoded)
-        batch.typed = mayType(message) ? message : null
+        batch.typed = mayType(message)
+          ? { ...message, itemChanges: batch.items ?? message.itemChanges }
+          : null
       }
       return batch.typed ?? []
     })
@@ -472,7 +476,8 @@ export class Source extends FilePlace implements DocumentSource {
     }
     const theirs = decodeMessage(bytes)
     // nobody else wrote there while the first of them was made
-    for (const place of this.#texts.unknown(theirs, typed)) this.#texts.know(place, place.base)
+    for (const place of this.#texts.unknown(theirs, typed))
+      this.#texts.know(place, place.isShown ? undefined : place.base)
     this.#texts.follow(theirs, seq)
     return left && this.#texts.together(left, theirs, typed)
   }
