@@ -50,10 +50,11 @@ export function mainsIn({ nodeChanges = [] }: Message): { shown: GuidText[]; end
   const shown: GuidText[] = []
   const ended: GuidText[] = []
   for (const change of nodeChanges) {
+    if (!change.guid) continue
     const main = mainOf(change)
     if (main) shown.push(main)
     if (change.phase === 'REMOVED' || (!change.phase && change.type && !isMain(change)))
-      ended.push(guidKey(change.guid!))
+      ended.push(guidKey(change.guid))
   }
   return { shown, ended }
 }

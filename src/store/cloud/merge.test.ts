@@ -379,3 +379,13 @@ test.each(['the deletion', 'the instance'])(
     expect(diffTables(ada.table, ben.table).nodeChanges).toEqual([])
   },
 )
+
+test('a change that names no layer stops nobody who has changes of their own', async () => {
+  const copy = new Copy(1)
+  copy.write([encodeMessage({ nodeChanges: [{ guid: FIRST_PAGE_GUID, name: 'Mine' }] })])
+  const message = encodeMessage({
+    nodeChanges: [{ phase: 'REMOVED' }, { guid: FIRST_PAGE_GUID, opacity: 0.5 }],
+  })
+  await copy.hear({ from: new Copy(2), seq: 1, message })
+  expect(copy.table.get(FIRST_PAGE_GUID)).toMatchObject({ name: 'Mine', opacity: 0.5 })
+})

@@ -235,7 +235,7 @@ export class Merge {
     const waiting = this.waiting.parts().map(({ message }) => decodeMessage(message))
     for (const { nodeChanges = [] } of [...((await readRoom(this.waiting.seqs())) ?? []), ...waiting])
       for (const { guid, transform } of nodeChanges)
-        if (transform && wanted.has(guidKey(guid!))) transforms.set(guidKey(guid!), transform)
+        if (guid && transform && wanted.has(guidKey(guid))) transforms.set(guidKey(guid), transform)
     for (const [correction, around] of lost) {
       const own = transforms.get(guidKey(correction.guid!))
       const outer = around.flatMap((key) => transforms.get(key) ?? [])
