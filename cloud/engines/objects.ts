@@ -1,4 +1,4 @@
-import { createReadStream, createWriteStream } from 'node:fs'
+import { createReadStream } from 'node:fs'
 import { copyFile, link, mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
@@ -48,11 +48,14 @@ export function folderObjects(folder: string): Objects {
       mkdir(dirname(path), { recursive: true }),
       mkdir(dirname(temporary), { recursive: true }),
     ])
+    // opened first: bytes that are refused at once would leave a file that comes into being after it was removed
+    const file = await open(temporary, 'w')
     try {
-      await pipeline(bytes, counted(size), createWriteStream(temporary, { flush: true }))
+      await pipeline(bytes, counted(size), file.createWriteStream({ flush: true }))
       await rename(temporary, path)
       await flush(dirname(path))
     } catch (error) {
+      await file.close().catch(() => {})
       await rm(temporary, { force: true })
       throw error
     }
