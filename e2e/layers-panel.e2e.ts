@@ -37,12 +37,12 @@ test('rows select, in ranges and one by one, both ways with the canvas', async (
   expect(await rows()).toEqual(['Locked', 'Group 1', 'Turned', 'Ring', 'Outside stroke', 'Mobile', 'Desktop'])
   await row('Group 1').click()
   await row('Ring').click({ modifiers: ['Shift'] })
-  expect(await selected()).toEqual(['Group 1', 'Turned', 'Ring'])
+  await expect.poll(selected).toEqual(['Group 1', 'Turned', 'Ring'])
   await row('Turned').click({ modifiers: ['Control'] })
-  expect(await selected()).toEqual(['Group 1', 'Ring'])
+  await expect.poll(selected).toEqual(['Group 1', 'Ring'])
   // one of several: the release tells a click from a drag
   await row('Ring').click()
-  expect(await selected()).toEqual(['Ring'])
+  await expect.poll(selected).toEqual(['Ring'])
 
   // a layer picked on the canvas shows in the list, whatever it lies in
   await page.mouse.click(900, 360)
