@@ -50,10 +50,10 @@ function realRuns() {
   rmSync(report)
   if (fine) return
   const red = testResults.filter(({ status }) => status === 'failed')
-  const unstarted = red.filter(({ assertionResults }) =>
-    assertionResults.every((test) => test.status !== 'failed'),
-  )
-  if (red.length > 3 || unstarted.length < red.length) return
+  const hasRun = ({ status }) => status === 'passed' || status === 'failed'
+  const unstarted = red.filter(({ assertionResults }) => !assertionResults.some(hasRun))
+  // without a failed file, something else went wrong, and no names would mean all files
+  if (red.length === 0 || red.length > 3 || unstarted.length < red.length) return
   const again = unstarted.map(({ name }) => name)
   if (vitest('e2e', again, [], `files that didn't start, once more`))
     failed.splice(failed.indexOf('e2e tests'), 1)
