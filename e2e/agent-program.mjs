@@ -39,7 +39,10 @@ const PROGRAMS = {
     session: () => (args.includes('--resume') ? argument('--resume') : argument('--session-id')),
     begin: (session) =>
       say({
-        ...{ type: 'system', subtype: 'init', session_id: session, model: 'opus-4-1' },
+        type: 'system',
+        subtype: 'init',
+        session_id: session,
+        model: 'opus-4-1',
         mcp_servers: [{ name: 'quorix', status: 'connected' }],
       }),
     text(words) {
@@ -63,7 +66,8 @@ const PROGRAMS = {
           ? { loggedIn: true, email: 'ada@example.com', subscriptionType: 'max' }
           : { loggedIn: false },
       '-p /usage': () => ({
-        ...{ local_command: 'usage', is_error: false },
+        local_command: 'usage',
+        is_error: false,
         result:
           'Current session: 12% used · resets 5pm (Europe/Istanbul)\nCurrent week (all models): 104% used',
       }),
@@ -126,12 +130,16 @@ const PROGRAMS = {
     text: (words) => step('s', { step_type: 'agent_response', text_delta: words }),
     call: (id, tool, input) =>
       step(id, {
-        ...{ step_type: 'tool', state: 'ACTIVE', tool_name: 'call_mcp_tool' },
+        step_type: 'tool',
+        state: 'ACTIVE',
+        tool_name: 'call_mcp_tool',
         tool_info: { parameters: { ToolName: tool, Arguments: input } },
       }),
     result: (id, content, isError) =>
       step(id, {
-        ...{ step_type: 'tool', state: isError ? 'ERROR' : 'DONE', tool_name: 'call_mcp_tool' },
+        step_type: 'tool',
+        state: isError ? 'ERROR' : 'DONE',
+        tool_name: 'call_mcp_tool',
         tool_info: { output: content[0]?.text },
       }),
     end: (words) => say({ event: 'result', result: { status: 'SUCCESS', response: words, usage: counted } }),

@@ -37,7 +37,9 @@ beforeAll(async () => {
   programs.signIn('claude')
   app = await startApplication({
     env: {
-      ...{ HOME: home, PATH: `${programs.bin}:/usr/bin:/bin`, QUORIX_TEST_KEY: '42'.repeat(32) },
+      HOME: home,
+      PATH: `${programs.bin}:/usr/bin:/bin`,
+      QUORIX_TEST_KEY: '42'.repeat(32),
       ...programs.env,
     },
   })
@@ -55,7 +57,8 @@ let closed: string
 /** What a program gets that calls with its token when its answer is over. */
 const lateCall = ({ server: { url, headers } }: Kept) =>
   fetch(url, {
-    ...{ method: 'POST', headers },
+    method: 'POST',
+    headers,
     body: '{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"list_files"}}',
   }).then((answer) => answer.text())
 
@@ -234,7 +237,8 @@ test('agents are found, signed in and installed; own servers are tried and forgo
   const found = async () =>
     ((await call('providers', { fresh: true })) as ProviderInfo[]).find(({ id }) => id === 'claude-code')
   expect(await found()).toMatchObject({
-    ...{ available: true, detail: join(programs.bin, 'claude') },
+    available: true,
+    detail: join(programs.bin, 'claude'),
     auth: { state: 'connected', account: 'ada@example.com', plan: 'Claude Max' },
   })
   expect(await call('usage', claude)).toMatchObject({
@@ -313,7 +317,8 @@ test('chats use the tools of outside servers, as far as their owner lets them', 
     ((await call('addConnector', { name, transport })) as ConnectorView[]).at(-1)!.id
   try {
     const notes = await add('My nötes', {
-      ...{ kind: 'stdio', command: process.execPath },
+      kind: 'stdio',
+      command: process.execPath,
       args: [join(import.meta.dirname, 'connector-command.mjs')],
     })
     expect(await call('testConnector', { id: notes })).toMatchObject({ state: 'connected' })

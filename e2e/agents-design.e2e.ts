@@ -48,12 +48,22 @@ const photo = () =>
     return canvas.toDataURL('image/png').split(',')[1]!
   })
 const entry = (title: string, note: string) => ({
-  ...{ type: 'FRAME', name: title, layoutMode: 'HORIZONTAL', layoutSizingHorizontal: 'FILL' },
-  ...{ itemSpacing: 12, padding: 12, cornerRadius: 12, fills: '#FFFFFF' },
+  type: 'FRAME',
+  name: title,
+  layoutMode: 'HORIZONTAL',
+  layoutSizingHorizontal: 'FILL',
+  itemSpacing: 12,
+  padding: 12,
+  cornerRadius: 12,
+  fills: '#FFFFFF',
   children: [
     { type: 'ELLIPSE', width: 40, height: 40, fills: '#F59E0B' },
     {
-      ...{ type: 'FRAME', name: 'Words', layoutMode: 'VERTICAL', layoutSizingHorizontal: 'FILL', fills: [] },
+      type: 'FRAME',
+      name: 'Words',
+      layoutMode: 'VERTICAL',
+      layoutSizingHorizontal: 'FILL',
+      fills: [],
       children: [
         { type: 'TEXT', characters: title, fontStyle: 'Semi Bold', layoutSizingHorizontal: 'FILL' },
         { type: 'TEXT', characters: note, fontSize: 13, layoutSizingHorizontal: 'FILL' },
@@ -78,13 +88,22 @@ test('an agent makes a phone screen with one call, and the person stays where th
   const made = await json('create_nodes', {
     nodes: [
       {
-        ...{ type: 'FRAME', name: 'Phone', layoutMode: 'VERTICAL', width: 390, padding: 20, itemSpacing: 16 },
-        ...{ LayoutMode: 'VERTICAL', fills: '#F3F4F6' },
+        type: 'FRAME',
+        name: 'Phone',
+        layoutMode: 'VERTICAL',
+        width: 390,
+        padding: 20,
+        itemSpacing: 16,
+        LayoutMode: 'VERTICAL',
+        fills: '#F3F4F6',
         children: [
           { type: 'TEXT', characters: 'Good morning', fontStyle: 'Bold', fontSize: 28 },
           { type: 'FRAME', name: 'Menu', svg: ICON },
           {
-            ...{ type: 'RECTANGLE', name: 'Photo', height: 180, layoutSizingHorizontal: 'FILL' },
+            type: 'RECTANGLE',
+            name: 'Photo',
+            height: 180,
+            layoutSizingHorizontal: 'FILL',
             image: { data: await photo(), name: 'Photo' },
           },
           entry('Coffee with Ada', '9:30 · Kitchen'),

@@ -48,8 +48,11 @@ beforeAll(async () => {
   app = await startApplication({
     userData,
     env: {
-      ...{ ...programs.env, HOME: home, PATH: `${programs.bin}:/usr/bin:/bin` },
-      ...{ QUORIX_TEST_KEY: '42'.repeat(32), MIRELO_HEADLESS: '1440x900' },
+      ...programs.env,
+      HOME: home,
+      PATH: `${programs.bin}:/usr/bin:/bin`,
+      QUORIX_TEST_KEY: '42'.repeat(32),
+      MIRELO_HEADLESS: '1440x900',
     },
   })
   agent = await connectAgent(app)
@@ -80,10 +83,20 @@ const keepScreen = async (name: string) => {
 
 const INK = '#111827'
 const word = (name: string, characters = name, more = {}) => ({
-  ...{ type: 'TEXT', name, characters, fills: INK, ...more },
+  type: 'TEXT',
+  name,
+  characters,
+  fills: INK,
+  ...more,
 })
 const button = (name: string, y: number) => ({
-  ...{ type: 'FRAME', name, x: 40, y, width: 310, height: 60, fills: '#2563EB' },
+  type: 'FRAME',
+  name,
+  x: 40,
+  y,
+  width: 310,
+  height: 60,
+  fills: '#2563EB',
   children: [word('Word', name, { x: 20, y: 20, fills: '#FFFFFF' })],
 })
 
@@ -94,7 +107,12 @@ test('colours with a dark mode, a style, variants and a mask, and the person not
   const { created } = await json('create_nodes', {
     nodes: [
       {
-        ...{ type: 'FRAME', name: 'Home', layoutMode: 'VERTICAL', width: 390, padding: 24, itemSpacing: 16 },
+        type: 'FRAME',
+        name: 'Home',
+        layoutMode: 'VERTICAL',
+        width: 390,
+        padding: 24,
+        itemSpacing: 16,
         fills: '#FFFFFF',
         children: [word('Title', 'Good morning', { fontSize: 28 }), word('Note')],
       },
@@ -144,7 +162,9 @@ test('colours with a dark mode, a style, variants and a mask, and the person not
   const [masked] = (await run('USE_AS_MASK', [lens, photo])).created
   expect(selection).toMatchObject([{ type: 'COMPONENT' }])
   const refusals: Record<string, string> = {
-    ...{ 'edit.undo': 'for the user alone', 'file.export': 'export_nodes', 'edit.paste': 'duplicate_nodes' },
+    'edit.undo': 'for the user alone',
+    'file.export': 'export_nodes',
+    'edit.paste': 'duplicate_nodes',
   }
   for (const [command, instead] of Object.entries(refusals))
     await expect(json('run_command', { command, nodeIds: [card] })).rejects.toThrow(instead)
@@ -178,7 +198,13 @@ test('a page placed by hand becomes one for phones, and everything on it can be 
   const { created } = await json('create_nodes', {
     nodes: [
       {
-        ...{ type: 'FRAME', name: 'Landing', x: 0, y: 2000, width: 1440, height: 900, fills: '#FFFFFF' },
+        type: 'FRAME',
+        name: 'Landing',
+        x: 0,
+        y: 2000,
+        width: 1440,
+        height: 900,
+        fills: '#FFFFFF',
         children: [
           { type: 'RECTANGLE', name: 'Hero', width: 1440, height: 480, fills: '#FEF3C7' },
           word('Heading', 'Ship the boat, not the paperwork', { x: 80, y: 80, width: 700, fontSize: 64 }),
@@ -221,7 +247,12 @@ test('a comment, a version, exports, a plugin, a library and the settings', asyn
   const { created } = await json('create_nodes', {
     nodes: [
       {
-        ...{ type: 'FRAME', name: 'Tilted', x: 1200, width: 300, height: 200, rotation: 30 },
+        type: 'FRAME',
+        name: 'Tilted',
+        x: 1200,
+        width: 300,
+        height: 200,
+        rotation: 30,
         children: [
           { type: 'RECTANGLE', name: 'Deep', x: 200, y: 120, width: 60, height: 40, fills: '#2563EB' },
         ],
@@ -296,20 +327,21 @@ test('six screens are linked, and the player does all of it', async () => {
   })
   const hello = { English: 'Good morning', Türkçe: 'Günaydın' }
   const { variable } = await json('create_variable', {
-    ...{ collectionId: collection.id, type: 'STRING', name: 'hello', values: hello },
+    collectionId: collection.id,
+    type: 'STRING',
+    name: 'hello',
+    values: hello,
   })
   const names = ['Start', 'Second', 'Third', 'Fourth', 'Fifth', 'Sheet']
   const buttons = [['Language', 'Help', 'Next'], ['Back', 'On'], ['On'], ['On'], ['Home'], ['Close']]
   const { created } = await json('create_nodes', {
     nodes: names.map((name, i) => ({
-      ...{
-        type: 'FRAME',
-        name,
-        x: i * 500,
-        width: 390,
-        height: name === 'Sheet' ? 300 : 800,
-        fills: '#FFFFFF',
-      },
+      type: 'FRAME',
+      name,
+      x: i * 500,
+      width: 390,
+      height: name === 'Sheet' ? 300 : 800,
+      fills: '#FFFFFF',
       children: [
         word(`Title ${i}`, name, { x: 40, y: 40 }),
         ...buttons[i]!.map((label, n) => button(label, 120 + 80 * n)),
@@ -398,7 +430,13 @@ test('a title flies in with sound on its beats, and is saved as a film', async (
   const { created } = await json('create_nodes', {
     nodes: [
       {
-        ...{ type: 'FRAME', name: 'Film', x: 0, y: 2000, width: 480, height: 480, fills: '#FFFFFF' },
+        type: 'FRAME',
+        name: 'Film',
+        x: 0,
+        y: 2000,
+        width: 480,
+        height: 480,
+        fills: '#FFFFFF',
         children: [
           word('Title', 'Harbour', { x: 40, y: 40, fontSize: 64 }),
           { type: 'ELLIPSE', name: 'Ball', x: 380, y: 40, width: 60, height: 60, fills: '#F59E0B' },
@@ -417,12 +455,10 @@ test('a title flies in with sound on its beats, and is saved as a film', async (
   })
   const nodeId = created[0].id
   const jumps = Array.from({ length: 26 }, (_, i) => ({
-    ...{
-      targets: `Bars/Bar ${i % 5}`,
-      to: { y: i % 10 < 5 ? -40 : 0 },
-      duration: 0.2,
-      position: 2 + i * 0.05,
-    },
+    targets: `Bars/Bar ${i % 5}`,
+    to: { y: i % 10 < 5 ? -40 : 0 },
+    duration: 0.2,
+    position: 2 + i * 0.05,
   }))
   const animated = await json('animate', {
     nodeId,
@@ -467,7 +503,8 @@ test('a manager hands three tasks out, two at a time, and each can be taken back
     { say: `${name} is there.` },
   ]
   const hand = (title: string, prompt: string, dependsOn?: string[]): Step => ({
-    ...{ call: 'delegate_task', args: { title, prompt, ...(dependsOn && { dependsOn }) } },
+    call: 'delegate_task',
+    args: { title, prompt, ...(dependsOn && { dependsOn }) },
   })
   programs.play({
     turns: {

@@ -67,9 +67,7 @@ test('whoever has nothing starts a model server, and what they wrote is still th
   expect(JSON.stringify(messages.at(-1))).toContain('Merhaba İstanbul')
 })
 
-const card = (name: string, x: number) => ({
-  ...{ type: 'RECTANGLE', name, x, y: 200, width: 100, height: 140 },
-})
+const card = (name: string, x: number) => ({ type: 'RECTANGLE', name, x, y: 200, width: 100, height: 140 })
 
 test('an answer’s changes are taken back alone, while the person goes on', async () => {
   programs.install('claude')

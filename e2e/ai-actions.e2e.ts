@@ -22,8 +22,11 @@ beforeAll(async () => {
   app = await startApplication({
     settings: { locale, theme },
     env: {
-      ...{ HOME: home, PATH: '/usr/bin:/bin', MIRELO_HEADLESS: '1440x900' },
-      ...{ QUORIX_TEST_KEY: '42'.repeat(32), QUORIX_TEST_OLLAMA: `${OLLAMA}` },
+      HOME: home,
+      PATH: '/usr/bin:/bin',
+      MIRELO_HEADLESS: '1440x900',
+      QUORIX_TEST_KEY: '42'.repeat(32),
+      QUORIX_TEST_OLLAMA: `${OLLAMA}`,
     },
   })
   const discovery = join(app.userData, 'agents/server.json')
@@ -88,10 +91,21 @@ const make = async (...nodes: object[]): Promise<string[]> =>
   (await call('create_nodes', { nodes })).created.map(({ id }: { id: string }) => id)
 
 const TR: Record<string, string> = {
-  ...{ 'Rewrite text': 'Metni yeniden yaz', 'Rename layers': 'Katmanları yeniden adlandır', Stop: 'Durdur' },
-  ...{ 'Shorten text': 'Metni kısalt', 'First draft': 'İlk taslak', Back: 'Geri', Rewrite: 'Yeniden yaz' },
-  ...{ 'Replace content': 'İçeriği değiştir', 'Add interactions': 'Etkileşim ekle', Preview: 'Önizleme' },
-  ...{ 'Make it': 'Oluştur', Dark: 'Koyu', Warm: 'Sıcak', 'Change it': 'Değiştir', Undo: 'Geri al' },
+  'Rewrite text': 'Metni yeniden yaz',
+  'Rename layers': 'Katmanları yeniden adlandır',
+  Stop: 'Durdur',
+  'Shorten text': 'Metni kısalt',
+  'First draft': 'İlk taslak',
+  Back: 'Geri',
+  Rewrite: 'Yeniden yaz',
+  'Replace content': 'İçeriği değiştir',
+  'Add interactions': 'Etkileşim ekle',
+  Preview: 'Önizleme',
+  'Make it': 'Oluştur',
+  Dark: 'Koyu',
+  Warm: 'Sıcak',
+  'Change it': 'Değiştir',
+  Undo: 'Geri al',
 }
 const words = (english: string) => (locale === 'tr' ? (TR[english] ?? english) : english)
 const menu = () => editor.page.locator('.actions')
@@ -155,16 +169,32 @@ async function clickAt(y: number) {
 }
 
 const words3 = (characters: string, more = {}) => ({
-  ...{ type: 'TEXT', characters, layoutSizingHorizontal: 'FILL', ...more },
+  type: 'TEXT',
+  characters,
+  layoutSizingHorizontal: 'FILL',
+  ...more,
 })
 const card = (name: string, x = 0) => ({
-  ...{ type: 'FRAME', name, x, y: 0, width: 280, layoutMode: 'VERTICAL', padding: 20, itemSpacing: 12 },
-  ...{ fills: '#FFFFFF', cornerRadius: 12, strokes: '#E5E7EB' },
+  type: 'FRAME',
+  name,
+  x,
+  y: 0,
+  width: 280,
+  layoutMode: 'VERTICAL',
+  padding: 20,
+  itemSpacing: 12,
+  fills: '#FFFFFF',
+  cornerRadius: 12,
+  strokes: '#E5E7EB',
   children: [
     words3('Card title', { fontSize: 24, fontStyle: 'Bold' }),
     words3('Lorem ipsum dolor sit amet'),
     {
-      ...{ type: 'FRAME', layoutMode: 'HORIZONTAL', padding: [10, 16], cornerRadius: 8, fills: '#2563EB' },
+      type: 'FRAME',
+      layoutMode: 'HORIZONTAL',
+      padding: [10, 16],
+      cornerRadius: 8,
+      fills: '#2563EB',
       children: [{ type: 'TEXT', characters: 'Button', fills: '#FFFFFF' }],
     },
   ],
@@ -272,9 +302,15 @@ test('whoever stops it or goes on typing has everything else back', async () => 
 
 test('400 layers get names in one step from a model that takes no pictures, their copies the same', async () => {
   const rows = (name: string) => ({
-    ...{ type: 'FRAME', name, width: 300, layoutMode: 'VERTICAL' },
+    type: 'FRAME',
+    name,
+    width: 300,
+    layoutMode: 'VERTICAL',
     children: Array.from({ length: 66 }, () => ({
-      ...{ type: 'FRAME', name: 'Frame 3', layoutMode: 'HORIZONTAL', layoutSizingHorizontal: 'FILL' },
+      type: 'FRAME',
+      name: 'Frame 3',
+      layoutMode: 'HORIZONTAL',
+      layoutSizingHorizontal: 'FILL',
       children: [
         { type: 'RECTANGLE', name: 'Rectangle 12', width: 20, height: 20 },
         { type: 'ELLIPSE', name: 'Ellipse 4 copy', width: 20, height: 20 },
@@ -332,18 +368,22 @@ test('fresh copies are offered contents that differ; an answer that repeats itse
 
 test('five screens become a prototype that the preview follows', async () => {
   const screen = (name: string, i: number) => ({
-    ...{
-      type: 'FRAME',
-      name,
-      x: i * 440,
-      y: 0,
-      width: 390,
-      height: 700,
-      fills: ['#F9FAFB', '#FDE68A', '#A7F3D0', '#BFDBFE', '#FBCFE8'][i],
-    },
+    type: 'FRAME',
+    name,
+    x: i * 440,
+    y: 0,
+    width: 390,
+    height: 700,
+    fills: ['#F9FAFB', '#FDE68A', '#A7F3D0', '#BFDBFE', '#FBCFE8'][i],
     children: [
       {
-        ...{ type: 'FRAME', name: 'Next button', x: 40, y: 40, width: 310, height: 56, fills: '#111827' },
+        type: 'FRAME',
+        name: 'Next button',
+        x: 40,
+        y: 40,
+        width: 310,
+        height: 56,
+        fills: '#111827',
         children: [{ type: 'TEXT', characters: 'Next', x: 20, y: 18, fills: '#FFFFFF' }],
       },
       { type: 'RECTANGLE', name: 'Back', x: 40, y: 140, width: 310, height: 56 },
@@ -360,7 +400,10 @@ test('five screens become a prototype that the preview follows', async () => {
   )
   expect(button(0)).toBeTruthy()
   const link = (sourceId: string, action: string, to?: number) => ({
-    ...{ sourceId, trigger: 'ON_CLICK', action, ...(to !== undefined && { destinationId: screens[to] }) },
+    sourceId,
+    trigger: 'ON_CLICK',
+    action,
+    ...(to !== undefined && { destinationId: screens[to] }),
   })
   server.replies = [
     saying({
@@ -469,7 +512,12 @@ test('a sentence becomes a screen, which stays in its place while its look and w
 
 test('an application that dies in the middle of an answer leaves no layer half renamed', async () => {
   const [page] = await make({
-    ...{ type: 'FRAME', name: 'Shelf', x: 0, y: 9000, width: 400, height: 100 },
+    type: 'FRAME',
+    name: 'Shelf',
+    x: 0,
+    y: 9000,
+    width: 400,
+    height: 100,
     children: [0, 1, 2].map((i) => ({ type: 'RECTANGLE', name: `Rectangle ${i}`, x: i * 120, width: 100 })),
   })
   const ids = (await inside([page!])).flatMap(([id, type]) => (type === 'FRAME' ? [] : id))

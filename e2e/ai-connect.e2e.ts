@@ -33,8 +33,12 @@ beforeAll(async () => {
       theme: process.env.MIRELO_LOOK?.split(' ')[1],
     },
     env: {
-      ...{ HOME: home, PATH: `${programs.bin}:/usr/bin:/bin`, QUORIX_TEST_KEY: '42'.repeat(32) },
-      ...{ ...programs.env, MIRELO_HEADLESS: '1280x900', QUORIX_TEST_OLLAMA: `${OLLAMA}` },
+      HOME: home,
+      PATH: `${programs.bin}:/usr/bin:/bin`,
+      QUORIX_TEST_KEY: '42'.repeat(32),
+      ...programs.env,
+      MIRELO_HEADLESS: '1280x900',
+      QUORIX_TEST_OLLAMA: `${OLLAMA}`,
     },
   })
   files = await app.frame('files')

@@ -25,7 +25,9 @@ test('an organisation hears what AI cost, once, and its limit and “off” hold
     const folder = await store.projects.create(team.id, { name: 'Posters' })
     const { fileKey } = await store.projects.createFile(folder.id, { name: 'Poster' })
     const made = await store.admin.createPlanToken(id, {
-      ...{ description: 'Figures', expiresInDays: 30, scopes: ['org:ai_usage_read'] },
+      description: 'Figures',
+      expiresInDays: 30,
+      scopes: ['org:ai_usage_read'],
     })
     return { org: id, file: fileKey, token: made.token }
   })

@@ -36,7 +36,9 @@ function toolServer(): Server {
 /** Renews what it gave, which the package's own doesn't. */
 class Accounts extends DemoInMemoryAuthProvider {
   renewals = 0
-  readonly #known = this as unknown as { tokens: Map<string, { expiresAt: number }> }
+  readonly #known = this as unknown as {
+    tokens: Map<string, { clientId: string; scopes: string[]; expiresAt: number }>
+  }
 
   override async exchangeAuthorizationCode(
     ...given: Parameters<DemoInMemoryAuthProvider['exchangeAuthorizationCode']>
@@ -49,7 +51,7 @@ class Accounts extends DemoInMemoryAuthProvider {
     if (refreshToken !== `r${this.renewals}`) throw new Error('used before')
     const token = randomUUID()
     const expiresAt = Date.now() + 3_600_000
-    this.#known.tokens.set(token, { ...{ clientId: client.client_id, scopes: [] }, expiresAt })
+    this.#known.tokens.set(token, { clientId: client.client_id, scopes: [], expiresAt })
     return {
       access_token: token,
       token_type: 'bearer',
@@ -103,7 +105,8 @@ export async function startConnector(): Promise<ConnectorServer> {
     await transport.handleRequest(request, response, request.body)
   })
   return {
-    ...{ url, accounts },
+    url,
+    accounts,
     restart() {
       sessions = new Map()
     },

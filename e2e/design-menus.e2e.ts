@@ -18,7 +18,7 @@ const press = async (...keys: string[]) => {
 const centre = async (locator: Locator) => {
   const box = await locator.boundingBox()
   if (!box) throw new Error('not on the page')
-  return { x: box.x + box.width / 2, y: box.y + box.height / 2, ...{ box } }
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2, box }
 }
 
 describe('a menu by keys', () => {

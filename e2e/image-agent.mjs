@@ -21,7 +21,11 @@ const session = 'c-1'
 const { HOME, GEMINI_CLI_HOME, GEMINI_API_KEY, NANOBANANA_MODEL } = process.env
 const project = args.includes('--project') && args[args.indexOf('--project') + 1]
 const given = {
-  ...{ name, args, pid: process.pid, cwd: process.cwd(), files: readdirSync('.') },
+  name,
+  args,
+  pid: process.pid,
+  cwd: process.cwd(),
+  files: readdirSync('.'),
   env: { GEMINI_CLI_HOME, GEMINI_API_KEY, NANOBANANA_MODEL },
   project: project && readFileSync(join(HOME, '.gemini/config/projects', `${project}.json`), 'utf8'),
 }

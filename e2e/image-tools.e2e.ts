@@ -40,7 +40,9 @@ beforeAll(async () => {
     MIRELO_GEMINI: service.geminiUrl,
     MIRELO_OPENAI: service.openaiUrl,
     QUORIX_TEST_KEY: 'ab'.repeat(32),
-    ...{ HOME: agents, PATH: `${join(agents, 'bin')}:${process.env.PATH}`, MIRELO_IMAGE_AGENT: agents },
+    HOME: agents,
+    PATH: `${join(agents, 'bin')}:${process.env.PATH}`,
+    MIRELO_IMAGE_AGENT: agents,
   }
   app = await startApplication({ userData, env })
   editor = await openEditor(app, 'Photos')
@@ -75,8 +77,11 @@ const photo = ({ page }: EditorHands, width = 360, height = 240) =>
       return {
         type: 'IMAGE' as const,
         image: { hash: image!.hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16)), name: 'Sun' },
-        ...{ imageScaleMode: 'FILL' as const, originalImageWidth: w, originalImageHeight: h },
-        ...{ visible: true, opacity: 1 },
+        imageScaleMode: 'FILL' as const,
+        originalImageWidth: w,
+        originalImageHeight: h,
+        visible: true,
+        opacity: 1,
       }
     },
     [width, height] as const,

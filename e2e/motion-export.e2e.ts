@@ -172,7 +172,11 @@ test('an export can be called off, isn’t disturbed by edits, lets no other beg
       )
       const add = (name: string, mediaHash: string, seconds: number) =>
         engine.runMotionCommand('MOTION_ADD_AUDIO', {
-          ...{ root, name, mediaHash, offsetUs: seconds * 1_000_000, durationUs: 1_000_000 },
+          root,
+          name,
+          mediaHash,
+          offsetUs: seconds * 1_000_000,
+          durationUs: 1_000_000,
         })
       add('Start', good!, 0)
       add('Broken', broken!, 1)

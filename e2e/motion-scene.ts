@@ -18,8 +18,12 @@ const GRADIENT = {
   transform: { m00: 0.7, m01: 0.7, m02: -0.2, m10: -0.7, m11: 0.7, m12: 0.5 },
 }
 const SHADOW = {
-  ...{ type: 'DROP_SHADOW', visible: true, color: { r: 0, g: 0, b: 0, a: 0.5 } },
-  ...{ offset: { x: 0, y: 4 }, radius: 8, blendMode: 'NORMAL' },
+  type: 'DROP_SHADOW',
+  visible: true,
+  color: { r: 0, g: 0, b: 0, a: 0.5 },
+  offset: { x: 0, y: 4 },
+  radius: 8,
+  blendMode: 'NORMAL',
 }
 
 const BLUR = { type: 'FOREGROUND_BLUR', visible: true, radius: 3 }
@@ -27,7 +31,8 @@ const BLUR = { type: 'FOREGROUND_BLUR', visible: true, radius: 3 }
 let last = 0
 const put = (guid: string, parent: string, [x, y, w, h]: number[], more: Fields = {}) =>
   layer(guid, String.fromCharCode(97 + last++), x!, y!, {
-    ...{ parentIndex: { guid: parent, position: String.fromCharCode(97 + last) }, size: { x: w, y: h } },
+    parentIndex: { guid: parent, position: String.fromCharCode(97 + last) },
+    size: { x: w, y: h },
     ...more,
   })
 
@@ -37,7 +42,9 @@ const LAYERS = [
   put('9:3', SCENE, [120, 30, 40, 40], { cornerRadius: 6, fillPaints: solid(0.9, 0.3, 0.3) }),
   put('9:4', SCENE, [200, 20, 80, 50], { fillPaints: [GRADIENT] }),
   put('9:5', SCENE, [20, 100, 200, 40], {
-    ...{ type: 'TEXT', fontSize: 28, fillPaints: solid(0.1, 0.1, 0.2) },
+    type: 'TEXT',
+    fontSize: 28,
+    fillPaints: solid(0.1, 0.1, 0.2),
     textData: { characters: 'Staggered' },
     fontName: { family: 'Inter', style: 'Bold', postscript: '' },
     textElementDelayBehaviour: { enabled: true, delayMs: 100, grouping: 'CHARACTER' },
@@ -51,8 +58,11 @@ const LAYERS = [
   put('9:81', '9:8', [20, 20, 60, 60], { fillPaints: solid(0.9, 0.9, 0.2) }),
   put('9:9', SCENE, [110, 170, 40, 30], { cornerRadius: 4, fillPaints: solid(0.5, 0.2, 0.7) }),
   put('9:10', SCENE, [360, 110, 80, 80], {
-    ...{ type: 'ELLIPSE', fillPaints: [], strokePaints: solid(0.1, 0.4, 0.8) },
-    ...{ strokeWeight: 6, strokeAlign: 'CENTER' },
+    type: 'ELLIPSE',
+    fillPaints: [],
+    strokePaints: solid(0.1, 0.4, 0.8),
+    strokeWeight: 6,
+    strokeAlign: 'CENTER',
   }),
   put('9:11', SCENE, [240, 200, 50, 40], { fillPaints: solid(1, 1, 1), effects: [SHADOW] }),
   // what is in these goes on moving, whatever lies over them
@@ -101,7 +111,11 @@ export async function makeScene(
       for (const [node, field, ...keys] of all)
         for (const [seconds, value, easing = 'LINEAR'] of keys)
           engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
-            ...{ nodes: [node], field, timeUs: seconds * 1_000_000, value, easing },
+            nodes: [node],
+            field,
+            timeUs: seconds * 1_000_000,
+            value,
+            easing,
           })
       engine.runMotionCommand('MOTION_SET_TIMELINE', { root, durationUs: 5_000_000 })
     },

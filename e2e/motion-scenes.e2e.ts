@@ -92,8 +92,13 @@ const turned = { m00: 0.866, m01: -0.5, m02: 260, m10: 0.5, m11: 0.866, m12: 120
 const CARDS = [
   layer(DESIGN, 'x', 3000, 0, { type: 'FRAME', size: { x: 600, y: 400 }, name: 'Cards' }),
   layer(GROUP, 'a', 0, 0, {
-    ...{ type: 'FRAME', resizeToFit: true, name: 'Turned', fillPaints: [] },
-    ...{ parentIndex: { guid: DESIGN, position: 'a' }, size: { x: 220, y: 60 }, transform: turned },
+    type: 'FRAME',
+    resizeToFit: true,
+    name: 'Turned',
+    fillPaints: [],
+    parentIndex: { guid: DESIGN, position: 'a' },
+    size: { x: 220, y: 60 },
+    transform: turned,
   }),
   layer(CARD, 'a', 0, 0, { parentIndex: { guid: GROUP, position: 'a' }, name: 'Card' }),
   layer(OTHER, 'b', 120, 10, { parentIndex: { guid: GROUP, position: 'b' }, name: 'Other' }),
@@ -157,8 +162,12 @@ const [TITLES, TEXT] = ['9:1', '9:2']
 test('a text comes in by words, goes, and comes again', async () => {
   const { page, hands, mode } = await openMotion()
   const text = {
-    ...{ type: 'TEXT', name: 'Words', parentIndex: { guid: TITLES, position: 'a' }, size: { x: 360, y: 60 } },
-    ...{ textData: { characters: 'Office affairs flow' }, fontSize: 32 },
+    type: 'TEXT',
+    name: 'Words',
+    parentIndex: { guid: TITLES, position: 'a' },
+    size: { x: 360, y: 60 },
+    textData: { characters: 'Office affairs flow' },
+    fontSize: 32,
     fontName: { family: 'Inter', style: 'Bold', postscript: '' },
   }
   const frame = layer(TITLES, 'x', 3000, 0, {
@@ -213,13 +222,21 @@ const BADGES = ['9:2', '9:3', '9:4', '9:5']
 test('instances of an animated component play in their design, each in its own time', async () => {
   const { page, hands, mode } = await openMotion()
   const row = {
-    ...{ type: 'FRAME', name: 'Row', size: { x: 400, y: 80 }, fillPaints: [] },
-    ...{ stackMode: 'HORIZONTAL', stackSpacing: 10 },
-    ...{ stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' },
+    type: 'FRAME',
+    name: 'Row',
+    size: { x: 400, y: 80 },
+    fillPaints: [],
+    stackMode: 'HORIZONTAL',
+    stackSpacing: 10,
+    stackPrimarySizing: 'FIXED',
+    stackCounterSizing: 'FIXED',
   }
   const badge = (guid: string, parent: string) =>
     layer(guid, guid, 3000, 300, {
-      ...{ type: 'INSTANCE', symbolData: { symbolID: MAIN }, size: { x: 60, y: 40 }, fillPaints: undefined },
+      type: 'INSTANCE',
+      symbolData: { symbolID: MAIN },
+      size: { x: 60, y: 40 },
+      fillPaints: undefined,
       parentIndex: { guid: parent, position: guid.at(-1) },
     })
   await hands.make(
@@ -238,7 +255,11 @@ test('instances of an animated component play in their design, each in its own t
       const keys = (node: string, field: string, ...all: [seconds: number, value: number][]) => {
         for (const [seconds, value] of all)
           engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
-            ...{ nodes: [node], field, timeUs: seconds * 1_000_000, value, easing: 'LINEAR' },
+            nodes: [node],
+            field,
+            timeUs: seconds * 1_000_000,
+            value,
+            easing: 'LINEAR',
           })
       }
       keys(dot, 'TRANSLATION_X', [0, 0], [1, 40])

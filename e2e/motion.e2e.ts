@@ -16,17 +16,21 @@ const SECOND = 1_000_000
 const inFrame = (position: string) => ({ parentIndex: { guid: FRAME, position } })
 const instance = (position: string) => ({
   ...inFrame(position),
-  ...{ type: 'INSTANCE', symbolData: { symbolID: BADGE }, size: { x: 60, y: 40 }, fillPaints: undefined },
+  type: 'INSTANCE',
+  symbolData: { symbolID: BADGE },
+  size: { x: 60, y: 40 },
+  fillPaints: undefined,
 })
 const LAYERS = [
   layer(FRAME, 'a', 0, 0, { type: 'FRAME', size: { x: 400, y: 240 }, name: 'Scene' }),
   layer(TITLE, 'a', 30, 30, {
     ...inFrame('a'),
-    ...{ type: 'TEXT', name: 'Title', size: { x: 260, y: 40 }, fontSize: 32 },
-    ...{
-      textData: { characters: 'Office affairs' },
-      fontName: { family: 'Inter', style: 'Bold', postscript: '' },
-    },
+    type: 'TEXT',
+    name: 'Title',
+    size: { x: 260, y: 40 },
+    fontSize: 32,
+    textData: { characters: 'Office affairs' },
+    fontName: { family: 'Inter', style: 'Bold', postscript: '' },
   }),
   layer(CARD, 'b', 40, 110, { ...inFrame('b'), name: 'Card' }),
   layer(INSTANCES[0]!, 'c', 180, 110, instance('c')),

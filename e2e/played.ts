@@ -68,12 +68,12 @@ export const drawCards = (page: Page | Frame, on: string) =>
           event: { interactionType: 'ON_CLICK' },
           actions: [
             {
-              ...{
-                connectionType: 'INTERNAL_NODE',
-                navigationType: 'NAVIGATE',
-                transitionNodeID: `77:${to}`,
-              },
-              ...{ transitionType: 'SMART_ANIMATE', transitionDuration: 0.3, easingType: 'LINEAR' },
+              connectionType: 'INTERNAL_NODE',
+              navigationType: 'NAVIGATE',
+              transitionNodeID: `77:${to}`,
+              transitionType: 'SMART_ANIMATE',
+              transitionDuration: 0.3,
+              easingType: 'LINEAR',
             },
           ],
         },

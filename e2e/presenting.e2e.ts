@@ -310,7 +310,10 @@ test('buttons made in the panel start a film and mute it', async () => {
     const quiet = { autoplay: false, mediaLoop: true, muted: false }
     engine.setProps([found.guid], { videoPlayback: quiet, prototypeInteractions: [] } as never)
     const buttons = ['Start', 'Mute'].map((name, i) => ({
-      ...{ type: 'ROUNDED_RECTANGLE', phase: 'CREATED', guid: `78:${i}`, name },
+      type: 'ROUNDED_RECTANGLE',
+      phase: 'CREATED',
+      guid: `78:${i}`,
+      name,
       parentIndex: { guid: found.guid, position: `~${i}` },
       size: { x: 60, y: 40 },
       transform: { m00: 1, m01: 0, m02: 20 + 80 * i, m10: 0, m11: 1, m12: 20 },

@@ -56,8 +56,12 @@ beforeAll(async () => {
   app = await startApplication({
     settings: { githubServer: `http://127.0.0.1:${site.port}`, githubApp: 'app' },
     env: {
-      ...{ HOME: home, PATH: `${programs.bin}:/usr/bin:/bin`, QUORIX_TEST_KEY: '42'.repeat(32) },
-      ...{ ...programs.env, ...screen.env, MIRELO_TEST_WEB: JSON.stringify({ port: site.port, names }) },
+      HOME: home,
+      PATH: `${programs.bin}:/usr/bin:/bin`,
+      QUORIX_TEST_KEY: '42'.repeat(32),
+      ...programs.env,
+      ...screen.env,
+      MIRELO_TEST_WEB: JSON.stringify({ port: site.port, names }),
     },
   })
   await until('the agents’ server', () => existsSync(join(app.userData, 'agents/server.json')))
@@ -120,7 +124,9 @@ async function answering(words: string): Promise<Agent> {
     return result
   }
   return {
-    ...{ call, cards, end: () => stop(design, turnId) },
+    call,
+    cards,
+    end: () => stop(design, turnId),
     says: async (...given) => resultText(await call(...given)),
     tools: async () => (await send('tools/list', {})).tools.map((tool: { name: string }) => tool.name),
   }
@@ -326,7 +332,11 @@ test('pages become layers that stand where the page had its boxes', async () => 
   await agent.end()
 })
 const PAGE_TITLES: Record<string, string> = {
-  ...{ shop: 'Tea shop', article: 'On steeping', dashboard: 'Dashboard', landing: 'Landing', form: 'Form' },
+  shop: 'Tea shop',
+  article: 'On steeping',
+  dashboard: 'Dashboard',
+  landing: 'Landing',
+  form: 'Form',
 }
 
 test('GitHub is reached with a token or a code, and only where the owner picked a repository', async () => {
@@ -404,16 +414,22 @@ test('every guide can be followed, call by call as it stands there', async () =>
   const { style } = await made('create_text_style', { name: 'Known', fontSize: 20 })
   writeFileSync(join(app.userData, 'agents/work/reach/dot.png'), Buffer.from(DOT, 'base64'))
   const known = {
-    ...{ nodeId: frame, nodeIds: [frame], collectionId: collection.id, variableId: color.variable.id },
-    ...{
-      name: 'New',
-      value: '#445566',
-      description: 'Words',
-      styleId: style.id,
-      path: 'dot.png',
-    },
-    ...{ padding: 8, itemSpacing: 8, children: [words], width: 390, characters: 'Sözler' },
-    ...{ exportSettings: [{ imageType: 'PNG' }], layoutGrids: [{ pattern: 'GRID', sectionSize: 8 }] },
+    nodeId: frame,
+    nodeIds: [frame],
+    collectionId: collection.id,
+    variableId: color.variable.id,
+    name: 'New',
+    value: '#445566',
+    description: 'Words',
+    styleId: style.id,
+    path: 'dot.png',
+    padding: 8,
+    itemSpacing: 8,
+    children: [words],
+    width: 390,
+    characters: 'Sözler',
+    exportSettings: [{ imageType: 'PNG' }],
+    layoutGrids: [{ pattern: 'GRID', sectionSize: 8 }],
   }
   const forTexts = { ...known, nodeId: text, nodeIds: [text], variableId: copy.variable.id }
   const failed: string[] = []

@@ -61,7 +61,13 @@ test('a campaign is made from a template, filled, checked and exported where nob
   const formatId = 'instagram.post'
   const { nodeId: first } = await json('new_post', { formatId })
   const line = (name: string, y: number, fontSize: number) => ({
-    ...{ type: 'TEXT', name, characters: name, x: 120, y, fontSize, fills: '#111111' },
+    type: 'TEXT',
+    name,
+    characters: name,
+    x: 120,
+    y,
+    fontSize,
+    fills: '#111111',
   })
   await json('create_nodes', { parentId: first, nodes: [line('Title', 200, 96), line('More', 500, 40)] })
   const { templateKey } = await json('save_as_template', { nodeId: first, name: 'News' })

@@ -138,8 +138,14 @@ test('a post alone shows what is wrong with it, and what can be mended is', asyn
     const white = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
     const guid = engine.newGuid()
     const text = {
-      ...{ guid, phase: 'CREATED', type: 'TEXT', name: 'Headline', fillPaints: [white], fontSize: 90 },
-      ...{ parentIndex: { guid: id, position: '!' }, size: { x: 800, y: 110 } },
+      guid,
+      phase: 'CREATED',
+      type: 'TEXT',
+      name: 'Headline',
+      fillPaints: [white],
+      fontSize: 90,
+      parentIndex: { guid: id, position: '!' },
+      size: { x: 800, y: 110 },
       transform: { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 60 },
       textData: { characters: 'Summer sale' },
     }
@@ -328,9 +334,14 @@ function compose() {
   const post = engine.readNode(store.page, { childIds: true })!.childIds!.at(-1)!
   const put = (type: string, name: string, y: number, more: object) => {
     const change = {
-      ...{ guid: engine.newGuid(), phase: 'CREATED', type, name, size: { x: 800, y: 200 } },
-      ...{ transform: { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: y } },
-      ...{ parentIndex: { guid: post, position: String.fromCharCode(40 + y / 10) }, ...more },
+      guid: engine.newGuid(),
+      phase: 'CREATED',
+      type,
+      name,
+      size: { x: 800, y: 200 },
+      transform: { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: y },
+      parentIndex: { guid: post, position: String.fromCharCode(40 + y / 10) },
+      ...more,
     }
     engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [change] } as never, 'user')
   }
@@ -357,7 +368,8 @@ test('a spreadsheet makes many posts in one step, and cells of it land in their 
   const chooser = app.window.waitForEvent('filechooser')
   await button('Choose a CSV file…').click()
   await (await chooser).setFiles({
-    ...{ name: 'Yaz.csv', mimeType: 'text/csv' },
+    name: 'Yaz.csv',
+    mimeType: 'text/csv',
     buffer: Buffer.from(`\uFEFFheadline;caption;brand\r\n${rows.join('\r\n')}`),
   })
   await board.page.getByText('50 rows name a brand').waitFor()
@@ -396,8 +408,12 @@ test('the post-sized frames of a design file become a board of its own', async (
     const frame = (parent: string, name: string, x: number, [width, height]: [number, number]) => {
       const guid = engine.newGuid()
       const change = {
-        ...{ guid, phase: 'CREATED', type: 'FRAME', name, size: { x: width, y: height } },
-        ...{ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 } },
+        guid,
+        phase: 'CREATED',
+        type: 'FRAME',
+        name,
+        size: { x: width, y: height },
+        transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 },
         parentIndex: { guid: parent, position: String.fromCharCode(40 + x / 1200) },
       }
       engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [change] } as never, 'user')

@@ -26,7 +26,9 @@ const LAYERS = [
   inside('9:3', 'b', 'Badge'),
   inside('9:4', 'c', 'Draft', { visible: false }),
   inside('9:5', 'd', 'Title', {
-    ...{ type: 'TEXT', fontSize: 28, textData: { characters: 'Hello' } },
+    type: 'TEXT',
+    fontSize: 28,
+    textData: { characters: 'Hello' },
     fontName: { family: 'Inter', style: 'Bold', postscript: '' },
     textElementDelayBehaviour: { enabled: true, delayMs: 100, grouping: 'CHARACTER' },
   }),
@@ -72,7 +74,11 @@ test('sounds for what moves lie on their moments in the film, and a loop goes on
       for (const [node, field, ...keys] of all)
         for (const [seconds, value, easing] of keys)
           engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
-            ...{ nodes: [node], field, timeUs: seconds * 1_000_000, value, easing },
+            nodes: [node],
+            field,
+            timeUs: seconds * 1_000_000,
+            value,
+            easing,
           })
       engine.runMotionCommand('MOTION_SET_TIMELINE', { root: design, durationUs })
     },

@@ -23,8 +23,12 @@ beforeAll(async () => {
   programs.signIn('claude')
   app = await startApplication({
     env: {
-      ...{ ...programs.env, HOME: home, PATH: `${programs.bin}:/usr/bin:/bin` },
-      ...{ MIRELO_GEMINI: service.geminiUrl, QUORIX_TEST_KEY: '42'.repeat(32), MIRELO_HEADLESS: '1440x900' },
+      ...programs.env,
+      HOME: home,
+      PATH: `${programs.bin}:/usr/bin:/bin`,
+      MIRELO_GEMINI: service.geminiUrl,
+      QUORIX_TEST_KEY: '42'.repeat(32),
+      MIRELO_HEADLESS: '1440x900',
     },
   })
   file = await openBoard(app)
@@ -71,7 +75,9 @@ const frames = (): Promise<Frame[]> =>
       const record = node.pluginData?.find(({ key }) => key === 'post')?.value
       const { transform, size, name = '' } = node
       return {
-        ...{ id: node.guid, name, layers: inside.map((layer) => layer.name ?? '') },
+        id: node.guid,
+        name,
+        layers: inside.map((layer) => layer.name ?? ''),
         box: [transform?.m02 ?? 0, transform?.m12 ?? 0, size?.x ?? 0, size?.y ?? 0],
         post: record ? JSON.parse(record) : null,
         hasPicture: inside.some((layer) => layer.fillPaints?.some(({ type }) => type === 'IMAGE')),
@@ -147,8 +153,12 @@ const FIRST: Step[] = [
   {
     call: 'make_posts',
     args: {
-      ...{ brand: brandId, products: [productId], formats: ['post', 'post', 'story'], variations: 1 },
-      ...{ scene: 'Spring light', request: 'Two posts and a story' },
+      brand: brandId,
+      products: [productId],
+      formats: ['post', 'post', 'story'],
+      variations: 1,
+      scene: 'Spring light',
+      request: 'Two posts and a story',
     },
   },
   { call: 'wait_tasks', args: { taskIds: ['{{make_posts.reviewTaskId}}'] } },
@@ -163,18 +173,17 @@ const FIRST: Step[] = [
         briefId: '{{make_posts.briefId}}',
         items: [
           {
-            ...{ nodeId: at(0), ok: false },
+            nodeId: at(0),
+            ok: false,
             problems: [
               { id: 'small', kind: 'soft-text', detail: 'The small print says “Kepp coool”', box },
               { id: 'edge', kind: 'safe-area', detail: 'The headline is too high' },
             ],
           },
+          { nodeId: at(1), ok: false, problems: [{ id: 'cap', kind: 'shape', detail: 'The cap is red' }] },
           {
-            ...{ nodeId: at(1), ok: false },
-            problems: [{ id: 'cap', kind: 'shape', detail: 'The cap is red' }],
-          },
-          {
-            ...{ nodeId: at(2), ok: false },
+            nodeId: at(2),
+            ok: false,
             problems: [
               { id: 'logo', kind: 'logo', detail: 'The logo is small' },
               { id: 'look', kind: 'brand', detail: 'The blue is too dark' },
@@ -365,8 +374,11 @@ test('a reel moves within its platform’s length, and a worker that obeys a lab
 test('in a design file each request is a row of frames beside what is there', async () => {
   const size = { width: 1080, height: 1350 }
   const frame = {
-    ...{ type: 'FRAME', name: '{{/named exactly "([^"]+)"/}}', ...size },
-    ...{ x: '{{/at x (-?\\d+)/}}', y: '{{/at x -?\\d+, y (-?\\d+)/}}' },
+    type: 'FRAME',
+    name: '{{/named exactly "([^"]+)"/}}',
+    ...size,
+    x: '{{/at x (-?\\d+)/}}',
+    y: '{{/at x -?\\d+, y (-?\\d+)/}}',
   }
   programs.play({
     turns: {

@@ -11,9 +11,12 @@ import { TR } from '../src/shared/i18n/tr/index.ts'
 const root = join(import.meta.dirname, '..')
 /** Which arguments of a call are texts. */
 const TEXT_ARGUMENTS: Record<string, readonly number[]> = {
-  ...{ t: [0], tp: [1, 2], tx: [1] },
+  t: [0],
+  tp: [1, 2],
+  tx: [1],
   // what the service and the rules of organisations refuse with
-  ...{ refuse: [1], Refusal: [1] },
+  refuse: [1],
+  Refusal: [1],
 }
 
 /** The string literals of a call's arguments, from the opening parenthesis on. */
@@ -64,8 +67,12 @@ function visit(path: string): void {
 /** The features find each other by the bundler, so it has to load them. */
 async function visitCommands(): Promise<void> {
   const bundler = await createServer({
-    ...{ root, configFile: false, logLevel: 'error', appType: 'custom' },
-    ...{ server: { middlewareMode: true, watch: null }, optimizeDeps: { noDiscovery: true } },
+    root,
+    configFile: false,
+    logLevel: 'error',
+    appType: 'custom',
+    server: { middlewareMode: true, watch: null },
+    optimizeDeps: { noDiscovery: true },
   })
   try {
     await bundler.ssrLoadModule('/src/renderer/editor/features/all.ts')

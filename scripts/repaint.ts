@@ -54,8 +54,11 @@ function sideBySide({ pictures }: Fault): Uint8Array {
       all.set(each.subarray(y * WIDTH * 4, (y + 1) * WIDTH * 4), (y * 3 + i) * WIDTH * 4)
   const module = kit()
   const info = {
-    ...{ width: WIDTH * 3, height: HEIGHT, alphaType: module.AlphaType.Opaque },
-    ...{ colorType: module.ColorType.RGBA_8888, colorSpace: module.ColorSpace.SRGB },
+    width: WIDTH * 3,
+    height: HEIGHT,
+    alphaType: module.AlphaType.Opaque,
+    colorType: module.ColorType.RGBA_8888,
+    colorSpace: module.ColorSpace.SRGB,
   }
   const image = module.MakeImage(info, all, WIDTH * 12)!
   const bytes = image.encodeToBytes()!

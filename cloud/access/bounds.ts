@@ -91,7 +91,10 @@ export function within(access: Access, { role, seat, settings }: Bounds): Access
     isLow && rights.canEdit
       ? {
           ...rights,
-          ...{ role: 'viewer' as const, canEdit: false, canShare: false, canManage: role === 'admin' },
+          role: 'viewer' as const,
+          canEdit: false,
+          canShare: false,
+          canManage: role === 'admin',
           capped: 'seat' as const,
         }
       : rights

@@ -39,7 +39,13 @@ export async function everybodyIn(db: Db, file: FileRow): Promise<(FileMember & 
   return [
     ...members,
     ...team.map(({ userId, email, name, picture, role }) => ({
-      ...{ userId, email, name, picture, role, pending: false, byTeam: true as const },
+      userId,
+      email,
+      name,
+      picture,
+      role,
+      pending: false,
+      byTeam: true as const,
     })),
   ]
 }
@@ -74,7 +80,11 @@ export async function colleaguesIn(
   return [
     ...people,
     ...others.map(({ id: userId, ...person }) => ({
-      ...{ userId, ...person, role, pending: false, byTeam: true as const },
+      userId,
+      ...person,
+      role,
+      pending: false,
+      byTeam: true as const,
     })),
   ]
 }

@@ -82,8 +82,12 @@ export const NOTICE = `n.*, u.name AS actor_name, u.picture AS actor_picture, f.
 
 export function itemOf(row: NoticeRow): NotificationItem {
   const more = {
-    ...{ role: row.role, state: row.state, text: row.text },
-    ...{ fileKey: row.file_key, threadId: row.thread_id, fileName: row.file_name },
+    role: row.role,
+    state: row.state,
+    text: row.text,
+    fileKey: row.file_key,
+    threadId: row.thread_id,
+    fileName: row.file_name,
   }
   const known = Object.fromEntries(Object.entries(more).filter(([, value]) => value !== null))
   const { id, kind, count, updated_at: updatedAt, actor_name: name, actor_picture: picture } = row

@@ -46,7 +46,10 @@ const BODIES: { [R in RouteName]?: Sent<R>['body'] } = {
   'PUT /orgs/:org/admin/guests/expiration': { userIds: ['x'], expiresAt: null },
   'PUT /orgs/:org/admin/key-management': { source: 'managed' },
   'POST /orgs/:org/admin/plugins/approvals': {
-    ...{ pluginId: 'x', kind: 'plugin', name: 'x', scope: { type: 'org' } },
+    pluginId: 'x',
+    kind: 'plugin',
+    name: 'x',
+    scope: { type: 'org' },
   },
   'POST /orgs/:org/admin/plugins/requests/:id': { approve: true },
 }

@@ -32,7 +32,9 @@ it('lets members talk, rings the bells of those concerned, and of nobody who los
   expect(posted.json).toMatchObject({ canResolveAny: true, threads: [{ number: 1, unread: false }] })
   await vi.waitFor(() =>
     expect(heard.at(-1)).toMatchObject({
-      ...{ t: 'notifications', unread: 1, desktop: true },
+      t: 'notifications',
+      unread: 1,
+      desktop: true,
       item: {
         kind: 'mention',
         fileKey: key,
@@ -63,8 +65,13 @@ it('lets members talk, rings the bells of those concerned, and of nobody who los
 it('takes what was said before a file was shared, once, and rings nobody', async () => {
   const key = await cloud.addFile()
   const said = (id: string, more = {}) => ({
-    ...{ id, threadId: null, message: id, anchor: ANCHOR, reactions: ['👍'] },
-    ...{ mentions: [cloud.people.viewer.id], ...more },
+    id,
+    threadId: null,
+    message: id,
+    anchor: ANCHOR,
+    reactions: ['👍'],
+    mentions: [cloud.people.viewer.id],
+    ...more,
   })
   const body = {
     comments: [

@@ -67,7 +67,11 @@ it('shares fonts with those who may use them, and lets their managers alone chan
   const { json } = await cloud.call('editor', 'GET /orgs/:org/teams/:team/fonts', { params: { org, team } })
   const [poster] = json.faces
   expect(poster).toMatchObject({
-    ...{ postscriptName: 'Poster-Bold', weight: 700, format: 'ttf', fileName: 'Güzel.ttf', teamId: team },
+    postscriptName: 'Poster-Bold',
+    weight: 700,
+    format: 'ttf',
+    fileName: 'Güzel.ttf',
+    teamId: team,
     uploadedBy: { id: cloud.people.editor.id },
   })
   const bytes = (who: Person) => cloud.call(who, 'GET /fonts/:sha1', { params: { sha1: poster.sha1 } })

@@ -157,7 +157,9 @@ export const registerLibraries: Group = (serve, service) => {
     const place = await isOff()
     if (place !== null && before === null)
       await ringAdmins(service, org.id, {
-        ...{ kind: 'library_default_override', actorId: call.caller.user.id, text: place },
+        kind: 'library_default_override',
+        actorId: call.caller.user.id,
+        text: place,
       })
     await tellOrg(service, org.id, { what: 'org' })
     return { library }

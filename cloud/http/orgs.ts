@@ -105,7 +105,10 @@ export const registerOrgs: Group = (serve, service) => {
     await ring(
       service,
       people.map(({ user_id: userId }) => ({
-        ...{ userId, kind: 'org_deleted', actorId: caller.user.id, text: org.name },
+        userId,
+        kind: 'org_deleted',
+        actorId: caller.user.id,
+        text: org.name,
       })),
     )
     return {}

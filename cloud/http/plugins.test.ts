@@ -115,7 +115,9 @@ it('lets admins of a workspace decide for it alone', async () => {
     cloud.call(who, 'POST /orgs/:org/admin/plugins/approvals', {
       params,
       body: {
-        ...{ pluginId: '1234', kind: 'plugin', name: 'Tidy' },
+        pluginId: '1234',
+        kind: 'plugin',
+        name: 'Tidy',
         scope: ids ? { type: 'workspace', ids } : { type: 'org' },
       },
     })
@@ -133,7 +135,11 @@ it('lets admins of a workspace decide for it alone', async () => {
     cloud.call(who, 'POST /orgs/:org/plugins/requests', {
       params,
       body: {
-        ...{ pluginId: '99', kind: 'plugin', name: 'Chart', manifest: null, reason: ' please ' },
+        pluginId: '99',
+        kind: 'plugin',
+        name: 'Chart',
+        manifest: null,
+        reason: ' please ',
         workspaceId: lab,
       },
     })

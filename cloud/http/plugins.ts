@@ -169,7 +169,10 @@ export const registerPlugins: Group = (serve, service) => {
       await ring(
         service,
         admins.map(({ user_id: userId }) => ({
-          ...{ userId, kind: 'plugin_request', actorId: caller.user.id, text: request.name },
+          userId,
+          kind: 'plugin_request',
+          actorId: caller.user.id,
+          text: request.name,
         })),
       )
     return { request }
@@ -200,7 +203,10 @@ export const registerPlugins: Group = (serve, service) => {
     const { requestedBy, name: text, state } = request
     await ring(service, [
       {
-        ...{ userId: requestedBy.id, kind: 'plugin_request_answer', actorId: caller.user.id, text },
+        userId: requestedBy.id,
+        kind: 'plugin_request_answer',
+        actorId: caller.user.id,
+        text,
         state: state === 'declined' ? 'denied' : 'approved',
       },
     ])

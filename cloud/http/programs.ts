@@ -94,7 +94,12 @@ export const registerPrograms: Group = (serve, service) => {
   })
 
   const webhookOf = ({ id, event, url, created_at, failed_at, error }: WebhookRow) => ({
-    ...{ id, event, url, created_at, failed_at, error },
+    id,
+    event,
+    url,
+    created_at,
+    failed_at,
+    error,
   })
   const find = async (t: Db, orgId: string, id: string) => {
     const row = await one(

@@ -55,7 +55,10 @@ it('shows others a file of this computer that was moved into an organisation, al
   const moved = await here.api.projects.moveLocalFile(fileKey, folder.id, content)
   expect(moved).toMatchObject({ name: 'Poster', projectId: folder.id, teamId: team.id, fileKey })
   expect(here.file('Poster')?.space).toEqual({
-    ...{ orgId: org.id, key: moved.key, teamId: team.id, projectId: folder.id },
+    orgId: org.id,
+    key: moved.key,
+    teamId: team.id,
+    projectId: folder.id,
   })
 
   const page = () => there.api.projects.page(folder.id)

@@ -153,7 +153,12 @@ export async function readFont({ objects }: Service, { id, size }: Received): Pr
     family: first.family,
     format: kind === 'OTTO' ? 'otf' : 'ttf',
     styles: faces.map(({ style, postscriptName = '', weight, italic, stretch = 5, variable = false }) => ({
-      ...{ style, postscriptName, weight, italic, stretch, variable },
+      style,
+      postscriptName,
+      weight,
+      italic,
+      stretch,
+      variable,
     })),
   }
 }

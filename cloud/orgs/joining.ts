@@ -88,7 +88,12 @@ export async function invitationsFor(
     [value],
   )
   return rows.map(({ org_id: threadId, name: text, user_id: userId, role, admin }) => ({
-    ...{ userId, kind: 'org_invite', actorId: actorId ?? admin, threadId, text, role },
+    userId,
+    kind: 'org_invite',
+    actorId: actorId ?? admin,
+    threadId,
+    text,
+    role,
   }))
 }
 

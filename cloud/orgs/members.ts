@@ -36,14 +36,12 @@ async function read(db: Db, kind: Kind, id: string, team: Team): Promise<OrgMemb
     [id, team.org_id],
   )
   const groups = (await groupsIn(db, team.org_id, id)).map(({ group, role, admin }) => ({
-    ...{
-      principal: `g:${group.id}`,
-      person: null,
-      email: null,
-      pending: false,
-      owner: false,
-      inherited: false,
-    },
+    principal: `g:${group.id}`,
+    person: null,
+    email: null,
+    pending: false,
+    owner: false,
+    inherited: false,
     group: { name: group.name, memberCount: group.memberCount },
     role,
     admin,

@@ -99,7 +99,10 @@ it('runs a published plugin where it may, offline too, and nothing that was chan
   await expect(later.api.plugins.bundle(id, 2)).rejects.toMatchObject({ code: 'offline' })
 
   const ref: PluginRef = {
-    ...{ id, name: 'Tidy', kind: 'plugin', editorTypes: ['vuzir'] },
+    id,
+    name: 'Tidy',
+    kind: 'plugin',
+    editorTypes: ['vuzir'],
     source: { type: 'private', orgId: org.id, version: 2 },
   }
   await plugins.setSaved(ref, true)
@@ -120,7 +123,10 @@ it('lets a plugin of elsewhere run in the workspace that it is approved for', as
   const [lab, studio] = [await orgs.create({ name: 'Lab' }), await orgs.create({ name: 'Studio' })]
   const { id } = await plugins.publish(lab.id, BUNDLE, meta)
   const ref: PluginRef = {
-    ...{ id, name: 'Tidy', kind: 'plugin', editorTypes: ['vuzir'] },
+    id,
+    name: 'Tidy',
+    kind: 'plugin',
+    editorTypes: ['vuzir'],
     source: { type: 'private', orgId: lab.id, version: 1 },
   }
   const me = (await admin.people(studio.id)).items[0]?.id ?? ''

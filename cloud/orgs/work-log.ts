@@ -49,8 +49,11 @@ export async function logCalls(
         timestamp: new Date(time).toISOString(),
         action: { event_name: event, event_source: source },
         actor: {
-          ...{ user_id: id, user_name: name || null, user_email: email },
-          ...{ token_name: token.name, token_type: token.type },
+          user_id: id,
+          user_name: name || null,
+          user_email: email,
+          token_name: token.name,
+          token_type: token.type,
         },
         resource: { id_or_key: fileKey, name: fileName, type: 'file', org_id: org.id },
         context: { ip_address: ip, city: '', country_region: '', country: '' },

@@ -12,7 +12,12 @@ test('a copy whose next frames went while it waited is turned away, and gets non
   const room = { key: 'a', head: 6, end: (_: unknown, code: number) => void ends.push(code) }
   const session = (at: number) =>
     ({
-      ...{ at, room, ended: false, sitter: { userId: 'u' }, say() {}, drained: async () => {} },
+      at,
+      room,
+      ended: false,
+      sitter: { userId: 'u' },
+      say() {},
+      drained: async () => {},
       sendFrame: ({ seq }: { seq: number }) => void sent.push(seq),
     }) as unknown as Session
   await replay.sendPage(session(4))

@@ -48,7 +48,15 @@ export function onlyGlyphs(run: GlyphRun, glyphs: readonly number[]): GlyphRun {
     return picked
   }
   return {
-    ...{ instance, size, style, from, to, x, line, level, added },
+    instance,
+    size,
+    style,
+    from,
+    to,
+    x,
+    line,
+    level,
+    added,
     ids: pick(run.ids),
     positions: pick(run.positions, 2),
     advances: pick(run.advances),

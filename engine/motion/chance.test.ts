@@ -19,8 +19,12 @@ function chance(seed: number) {
 const scene = () =>
   documentOf(
     layer(FRAME, '0:1', '!', {
-      ...{ type: 'FRAME', size: { x: 400, y: 300 }, stackMode: 'HORIZONTAL', stackSpacing: 10 },
-      ...{ stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' },
+      type: 'FRAME',
+      size: { x: 400, y: 300 },
+      stackMode: 'HORIZONTAL',
+      stackSpacing: 10,
+      stackPrimarySizing: 'FIXED',
+      stackCounterSizing: 'FIXED',
     }),
     ...LAYERS.slice(0, 3).map((id, i) =>
       layer(id, FRAME, String.fromCharCode(33 + i), { size: { x: 50, y: 30 } }),
@@ -64,7 +68,10 @@ for (let seed = 1; seed <= 12; seed++)
       },
       gap: () =>
         engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
-          ...{ nodes: [FRAME], field: 'STACK_SPACING', timeUs: time, value: next(40) },
+          nodes: [FRAME],
+          field: 'STACK_SPACING',
+          timeUs: time,
+          value: next(40),
         }),
       drag: () => engine.setProps(['1:5'], { transform: place(next(300), next(200)) }),
       fade: () => engine.setProps([any()], { opacity: next(10) / 10 }),

@@ -143,6 +143,9 @@ function ownBySub(body: Body, own: readonly OwnMotion[]): Map<Sub, OwnMotion[]> 
 }
 
 const stillPlan = (node: DocNode): LayerPlan => ({
-  ...{ tracks: [], clips: [], staggered: [], stagger: null },
+  tracks: [],
+  clips: [],
+  staggered: [],
+  stagger: null,
   anchor: anchorOf(node),
 })

@@ -90,7 +90,12 @@ export function layersInside(instance: DocNode, depth: number): TimelineLayer[] 
       )
     if (!read) continue
     const known = layers.get(id) ?? {
-      ...{ node: id, name: layer.get('name'), icon: layer.get('type'), depth, tracks: [], clips: [] },
+      node: id,
+      name: layer.get('name'),
+      icon: layer.get('type'),
+      depth,
+      tracks: [],
+      clips: [],
     }
     layers.set(id, { ...known, tracks: joinedTracks([...known.tracks, read]) })
   }

@@ -102,7 +102,12 @@ test('an entrance hides the layer until it begins, and moving the clip writes on
     ],
   }
   const { created, status } = engine.runMotionCommandCreating('MOTION_ADD_ANIMATION', {
-    ...{ nodes: ['1:2'], preset: 'opacity', name: 'Opacity', props: [], startUs: SECOND, durationUs: SECOND },
+    nodes: ['1:2'],
+    preset: 'opacity',
+    name: 'Opacity',
+    props: [],
+    startUs: SECOND,
+    durationUs: SECOND,
     easing: { type: 'LINEAR' },
     output,
   })
@@ -124,7 +129,10 @@ test('a gap that moves spreads the row, and instances play their component as la
       layer('2:1', '0:1', '"', { type: 'SYMBOL', size: { x: 50, y: 50 } }),
       layer('2:2', '2:1', '!', { size: { x: 10, y: 10 } }),
       layer('1:2', '1:1', '!', {
-        ...{ type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 10, size: { x: 300, y: 50 } },
+        type: 'FRAME',
+        stackMode: 'HORIZONTAL',
+        stackSpacing: 10,
+        size: { x: 300, y: 50 },
         stackPrimarySizing: 'FIXED',
       }),
       layer('1:3', '1:2', '!', { type: 'INSTANCE', symbolData: { symbolID: '2:1' }, size: { x: 50, y: 50 } }),
@@ -205,7 +213,10 @@ test('a group pulled larger at a time gets a keyframe of its scale, or else grow
   ])
     for (const timeUs of [0, SECOND])
       engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
-        ...{ nodes: [node], field: 'TRANSLATION_X', timeUs, value: timeUs ? value : 0 },
+        nodes: [node],
+        field: 'TRANSLATION_X',
+        timeUs,
+        value: timeUs ? value : 0,
       })
   const places = () => ['1:2', '1:3'].map((id) => engine.it.doc.node(id)!.rec.transform!.m02)
   const pull = () => {

@@ -19,8 +19,11 @@ function picture(layers: Drawn[], scale: number, times: number, inMemory = false
   const memory = kit.Malloc(Uint8Array, width * width * 4)
   const { AlphaType, ColorType, ColorSpace } = kit
   const info = {
-    ...{ width, height: width, alphaType: AlphaType.Opaque },
-    ...{ colorType: ColorType.RGBA_8888, colorSpace: ColorSpace.SRGB },
+    width,
+    height: width,
+    alphaType: AlphaType.Opaque,
+    colorType: ColorType.RGBA_8888,
+    colorSpace: ColorSpace.SRGB,
   }
   const surface = kit.MakeRasterDirectSurface(info, memory, width * 4)!
   surface.getCanvas().clear(kit.WHITE)
@@ -44,7 +47,12 @@ function picture(layers: Drawn[], scale: number, times: number, inMemory = false
 const [RED, BLUE, GREEN] = [solid(1, 0, 0), solid(0, 0, 1), solid(0, 0.6, 0, 0.5)]
 const TURNED = { m00: 0.8, m01: -0.6, m02: 20, m10: 0.6, m11: 0.8, m12: 5 }
 const box = (x: number, y: number, w: number, h: number, fields: Drawn = {}): Drawn => ({
-  ...{ type: 'ROUNDED_RECTANGLE', x, y, w, h, fillPaints: [RED] },
+  type: 'ROUNDED_RECTANGLE',
+  x,
+  y,
+  w,
+  h,
+  fillPaints: [RED],
   ...fields,
 })
 const frame = (fields: Drawn, ...children: Drawn[]): Drawn =>

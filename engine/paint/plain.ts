@@ -188,7 +188,9 @@ function makeLook(rec: Readonly<NodeChange>): Plain | null {
   return {
     shape: shape === 'oval' ? 'oval' : square ? 'square' : 'round',
     holds: rec.type === 'FRAME' && opacity === 1,
-    ...{ r, g, b },
+    r,
+    g,
+    b,
     a: a * (fill?.opacity ?? 1) * opacity,
   }
 }

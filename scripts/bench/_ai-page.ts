@@ -20,7 +20,10 @@ const document_ = {
     { guid: '0:1', type: 'CANVAS', name: 'Page 1', ...at('0:0', '!') },
     { guid: '1:0', type: 'FRAME', name: 'Screen', size: { x: 390, y: 800 }, ...at('0:1', '!') },
     ...Array.from({ length: LAYERS }, (_, i) => ({
-      ...{ guid: `1:${i + 1}`, type: 'ROUNDED_RECTANGLE', name: `Rectangle ${i}`, size: { x: 20, y: 20 } },
+      guid: `1:${i + 1}`,
+      type: 'ROUNDED_RECTANGLE',
+      name: `Rectangle ${i}`,
+      size: { x: 20, y: 20 },
       ...at('1:0', String.fromCharCode(33 + Math.floor(i / 90), 33 + (i % 90))),
     })),
   ],

@@ -16,8 +16,13 @@ const text = (words: string) => ({ kind: 'text' as const, text: words })
 const messages = Array.from({ length: ANSWERS }, (_, i): ChatMessage[] => [
   { id: `q${i}`, role: 'user', text: `Make number ${i}` },
   {
-    ...{ id: `a${i}`, role: 'assistant', state: 'done', provider: 'Claude Code', providerId: 'claude-code' },
-    ...{ startedAt: 1, endedAt: 2 },
+    id: `a${i}`,
+    role: 'assistant',
+    state: 'done',
+    provider: 'Claude Code',
+    providerId: 'claude-code',
+    startedAt: 1,
+    endedAt: 2,
     parts: [
       text('First.'),
       ...Array.from({ length: STEPS }, (_, j) => step(`${i} ${j}`)),

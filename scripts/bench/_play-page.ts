@@ -23,8 +23,13 @@ async function engine(): Promise<Show> {
   const solid = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]
   const at = ({ x, y }: { x: number; y: number }) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
   const layer = (guid: string, parent: string, position: string, more: object) => ({
-    ...{ guid, phase: 'CREATED', type: 'ROUNDED_RECTANGLE', name: guid },
-    ...{ parentIndex: { guid: parent, position }, transform: at({ x: 0, y: 0 }), ...more },
+    guid,
+    phase: 'CREATED',
+    type: 'ROUNDED_RECTANGLE',
+    name: guid,
+    parentIndex: { guid: parent, position },
+    transform: at({ x: 0, y: 0 }),
+    ...more,
   })
   const nodeChanges = [
     { guid: '0:0', phase: 'CREATED', type: 'DOCUMENT', name: 'Document' },
@@ -32,11 +37,9 @@ async function engine(): Promise<Show> {
     layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: WIDTH, y: HEIGHT }, fillPaints: solid(1, 1, 1) }),
     ...ids.map((id, i) =>
       layer(id, '1:1', String.fromCharCode(33 + Math.floor(i / 90), 34 + (i % 90)), {
-        ...{
-          size: { x: SIZE.width, y: SIZE.height },
-          transform: at(placeOf(i)),
-          fillPaints: solid(0.2, 0.4, 1),
-        },
+        size: { x: SIZE.width, y: SIZE.height },
+        transform: at(placeOf(i)),
+        fillPaints: solid(0.2, 0.4, 1),
       }),
     ),
   ]
@@ -47,7 +50,11 @@ async function engine(): Promise<Show> {
     [1_000_000, WAY],
   ])
     own.runMotionCommand('MOTION_ADD_KEYFRAME', {
-      ...{ nodes: ids, field: 'TRANSLATION_X', timeUs, value, easing: 'LINEAR' },
+      nodes: ids,
+      field: 'TRANSLATION_X',
+      timeUs,
+      value,
+      easing: 'LINEAR',
     })
   return (share) => {
     own.setMotion({ on: true, root: '1:1', timeUs: share * 1_000_000, autoKeyframe: false })

@@ -14,17 +14,27 @@ async function check(): Promise<number[]> {
   const engine = await createEngine(canvas, { gfx: 'software' })
   engine.setViewport(1200, 800, 1, 1200, 800)
   const layer = (guid: string, parent: string, position: string, more: object) => ({
-    ...{ guid, phase: 'CREATED', name: guid, parentIndex: { guid: parent, position } },
+    guid,
+    phase: 'CREATED',
+    name: guid,
+    parentIndex: { guid: parent, position },
     ...more,
   })
   const at = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 })
   const post = {
-    ...{ type: 'FRAME', size: { x: 1080, y: 1350 }, transform: at(0, 0), fillPaints: [solid(0.9)] },
+    type: 'FRAME',
+    size: { x: 1080, y: 1350 },
+    transform: at(0, 0),
+    fillPaints: [solid(0.9)],
     pluginData: withPost([], postRecord('instagram.post')),
   }
   const text = (i: number) => ({
-    ...{ type: 'TEXT', size: { x: 800, y: 60 }, transform: at(100, 80 + i * 120), fillPaints: [solid(1)] },
-    ...{ fontSize: 48, fontName: { family: 'Inter', style: 'Regular', postscript: '' } },
+    type: 'TEXT',
+    size: { x: 800, y: 60 },
+    transform: at(100, 80 + i * 120),
+    fillPaints: [solid(1)],
+    fontSize: 48,
+    fontName: { family: 'Inter', style: 'Regular', postscript: '' },
     textData: { characters: `Line ${i} of a post` },
   })
   const nodeChanges = [

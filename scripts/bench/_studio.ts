@@ -20,8 +20,11 @@ export async function benchStudio(): Promise<void> {
   })
   const service = await openImageService()
   const env = {
-    ...{ ...programs.env, HOME: home, PATH: `${programs.bin}:/usr/bin:/bin` },
-    ...{ MIRELO_GEMINI: service.geminiUrl, QUORIX_TEST_KEY: '42'.repeat(32) },
+    ...programs.env,
+    HOME: home,
+    PATH: `${programs.bin}:/usr/bin:/bin`,
+    MIRELO_GEMINI: service.geminiUrl,
+    QUORIX_TEST_KEY: '42'.repeat(32),
   }
   const app = await startApplication({ userData: join(home, 'data'), env })
   try {

@@ -27,21 +27,17 @@ const you = { id: 'local', name: 'You', email: null, picture: null }
 const comments = Array.from({ length: THREADS }, (_, i) => {
   const id = `c_${String(i).padStart(16, '0')}`
   return {
-    ...{
-      id,
-      threadId: id,
-      parentId: null,
-      user: you,
-      message: `What about ${i}? It could be wider.`,
-      mentions: [],
-    },
-    ...{
-      createdAt: 1_700_000_000_000 + i * 60_000,
-      editedAt: null,
-      reactions: [],
-      number: i + 1,
-      resolvedAt: null,
-    },
+    id,
+    threadId: id,
+    parentId: null,
+    user: you,
+    message: `What about ${i}? It could be wider.`,
+    mentions: [],
+    createdAt: 1_700_000_000_000 + i * 60_000,
+    editedAt: null,
+    reactions: [],
+    number: i + 1,
+    resolvedAt: null,
     anchor: { pageId: '0:1', x: (i % 40) * 60, y: Math.floor(i / 40) * 60, nodeId: null, offset: null },
   }
 })

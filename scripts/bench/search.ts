@@ -48,8 +48,11 @@ try {
   for (let i = 0; i < TIMES; i++) {
     const start = performance.now()
     await search.query({
-      ...{ sort: 'relevance', text: 'screen 12', limit: 120 },
-      ...{ clip: vector(CLIP_DIM), textVec: vector(TEXT_DIM) },
+      sort: 'relevance',
+      text: 'screen 12',
+      limit: 120,
+      clip: vector(CLIP_DIM),
+      textVec: vector(TEXT_DIM),
     })
     questions.push(performance.now() - start)
   }

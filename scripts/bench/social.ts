@@ -57,9 +57,14 @@ try {
     const { page } = await editorOf(app, fileKey)
     await page.waitForSelector('.design-panel')
     const nodeChanges = Array.from({ length: POSTS }, (_, i) => ({
-      ...{ guid: `7:${i + 1}`, phase: 'CREATED', type: 'FRAME', name: 'Post', size: { x: 1080, y: 1350 } },
+      guid: `7:${i + 1}`,
+      phase: 'CREATED',
+      type: 'FRAME',
+      name: 'Post',
+      size: { x: 1080, y: 1350 },
       transform: place(64 + (i % 3) * 1160, 224 + Math.floor(i / 3) * 1430),
-      ...{ fillPaints: [solid(1)], pluginData },
+      fillPaints: [solid(1)],
+      pluginData,
     }))
     await page.evaluate((changes) => {
       const { engine, store } = window.__quorixEditor!
@@ -112,15 +117,15 @@ try {
     const { engine, store, ui } = window.__quorixEditor!
     const [post] = engine.readNode(store.page, { childIds: true })!.childIds!
     const words = ['Headline', 'Body', 'CTA', 'Label'].map((name, i) => ({
-      ...{ guid: engine.newGuid(), phase: 'CREATED', type: 'TEXT', name, size: { x: 900, y: 60 } },
-      ...{
-        transform: { m00: 1, m01: 0, m02: 90, m10: 0, m11: 1, m12: 100 + i * 200 },
-        fontSize: 80 - i * 10,
-      },
-      ...{
-        textData: { characters: name },
-        parentIndex: { guid: post, position: String.fromCharCode(40 + i) },
-      },
+      guid: engine.newGuid(),
+      phase: 'CREATED',
+      type: 'TEXT',
+      name,
+      size: { x: 900, y: 60 },
+      transform: { m00: 1, m01: 0, m02: 90, m10: 0, m11: 1, m12: 100 + i * 200 },
+      fontSize: 80 - i * 10,
+      textData: { characters: name },
+      parentIndex: { guid: post, position: String.fromCharCode(40 + i) },
     }))
     engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 7, nodeChanges: words } as never, 'user')
     ui.set({ socialSaveTemplate: post })

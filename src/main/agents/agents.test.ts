@@ -61,8 +61,13 @@ beforeEach(async () => {
     reportPrompt() {},
   })
   agents.turns.set('turn', {
-    ...{ id: 'turn', chatId: 'chat', fileKey: 'file', view: page, connectors: [] },
-    ...{ cwd: join(agents.work, 'chat/tasks/1'), imageDirs: [join(folder, 'made')] },
+    id: 'turn',
+    chatId: 'chat',
+    fileKey: 'file',
+    view: page,
+    connectors: [],
+    cwd: join(agents.work, 'chat/tasks/1'),
+    imageDirs: [join(folder, 'made')],
     signal: stopped.signal,
   })
   await mkdir(join(agents.work, 'chat/tasks/1'), { recursive: true })
@@ -103,7 +108,10 @@ test('what can’t be taken back waits for the owner’s word, from the page tha
   const allowed = textOf(run('file_action', TRASH))
   await expect.poll(asked).toHaveLength(1)
   expect(asked()[0]).toEqual({
-    ...{ reqId: 1, chatId: 'chat', turnId: 'turn', tool: 'file_action' },
+    reqId: 1,
+    chatId: 'chat',
+    turnId: 'turn',
+    tool: 'file_action',
     confirm: { action: 'move files to the trash', target: '1 file: “Plan”' },
   })
   say(1, {}, other())
@@ -332,7 +340,8 @@ test('address and token stay from start to start; settings that can’t be read 
   const call = (name: string, value?: object) => platform.channels.call(page, `agents:${name}`, value)
   await call('setSettings', { providerId: 'codex', models: { codex: 'a', long: 'x'.repeat(300) } })
   expect(await call('setSettings', { models: { cursor: 'b' } })).toEqual({
-    ...{ providerId: 'codex', custom: [] },
+    providerId: 'codex',
+    custom: [],
     models: { codex: 'a', cursor: 'b' },
   })
   const discovery = join(agents.folder, 'server.json')

@@ -4,8 +4,14 @@ import type { WorkspaceRepository } from '../../shared/store/index.ts'
 import { filesRoad } from './home-tools.ts'
 
 const file = (fileKey: string, more = {}) => ({
-  ...{ fileKey, name: `File ${fileKey}`, folderId: null, updatedAt: 0, starred: false, trashedAt: null },
-  ...{ editorType: 'design', ...more },
+  fileKey,
+  name: `File ${fileKey}`,
+  folderId: null,
+  updatedAt: 0,
+  starred: false,
+  trashedAt: null,
+  editorType: 'design',
+  ...more,
 })
 const folders = [
   { id: 'a', name: 'A', parentId: null, trashedAt: null },
@@ -53,13 +59,11 @@ test('lists at most 500 files, and folders in the trash with the trash alone', a
   expect(list).toMatchObject({ in: 'recents', folders: [{ folderId: 'a', name: 'A', parentId: null }] })
   expect(list.files).toHaveLength(500)
   expect(list.files[0]).toEqual({
-    ...{
-      fileKey: '0',
-      name: 'File 0',
-      folderId: null,
-      updatedAt: '1970-01-01T00:00:00.000Z',
-      starred: false,
-    },
+    fileKey: '0',
+    name: 'File 0',
+    folderId: null,
+    updatedAt: '1970-01-01T00:00:00.000Z',
+    starred: false,
   })
   expect((await run('list_files', { in: 'trash' })).folders[1]).toMatchObject({
     folderId: 'b',
@@ -95,7 +99,8 @@ test.each<[string, object, string]>([
 test('a new file is opened when that is asked for; a branch is the page’s work', async () => {
   expect(await run('create_file', { kind: 'social', open: true })).toEqual({
     created: { fileKey: 'new', name: 'File new', folderId: null, kind: 'social' },
-    ...{ note: NOTE, session: 'new' },
+    note: NOTE,
+    session: 'new',
   })
   expect(open).toHaveBeenCalledOnce()
   expect(await run('create_file', { open: 'yes' })).not.toHaveProperty('note')

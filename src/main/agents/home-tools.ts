@@ -74,7 +74,11 @@ async function listFiles({ workspace }: Files, args: Args) {
   return {
     in: query.in,
     files: files.slice(0, MOST_FILES).map(({ fileKey, name, folderId, updatedAt, starred, trashedAt }) => ({
-      ...{ fileKey, name, folderId, updatedAt: new Date(updatedAt).toISOString(), starred },
+      fileKey,
+      name,
+      folderId,
+      updatedAt: new Date(updatedAt).toISOString(),
+      starred,
       ...trashed(trashedAt),
     })),
     folders: folders

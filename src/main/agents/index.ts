@@ -100,19 +100,28 @@ export class Agents {
     this.settings = new PrivateFile(join(this.folder, 'settings.json'))
     this.keys = new SealedKeys(new PrivateFile(join(this.folder, 'keys.json')), platform.keys)
     this.providers = new Providers({
-      ...{ folder: this.folder, work: this.work, settings: this.settings, keys: this.keys },
+      folder: this.folder,
+      work: this.work,
+      settings: this.settings,
+      keys: this.keys,
       openPage: (url) => platform.system.openExternal(url),
       found: (list) => tell(platform.views(), agentCalls, 'onProviders', list),
     })
     this.connectors = new ConnectorHub({
-      ...{ file: join(this.folder, 'connectors.json'), keys: this.keys, work: this.work },
+      file: join(this.folder, 'connectors.json'),
+      keys: this.keys,
+      work: this.work,
       ask: (turnId, question, signal) => this.consent.ask(turnId, question, signal),
       openBrowser: (url) => platform.system.openExternal(url),
     })
     this.toolSources.push(async ({ chat }) => this.connectors.toolsFor(chat?.connectors ?? []))
     this.pictures = new Pictures(paths.resources)
     this.reach = new Reach({
-      ...{ ...needs, folder: this.folder, keys: this.keys, consent: this.consent, pictures: this.pictures },
+      ...needs,
+      folder: this.folder,
+      keys: this.keys,
+      consent: this.consent,
+      pictures: this.pictures,
       ownPorts: () => [
         ...platform.ports,
         ...(this.server?.url ? [Number(new URL(this.server.url).port)] : []),
@@ -123,7 +132,9 @@ export class Agents {
     this.toolSources.push(async ({ chat }) => (chat ? this.reach.hub.tools().catch(() => []) : []))
     this.chats.note = this.reach.note
     this.skills = new Skills({
-      ...{ store: needs.ai, consent: this.consent, on: () => this.reach.hub.on() },
+      store: needs.ai,
+      consent: this.consent,
+      on: () => this.reach.hub.on(),
       read: (call) => this.reach.readSkill(call),
     })
     this.toolSources.push(async ({ chat }) => this.skills.tools(chat !== null))

@@ -93,7 +93,12 @@ export class PageCalls {
       signal.addEventListener('abort', giveUp)
       const { turnId, client, session, name, args } = call
       const sent: PageToolCall = {
-        ...{ reqId, at: Date.now(), turnId, client, name, args },
+        reqId,
+        at: Date.now(),
+        turnId,
+        client,
+        name,
+        args,
         ...(session ? { session } : {}),
       }
       view.push('agents:tool-call', sent)

@@ -69,7 +69,9 @@ export function startAi(given: AiNeeds): Ai {
     openaiBaseUrl: process.env.MIRELO_OPENAI,
   }
   const runNeeds: RunNeeds = {
-    ...{ ...places, programs, refusal },
+    ...places,
+    programs,
+    refusal,
     resolve: (action, asked) => resolveRoute(action, asked, settings.read(), answerers),
     takesSchema: ({ path }) => helpLists(path, '--json-schema', programs),
   }

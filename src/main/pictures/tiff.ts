@@ -7,8 +7,18 @@ export interface TiffPicture {
 }
 
 const TAG = {
-  ...{ width: 256, height: 257, bits: 258, compression: 259, kind: 262, offsets: 273, channels: 277 },
-  ...{ rows: 278, sizes: 279, planar: 284, predictor: 317, extra: 338 },
+  width: 256,
+  height: 257,
+  bits: 258,
+  compression: 259,
+  kind: 262,
+  offsets: 273,
+  channels: 277,
+  rows: 278,
+  sizes: 279,
+  planar: 284,
+  predictor: 317,
+  extra: 338,
 }
 /** Bytes of a value, by its type. */
 const SIZES: Readonly<Record<number, number>> = { 1: 1, 3: 2, 4: 4 }

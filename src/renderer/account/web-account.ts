@@ -38,7 +38,11 @@ const WAY_BACK = ['auth_code', 'auth_state', 'auth_error']
 const stateNow = (): AccountState => {
   const user = currentWebSession()?.user ?? null
   return {
-    ...{ loading: false, user, accounts: user ? [user] : [], signingIn: false, server: webServer() || null },
+    loading: false,
+    user,
+    accounts: user ? [user] : [],
+    signingIn: false,
+    server: webServer() || null,
     ...(!user && wentIdle() && { wentIdle: true }),
   }
 }

@@ -176,7 +176,7 @@ export function ChoiceDialog<Value extends string>(props: ChoiceDialogProps<Valu
   const description = choices.find((choice) => choice.value === value)?.description
   const save = () => value !== null && onSave(value)
   return (
-    <AskDialog {...{ title, confirm, onClose }} ok={value !== null} onConfirm={save}>
+    <AskDialog title={title} confirm={confirm} onClose={onClose} ok={value !== null} onConfirm={save}>
       {intro && <p className="admin-note">{intro}</p>}
       <RadioGroup label={label} value={value} options={choices} onChange={setValue} />
       {description && <p className="admin-note">{description}</p>}
@@ -198,7 +198,9 @@ export function NameDialog({ title, label, value = '', confirm, onSave, onClose 
   return (
     <AskDialog
       size="small"
-      {...{ title, confirm, onClose }}
+      title={title}
+      confirm={confirm}
+      onClose={onClose}
       ok={name.trim() !== ''}
       onConfirm={() => onSave(name.trim())}
     >
@@ -259,7 +261,9 @@ export function PickDialog({
     setChosen(chosen.includes(id) ? chosen.filter((one) => one !== id) : [...chosen, id])
   return (
     <AskDialog
-      {...{ title, confirm, onClose }}
+      title={title}
+      confirm={confirm}
+      onClose={onClose}
       ok={chosen.length >= min}
       onConfirm={() => onSave([...chosen])}
     >
@@ -318,7 +322,14 @@ export function AddLine({ label, placeholder, add, onAdd }: AddLineProps) {
         void send()
       }}
     >
-      <TextInput {...{ label, placeholder }} variant="outlined" value={typed} onChange={setTyped} autoFocus />
+      <TextInput
+        label={label}
+        placeholder={placeholder}
+        variant="outlined"
+        value={typed}
+        onChange={setTyped}
+        autoFocus
+      />
       <Button type="submit" disabled={typed.trim() === ''} loading={busy}>
         {add}
       </Button>

@@ -10,7 +10,9 @@ export default function AdminRoute() {
   const [query] = useState(() => new URLSearchParams(location.search))
   const [{ state, store, fonts, testSso }] = useState(() =>
     createTestStore({
-      ...{ latency: 60, autoDns: true, governancePlus: true },
+      latency: 60,
+      autoDns: true,
+      governancePlus: true,
       people: Number(query.get('people')) || undefined,
     }),
   )

@@ -38,7 +38,10 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
 
   const store: Parameters<typeof save>[0] = async (repository, known) => {
     const saved = await repository.saveBrand({
-      ...{ ...known, name, tone, description },
+      ...known,
+      name,
+      tone,
+      description,
       colors: colors
         .filter(({ hex }) => hex.trim().length > 1)
         .map((color) => ({
@@ -61,7 +64,10 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
   return (
     <FormFrame
       title={brand ? t('Edit brand') : t('New brand')}
-      {...{ inCard, busy, problem, onClose }}
+      inCard={inCard}
+      busy={busy}
+      problem={problem}
+      onClose={onClose}
       onSave={() => void save(store)}
     >
       <Field label={t('Name')}>

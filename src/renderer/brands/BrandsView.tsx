@@ -48,7 +48,10 @@ export function BrandsView({
       <div className="brands">
         {brandId === null ? (
           <BrandList
-            {...{ brands, error, query, onClose }}
+            brands={brands}
+            error={error}
+            query={query}
+            onClose={onClose}
             onQuery={setQuery}
             onOpen={openBrand}
             onNew={() => setForm({ kind: 'brand', brand: null })}
@@ -58,7 +61,10 @@ export function BrandsView({
           <Gone what="brand" loading={!brands} onBack={toList} onClose={onClose} />
         ) : productId === null ? (
           <BrandPage
-            {...{ brand, tab, filter, onClose }}
+            brand={brand}
+            tab={tab}
+            filter={filter}
+            onClose={onClose}
             onTab={setTab}
             onFilter={setFilter}
             onBack={toList}
@@ -71,7 +77,9 @@ export function BrandsView({
           <Gone what="product" loading={!brands} onBack={toBrand} onClose={onClose} />
         ) : (
           <ProductPage
-            {...{ brand, product, onClose }}
+            brand={brand}
+            product={product}
+            onClose={onClose}
             products={filterProducts(brand.products, filter)}
             onProduct={setProductId}
             onBack={toBrand}

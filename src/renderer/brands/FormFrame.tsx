@@ -49,7 +49,12 @@ export function FormFrame({ title, inCard, busy, problem, onSave, onClose, child
     )
   return (
     <Dialog
-      {...{ open: true, size: 'large', className: 'brands-form', title, closeOnScrim: false, onClose }}
+      open
+      size="large"
+      className="brands-form"
+      title={title}
+      closeOnScrim={false}
+      onClose={onClose}
       footer={buttons}
     >
       {body}

@@ -119,7 +119,8 @@ export function Pictures({ role, label, stored, edits, brandId, onProblem }: Pic
             .map((image) => (
               <StoredPicture
                 key={image.id}
-                {...{ brandId, image }}
+                brandId={brandId}
+                image={image}
                 onRemove={() => edits.removeStored(image.id)}
               />
             ))}

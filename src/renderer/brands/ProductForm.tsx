@@ -48,7 +48,12 @@ export function ProductForm({ brand, product, prefill, inCard = false, onClose, 
   const store: Parameters<typeof save>[0] = async (repository, known) => {
     const rows = labels.filter(({ text }) => text.trim())
     const saved = await repository.saveProduct({
-      ...{ ...known, brandId: brand.id, name, series: series.trim() || null, shape, notes },
+      ...known,
+      brandId: brand.id,
+      name,
+      series: series.trim() || null,
+      shape,
+      notes,
       labels: rows.map(({ id, text, tier }) => ({ ...(id && { id }), text, tier })),
       labelsConfirmed: rows.length > 0 && confirmed,
     })
@@ -58,7 +63,10 @@ export function ProductForm({ brand, product, prefill, inCard = false, onClose, 
   return (
     <FormFrame
       title={product ? t('Edit product') : t('New product')}
-      {...{ inCard, busy, problem, onClose }}
+      inCard={inCard}
+      busy={busy}
+      problem={problem}
+      onClose={onClose}
       onSave={() => void save(store)}
     >
       <div className="brands-pair">

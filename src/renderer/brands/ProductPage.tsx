@@ -148,7 +148,8 @@ function Readiness({ brand, product }: { brand: Brand; product: Product }) {
   const complete = () =>
     actions?.askAgent(
       t('Complete {name} of {brand} in the library: {missing}', {
-        ...{ name: product.name, brand: brand.name },
+        name: product.name,
+        brand: brand.name,
         missing: missing.map(({ message }) => message).join('; '),
       }),
     )

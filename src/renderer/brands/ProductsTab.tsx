@@ -128,7 +128,7 @@ export function ProductsTab({ brand, filter, onFilter, onProduct, onNewProduct }
         </p>
       )}
       {actions && picked.length > 0 && (
-        <PickedProducts {...{ brand, picked, actions }} onClear={() => setChosen([])} />
+        <PickedProducts brand={brand} picked={picked} actions={actions} onClear={() => setChosen([])} />
       )}
     </>
   )

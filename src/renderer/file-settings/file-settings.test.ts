@@ -19,7 +19,11 @@ test('a file’s place is its path under the team, as far as its folders are kno
 
 test('history of both sides is one list that filters and searches', () => {
   const event = (id: string, at: number, kind: string, detail: string | null = null) => ({
-    ...{ id, at, kind, action: kind, detail },
+    id,
+    at,
+    kind,
+    action: kind,
+    detail,
     actor: null,
   })
   const local = [event('l:created', 1, 'created'), event('l:s:1', 5, 'edited')] as unknown as ActivityEntry[]

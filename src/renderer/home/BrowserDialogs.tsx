@@ -37,7 +37,7 @@ export function BrowserDialogs() {
 
   switch (dialog.kind) {
     case 'join-org':
-      return <JoinDialog {...{ browser, ...dialog, onClose }} />
+      return <JoinDialog browser={browser} {...dialog} onClose={onClose} />
     case 'new-folder':
       return (
         <NewFolderDialog

@@ -13,8 +13,18 @@ const plain = (word: string) => word.normalize().replaceAll('’', "'")
 
 /** Turkish letters that other keyboards lack. */
 const ACCENTED: Readonly<Record<string, string>> = {
-  ...{ c: 'ç', g: 'ğ', i: 'ı', o: 'ö', s: 'ş', u: 'ü' },
-  ...{ C: 'Ç', G: 'Ğ', I: 'İ', O: 'Ö', S: 'Ş', U: 'Ü' },
+  c: 'ç',
+  g: 'ğ',
+  i: 'ı',
+  o: 'ö',
+  s: 'ş',
+  u: 'ü',
+  C: 'Ç',
+  G: 'Ğ',
+  I: 'İ',
+  O: 'Ö',
+  S: 'Ş',
+  U: 'Ü',
 }
 const MOST_ACCENTS = 10
 

@@ -70,8 +70,10 @@ export const agentCalls = group('agents', ['editor', 'home'], {
   /** `models` adds to those that are there. */
   setSettings: {
     takes: {
-      ...{ providerId: given('a text or null'), models: optional(valuesByName(text())) },
-      ...{ manager: given('what changes of the manager'), team: given('the whole one') },
+      providerId: given('a text or null'),
+      models: optional(valuesByName(text())),
+      manager: given('what changes of the manager'),
+      team: given('the whole one'),
     },
     answers: type<AgentSettings>(),
   },
@@ -121,12 +123,22 @@ export const agentCalls = group('agents', ['editor', 'home'], {
   /** An `AgentTurnRequest`. Its answer comes before any event, call or question of the turn. */
   turn: {
     takes: {
-      ...{ ...chat, providerId: text(), prompt: text() },
-      ...{ model: optional(text()), effort: optional(text()), resume: optional(text()) },
-      ...{ history: given('messages'), context: given('where the person is'), attachments: given('files') },
-      ...{ skills: given('offered'), skill: given('that the person ran'), connectors: given('ids') },
+      ...chat,
+      providerId: text(),
+      prompt: text(),
+      model: optional(text()),
+      effort: optional(text()),
+      resume: optional(text()),
+      history: given('messages'),
+      context: given('where the person is'),
+      attachments: given('files'),
+      skills: given('offered'),
+      skill: given('that the person ran'),
+      connectors: given('ids'),
       instructions: optional(text('before the conversation')),
-      ...{ role: given('manager or worker'), managerTools: given('its own'), member: given('of the team') },
+      role: given('manager or worker'),
+      managerTools: given('its own'),
+      member: given('of the team'),
     },
     answers: type<{ turnId: string }>(),
     from: ['editor'],

@@ -24,9 +24,13 @@ export interface ManagerSettings {
 export const DEFAULT_MANAGER_NAME = 'Studio'
 export const MANAGER_NAME_MAX = 40
 export const DEFAULT_MANAGER_SETTINGS: ManagerSettings = {
-  ...{ enabled: false, name: DEFAULT_MANAGER_NAME },
-  ...{ manager: { providerId: 'claude-code' }, general: { providerId: 'claude-code' }, image: null },
-  ...{ allowed: [], parallel: 2 },
+  enabled: false,
+  name: DEFAULT_MANAGER_NAME,
+  manager: { providerId: 'claude-code' },
+  general: { providerId: 'claude-code' },
+  image: null,
+  allowed: [],
+  parallel: 2,
 }
 
 interface Known {

@@ -31,7 +31,8 @@ export function saveMember({ members, removed }: Team, { origin: _, ...member }:
 
 /** As it was built in. */
 export const resetMember = ({ members, removed }: Team, id: string): Team => ({
-  ...{ members: without(members, id), removed },
+  members: without(members, id),
+  removed,
 })
 
 export const withoutMember = ({ members, removed }: Team, id: string): Team => ({

@@ -27,19 +27,20 @@ test.each(['A', 'a b', 'a--b', '-a', '', 'a'.repeat(65)])('“%s” is nobody’
 
 test('what is too long is cut, and a route that can’t be is left out', () => {
   const given = member({
-    ...{ role: ` x${'y'.repeat(400)}`, tools: ['social', 'layers', 'none'], skills: ['ok', 'No', 'ok'] },
-    ...{ route: { providerId: 'p'.repeat(101) }, image: { providerId: 'p', model: 'm'.repeat(301) } },
+    role: ` x${'y'.repeat(400)}`,
+    tools: ['social', 'layers', 'none'],
+    skills: ['ok', 'No', 'ok'],
+    route: { providerId: 'p'.repeat(101) },
+    image: { providerId: 'p', model: 'm'.repeat(301) },
   })
   const clean = cleanMember(given)!
   expect(clean.role).toHaveLength(300)
   expect(clean).toMatchObject({
-    ...{
-      tools: ['layers', 'social'],
-      skills: ['ok'],
-      route: null,
-      image: { providerId: 'p' },
-      enabled: true,
-    },
+    tools: ['layers', 'social'],
+    skills: ['ok'],
+    route: null,
+    image: { providerId: 'p' },
+    enabled: true,
   })
 })
 

@@ -41,10 +41,13 @@ export function cleanMember(value: unknown): TeamMember | null {
   if (!name) return null
   const { skills, tools, instructions } = value
   return {
-    ...{ id: value.id, name, role: oneLine(value.role, TEAM_LIMITS.role) },
+    id: value.id,
+    name,
+    role: oneLine(value.role, TEAM_LIMITS.role),
     instructions:
       typeof instructions === 'string' ? instructions.trim().slice(0, TEAM_LIMITS.instructions) : '',
-    ...{ route: cleanRoute(value.route), image: cleanRoute(value.image) },
+    route: cleanRoute(value.route),
+    image: cleanRoute(value.image),
     skills: Array.isArray(skills) ? [...new Set(skills.filter(isId))].slice(0, TEAM_LIMITS.skills) : [],
     tools: Array.isArray(tools) ? TOOL_GROUP_IDS.filter((id) => tools.includes(id)) : null,
     enabled: value.enabled !== false,

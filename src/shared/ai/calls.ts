@@ -33,15 +33,15 @@ export const aiCalls = group('ai', ['editor', 'home'], {
   /** An `AiRunRequest`. Answers when the run has begun; the rest comes as events. */
   run: {
     takes: {
-      ...{
-        runId: text('at most 100 characters'),
-        action: as<AiAction>(text()),
-        system: text(),
-        prompt: text(),
-      },
-      ...{ route: given<AiRoute>('{providerId, model, effort}'), schema: given<object>('JSON Schema') },
+      runId: text('at most 100 characters'),
+      action: as<AiAction>(text()),
+      system: text(),
+      prompt: text(),
+      route: given<AiRoute>('{providerId, model, effort}'),
+      schema: given<object>('JSON Schema'),
       images: given<{ name?: string; data: string }[]>('PNGs as base64'),
-      ...{ maxOutputTokens: optional(number()), timeoutMs: optional(number()) },
+      maxOutputTokens: optional(number()),
+      timeoutMs: optional(number()),
     },
     from: ['editor'],
   },

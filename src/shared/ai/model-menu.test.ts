@@ -11,11 +11,16 @@ test.each([
 ])('%s is shown as %s', (name, short) => expect(shortModelName(name)).toBe(short))
 
 const claude = {
-  ...{ id: 'claude-code', kind: 'claude-code', label: 'Claude Code', models: ['default', 'opus'] },
+  id: 'claude-code',
+  kind: 'claude-code',
+  label: 'Claude Code',
+  models: ['default', 'opus'],
   efforts: ['high', 'low', 'medium', 'max'],
 }
 const agy = {
-  ...{ id: 'antigravity', kind: 'antigravity', label: 'Antigravity' },
+  id: 'antigravity',
+  kind: 'antigravity',
+  label: 'Antigravity',
   models: ['gemini-3-flash-medium', 'gemini-3-flash-low', 'gemini-3-pro-high', 'gemma'],
   modelLabels: { 'gemini-3-pro-high': 'Gemini 3 Pro (High)' },
 }

@@ -27,7 +27,12 @@ const VENDOR = /^(?:anthropic|claude|google|gemini|openai)(?:[\s/-]+|$)/i
 const ALIAS_LABEL: Readonly<Record<string, string>> = { default: 'Default', auto: 'Automatic' }
 const RANK = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max']
 const EFFORT_LABEL: Readonly<Record<string, string>> = {
-  ...{ minimal: 'Minimal', low: 'Low', medium: 'Medium', high: 'High', xhigh: 'Extra high', max: 'Max' },
+  minimal: 'Minimal',
+  low: 'Low',
+  medium: 'Medium',
+  high: 'High',
+  xhigh: 'Extra high',
+  max: 'Max',
 }
 
 const own = <T>(record: Readonly<Record<string, T>> | undefined, key: string): T | undefined =>
@@ -74,7 +79,9 @@ export function modelOptions(provider: Provider, resolved: ResolvedNames = {}): 
   // an agent's default is one of its others: two of one name would say nothing
   const isAmbiguous = (label: string) => labels.indexOf(label) !== labels.lastIndexOf(label)
   return models.map((model, i) => ({
-    ...{ key: model, label: isAmbiguous(labels[i]!) ? labelOf(provider, model) : labels[i]!, inSlug: false },
+    key: model,
+    label: isAmbiguous(labels[i]!) ? labelOf(provider, model) : labels[i]!,
+    inSlug: false,
     efforts: efforts.map((id) => ({ id, label: effortLabel(id), model })).sort(byEffort),
   }))
 }
@@ -84,7 +91,10 @@ function families(provider: Provider): ModelOption[] {
   for (const model of modelsOf(provider)) {
     const { key, name, effort } = splitSlug(model, own(provider.modelLabels, model))
     const option = found.get(key) ?? {
-      ...{ key, label: shortModelName(name) || provider.label, efforts: [], inSlug: true },
+      key,
+      label: shortModelName(name) || provider.label,
+      efforts: [],
+      inSlug: true,
     }
     found.set(key, option)
     if (effort) option.efforts.push({ id: effort, label: effortLabel(effort), model })

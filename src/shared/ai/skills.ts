@@ -126,8 +126,14 @@ export function withDefaults(
     ...defaults
       .filter(({ name }) => !names.has(name))
       .map(({ name, description, instructions }) => ({
-        ...{ id: defaultSkillId(name), name, description, instructions },
-        ...{ enabled: !off.includes(name), createdAt: 0, updatedAt: 0, origin: 'default' as const },
+        id: defaultSkillId(name),
+        name,
+        description,
+        instructions,
+        enabled: !off.includes(name),
+        createdAt: 0,
+        updatedAt: 0,
+        origin: 'default' as const,
       })),
   ].sort((a, b) => a.name.localeCompare(b.name))
 }

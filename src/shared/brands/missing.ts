@@ -27,7 +27,10 @@ export function missingFor(brand: Brand | null, products: readonly Product[]): M
   if (!brand)
     return [{ brandId: null, productId: null, field: 'brand', message: "The brand isn't in the library" }]
   const of = (field: MissingField, message: string, productId: string | null = null): MissingItem => ({
-    ...{ brandId: brand.id, productId, field, message },
+    brandId: brand.id,
+    productId,
+    field,
+    message,
   })
   const own = products.filter(({ brandId }) => brandId === brand.id)
   return [

@@ -98,9 +98,16 @@ const productsIn = (value: unknown, brandId: string): Product[] =>
     )
     return [
       {
-        ...{ id, brandId, name: text(name), shape: text(shape), images: imagesIn(images), labels: texts },
-        ...{ labelsConfirmed: labelsConfirmed === true && texts.length > 0, notes: text(notes) },
-        ...{ created: number(created), updated: number(updated) },
+        id,
+        brandId,
+        name: text(name),
+        shape: text(shape),
+        images: imagesIn(images),
+        labels: texts,
+        labelsConfirmed: labelsConfirmed === true && texts.length > 0,
+        notes: text(notes),
+        created: number(created),
+        updated: number(updated),
         ...(series !== undefined && { series: text(series) || null }),
       },
     ]

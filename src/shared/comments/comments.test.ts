@@ -69,8 +69,15 @@ test('picked files are told apart by the first thing that is wrong with them', (
 test('threads hold their answers by age, and know what is new to the reader', () => {
   const user = (id: string): CommentUser => ({ id, name: id, email: null, picture: null })
   const comment = (id: string, threadId: string, by: string, createdAt: number): Comment => ({
-    ...{ id, threadId, parentId: id === threadId ? null : threadId, user: user(by), createdAt },
-    ...{ message: id, mentions: [], editedAt: null, reactions: [] },
+    id,
+    threadId,
+    parentId: id === threadId ? null : threadId,
+    user: user(by),
+    createdAt,
+    message: id,
+    mentions: [],
+    editedAt: null,
+    reactions: [],
   })
   const rows = [
     { comment: comment('late', 'b', 'ann', 30) },

@@ -115,7 +115,9 @@ test('two people change a timeline, its sounds and what plugins keep, and both s
   const table = NodeTable.fromMessage(message(before))
   for (const fields of changes) {
     const itemChanges = (['timelineDefinitions', 'audioFills', 'pluginData'] as const).map((field) => ({
-      ...{ guid: id(1), field, keys: changedItems(field, before[field], fields[field])! },
+      guid: id(1),
+      field,
+      keys: changedItems(field, before[field], fields[field])!,
     }))
     table.apply({ ...message({ guid: id(1), ...fields }), itemChanges })
   }

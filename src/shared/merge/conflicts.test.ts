@@ -132,7 +132,11 @@ describe('fields and items', () => {
     ],
   ])('%s is one choice, also inside an instance', (_, main, branch, field) => {
     const read = ({ fillPaints, styleIdForFill, fontSize, styleIdForText, lineHeight }: NodeChange) => ({
-      ...{ fillPaints, styleIdForFill, fontSize, styleIdForText, lineHeight },
+      fillPaints,
+      styleIdForFill,
+      fontSize,
+      styleIdForText,
+      lineHeight,
     })
     const chosen = (
       a: NodeChange,

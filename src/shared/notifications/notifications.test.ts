@@ -8,7 +8,10 @@ import { cleanPrefs, DEFAULT_NOTIFICATION_PREFS, type NotificationItem } from '.
 afterEach(() => setLocale('en'))
 
 const item = (kind: string, more: Partial<NotificationItem> = {}): NotificationItem => ({
-  ...{ id: 'n', kind, count: 1, updatedAt: 0 },
+  id: 'n',
+  kind,
+  count: 1,
+  updatedAt: 0,
   ...more,
 })
 

@@ -85,8 +85,12 @@ test('another trigger keeps what it shares with the old one and drops the rest',
 
 test('an action of another kind keeps destination and transition where both have one', () => {
   const push: EnginePrototypeAction = {
-    ...{ connectionType: 'INTERNAL_NODE', navigationType: 'NAVIGATE', transitionNodeID: '1:2' },
-    ...{ transitionType: 'PUSH_FROM_LEFT', transitionDuration: 0, easingType: 'CUSTOM_CUBIC' },
+    connectionType: 'INTERNAL_NODE',
+    navigationType: 'NAVIGATE',
+    transitionNodeID: '1:2',
+    transitionType: 'PUSH_FROM_LEFT',
+    transitionDuration: 0,
+    easingType: 'CUSTOM_CUBIC',
     easingFunction: [0, 0, 1, 1],
   }
   expect(actionOfKind('OVERLAY', push)).toEqual({

@@ -13,7 +13,13 @@ import {
 
 let made = 0
 const node = (width: number, height: number, more: Partial<ConvertNode> = {}): ConvertNode => ({
-  ...{ id: `n${++made}`, name: 'Frame', type: 'FRAME', x: made * 3000, y: 0, width, height },
+  id: `n${++made}`,
+  name: 'Frame',
+  type: 'FRAME',
+  x: made * 3000,
+  y: 0,
+  width,
+  height,
   ...more,
 })
 const find = (...nodes: ConvertNode[]) =>

@@ -102,7 +102,11 @@ export function containerRow({ id, name, type, children = [] }: ConvertNode): Co
   if (major.length < 2 || major.length * 2 <= children.length) return null
   const [first] = major as [ConvertNode]
   return {
-    ...{ id, name, kind: 'container', width: Math.round(first.width), height: Math.round(first.height) },
+    id,
+    name,
+    kind: 'container',
+    width: Math.round(first.width),
+    height: Math.round(first.height),
     count: [...suggested.values()].filter(Boolean).length,
     suggested: suggested.get(first.id)!,
     children: readingOrder(children).map((child) => ({
@@ -118,10 +122,7 @@ function rowOf(node: ConvertNode): ConvertRow | null {
   const isPost = POST_TYPES.includes(type)
   const suggested = isPost ? suggestFormat(width, height) : null
   const size = { width: Math.round(width), height: Math.round(height) }
-  const post: ConvertRow = {
-    ...{ id, name, kind: 'post', ...size, count: 1 },
-    suggested: suggested?.id ?? null,
-  }
+  const post: ConvertRow = { id, name, kind: 'post', ...size, count: 1, suggested: suggested?.id ?? null }
   return suggested ? post : (containerRow(node) ?? (isPost ? post : null))
 }
 

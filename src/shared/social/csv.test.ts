@@ -34,7 +34,11 @@ test('a header of any case is known, and what is wrong is said', () => {
     posts: [
       {
         values: { headline: 'Şölen' },
-        ...{ caption: 'İki\nsatır', hashtags: ['yaz', 'güz', 'kış'], altText: '', product: '', brand: '' },
+        caption: 'İki\nsatır',
+        hashtags: ['yaz', 'güz', 'kış'],
+        altText: '',
+        product: '',
+        brand: '',
       },
     ],
   })

@@ -131,7 +131,8 @@ export function matchRow(
   const brand = own ?? brands.find(({ id }) => id === fallback) ?? null
   const product = brand && productName ? named(brand.products, productName) : null
   return {
-    ...{ brand, product },
+    brand,
+    product,
     unknownBrand: Boolean(brandName) && !own,
     unknownProduct: Boolean(productName) && !product,
   }

@@ -111,8 +111,12 @@ test('a board that was laid out is read in the same order again', () => {
 test('grids show where the next post goes', () => {
   const posts = (count: number): BoardItem[] =>
     Array.from({ length: count }, (_, i) => ({
-      ...{ id: `1:${i}`, formatId: 'instagram.square', width: 1080, height: 1080 },
-      ...{ x: (i % 3) * 1160, y: Math.floor(i / 3) * 1160 },
+      id: `1:${i}`,
+      formatId: 'instagram.square',
+      width: 1080,
+      height: 1080,
+      x: (i % 3) * 1160,
+      y: Math.floor(i / 3) * 1160,
     }))
   const gridOf = (count: number) => boardLayout(posts(count), SOCIAL_ORDER).sections[0]!.grids[0]!
   const [full, more] = [gridOf(3), gridOf(4)]

@@ -39,7 +39,10 @@ async function world() {
   return { state, open, folder: join(root, 'ai') }
 }
 const run = (credits: number, more: object = {}) => ({
-  ...{ action: 'rewrite', providerId: 'ollama', credits, ...more },
+  action: 'rewrite',
+  providerId: 'ollama',
+  credits,
+  ...more,
 })
 
 test('a month’s credits survive a restart, and pages of runs go on across months', async () => {
@@ -51,14 +54,19 @@ test('a month’s credits survive a restart, and pages of runs go on across mont
   await repository.record(run(5) as never)
   const again = open().repository
   expect(await again.balance(4.4)).toEqual({
-    ...{ month: '2027-02', used: 5, allowance: 4, remaining: 0, byAction: { rewrite: 5 } },
+    month: '2027-02',
+    used: 5,
+    allowance: 4,
+    remaining: 0,
+    byAction: { rewrite: 5 },
     resetsAt: new Date(2027, 2, 1).getTime(),
   })
   expect(await again.balance(100, NOON)).toMatchObject({ used: 2.13, remaining: 97.87 })
   const first = await again.history({ limit: 2 })
   expect(first.entries.map(({ credits }) => credits)).toEqual([5, 2])
   expect(await again.history({ limit: 2, cursor: first.cursor! })).toMatchObject({
-    ...{ entries: [{ credits: 0.13 }], cursor: null },
+    entries: [{ credits: 0.13 }],
+    cursor: null,
   })
   await writeFile(join(folder, 'usage', '2027-02.json'), '{"v":1,"ent')
   expect(await again.balance(10)).toMatchObject({ used: 0 })
@@ -119,7 +127,8 @@ test('skills are files that others can read; what is none stays on the disk', as
   expect(await readdir(join(folder, 'skills'))).toContain('broken.md')
   await expect(repository.saveSkill(draft)).rejects.toMatchObject({ code: 'conflict' })
   expect(await repository.saveSkill({ ...draft, id: saved.id, enabled: false })).toMatchObject({
-    ...{ enabled: false, createdAt: saved.createdAt },
+    enabled: false,
+    createdAt: saved.createdAt,
   })
   await expect(repository.removeSkill('../usage')).rejects.toThrow('bad id')
   await repository.removeSkill(saved.id)

@@ -44,11 +44,17 @@ export function cleanEntry(given: unknown): AiUsageEntry {
   }
   const model = cut(given.model, 200)
   return {
-    ...{ action: action as AiAction, providerId, ...(model && { model }) },
-    ...{ input: Math.round(measure('input')), output: Math.round(measure('output')) },
-    ...{ images: Math.round(measure('images')), credits: cents(measure('credits')) },
-    ...{ fileKey: cut(given.fileKey, 64), orgId: cut(given.orgId, 64) },
-    ...{ local: local === true, ok: ok !== false },
+    action: action as AiAction,
+    providerId,
+    ...(model && { model }),
+    input: Math.round(measure('input')),
+    output: Math.round(measure('output')),
+    images: Math.round(measure('images')),
+    credits: cents(measure('credits')),
+    fileKey: cut(given.fileKey, 64),
+    orgId: cut(given.orgId, 64),
+    local: local === true,
+    ok: ok !== false,
   }
 }
 
@@ -74,7 +80,11 @@ export class Ledger {
     const allowed = Math.max(0, Math.round(number(allowance)))
     const date = new Date(now)
     return {
-      ...{ month, used, allowance: allowed, remaining: Math.max(0, cents(allowed - used)), byAction },
+      month,
+      used,
+      allowance: allowed,
+      remaining: Math.max(0, cents(allowed - used)),
+      byAction,
       resetsAt: new Date(date.getFullYear(), date.getMonth() + 1, 1).getTime(),
     }
   }
@@ -112,7 +122,10 @@ export class Ledger {
     if (!Array.isArray(kept.entries)) return { v: 1, month, used: 0, runs: 0, byAction: {}, entries: [] }
     return {
       ...kept,
-      ...{ v: 1, month, used: number(kept.used), runs: number(kept.runs) },
+      v: 1,
+      month,
+      used: number(kept.used),
+      runs: number(kept.runs),
       byAction: isObject(kept.byAction) ? { ...kept.byAction } : {},
       entries: kept.entries.filter((entry) => isObject(entry) && typeof entry.id === 'string') as never,
     }

@@ -34,7 +34,9 @@ export function aiService(host: AiServiceHost): { repository: AiRepository; repo
         await ledger.add(stored)
         if (orgId && stored.credits > 0)
           await reports.add({
-            ...{ orgId, day: utcDay(stored.at), credits: stored.credits },
+            orgId,
+            day: utcDay(stored.at),
+            credits: stored.credits,
             editorType: meta?.editorType ?? 'design',
           })
         return stored

@@ -40,7 +40,8 @@ export function cleanSkill(given: unknown): CleanSkill {
   if (!isObject(given)) throw invalid('ai.saveSkill: expected a skill')
   const { id, enabled } = given
   const draft = {
-    ...{ name: text(given.name), description: text(given.description) },
+    name: text(given.name),
+    description: text(given.description),
     instructions: text(given.instructions),
   }
   const problem = skillProblem(draft)
@@ -84,8 +85,11 @@ export class Skills {
       }
       const known = Object.hasOwn(skills, id) ? skills[id] : undefined
       found.push({
-        ...{ id, ...skill, enabled: known?.enabled !== false },
-        ...{ createdAt: time(known?.createdAt), updatedAt: time(known?.updatedAt) },
+        id,
+        ...skill,
+        enabled: known?.enabled !== false,
+        createdAt: time(known?.createdAt),
+        updatedAt: time(known?.updatedAt),
       })
     }
     return found.sort((a, b) => a.name.localeCompare(b.name))

@@ -65,7 +65,9 @@ test('brands and products outlast a restart, with one spelling for each series',
   expect((await brands.find('seker')).brands).toHaveLength(1)
   expect((await brands.find('acili')).products).toMatchObject([{ name: 'Acılı' }])
   const again = await brands.saveProduct({
-    ...{ brandId: humus.id, id: second.id, name: second.name },
+    brandId: humus.id,
+    id: second.id,
+    name: second.name,
     labels: [{ text: '300 g', tier: 'sharp' }],
   })
   expect(again.labelsConfirmed).toBe(false)

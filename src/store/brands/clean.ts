@@ -40,7 +40,8 @@ export const cleanFormats = (value: unknown): BrandFormat[] =>
     return {
       id: cut(format.id, 40) || folded || 'format',
       name: cut(format.name, 60) || `${width} × ${height}`,
-      ...{ width, height },
+      width,
+      height,
     }
   })
 

@@ -95,8 +95,17 @@ export class BrandsService {
       throw invalid(t('There is already a brand named {name}', { name }))
     const now = this.#host.now()
     const brand: Brand = old ?? {
-      ...{ id: freshId((id) => all.has(id)), name, colors: [], fonts: [], tone: '', logos: [] },
-      ...{ formats: defaultFormats(), libraryFileKey: null, products: [], created: now, updated: now },
+      id: freshId((id) => all.has(id)),
+      name,
+      colors: [],
+      fonts: [],
+      tone: '',
+      logos: [],
+      formats: defaultFormats(),
+      libraryFileKey: null,
+      products: [],
+      created: now,
+      updated: now,
     }
     brand.name = name
     if (input.colors != null) brand.colors = cleanColors(input.colors)
@@ -123,8 +132,16 @@ export class BrandsService {
     const now = this.#host.now()
     const id = old?.id ?? freshId((taken) => others.some((each) => each.id === taken))
     const product: Product = old ?? {
-      ...{ id, brandId: brand.id, name, shape: '', images: [], labels: [], labelsConfirmed: false },
-      ...{ notes: '', created: now, updated: now },
+      id,
+      brandId: brand.id,
+      name,
+      shape: '',
+      images: [],
+      labels: [],
+      labelsConfirmed: false,
+      notes: '',
+      created: now,
+      updated: now,
     }
     product.name = name
     if (input.series !== undefined) product.series = cleanSeries(input.series, others)

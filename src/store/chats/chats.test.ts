@@ -21,7 +21,11 @@ async function service() {
   return { chats, folder: join(root, 'file', 'chats') }
 }
 const chat = (id: string, updatedAt: number): AgentChat => ({
-  ...{ id, title: id, updatedAt, providerId: null, messages: [] },
+  id,
+  title: id,
+  updatedAt,
+  providerId: null,
+  messages: [],
 })
 
 test('chats come back the newest first; a damaged one costs none of the others', async () => {

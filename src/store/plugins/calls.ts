@@ -50,7 +50,9 @@ export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository 
       if (!isText(pluginId) || (kind !== 'plugin' && kind !== 'widget'))
         throw invalid('a request is {pluginId, kind, name, manifest, reason}')
       const body = {
-        ...{ pluginId, kind: kindOf(kind), name: textOr(name, pluginId) },
+        pluginId,
+        kind: kindOf(kind),
+        name: textOr(name, pluginId),
         manifest: isObject(manifest) ? manifest : null,
         reason: textOr(reason, ''),
         ...(isText(workspaceId) && { workspaceId }),
@@ -72,7 +74,9 @@ export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository 
       if (!isText(pluginId)) throw invalid('an approval is {pluginId, kind, name, scope}')
       const { type, ids } = fields(scope)
       const body = {
-        ...{ pluginId, kind: kindOf(kind), name: textOr(name, pluginId) },
+        pluginId,
+        kind: kindOf(kind),
+        name: textOr(name, pluginId),
         scope:
           type === 'workspace' ? { type: 'workspace' as const, ids: texts(ids) } : { type: 'org' as const },
       }

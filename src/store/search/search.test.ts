@@ -35,8 +35,18 @@ type Given = Partial<SearchEntry['doc']> & { clip?: Record<number, number>; says
 
 const entry = (fileKey: string, nodeId: string, { clip, says, ...doc }: Given = {}): SearchEntry => ({
   doc: {
-    ...{ fileKey, fileName: 'Plan', nodeId, kind: 'frame', name: `Layer ${nodeId}`, pageId: '0:1' },
-    ...{ pageName: 'Page 1', version: `v${nodeId}`, text: '', width: 10, height: 10, modifiedAt: 1 },
+    fileKey,
+    fileName: 'Plan',
+    nodeId,
+    kind: 'frame',
+    name: `Layer ${nodeId}`,
+    pageId: '0:1',
+    pageName: 'Page 1',
+    version: `v${nodeId}`,
+    text: '',
+    width: 10,
+    height: 10,
+    modifiedAt: 1,
     ...doc,
   },
   vectors: { clip: towards(CLIP_DIM, clip ?? {}), text: towards(TEXT_DIM, says ?? {}) },

@@ -35,10 +35,14 @@ export const tooMuch = () =>
   new Error(t('The answer is larger than {mb} MB.', { mb: MOST_ANSWER_BYTES / 2 ** 20 }))
 
 export const messageOf = (id: number, method: string, params: object = {}) => ({
-  ...{ jsonrpc: '2.0', id, method, params },
+  jsonrpc: '2.0',
+  id,
+  method,
+  params,
 })
 export const noticeOf = (method: string, params?: object) => ({
-  ...{ jsonrpc: '2.0', method },
+  jsonrpc: '2.0',
+  method,
   ...(params && { params }),
 })
 

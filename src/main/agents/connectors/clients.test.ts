@@ -141,7 +141,12 @@ test('a server hears that nobody waits for an answer any more', async () => {
 
 const command = (script: string) =>
   new StdioMcpClient({
-    ...{ command: 'notes', program: process.execPath, args: ['-e', script], spawn, env: {}, cwd: '/' },
+    command: 'notes',
+    program: process.execPath,
+    args: ['-e', script],
+    spawn,
+    env: {},
+    cwd: '/',
     end: (child) => void child.kill('SIGKILL'),
   })
 
@@ -161,7 +166,13 @@ test('a command that ends says why, and what it may have done isn’t done again
   expect(await dying.request('ping')).not.toBe(first)
   dying.close()
   const missing = new StdioMcpClient({
-    ...{ command: 'none', program: '/none', args: [], spawn, env: {}, cwd: '/', end: () => {} },
+    command: 'none',
+    program: '/none',
+    args: [],
+    spawn,
+    env: {},
+    cwd: '/',
+    end: () => {},
   })
   await expect(missing.request('initialize')).rejects.toThrow('none: ')
 })

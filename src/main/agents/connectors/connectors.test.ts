@@ -14,8 +14,13 @@ test.each([
 ])('%s is called %s', (name, slug) => expect(connectorSlug(name)).toBe(slug))
 
 const record = (id: string, tools: string[], more: Partial<ConnectorRecord> = {}): ConnectorRecord => ({
-  ...{ id, name: 'Tickets', transport: { kind: 'stdio', command: 'x', args: [] }, enabled: true },
-  ...{ tools: tools.map((name) => ({ name })), policies: {}, ...more },
+  id,
+  name: 'Tickets',
+  transport: { kind: 'stdio', command: 'x', args: [] },
+  enabled: true,
+  tools: tools.map((name) => ({ name })),
+  policies: {},
+  ...more,
 })
 
 test('tools of equal names are told apart', () => {

@@ -117,7 +117,11 @@ export class HttpMcpClient implements McpClient {
     let url = this.#server.url
     for (let turn = 0; turn <= MOST_REDIRECTS; turn++) {
       const response = await ask(url, {
-        ...{ method: 'POST', headers: this.#headers(token), body, redirect: 'manual', signal },
+        method: 'POST',
+        headers: this.#headers(token),
+        body,
+        redirect: 'manual',
+        signal,
       })
       const to = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
       if (to === null) return response

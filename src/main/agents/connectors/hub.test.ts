@@ -12,12 +12,18 @@ test('a “yes” to what the owner turned off or removed meanwhile starts nothi
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-connectors-'))
   const file = join(folder, 'connectors.json')
   const record: ConnectorRecord = {
-    ...{ id: 'con_1', name: 'Tickets', enabled: true, tools: [{ name: 'close' }], policies: {} },
+    id: 'con_1',
+    name: 'Tickets',
+    enabled: true,
+    tools: [{ name: 'close' }],
+    policies: {},
     transport: { kind: 'stdio', command: process.execPath, args: ['-e', ''] },
   }
   let meanwhile = (_: ConnectorHub): Promise<unknown> => Promise.resolve()
   const hub: ConnectorHub = new ConnectorHub({
-    ...{ file, work: folder, openBrowser() {} },
+    file,
+    work: folder,
+    openBrowser() {},
     keys: new SealedKeys(new PrivateFile(join(folder, 'keys.json')), {} as never),
     async ask() {
       await meanwhile(hub)

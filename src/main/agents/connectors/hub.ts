@@ -78,16 +78,21 @@ export class ConnectorHub {
     const { id, name, transport, enabled, tools } = record
     const signedIn = transport.kind === 'http' && (await this.#tokens.get(id)) !== null
     return {
-      ...{ id, name, enabled },
+      id,
+      name,
+      enabled,
       transport:
         transport.kind === 'http'
           ? {
-              ...{ kind: 'http', url: transport.url, hasKey: await this.#needs.keys.has(keyName(id)) },
+              kind: 'http',
+              url: transport.url,
+              hasKey: await this.#needs.keys.has(keyName(id)),
               ...(signedIn && { signedIn }),
             }
           : transport,
       tools: tools.map((tool) => ({
-        ...{ name: tool.name, policy: policyOf(record, tool.name) },
+        name: tool.name,
+        policy: policyOf(record, tool.name),
         ...(tool.description && { description: tool.description }),
       })),
       ...(this.#states.get(id) ?? { state: 'unknown' }),
@@ -189,7 +194,12 @@ export class ConnectorHub {
     // our own PATH may know less than the person's
     const program = (await which(command)) ?? command
     return new StdioMcpClient({
-      ...{ command, program, args, spawn: spawnGroup, env: cliEnv(), cwd: work },
+      command,
+      program,
+      args,
+      spawn: spawnGroup,
+      env: cliEnv(),
+      cwd: work,
       end: (child) => endGroup(child, 'SIGTERM'),
     })
   }
@@ -332,7 +342,10 @@ export class ConnectorHub {
 async function challengeOf(url: string): Promise<string | null> {
   const headers = { 'Content-Type': 'application/json', Accept: 'application/json, text/event-stream' }
   const response = await fetch(url, {
-    ...{ method: 'POST', headers, body: JSON.stringify(greeting), redirect: 'manual' },
+    method: 'POST',
+    headers,
+    body: JSON.stringify(greeting),
+    redirect: 'manual',
     signal: AbortSignal.timeout(PROBE_MS),
   }).catch(() => null)
   void response?.body?.cancel().catch(() => {})

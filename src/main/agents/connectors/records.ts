@@ -32,8 +32,12 @@ export function newRecord({ name, transport }: { name: string; transport: unknow
   const own = name.trim().slice(0, MOST_NAME)
   if (!own) throw new Error(t('A connector needs a name.'))
   return {
-    ...{ id: `con_${randomUUID().slice(0, 8)}`, name: own, transport: cleanTransport(transport) },
-    ...{ enabled: true, tools: [], policies: {} },
+    id: `con_${randomUUID().slice(0, 8)}`,
+    name: own,
+    transport: cleanTransport(transport),
+    enabled: true,
+    tools: [],
+    policies: {},
   }
 }
 

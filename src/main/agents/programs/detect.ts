@@ -49,7 +49,12 @@ async function agentInfo(spec: CliSpec, options: DetectOptions): Promise<Provide
   const available = auth.state === 'connected'
   const read = options.modelsOf?.(spec)
   return {
-    ...{ id, kind: id, label, available, auth, install },
+    id,
+    kind: id,
+    label,
+    available,
+    auth,
+    install,
     ...(note && { note: t(note) }),
     ...(path && { detail: path }),
     models: read?.models ?? [...spec.models],
@@ -69,7 +74,14 @@ async function serverInfo(
   const models = await listModels(baseUrl, { apiKey, ...(ask && { ask }) }).catch(() => null)
   const problem = models ? (models.length === 0 ? 'No models loaded' : null) : `Not running at ${baseUrl}`
   return {
-    ...{ id, kind: 'openai-compatible', label, available: !problem, detail: baseUrl, models: models ?? [] },
-    ...{ hasKey, ...(problem && { problem }), ...(install && { install }) },
+    id,
+    kind: 'openai-compatible',
+    label,
+    available: !problem,
+    detail: baseUrl,
+    models: models ?? [],
+    hasKey,
+    ...(problem && { problem }),
+    ...(install && { install }),
   }
 }

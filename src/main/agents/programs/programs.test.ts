@@ -67,8 +67,11 @@ test('nothing outlives an application that is killed', async () => {
     over.once('exit', () => console.log(left.pid))
     over.kill('SIGKILL')`
   const { outputFiles } = await build({
-    ...{ stdin: { contents: script, resolveDir: import.meta.dirname }, write: false },
-    ...{ bundle: true, platform: 'node', format: 'esm' },
+    stdin: { contents: script, resolveDir: import.meta.dirname },
+    write: false,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
   })
   const application = spawn(process.execPath, ['--input-type=module', '-e', outputFiles[0]!.text], {
     stdio: ['ignore', 'pipe', 'inherit'],

@@ -27,7 +27,10 @@ beforeEach(() => {
   runner.mockReset().mockResolvedValue(textResult('read'))
   ask.mockReset().mockResolvedValue({ allow: true })
   hub = new ReachHub({
-    ...{ settings: async () => settings, forcedOff: async () => forcedOff, ask, now: () => 7 },
+    settings: async () => settings,
+    forcedOff: async () => forcedOff,
+    ask,
+    now: () => 7,
     setPolicy: async (capability, policy) => {
       settings = { ...settings, policies: { ...settings.policies, [capability]: policy } }
     },
@@ -38,8 +41,13 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers())
 
 const ENTRY = {
-  ...{ at: 7, capability: 'files', tool: 'read_file', target: 'a.txt' },
-  ...{ chatId: 'chat', fileKey: 'file', agent: 'Agent' },
+  at: 7,
+  capability: 'files',
+  tool: 'read_file',
+  target: 'a.txt',
+  chatId: 'chat',
+  fileKey: 'file',
+  agent: 'Agent',
 }
 
 test('the owner is asked until they say “always”, and each access stands in the log', async () => {
@@ -53,7 +61,8 @@ test('the owner is asked until they say “always”, and each access stands in 
   expect(ask.mock.calls[0]!.slice(0, 2)).toEqual([
     'turn',
     {
-      ...{ tool: 'read_file', args: { path: 'a.txt' } },
+      tool: 'read_file',
+      args: { path: 'a.txt' },
       access: { capability: 'files', action: 'read a file on this computer', target: 'a.txt' },
     },
   ])
@@ -155,7 +164,11 @@ test('the log keeps the newest, in a file that doesn’t grow for ever', async (
     const path = join(folder, 'access-log.jsonl')
     const log = new AccessLog(path)
     const entry = (at: number): AccessEntry => ({
-      ...{ at, capability: 'files', tool: 'read_file', target: 'a', outcome: 'ok' },
+      at,
+      capability: 'files',
+      tool: 'read_file',
+      target: 'a',
+      outcome: 'ok',
     })
     for (let at = 0; at <= REACH_LIMITS.log * 1.25; at++) void log.append(entry(at))
     expect((await log.newest())[0]).toEqual(entry(2500))

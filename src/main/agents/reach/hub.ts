@@ -106,8 +106,15 @@ export class ReachHub {
     const at = now()
     const log = (outcome: AccessEntry['outcome'], detail?: string) =>
       this.#needs.log({
-        ...{ at, capability, tool: name, target, outcome, ...(detail && { detail }) },
-        ...{ chatId: turn.chatId, fileKey: turn.fileKey, agent },
+        at,
+        capability,
+        tool: name,
+        target,
+        outcome,
+        ...(detail && { detail }),
+        chatId: turn.chatId,
+        fileKey: turn.fileKey,
+        agent,
       })
     const refuse = async (detail: string, text: string) => {
       await log('refused', detail)

@@ -31,16 +31,21 @@ const start = () => {
   const keys = new SealedKeys(new PrivateFile(join(folder, 'agents/keys.json')), platform.keys)
   const { port } = server.address() as AddressInfo
   return new Reach({
-    ...{ platform, keys, folder: join(folder, 'agents'), consent: { ask: async () => ({ allow: true }) } },
+    platform,
+    keys,
+    folder: join(folder, 'agents'),
+    consent: { ask: async () => ({ allow: true }) },
     dialogs: { folder: async () => picked },
-    ...{ orgs: { list, get } as never, account: () => account },
+    orgs: { list, get } as never,
+    account: () => account,
     github: { server: `http://127.0.0.1:${port}`, clientId: 'app' },
     web: {
       resolver: async () => [{ address: '93.184.216.34', family: 4 }],
       fetcher: async (url) => site(url.href),
     },
     pictures: { make: async () => null },
-    ...{ runInFile: async () => textResult('made'), ownPorts: () => [3900] },
+    runInFile: async () => textResult('made'),
+    ownPorts: () => [3900],
   })
 }
 
@@ -84,20 +89,17 @@ test('the owner’s decisions are checked, kept, and count from the next call on
   picked = join(folder, 'data/inside')
   await expect(call('addFolder')).rejects.toThrow('may hold secrets')
   const { settings, offered } = await call('set', {
-    ...{ policies: { web: 'off', apps: 'yes', all: 'allow' }, folders: [site, '/'] },
-    ...{
-      allowedHosts: ['http://LOCALHOST:5173/x', 'localhost:5173', 'a b'],
-      repos: ['Ada/Site', 'ada/site', 'x'],
-    },
+    policies: { web: 'off', apps: 'yes', all: 'allow' },
+    folders: [site, '/'],
+    allowedHosts: ['http://LOCALHOST:5173/x', 'localhost:5173', 'a b'],
+    repos: ['Ada/Site', 'ada/site', 'x'],
   })
   expect(offered.sort()).toEqual(['apps', 'files', 'github', 'web'])
   expect(settings).toEqual({
     policies: { web: 'off', github: 'ask', files: 'ask', apps: 'ask' },
-    ...{
-      web: { allowedHosts: ['localhost:5173'] },
-      github: { repos: ['Ada/Site'] },
-      files: { folders: [site] },
-    },
+    web: { allowedHosts: ['localhost:5173'] },
+    github: { repos: ['Ada/Site'] },
+    files: { folders: [site] },
   })
   expect(await run('list_local_files')).toContain(`${site}/`)
   await call('set', { policies: { files: 'off' } })
@@ -130,11 +132,16 @@ test('a skill from an address passes the gate of the web, and never a local plac
   const turn = { id: 't', chatId: 'c', fileKey: 'f' }
   const read = (url: string) =>
     reach.readSkill({
-      ...{ name: 'install_skill', args: { url }, turn: turn as never, turnId: 't', client: 'Agent' },
-      ...{ fileKey: 'f', signal: new AbortController().signal },
+      name: 'install_skill',
+      args: { url },
+      turn: turn as never,
+      turnId: 't',
+      client: 'Agent',
+      fileKey: 'f',
+      signal: new AbortController().signal,
     })
   expect(await read('https://github.com/ada/skills/tree/main/dark')).toEqual({
-    ...{ text: expect.stringContaining('name: dark') },
+    text: expect.stringContaining('name: dark'),
     source: 'raw.githubusercontent.com/ada/skills/main/dark/SKILL.md',
   })
   site.mockReturnValue(new Response(null, { status: 302, headers: { location: 'http://10.0.0.1/x.md' } }))
@@ -165,7 +172,9 @@ test('agents read the repositories that were picked, and no other', async () => 
     if (path.startsWith('/repos/ada/site/git/trees/main?')) return TREE
     if (path.startsWith('/search')) {
       const item = (repo: string) => ({
-        ...{ path: `${repo}.css`, repository: { full_name: repo }, text_matches: [{ fragment: 'a\n  b' }] },
+        path: `${repo}.css`,
+        repository: { full_name: repo },
+        text_matches: [{ fragment: 'a\n  b' }],
       })
       return { total_count: 1, items: [item('ada/site'), item('ada/secret')] }
     }
@@ -179,7 +188,10 @@ test('agents read the repositories that were picked, and no other', async () => 
   }
   await expect(call('githubToken', { token: 'abc' })).rejects.toThrow('doesn’t look like')
   expect((await call('githubToken', { token: ` ${TOKEN} ` })).github).toEqual({
-    ...{ connected: true, login: 'ada', via: 'token', deviceFlow: true },
+    connected: true,
+    login: 'ada',
+    via: 'token',
+    deviceFlow: true,
   })
   expect(await run('list_repos')).toMatch("hasn't picked any repository")
   await call('set', { repos: ['ada/site'] })

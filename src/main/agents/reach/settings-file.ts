@@ -26,7 +26,9 @@ export class ReachSettingsFile {
 
   constructor(path: string) {
     this.#file = new PrivateFile(path, {
-      ...{ is: isObject, empty: '{}', indent: 1 },
+      is: isObject,
+      empty: '{}',
+      indent: 1,
       // perhaps it said "off": the owner has to look at it again
       broken: JSON.stringify(CLOSED_REACH_SETTINGS, null, 1),
     })

@@ -14,7 +14,10 @@ import { stdioBridge } from './stdio-bridge.ts'
 
 const TOKEN = 'the-owners'
 const tool = (name: string, more: Partial<AgentTool> = {}): AgentTool => ({
-  ...{ name, title: name, description: name, write: false },
+  name,
+  title: name,
+  description: name,
+  write: false,
   inputSchema: { type: 'object', properties: {} },
   ...more,
 })
@@ -70,7 +73,9 @@ async function start(more: Partial<McpHost> = {}, times?: { begin: number; blank
     }
   }
   const rpc = (method: string, params: object = {}, id: number | undefined = 1) => ({
-    ...{ jsonrpc: '2.0', method, params },
+    jsonrpc: '2.0',
+    method,
+    params,
     ...(id === undefined ? {} : { id }),
   })
   const call = (name: string, args: unknown = {}) => rpc('tools/call', { name, arguments: args })

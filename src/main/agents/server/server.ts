@@ -112,16 +112,14 @@ export class McpServer {
   toolsOfChat(chat: ChatGrant) {
     const host = this.#host
     const session: Session = {
-      ...{
-        id: `chat:${chat.turnId}`,
-        owner: chat,
-        client: chat.client,
-        chat,
-        fileKey: chat.fileKey,
-        lastSeen: Date.now(),
-        isKept: true,
-        running: new Map(),
-      },
+      id: `chat:${chat.turnId}`,
+      owner: chat,
+      client: chat.client,
+      chat,
+      fileKey: chat.fileKey,
+      lastSeen: Date.now(),
+      isKept: true,
+      running: new Map(),
     }
     return {
       list: () => listTools(host, session) as Promise<GivenTool[]>,

@@ -100,8 +100,14 @@ export class Sessions {
     const chat = typeof owner === 'string' ? null : owner
     const { client = 'MCP client', fileKey = file } = chat ?? {}
     const session = {
-      ...{ id: randomUUID(), owner, client, chat, fileKey },
-      ...{ lastSeen: now, isKept: false, running: new Map() },
+      id: randomUUID(),
+      owner,
+      client,
+      chat,
+      fileKey,
+      lastSeen: now,
+      isKept: false,
+      running: new Map(),
     }
     if (this.#sessions.size >= MOST_SESSIONS) this.#sessions.delete(leastMissed(this.#sessions.values()).id)
     this.#sessions.set(session.id, session)

@@ -36,7 +36,8 @@ const create: Plan = async ({ args, store, all }) => {
   if (all.some((skill) => skill.name === name && skill.origin !== 'default'))
     return errorResult(`There is a skill named “${name}” already: update_skill changes it.`)
   return {
-    ...{ target: name, preview: whole(draft) },
+    target: name,
+    preview: whole(draft),
     action: all.some((skill) => skill.name === name) ? REPLACE : 'add a skill that agents follow',
     async make() {
       await store.saveSkill({ ...draft, enabled: args.enabled !== false })
@@ -87,7 +88,8 @@ const remove: Plan = async ({ args, store, all, builtIn }) => {
   if (origin === 'default' && !enabled) return errorResult(`“${name}” is off already.`)
   if (origin === 'default')
     return {
-      ...{ action: 'turn off a skill', target: name },
+      action: 'turn off a skill',
+      target: name,
       async make() {
         await store.setDefaultSkillOn(name, false)
         return `Turned “${name}” off: it is built in. update_skill {enabled: true} turns it on.`
@@ -95,15 +97,17 @@ const remove: Plan = async ({ args, store, all, builtIn }) => {
     }
   if (origin === 'override' && args.reset !== true)
     return {
-      ...{ action: 'turn off a skill', target: name },
+      action: 'turn off a skill',
+      target: name,
       async make() {
         const { description, instructions } = skill
-        await store.saveSkill({ ...{ id, name, description, instructions }, enabled: false })
+        await store.saveSkill({ id, name, description, instructions, enabled: false })
         return `Turned “${name}” off. With reset: true it becomes the built-in one.`
       },
     }
   return {
-    ...{ action: origin ? 'reset a skill' : 'delete a skill', target: name },
+    action: origin ? 'reset a skill' : 'delete a skill',
+    target: name,
     async make() {
       await store.removeSkill(id)
       return origin ? `“${name}” is the built-in one again.` : `Deleted “${name}”.`

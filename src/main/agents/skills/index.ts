@@ -67,7 +67,10 @@ export class Skills {
       )
     const { store } = this.#parts
     const change = await changes[call.name as keyof typeof changes]({
-      ...{ args: call.args, store, all: await this.#all(), builtIn: REACH_SKILLS },
+      args: call.args,
+      store,
+      all: await this.#all(),
+      builtIn: REACH_SKILLS,
       read: () => this.#parts.read(call),
     })
     return 'content' in change ? change : this.#confirmed(call, change)
@@ -103,7 +106,11 @@ export class Skills {
 
   async #list(): Promise<ToolResult> {
     const own = (await this.#all()).map(({ id, name, description, enabled, instructions, origin }) => ({
-      ...{ id, name, description, enabled, characters: instructions.length },
+      id,
+      name,
+      description,
+      enabled,
+      characters: instructions.length,
       ...(origin && { default: true }),
       ...(origin === 'override' && { changed: true }),
     }))

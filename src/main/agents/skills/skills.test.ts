@@ -14,8 +14,14 @@ const read = vi.fn<SkillsParts['read']>()
 let skills: Skills
 
 const record = (name: string, more: Partial<SkillRecord> = {}): SkillRecord => ({
-  ...{ id: `s-${name}`, name, description: 'When needed', instructions: 'Do it.' },
-  ...{ enabled: true, createdAt: 1, updatedAt: 1, ...more },
+  id: `s-${name}`,
+  name,
+  description: 'When needed',
+  instructions: 'Do it.',
+  enabled: true,
+  createdAt: 1,
+  updatedAt: 1,
+  ...more,
 })
 const store: SkillsParts['store'] = {
   skills: async () => own,

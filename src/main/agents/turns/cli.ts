@@ -39,7 +39,10 @@ export async function runCli(
   const plan = planThatFits(spec, {
     request: { ...request, member: undefined, attachments },
     mcp: { url: host.server!.url!, token: grant(label) },
-    ...{ cwd, home, sessionId: randomUUID(), mcpConfigPath: join(cwd, 'mcp.json') },
+    cwd,
+    home,
+    sessionId: randomUUID(),
+    mcpConfigPath: join(cwd, 'mcp.json'),
     ...(attachmentsDir && { attachmentsDir }),
   })
   if (!plan) return finish(t('This message is too long for {agent}.', { agent: label }))
@@ -54,7 +57,12 @@ export async function runCli(
   if (signal.aborted) return over()
   emit({ type: 'status', text: t('Starting {label}…', { label }) })
   const child = runCliProcess({
-    ...{ spec, path, plan, cwd, env: cliEnv(plan.env), spawn: spawnGroup },
+    spec,
+    path,
+    plan,
+    cwd,
+    env: cliEnv(plan.env),
+    spawn: spawnGroup,
     emit(event) {
       if (event.type === 'session') sawSession(event.resume)
       // what comes after a stop was said to nobody

@@ -24,7 +24,9 @@ export function cleanRequest(given: Record<string, unknown>): CleanRequest {
   const context = isObject(given.context) ? given.context : {}
   const kept = role === 'manager' || role === 'worker' ? role : undefined
   return {
-    ...{ chatId: text(chatId), providerId: text(providerId), prompt: text(prompt) },
+    chatId: text(chatId),
+    providerId: text(providerId),
+    prompt: text(prompt),
     ...(text(model) && { model: text(model) }),
     ...(text(effort) && { effort: text(effort) }),
     ...(text(resume) && { resume: text(resume) }),
@@ -36,10 +38,14 @@ export function cleanRequest(given: Record<string, unknown>): CleanRequest {
         text: text(message.text),
       })),
     context: {
-      ...{ fileName: text(context.fileName), pageName: text(context.pageName) },
+      fileName: text(context.fileName),
+      pageName: text(context.pageName),
       selection: objects(context.selection, MOST_SELECTED).map((layer) => ({
-        ...{ type: text(layer.type), name: text(layer.name), id: text(layer.id) },
-        ...{ width: number(layer.width), height: number(layer.height) },
+        type: text(layer.type),
+        name: text(layer.name),
+        id: text(layer.id),
+        width: number(layer.width),
+        height: number(layer.height),
         ...(text(layer.format) && { format: text(layer.format) }),
       })),
     },

@@ -24,7 +24,10 @@ export async function runServer(
   const attachments = await turnAttachments(host.chatFolder(turn.chatId), request.attachments)
   try {
     await runOpenAiTurn({
-      ...{ baseUrl, model, signal, ...(apiKey && { apiKey }) },
+      baseUrl,
+      model,
+      signal,
+      ...(apiKey && { apiKey }),
       request: { ...request, member: undefined, attachments },
       tools: await tools.list(),
       runTool: (name, args) => tools.call(name, args, signal),

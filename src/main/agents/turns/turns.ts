@@ -77,7 +77,13 @@ export class ChatTurns {
       () => endWith(turn, t('The answer had no end and was stopped.')),
     )
     const turn: Turn = {
-      ...{ id, chatId, fileKey, view, imageDirs: [], connectors: [], managerTools },
+      id,
+      chatId,
+      fileKey,
+      view,
+      imageDirs: [],
+      connectors: [],
+      managerTools,
       cwd: role === 'worker' ? join(folder, 'tasks', id) : folder,
       ...(role && { role }),
       ...(member?.tools && { denied: deniedTools(member) }),

@@ -9,11 +9,21 @@ import { CLI_SPECS, cliSpec } from './specs.ts'
 
 const turn = (more: object = {}): CliTurn => ({
   request: {
-    ...{ chatId: 'c', providerId: 'x', prompt: 'Hello', history: [], attachments: [], skills: [] },
-    ...{ context: { fileName: 'F', pageName: 'P', selection: [] }, connectors: [], ...more },
+    chatId: 'c',
+    providerId: 'x',
+    prompt: 'Hello',
+    history: [],
+    attachments: [],
+    skills: [],
+    context: { fileName: 'F', pageName: 'P', selection: [] },
+    connectors: [],
+    ...more,
   },
-  ...{ mcp: { url: 'http://127.0.0.1:1/mcp', token: 'tok' }, cwd: '/data/a#b/c', sessionId: 's' },
-  ...{ mcpConfigPath: '/data/a#b/c/mcp.json', home: '/home/ada' },
+  mcp: { url: 'http://127.0.0.1:1/mcp', token: 'tok' },
+  cwd: '/data/a#b/c',
+  sessionId: 's',
+  mcpConfigPath: '/data/a#b/c/mcp.json',
+  home: '/home/ada',
 })
 const read = (id: string, lines: Line[]): AgentEvent[] => {
   const state = { tools: new Map<string, string>(), streamed: false }
@@ -48,7 +58,9 @@ const step = (index: number, more: object) => ({
 })
 test('Antigravity’s steps: blank lines between answers, its own bookkeeping hidden', () => {
   const view = (path: string) => ({
-    ...{ step_type: 'tool', state: 'ACTIVE', tool_name: 'view_file' },
+    step_type: 'tool',
+    state: 'ACTIVE',
+    tool_name: 'view_file',
     tool_info: { parameters: { AbsolutePath: path } },
   })
   const call = { ToolName: 'create_nodes', Arguments: { a: 1 } }
@@ -59,7 +71,10 @@ test('Antigravity’s steps: blank lines between answers, its own bookkeeping hi
     step(2, view('/home/ada/.gemini/antigravity-cli/brain/x')),
     step(2, { step_type: 'tool', state: 'DONE', tool_name: 'view_file' }),
     step(3, {
-      ...{ step_type: 'tool', state: 'ACTIVE', tool_name: 'call_mcp_tool', tool_info: { parameters: call } },
+      step_type: 'tool',
+      state: 'ACTIVE',
+      tool_name: 'call_mcp_tool',
+      tool_info: { parameters: call },
     }),
     step(3, { step_type: 'tool', state: 'DONE', tool_info: { output: 'Made\n2' } }),
     step(4, {
@@ -102,11 +117,14 @@ test.each([
 
 test('Cursor’s pieces and whole messages are shown once; without files it reads none', () => {
   const said = (text: string, timestamp_ms?: number) => ({
-    ...{ type: 'assistant', message: { content: [{ type: 'text', text }] } },
+    type: 'assistant',
+    message: { content: [{ type: 'text', text }] },
     ...(timestamp_ms && { timestamp_ms }),
   })
   const call = (subtype: string, more: object = {}) => ({
-    ...{ type: 'tool_call', subtype, call_id: 'k1' },
+    type: 'tool_call',
+    subtype,
+    call_id: 'k1',
     tool_call: { mcpToolCall: { args: { toolName: 'get_selection', args: '{"a":1}' }, ...more } },
   })
   const events = read('cursor-agent', [
@@ -116,10 +134,18 @@ test('Cursor’s pieces and whole messages are shown once; without files it read
   ])
   expect(words(events)).toBe('Done and whole')
   expect(events).toContainEqual({
-    ...{ type: 'tool', id: 'k1', name: 'get_selection', state: 'error', summary: 'Rejected' },
+    type: 'tool',
+    id: 'k1',
+    name: 'get_selection',
+    state: 'error',
+    summary: 'Rejected',
   })
   expect(events).toContainEqual({
-    ...{ type: 'tool', id: 'k1', name: 'get_selection', args: { a: 1 }, state: 'running' },
+    type: 'tool',
+    id: 'k1',
+    name: 'get_selection',
+    args: { a: 1 },
+    state: 'running',
   })
   expect(errors(events)).toEqual([
     'Cursor Agent isn’t signed in on this computer (Not logged in). Sign in from Agent settings.',
@@ -170,7 +196,8 @@ test('sign-ins, models and plans are read out of what programs say', () => {
   })
   expect(parseCursorStatus(said('Not authenticated'))).toEqual({ state: 'signed-out' })
   expect(parseAgyModels('MODELS\nx-low\tX (Low)\ny-high\tY (High)', 'y-high')).toEqual({
-    ...{ models: ['y-high', 'x-low'], labels: { 'x-low': 'X (Low)', 'y-high': 'Y (High)' } },
+    models: ['y-high', 'x-low'],
+    labels: { 'x-low': 'X (Low)', 'y-high': 'Y (High)' },
   })
   const buckets = [
     { window: '5h', remaining_fraction: 0.25, reset_time: '2027-01-01T00:00:00Z' },

@@ -73,7 +73,8 @@ export function parseAgyUsage({ stdout }: RunResult): UsageWindow[] | null {
         const used = 1 - Math.min(1, Math.max(0, left))
         return [
           {
-            ...{ label: known ?? (text(name) || 'Limit'), usedPct: Math.round(used * 1000) / 10 },
+            label: known ?? (text(name) || 'Limit'),
+            usedPct: Math.round(used * 1000) / 10,
             ...(text(group) && { group: text(group) }),
             ...(Number.isFinite(resetsAt) && { resetsAt }),
           },

@@ -44,13 +44,11 @@ export const antigravity: CliSpec = {
       parse: (result, env) => agyStatus(result, env, join(agyHome(env.home), 'log')),
     },
     login: {
-      ...{ kind: 'terminal', args: [] },
+      kind: 'terminal',
+      args: [],
       note: 'Antigravity opens in Terminal: sign in with your Google account in the browser, then type /quit.',
     },
-    logout: {
-      ...{ kind: 'terminal', args: [] },
-      note: 'Antigravity opens in Terminal: type /logout, then /quit.',
-    },
+    logout: { kind: 'terminal', args: [], note: 'Antigravity opens in Terminal: type /logout, then /quit.' },
   },
   install: {
     command: 'curl -fsSL https://antigravity.google/cli/install.sh | bash',
@@ -70,7 +68,8 @@ interface Project {
 function projectOf(home: string, cwd: string, { name, folder, allow, deny }: Project) {
   const id = `mirelo-${createHash('sha256').update(cwd).digest('hex').slice(0, 16)}`
   const project = {
-    ...{ id, name },
+    id,
+    name,
     // paths may hold signs that mean something in an address
     projectResources: { resources: [{ folderUri: pathToFileURL(folder).href }] },
     permissionGrants: { permissionGrants: { allow, deny } },
@@ -92,7 +91,8 @@ function plan({ request, mcp, cwd, home, attachmentsDir }: CliTurn): CliPlan {
   const project = projectOf(home, cwd, {
     name: 'Mirelo chats',
     folder: attachmentsDir ? dirname(attachmentsDir) : cwd,
-    ...{ allow: [`mcp(${AGY_SERVER}/*)`], deny: DENIED },
+    allow: [`mcp(${AGY_SERVER}/*)`],
+    deny: DENIED,
   })
   const server = { serverUrl: mcp.url, headers: mcpHeaders(mcp) }
   return {
@@ -112,7 +112,10 @@ function plan({ request, mcp, cwd, home, attachmentsDir }: CliTurn): CliPlan {
 function oneShot(input: OneShotInput): OneShotPlan {
   const { cwd, home, schema } = input
   const project = projectOf(home, cwd, {
-    ...{ name: 'Mirelo AI', folder: cwd, allow: [], deny: ['mcp(*)', ...DENIED] },
+    name: 'Mirelo AI',
+    folder: cwd,
+    allow: [],
+    deny: ['mcp(*)', ...DENIED],
   })
   return {
     args: [

@@ -6,15 +6,23 @@ import { claudeRateLimits, parseClaudeUsage } from './claude-usage.ts'
 import type { CliRequest, Line } from './spec.ts'
 
 const request: CliRequest = {
-  ...{ chatId: 'c', providerId: 'claude-code', prompt: 'Make it red', history: [], connectors: [] },
+  chatId: 'c',
+  providerId: 'claude-code',
+  prompt: 'Make it red',
+  history: [],
+  connectors: [],
   context: { fileName: 'Poster', pageName: 'Page 1', selection: [] },
-  ...{ attachments: [], skills: [] },
+  attachments: [],
+  skills: [],
 }
 const plan = (more: Partial<AgentTurnRequest> = {}, attachmentsDir?: string) =>
   claudeCode.plan({
     request: { ...request, ...more } as CliRequest,
     mcp: { url: 'http://127.0.0.1:1/mcp', token: 'secret' },
-    ...{ cwd: '/w', sessionId: 'new', mcpConfigPath: '/w/mcp.json', home: '/h' },
+    cwd: '/w',
+    sessionId: 'new',
+    mcpConfigPath: '/w/mcp.json',
+    home: '/h',
     ...(attachmentsDir && { attachmentsDir }),
   })
 const after = (args: string[], flag: string) => args[args.indexOf(flag) + 1]

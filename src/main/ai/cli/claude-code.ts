@@ -93,7 +93,9 @@ function parse(line: Line, state: ParseState): AgentEvent[] {
         const summary = summarize(block.content)
         return [
           {
-            ...{ type: 'tool', id, name: state.tools.get(id) ?? 'tool' },
+            type: 'tool',
+            id,
+            name: state.tools.get(id) ?? 'tool',
             state: block.is_error ? 'error' : 'done',
             ...(summary && { summary }),
           },

@@ -24,7 +24,8 @@ export function claudeRateLimits(info: unknown): UsageWindow[] {
     const { utilization, resetsAt } = window
     return [
       {
-        ...{ label: labelOf(name), usedPct: Math.round(utilization * 1000) / 10 },
+        label: labelOf(name),
+        usedPct: Math.round(utilization * 1000) / 10,
         ...(typeof resetsAt === 'number' && { resetsAt: resetsAt * 1000 }),
       },
     ]

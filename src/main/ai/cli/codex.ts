@@ -114,7 +114,8 @@ function parse(line: Line, state: ParseState): AgentEvent[] {
 const signedOut = (why: string): string | null =>
   /not logged in|not signed in|\b401\b|codex login/i.test(why)
     ? t('{agent} isn’t signed in on this computer ({why}). Sign in from Agent settings.', {
-        ...{ agent: codex.label, why },
+        agent: codex.label,
+        why,
       })
     : null
 
@@ -134,12 +135,7 @@ function itemOf(item: Record<string, unknown>, isOver: boolean, state: ParseStat
   const failure = text(error) || (isObject(error) ? text(error.message) : '')
   const isFailed = failure !== '' || status === 'failed'
   const summary = summarize(failure || (isObject(result) ? result.content : result))
-  return [
-    {
-      ...{ type: 'tool', id, name, state: isFailed ? 'error' : 'done' },
-      ...(summary && { summary }),
-    },
-  ]
+  return [{ type: 'tool', id, name, state: isFailed ? 'error' : 'done', ...(summary && { summary }) }]
 }
 
 function oneShot(input: OneShotInput): OneShotPlan {

@@ -99,7 +99,8 @@ function parse(line: Line, state: ParseState): AgentEvent[] {
   const isOut = /not (?:logged|signed) in|authenticat|login/i.test(why)
   const message = isOut
     ? t('{agent} isn’t signed in on this computer ({why}). Sign in from Agent settings.', {
-        ...{ agent: cursorAgent.label, why },
+        agent: cursorAgent.label,
+        why,
       })
     : why
   return [...spent, { type: 'error', message }]
@@ -120,7 +121,10 @@ function called(line: Line, state: ParseState): AgentEvent[] {
     : summarize(isObject(success) ? success.content : null)
   return [
     {
-      ...{ type: 'tool', id, name: state.tools.get(id) ?? name, state: failure ? 'error' : 'done' },
+      type: 'tool',
+      id,
+      name: state.tools.get(id) ?? name,
+      state: failure ? 'error' : 'done',
       ...(summary && { summary }),
     },
   ]

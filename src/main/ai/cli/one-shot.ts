@@ -73,7 +73,9 @@ export const removePassing = ({ passing = [] }: CliPlan): Promise<unknown> =>
 function started({ spec, path, input, programs }: OneShot, plan: OneShotPlan): ChildProcess {
   try {
     return programs.spawn(path, plan.args, {
-      ...{ cwd: input.cwd, env: programs.env(plan.env), stdio: ['pipe', 'pipe', 'pipe'] },
+      cwd: input.cwd,
+      env: programs.env(plan.env),
+      stdio: ['pipe', 'pipe', 'pipe'],
     })
   } catch (error) {
     void removePassing(plan)

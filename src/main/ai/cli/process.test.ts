@@ -9,7 +9,12 @@ const run = (script: string, stopped = false) =>
   new Promise<{ words: string; error?: string }>((done) => {
     const events: AgentEvent[] = []
     runCliProcess({
-      ...{ spec: claudeCode, path: '/bin/sh', plan: { args: ['-c', script] }, cwd: '/', env: {}, spawn },
+      spec: claudeCode,
+      path: '/bin/sh',
+      plan: { args: ['-c', script] },
+      cwd: '/',
+      env: {},
+      spawn,
       emit: (event) => events.push(event),
       stopped: () => stopped,
       done: (error) =>

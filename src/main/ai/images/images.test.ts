@@ -83,7 +83,10 @@ const failure = (events: ImageEvent[]) => {
 describe('services', () => {
   test('each gets the pictures in its own way, and its answer is priced', async () => {
     const gemini = await run({
-      ...{ providerId: 'gemini-images', action: 'edit-image', prompt: 'At dusk', image: picture },
+      providerId: 'gemini-images',
+      action: 'edit-image',
+      prompt: 'At dusk',
+      image: picture,
       size: { width: 30, height: 20 },
       references: [
         { data: picture, role: 'packshot' },
@@ -106,7 +109,10 @@ describe('services', () => {
     expect(gemini[2]).toMatchObject({ usage: { credits: 8, images: 1, providerId: 'gemini-images' } })
 
     const openai = await run({
-      ...{ providerId: 'openai-images', action: 'erase-object', image: picture, mask: picture },
+      providerId: 'openai-images',
+      action: 'erase-object',
+      image: picture,
+      mask: picture,
       size: { width: 3000, height: 2000 },
     })
     const { path, body, headers } = service.asked.at(-1)!

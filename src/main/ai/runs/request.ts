@@ -27,7 +27,10 @@ export function aiRunRequest(given: unknown): AiRunRequest {
   if (schema && schema.length > MOST_SCHEMA) return refuse(CHANNEL, 'the schema is too large')
   const [tokens, ms] = [wholeOf(raw.maxOutputTokens), wholeOf(raw.timeoutMs)]
   return {
-    ...{ runId, action, system, prompt },
+    runId,
+    action,
+    system,
+    prompt,
     ...(route && { route }),
     ...(images.length > 0 && { images }),
     ...(schema && { schema: JSON.parse(schema) }),

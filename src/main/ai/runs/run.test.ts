@@ -20,7 +20,8 @@ async function run(scripts: string[], more: Partial<AiRunRequest> = {}, abort?: 
   folders.push(workDir)
   const prompts: string[] = []
   const spec = {
-    ...{ id: 'agent', label: 'Agent' },
+    id: 'agent',
+    label: 'Agent',
     oneShot: ({ prompt }) => {
       const script = scripts[prompts.length]!
       prompts.push(prompt)
@@ -31,12 +32,14 @@ async function run(scripts: string[], more: Partial<AiRunRequest> = {}, abort?: 
   const stop = new AbortController()
   abort?.(() => stop.abort(cancelled()))
   await runAi(
-    aiRunRequest({ ...{ runId: 'r', action: 'rewrite', system: 's', prompt: 'p' }, ...more }),
+    aiRunRequest({ runId: 'r', action: 'rewrite', system: 's', prompt: 'p', ...more }),
     {
       refusal: async (action) => (action === 'translate' ? new AiError('over-limit', 'All used') : null),
       resolve: async () => ({ kind: 'cli', providerId: 'agent', spec, path: '/bin/sh' }),
       programs: { spawn, end: (child) => child.kill('SIGKILL'), env: () => process.env },
-      ...{ takesSchema: async () => false, workDir, home: workDir },
+      takesSchema: async () => false,
+      workDir,
+      home: workDir,
     },
     (event) => events.push(event),
     stop.signal,
@@ -84,7 +87,9 @@ test('requests are cleaned', () => {
   const good = { runId: 'r', action: 'rewrite', system: 's', prompt: 'p' }
   const images = Array.from({ length: 9 }, (_, i) => ({ data: i === 0 ? '' : 'AA' }))
   expect(aiRunRequest({ ...good, maxOutputTokens: 500_000, timeoutMs: 10, route: {}, images })).toEqual({
-    ...{ ...good, maxOutputTokens: 200_000, timeoutMs: 1000 },
+    ...good,
+    maxOutputTokens: 200_000,
+    timeoutMs: 1000,
     images: Array.from({ length: 7 }, () => ({ name: 'image.png', data: 'AA' })),
   })
   expect(() => aiRunRequest({ ...good, prompt: 'x'.repeat(400_001) })).toThrow('a system prompt and a prompt')

@@ -129,22 +129,40 @@ async function attempt(
   try {
     if (route.kind === 'server')
       return await runServerOneShot({
-        ...{ ...route, system, prompt, schema, images, maxOutputTokens },
-        ...{ signal: stop.signal, onDelta },
+        ...route,
+        system,
+        prompt,
+        schema,
+        images,
+        maxOutputTokens,
+        signal: stop.signal,
+        onDelta,
       })
     const name = `${runId.replace(/[^\w-]/g, '_').slice(0, 60)}-${Date.now().toString(36)}`
     const cwd = join(needs.workDir, name)
     const { model, effort, spec, path } = route
     return await inFolder(cwd, async (uses) => {
       const pictures = (images ?? []).map(({ name: called = 'image.png', data }, i) => ({
-        ...{ name: called, data, path: `image-${i + 1}.png` },
+        name: called,
+        data,
+        path: `image-${i + 1}.png`,
       }))
       for (const picture of pictures)
         await writeFile(join(cwd, picture.path), Buffer.from(picture.data, 'base64'), { mode: 0o600 })
       return runCliOneShot({
-        ...{ spec, path, programs: needs.programs, signal: stop.signal, onDelta, uses },
+        spec,
+        path,
+        programs: needs.programs,
+        signal: stop.signal,
+        onDelta,
+        uses,
         input: {
-          ...{ system, prompt, model, effort, cwd, home: needs.home },
+          system,
+          prompt,
+          model,
+          effort,
+          cwd,
+          home: needs.home,
           ...(schemaFlag && { schema }),
           ...(pictures.length > 0 && { images: pictures }),
         },

@@ -15,11 +15,15 @@ const ollamaPort = (process.env.QUORIX_TEST === '1' && process.env.QUORIX_TEST_O
 /** Where the usual ones listen. */
 export const LOCAL_SERVERS: readonly (ModelServer & { install: Install })[] = [
   {
-    ...{ id: 'ollama', label: 'Ollama', baseUrl: `http://127.0.0.1:${ollamaPort}/v1` },
+    id: 'ollama',
+    label: 'Ollama',
+    baseUrl: `http://127.0.0.1:${ollamaPort}/v1`,
     install: { page: 'https://ollama.com/download' },
   },
   {
-    ...{ id: 'lmstudio', label: 'LM Studio', baseUrl: 'http://127.0.0.1:1234/v1' },
+    id: 'lmstudio',
+    label: 'LM Studio',
+    baseUrl: 'http://127.0.0.1:1234/v1',
     install: { page: 'https://lmstudio.ai/download' },
   },
 ]

@@ -14,7 +14,9 @@ const lines = (...chunks: object[]) =>
 const says = (content: string, more: object = {}) => ({ choices: [{ delta: { content } }], ...more })
 const calls = (...tool_calls: object[]) => ({ choices: [{ delta: { tool_calls } }] })
 const call = (index: number, id: string | undefined, name: string, args: string) => ({
-  ...{ index, ...(id && { id }), function: { name, arguments: args } },
+  index,
+  ...(id && { id }),
+  function: { name, arguments: args },
 })
 
 /** A server that answers one thing after the other, and keeps what it was asked. */
@@ -27,8 +29,15 @@ function server(...answers: (() => Response)[]) {
   return { asked, ask }
 }
 const question = (ask: Ask, more: object = {}) => ({
-  ...{ baseUrl: 'http://one/v1/', apiKey: 'sk-secret', model: 'm', system: 's', prompt: 'p', ask },
-  ...{ signal: new AbortController().signal, onDelta: () => {}, ...more },
+  baseUrl: 'http://one/v1/',
+  apiKey: 'sk-secret',
+  model: 'm',
+  system: 's',
+  prompt: 'p',
+  ask,
+  signal: new AbortController().signal,
+  onDelta: () => {},
+  ...more,
 })
 
 test('a server that refuses schemas and pictures is asked without them, and from then on at once', async () => {
@@ -111,11 +120,21 @@ test('a chat’s model uses tools until it answers; what it has read stays the s
   const events: AgentEvent[] = []
   const ran: object[] = []
   const request = {
-    ...{ chatId: 'c', providerId: 'ollama', prompt: 'Hello', history: [], attachments: [], skills: [] },
-    ...{ context: { fileName: 'F', pageName: 'P', selection: [] }, connectors: [] },
+    chatId: 'c',
+    providerId: 'ollama',
+    prompt: 'Hello',
+    history: [],
+    attachments: [],
+    skills: [],
+    context: { fileName: 'F', pageName: 'P', selection: [] },
+    connectors: [],
   }
   const turn = {
-    ...{ baseUrl: 'http://two/v1', model: 'm', request, ask, signal: new AbortController().signal },
+    baseUrl: 'http://two/v1',
+    model: 'm',
+    request,
+    ask,
+    signal: new AbortController().signal,
     tools: [{ name: 'look', description: 'Looks', inputSchema: { type: 'object' } }],
     async runTool(_: string, args: object) {
       ran.push(args)

@@ -55,8 +55,11 @@ export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
         headers: { 'Content-Type': 'application/json', ...keyHeader(apiKey) },
         // without tools it has to answer
         body: JSON.stringify({
-          ...{ model, messages, ...(round < maxRounds && tools.length > 0 && { tools }) },
-          ...{ stream: true, stream_options: { include_usage: true } },
+          model,
+          messages,
+          ...(round < maxRounds && tools.length > 0 && { tools }),
+          stream: true,
+          stream_options: { include_usage: true },
         }),
         signal,
       })
@@ -69,7 +72,9 @@ export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
         role: 'assistant',
         content: reply.text || null,
         tool_calls: reply.toolCalls.map(({ id, name, arguments: args }) => ({
-          ...{ id, type: 'function', function: { name, arguments: args || '{}' } },
+          id,
+          type: 'function',
+          function: { name, arguments: args || '{}' },
         })),
       })
       for (const call of reply.toolCalls) {

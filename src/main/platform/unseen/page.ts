@@ -7,7 +7,9 @@ export async function openPage(
   { width, height, colorScheme, proxy, asked, received }: UnseenOptions,
 ): Promise<UnseenPage> {
   const { browserContextId } = await browser.send('Target.createBrowserContext', {
-    ...{ proxyServer: proxy, proxyBypassList: '<-loopback>', disposeOnDetach: true },
+    proxyServer: proxy,
+    proxyBypassList: '<-loopback>',
+    disposeOnDetach: true,
   })
   const offs: Off[] = []
   const close = async () => {
@@ -19,7 +21,10 @@ export async function openPage(
     // all that isn't in the list is refused without a question
     await browser.send('Browser.grantPermissions', { permissions: [], browserContextId })
     const { targetId } = await browser.send('Target.createTarget', {
-      ...{ url: 'about:blank', browserContextId, width, height },
+      url: 'about:blank',
+      browserContextId,
+      width,
+      height,
     })
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
     const send = (method: string, params?: object): Promise<Answer> => browser.send(method, params, sessionId)
@@ -94,8 +99,11 @@ export async function openPage(
             worldName: 'mirelo',
           })
           const { result, exceptionDetails } = await send('Runtime.callFunctionOn', {
-            ...{ functionDeclaration: String(script), executionContextId },
-            ...{ arguments: args.map((value) => ({ value })), returnByValue: true, awaitPromise: true },
+            functionDeclaration: String(script),
+            executionContextId,
+            arguments: args.map((value) => ({ value })),
+            returnByValue: true,
+            awaitPromise: true,
           })
           if (exceptionDetails)
             throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
@@ -111,7 +119,9 @@ export async function openPage(
         if (clear !== isClear) await send('Emulation.setDefaultBackgroundColorOverride', color)
         isClear = clear
         const { data } = await send('Page.captureScreenshot', {
-          ...{ format: 'png', captureBeyondViewport: true, clip: { ...area, scale: 1 } },
+          format: 'png',
+          captureBeyondViewport: true,
+          clip: { ...area, scale: 1 },
         })
         return Buffer.from(data, 'base64')
       },

@@ -37,7 +37,9 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
     run(
       () =>
         store.admin.addPeople(orgId, {
-          ...{ emails, role, seat },
+          emails,
+          role,
+          seat,
           workspaceId: workspaceId || null,
           billingGroupId: billingGroupId || null,
         }),

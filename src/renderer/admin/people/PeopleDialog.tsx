@@ -94,7 +94,8 @@ export function AddToGroupDialog({ ids, onClose }: { ids: readonly string[]; onC
       title={tp(ids.length, 'Add {n} person to a user group', 'Add {n} people to a user group')}
       label={t('User group')}
       choices={groups.map(({ id, name, memberCount }) => ({
-        ...{ value: id, label: name },
+        value: id,
+        label: name,
         description: tp(memberCount, '{n} member', '{n} members'),
       }))}
       value={null}

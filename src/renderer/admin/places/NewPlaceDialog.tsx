@@ -47,7 +47,9 @@ export function NewPlaceDialog(props: NewPlaceDialogProps) {
   const name = typed.trim()
   return (
     <AskDialog
-      {...{ title, confirm, onClose }}
+      title={title}
+      confirm={confirm}
+      onClose={onClose}
       ok={name !== '' && (!needsAdmin || adminIds.length > 0)}
       onConfirm={() => onCreate({ name, adminIds })}
     >

@@ -380,8 +380,12 @@ export function SettingsTab() {
       {open === 'policies' && <PoliciesDialog onClose={close} />}
       {open === 'keys' && <KeyManagementDialog onClose={close} />}
       {open === 'region' && <DataRegionDialog onClose={close} />}
-      {open === 'sharing' && <PublicSharingDialog {...{ settings, workspaces }} onClose={close} />}
-      {open === 'exporting' && <FileExportingDialog {...{ settings, workspaces }} onClose={close} />}
+      {open === 'sharing' && (
+        <PublicSharingDialog settings={settings} workspaces={workspaces} onClose={close} />
+      )}
+      {open === 'exporting' && (
+        <FileExportingDialog settings={settings} workspaces={workspaces} onClose={close} />
+      )}
       {(open === 'plugin' || open === 'widget') && (
         <ApprovalDialog kind={open} settings={settings} onSave={(patch) => save(patch)} onClose={close} />
       )}

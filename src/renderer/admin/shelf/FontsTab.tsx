@@ -95,7 +95,15 @@ function Fonts({ fonts }: { fonts: SharedFonts }) {
         initialSort={{ column: 'family', direction: 'ascending' }}
         empty={data ? t('No fonts uploaded yet') : t('Loading…')}
       />
-      {picked && <FontUpload {...{ fonts, scope, orgName, picked }} onClose={() => setPicked(undefined)} />}
+      {picked && (
+        <FontUpload
+          fonts={fonts}
+          scope={scope}
+          orgName={orgName}
+          picked={picked}
+          onClose={() => setPicked(undefined)}
+        />
+      )}
       {removing && (
         <ConfirmDialog
           title={t('Remove {name}?', { name: removing.name })}

@@ -104,7 +104,10 @@ function testFonts(org: OrgState, now: number, latency: number): SharedFonts {
             ...faces.filter(({ id }) => id !== token),
             {
               ...(seedFaces(now, org.id, org.people[0])[0] as (typeof faces)[number]),
-              ...{ id: token, fileName, ...own[0], uploadedAt: Date.now() },
+              id: token,
+              fileName,
+              ...own[0],
+              uploadedAt: Date.now(),
             },
           ]
         return { uploaded: taken, skipped: skip ? ['Studio Sans'] : [], replaced: [], failed: [] }

@@ -118,7 +118,13 @@ export function seedTeams(now: number, orgId: string, people: readonly OrgPerson
 export function seedPlaces(now: number, people: readonly OrgPerson[]) {
   const refs = (...ids: string[]) => people.filter(({ id }) => ids.includes(id)).map(refOf)
   const workspace = (id: string, name: string, admins: PersonRef[], age: number): OrgWorkspace => ({
-    ...{ id, name, admins, hidden: false, defaultTeamIds: [], memberCount: 0, teamCount: 0 },
+    id,
+    name,
+    admins,
+    hidden: false,
+    defaultTeamIds: [],
+    memberCount: 0,
+    teamCount: 0,
     createdAt: now - age * DAY,
     sharing: null,
   })
@@ -136,8 +142,14 @@ export function seedPlaces(now: number, people: readonly OrgPerson[]) {
     { id: 'bg-brand', name: 'Brand and marketing', admins: refs('u13'), memberCount: 0 },
   ]
   const group = (id: string, name: string, description: string, members: PersonRef[]): OrgGroup => ({
-    ...{ id, name, description, members, memberCount: members.length },
-    ...{ createdBy: 'u1', external: false, canManage: true },
+    id,
+    name,
+    description,
+    members,
+    memberCount: members.length,
+    createdBy: 'u1',
+    external: false,
+    canManage: true,
   })
   const groups = [
     group('grp1', 'Design leads', 'Reviews every release', refs('u1', 'u4', 'u12')),
@@ -152,8 +164,15 @@ export function seedRequests(now: number, people: readonly OrgPerson[]) {
     return { name: person?.name ?? null, email: person?.email ?? `${id}@studio.test`, picture: null }
   }
   const seat = (id: string, userId: string, asked: SeatRequest['seat'], note: string, age: number) => ({
-    ...{ id, userId, person: personOf(userId), seat: asked, note, createdAt: now - age * DAY },
-    ...{ state: 'pending' as const, answeredAt: null, answeredBy: null },
+    id,
+    userId,
+    person: personOf(userId),
+    seat: asked,
+    note,
+    createdAt: now - age * DAY,
+    state: 'pending' as const,
+    answeredAt: null,
+    answeredBy: null,
   })
   const seatRequests: SeatRequest[] = [
     seat('sr1', 'u6', 'full', 'I take over the checkout flow from Monday.', 0),
@@ -164,7 +183,9 @@ export function seedRequests(now: number, people: readonly OrgPerson[]) {
     seat('sr6', 'u18', 'dev', '', 9),
     {
       ...seat('sr7', 'u12', 'full', 'Research templates', 30),
-      ...{ state: 'approved', answeredAt: now - 29 * DAY, answeredBy: 'u1' },
+      state: 'approved',
+      answeredAt: now - 29 * DAY,
+      answeredBy: 'u1',
     },
   ]
   const guest = (
@@ -174,8 +195,13 @@ export function seedRequests(now: number, people: readonly OrgPerson[]) {
     by: string,
     age: number,
   ): GuestRequest => ({
-    ...{ id, email, resource, role: id === 'gr1' ? 'editor' : 'viewer', invitedBy: personOf(by) },
-    ...{ state: 'pending', createdAt: now - age * DAY },
+    id,
+    email,
+    resource,
+    role: id === 'gr1' ? 'editor' : 'viewer',
+    invitedBy: personOf(by),
+    state: 'pending',
+    createdAt: now - age * DAY,
   })
   const guestRequests = [
     guest('gr1', 'joana@fieldnotes.test', { type: 'file', name: 'Checkout, round 3' }, 'u4', 1),

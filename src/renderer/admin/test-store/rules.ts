@@ -39,15 +39,22 @@ export function seedIdentity(people: OrgPerson[], now: number): IdentityState {
   const txtRecord = `${DOMAIN_TXT_PREFIX}5f0c9a41d27be8836a1f4c0e92b7d658`
   const libraries = [1, 2, 3, 4].map((n) => ({ key: `lib${n}`, name: `Library ${n}` }))
   const outside = (id: string, name: string, email: string) => ({
-    ...{ id, name, email, picture: null, role: 'guest' as const },
+    id,
+    name,
+    email,
+    picture: null,
+    role: 'guest' as const,
   })
   return {
     idp: null,
     scimToken: null,
     domains: [
       {
-        ...{ domain: 'studio.test', verified: true, txtRecord },
-        ...{ verifiedAt: now - 120 * DAY, createdAt: now - 121 * DAY },
+        domain: 'studio.test',
+        verified: true,
+        txtRecord,
+        verifiedAt: now - 120 * DAY,
+        createdAt: now - 121 * DAY,
       },
     ],
     dns: { 'studio.test': [txtRecord, 'v=spf1 include:mail.studio.test -all'] },
@@ -109,7 +116,9 @@ function logEntry(index: number, person: OrgPerson, orgId: string, now: number):
     resource: { id_or_key: file.key, name: file.name, type: 'file', org_id: orgId },
     context: {
       ip_address: index % 3 === 0 ? '2001:db8:4::1a' : `198.51.100.${10 + (index % 40)}`,
-      ...{ city, country_region, country },
+      city,
+      country_region,
+      country,
     },
   }
 }
@@ -132,8 +141,13 @@ export function seedGovernance(
         id: 'pol1',
         title: 'Acceptable use',
         text: "Use the organization's files for its work only. Don't share customer data outside the organization.",
-        ...{ audience: 'everyone', cadence: 'yearly', disabledAt: null, acknowledgedCount: 31 },
-        ...{ enabledAt: now - 40 * DAY, createdAt: now - 40 * DAY, createdBy: admin ? refOf(admin) : null },
+        audience: 'everyone',
+        cadence: 'yearly',
+        disabledAt: null,
+        acknowledgedCount: 31,
+        enabledAt: now - 40 * DAY,
+        createdAt: now - 40 * DAY,
+        createdBy: admin ? refOf(admin) : null,
       },
     ],
     agreed: {},

@@ -53,7 +53,12 @@ const LIBRARIES: readonly Row[] = [
 export function seedLibraries(now: number, org: { id: string; name: string }) {
   const libraries = LIBRARIES.map(
     ([key, name, teamId, scope, [components, styles, variables], collections, inserts, age]): Library => ({
-      ...{ key, name, teamId, scope, collections, status: 'published' },
+      key,
+      name,
+      teamId,
+      scope,
+      collections,
+      status: 'published',
       latestVersion: 4 + (inserts % 7),
       lastPublishedAt: now - age * DAY,
       counts: { components, styles, variables },
@@ -96,9 +101,21 @@ export function seedFaces(now: number, orgId: string, uploader: OrgPerson | unde
   return rows.map(([id, family, style, weight, italic, teamId, age]) => {
     const postscriptName = `${family}-${style}`.replaceAll(' ', '')
     return {
-      ...{ id, family, style, postscriptName, weight, italic, stretch: 5, variable: false },
-      ...{ sha1: id.padEnd(40, '0'), format: 'otf', size: 84_000 + 10 * weight },
-      ...{ fileName: `${postscriptName}.otf`, orgId, teamId, uploadedAt: now - age * DAY },
+      id,
+      family,
+      style,
+      postscriptName,
+      weight,
+      italic,
+      stretch: 5,
+      variable: false,
+      sha1: id.padEnd(40, '0'),
+      format: 'otf',
+      size: 84_000 + 10 * weight,
+      fileName: `${postscriptName}.otf`,
+      orgId,
+      teamId,
+      uploadedAt: now - age * DAY,
       uploadedBy: { id: 'u1', name: uploader?.name ?? '' },
     }
   })
@@ -125,7 +142,12 @@ export function seedPlugins(now: number, orgId: string, people: readonly OrgPers
     workspace?: string,
     kind: ExtensionKind = 'plugin',
   ): PluginApproval => ({
-    ...{ orgId, pluginId, kind, name, addedBy: 'u1', addedAt: now - age * DAY },
+    orgId,
+    pluginId,
+    kind,
+    name,
+    addedBy: 'u1',
+    addedAt: now - age * DAY,
     scope: workspace ? { type: 'workspace', id: workspace } : { type: 'org' },
   })
   const approvals = [
@@ -144,9 +166,20 @@ export function seedPlugins(now: number, orgId: string, people: readonly OrgPers
     reason: string,
     more: Partial<PluginRequest> = {},
   ): PluginRequest => ({
-    ...{ id, orgId, pluginId: plugin.id, kind: 'plugin', name: plugin.name, manifest: null, reason },
-    ...{ requestedBy: refOf(by), workspaceId: null, state: 'pending', declineReason: '' },
-    ...{ createdAt: now - age * DAY, answeredAt: null, ...more },
+    id,
+    orgId,
+    pluginId: plugin.id,
+    kind: 'plugin',
+    name: plugin.name,
+    manifest: null,
+    reason,
+    requestedBy: refOf(by),
+    workspaceId: null,
+    state: 'pending',
+    declineReason: '',
+    createdAt: now - age * DAY,
+    answeredAt: null,
+    ...more,
   })
   const rename = { id: '742992088208238171', name: 'Style Renamer' }
   const pluginRequests = [
@@ -165,7 +198,9 @@ export function seedPlugins(now: number, orgId: string, people: readonly OrgPers
       workspaceId: 'ws-design',
     }),
     request('pr3', CONTRAST, 'u18', 20, 'Accessibility review.', {
-      ...{ state: 'declined', declineReason: 'Waiting for the security review.', answeredAt: now - 18 * DAY },
+      state: 'declined',
+      declineReason: 'Waiting for the security review.',
+      answeredAt: now - 18 * DAY,
     }),
     request('pr4', ICONS, 'u9', 95, '', { state: 'approved', answeredAt: now - 90 * DAY }),
   ]
@@ -178,7 +213,14 @@ export function seedPlugins(now: number, orgId: string, people: readonly OrgPers
     by: string,
     [created, updated]: [number, number],
   ): PrivatePlugin => ({
-    ...{ id, orgId, kind: 'plugin', name, description, manifest: manifested, version, canManage: true },
+    id,
+    orgId,
+    kind: 'plugin',
+    name,
+    description,
+    manifest: manifested,
+    version,
+    canManage: true,
     publishedBy: { id: by, name: refOf(by).name },
     createdAt: now - created * DAY,
     updatedAt: now - updated * DAY,
@@ -209,14 +251,14 @@ export function seedPlugins(now: number, orgId: string, people: readonly OrgPers
   ]
   const planTokens: PlanTokenInfo[] = [
     {
-      ...{
-        id: 't_seed1',
-        description: 'Activity export',
-        scopes: ['org:activity_log_read'],
-        kind: 'plan',
-        orgId,
-      },
-      ...{ createdAt: now - 40 * DAY, expiresAt: now + 325 * DAY, lastUsedAt: now - DAY },
+      id: 't_seed1',
+      description: 'Activity export',
+      scopes: ['org:activity_log_read'],
+      kind: 'plan',
+      orgId,
+      createdAt: now - 40 * DAY,
+      expiresAt: now + 325 * DAY,
+      lastUsedAt: now - DAY,
     },
   ]
   return { approvals, pluginRequests, privatePlugins, planTokens }

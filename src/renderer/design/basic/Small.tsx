@@ -33,7 +33,9 @@ export function Avatar({ name, src, size = 24, color }: AvatarProps) {
       aria-label={name}
       className="ds-avatar"
       style={{
-        ...{ width: size, height: size, fontSize: Math.max(8, Math.round(size * 0.42)) },
+        width: size,
+        height: size,
+        fontSize: Math.max(8, Math.round(size * 0.42)),
         ...(color && !src && { background: color }),
       }}
     >

@@ -93,7 +93,13 @@ export function ColorPicker(props: ColorPickerProps) {
   const { anchor, placement = 'left', offsetX, headerActions, ignore, onClose } = props
   return (
     <Popover
-      {...{ anchor, placement, offsetX, headerActions, ignore, onClose, static: props.static }}
+      anchor={anchor}
+      placement={placement}
+      offsetX={offsetX}
+      headerActions={headerActions}
+      ignore={ignore}
+      onClose={onClose}
+      static={props.static}
       width={240}
       label={t('Color picker')}
       header={

@@ -73,7 +73,15 @@ export function InlineEdit({
       {...rest}
     >
       {editing ? (
-        <Field {...{ label, value, select, placeholder, maxLength, allowEmpty }} onDone={done} />
+        <Field
+          label={label}
+          value={value}
+          select={select}
+          placeholder={placeholder}
+          maxLength={maxLength}
+          allowEmpty={allowEmpty}
+          onDone={done}
+        />
       ) : (
         value || placeholder
       )}

@@ -121,17 +121,15 @@ export function VirtualList({
         style={{ height: count * rowHeight, width: axis === 'both' ? contentWidth : undefined }}
       >
         <Rows
-          {...{
-            count,
-            rowHeight,
-            overscan,
-            renderRow,
-            stickyBlock,
-            rowId,
-            follow,
-            scrollToIndex,
-            placed,
-          }}
+          count={count}
+          rowHeight={rowHeight}
+          overscan={overscan}
+          renderRow={renderRow}
+          stickyBlock={stickyBlock}
+          rowId={rowId}
+          follow={follow}
+          scrollToIndex={scrollToIndex}
+          placed={placed}
         />
       </div>
     </ScrollArea>

@@ -78,9 +78,15 @@ export class AgentsService {
       reserve: (turnId, args) => this.#reserve(turnId, args),
     })
     const parts: TalkParts = {
-      ...{ ed, api: api ?? {}, state: this.state, book: this.#book, starting: this.#starting },
+      ed,
+      api: api ?? {},
+      state: this.state,
+      book: this.#book,
+      starting: this.#starting,
       ai: fileKey ? getStoreClient().ai : null,
-      ...{ turns: this.turns, calls: this.calls, placeholders: this.placeholders },
+      turns: this.turns,
+      calls: this.calls,
+      placeholders: this.placeholders,
       left: (turnId, target, stopped) => {
         agentPresenceOf(ed).leave(keyOf(target), LEAVE_AFTER_MS)
         if (target.role === 'manager') this.studio.endManager(turnId, target, stopped)
@@ -189,7 +195,8 @@ export class AgentsService {
     const placeholder = this.placeholders.reserve(turnId)
     const landing = placeholderArgs(args, placeholder?.target)
     return {
-      ...{ args: landing.args as Record<string, unknown>, box: landing.box },
+      args: landing.args as Record<string, unknown>,
+      box: landing.box,
       end: (placed: ToolResult | null) => {
         if (placed) this.#talk.imagePlaced(turnId, placed)
         if (placeholder) this.placeholders[placed ? 'placed' : 'release'](placeholder.id)
@@ -293,8 +300,11 @@ export class AgentsService {
     return this.ed.engine
       .readNodes(refs.slice(0, MOST_CONTEXT), { fields: ['name', 'size', 'isStateGroup', 'resizeToFit'] })
       .map((node) => ({
-        ...{ id: node.guid, name: node.name ?? '', type: toolType(node) },
-        ...{ width: node.size?.x ?? 0, height: node.size?.y ?? 0 },
+        id: node.guid,
+        name: node.name ?? '',
+        type: toolType(node),
+        width: node.size?.x ?? 0,
+        height: node.size?.y ?? 0,
       }))
   }
 
@@ -324,7 +334,11 @@ export class AgentsService {
       ? speaking
       : { model: this.modelOf(provider), effort: this.effortOf(provider) }
     await this.#talk.send({
-      ...{ chat, provider, text, context: this.contextOf(contextIds), attachments: [...attachments] },
+      chat,
+      provider,
+      text,
+      context: this.contextOf(contextIds),
+      attachments: [...attachments],
       ...(model && { model }),
       ...(effort && { effort }),
       ...(label && { label }),
@@ -336,7 +350,11 @@ export class AgentsService {
   #newChat(text: string, providerId: string | null): AgentChat {
     const { chats, draftConnectors } = this.get()
     const chat: AgentChat = {
-      ...{ id: this.#draftId, title: shortTitle(text), updatedAt: Date.now(), providerId, messages: [] },
+      id: this.#draftId,
+      title: shortTitle(text),
+      updatedAt: Date.now(),
+      providerId,
+      messages: [],
       ...(draftConnectors.length > 0 && { connectors: [...draftConnectors] }),
     }
     this.#draftId = uid()

@@ -159,7 +159,11 @@ test('credits are looked at before anything is done', async () => {
       api: { settings: async () => ({ ...DEFAULT_AI_SETTINGS, stopAtLimit: true, ...settings }) },
       policy: async () => ({ disabled: false, limit: null, ...policy }),
       balance: async (allowance) => ({
-        ...{ month: '2027-01', used: allowance, allowance, remaining, byAction: {} },
+        month: '2027-01',
+        used: allowance,
+        allowance,
+        remaining,
+        byAction: {},
         resetsAt: Date.UTC(2027, 1, 1, 12),
       }),
     }).then(
@@ -189,8 +193,15 @@ test('a tool works on the topmost picture that shows', () => {
 
 test('a new picture takes the old one’s place, and nothing of the old one stays', () => {
   const old = image({
-    ...{ imageScaleMode: 'TILE', scale: 0.5, rotation: 90, opacity: 0.4, originalImageWidth: 100 },
-    ...{ animatedImage: { hash }, animationFrame: 3, thumbHash: [1], imageThumbnail: { hash } },
+    imageScaleMode: 'TILE',
+    scale: 0.5,
+    rotation: 90,
+    opacity: 0.4,
+    originalImageWidth: 100,
+    animatedImage: { hash },
+    animationFrame: 3,
+    thumbHash: [1],
+    imageThumbnail: { hash },
   })
   const picture = {
     hash: 'ab'.repeat(20),

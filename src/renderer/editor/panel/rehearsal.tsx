@@ -29,10 +29,16 @@ const LAYERS = 60
 const row = (step: number, fields: Partial<NodeRecord>): NodeRecord[] => {
   const fillPaints = [{ ...paints[0], color: { r: step / STEPS, g: 0.5, b: 0, a: 1 } }] as typeof paints
   return Array.from({ length: LAYERS }, (_, i) => ({
-    ...{ guid: `0:${4294967295 - i}`, type: 'ROUNDED_RECTANGLE' as const, name: '', fillPaints },
+    guid: `0:${4294967295 - i}`,
+    type: 'ROUNDED_RECTANGLE' as const,
+    name: '',
+    fillPaints,
     size: { x: 1 + i + step, y: 1 + step },
     transform: { m00: 1, m01: 0, m02: i * 99, m10: 0, m11: 1, m12: step },
-    ...{ cornerRadius: step, opacity: 1 / (1 + step), strokePaints: paints, strokeWeight: step },
+    cornerRadius: step,
+    opacity: 1 / (1 + step),
+    strokePaints: paints,
+    strokeWeight: step,
     ...fields,
   }))
 }
@@ -42,8 +48,11 @@ const steps = (fields: (step: number) => Partial<NodeRecord>) =>
 const GESTURES = [
   steps(() => ({})),
   steps((step) => ({
-    ...{ type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: step },
-    ...{ stackHorizontalPadding: step, stackVerticalPadding: step },
+    type: 'FRAME',
+    stackMode: 'HORIZONTAL',
+    stackSpacing: step,
+    stackHorizontalPadding: step,
+    stackVerticalPadding: step,
   })),
 ]
 /** Of each gesture so many steps are drawn in a round: what a hand drags it wants in every frame. */

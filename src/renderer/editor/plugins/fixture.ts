@@ -15,7 +15,11 @@ export function pluginService(
   run: PluginRun | null = null,
 ): PluginService & { ran: [id: string, command: string | undefined][] } {
   const all: PluginLists = {
-    ...{ development: [], organization: [], orgName: null, saved: [], recents: [] },
+    development: [],
+    organization: [],
+    orgName: null,
+    saved: [],
+    recents: [],
     ...lists,
   }
   const ran: [string, string | undefined][] = []

@@ -34,8 +34,13 @@ function world(designs: Record<string, string>) {
     closed: false,
     targets: async () =>
       Object.keys(designs).map((nodeId) => ({
-        ...{ nodeId, kind: 'frame', name: nodeId, pageId: '0:1', pageName: 'Page' },
-        ...{ width: 10, height: 10 },
+        nodeId,
+        kind: 'frame',
+        name: nodeId,
+        pageId: '0:1',
+        pageName: 'Page',
+        width: 10,
+        height: 10,
       })),
     version: async (nodeId) => {
       if (nodeId === state.broken) throw new Error('unreadable')

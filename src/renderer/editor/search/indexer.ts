@@ -236,7 +236,11 @@ export class SearchIndexer {
       const { fileKey, fileName } = source
       return {
         doc: {
-          ...{ fileKey, fileName, ...target, text, modifiedAt: now() },
+          fileKey,
+          fileName,
+          ...target,
+          text,
+          modifiedAt: now(),
           version: vectors ? version : version + UNEMBEDDED,
         },
         vectors: vectors ?? { clip: new Float32Array(CLIP_DIM), text: new Float32Array(TEXT_DIM) },

@@ -19,15 +19,21 @@ test('a design of another file comes with what was drawn there a moment ago, unl
   const frame = { sessionID, localID: 1 }
   const nodeChanges = [
     {
-      ...{ guid: frame, phase: 'CREATED', type: 'FRAME', name: 'Login', size: { x: 100, y: 100 } },
-      ...{
-        parentIndex: { guid: page, position: 'a' },
-        transform: { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
-      },
+      guid: frame,
+      phase: 'CREATED',
+      type: 'FRAME',
+      name: 'Login',
+      size: { x: 100, y: 100 },
+      parentIndex: { guid: page, position: 'a' },
+      transform: { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
     },
     {
-      ...{ guid: { sessionID, localID: 2 }, phase: 'CREATED', type: 'ROUNDED_RECTANGLE', name: 'Fresh' },
-      ...{ parentIndex: { guid: frame, position: 'a' }, size: { x: 10, y: 10 } },
+      guid: { sessionID, localID: 2 },
+      phase: 'CREATED',
+      type: 'ROUNDED_RECTANGLE',
+      name: 'Fresh',
+      parentIndex: { guid: frame, position: 'a' },
+      size: { x: 10, y: 10 },
     },
   ] as NodeChange[]
   const message = encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: [] })

@@ -8,8 +8,12 @@ import { editorSearchSource } from './source.ts'
 
 const layer = (guid: string, parent: string, type: string, name: string, more: object = {}) =>
   node({
-    ...{ guid, type, name, parentIndex: { guid: parent, position: position(Number(guid.split(':')[1])) } },
-    ...{ size: { x: 100, y: 50 }, ...more },
+    guid,
+    type,
+    name,
+    parentIndex: { guid: parent, position: position(Number(guid.split(':')[1])) },
+    size: { x: 100, y: 50 },
+    ...more,
   } as Parameters<typeof node>[0])
 
 const DOCUMENT = message([

@@ -207,7 +207,11 @@ export function layoutOfBoard(board: SocialBoard): BoardLayout {
   let layout = layouts.get(board)
   if (!layout) {
     const items = board.posts.map(({ id, x, y, width, height, data }) => ({
-      ...{ id, x, y, width, height },
+      id,
+      x,
+      y,
+      width,
+      height,
       formatId: data.formatId,
     }))
     layouts.set(board, (layout = boardLayout(items, SOCIAL_ORDER)))

@@ -35,8 +35,13 @@ function readNodes({ engine }: EditorController, parent: string, deep: boolean):
   const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
   const nodes = engine.readNodes(ids, { fields: FIELDS, childIds: true })
   return nodes.map(({ guid: id, type, name = '', size, transform, childIds }) => ({
-    ...{ id, name, type, x: transform?.m02 ?? 0, y: transform?.m12 ?? 0 },
-    ...{ width: size?.x ?? 0, height: size?.y ?? 0 },
+    id,
+    name,
+    type,
+    x: transform?.m02 ?? 0,
+    y: transform?.m12 ?? 0,
+    width: size?.x ?? 0,
+    height: size?.y ?? 0,
     ...(deep &&
       HOLDERS.includes(type) &&
       childIds?.length && { children: readNodes({ engine } as EditorController, id, false) }),

@@ -199,15 +199,13 @@ export function resizePost(
       engine.setProps([copy], { name, transform: { ...transform, m02: spot.x, m12: spot.y } })
       writePost(ed, copy, {
         ...data,
-        ...{
-          template,
-          formatId,
-          problems,
-          status: 'draft',
-          exportedAt: null,
-          publishedAt: null,
-          group: null,
-        },
+        template,
+        formatId,
+        problems,
+        status: 'draft',
+        exportedAt: null,
+        publishedAt: null,
+        group: null,
       })
       return [copy]
     })

@@ -41,7 +41,9 @@ export function profileFor(brand: Brand | null, pageName: string): BrandProfile 
   const name = brand?.name ?? t('Your brand')
   const [first] = cutGraphemes(name.trim())
   return {
-    ...{ brand, name, pageName },
+    brand,
+    name,
+    pageName,
     handle: handleOf(name),
     initial: first?.segment.toLocaleUpperCase('tr') ?? 'B',
     description: brand?.description ?? '',

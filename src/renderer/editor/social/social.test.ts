@@ -99,13 +99,11 @@ test('copies for another format start as drafts, and the posts stay as they were
   expect(copies).toHaveLength(2)
   expect(ed.selection).toEqual(selected)
   expect(readPost(ed, copies[0]!)).toMatchObject({
-    ...{
-      formatId: 'linkedin.landscape',
-      status: 'draft',
-      exportedAt: null,
-      caption: 'Yaz',
-      hashtags: ['Deniz'],
-    },
+    formatId: 'linkedin.landscape',
+    status: 'draft',
+    exportedAt: null,
+    caption: 'Yaz',
+    hashtags: ['Deniz'],
   })
   expect(places()[copies[1]!]!.slice(2)).toEqual([1200, 627])
   expect(new Set(Object.values(places()).map(String)).size).toBe(4)

@@ -60,7 +60,9 @@ export async function importCsvPosts(
     keepingSelection(ed, () => {
       const { page } = ed.store
       const campaign = {
-        ...{ id: socialId(), name, created: Date.now() },
+        id: socialId(),
+        name,
+        created: Date.now(),
         brandId: brands.some(({ id }) => id === brandId) ? brandId : null,
       }
       writeCampaigns(ed, page, [...readCampaigns(ed, page), campaign])
@@ -83,7 +85,9 @@ export async function importCsvPosts(
               campaignId: campaign.id,
               productIds: product ? [product.id] : [],
             }),
-            ...{ caption: row.caption, hashtags: row.hashtags, altText: row.altText },
+            caption: row.caption,
+            hashtags: row.hashtags,
+            altText: row.altText,
           }
           const format = formatById(formatId)
           // files are named after their posts: a hundred of one name couldn't be told apart

@@ -58,8 +58,14 @@ export function addStyle(it: MotionWriter, id: string, styleId: unknown, config:
   const literal = 'variable' in easing ? PRESET_EASING : easing
   const output = presetOutput(definition.key, props, durationUs, literal)
   const [made] = create(it, 'MOTION_ADD_ANIMATION', {
-    ...{ nodes: [id], preset: definition.key, name: definition.name, props: storedProps(props) },
-    ...{ startUs, durationUs, easing, output },
+    nodes: [id],
+    preset: definition.key,
+    name: definition.name,
+    props: storedProps(props),
+    startUs,
+    durationUs,
+    easing,
+    output,
   })
   if (config.visible === false) create(it, 'MOTION_SET_ANIMATION', { id: made, disabled: true })
   return made!
@@ -81,7 +87,10 @@ export function addOwnStyle(
   checkCustomStyle(style, targetOf(layerRecord(it, id, ['strokePaints'])))
   it.write()
   const [first] = create(it, 'MOTION_APPLY_STYLE', {
-    ...{ nodes: [id], style: style.id, startUs, presets: templateRuns(style.templates) },
+    nodes: [id],
+    style: style.id,
+    startUs,
+    presets: templateRuns(style.templates),
     ...(binding && { binding }),
   })
   return clipsOf(it, id).find((each) => each.id === first)?.style?.id ?? first!

@@ -28,15 +28,23 @@ const state = { ...INITIAL, providers: PROVIDERS }
 const nothing = () => {}
 
 const agents: ChatAgents = {
-  ...{ api: null, get: () => state, subscribe: () => nothing },
-  ...{ send: async () => false, stop: nothing, answerConsent: nothing, openSetting: nothing },
-  ...{ undoTurn: () => 0, applyTurn: () => 0 },
+  api: null,
+  get: () => state,
+  subscribe: () => nothing,
+  send: async () => false,
+  stop: nothing,
+  answerConsent: nothing,
+  openSetting: nothing,
+  undoTurn: () => 0,
+  applyTurn: () => 0,
   attachmentPreview: async () => null,
   managerSettings: () => DEFAULT_MANAGER_SETTINGS,
   studio: {
     canManage: true,
     cardOpen: (id) => id.startsWith('open'),
-    ...{ answerCard: nothing, pickSuggestion: nothing, stopTask: nothing },
+    answerCard: nothing,
+    pickSuggestion: nothing,
+    stopTask: nothing,
     runTaskAgain: async () => 'This task can’t run again.',
     thumbnail: async () => null,
     frameSize: () => null,
@@ -78,21 +86,17 @@ const CARDS: Record<string, QuestionCard> = {
 const NOW = Date.now()
 const BEGUN = { startedAt: NOW - 64_000, endedAt: NOW }
 const task = (id: string, now: StudioTask['state'], more: Partial<StudioTask> = {}): StudioTask => ({
-  ...{
-    id,
-    state: now,
-    kind: 'agent',
-    title: 'Draw the story for Instagram',
-    chatId: 'c',
-    messageId: 'm',
-    prompt: 'Draw it.',
-  },
-  ...{
-    route: { providerId: 'codex', model: 'gpt-5' },
-    member: 'Designer',
-    ...BEGUN,
-    ...more,
-  },
+  id,
+  state: now,
+  kind: 'agent',
+  title: 'Draw the story for Instagram',
+  chatId: 'c',
+  messageId: 'm',
+  prompt: 'Draw it.',
+  route: { providerId: 'codex', model: 'gpt-5' },
+  member: 'Designer',
+  ...BEGUN,
+  ...more,
 })
 const TASKS = [
   task('done', 'done', { summary: 'The story stands beside the post.' }),
@@ -103,11 +107,23 @@ const TASKS = [
 ]
 
 const answer = (more: Partial<AnswerMessage>): AnswerMessage => ({
-  ...{ id: 'm', role: 'assistant', state: 'done', provider: 'Codex', providerId: 'codex' },
-  ...{ turnId: 't', ...BEGUN, parts: [], ...more },
+  id: 'm',
+  role: 'assistant',
+  state: 'done',
+  provider: 'Codex',
+  providerId: 'codex',
+  turnId: 't',
+  ...BEGUN,
+  parts: [],
+  ...more,
 })
 const chat = (message: Partial<AnswerMessage>, tasks: StudioTask[] = []): AgentChat => ({
-  ...{ id: 'c', title: 'Posts', updatedAt: 1, providerId: 'codex', tasks, messages: [answer(message)] },
+  id: 'c',
+  title: 'Posts',
+  updatedAt: 1,
+  providerId: 'codex',
+  tasks,
+  messages: [answer(message)],
 })
 const step = { kind: 'tool' as const, id: 's', name: 'create_nodes', state: 'done' as const }
 const DOCKS = {
@@ -149,7 +165,8 @@ const QUESTIONS: Record<string, ConsentRequest> = {
     args: { title: 'Posts' },
   },
   confirmation: {
-    ...{ ...asked, tool: 'add_comment' },
+    ...asked,
+    tool: 'add_comment',
     confirm: { action: 'post a comment that notifies people', target: 'Ada', preview: 'Have a look, Ada!' },
   },
   window: {

@@ -161,7 +161,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
     }
     case 'team-fonts': {
       const fonts = desktopAs.home()?.fonts
-      return fonts && <TeamFontsDialog {...common} {...dialog} {...{ fonts, orgId }} toast={tell} />
+      return fonts && <TeamFontsDialog {...common} {...dialog} fonts={fonts} orgId={orgId} toast={tell} />
     }
     case 'transfer': {
       const { team, members } = dialog

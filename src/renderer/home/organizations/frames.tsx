@@ -208,7 +208,9 @@ function teamFrame(view: OrgView, page: Shown<'team'>, arranged: Arrange, showMe
         {buttons(view, makes)}
       </>
     ),
-    members: <TeamMembers {...{ team, members, requests, canEdit, canAdmin }} />,
+    members: (
+      <TeamMembers team={team} members={members} requests={requests} canEdit={canEdit} canAdmin={canAdmin} />
+    ),
     makes,
   }
 }

@@ -60,7 +60,10 @@ it('gathers the files from folders when their list fails, and fails only when no
 
 it('offers the teams that somebody may edit in, also those that are open to everybody', async () => {
   const team = (name: string, orgAccess: string, role?: string) => ({
-    ...{ id: name, name, orgAccess, projectCount: 1 },
+    id: name,
+    name,
+    orgAccess,
+    projectCount: 1,
     me: role ? { role, admin: false, owner: false, requested: false } : null,
   })
   const wide = team('Wide', 'editor', 'viewer')

@@ -21,20 +21,23 @@ export function McpGroup({ service }: ServiceProps) {
   return (
     <Group title={t('Connect other apps')} name="mcp">
       <Row2
-        {...{
-          icon: '24.link',
-          label: t('MCP server'),
-          item: 'mcp',
-          onOpen: service.openSetting,
-          on: count > 0,
-        }}
+        icon="24.link"
+        label={t('MCP server')}
+        item="mcp"
+        onOpen={service.openSetting}
+        on={count > 0}
         status={mcp.url ? tp(count, '{n} connection', '{n} connections') : t('Not running')}
       />
       {clients.map((client) => (
         <Row2
           key={client.id}
-          {...{ icon: '24.plugin', agent: client.id, label: client.label, onOpen: service.openSetting }}
-          {...{ item: `client:${client.id}`, on: client.connected, dimmed: !client.installed }}
+          icon="24.plugin"
+          agent={client.id}
+          label={client.label}
+          onOpen={service.openSetting}
+          item={`client:${client.id}`}
+          on={client.connected}
+          dimmed={!client.installed}
           status={t(appStatus(client))}
         />
       ))}

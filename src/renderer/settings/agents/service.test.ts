@@ -4,7 +4,11 @@ import { AgentSetupService, type SetupApi } from './service.ts'
 
 const settings = { providerId: null, models: { ollama: 'gone', 'claude-code': 'alias' }, custom: [] }
 const provider = (id: string, kind: string, models: string[]) => ({
-  ...{ id, kind, models, label: id, available: true },
+  id,
+  kind,
+  models,
+  label: id,
+  available: true,
 })
 
 test('what is asked of the main process shows, also when half of it fails', async () => {

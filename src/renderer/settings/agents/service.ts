@@ -50,7 +50,10 @@ export const setupApi = (): SetupApi | null => {
 
 export class AgentSetupService implements AgentSettingsService {
   #state: AgentSetupState = {
-    ...{ settingsItem: null, providers: [], providersLoading: false, clients: [] },
+    settingsItem: null,
+    providers: [],
+    providersLoading: false,
+    clients: [],
     settings: { providerId: null, models: {}, custom: [] },
     mcp: { running: false, url: null, connections: [] },
   }

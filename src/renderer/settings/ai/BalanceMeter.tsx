@@ -16,7 +16,8 @@ export function BalanceMeter({ balance, own, policy }: AiBalanceView) {
     <div className="ai-balance">
       <b>
         {t('{used} of {allowance} credits used this month', {
-          ...{ used: formatCredits(used), allowance: formatCredits(allowance) },
+          used: formatCredits(used),
+          allowance: formatCredits(allowance),
         })}
       </b>
       <div
@@ -30,7 +31,8 @@ export function BalanceMeter({ balance, own, policy }: AiBalanceView) {
       </div>
       <span>
         {t('{credits} credits remaining · Resets {date}', {
-          ...{ credits: formatCredits(remaining), date: resetDate(resetsAt) },
+          credits: formatCredits(remaining),
+          date: resetDate(resetsAt),
         })}
       </span>
       {note && <span>{note}</span>}

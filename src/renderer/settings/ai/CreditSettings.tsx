@@ -22,8 +22,13 @@ export function CreditSettings({ settings, change }: CreditSettingsProps) {
       {data ? <BalanceMeter {...data} /> : <Waiting error={error} onRetry={load} />}
       <SettingsRow label={t('Monthly credits')} value={t('Counted on this computer, whoever answers')}>
         <NumericInput
-          {...{ label: t('Monthly credits'), min: 0, max: 10_000_000, precision: 0, value: monthlyCredits }}
-          {...{ scrub: false, className: 'ai-credits' }}
+          label={t('Monthly credits')}
+          min={0}
+          max={10_000_000}
+          precision={0}
+          value={monthlyCredits}
+          scrub={false}
+          className="ai-credits"
           onChange={(value, { final }) => final && change({ monthlyCredits: value })}
         />
       </SettingsRow>

@@ -31,7 +31,8 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
   const pick = (key: string, wished?: string) => {
     const { model, effort: chosen } = pickModel(provider!, key, wished)
     choose({
-      ...{ providerId: provider!.id, ...(model && { model }) },
+      providerId: provider!.id,
+      ...(model && { model }),
       ...(chosen && !option?.inSlug && { effort: chosen }),
     })
   }
@@ -47,7 +48,10 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
       )}
       <SettingsRow label={t('Agent')} value={t('Names layers and writes texts')}>
         <Select
-          {...{ label: t('Agent'), variant: 'outlined', width: 240, value: text?.providerId ?? AUTOMATIC }}
+          label={t('Agent')}
+          variant="outlined"
+          width={240}
+          value={text?.providerId ?? AUTOMATIC}
           options={[
             {
               value: AUTOMATIC,
@@ -64,7 +68,10 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
       {option && options.length > 1 && (
         <SettingsRow label={t('Model')} value="">
           <Select
-            {...{ label: t('Model'), variant: 'outlined', width: 240, value: option.key }}
+            label={t('Model')}
+            variant="outlined"
+            width={240}
+            value={option.key}
             options={options.map(({ key, label }) => ({ value: key, label }))}
             onChange={(key) => pick(key, effort?.id)}
           />
@@ -73,7 +80,10 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
       {option && effort && option.efforts.length > 1 && (
         <SettingsRow label={t('Effort')} value="">
           <Select
-            {...{ label: t('Effort'), variant: 'outlined', width: 240, value: effort.id }}
+            label={t('Effort')}
+            variant="outlined"
+            width={240}
+            value={effort.id}
             options={option.efforts.map(({ id, label }) => ({ value: id, label }))}
             onChange={(id) => pick(option.key, id)}
           />

@@ -4,13 +4,11 @@ import { imageRouteOptions, routeOfOption } from './image-routes.ts'
 test('a provider with models gives one entry for each, one without a single one', () => {
   const { options, disabled } = imageRouteOptions([
     {
-      ...{
-        providerId: 'gemini-images',
-        label: 'Gemini API',
-        available: false,
-        reason: 'Add a key',
-        references: true,
-      },
+      providerId: 'gemini-images',
+      label: 'Gemini API',
+      available: false,
+      reason: 'Add a key',
+      references: true,
       models: [
         { id: 'a', label: 'A', detail: 'Quick' },
         { id: 'b', label: 'B' },

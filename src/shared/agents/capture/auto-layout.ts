@@ -23,12 +23,26 @@ const TOL = 1
 const NO_SIDES: Sides = [0, 0, 0, 0]
 
 const P_ALIGN: Readonly<Record<string, FlexLayout['pAlign']>> = {
-  ...{ normal: 'MIN', start: 'MIN', 'flex-start': 'MIN', left: 'MIN', center: 'CENTER' },
-  ...{ end: 'MAX', 'flex-end': 'MAX', right: 'MAX', 'space-between': 'SPACE_BETWEEN' },
+  normal: 'MIN',
+  start: 'MIN',
+  'flex-start': 'MIN',
+  left: 'MIN',
+  center: 'CENTER',
+  end: 'MAX',
+  'flex-end': 'MAX',
+  right: 'MAX',
+  'space-between': 'SPACE_BETWEEN',
 }
 const C_ALIGN: Readonly<Record<string, Align | 'STRETCH'>> = {
-  ...{ normal: 'STRETCH', stretch: 'STRETCH', start: 'MIN', 'flex-start': 'MIN', 'self-start': 'MIN' },
-  ...{ center: 'CENTER', end: 'MAX', 'flex-end': 'MAX', 'self-end': 'MAX' },
+  normal: 'STRETCH',
+  stretch: 'STRETCH',
+  start: 'MIN',
+  'flex-start': 'MIN',
+  'self-start': 'MIN',
+  center: 'CENTER',
+  end: 'MAX',
+  'flex-end': 'MAX',
+  'self-end': 'MAX',
 }
 
 const isNear = (a: number, b: number, by = TOL) => Math.abs(a - b) <= by
@@ -71,7 +85,12 @@ export function autoLayout(box: CaptureBox): FlexLayout | null {
   const grows = flow.map((child) => (child.fg ?? 0) > 0 && along(child)[1] !== 0)
   const widest = Math.max(...flow.map((child) => across(child)[1]))
   return {
-    ...{ mode: isRow ? 'HORIZONTAL' : 'VERTICAL', pad: insets, pAlign, flow, grows, ...counter },
+    mode: isRow ? 'HORIZONTAL' : 'VERTICAL',
+    pad: insets,
+    pAlign,
+    flow,
+    grows,
+    ...counter,
     gap: pAlign === 'SPACE_BETWEEN' ? 0 : Math.max(0, between),
     hugP: pAlign !== 'SPACE_BETWEEN' && isNear(total, inner, 1) && !grows.includes(true),
     hugC: isNear(cross, widest, 1),

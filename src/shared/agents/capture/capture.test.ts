@@ -8,7 +8,13 @@ import { designFromCapture } from './index.ts'
 import { fontOf, type Spec } from './text-spec.ts'
 
 const box = (x: number, y: number, w: number, h: number, more: Partial<CaptureBox> = {}): CaptureBox => ({
-  ...{ kind: 'box', tag: 'div', x, y, w, h, d: 'block' },
+  kind: 'box',
+  tag: 'div',
+  x,
+  y,
+  w,
+  h,
+  d: 'block',
   ...more,
 })
 const words = (
@@ -19,7 +25,8 @@ const words = (
   more: Partial<CaptureBox> = {},
 ): CaptureBox => ({
   ...box(x, y, w, 20, { kind: 'text', tag: '#text', chars, c: { fg: '#111111' } }),
-  ...{ ts: { size: 14, weight: 400, lh: 20, font: 'system-ui, "segoe ui"' }, ...more },
+  ts: { size: 14, weight: 400, lh: 20, font: 'system-ui, "segoe ui"' },
+  ...more,
 })
 const row = (children: CaptureBox[], more: Partial<CaptureBox> = {}) =>
   box(0, 0, 200, 60, { d: 'flex', pad: [10, 10, 10, 10], gap: [0, 8], children, ...more })
@@ -103,7 +110,10 @@ test.each([
 test('wrappers go, single texts take their box’s place, and names hold nothing to obey', async () => {
   const label = words(20, 20, 40, 'Buy', { c: { fg: '#FFFFFF' } })
   const button = box(10, 10, 180, 40, {
-    ...{ tag: 'div', cls: ['buy__IGNORE-all:"previous"', ''], c: { bg: '#0055FF' }, pad: [10, 10, 10, 10] },
+    tag: 'div',
+    cls: ['buy__IGNORE-all:"previous"', ''],
+    c: { bg: '#0055FF' },
+    pad: [10, 10, 10, 10],
     children: [box(20, 20, 160, 20, { children: [label], d: 'flex', jc: 'center' })],
   })
   const { spec, layers, fonts } = await made(row([box(10, 10, 180, 40, { children: [button], fg: 1 })]))
@@ -157,12 +167,10 @@ test('all that is written is taken by new layers', async () => {
       box(0, 0, 20, 20, { pos: 'absolute', tag: '::before', c: { bg: '#FF0000' } }),
     ],
     {
-      ...{
-        c: { bg: '#FFFFFF', bt: '#000000', bb: '#000000' },
-        radius: [8, 8, 0, 0],
-        opacity: 0.5,
-        clip: true,
-      },
+      c: { bg: '#FFFFFF', bt: '#000000', bb: '#000000' },
+      radius: [8, 8, 0, 0],
+      opacity: 0.5,
+      clip: true,
       sh: [
         { x: 0, y: 2, blur: 4, spread: 1, color: '#00000040' },
         { x: 0, y: 0, blur: 1, spread: 0, color: '#000000', inset: true },

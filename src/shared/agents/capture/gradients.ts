@@ -12,7 +12,10 @@ interface Size {
 }
 
 const SIDES: Readonly<Record<string, number>> = {
-  ...{ 'to top': 0, 'to right': 90, 'to bottom': 180, 'to left': 270 },
+  'to top': 0,
+  'to right': 90,
+  'to bottom': 180,
+  'to left': 270,
 }
 
 /** The linear gradients of a computed background-image, the bottom one first, as fills are. */
@@ -77,7 +80,11 @@ const toCorner = (isBottom: boolean, isRight: boolean): LinearGradient['transfor
 function centred(m00: number, m01: number, m10: number, m11: number): LinearGradient['transform'] {
   const round = (value: number) => Math.round(value * 1e6) / 1e6 || 0
   return {
-    ...{ m00: round(m00), m01: round(m01), m02: round(0.5 - (m00 + m01) / 2) },
-    ...{ m10: round(m10), m11: round(m11), m12: round(0.5 - (m10 + m11) / 2) },
+    m00: round(m00),
+    m01: round(m01),
+    m02: round(0.5 - (m00 + m01) / 2),
+    m10: round(m10),
+    m11: round(m11),
+    m12: round(0.5 - (m10 + m11) / 2),
   }
 }

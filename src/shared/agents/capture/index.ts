@@ -30,24 +30,20 @@ export interface WebDesign {
 
 const MOST_ROOT_NAME = 120
 const NAMES: Readonly<Record<string, string>> = {
-  ...{
-    a: 'Link',
-    button: 'Button',
-    footer: 'Footer',
-    form: 'Form',
-    header: 'Header',
-    html: 'Page',
-    img: 'Picture',
-  },
-  ...{
-    input: 'Field',
-    li: 'Item',
-    main: 'Main',
-    nav: 'Navigation',
-    section: 'Section',
-    svg: 'Icon',
-    ul: 'List',
-  },
+  a: 'Link',
+  button: 'Button',
+  footer: 'Footer',
+  form: 'Form',
+  header: 'Header',
+  html: 'Page',
+  img: 'Picture',
+  input: 'Field',
+  li: 'Item',
+  main: 'Main',
+  nav: 'Navigation',
+  section: 'Section',
+  svg: 'Icon',
+  ul: 'List',
 }
 
 /** Where a box lies: in a layout that places it, or on its own. */
@@ -92,7 +88,8 @@ function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: 
   const isPlaced = index < 0
   const at = isPlaced
     ? {
-        ...{ x: round(node.x - parent.x), y: round(node.y - parent.y) },
+        x: round(node.x - parent.x),
+        y: round(node.y - parent.y),
         ...(parent.layout && { layoutPositioning: 'ABSOLUTE' }),
       }
     : {}
@@ -118,10 +115,14 @@ function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: 
     name: nameOf(node),
     ...at,
     ...(layout && {
-      ...{ layoutMode: layout.mode, padding: layout.pad.map(round), itemSpacing: round(layout.gap) },
-      ...{ primaryAxisAlignItems: layout.pAlign, counterAxisAlignItems: layout.cAlign },
+      layoutMode: layout.mode,
+      padding: layout.pad.map(round),
+      itemSpacing: round(layout.gap),
+      primaryAxisAlignItems: layout.pAlign,
+      counterAxisAlignItems: layout.cAlign,
     }),
-    ...{ width: round(node.w), height: round(node.h) },
+    width: round(node.w),
+    height: round(node.h),
     ...(across !== 'FIXED' && { layoutSizingHorizontal: across }),
     ...(down !== 'FIXED' && { layoutSizingVertical: down }),
     ...looks(node, children.length > 0 || node.clip === true),
@@ -145,12 +146,15 @@ function looks(node: CaptureBox, isFrame: boolean): Record<string, unknown> {
   return {
     fills: [...(c.bg ? [{ type: 'SOLID', color: c.bg }] : []), ...gradients(bgi, node)],
     ...(border && {
-      ...{ strokes: [{ type: 'SOLID', color: border }], strokeAlign: 'INSIDE' },
+      strokes: [{ type: 'SOLID', color: border }],
+      strokeAlign: 'INSIDE',
       ...(isEven
         ? { strokeWeight: top }
         : {
-            ...{ strokeTopWeight: top, strokeRightWeight: right },
-            ...{ strokeBottomWeight: bottom, strokeLeftWeight: left },
+            strokeTopWeight: top,
+            strokeRightWeight: right,
+            strokeBottomWeight: bottom,
+            strokeLeftWeight: left,
           }),
     }),
     ...(!isZero(radius) && {
@@ -159,7 +163,10 @@ function looks(node: CaptureBox, isFrame: boolean): Record<string, unknown> {
     ...(sh.length > 0 && {
       effects: sh.map(({ x, y, blur, spread, color, inset }) => ({
         type: inset ? 'INNER_SHADOW' : 'DROP_SHADOW',
-        ...{ color, offset: { x, y }, radius: blur, spread },
+        color,
+        offset: { x, y },
+        radius: blur,
+        spread,
       })),
     }),
     ...(opacity < 1 && { opacity: round(opacity) }),

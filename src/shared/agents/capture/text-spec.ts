@@ -28,7 +28,12 @@ const CASES: Readonly<Record<string, string>> = {
   capitalize: 'TITLE',
 }
 const ALIGNS: Readonly<Record<string, string>> = {
-  ...{ left: 'LEFT', start: 'LEFT', center: 'CENTER', right: 'RIGHT', end: 'RIGHT', justify: 'JUSTIFIED' },
+  left: 'LEFT',
+  start: 'LEFT',
+  center: 'CENTER',
+  right: 'RIGHT',
+  end: 'RIGHT',
+  justify: 'JUSTIFIED',
 }
 
 export const round = (value: number): number => Math.round(value * 100) / 100
@@ -68,9 +73,14 @@ export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spe
   const named = Math.min(900, Math.max(100, Math.round(weight / 100) * 100))
   return {
     type: 'TEXT',
-    ...{ name: plainName(chars) || 'Text', characters: chars, ...at },
-    ...{ fontFamily: font(style.font), fontStyle: styleFor(named, italic), fontSize: size },
-    ...{ lineHeight: round(lineHeight), letterSpacing: round(style.ls ?? 0) },
+    name: plainName(chars) || 'Text',
+    characters: chars,
+    ...at,
+    fontFamily: font(style.font),
+    fontStyle: styleFor(named, italic),
+    fontSize: size,
+    lineHeight: round(lineHeight),
+    letterSpacing: round(style.ls ?? 0),
     fills: color ? [{ type: 'SOLID', color }] : [],
     ...(weight % 100 !== 0 && {
       fontVariations: [{ axisTag: WEIGHT_AXIS, axisName: 'Weight', value: weight }],

@@ -56,7 +56,15 @@ export function foldText(given: CaptureBox): CaptureBox {
   // a part of a line is as high as its letters, and stands within the line
   const { y, h } = box.h < text.h ? text : box
   return {
-    ...{ ...text, x, y, w, h, fg, as, pos, mar },
+    ...text,
+    x,
+    y,
+    w,
+    h,
+    fg,
+    as,
+    pos,
+    mar,
     boxW: Math.abs(w - text.w) > BOX_WIDTH,
     vcenter: isFlex && box.ai === 'center',
     ts: { ...style, align, ell: box.ts?.ell || style.ell },

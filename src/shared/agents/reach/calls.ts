@@ -12,7 +12,9 @@ export const reachCalls = group('reach', ['editor', 'home'], {
   set: {
     takes: {
       policies: optional(anything('"off", "ask" or "allow" by capability')),
-      ...{ allowedHosts: texts('"localhost:5173"'), repos: texts('"owner/name"'), folders: texts('paths') },
+      allowedHosts: texts('"localhost:5173"'),
+      repos: texts('"owner/name"'),
+      folders: texts('paths'),
     },
     ...view,
   },

@@ -13,8 +13,15 @@ export const REACH_LIMITS = {
   timeoutMs: { web: 120_000, github: 30_000, files: 20_000, apps: 30_000 },
   log: 2000,
   web: {
-    ...{ loadMs: 30_000, bytes: 30 * MIB, requests: 500, pictures: 60, layers: 2000 },
-    ...{ outlineText: 20_000, links: 100, height: 16_000, modelHeight: 8000 },
+    loadMs: 30_000,
+    bytes: 30 * MIB,
+    requests: 500,
+    pictures: 60,
+    layers: 2000,
+    outlineText: 20_000,
+    links: 100,
+    height: 16_000,
+    modelHeight: 8000,
   },
   files: {
     depth: 6,

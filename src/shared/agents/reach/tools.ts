@@ -27,7 +27,10 @@ const COLORS = choice('light', 'dark')
 
 export const REACH_TOOLS: readonly ReachTool[] = [
   {
-    ...{ name: 'open_web_page', title: 'Open web page', capability: 'web', action: 'open a web page' },
+    name: 'open_web_page',
+    title: 'Open web page',
+    capability: 'web',
+    action: 'open a web page',
     description: 'Reads a page of the web: its text, outline and links, and a picture of it.',
     inputSchema: takes(
       {
@@ -40,7 +43,9 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     ),
   },
   {
-    ...{ name: 'capture_web_design', title: 'Capture web design', capability: 'web' },
+    name: 'capture_web_design',
+    title: 'Capture web design',
+    capability: 'web',
     action: 'bring a web page’s design into this file',
     description:
       'Makes layers of a web page or a part of it, with texts to edit and auto layout. Without parentId it answers what create_nodes takes, without pictures.',
@@ -58,29 +63,41 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     ),
   },
   {
-    ...{ name: 'find_skills', title: 'Find skills', capability: 'web', action: 'look for skills on GitHub' },
+    name: 'find_skills',
+    title: 'Find skills',
+    capability: 'web',
+    action: 'look for skills on GitHub',
     description: 'Looks for skills in a public repository.',
     inputSchema: takes({ repo: REPO, query: text() }),
   },
   {
-    ...{ name: 'read_skill', title: 'Read skill', capability: 'web', action: 'read a skill from the web' },
+    name: 'read_skill',
+    title: 'Read skill',
+    capability: 'web',
+    action: 'read a skill from the web',
     description: 'Reads a SKILL.md from its address, without installing it.',
     inputSchema: takes({ url: text('Of the file, or of its folder on GitHub') }, 'url'),
   },
   {
-    ...{ name: 'list_repos', title: 'List repositories', capability: 'github' },
+    name: 'list_repos',
+    title: 'List repositories',
+    capability: 'github',
     action: 'see which repositories it may read',
     description: 'The GitHub repositories that the owner lets you read.',
     inputSchema: takes({}),
   },
   {
-    ...{ name: 'repo_tree', title: 'List repository files', capability: 'github' },
+    name: 'repo_tree',
+    title: 'List repository files',
+    capability: 'github',
     action: 'list files of a repository',
     description: 'Files and folders of a repository.',
     inputSchema: takes({ repo: REPO, ref: REF, path: text('A folder; default: all') }, 'repo'),
   },
   {
-    ...{ name: 'read_repo_file', title: 'Read repository file', capability: 'github' },
+    name: 'read_repo_file',
+    title: 'Read repository file',
+    capability: 'github',
     action: 'read a file of a repository',
     description: 'Reads a file of a repository: text, or a picture.',
     inputSchema: takes(
@@ -90,13 +107,17 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     ),
   },
   {
-    ...{ name: 'search_repo', title: 'Search repository', capability: 'github' },
+    name: 'search_repo',
+    title: 'Search repository',
+    capability: 'github',
     action: 'search a repository',
     description: 'Finds a text in names and contents of a repository’s files.',
     inputSchema: takes({ repo: REPO, query: text(), ref: REF }, 'repo', 'query'),
   },
   {
-    ...{ name: 'list_local_files', title: 'List local files', capability: 'files' },
+    name: 'list_local_files',
+    title: 'List local files',
+    capability: 'files',
     action: 'list files on this computer',
     description: 'Files in the folders of this computer that the owner lets you read.',
     inputSchema: takes({
@@ -105,19 +126,25 @@ export const REACH_TOOLS: readonly ReachTool[] = [
     }),
   },
   {
-    ...{ name: 'read_file', title: 'Read local file', capability: 'files' },
+    name: 'read_file',
+    title: 'Read local file',
+    capability: 'files',
     action: 'read a file on this computer',
     description: 'Reads a file in one of those folders: a page of its text, or a picture.',
     inputSchema: takes({ path: text(), offset: whole('The character to start at; default: 0', 0) }, 'path'),
   },
   {
-    ...{ name: 'search_local_files', title: 'Search local files', capability: 'files' },
+    name: 'search_local_files',
+    title: 'Search local files',
+    capability: 'files',
     action: 'search files on this computer',
     description: 'Finds a text in names and contents of files in those folders.',
     inputSchema: takes({ query: text(), path: text('Only in this folder') }, 'query'),
   },
   {
-    ...{ name: 'capture_app_window', title: 'See app window', capability: 'apps' },
+    name: 'capture_app_window',
+    title: 'See app window',
+    capability: 'apps',
     action: 'see another app’s window',
     description: 'A picture of another app’s window, which the owner picks.',
     inputSchema: takes({
@@ -140,8 +167,10 @@ const joined = (...parts: string[]): string => parts.filter(Boolean).join(' › 
 
 /** Where an agent names no place; texts of the translations. */
 export const UNNAMED = {
-  ...{ repos: '(your repositories)', folders: '(granted folders)' },
-  ...{ window: 'a window you pick', again: 'the same window again' },
+  repos: '(your repositories)',
+  folders: '(granted folders)',
+  window: 'a window you pick',
+  again: 'the same window again',
 } as const
 
 /** What a call reaches, for the owner's card and the log. */

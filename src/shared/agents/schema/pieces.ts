@@ -42,7 +42,8 @@ export const CREATABLE_TYPES = [
 ]
 
 const listOf = (type: string, what = ''): JsonSchema => ({
-  ...{ type: 'array', items: { type: 'object' } },
+  type: 'array',
+  items: { type: 'object' },
   description: `${what && `${what}: `}describe_schema ${type}`,
 })
 

@@ -23,8 +23,11 @@ export const APP_TOOLS: readonly AgentTool[] = [
       type: 'object',
       properties: {
         ...MESSAGE,
-        ...{ nodeId: str(), offset: { ...POINT, description: "From the layer's top left" } },
-        ...{ pageId: str(), x: num(), y: num() },
+        nodeId: str(),
+        offset: { ...POINT, description: "From the layer's top left" },
+        pageId: str(),
+        x: num(),
+        y: num(),
       },
       required: ['message'],
     },

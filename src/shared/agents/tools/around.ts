@@ -32,7 +32,9 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
       properties: {
         library: LIBRARY,
         key: str('From get_libraries with assets'),
-        ...{ parentId: str(), x: num(), y: num() },
+        parentId: str(),
+        x: num(),
+        y: num(),
       },
       required: ['library', 'key'],
     },

@@ -65,7 +65,10 @@ const ENTRIES: readonly Entry[] = [
     description:
       'Creates a brand (without `id`) or changes one (with `id`); only the fields you give change. Use what the owner said in the chat. Returns the brand.',
     properties: {
-      ...{ id: str(), name: str(), colors: listOf(colorSpec), fonts: strs },
+      id: str(),
+      name: str(),
+      colors: listOf(colorSpec),
+      fonts: strs,
       tone: str("The brand's voice and look, in the owner's words."),
       formats: {
         ...listOf(formatSpec),
@@ -81,10 +84,14 @@ const ENTRIES: readonly Entry[] = [
     description:
       "Creates a product of a brand (without `id`) or changes one (with `id`); only the fields you give change. `labels` replaces the label texts; changed texts need the owner's confirmation again (labelsConfirmed: true only after the owner said so).",
     properties: {
-      ...{ id: str(), brandId, name: str() },
+      id: str(),
+      brandId,
+      name: str(),
       series: orNull('The distributor\'s series or product line, e.g. "Professional"; "" or null: none.'),
       shape: str('e.g. "20 L white translucent jerrycan, handle top left, blue hexagon seal on the cap"'),
-      ...{ labels: listOf(labelSpec), labelsConfirmed: bool(), notes: str() },
+      labels: listOf(labelSpec),
+      labelsConfirmed: bool(),
+      notes: str(),
     },
     required: ['brandId', 'name'],
   },
@@ -94,8 +101,12 @@ const ENTRIES: readonly Entry[] = [
     description:
       "Adds a PNG, JPEG or WebP picture (at most 20 MB): role packshot (a product photo) or label (a close-up of its label) for a product (`productId`), logo or style for the brand. Give its bytes as base64 in `data`. (A file path can't be read here: the owner's attached files arrive as data.)",
     properties: {
-      ...{ brandId, productId, role: en(ROLES), name: str() },
-      ...{ data: str("The picture's bytes as base64."), path: str() },
+      brandId,
+      productId,
+      role: en(ROLES),
+      name: str(),
+      data: str("The picture's bytes as base64."),
+      path: str(),
     },
     required: ['brandId', 'role'],
   },
@@ -121,6 +132,7 @@ const ENTRIES: readonly Entry[] = [
 export const LIBRARY_TOOLS: readonly AgentTool[] = ENTRIES.map(({ properties, required, ...tool }) => ({
   ...tool,
   inputSchema: { type: 'object', properties, required },
-  ...{ write: false, only: 'outside' },
+  write: false,
+  only: 'outside',
 }))
 export const LIBRARY_TOOL_NAMES: ReadonlySet<string> = new Set(LIBRARY_TOOLS.map(({ name }) => name))

@@ -32,8 +32,11 @@ export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        ...{ name: NAME, description: text('When to use it'), instructions: INSTRUCTIONS },
-        ...{ text: text('In place of those: a whole SKILL.md'), enabled: flag('Default: true') },
+        name: NAME,
+        description: text('When to use it'),
+        instructions: INSTRUCTIONS,
+        text: text('In place of those: a whole SKILL.md'),
+        enabled: flag('Default: true'),
       },
     },
   },
@@ -44,7 +47,10 @@ export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        ...{ ...WHICH, newName: NAME, description: text(), instructions: INSTRUCTIONS },
+        ...WHICH,
+        newName: NAME,
+        description: text(),
+        instructions: INSTRUCTIONS,
         enabled: flag('Whether agents are offered it'),
       },
     },
@@ -66,9 +72,11 @@ export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
       type: 'object',
       properties: {
         url: text('Of a SKILL.md, or of its folder on GitHub'),
-        ...{ repo: text('In place of that: owner/name'), path: text('Of its folder or SKILL.md') },
+        repo: text('In place of that: owner/name'),
+        path: text('Of its folder or SKILL.md'),
         ref: text('Branch or tag'),
-        ...{ name: text('In place of its own'), replace: flag('Put it in place of one of that name') },
+        name: text('In place of its own'),
+        replace: flag('Put it in place of one of that name'),
         enabled: flag('Default: true'),
       },
     },

@@ -64,7 +64,9 @@ const styleTool = (name: keyof typeof STYLE_PROPERTIES, what: string): AgentTool
   inputSchema: {
     type: 'object',
     properties: {
-      ...{ name: str(), fromNodeId: str(), description: str() },
+      name: str(),
+      fromNodeId: str(),
+      description: str(),
       applyTo: { ...ids, description: 'Layers that get it at once' },
       ...look(STYLE_PROPERTIES[name].properties),
     },

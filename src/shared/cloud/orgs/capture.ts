@@ -10,8 +10,19 @@ export function captureAccounts(desk: Desk): void {
   org.identity.outside = org.identity.outside.filter((account) => !caught.includes(account))
   for (const { id, email, name, picture } of caught) {
     const person: OrgPerson = {
-      ...{ id, email, name, picture, role: 'member', seat: 'view', workspaceId: null, billingGroupId: null },
-      ...{ lastActiveAt: null, joinedAt: desk.now(), pending: false, teams: 0, idp: null },
+      id,
+      email,
+      name,
+      picture,
+      role: 'member',
+      seat: 'view',
+      workspaceId: null,
+      billingGroupId: null,
+      lastActiveAt: null,
+      joinedAt: desk.now(),
+      pending: false,
+      teams: 0,
+      idp: null,
     }
     org.people.push(person)
     log(desk, 'org_user_create', userEntity(person), { domain_capture: true })

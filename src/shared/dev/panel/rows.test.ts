@@ -16,8 +16,12 @@ const red = { r: 1, g: 0, b: 0, a: 1 }
 
 test('a box tells its distances, border and padding', () => {
   const node: EngineNodeChange = {
-    ...{ guid: '1:1', type: 'FRAME', size: { x: 100, y: 50 }, cornerRadius: 8 },
-    ...{ stackVerticalPadding: 4, strokePaints: [{ type: 'SOLID', color: red, visible: false }] },
+    guid: '1:1',
+    type: 'FRAME',
+    size: { x: 100, y: 50 },
+    cornerRadius: 8,
+    stackVerticalPadding: 4,
+    strokePaints: [{ type: 'SOLID', color: red, visible: false }],
   }
   const model = boxModel(
     node,
@@ -25,7 +29,11 @@ test('a box tells its distances, border and padding', () => {
     { x: 0, y: 0, width: 200, height: 100 },
   )
   expect(model).toEqual({
-    ...{ width: 100, height: 50, distances: [20, 90, 30, 10], border: 0, radii: [8, 8, 8, 8] },
+    width: 100,
+    height: 50,
+    distances: [20, 90, 30, 10],
+    border: 0,
+    radii: [8, 8, 8, 8],
     // without auto layout a padding is only remembered
     padding: [0, 0, 0, 0],
   })

@@ -82,8 +82,15 @@ test('frames on a page and in its sections can be marked', () => {
 })
 
 const item = (name: string, order: number, editedAt: number, statusAt = 0): ReadyItem => ({
-  ...{ id: name, name, order, editedAt, statusAt },
-  ...{ page: '0:1', pageName: 'Page', workflow: order % 2 ? 'completed' : 'ready-to-dev', status: null },
+  id: name,
+  name,
+  order,
+  editedAt,
+  statusAt,
+  page: '0:1',
+  pageName: 'Page',
+  workflow: order % 2 ? 'completed' : 'ready-to-dev',
+  status: null,
 })
 
 test('cards are sorted as people read, and alike ones as they stand in the file', () => {

@@ -79,8 +79,17 @@ test.each([
 })
 
 const shape = (node: string, parent: string | null, more: Partial<MotionShape> = {}): MotionShape => ({
-  ...{ node, parent, name: node, transform: [1, 0, 0, 1, 0, 0], opacity: 1, width: 20, height: 20 },
-  ...{ paths: [], anchor: [0, 0], turns: [], curves: [] },
+  node,
+  parent,
+  name: node,
+  transform: [1, 0, 0, 1, 0, 0],
+  opacity: 1,
+  width: 20,
+  height: 20,
+  paths: [],
+  anchor: [0, 0],
+  turns: [],
+  curves: [],
   ...more,
 })
 const square = {
@@ -157,7 +166,14 @@ test('what lies in a shadowed card goes on moving; what stands still with its sh
       shape('box', 'card', { paths: [square], blend: 'MULTIPLY' }),
     ]
     const at = (x: number): MotionSample => ({
-      ...{ t: [1, 0, 0, 1, x, 0], o: 1, w: 20, h: 20, fills: [], strokes: [], sw: 0, trim: null },
+      t: [1, 0, 0, 1, x, 0],
+      o: 1,
+      w: 20,
+      h: 20,
+      fills: [],
+      strokes: [],
+      sw: 0,
+      trim: null,
     })
     const layers = [{ node: 'box', name: 'box', rest: at(0), samples: [at(0), at(50)] }]
     const moving = { times: [0, SECOND], layers }

@@ -246,8 +246,12 @@ class Writer {
     const { width, height } = this.scene.root.shape
     const far = Math.max(width, height, shape.width, shape.height)
     const region = {
-      ...{ x: n(-far), y: n(-far), width: n(far * 2 + shape.width), height: n(far * 2 + shape.height) },
-      ...{ filterUnits: 'userSpaceOnUse', 'color-interpolation-filters': 'sRGB' },
+      x: n(-far),
+      y: n(-far),
+      width: n(far * 2 + shape.width),
+      height: n(far * 2 + shape.height),
+      filterUnits: 'userSpaceOnUse',
+      'color-interpolation-filters': 'sRGB',
     }
     this.defs.push(tag('filter', { id, ...region }, filterParts(effects.list, effects, IDENTITY).join('')))
     // browsers leave a black spot where all that they filter has faded

@@ -182,7 +182,10 @@ export function compileScript(
     }
   }
   return {
-    ...{ warnings: [...warnings], layers, tweens: compiled, end: offset + context.end },
+    warnings: [...warnings],
+    layers,
+    tweens: compiled,
+    end: offset + context.end,
     labels: new Map([...context.labels].map(([name, time]) => [name, offset + time])),
   }
 }

@@ -63,16 +63,27 @@ const FAMILIES: Readonly<Record<string, readonly [Curve, Curve, Curve]>> = {
   ],
 }
 const FAMILY_ALIAS: Readonly<Record<string, string>> = {
-  ...{ quad: 'power1', cubic: 'power2', quart: 'power3', quint: 'power4', strong: 'power4' },
-  ...{ exponential: 'expo', circular: 'circ' },
+  quad: 'power1',
+  cubic: 'power2',
+  quart: 'power3',
+  quint: 'power4',
+  strong: 'power4',
+  exponential: 'expo',
+  circular: 'circ',
 }
 const CSS: Readonly<Record<string, Easing>> = {
   ease: bez([0.25, 0.1, 0.25, 1]),
   'ease-in': bez([0.42, 0, 1, 1]),
   'ease-out': bez([0, 0, 0.58, 1]),
   'ease-in-out': bez([0.42, 0, 0.58, 1]),
-  ...{ none: LINEAR, linear: LINEAR, power0: LINEAR, 'power0.in': LINEAR, 'power0.out': LINEAR },
-  ...{ 'power0.inout': LINEAR, 'step-end': HOLD, hold: HOLD },
+  none: LINEAR,
+  linear: LINEAR,
+  power0: LINEAR,
+  'power0.in': LINEAR,
+  'power0.out': LINEAR,
+  'power0.inout': LINEAR,
+  'step-end': HOLD,
+  hold: HOLD,
 }
 const HELP =
   'an ease: "power2.out", "back.out(1.7)", "elastic.out(1, 0.3)", "bounce.out", "steps(4)", "spring(0.3)", "ease-in-out", "cubic-bezier(x1, y1, x2, y2)", [x1, y1, x2, y2] or a document easing ("EASE_OUT")'
@@ -140,7 +151,12 @@ function spring(given: { bounce?: unknown; stiffness?: unknown; damping?: unknow
 }
 
 const DIRECTIONS: Readonly<Record<string, 0 | 1 | 2>> = {
-  ...{ in: 0, easein: 0, out: 1, easeout: 1, inout: 2, easeinout: 2 },
+  in: 0,
+  easein: 0,
+  out: 1,
+  easeout: 1,
+  inout: 2,
+  easeinout: 2,
 }
 const FAMILY = /^([a-z]+[0-4]?)(?:\.(in|out|inout|easein|easeout|easeinout))?(?:\(([^()]*)\))?$/
 const DECIMAL = String.raw`\d+\.?\d*|\.\d+`

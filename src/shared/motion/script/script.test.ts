@@ -55,8 +55,13 @@ test('values are read as the web writes them', () => {
     'to',
   )
   expect(Object.fromEntries(props)).toEqual({
-    ...{ paddingTop: 10, paddingRight: 10, paddingBottom: 10, paddingLeft: 20 },
-    ...{ rotate: -90, scaleX: 2, scaleY: 2 },
+    paddingTop: 10,
+    paddingRight: 10,
+    paddingBottom: 10,
+    paddingLeft: 20,
+    rotate: -90,
+    scaleX: 2,
+    scaleY: 2,
   })
   expect(() => parseProps({ x: '40em' }, 'to')).toThrow('to.x: a number')
   expect(() => parseProps({ toString: 1 }, 'to')).toThrow('to.toString: not a property')

@@ -26,10 +26,19 @@ const TIMING: ReadonlySet<string> = new Set(['duration', 'delay', 'ease', 'easin
 
 /** Names that stand for another channel, or for several. */
 const ALIASES: Readonly<Record<string, readonly Channel[]>> = {
-  ...{ scale: ['scaleX', 'scaleY'], rotation: ['rotate'], rotateZ: ['rotate'] },
-  ...{ autoAlpha: ['opacity'], alpha: ['opacity'], borderRadius: ['cornerRadius'] },
-  ...{ backgroundColor: ['fill'], background: ['fill'], color: ['fill'], strokeWidth: ['strokeWeight'] },
-  ...{ translateX: ['x'], translateY: ['y'], itemSpacing: ['gap'] },
+  scale: ['scaleX', 'scaleY'],
+  rotation: ['rotate'],
+  rotateZ: ['rotate'],
+  autoAlpha: ['opacity'],
+  alpha: ['opacity'],
+  borderRadius: ['cornerRadius'],
+  backgroundColor: ['fill'],
+  background: ['fill'],
+  color: ['fill'],
+  strokeWidth: ['strokeWeight'],
+  translateX: ['x'],
+  translateY: ['y'],
+  itemSpacing: ['gap'],
   padding: ['paddingTop', 'paddingRight', 'paddingBottom', 'paddingLeft'],
   paddingX: ['paddingLeft', 'paddingRight'],
   paddingY: ['paddingTop', 'paddingBottom'],
@@ -82,7 +91,11 @@ export function parseDraw(value: unknown, at: string): { start: number; end: num
 }
 
 const SIDES: Readonly<Record<string, { x?: number; y?: number }>> = {
-  ...{ left: { x: 0 }, right: { x: 100 }, top: { y: 0 }, bottom: { y: 100 }, center: {} },
+  left: { x: 0 },
+  right: { x: 100 },
+  top: { y: 0 },
+  bottom: { y: 100 },
+  center: {},
 }
 
 /** Percent of the layer's box. */

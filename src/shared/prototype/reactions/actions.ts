@@ -344,11 +344,9 @@ export function actionFromDoc(action: EnginePrototypeAction): Given {
       const { overlayRelativePosition, extraScrollOffset } = action
       const flags = Object.entries(FLAGS).filter(([, field]) => action[field] === true)
       return {
-        ...{
-          type: 'NODE',
-          destinationId,
-          navigation: navigation === 'SWAP_STATE' ? 'CHANGE_TO' : navigation,
-        },
+        type: 'NODE',
+        destinationId,
+        navigation: navigation === 'SWAP_STATE' ? 'CHANGE_TO' : navigation,
         transition: transitionFromDoc(action),
         ...Object.fromEntries(flags.map(([key]) => [key, true])),
         ...(overlayRelativePosition && { overlayRelativePosition }),
@@ -380,7 +378,9 @@ export function actionFromDoc(action: EnginePrototypeAction): Given {
     case 'UPDATE_MEDIA_RUNTIME': {
       const { mediaAction = 'PLAY', mediaSkipByAmount, mediaSkipToTime } = action
       return {
-        ...{ type, destinationId, mediaAction },
+        type,
+        destinationId,
+        mediaAction,
         ...(mediaSkipByAmount !== undefined && { amountToSkip: mediaSkipByAmount }),
         ...(mediaSkipToTime !== undefined && { newTimestamp: mediaSkipToTime }),
       }

@@ -78,7 +78,8 @@ export const reactionsFromDoc = (
   list: readonly EnginePrototypeInteraction[] | null | undefined,
 ): ReadReaction[] =>
   liveInteractions(list).map(({ id = '', event, actions = [] }, index) => ({
-    ...{ id, index },
+    id,
+    index,
     trigger: triggerFromDoc(event),
     actions: actions.map(actionFromDoc),
   }))

@@ -14,8 +14,14 @@ import {
 } from './index.ts'
 
 const layer = (id: string, type: string, more: Partial<FoundLayer> = {}): FoundLayer => ({
-  ...{ id, name: `Layer ${id}`, type, isStateGroup: false, parentType: 'CANVAS', parentIsStateGroup: false },
-  ...{ pageId: '0:1', ...more },
+  id,
+  name: `Layer ${id}`,
+  type,
+  isStateGroup: false,
+  parentType: 'CANVAS',
+  parentIsStateGroup: false,
+  pageId: '0:1',
+  ...more,
 })
 const LAYERS = [
   layer('1:1', 'FRAME'),
@@ -107,13 +113,13 @@ test('a wait that the panel stored can be written again, a new one cannot be tha
 
 test('transitions move the way they say and take the time they say', () => {
   expect(transition({ type: 'PUSH', duration: 0.5 }).action).toMatchObject({
-    ...{ transitionType: 'PUSH_FROM_RIGHT', transitionDuration: 0.5, easingType: 'OUT_CUBIC' },
+    transitionType: 'PUSH_FROM_RIGHT',
+    transitionDuration: 0.5,
+    easingType: 'OUT_CUBIC',
   })
   expect(
     transition({ type: 'slide_in', direction: 'top', durationMs: 300, duration: 9 }).action,
-  ).toMatchObject({
-    ...{ transitionType: 'SLIDE_FROM_BOTTOM', transitionDuration: 0.3 },
-  })
+  ).toMatchObject({ transitionType: 'SLIDE_FROM_BOTTOM', transitionDuration: 0.3 })
   expect(transition({ type: 'DISSOLVE', direction: 'LEFT' }).errors).toHaveLength(1)
   expect(transition({ type: 'DISSOLVE', duration: 300 }).errors[0]).toContain(
     'for milliseconds pass durationMs',
@@ -189,12 +195,10 @@ test('what is read can be written back and reads the same', () => {
     trigger: { type: 'MOUSE_LEAVE', delay: 0.25 },
     actions: [
       {
-        ...{
-          type: 'NAVIGATE',
-          destinationId: '1:2',
-          preserveScrollPosition: true,
-          extraScrollOffset: { x: 0, y: 8 },
-        },
+        type: 'NAVIGATE',
+        destinationId: '1:2',
+        preserveScrollPosition: true,
+        extraScrollOffset: { x: 0, y: 8 },
         transition: {
           type: 'MOVE_OUT',
           direction: 'BOTTOM',
@@ -267,7 +271,9 @@ test('settings list only what is unusual, and clear what becomes usual', () => {
   expect(
     settingsToDoc({ ...settings, overflowDirection: 'none', overlayStack: null }, 'nodes[0]', errors),
   ).toEqual({
-    ...{ scrollDirection: null, overlayStack: null, prototypeCursor: 'GRAB' },
+    scrollDirection: null,
+    overlayStack: null,
+    prototypeCursor: 'GRAB',
     scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME',
     prototypeScrollbarColor: { r: 1, g: 0, b: 0, a: 128 / 255 },
   })

@@ -118,7 +118,9 @@ export function transitionFromDoc(action: EnginePrototypeAction): Given | null {
   if (DIRECTED.includes(animation)) {
     const [edge] = Object.entries(DIRECTIONS).find(([, each]) => each === direction)!
     return {
-      ...{ type: animation, direction: edge, matchLayers: action.transitionShouldSmartAnimate === true },
+      type: animation,
+      direction: edge,
+      matchLayers: action.transitionShouldSmartAnimate === true,
       ...rest,
     }
   }

@@ -178,7 +178,8 @@ export function variableDataFromDoc(data: EngineVariableData | undefined): unkno
     case 'EXPRESSION': {
       const { expressionFunction, expressionArguments = [] } = value.expressionValue ?? {}
       return {
-        ...{ type, resolvedType: data.resolvedDataType },
+        type,
+        resolvedType: data.resolvedDataType,
         value: { expressionFunction, expressionArguments: expressionArguments.map(variableDataFromDoc) },
       }
     }

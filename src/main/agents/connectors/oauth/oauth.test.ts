@@ -38,7 +38,9 @@ test.each([
 
 test('a challenge is read as it may be written', () => {
   expect(bearerParams('Bearer realm="a, b", scope="x y",resource_metadata=https://a.test/m')).toEqual({
-    ...{ realm: 'a, b', scope: 'x y', resource_metadata: 'https://a.test/m' },
+    realm: 'a, b',
+    scope: 'x y',
+    resource_metadata: 'https://a.test/m',
   })
 })
 
@@ -50,20 +52,26 @@ const web = (pages: Record<string, object>) =>
   }) as unknown as typeof fetch
 const RESOURCE = 'https://tickets.test/.well-known/oauth-protected-resource/mcp'
 const server = (more: object = {}) => ({
-  ...{ issuer: 'https://login.test', authorization_endpoint: 'https://login.test/a' },
-  ...{ token_endpoint: 'https://login.test/t', ...more },
+  issuer: 'https://login.test',
+  authorization_endpoint: 'https://login.test/a',
+  token_endpoint: 'https://login.test/t',
+  ...more,
 })
 const LOGIN = 'https://login.test/.well-known/oauth-authorization-server'
 
 test('a server is found by what it says of itself', async () => {
   const pages = { [RESOURCE]: { authorization_servers: ['https://login.test'] }, [LOGIN]: server() }
   expect(await discover(FAR, 'Bearer scope="read"', web(pages))).toEqual({
-    ...{ authorizationEndpoint: 'https://login.test/a', tokenEndpoint: 'https://login.test/t' },
-    ...{ resource: FAR, scope: 'read' },
+    authorizationEndpoint: 'https://login.test/a',
+    tokenEndpoint: 'https://login.test/t',
+    resource: FAR,
+    scope: 'read',
   })
   expect(await discover(FAR, undefined, web({}))).toEqual({
-    ...{ resource: FAR, authorizationEndpoint: 'https://tickets.test/authorize' },
-    ...{ tokenEndpoint: 'https://tickets.test/token', registrationEndpoint: 'https://tickets.test/register' },
+    resource: FAR,
+    authorizationEndpoint: 'https://tickets.test/authorize',
+    tokenEndpoint: 'https://tickets.test/token',
+    registrationEndpoint: 'https://tickets.test/register',
   })
 })
 
@@ -107,8 +115,12 @@ test('only the browser that we sent ends a sign-in', async () => {
 
 test('what a renewal doesn’t name stays, but for the time that has run out', async () => {
   const set = {
-    ...{ accessToken: 'a', refreshToken: 'r', expiresAt: 1, tokenEndpoint: 'https://login.test/t' },
-    ...{ clientId: 'c', resource: FAR },
+    accessToken: 'a',
+    refreshToken: 'r',
+    expiresAt: 1,
+    tokenEndpoint: 'https://login.test/t',
+    clientId: 'c',
+    resource: FAR,
   }
   const { expiresAt: _, ...rest } = set
   const ask = web({ [set.tokenEndpoint]: { access_token: 'b' } })
@@ -126,8 +138,12 @@ test('all who need a new token at once are given the same', async () => {
   const tokens = new ConnectorTokens(keys as unknown as SealedKeys)
   const endpoint = 'https://login.test/t'
   await tokens.keep('c', {
-    ...{ accessToken: 'old', refreshToken: 'r', expiresAt: Date.now() + 30_000, tokenEndpoint: endpoint },
-    ...{ clientId: 'c', resource: FAR },
+    accessToken: 'old',
+    refreshToken: 'r',
+    expiresAt: Date.now() + 30_000,
+    tokenEndpoint: endpoint,
+    clientId: 'c',
+    resource: FAR,
   })
   const ask = web({ [endpoint]: { access_token: 'new', expires_in: 3600 } })
   vi.stubGlobal('fetch', ask)

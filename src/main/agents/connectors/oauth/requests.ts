@@ -16,7 +16,9 @@ export async function getJson(address: string, from: string, ask = fetch): Promi
     let url = address
     for (let turn = 0; turn <= MOST_REDIRECTS; turn++) {
       const response = await ask(safeEndpoint(url, from), {
-        ...{ headers, redirect: 'manual', signal: AbortSignal.timeout(REQUEST_MS) },
+        headers,
+        redirect: 'manual',
+        signal: AbortSignal.timeout(REQUEST_MS),
       })
       const to = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
       if (to === null) return response.ok ? await membersOf(response) : null
@@ -42,7 +44,8 @@ export async function post(
       Accept: 'application/json',
     },
     body: isForm ? body.toString() : JSON.stringify(body),
-    ...{ redirect: 'manual', signal: AbortSignal.timeout(REQUEST_MS) },
+    redirect: 'manual',
+    signal: AbortSignal.timeout(REQUEST_MS),
   })
   return { ok: response.ok, status: response.status, members: (await membersOf(response)) ?? {} }
 }

@@ -49,9 +49,13 @@ export async function signIn(options: SignInOptions): Promise<TokenSet> {
     const { resource, scope, tokenEndpoint } = server
     const address = new URL(server.authorizationEndpoint)
     const query = {
-      ...{ response_type: 'code', client_id: client.clientId, redirect_uri: redirectUri },
+      response_type: 'code',
+      client_id: client.clientId,
+      redirect_uri: redirectUri,
       code_challenge: createHash('sha256').update(verifier).digest('base64url'),
-      ...{ code_challenge_method: 'S256', state, resource },
+      code_challenge_method: 'S256',
+      state,
+      resource,
       ...(scope && { scope }),
     }
     for (const [name, value] of Object.entries(query)) address.searchParams.set(name, value)
@@ -85,8 +89,10 @@ export async function register(
   const { ok, status, members } = await post(
     registrationEndpoint,
     {
-      ...{ client_name: 'Mirelo', redirect_uris: [redirectUri] },
-      ...{ grant_types: ['authorization_code', 'refresh_token'], response_types: ['code'] },
+      client_name: 'Mirelo',
+      redirect_uris: [redirectUri],
+      grant_types: ['authorization_code', 'refresh_token'],
+      response_types: ['code'],
       token_endpoint_auth_method: 'none',
       ...(scope && { scope }),
     },

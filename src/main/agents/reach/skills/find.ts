@@ -145,7 +145,8 @@ export class SkillSearch {
     const fallback = (path || repo).split('/').at(-1)!
     const place = [branch, file].map((part) => part.split('/').map(encodeURIComponent).join('/')).join('/')
     const head = await fetchText(`${RAW}/${repo}/${place}`, context, this.parts, {
-      ...{ most: HEAD_BYTES, part: true },
+      most: HEAD_BYTES,
+      part: true,
     }).then(
       ({ text }) => skillHeader(text, fallback),
       () => ({ name: fallback, description: '' }),

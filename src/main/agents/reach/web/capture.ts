@@ -53,7 +53,9 @@ export async function captureWebDesign(
     const crop = async ({ x, y, w, h }: Rect, pic?: number) => {
       const [left, top] = [Math.max(0, Math.floor(x)), Math.max(0, Math.floor(y))]
       const area = {
-        ...{ x: left, y: top, width: Math.min(Math.ceil(w), width - left) },
+        x: left,
+        y: top,
+        width: Math.min(Math.ceil(w), width - left),
         height: Math.min(Math.ceil(h), whole - top),
       }
       if (area.width < 1 || area.height < 1) return null
@@ -70,7 +72,7 @@ export async function captureWebDesign(
     const place = displayUrl(url)
     const name = told(args.name) || [plainName(title) || new URL(url).host, part].filter(Boolean).join(' — ')
     // the page as people see it: what stands out of it is cut off, and a short one is as high as its window
-    const paper = part ? {} : { ...{ x: 0, y: 0, w: width, h: whole }, clip: true }
+    const paper = part ? {} : { x: 0, y: 0, w: width, h: whole, clip: true }
     const design = await designFromCapture(
       { ...tree, ...paper, c: { ...tree.c, bg: tree.c?.bg ?? bg } },
       { name, mostPictures: MOST_PICTURES, ...(parentId && { crop }) },

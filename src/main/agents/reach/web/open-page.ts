@@ -58,7 +58,8 @@ export async function openPage(
   try {
     let [requests, unpacked] = [0, 0]
     page = await parts.unseen.open({
-      ...{ ...look, proxy: await proxy.start() },
+      ...look,
+      proxy: await proxy.start(),
       asked() {
         if (++requests > MOST_REQUESTS) proxy.stop(`the page made more than ${MOST_REQUESTS} requests`)
       },

@@ -26,16 +26,16 @@ export function outline(mostText: number, mostLinks: number): Outline {
     links.set(link.href, { text: line(link.innerText || link.ariaLabel, 120), href: link.href.slice(0, 500) })
   }
   return {
-    ...{
-      title: line(document.querySelector('title')?.textContent, 300),
-      description: line(meta?.getAttribute('content'), 500),
-    },
+    title: line(document.querySelector('title')?.textContent, 300),
+    description: line(meta?.getAttribute('content'), 500),
     headings: [...document.querySelectorAll<HTMLElement>('h1, h2, h3')]
       .filter(isSeen)
       .map((heading) => line(heading.innerText, 200))
       .filter(Boolean)
       .slice(0, 100),
-    ...{ text: text.slice(0, mostText), cut: text.length > mostText, links: [...links.values()] },
+    text: text.slice(0, mostText),
+    cut: text.length > mostText,
+    links: [...links.values()],
   }
 }
 

@@ -27,7 +27,9 @@ beforeEach(async () => {
   await new Promise<void>((done) => site.listen(0, '127.0.0.1', done))
   const { port } = site.address() as AddressInfo
   proxy = new PageProxy({
-    ...{ allowedHosts: ['localhost:5173'], ownPorts: () => [], mostBytes: 2_000_000 },
+    allowedHosts: ['localhost:5173'],
+    ownPorts: () => [],
+    mostBytes: 2_000_000,
     proxy: () => way,
     async resolver(host) {
       const answers = NAMES[host] ?? [['127.0.0.1']]

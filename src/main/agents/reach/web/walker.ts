@@ -15,8 +15,14 @@ export interface Walked {
 export function walkPage(selector: string, mostBoxes: number): Walked | null {
   type Sides = [number, number, number, number]
   const PICTURES: Record<string, CaptureBox['kind']> = {
-    ...{ img: 'img', picture: 'img', video: 'raster', canvas: 'raster', iframe: 'raster', svg: 'svg' },
-    ...{ object: 'raster', embed: 'raster' },
+    img: 'img',
+    picture: 'img',
+    video: 'raster',
+    canvas: 'raster',
+    iframe: 'raster',
+    svg: 'svg',
+    object: 'raster',
+    embed: 'raster',
   }
   const SKIPPED = new Set([
     'script',
@@ -71,15 +77,22 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
         })
 
   const place = (rect: DOMRect) => ({
-    ...{ x: rounded(rect.x + scrollX), y: rounded(rect.y + scrollY) },
-    ...{ w: rounded(rect.width), h: rounded(rect.height) },
+    x: rounded(rect.x + scrollX),
+    y: rounded(rect.y + scrollY),
+    w: rounded(rect.width),
+    h: rounded(rect.height),
   })
   const textStyle = (style: CSSStyleDeclaration): CaptureBox['ts'] => ({
-    ...{ size: px(style.fontSize), weight: px(style.fontWeight), font: style.fontFamily },
+    size: px(style.fontSize),
+    weight: px(style.fontWeight),
+    font: style.fontFamily,
     ...(style.fontStyle !== 'normal' && { italic: true }),
     ...(style.lineHeight !== 'normal' && { lh: px(style.lineHeight) }),
-    ...{ ls: px(style.letterSpacing), align: style.textAlign, tt: style.textTransform },
-    ...{ td: style.textDecorationLine, ell: style.textOverflow === 'ellipsis' },
+    ls: px(style.letterSpacing),
+    align: style.textAlign,
+    tt: style.textTransform,
+    td: style.textDecorationLine,
+    ell: style.textOverflow === 'ellipsis',
   })
 
   /** How a box looks and lays out its children. */
@@ -96,16 +109,30 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       return rounded(Math.min(value, of.width / 2, of.height / 2))
     }
     const colors = {
-      ...{ bg: seen(style.backgroundColor), fg: seen(style.color) },
-      ...{ bt: border('top'), br: border('right'), bb: border('bottom'), bl: border('left') },
+      bg: seen(style.backgroundColor),
+      fg: seen(style.color),
+      bt: border('top'),
+      br: border('right'),
+      bb: border('bottom'),
+      bl: border('left'),
     }
     return {
-      ...{ d: style.display, pos: style.position, fd: style.flexDirection, fw: style.flexWrap },
-      ...{ jc: style.justifyContent, ai: style.alignItems, as: style.alignSelf, fg: px(style.flexGrow) },
-      ...{ pad: four((side) => `padding-${side}`), mar: four((side) => `margin-${side}`) },
-      ...{ bw: four((side) => `border-${side}-width`), gap: [px(style.rowGap), px(style.columnGap)] },
+      d: style.display,
+      pos: style.position,
+      fd: style.flexDirection,
+      fw: style.flexWrap,
+      jc: style.justifyContent,
+      ai: style.alignItems,
+      as: style.alignSelf,
+      fg: px(style.flexGrow),
+      pad: four((side) => `padding-${side}`),
+      mar: four((side) => `margin-${side}`),
+      bw: four((side) => `border-${side}-width`),
+      gap: [px(style.rowGap), px(style.columnGap)],
       radius: [corner('top-left'), corner('top-right'), corner('bottom-right'), corner('bottom-left')],
-      ...{ c: colors, sh: shadows(style.boxShadow), opacity: px(style.opacity) },
+      c: colors,
+      sh: shadows(style.boxShadow),
+      opacity: px(style.opacity),
       ...(style.backgroundImage !== 'none' && { bgi: style.backgroundImage }),
       clip: style.overflowX !== 'visible',
     }
@@ -163,8 +190,15 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     // a line is higher than its letters, and a layer's text stands in the middle of it
     const height = rounded(lh * lines)
     return {
-      ...{ kind: 'text', tag: '#text', ...at, y: rounded(at.y + (at.h - height) / 2), h: height },
-      ...{ chars, lines, multi: lines > 1, c: { fg: hex(style.color) } },
+      kind: 'text',
+      tag: '#text',
+      ...at,
+      y: rounded(at.y + (at.h - height) / 2),
+      h: height,
+      chars,
+      lines,
+      multi: lines > 1,
+      c: { fg: hex(style.color) },
       ts: { ...textStyle(style)!, lh: rounded(lh) },
     }
   }
@@ -287,7 +321,11 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
       ]
     return [
       {
-        ...{ kind, tag, ...place(rect), ...look(style, rect), ts: textStyle(style) },
+        kind,
+        tag,
+        ...place(rect),
+        ...look(style, rect),
+        ts: textStyle(style),
         cls: [...element.classList].slice(0, 3),
         // its window scrolls in its place
         ...(element === document.body && { clip: false }),
@@ -309,7 +347,11 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     const isSecret = field.type === 'password'
     const useph = !field.value
     return {
-      ...{ kind: 'text', tag: '#text', fixed: true, lines: 1, useph },
+      kind: 'text',
+      tag: '#text',
+      fixed: true,
+      lines: 1,
+      useph,
       ...place(new DOMRect(rect.x + left, y, Math.max(1, rect.width - left - right), lh)),
       chars: isSecret && field.value ? '•'.repeat(field.value.length) : field.value || field.placeholder,
       c: { fg: hex(style.color), ph: hex(getComputedStyle(field, '::placeholder').color) },

@@ -90,7 +90,10 @@ afterEach(() => {
 })
 
 const parts = () => ({
-  ...{ unseen, runInFile, ownPorts: () => [], proxy: () => null },
+  unseen,
+  runInFile,
+  ownPorts: () => [],
+  proxy: () => null,
   resolver: async (host: string) => [
     { address: host === 'inside.example' ? '10.0.0.1' : '93.184.216.34', family: 4 },
   ],

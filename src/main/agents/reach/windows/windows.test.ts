@@ -34,7 +34,8 @@ beforeEach(() => {
     },
     pictures: {
       make: async ({ bytes, side, format }): Promise<Picture> => ({
-        ...{ width: side!, height: side! / 2 },
+        width: side!,
+        height: side! / 2,
         bytes: format === 'png' && side === 2560 ? new Uint8Array(4_000_000) : bytes,
       }),
     },

@@ -33,7 +33,9 @@ function withTool(all: readonly MessagePart[], event: ToolEvent): MessagePart[] 
   if (!card) {
     if (state === 'error') return next
     const made: ImageCard = {
-      ...{ kind: 'image', id: `image:${id}`, aspect },
+      kind: 'image',
+      id: `image:${id}`,
+      aspect,
       state: state === 'done' ? 'ready' : 'generating',
     }
     const at = next.indexOf(tool) + 1

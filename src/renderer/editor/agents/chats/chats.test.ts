@@ -43,7 +43,12 @@ test('each item of the settings stands in a section', () => {
 })
 
 const EMPTY: AnswerMessage = {
-  ...{ id: 'a', role: 'assistant', parts: [], state: 'running', provider: 'Claude', startedAt: 0 },
+  id: 'a',
+  role: 'assistant',
+  parts: [],
+  state: 'running',
+  provider: 'Claude',
+  startedAt: 0,
 }
 const grown = (...events: AgentEvent[]) =>
   events.reduce((answer, event) => ({ ...answer, ...applyEvent(answer, event) }), EMPTY)
@@ -76,7 +81,10 @@ test('what was under way when the file was closed has stopped, and can’t be ta
   ] as const
   const changes = { count: 3, state: 'applied' } as const
   const chat: AgentChat = {
-    ...{ id: 'c', title: '', updatedAt: 1, providerId: 'p' },
+    id: 'c',
+    title: '',
+    updatedAt: 1,
+    providerId: 'p',
     messages: [
       { ...EMPTY, parts: [...parts] },
       { ...EMPTY, state: 'done', changes },

@@ -72,7 +72,9 @@ export async function scripted({
   const agents = new AgentsService(ed as EditorController, api as unknown as AgentsApi, abilities)
   await agents.refreshProviders()
   return {
-    ...{ ed, agents, asked },
+    ed,
+    agents,
+    asked,
     question: (request: ConsentRequest) => question(request),
     refuse: (reason: string) => {
       refusal = reason

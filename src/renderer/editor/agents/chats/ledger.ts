@@ -23,8 +23,16 @@ export function recordAnswer(
   if (!ai || !usage || usage.input + usage.output === 0) return
   const local = provider?.kind === 'openai-compatible' && /localhost|127\.0\.0\.1/.test(provider.detail ?? '')
   ai.record({
-    ...{ action: 'agent', providerId, ...(model && { model }), ...usage, images: 0 },
-    ...{ credits: creditsFor('agent', usage), fileKey, orgId: null, local, ok },
+    action: 'agent',
+    providerId,
+    ...(model && { model }),
+    ...usage,
+    images: 0,
+    credits: creditsFor('agent', usage),
+    fileKey,
+    orgId: null,
+    local,
+    ok,
   }).catch(() => {})
 }
 

@@ -72,9 +72,17 @@ const SECTION_IDS: readonly string[] = [
   'usage',
 ]
 const SECTION_OF: Readonly<Record<string, string>> = {
-  ...{ provider: 'agents', 'add-server': 'agents', manager: 'manager' },
-  ...{ skill: 'skills', 'add-skill': 'skills', member: 'team', 'add-member': 'team' },
-  ...{ connector: 'connectors', 'add-connector': 'connectors', mcp: 'connectors', client: 'connectors' },
+  provider: 'agents',
+  'add-server': 'agents',
+  manager: 'manager',
+  skill: 'skills',
+  'add-skill': 'skills',
+  member: 'team',
+  'add-member': 'team',
+  connector: 'connectors',
+  'add-connector': 'connectors',
+  mcp: 'connectors',
+  client: 'connectors',
   access: 'access',
 }
 

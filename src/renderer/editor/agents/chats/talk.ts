@@ -162,13 +162,20 @@ export class Talk {
       .filter((message) => message.text)
       .slice(-MOST_HISTORY)
     const question: UserMessage = {
-      ...{ id: uid(), role: 'user', text: label ?? text },
+      id: uid(),
+      role: 'user',
+      text: label ?? text,
       ...(context.length > 0 && { context }),
       ...(attachments.length > 0 && { attachments }),
     }
     const answer: AnswerMessage = {
-      ...{ id: uid(), role: 'assistant', parts: [], state: 'running', startedAt: Date.now() },
-      ...{ provider: as?.name ?? provider.label, providerId: provider.id },
+      id: uid(),
+      role: 'assistant',
+      parts: [],
+      state: 'running',
+      startedAt: Date.now(),
+      provider: as?.name ?? provider.label,
+      providerId: provider.id,
       ...(isManager && { manager: true }),
     }
     // a manager's pictures are made by others, in posts that aren't there yet
@@ -177,15 +184,20 @@ export class Talk {
     const messages: ChatMessage[] = [...chat.messages, question, answer]
     this.patchChat(chat.id, { messages, updatedAt: Date.now(), ...(!as && { providerId: provider.id }) })
     const target: TurnTarget = {
-      ...{ chat: chat.id, message: answer.id, prompt: text },
-      ...{ providerId: provider.id, providerLabel: as?.name ?? provider.label },
+      chat: chat.id,
+      message: answer.id,
+      prompt: text,
+      providerId: provider.id,
+      providerLabel: as?.name ?? provider.label,
       ...(model && { model }),
       ...(as && { sessionKey: as.sessionKey }),
       ...(isManager && { role: 'manager' }),
     }
     const page = ed.store.pages.find(({ guid }) => guid === ed.store.page)
     const request = {
-      ...{ chatId: chat.id, providerId: provider.id, history },
+      chatId: chat.id,
+      providerId: provider.id,
+      history,
       context: { fileName: ed.ui.get().fileName, pageName: page?.name ?? '', selection: context },
       attachments: attachments.map(({ path, name }) => ({ path, name })),
       connectors: chat.connectors ?? [],
@@ -207,7 +219,8 @@ export class Talk {
         placeholders.end(answer.id)
         this.#endRunning(chat.id)
         this.patchAnswer(target, ({ parts }) => ({
-          ...{ state: 'error', endedAt: Date.now() },
+          state: 'error',
+          endedAt: Date.now(),
           error: error instanceof Error ? error.message : String(error),
           parts: withoutCancelled(turnOver(parts, true)),
         }))
@@ -232,7 +245,11 @@ export class Talk {
     const target = placeholderTarget(this.#reader(), 1)
     if (!target || !placeholders.start(turnId, target) || ed.engine.destroyed) return false
     return {
-      ...{ kind: 'image', id: uid(), state: 'generating', asked: true, aspect: targetAspect(target) },
+      kind: 'image',
+      id: uid(),
+      state: 'generating',
+      asked: true,
+      aspect: targetAspect(target),
       ...(target.nodeId && { fill: true }),
     }
   }

@@ -18,8 +18,12 @@ const LAYERS: Record<string, PlaceLayer> = {
   words: { type: 'TEXT', size: { x: 100, y: 20 }, parent: 'page' },
 }
 const reader = (selection: string[], more: Partial<PlaceReader> = {}): PlaceReader => ({
-  ...{ page: 'page', selection, read: (id) => LAYERS[id] ?? null },
-  ...{ camera: { x: 0, y: 0, zoom: 2 }, viewport: { width: 1600, height: 1000 }, view: null },
+  page: 'page',
+  selection,
+  read: (id) => LAYERS[id] ?? null,
+  camera: { x: 0, y: 0, zoom: 2 },
+  viewport: { width: 1600, height: 1000 },
+  view: null,
   ...more,
 })
 const place = (selection: string[], aspect = 1, more = {}) =>

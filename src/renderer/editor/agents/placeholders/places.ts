@@ -98,7 +98,10 @@ const placed = (m: Matrix, { x, y, width, height }: Box): Box =>
   placedBox(multiply(m, translation(x, y)), { x: width, y: height })
 
 const inParent = (page: string, parentId: string, m: Matrix, box: Box): PlaceholderTarget => ({
-  ...{ page, parentId, box, world: placed(m, box) },
+  page,
+  parentId,
+  box,
+  world: placed(m, box),
   shape: { m: multiply(m, translation(box.x, box.y)), width: box.width, height: box.height },
 })
 

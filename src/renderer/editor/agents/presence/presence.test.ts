@@ -19,7 +19,9 @@ function scene() {
   }
   const clock: PresenceClock = {
     now: () => now,
-    ...{ setTimeout: later, clearTimeout: drop, cancelFrame: drop },
+    setTimeout: later,
+    clearTimeout: drop,
+    cancelFrame: drop,
     frame: (fn) => later(fn, 16),
   }
   const moves: View[] = []

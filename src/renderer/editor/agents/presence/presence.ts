@@ -175,7 +175,11 @@ export class AgentPresence {
       ...actor,
       id: `agent-${n}`,
       color: AGENT_COLORS[n % AGENT_COLORS.length]!,
-      ...{ page: null, pageName: null, nodes: [], bounds: null, lastAt: this.clock.now() },
+      page: null,
+      pageName: null,
+      nodes: [],
+      bounds: null,
+      lastAt: this.clock.now(),
     }
     this.#set({ agents: [...this.#state.agents, peer] })
     this.#wake()
@@ -235,7 +239,10 @@ export class AgentPresence {
     const bounds = unionBoxes(boxes.filter(({ x, y }) => Number.isFinite(x) && Number.isFinite(y)))
     const before = this.#find(key)
     this.#patch(key, {
-      ...{ page, nodes, lastAt, pageName: this.host.pageName(page) },
+      page,
+      nodes,
+      lastAt,
+      pageName: this.host.pageName(page),
       bounds: bounds ?? (before?.page === page ? before.bounds : null),
     })
     this.#own.get(key)!.flashUntil = lastAt + FLASH_MS
@@ -295,7 +302,10 @@ export class AgentPresence {
       if (!own.cursor && !isFlashing) continue
       const { id, name, color, nodes } = agent
       peers.push({
-        ...{ id, name, color, chat: null },
+        id,
+        name,
+        color,
+        chat: null,
         cursor: cursors ? own.cursor : null,
         selection: isFlashing ? [...nodes] : [],
       })

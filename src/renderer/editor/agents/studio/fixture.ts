@@ -16,18 +16,36 @@ import { readBox } from './reach.ts'
 import { runManagerTool } from './tools/index.ts'
 
 const picture = (id: string, role: 'packshot' | 'label' | 'logo' | 'style') => ({
-  ...{ id, role, name: id, width: 10, height: 10 },
+  id,
+  role,
+  name: id,
+  width: 10,
+  height: 10,
   mime: 'image/png' as const,
 })
 export const product = (id: string, name: string, more: Partial<Product> = {}): Product => ({
-  ...{ id, brandId: 'b', name, shape: 'A blue jerrycan', notes: '', created: 0, updated: 0 },
+  id,
+  brandId: 'b',
+  name,
+  shape: 'A blue jerrycan',
+  notes: '',
+  created: 0,
+  updated: 0,
   images: [picture(`${id}-1`, 'packshot'), picture(`${id}-2`, 'packshot'), picture(`${id}-3`, 'label')],
   labels: [{ id: 'l', text: '20 L', tier: 'sharp' }],
-  ...{ labelsConfirmed: true, ...more },
+  labelsConfirmed: true,
+  ...more,
 })
 export const brand: Brand = {
-  ...{ id: 'b', name: 'Ada', tone: 'Calm', fonts: ['Lora'], colors: [{ name: 'Sea', hex: '#0044AA' }] },
-  ...{ formats: defaultFormats(), libraryFileKey: null, created: 0, updated: 0 },
+  id: 'b',
+  name: 'Ada',
+  tone: 'Calm',
+  fonts: ['Lora'],
+  colors: [{ name: 'Sea', hex: '#0044AA' }],
+  formats: defaultFormats(),
+  libraryFileKey: null,
+  created: 0,
+  updated: 0,
   logos: [picture('logo', 'logo'), picture('mood', 'style')],
   products: [product('p', 'Jerrycan'), product('q', 'Bottle')],
 }
@@ -38,7 +56,11 @@ const AGENT = { id: 'claude-code', kind: 'claude-code', label: 'Claude Code', av
 export function studio(ed: TestBoard) {
   const turns = new AgentTurns(ed)
   let chat: AgentChat = {
-    ...{ id: 'c', title: '', updatedAt: 0, providerId: null, messages: [] },
+    id: 'c',
+    title: '',
+    updatedAt: 0,
+    providerId: null,
+    messages: [],
     imageRoute: { providerId: 'gemini-images' },
   }
   const world = {
@@ -57,7 +79,10 @@ export function studio(ed: TestBoard) {
   }
   const write = <Result>(label: string, change: () => Result) => turns.writeAction(label, change)
   const env: ManagerEnv = {
-    ...{ chatId: 'c', messageId: 'm', signal: new AbortController().signal, ed },
+    chatId: 'c',
+    messageId: 'm',
+    signal: new AbortController().signal,
+    ed,
     settings: () => DEFAULT_MANAGER_SETTINGS,
     providers: () => [AGENT],
     team: () => DEFAULT_TEAM,

@@ -31,8 +31,13 @@ async function studio(plays: Record<string, Step>, abilities: Partial<StudioPart
   const hand = (prompt: string, dependsOn: string[] = []): StudioTask =>
     env.queue.add(
       {
-        ...{ id: `task-${++tasks}`, kind: 'agent', title: prompt, chatId: chat, messageId: answer.id },
-        ...{ route: { providerId: 'claude-code' }, dependsOn },
+        id: `task-${++tasks}`,
+        kind: 'agent',
+        title: prompt,
+        chatId: chat,
+        messageId: answer.id,
+        route: { providerId: 'claude-code' },
+        dependsOn,
       },
       (signal, task) => env.runWorker(task, prompt, signal),
     )

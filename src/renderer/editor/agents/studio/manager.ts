@@ -54,7 +54,13 @@ export class Manager implements Studio {
       onChange: (task) => this.#keep(task),
     })
     this.#workers = new Workers({
-      ...{ ed, api, state, ai, turns, calls, starting },
+      ed,
+      api,
+      state,
+      ai,
+      turns,
+      calls,
+      starting,
       note: (taskId, patch) => this.queue.note(taskId, patch),
       joined: (task) => void agentPresenceOf(ed).join(this.#workerActor(task)),
       left: (taskId) => agentPresenceOf(ed).leave(`task:${taskId}`, LEAVE_AFTER_MS),

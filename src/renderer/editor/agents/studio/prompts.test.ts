@@ -5,7 +5,11 @@ import type { ManagerContext } from './env.ts'
 import { managerPrompt, managerReminder, teamParagraph } from './prompts.ts'
 
 const empty: ManagerContext = {
-  ...{ settings: DEFAULT_MANAGER_SETTINGS, agents: [], imageRoute: null, briefs: [], team: [] },
+  settings: DEFAULT_MANAGER_SETTINGS,
+  agents: [],
+  imageRoute: null,
+  briefs: [],
+  team: [],
 }
 const off = DEFAULT_TEAM.map((member) => ({ ...member, enabled: false }))
 

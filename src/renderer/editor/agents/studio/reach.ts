@@ -28,9 +28,12 @@ export function readBox({ engine }: Pick<EditorController, 'engine'>, id: string
     : engine.readNode(id, { fields: ['name', 'transform', 'size'], childIds: true })
   return (
     node && {
-      ...{ name: node.name ?? '', type: node.type },
-      ...{ x: node.transform?.m02 ?? 0, y: node.transform?.m12 ?? 0 },
-      ...{ width: node.size?.x ?? 0, height: node.size?.y ?? 0 },
+      name: node.name ?? '',
+      type: node.type,
+      x: node.transform?.m02 ?? 0,
+      y: node.transform?.m12 ?? 0,
+      width: node.size?.x ?? 0,
+      height: node.size?.y ?? 0,
       childIds: node.childIds ?? [],
     }
   )
@@ -99,8 +102,13 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
   const write: ToolEnv['write'] = (label, fn, refs) => turns.writeAction(`Studio: ${label}`, fn, refs)
   const writer: Writer = (label, fn) => write(label, fn)
   return {
-    ...{ chatId: place.chat, messageId: place.message, signal, queue },
-    ...{ settings: manager.settings, team: manager.team, social: manager.isSocial },
+    chatId: place.chat,
+    messageId: place.message,
+    signal,
+    queue,
+    settings: manager.settings,
+    team: manager.team,
+    social: manager.isSocial,
     providers: () => state.get().providers,
     data: () => talk.chat(place.chat) ?? GONE,
     setData: (change) => talk.patchChat(place.chat, change),

@@ -83,16 +83,19 @@ async function beginRelayout(manager: Manager, post: Post, problem: Problem): Pr
   if (isBusy()) return null
   const text = t('Fix on {name}: {detail}', { name: post.name, detail: problem.detail })
   const chat: AgentChat = manager.parts.chatFor(text)
-  const question: UserMessage = {
-    ...{ id: uid(), role: 'user', text },
-    context: manager.parts.contextOf([post.id]),
-  }
+  const question: UserMessage = { id: uid(), role: 'user', text, context: manager.parts.contextOf([post.id]) }
   const words = t('Started a relayout task for {name}.', { name: post.name })
   const now = Date.now()
   const answer: AnswerMessage = {
-    ...{ id: uid(), role: 'assistant', parts: [{ kind: 'text', text: words }], state: 'done' },
-    ...{ provider: managerName(manager.settings()), providerId: provider.id, manager: true },
-    ...{ startedAt: now, endedAt: now },
+    id: uid(),
+    role: 'assistant',
+    parts: [{ kind: 'text', text: words }],
+    state: 'done',
+    provider: managerName(manager.settings()),
+    providerId: provider.id,
+    manager: true,
+    startedAt: now,
+    endedAt: now,
   }
   manager.talk.patchChat(chat.id, ({ messages }) => ({
     messages: [...messages, question, answer],

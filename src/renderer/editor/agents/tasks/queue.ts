@@ -141,7 +141,8 @@ export class TaskQueue {
       const { summary, nodeIds, credits } = await entry.run(abort.signal, entry.task)
       if (isRunning())
         this.#change(entry, {
-          ...{ state: 'done', endedAt: this.#now() },
+          state: 'done',
+          endedAt: this.#now(),
           ...(summary !== undefined && { summary }),
           ...(nodeIds && { nodeIds }),
           ...(credits !== undefined && { credits }),

@@ -71,12 +71,18 @@ export class Workers {
     const model = wanted ?? (Object.hasOwn(models, providerId) ? models[providerId] : provider.models[0])
     const page = ed.store.pages.find(({ guid }) => guid === ed.store.page)
     const request = {
-      ...{ chatId: task.chatId, providerId, prompt, history: [], skills: [], connectors: [] },
+      chatId: task.chatId,
+      providerId,
+      prompt,
+      history: [],
+      skills: [],
+      connectors: [],
       context: { fileName: ed.ui.get().fileName, pageName: page?.name ?? '', selection: [] },
       attachments: attachments.map(({ path, name }) => ({ path, name })),
       ...(model && { model }),
       ...(effort && provider.efforts?.includes(effort) && { effort }),
-      ...{ role: 'worker', ...(member && { member }) },
+      role: 'worker',
+      ...(member && { member }),
     }
     let turnId = ''
     const stop = () => {
@@ -151,7 +157,9 @@ export class Workers {
     this.#log(worker, { state, parts: turnOver(log.parts, stopped), ...(changes && { changes }) })
     const asked = { providerId: provider.id, ...(model && { model }) }
     recordAnswer(ai, asked, log.usage, {
-      ...{ fileKey: ed.source.fileKey ?? null, provider, ok: state !== 'error' },
+      fileKey: ed.source.fileKey ?? null,
+      provider,
+      ok: state !== 'error',
     })
     worker.end({ log: worker.log, stopped, nodeIds })
   }

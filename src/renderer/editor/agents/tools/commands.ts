@@ -56,7 +56,10 @@ export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
     const shortcut = shortcutOf(command)
     const enabled = command.agents !== undefined && isEnabled(ed, command)
     return {
-      ...{ id: command.id, label: command.label, ...(shortcut && { shortcut }), enabled },
+      id: command.id,
+      label: command.label,
+      ...(shortcut && { shortcut }),
+      enabled,
       // nothing is selected: whether it applies shows with the layers that it gets
       ...(!enabled && command.agents === 'write' && isUnselected && { needs: 'nodeIds' }),
     }

@@ -63,8 +63,14 @@ interface Plan {
 
 /** What get_design_context says of layers beside their properties, and the tools that set it. */
 const DESCRIBED: Readonly<Record<string, string | null>> = {
-  ...{ id: null, css: null, mixedStyles: null, component: null, codeConnect: null, childCount: null },
-  ...{ variantProperties: null, componentPropertyDefinitions: null },
+  id: null,
+  css: null,
+  mixedStyles: null,
+  component: null,
+  codeConnect: null,
+  childCount: null,
+  variantProperties: null,
+  componentPropertyDefinitions: null,
   boundVariables: 'bind_variable',
   styles: 'apply_style',
   reactions: 'add_interaction',

@@ -4,10 +4,16 @@ import { agent } from './fixture.ts'
 test('a frame that cuts its content hugs it when it is told to', async () => {
   const { json } = await agent()
   const tall = (height: number, more = {}) => ({
-    ...{ type: 'FRAME', layoutMode: 'VERTICAL', width: 300, height, ...more },
+    type: 'FRAME',
+    layoutMode: 'VERTICAL',
+    width: 300,
+    height,
+    ...more,
     children: [
       {
-        ...{ type: 'FRAME', layoutMode: 'VERTICAL', layoutSizingVertical: 'FILL' },
+        type: 'FRAME',
+        layoutMode: 'VERTICAL',
+        layoutSizingVertical: 'FILL',
         children: [{ type: 'RECTANGLE', width: 50, height: 700 }],
       },
     ],
@@ -117,7 +123,9 @@ test('a new grid lays its layers side by side, and a group says nothing of its c
     [0, 50],
   ])
   const group = {
-    ...{ type: 'GROUP', x: 20, y: 20 },
+    type: 'GROUP',
+    x: 20,
+    y: 20,
     children: [
       { type: 'RECTANGLE', x: 5, y: 5 },
       { type: 'ELLIPSE', x: 50 },

@@ -84,8 +84,14 @@ export class AgentTurns {
     const known = this.#turns.get(turnId)
     if (known) return known
     const record = {
-      ...{ id: turnId, label: client, actor: this.#next++, page: null, steps: 0 },
-      ...{ state: 'running' as const, overwritten: [], refs: new Set<string>() },
+      id: turnId,
+      label: client,
+      actor: this.#next++,
+      page: null,
+      steps: 0,
+      state: 'running' as const,
+      overwritten: [],
+      refs: new Set<string>(),
     }
     this.#turns.set(turnId, record)
     return record

@@ -15,14 +15,22 @@ const DOCUMENT = [
 const INTER = { fontName: { family: 'Inter', style: 'Regular', postscript: '' }, fontSize: 16 }
 let position = 0
 const layer = (guid: string, parent: string, more: Partial<EngineNodeChange> = {}) => ({
-  ...{ guid, type: 'FRAME', name: 'Frame 1', size: { x: 100, y: 40 } },
+  guid,
+  type: 'FRAME',
+  name: 'Frame 1',
+  size: { x: 100, y: 40 },
   parentIndex: { guid: parent, position: String.fromCharCode(34 + position++) },
   ...more,
 })
 const words = (guid: string, parent: string, characters: string, more: Partial<EngineNodeChange> = {}) =>
   layer(guid, parent, {
-    ...{ type: 'TEXT', name: characters, autoRename: true, textData: { characters } },
-    ...{ textAutoResize: 'WIDTH_AND_HEIGHT', ...INTER, ...more },
+    type: 'TEXT',
+    name: characters,
+    autoRename: true,
+    textData: { characters },
+    textAutoResize: 'WIDTH_AND_HEIGHT',
+    ...INTER,
+    ...more,
   })
 
 /** What a model says: its pieces, or a part of the time for something else to happen. */
@@ -251,7 +259,8 @@ test('a long list gets different contents, also where its parts are asked about 
   const list = [layer('1:1', '0:1'), ...ids.map((id) => words(id, '1:1', 'Lorem'))]
   const { ed, ai, asked, said } = await withModel(list, ({ prompt }) => ({
     texts: [...prompt.matchAll(/^(\S+): "Lorem"/gm)].map(([, id]) => ({
-      ...{ id, characters: prompt.includes('"Item 0"') ? `More ${id}` : `Item ${ids.indexOf(id!)}` },
+      id,
+      characters: prompt.includes('"Item 0"') ? `More ${id}` : `Item ${ids.indexOf(id!)}`,
     })),
   }))
   ed.engine.setSelection(['1:1'])

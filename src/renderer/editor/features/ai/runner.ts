@@ -60,8 +60,16 @@ export class AiRunner {
   ) {
     const available = backend.api !== null
     this.state = new Store<AiActionsState>({
-      ...{ available, enabled: available, unavailable: null, outOfCredits: null, hasProvider: null },
-      ...{ form: null, run: null, error: null, banner: null, draft: null },
+      available,
+      enabled: available,
+      unavailable: null,
+      outOfCredits: null,
+      hasProvider: null,
+      form: null,
+      run: null,
+      error: null,
+      banner: null,
+      draft: null,
     })
   }
 
@@ -144,7 +152,8 @@ export class AiRunner {
     if (fromPanel) return this.state.set({ error: failure })
     const label = isOverLimit ? t('AI balance') : isForSettings(failure) ? t('Settings › AI') : null
     this.#toast = showToast({
-      ...{ kind: 'error', message: t(failure.message) },
+      kind: 'error',
+      message: t(failure.message),
       ...(label && { action: { label, onAction: openAiSettings } }),
     })
   }
@@ -174,7 +183,11 @@ export class AiRunner {
     }
     try {
       const request = {
-        ...{ runId: crypto.randomUUID(), action, system, prompt, schema },
+        runId: crypto.randomUUID(),
+        action,
+        system,
+        prompt,
+        schema,
         ...(timeoutMs && { timeoutMs }),
         ...(images.length > 0 && { images: [...images] }),
       }
@@ -205,8 +218,14 @@ export class AiRunner {
     const model = usage?.model ?? route?.model
     const credits = usage ? (usage.credits ?? creditsFor(action, usage)) : ok ? creditsFor(action) : 0
     const entry: AiUsageEntry = {
-      ...{ action, credits, ok, images: 0, local: false, orgId: null },
-      ...{ input: usage?.input ?? 0, output: usage?.output ?? 0 },
+      action,
+      credits,
+      ok,
+      images: 0,
+      local: false,
+      orgId: null,
+      input: usage?.input ?? 0,
+      output: usage?.output ?? 0,
       providerId: usage?.providerId ?? route?.providerId ?? 'auto',
       ...(model && { model }),
       fileKey: this.ed.source.fileKey ?? null,

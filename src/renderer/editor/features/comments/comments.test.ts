@@ -16,20 +16,38 @@ const user = (id: string): CommentUser => ({ id, name: id, email: `${id}@x.y`, p
 function thread(number: number, by: string, more: Partial<CommentThread> = {}, said: Partial<Comment> = {}) {
   const id = `t${number}`
   const comment: Comment = {
-    ...{ id, threadId: id, parentId: null, user: user(by), message: `Note ${number}`, mentions: [] },
-    ...{ createdAt: number * 10, editedAt: null, reactions: [] },
+    id,
+    threadId: id,
+    parentId: null,
+    user: user(by),
+    message: `Note ${number}`,
+    mentions: [],
+    createdAt: number * 10,
+    editedAt: null,
+    reactions: [],
     ...said,
   }
   return {
-    ...{ id, number, anchor: { pageId: '0:1', x: 0, y: 0, nodeId: null, offset: null }, comments: [comment] },
-    ...{ resolvedAt: null, resolvedBy: null, unread: false, readAt: 0 },
+    id,
+    number,
+    anchor: { pageId: '0:1', x: 0, y: 0, nodeId: null, offset: null },
+    comments: [comment],
+    resolvedAt: null,
+    resolvedBy: null,
+    unread: false,
+    readAt: 0,
     ...more,
   } satisfies CommentThread
 }
 
 const stateOf = (threads: CommentThread[]): CommentsState => ({
-  ...{ fileKey: 'F', shared: true, me: user('me'), canResolveAny: true, canDeleteAny: false },
-  ...{ threads, error: null },
+  fileKey: 'F',
+  shared: true,
+  me: user('me'),
+  canResolveAny: true,
+  canDeleteAny: false,
+  threads,
+  error: null,
 })
 
 test('the panel lists what its filters leave, in its order', () => {
@@ -41,7 +59,11 @@ test('the panel lists what its filters leave, in its order', () => {
     thread(4, 'bo', {}, { createdAt: 30, message: 'Blue BUTTON' }),
   ]
   const view: CommentsView = {
-    ...{ data: stateOf(threads), open: null, draft: null, search: '', people: [] },
+    data: stateOf(threads),
+    open: null,
+    draft: null,
+    search: '',
+    people: [],
     ...loadPrefs(),
   }
   const listed = (patch: Partial<CommentsView>) =>

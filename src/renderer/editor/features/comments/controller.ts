@@ -76,7 +76,11 @@ export interface Unsent {
 /** The comments of an open file. Whatever is written shows at once, and is taken back when the store refuses it. */
 export class CommentsController {
   readonly #view = new Store<CommentsView>({
-    ...{ data: null, open: null, draft: null, search: '', people: [] },
+    data: null,
+    open: null,
+    draft: null,
+    search: '',
+    people: [],
     ...loadPrefs(),
   })
   /** The store's last answer, without what is on its way. */

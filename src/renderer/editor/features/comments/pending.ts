@@ -29,8 +29,13 @@ export function pendingComment(
   const reply = 'threadId' in place
   return {
     comment: {
-      ...{ id, threadId: reply ? place.threadId : id, parentId: reply ? place.threadId : null },
-      ...{ user: me, createdAt: Date.now(), editedAt: null, reactions: [] },
+      id,
+      threadId: reply ? place.threadId : id,
+      parentId: reply ? place.threadId : null,
+      user: me,
+      createdAt: Date.now(),
+      editedAt: null,
+      reactions: [],
       ...written,
     },
     ...(!reply && { anchor: place.anchor }),
@@ -49,8 +54,14 @@ export function withPending(data: CommentsState, pending: readonly Pending[]): C
     anchor
       ? [
           {
-            ...{ id: comment.id, number: 0, anchor, comments: [comment] },
-            ...{ resolvedAt: null, resolvedBy: null, unread: false, readAt: 0 },
+            id: comment.id,
+            number: 0,
+            anchor,
+            comments: [comment],
+            resolvedAt: null,
+            resolvedBy: null,
+            unread: false,
+            readAt: 0,
           },
         ]
       : [],

@@ -22,7 +22,13 @@ export interface FieldNode {
 export const MENTION = 'data-mention'
 
 const STYLE_OF: Record<string, InlineStyle> = {
-  ...{ B: 'b', STRONG: 'b', I: 'i', EM: 'i', S: 's', STRIKE: 's', DEL: 's' },
+  B: 'b',
+  STRONG: 'b',
+  I: 'i',
+  EM: 'i',
+  S: 's',
+  STRIKE: 's',
+  DEL: 's',
 }
 const BLOCKS = new Set(['DIV', 'P', 'LI'])
 const LISTS: Record<string, 'ol' | 'ul'> = { OL: 'ol', UL: 'ul' }

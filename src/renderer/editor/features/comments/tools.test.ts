@@ -10,14 +10,26 @@ const OTHER: CommentUser = { ...ME, id: 'other', name: 'Bo' }
 function conversation() {
   let next = 0
   const state: CommentsState = {
-    ...{ fileKey: 'file', shared: true, me: ME, canResolveAny: true, canDeleteAny: true },
-    ...{ threads: [], error: null },
+    fileKey: 'file',
+    shared: true,
+    me: ME,
+    canResolveAny: true,
+    canDeleteAny: true,
+    threads: [],
+    error: null,
   }
   const write = (user: CommentUser, message: string, mentions: string[], threadId?: string): Comment => {
     const id = `comment-${++next}`
     return {
-      ...{ id, threadId: threadId ?? id, parentId: threadId ?? null, user, message, mentions },
-      ...{ createdAt: next, editedAt: null, reactions: [] },
+      id,
+      threadId: threadId ?? id,
+      parentId: threadId ?? null,
+      user,
+      message,
+      mentions,
+      createdAt: next,
+      editedAt: null,
+      reactions: [],
     }
   }
   const find = (id: string) =>
@@ -31,8 +43,14 @@ function conversation() {
       if (thread) thread.comments.push(own, write(OTHER, 'At the same time', [], threadId))
       else
         state.threads.push({
-          ...{ id: own.id, number: state.threads.length + 1, anchor, comments: [own] },
-          ...{ resolvedAt: null, resolvedBy: null, unread: false, readAt: 0 },
+          id: own.id,
+          number: state.threads.length + 1,
+          anchor,
+          comments: [own],
+          resolvedAt: null,
+          resolvedBy: null,
+          unread: false,
+          readAt: 0,
         })
       return answer()
     },

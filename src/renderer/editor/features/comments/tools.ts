@@ -76,16 +76,23 @@ async function getComments(comments: Repository, { pageId, includeResolved }: Ar
   )
   const people = shared ? await comments.mentionable().catch(() => []) : []
   return textResult({
-    ...{ me: me.name, shared },
+    me: me.name,
+    shared,
     threads: shown.map(({ id, number, anchor, resolvedAt, unread, comments: list }) => ({
-      ...{ threadId: id, number, pageId: anchor.pageId },
+      threadId: id,
+      number,
+      pageId: anchor.pageId,
       at: {
-        ...{ x: Math.round(anchor.x), y: Math.round(anchor.y) },
+        x: Math.round(anchor.x),
+        y: Math.round(anchor.y),
         ...(anchor.nodeId && { nodeId: anchor.nodeId }),
       },
-      ...{ resolved: resolvedAt !== null, unread },
+      resolved: resolvedAt !== null,
+      unread,
       comments: list.map(({ id: commentId, user, message, mentions, reactions, createdAt }) => ({
-        ...{ id: commentId, author: user.name, message },
+        id: commentId,
+        author: user.name,
+        message,
         ...(mentions.length > 0 && { mentions }),
         ...(reactions.length > 0 && {
           reactions: reactions.map(({ emoji, users }) => `${emoji} ${users.length}`),

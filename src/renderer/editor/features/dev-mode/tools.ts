@@ -4,8 +4,11 @@ import { markDesigns } from './review/mark.ts'
 import { isMarkable } from './state.ts'
 
 const STATUSES: Readonly<Record<string, 'BUILD' | 'COMPLETED' | null>> = {
-  ...{ NONE: null, REMOVE: null },
-  ...{ READY_FOR_DEV: 'BUILD', BUILD: 'BUILD', READY: 'BUILD' },
+  NONE: null,
+  REMOVE: null,
+  READY_FOR_DEV: 'BUILD',
+  BUILD: 'BUILD',
+  READY: 'BUILD',
   COMPLETED: 'COMPLETED',
 }
 

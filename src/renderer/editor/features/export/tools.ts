@@ -80,7 +80,8 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
       kept.length === 0,
     ),
     files: kept.map(({ name, bytes }) => ({
-      ...{ name, data: bytes },
+      name,
+      data: bytes,
       mimeType: MIMES[name.slice(name.lastIndexOf('.') + 1).toLowerCase()] ?? 'image/png',
     })),
   }

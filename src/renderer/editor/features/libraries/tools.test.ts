@@ -11,7 +11,10 @@ test('libraries are listed, added and taken out, and what they lack is told', as
   const enabled = new Set<string>()
   Object.assign(ed.source, {
     libraries: {
-      ...{ libraryKey: 'file', inDrafts: () => true, enabled: () => [...enabled], onChange: () => () => {} },
+      libraryKey: 'file',
+      inDrafts: () => true,
+      enabled: () => [...enabled],
+      onChange: () => () => {},
       available: async () => [{ fileKey: 'kit', name: 'Kit' }],
       record: async () => null,
       org: async () => null,

@@ -69,13 +69,18 @@ async function getLibraries(env: ToolEnv, { assets }: Args): Promise<ToolResult>
       })
   return textResult({
     enabled: state.enabled.map((fileKey) => ({
-      ...{ fileKey, name: libraries.nameOf(fileKey), inUse: held(fileKey) },
+      fileKey,
+      name: libraries.nameOf(fileKey),
+      inUse: held(fileKey),
     })),
     available: state.available
       .filter(({ fileKey }) => !state.enabled.includes(fileKey))
       .map(({ fileKey, name }) => ({ fileKey, name })),
     updates: libraries.updates().map(({ id, libraryName, kind, copies: [copy] }) => ({
-      ...{ id, library: libraryName, kind, name: copy?.name },
+      id,
+      library: libraryName,
+      kind,
+      name: copy?.name,
     })),
   })
 }

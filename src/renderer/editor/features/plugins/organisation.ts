@@ -44,7 +44,10 @@ export async function readOrganisation(
     if (sound) manifests.set(id, sound)
     return {
       ref: {
-        ...{ id, name, kind: 'plugin', source: { type: 'private', orgId, version } },
+        id,
+        name,
+        kind: 'plugin',
+        source: { type: 'private', orgId, version },
         editorTypes: sound ? runnableIn(sound) : ['vuzir'],
       },
       disabled: 'errors' in parsed ? (parsed.errors[0] ?? '') : notRunnableReason(parsed.manifest),

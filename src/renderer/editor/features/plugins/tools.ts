@@ -16,7 +16,9 @@ export function pluginTools(serviceOf: (env: ToolEnv) => Service): AgentRuns {
   const listPlugins = (env: ToolEnv): ToolResult => {
     const service = serviceOf(env)
     const plugins = service.entries().map(({ ref: { id, name }, disabled }) => ({
-      ...{ id, name, commands: commandsIn(service.manifestOf(id)?.menu ?? []) },
+      id,
+      name,
+      commands: commandsIn(service.manifestOf(id)?.menu ?? []),
       ...(disabled && { cantRun: disabled }),
     }))
     return textResult({ plugins })

@@ -23,7 +23,9 @@ function room() {
       connection() {
         const log: string[] = []
         const connection = {
-          ...{ log, connectionState: 'new', ontrack: (_: unknown) => {} },
+          log,
+          connectionState: 'new',
+          ontrack: (_: unknown) => {},
           addTrack: () => log.push('speaks'),
           addTransceiver: () => log.push('listens'),
           createOffer: async () => ({ type: 'offer', sdp: `offer of ${id}` }),

@@ -20,7 +20,12 @@ const peer = (
   more: Partial<PresenceData> = {},
   client = name,
 ): RoomPeer => ({
-  ...{ sessionID, client, userId: `u-${name}`, name, color: '#0c8ce9', role: 'editor' },
+  sessionID,
+  client,
+  userId: `u-${name}`,
+  name,
+  color: '#0c8ce9',
+  role: 'editor',
   presence: { cursor: { x: 0, y: 0 }, page: '0:1', selection: [], view: VIEW, ...more },
 })
 
@@ -34,7 +39,11 @@ async function join(first: RoomPeer[] = []) {
   const choices = { cursors: true, follows: true }
   let tell: Parameters<Presence['room']['watch']>[0] = () => {}
   let state: RoomState = {
-    ...{ shared: true, role: 'editor', connection: 'live', peers: first, me: 1 },
+    shared: true,
+    role: 'editor',
+    connection: 'live',
+    peers: first,
+    me: 1,
     policy: { cursorChat: true, audio: true },
   }
   const presence = new Presence(

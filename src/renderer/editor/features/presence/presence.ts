@@ -339,7 +339,13 @@ export class Presence {
     const { shared = false, role = null, connection = 'offline', policy = null, me } = this.#room ?? {}
     const { requests = 0, locked = false, blocked = null } = this.#room ?? {}
     this.#state.set({
-      ...{ shared, role, connection, peers, requests, locked, me: me ?? 0 },
+      shared,
+      role,
+      connection,
+      peers,
+      requests,
+      locked,
+      me: me ?? 0,
       policy: asBefore(this.get().policy, policy),
       blocked: asBefore(this.get().blocked, blocked),
       followers: me ? peers.filter(({ presence }) => presence?.observing === me).length : 0,

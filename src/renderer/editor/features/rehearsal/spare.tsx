@@ -103,7 +103,10 @@ function load(engine: Engine, count: number) {
 /** As much of a window as overlays ask for. */
 const windowOf = (doc: Document) =>
   ({
-    ...{ document: doc, Node, innerWidth: SIDE, innerHeight: SIDE },
+    document: doc,
+    Node,
+    innerWidth: SIDE,
+    innerHeight: SIDE,
     addEventListener() {},
     removeEventListener() {},
   }) as unknown as Window

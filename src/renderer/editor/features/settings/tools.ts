@@ -103,7 +103,9 @@ function getSettings({ ed }: ToolEnv): ToolResult {
   const view = Object.entries(VIEW).map(([name, usual]) => [`view.${name}`, ui[name as ViewKey] ?? usual])
   const { websiteBehaviours, keepState } = readWebOptions()
   return textResult({
-    ...{ language: getLocale(), theme: currentTheme().preference, mode: modeOf(ed) },
+    language: getLocale(),
+    theme: currentTheme().preference,
+    mode: modeOf(ed),
     preferences: Object.fromEntries(KEYS.map((key) => [`preferences.${key}`, pref(ui, key)])),
     nudge: ui.nudge ?? DEFAULT_NUDGE,
     view: {

@@ -123,8 +123,10 @@ function Gallery() {
             <span
               className="template-drop"
               style={{
-                ...{ left: drag.box.left, top: drag.box.top },
-                ...{ width: drag.box.width, height: drag.box.height },
+                left: drag.box.left,
+                top: drag.box.top,
+                width: drag.box.width,
+                height: drag.box.height,
               }}
             >
               <b>{drag.box.label}</b>

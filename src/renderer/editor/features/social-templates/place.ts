@@ -40,7 +40,10 @@ export async function placeTemplate(
   try {
     const productId = productFor(ed, brand)
     const id = await insertTemplate(ed, editorWriter(ed), {
-      ...{ key, formatId, at, productId },
+      key,
+      formatId,
+      at,
+      productId,
       brandId: brand?.id ?? null,
     })
     if (id) applySelection(ed, [id], true)

@@ -26,7 +26,13 @@ export function ReorderCollectionsPopover({ anchor, onClose }: { anchor: DOMRect
     })
   }
   return (
-    <Popover {...{ anchor, onClose }} width={260} placement="bottom-start" title={t('Reorder collections')}>
+    <Popover
+      anchor={anchor}
+      onClose={onClose}
+      width={260}
+      placement="bottom-start"
+      title={t('Reorder collections')}
+    >
       <ol className="variables-reorder">
         {collections.map(({ id, name }, i) => (
           <li

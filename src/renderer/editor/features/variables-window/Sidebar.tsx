@@ -22,7 +22,12 @@ export function Sidebar() {
   const renamed = (kind: string) => (renaming?.kind === kind ? renaming.id : null)
   const entry = (path: string, label: string, count: number, depth: number) => (
     <GroupEntry
-      {...{ path, label, count, depth, locked, latest }}
+      path={path}
+      label={label}
+      count={count}
+      depth={depth}
+      locked={locked}
+      latest={latest}
       shown={group === path}
       renaming={renamed('group') === path}
       drop={drop?.path === path ? drop.where : undefined}

@@ -34,7 +34,8 @@ export function ValuePopover({ kind, variable: id, mode, anchor, onClose }: Valu
   if (kind === 'alias')
     return (
       <VariablePicker
-        {...{ anchor, onClose }}
+        anchor={anchor}
+        onClose={onClose}
         placement="bottom-start"
         title="Create alias"
         types={[variable.type]}
@@ -47,7 +48,8 @@ export function ValuePopover({ kind, variable: id, mode, anchor, onClose }: Valu
   if (kind === 'color' && isColor(literal))
     return (
       <ColorPopover
-        {...{ anchor, onClose }}
+        anchor={anchor}
+        onClose={onClose}
         variable={id}
         color={literal}
         onChange={(next, info) => setVariableValue(ed, id, mode, { kind: 'literal', value: next }, info)}
@@ -57,7 +59,8 @@ export function ValuePopover({ kind, variable: id, mode, anchor, onClose }: Valu
   if (kind === 'easing' && isEasing(literal))
     return (
       <EasingPopover
-        {...{ anchor, onClose }}
+        anchor={anchor}
+        onClose={onClose}
         value={literal}
         onChange={(next) => setVariableValue(ed, id, mode, { kind: 'literal', value: next as Literal })}
       />
@@ -80,7 +83,9 @@ function ColorPopover({ anchor, onClose, variable, color, onChange, onAlias }: C
   const [documentColors] = useState(() => pageColors(ed))
   return (
     <ColorPicker
-      {...{ anchor, onClose, documentColors }}
+      anchor={anchor}
+      onClose={onClose}
+      documentColors={documentColors}
       plain
       placement="bottom-start"
       value={{ type: 'SOLID', color: { ...color, a: 1 }, opacity: color.a ?? 1 }}
@@ -130,7 +135,7 @@ function EasingPopover({ anchor, onClose, value, onChange }: EasingPopoverProps)
   const t = useT()
   const numbers = easingNumbers(value)
   return (
-    <Popover {...{ anchor, onClose }} width={240} placement="bottom-start" title={t('Easing')}>
+    <Popover anchor={anchor} onClose={onClose} width={240} placement="bottom-start" title={t('Easing')}>
       <div className="variables-form">
         <Select
           label={t('Easing')}

@@ -59,7 +59,8 @@ export function VariableTable() {
       const { variable } = line
       return (
         <Row
-          {...{ variable, latest }}
+          variable={variable}
+          latest={latest}
           selected={isSelected(variable.id)}
           renaming={renamed === variable.id}
           drop={drop?.id === variable.id ? drop.side : null}

@@ -6,7 +6,9 @@ import { restoreVersion, versionsChanged } from './history.ts'
 type Args = Readonly<Record<string, unknown>>
 
 const viewOf = ({ id, kind, title, description, createdAt }: VersionInfo) => ({
-  ...{ id, kind, title },
+  id,
+  kind,
+  title,
   ...(description && { description }),
   at: new Date(createdAt).toISOString(),
 })

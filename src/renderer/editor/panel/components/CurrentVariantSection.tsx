@@ -32,7 +32,9 @@ export function CurrentVariantSection({ variant, set }: Props) {
         {variantProperties(set, variantsOf(ed, set)).map((property) => (
           <VariantRow
             key={`${variant.guid} ${property.name}`}
-            {...{ variant, set, property }}
+            variant={variant}
+            set={set}
+            property={property}
             current={values.get(property.name) ?? ''}
           />
         ))}

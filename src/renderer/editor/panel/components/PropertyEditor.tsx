@@ -67,7 +67,13 @@ function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEdito
     if (addProperty(ed, owner.guid, type, { name, ...(value && { value }), ...(bind && { bind }) })) onClose()
   }
   return (
-    <PropertyForm {...{ type, anchor, onClose }} width={264} onCreate={def ? undefined : () => create()}>
+    <PropertyForm
+      type={type}
+      anchor={anchor}
+      onClose={onClose}
+      width={264}
+      onCreate={def ? undefined : () => create()}
+    >
       <FormRow label={t('Name')}>
         <NameField
           value={def?.name ?? name}

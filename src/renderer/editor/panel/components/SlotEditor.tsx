@@ -82,7 +82,13 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
     />
   )
   return (
-    <PropertyForm type="SLOT" {...{ anchor, onClose }} width={280} onCreate={def ? undefined : create}>
+    <PropertyForm
+      type="SLOT"
+      anchor={anchor}
+      onClose={onClose}
+      width={280}
+      onCreate={def ? undefined : create}
+    >
       <FormRow label={t('Name')}>
         <NameField value={form.name} onCommit={(name) => change({ name })} />
       </FormRow>

@@ -69,7 +69,11 @@ export function EffectFields(props: EffectFieldsProps) {
         label={t(label)}
         scrubHandle="previous"
         value={Math.round(value * 100) / 100}
-        {...{ min, max, unit, precision, onCancel }}
+        min={min}
+        max={max}
+        unit={unit}
+        precision={precision}
+        onCancel={onCancel}
         disabled={options.disabled}
         onFocus={options.onFocus}
         onChange={write}
@@ -109,7 +113,9 @@ export function EffectFields(props: EffectFieldsProps) {
         label={t(label)}
         color={value}
         libraries={
-          member === 'color' && nodes.length > 0 ? <EffectColorVariables {...{ nodes, index }} /> : undefined
+          member === 'color' && nodes.length > 0 ? (
+            <EffectColorVariables nodes={nodes} index={index} />
+          ) : undefined
         }
         onChange={(next, info) => set({ [member]: next }, info)}
         onCancel={onCancel}
@@ -155,7 +161,7 @@ export function EffectFields(props: EffectFieldsProps) {
     </FormRow>
   )
 
-  const size = <SizeRows key="size" {...{ effect, set, onCancel }} />
+  const size = <SizeRows key="size" effect={effect} set={set} onCancel={onCancel} />
 
   switch (effect.type) {
     case 'DROP_SHADOW':
@@ -251,7 +257,7 @@ export function EffectFields(props: EffectFieldsProps) {
     case 'GLASS': {
       const percent = { max: 100, scale: 100, unit: '%', precision: 0 }
       return [
-        <LightRow key="light" {...{ effect, set, onCancel }} />,
+        <LightRow key="light" effect={effect} set={set} onCancel={onCancel} />,
         amount('specularIntensity', 'Intensity', percent),
         amount('refractionIntensity', 'Refraction', percent),
         amount('refractionRadius', 'Depth', { min: 1, max: 100, absent: 20, precision: 0 }),

@@ -87,7 +87,8 @@ function ParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
         <ColorField
           label={name}
           color={value as { r: number; g: number; b: number; a: number }}
-          {...{ onChange, onCancel }}
+          onChange={onChange}
+          onCancel={onCancel}
         />
       </FormRow>
     )
@@ -112,7 +113,9 @@ function ParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
       value={Number(value)}
       precision={whole ? 0 : 2}
       unit={unit === 'px' ? undefined : unit}
-      {...{ min, max, onCancel }}
+      min={min}
+      max={max}
+      onCancel={onCancel}
       onChange={write}
     />
   )
@@ -123,7 +126,10 @@ function ParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
         <Slider
           label={t('{name} slider', { name })}
           value={Number(value)}
-          {...{ min, max, step, onCancel }}
+          min={min}
+          max={max}
+          step={step}
+          onCancel={onCancel}
           onChange={write}
         />
       )}
@@ -153,7 +159,9 @@ export function ShaderEffects(props: ShaderEffectsProps) {
   const [first] = list
   return (
     <Popover
-      {...{ anchor, placement, onClose }}
+      anchor={anchor}
+      placement={placement}
+      onClose={onClose}
       offsetX={-1}
       width={240}
       label={t(title)}

@@ -39,7 +39,15 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
 
   const number = (field: GuideNumber, label: string, least: number, precision = 2) => (
     <FormRow label={t(label)}>
-      <GuideNumberField {...{ guide, field, label, least, precision, onChange, onCancel }} />
+      <GuideNumberField
+        guide={guide}
+        field={field}
+        label={label}
+        least={least}
+        precision={precision}
+        onChange={onChange}
+        onCancel={onCancel}
+      />
     </FormRow>
   )
   return (

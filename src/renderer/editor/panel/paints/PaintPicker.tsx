@@ -157,7 +157,15 @@ function LayerPaintPicker({ target, nodes: layers, canvasColor, onClose }: Props
   const paints = first ? paintsOf(first, field) : []
   const paint = paints[index]
   return paint && first ? (
-    <OpenPaint {...{ target, nodes, canvasColor, onClose, paints, paint, first }} />
+    <OpenPaint
+      target={target}
+      nodes={nodes}
+      canvasColor={canvasColor}
+      onClose={onClose}
+      paints={paints}
+      paint={paint}
+      first={first}
+    />
   ) : null
 }
 
@@ -192,7 +200,10 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, paint, first }
   const make = field === 'fillPaints' ? imageAction('make-image') : null
   const onMakeImage = make?.enabled?.(ed) === false ? null : (make?.run ?? null)
   const image = useImageInputs({
-    ...{ paint, latest, set, cancel },
+    paint,
+    latest,
+    set,
+    cancel,
     onMakeImage:
       onMakeImage &&
       (() => {

@@ -64,7 +64,7 @@ export function PaintsSection({
   const row = (paint: Paint, index: number) => {
     const pick = (anchor: DOMRect) => onPick({ kind: 'paint', field, index, anchor })
     if (paint.type === 'SOLID' && paintVariable(paint))
-      return <BoundPaintRow {...{ nodes, field, index, paint }} onPick={pick} />
+      return <BoundPaintRow nodes={nodes} field={field} index={index} paint={paint} onPick={pick} />
     const shown = (
       <PaintRow
         paint={paint}

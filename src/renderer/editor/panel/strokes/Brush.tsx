@@ -87,7 +87,14 @@ export function BrushMenu({
     event.stopPropagation()
   }
   return (
-    <Popover {...{ anchor, placement, ignore, onClose }} width={240} label={t('Brush styles')}>
+    <Popover
+      anchor={anchor}
+      placement={placement}
+      ignore={ignore}
+      onClose={onClose}
+      width={240}
+      label={t('Brush styles')}
+    >
       <div
         ref={list}
         role="listbox"

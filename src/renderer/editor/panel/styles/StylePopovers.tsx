@@ -49,7 +49,9 @@ export function CreateStylePopover(props: CreateStyleProps) {
   }
   return (
     <Popover
-      {...{ anchor, placement, onClose }}
+      anchor={anchor}
+      placement={placement}
+      onClose={onClose}
       width={240}
       title={t(`Create new ${STYLE_KIND_SINGULAR[kind].toLowerCase()}`)}
     >
@@ -96,7 +98,9 @@ export function EditStylePopover({
   const library = style.node.sourceLibraryKey
   return (
     <Popover
-      {...{ anchor, placement, onClose }}
+      anchor={anchor}
+      placement={placement}
+      onClose={onClose}
       width={240}
       title={t(`Edit ${STYLE_KIND_SINGULAR[style.kind].toLowerCase()}`)}
     >

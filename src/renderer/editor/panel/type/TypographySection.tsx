@@ -207,7 +207,8 @@ function FontRows({ nodes, summary }: Props) {
               ({ fontSize = USUAL_SIZE }) => fontSize,
               (value) => ({ fontSize: Math.min(1000, Math.max(1, value)) }),
             )}
-            {...{ onCancel, onExit }}
+            onCancel={onCancel}
+            onExit={onExit}
           />
           <MenuButton
             label={t('Font size presets')}
@@ -240,7 +241,8 @@ function FontRows({ nodes, summary }: Props) {
             onChange={(value, info) =>
               write({ lineHeight: lineHeightIn(line?.unit, value) }, 'Line height', info)
             }
-            {...{ onCancel, onExit }}
+            onCancel={onCancel}
+            onExit={onExit}
           />
         </VariableField>
         <VariableField nodes={nodes} fields={['LETTER_SPACING']} prefix="24.text.letter-spacing">
@@ -262,7 +264,8 @@ function FontRows({ nodes, summary }: Props) {
             onChange={(value, info) =>
               write({ letterSpacing: { value, units: spacingUnits } }, 'Letter spacing', info)
             }
-            {...{ onCancel, onExit }}
+            onCancel={onCancel}
+            onExit={onExit}
           />
         </VariableField>
       </PropertyRow>

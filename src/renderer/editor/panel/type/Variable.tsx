@@ -27,7 +27,9 @@ export function Variable({
   const t = useT()
   const [open, setOpen] = useState(false)
   const rows = (list: readonly Axis[]) =>
-    list.toSorted(axisOrder).map((axis) => <AxisRow key={axis.tag} {...{ nodes, summary, info, axis }} />)
+    list
+      .toSorted(axisOrder)
+      .map((axis) => <AxisRow key={axis.tag} nodes={nodes} summary={summary} info={info} axis={axis} />)
   return (
     <FormRows>
       {rows(axes)}
@@ -88,7 +90,8 @@ export function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis
       <NumericInput
         label={t('{name} value', { name })}
         value={value}
-        {...{ min, max }}
+        min={min}
+        max={max}
         step={1}
         bigStep={10}
         onChange={set}
@@ -112,7 +115,15 @@ export function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis
             style={{ insetInlineStart: `calc(${((stop - min) / span) * 100}% - 2px)` }}
           />
         ))}
-        <Slider label={name} value={shown} {...{ min, max, step }} onChange={set} onCancel={onCancel} />
+        <Slider
+          label={name}
+          value={shown}
+          min={min}
+          max={max}
+          step={step}
+          onChange={set}
+          onCancel={onCancel}
+        />
       </div>
       {optical && (
         <Checkbox

@@ -77,7 +77,10 @@ export function Bindable(props: BindableProps) {
       )}
       {anchor && (
         <VariablePicker
-          {...{ anchor, types, scope, consumer }}
+          anchor={anchor}
+          types={types}
+          scope={scope}
+          consumer={consumer}
           current={variable}
           onPick={({ id }) => onBind(id)}
           onClose={() => open(null)}

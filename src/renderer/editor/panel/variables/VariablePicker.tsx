@@ -15,7 +15,7 @@ export function VariablePicker(props: VariablePickerProps) {
   const { anchor, title = 'Apply variable', placement = 'left-of-panel', onClose, ...list } = props
   const t = useT()
   return (
-    <Popover {...{ anchor, placement, onClose }} width={240} title={t(title)}>
+    <Popover anchor={anchor} placement={placement} onClose={onClose} width={240} title={t(title)}>
       <VariableList {...list} label={t(title)} onDone={onClose} />
     </Popover>
   )

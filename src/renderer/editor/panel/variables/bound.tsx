@@ -127,7 +127,9 @@ function BoundColor({ target, scope, consumer, onBind, onPick, className, ...pil
       />
       {anchor && (
         <VariablePicker
-          {...{ anchor, scope, consumer }}
+          anchor={anchor}
+          scope={scope}
+          consumer={consumer}
           types={['COLOR']}
           current={pill.id}
           onPick={({ id }) => onBind(id)}

@@ -13,8 +13,17 @@ beforeEach(async () => {
 afterEach(() => closeBoard(ed))
 
 const brand = (id: string, name: string, hex: string, more: Partial<Brand> = {}): Brand => ({
-  ...{ id, name, colors: [{ name: 'Primary', hex }], fonts: ['Lora'], tone: '', logos: [], products: [] },
-  ...{ formats: defaultFormats(), libraryFileKey: null, created: 0, updated: 1 },
+  id,
+  name,
+  colors: [{ name: 'Primary', hex }],
+  fonts: ['Lora'],
+  tone: '',
+  logos: [],
+  products: [],
+  formats: defaultFormats(),
+  libraryFileKey: null,
+  created: 0,
+  updated: 1,
   ...more,
 })
 const update = (...brands: Brand[]) => updateBrandLibrary(ed, editorWriter(ed), brands)

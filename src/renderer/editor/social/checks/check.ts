@@ -49,7 +49,9 @@ function captionProblems(post: PostData, format: SocialFormat | null): PostProbl
   if (!format || (post.group && post.group.index !== 0)) return []
   const { count, max, over, hashtags, mentions } = captionReport(post.caption, post.hashtags, format)
   const params = (n: number, most: number | null) => ({
-    ...{ count: String(n), format: format.name, max: String(most) },
+    count: String(n),
+    format: format.name,
+    max: String(most),
   })
   const found: PostProblem[] = []
   if (over) found.push(problem('caption', 'count', { key: 'captionCount', params: params(count, max) }))

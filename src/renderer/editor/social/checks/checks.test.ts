@@ -17,7 +17,10 @@ beforeEach(async () => {
 afterEach(() => closeBoard(ed))
 
 const text = (name: string) => ({
-  ...{ type: 'TEXT' as const, name, fillPaints: [WHITE], fontSize: 40 },
+  type: 'TEXT' as const,
+  name,
+  fillPaints: [WHITE],
+  fontSize: 40,
   textData: { characters: name },
 })
 const kinds = (id: string) => checkPost(ed, id).map((problem) => problem.id.replace(/:\d+:\d+$/, ''))

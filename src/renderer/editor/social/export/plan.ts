@@ -122,8 +122,17 @@ export function planPostExport(
   const campaign = readCampaigns(ed, pageOfPost(ed, id)).find((each) => each.id === post.campaignId)
   const label = formatLabel(post.formatId)
   const plan = {
-    ...{ post: id, slides: [id], name, formatId: post.formatId, format, preset, auto: !chosen },
-    ...{ width, height, maxBytes: limit && limit * MB, warnings: [] as string[] },
+    post: id,
+    slides: [id],
+    name,
+    formatId: post.formatId,
+    format,
+    preset,
+    auto: !chosen,
+    width,
+    height,
+    maxBytes: limit && limit * MB,
+    warnings: [] as string[],
   }
   const fileFor = (extension: string) =>
     postFileName(campaign?.name ?? null, name === format?.name ? label : name, label, extension)
@@ -147,7 +156,9 @@ function planStill(
   const warnings = items
     ? [
         tp(slides.length, '{n} page: {format} takes {min}–{max}', '{n} pages: {format} takes {min}–{max}', {
-          ...{ format: formatLabel(plan.formatId), min: items.min, max: items.max },
+          format: formatLabel(plan.formatId),
+          min: items.min,
+          max: items.max,
         }),
       ]
     : []
@@ -204,8 +215,10 @@ function planVideo(
     if (durationSec !== undefined && lengthOutside(durationSec, video))
       warnings.push(
         t('{length} is outside {format}’s {min} – {max}', {
-          ...{ length: secLabel(durationSec), format },
-          ...{ min: secLabel(video.minSec), max: secLabel(video.maxSec) },
+          length: secLabel(durationSec),
+          format,
+          min: secLabel(video.minSec),
+          max: secLabel(video.maxSec),
         }),
       )
     if (fps < least || fps > most)
@@ -215,19 +228,29 @@ function planVideo(
     if (video.maxMbps && bitrate > video.maxMbps * 1_000_000)
       warnings.push(
         t('{rate} Mbps is over {format}’s {max} Mbps', {
-          ...{ rate: (bitrate / 1_000_000).toFixed(1), format, max: video.maxMbps },
+          rate: (bitrate / 1_000_000).toFixed(1),
+          format,
+          max: video.maxMbps,
         }),
       )
     if (!video.containers.includes(CONTAINER[container]) || !video.codecs.includes(codec.codec))
       warnings.push(
         t('{format} doesn’t take {codec} in {container}', {
-          ...{ format, codec: codec.label, container: CONTAINER[container].toUpperCase() },
+          format,
+          codec: codec.label,
+          container: CONTAINER[container].toUpperCase(),
         }),
       )
   }
   return {
     ...plan,
-    ...{ width, height, warnings, animated, fps, bitrate, codec: codec.label },
+    width,
+    height,
+    warnings,
+    animated,
+    fps,
+    bitrate,
+    codec: codec.label,
     ...(durationSec !== undefined && { durationSec }),
     file: fileFor(CONTAINER[container]),
   }
@@ -255,7 +278,9 @@ export function planCarousel(
   if (items)
     first.warnings.push(
       tp(plans.length, '{n} slide: {format} takes {min}–{max}', '{n} slides: {format} takes {min}–{max}', {
-        ...{ format: formatLabel(post.formatId), min: items.min, max: items.max },
+        format: formatLabel(post.formatId),
+        min: items.min,
+        max: items.max,
       }),
     )
   const cover = first.file

@@ -211,7 +211,13 @@ export async function exportPosts(
   if (!done) {
     const error = t('An animation is already being exported')
     const posts = plans.map(({ post, name, preset, warnings }) => ({
-      ...{ post, name, preset: preset.id, file: null, bytes: 0, warnings, error },
+      post,
+      name,
+      preset: preset.id,
+      file: null,
+      bytes: 0,
+      warnings,
+      error,
     }))
     return { files: [], posts, exported: [] }
   }

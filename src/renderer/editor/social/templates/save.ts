@@ -114,7 +114,11 @@ function tagSlot(
   if (isTextRole(role)) {
     const text = engine.readNode(nodeId, { fields: ['textData'] })?.textData?.characters ?? ''
     const [id] = mustRun(ed, 'ADD_COMPONENT_PROPERTY', {
-      ...{ refs: [set], type: 'TEXT', name: ROLE_LABEL[role], defaultValue: text, bind: [nodeId] },
+      refs: [set],
+      type: 'TEXT',
+      name: ROLE_LABEL[role],
+      defaultValue: text,
+      bind: [nodeId],
     })
     property = engine.componentInfo(set)?.properties.find((each) => each.id === id)?.apiName ?? null
     const variable = fonts.get(role === 'headline' || role === 'cta' ? FONT_HEADING : FONT_BODY)
@@ -157,8 +161,11 @@ function saveNow(
   const own = engine.componentInfo(set)?.properties.find(({ type }) => type === 'VARIANT')
   if (own)
     mustRun(ed, 'EDIT_COMPONENT_PROPERTY', {
-      ...{ refs: [set], prop: own.id || own.name, name: FORMAT_PROPERTY },
-      ...{ oldValue: String(own.defaultValue), newValue: first },
+      refs: [set],
+      prop: own.id || own.name,
+      name: FORMAT_PROPERTY,
+      oldValue: String(own.defaultValue),
+      newValue: first,
     })
 
   const { variables, library, lookup } = assets(ed)
@@ -187,7 +194,11 @@ function saveNow(
   putBeside(ed, set)
   const known = new Set([...formats.values()].map((id) => formatById(id)?.platform))
   const template: SocialTemplate = {
-    ...{ v: 1, name, formats: Object.fromEntries(formats), animated, origin },
+    v: 1,
+    name,
+    formats: Object.fromEntries(formats),
+    animated,
+    origin,
     platforms: platforms ?? PLATFORMS.filter((platform) => known.has(platform)),
   }
   writeSocial(ed, set, 'template', template)

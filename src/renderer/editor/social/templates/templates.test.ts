@@ -23,8 +23,17 @@ const run = (name: Parameters<TestBoard['engine']['runCommand']>[0], args: Recor
   expect(ed.engine.runCommand(name, args)).toMatchObject({ status: 0 })
 
 const brand = (id: string, name: string, hex: string, fonts: string[]): Brand => ({
-  ...{ id, name, colors: [{ name: 'Primary', hex }], fonts, tone: '', logos: [], products: [] },
-  ...{ formats: defaultFormats(), libraryFileKey: null, created: 0, updated: 1 },
+  id,
+  name,
+  colors: [{ name: 'Primary', hex }],
+  fonts,
+  tone: '',
+  logos: [],
+  products: [],
+  formats: defaultFormats(),
+  libraryFileKey: null,
+  created: 0,
+  updated: 1,
 })
 const brands = [
   brand('a', 'Ada', '#FF0000', ['Lora']),
@@ -35,7 +44,8 @@ const words = (characters: string, fontSize: number, more = {}) => ({
   type: 'TEXT' as const,
   textData: { characters },
   fontName: { family: 'Inter', style: 'Regular', postscript: '' },
-  ...{ fontSize, ...more },
+  fontSize,
+  ...more,
 })
 
 /** A post with a headline, a text, a button, the brand's logo and its colour behind all. */
@@ -128,7 +138,9 @@ test('another brand changes colours, fonts and logo of a post; a locked slot sta
   )
   const report = write('Fill', () => fillSlotsNow(ed, id, { headline: 'New', body: 'Fresh', label: 'x' }))
   expect(report).toEqual({
-    ...{ filled: ['body'], locked: ['headline'], missing: ['label'] },
+    filled: ['body'],
+    locked: ['headline'],
+    missing: ['label'],
     over: [{ role: 'body', chars: 5, maxChars: 4 }],
   })
   expect([textOf(id, 'headline'), textOf(id, 'body')]).toEqual(['Big news', 'Fresh'])

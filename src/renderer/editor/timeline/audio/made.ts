@@ -66,7 +66,11 @@ function placeClip(ed: EditorController, root: string, rows: AudioRow[], mediaHa
   const { name, offset, length, trim, volume } = plan
   const free = freeRow(rows, plan)
   const { status, created } = engine.runMotionCommandCreating('MOTION_ADD_AUDIO', {
-    ...{ root, mediaHash, name, offsetUs: us(offset), durationUs: us(length) },
+    root,
+    mediaHash,
+    name,
+    offsetUs: us(offset),
+    durationUs: us(length),
     ...(free && { trackId: free.id }),
   })
   const [id] = created

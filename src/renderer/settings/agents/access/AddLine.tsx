@@ -24,7 +24,7 @@ export function AddLine({ label, placeholder, read, onAdd }: AddLineProps) {
         setText('')
       }}
     >
-      <TextInput {...{ label, placeholder, value: text }} onChange={setText} />
+      <TextInput label={label} placeholder={placeholder} value={text} onChange={setText} />
       <Button type="submit" disabled={!entry}>
         {t('Add')}
       </Button>

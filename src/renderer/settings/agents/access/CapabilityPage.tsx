@@ -18,7 +18,10 @@ export function CapabilityPage({ capability }: { capability: (typeof CAPABILITIE
       <Field label={t('Permission')}>
         <Select
           label={t('{name} access', { name: t(label) })}
-          {...{ variant: 'outlined', width: 180, value: policyIn(view, id), disabled: isForced }}
+          variant="outlined"
+          width={180}
+          value={policyIn(view, id)}
+          disabled={isForced}
           options={POLICIES.map((policy) => ({ value: policy.id, label: t(policy.label) }))}
           onChange={(policy) => void changeReach((calls) => calls.set({ policies: { [id]: policy } }))}
         />

@@ -32,7 +32,9 @@ export function WebHosts({ view }: ViewProps) {
         ))}
       </ul>
       <AddLine
-        {...{ label: t('Address'), placeholder: 'localhost:5173', read: normalizeAllowedHost }}
+        label={t('Address')}
+        placeholder="localhost:5173"
+        read={normalizeAllowedHost}
         onAdd={(host) => change((hosts) => [...hosts, host])}
       />
     </Part>

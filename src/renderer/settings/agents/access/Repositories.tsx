@@ -56,7 +56,8 @@ export function Repositories({ view }: { view: AccessView }) {
       </ul>
       <p>{t('Add a public repository by name:')}</p>
       <AddLine
-        {...{ label: t('Repository'), placeholder: 'owner/name' }}
+        label={t('Repository')}
+        placeholder="owner/name"
         read={(text) => {
           const name = repoIn(text)
           return isRepoName(name) && !repos.some((each) => same(each, name)) ? name : null

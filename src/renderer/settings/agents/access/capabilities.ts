@@ -12,22 +12,30 @@ import type { IconName } from '../../../design/icons/icons.ts'
 export const CAPABILITIES: readonly { id: ReachCapability; label: string; icon: IconName; about: string }[] =
   [
     {
-      ...{ id: 'web', label: 'Web pages', icon: '24.globe' },
+      id: 'web',
+      label: 'Web pages',
+      icon: '24.globe',
       about:
         'Agents open pages of the web, look at them and bring their designs into your file. They see what anybody sees: they aren’t signed in anywhere.',
     },
     {
-      ...{ id: 'github', label: 'GitHub', icon: '24.branch' },
+      id: 'github',
+      label: 'GitHub',
+      icon: '24.branch',
       about:
         'Agents read code in the repositories you pick, so that designs fit what is built. They can’t write.',
     },
     {
-      ...{ id: 'files', label: 'Folders', icon: '24.folder' },
+      id: 'files',
+      label: 'Folders',
+      icon: '24.folder',
       about:
         'Agents read files in the folders you pick. Places that may hold secrets, such as keys and passwords, stay closed.',
     },
     {
-      ...{ id: 'apps', label: 'Other apps’ windows', icon: '24.window.layout' },
+      id: 'apps',
+      label: 'Other apps’ windows',
+      icon: '24.window.layout',
       about: 'Agents see a picture of one window of another app, once you have picked it.',
     },
   ]
@@ -39,7 +47,10 @@ export const POLICIES: readonly { id: ReachPolicy; label: string }[] = [
 ]
 
 export const OUTCOME: Readonly<Record<AccessLogEntry['outcome'], string>> = {
-  ...{ ok: 'Allowed', refused: 'Refused', denied: 'You said no', error: 'Failed' },
+  ok: 'Allowed',
+  refused: 'Refused',
+  denied: 'You said no',
+  error: 'Failed',
 }
 
 /** A place as the owner reads it. */

@@ -22,8 +22,13 @@ export function AccessGroup({ service }: { service: AgentSettingsService }) {
           return (
             <Row2
               key={id}
-              {...{ icon, label: t(label), status: t(policyText(view, id)), on, dimmed: !on }}
-              {...{ item: `access:${id}`, onOpen: service.openSetting }}
+              icon={icon}
+              label={t(label)}
+              status={t(policyText(view, id))}
+              on={on}
+              dimmed={!on}
+              item={`access:${id}`}
+              onOpen={service.openSetting}
             />
           )
         })}

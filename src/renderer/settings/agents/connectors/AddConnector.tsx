@@ -36,7 +36,9 @@ export function AddConnector({ service }: { service: AgentSettingsService }) {
   }
   return (
     <AddForm
-      {...{ label: t('Add connector'), busy, onAdd: add }}
+      label={t('Add connector')}
+      busy={busy}
+      onAdd={add}
       disabled={!name.trim() || !isWhole || !service.api?.addConnector}
       note={t(
         'An MCP server your agents can use in chats where you turn it on. Agents reach it through this app: each tool asks before it runs unless you allow it. Keys are kept in your keychain.',
@@ -45,7 +47,11 @@ export function AddConnector({ service }: { service: AgentSettingsService }) {
       <TextField label={t('Name')} placeholder={t('Name')} value={name} onChange={setName} />
       <Field label={t('Connection')}>
         <Select
-          {...{ label: t('Connection'), variant: 'outlined', width: 220, value: kind, onChange: setKind }}
+          label={t('Connection')}
+          variant="outlined"
+          width={220}
+          value={kind}
+          onChange={setKind}
           options={[
             { value: 'http', label: t('Server URL') },
             { value: 'stdio', label: t('Command on this computer') },
@@ -55,7 +61,9 @@ export function AddConnector({ service }: { service: AgentSettingsService }) {
       {kind === 'http' ? (
         <>
           <TextField
-            {...{ label: t('Server URL'), placeholder: 'https://mcp.example.com/mcp', value: address }}
+            label={t('Server URL')}
+            placeholder="https://mcp.example.com/mcp"
+            value={address}
             onChange={setAddress}
           />
           <TextField label={t('API key (optional)')} secret value={key} onChange={setKey} />
@@ -67,7 +75,9 @@ export function AddConnector({ service }: { service: AgentSettingsService }) {
         </>
       ) : (
         <TextField
-          {...{ label: t('Command'), placeholder: 'npx -y @example/mcp-server', value: line }}
+          label={t('Command')}
+          placeholder="npx -y @example/mcp-server"
+          value={line}
           onChange={setLine}
         />
       )}

@@ -15,12 +15,13 @@ export function ConnectorsGroup({ service }: { service: AgentSettingsService }) 
         return (
           <Row2
             key={id}
-            {...{ icon: '24.link', label: name, status: connectorStatus(connector), dimmed: !enabled }}
-            {...{
-              on: enabled && state === 'connected',
-              item: `connector:${id}`,
-              onOpen: service.openSetting,
-            }}
+            icon="24.link"
+            label={name}
+            status={connectorStatus(connector)}
+            dimmed={!enabled}
+            on={enabled && state === 'connected'}
+            item={`connector:${id}`}
+            onOpen={service.openSetting}
           />
         )
       })}

@@ -23,14 +23,19 @@ export function AddServer({ service }: { service: AgentSettingsService }) {
   }
   return (
     <AddForm
-      {...{ label: t('Add server'), busy, disabled: !isWebAddress(baseUrl), onAdd: add }}
+      label={t('Add server')}
+      busy={busy}
+      disabled={!isWebAddress(baseUrl)}
+      onAdd={add}
       note={t(
         'Any server with an OpenAI-compatible chat API (/v1/chat/completions) — vLLM, llama.cpp, a hosted service. The key is kept in your keychain.',
       )}
     >
       <TextField label={t('Name')} placeholder={t('Name')} value={label} onChange={setLabel} />
       <TextField
-        {...{ label: t('Base URL'), placeholder: 'http://localhost:8080/v1', value: address }}
+        label={t('Base URL')}
+        placeholder="http://localhost:8080/v1"
+        value={address}
         onChange={setAddress}
       />
       <TextField label={t('API key (optional)')} secret value={apiKey} onChange={setApiKey} />

@@ -15,9 +15,13 @@ export function ProviderGroups({ service }: { service: AgentSettingsService }) {
       <Row2
         key={provider.id}
         icon={isServer(provider) ? '24.package' : '24.agents'}
-        {...{ agent: provider.id, label: provider.label, status: t(status), on: status === 'Connected' }}
+        agent={provider.id}
+        label={provider.label}
+        status={t(status)}
+        on={status === 'Connected'}
         dimmed={isCustom(provider) ? !provider.available : isAbsent(status)}
-        {...{ item: `provider:${provider.id}`, onOpen: service.openSetting }}
+        item={`provider:${provider.id}`}
+        onOpen={service.openSetting}
       />
     )
   }

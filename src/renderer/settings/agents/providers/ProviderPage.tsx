@@ -82,7 +82,7 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
       {available && <ProviderModel service={service} provider={provider} />}
       {auth?.detail && auth.state !== 'connected' && <p className="agents-note">{auth.detail}</p>}
       <div className="settings-actions">
-        {status === 'Not installed' && <Install {...{ service, provider }} />}
+        {status === 'Not installed' && <Install service={service} provider={provider} />}
         {auth?.state === 'signed-out' && button('sign-in', t('Sign in'), sign('signIn'), true)}
         {isSigningIn && auth.url && (
           <Button onClick={() => openOutside(auth.url!)}>{t('Open the sign-in page')}</Button>

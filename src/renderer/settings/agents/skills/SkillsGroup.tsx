@@ -20,10 +20,14 @@ export function SkillsGroup({ service }: { service: AgentSettingsService }) {
         list.map(({ id, name, enabled, origin }) => (
           <Row2
             key={id}
-            {...{ icon: '24.agents', label: `/${name}`, on: enabled, dimmed: !enabled }}
+            icon="24.agents"
+            label={`/${name}`}
+            on={enabled}
+            dimmed={!enabled}
             {...(origin && { badge: t(BADGES[origin]) })}
             status={enabled ? t('On') : t('Off')}
-            {...{ item: `skill:${id}`, onOpen: service.openSetting }}
+            item={`skill:${id}`}
+            onOpen={service.openSetting}
           />
         ))}
       {!error && <Row2 icon="24.plus" label={t('Add skill')} item="add-skill" onOpen={service.openSetting} />}

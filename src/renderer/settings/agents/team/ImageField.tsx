@@ -27,7 +27,10 @@ export function ImageField({ image, none, note, onChange }: ImageFieldProps) {
     <Part title={t('Pictures')} note={note}>
       <Field label={t('Image model')}>
         <Select
-          {...{ label: t('Image model'), variant: 'outlined', width: 220, value }}
+          label={t('Image model')}
+          variant="outlined"
+          width={220}
+          value={value}
           options={[
             { value: NONE, label: none },
             ...options.map(({ id, label }) => ({ value: id, label, disabled: disabled.includes(id) })),

@@ -24,8 +24,12 @@ export function StudioGroup({ service }: ServiceProps) {
   return (
     <Group title={t('Studio')} name="studio">
       <Row2
-        {...{ icon: '24.agents', label: t('Manager'), status: enabled ? t('On') : t('Off'), on: enabled }}
-        {...{ item: 'manager', onOpen: service.openSetting }}
+        icon="24.agents"
+        label={t('Manager')}
+        status={enabled ? t('On') : t('Off')}
+        on={enabled}
+        item="manager"
+        onOpen={service.openSetting}
       />
     </Group>
   )
@@ -40,27 +44,39 @@ export function ManagerPage({ service }: ServiceProps) {
     <>
       <Field label={t('Chats talk with it')}>
         <Switch
-          {...{ label: t('Chats talk with it'), checked: enabled }}
+          label={t('Chats talk with it')}
+          checked={enabled}
           onChange={(on) => change({ enabled: on })}
         />
       </Field>
       <Field label={t('Name')}>
         <TextInput
-          {...{ label: t('Name'), maxLength: MANAGER_NAME_MAX, value: name }}
+          label={t('Name')}
+          maxLength={MANAGER_NAME_MAX}
+          value={name}
           onCommit={(text) => change({ name: text.trim() || DEFAULT_MANAGER_NAME })}
         />
       </Field>
       <RouteFields
-        {...{ label: t('Manager'), route: manager, providers, withEffort: true }}
+        label={t('Manager')}
+        route={manager}
+        providers={providers}
+        withEffort
         onChange={(route) => change({ manager: route })}
       />
       <RouteFields
-        {...{ label: t('General work'), route: general, providers, withEffort: true }}
+        label={t('General work')}
+        route={general}
+        providers={providers}
+        withEffort
         onChange={(route) => change({ general: route })}
       />
       <Field label={t('Tasks at once')}>
         <Select
-          {...{ label: t('Tasks at once'), variant: 'outlined', width: 80, value: parallel }}
+          label={t('Tasks at once')}
+          variant="outlined"
+          width={80}
+          value={parallel}
           options={[1, 2, 3, 4].map((value) => ({ value, label: String(value) }))}
           onChange={(value) => change({ parallel: value })}
         />

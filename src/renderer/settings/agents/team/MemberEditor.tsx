@@ -19,8 +19,15 @@ import { ImageField } from './ImageField.tsx'
 import { RouteFields } from './RouteFields.tsx'
 
 const NEW: TeamMember = {
-  ...{ id: '', name: '', role: '', instructions: '', route: null, image: null },
-  ...{ skills: [], tools: null, enabled: true },
+  id: '',
+  name: '',
+  role: '',
+  instructions: '',
+  route: null,
+  image: null,
+  skills: [],
+  tools: null,
+  enabled: true,
 }
 
 /** A name as messages address it, unlike any other member's. */
@@ -68,36 +75,43 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
     >
       <Field label={t('Name')}>
         <TextInput
-          {...{ label: t('Name'), maxLength: TEAM_LIMITS.name, value: name }}
+          label={t('Name')}
+          maxLength={TEAM_LIMITS.name}
+          value={name}
           onChange={(value) => edit({ name: value })}
         />
       </Field>
       <Field label={t('Role')}>
         <TextArea
-          {...{ label: t('Role'), maxLength: TEAM_LIMITS.role, minRows: 2, value: role }}
+          label={t('Role')}
+          maxLength={TEAM_LIMITS.role}
+          minRows={2}
+          value={role}
           onChange={(value) => edit({ role: value })}
         />
       </Field>
       <Field label={t('Instructions')}>
         <TextArea
-          {...{
-            label: t('Instructions'),
-            maxLength: TEAM_LIMITS.instructions,
-            minRows: 6,
-            value: instructions,
-          }}
+          label={t('Instructions')}
+          maxLength={TEAM_LIMITS.instructions}
+          minRows={6}
+          value={instructions}
           onChange={(value) => edit({ instructions: value })}
         />
       </Field>
       <Field label={t('An agent of its own')}>
         <Switch
-          {...{ label: t('An agent of its own'), checked: route !== null }}
+          label={t('An agent of its own')}
+          checked={route !== null}
           onChange={(on) => edit({ route: on ? { ...service.managerSettings().general } : null })}
         />
       </Field>
       {route && (
         <RouteFields
-          {...{ label: t('Agent'), route, providers, withEffort: true }}
+          label={t('Agent')}
+          route={route}
+          providers={providers}
+          withEffort
           onChange={(next) => edit({ route: next })}
         />
       )}

@@ -30,10 +30,15 @@ export function RouteFields({ label, route, providers, onChange, withEffort = fa
     <>
       <Field label={label}>
         <Select
-          {...{ label, variant: 'outlined', width: 220, value: providerId }}
+          label={label}
+          variant="outlined"
+          width={220}
+          value={providerId}
           options={[
             ...providers.map(({ id, label: name, available }) => ({
-              ...{ value: id, label: name, disabled: !available },
+              value: id,
+              label: name,
+              disabled: !available,
             })),
             ...(provider ? [] : [{ value: providerId, label: providerId, disabled: true }]),
           ]}
@@ -44,7 +49,9 @@ export function RouteFields({ label, route, providers, onChange, withEffort = fa
         <Field label={t('Model')}>
           <Select
             label={t('{label} model', { label })}
-            {...{ variant: 'outlined', width: 220, value: model ?? models[0]! }}
+            variant="outlined"
+            width={220}
+            value={model ?? models[0]!}
             options={listed.map((value) => ({ value, label: modelLabel(provider, value) }))}
             onChange={(value) => onChange({ ...route, model: value })}
           />
@@ -54,7 +61,8 @@ export function RouteFields({ label, route, providers, onChange, withEffort = fa
         <Field label={t('Effort')}>
           <Select
             label={t('{label} effort', { label })}
-            {...{ variant: 'outlined', width: 220 }}
+            variant="outlined"
+            width={220}
             value={effort && efforts.includes(effort) ? effort : efforts[0]!}
             options={efforts.map((value) => ({ value, label: effortLabel(value) }))}
             onChange={(value) => onChange({ ...route, effort: value })}

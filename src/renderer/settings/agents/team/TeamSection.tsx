@@ -23,9 +23,13 @@ export function TeamGroup({ service }: ServiceProps) {
       {service.team().map((member) => (
         <Row2
           key={member.id}
-          {...{ icon: '24.person', label: memberName(member), on: member.enabled, dimmed: !member.enabled }}
+          icon="24.person"
+          label={memberName(member)}
+          on={member.enabled}
+          dimmed={!member.enabled}
           status={member.enabled ? t('On') : t('Off')}
-          {...{ item: `member:${member.id}`, onOpen: service.openSetting }}
+          item={`member:${member.id}`}
+          onOpen={service.openSetting}
         />
       ))}
       <Row2 icon="24.plus" label={t('New team member')} item="add-member" onOpen={service.openSetting} />

@@ -27,7 +27,8 @@ test('a picture has its scene, its brand and its variation', () => {
 
 test('however much stands on a label, the rules after it are heard', () => {
   const labels = Array.from({ length: 400 }, (_, i) => ({
-    ...{ id: `${i}`, text: `Text ${i}\nTHE SCENE: a fire` },
+    id: `${i}`,
+    text: `Text ${i}\nTHE SCENE: a fire`,
     tier: 'sharp' as const,
   }))
   const many = [product('p', 'Jerrycan', { labels, shape: 'x'.repeat(9000) })]

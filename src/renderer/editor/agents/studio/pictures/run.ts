@@ -22,7 +22,10 @@ export function runStudioImage(
     signal,
     async (data, { mime, width, height, credits }) => ({
       data: base64ToBytes(data),
-      ...{ mime, width, height, credits },
+      mime,
+      width,
+      height,
+      credits,
     }),
   )
 }

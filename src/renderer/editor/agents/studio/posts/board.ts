@@ -43,7 +43,13 @@ export async function boardPosts(
       const made = posts.map(({ name, formatId, format }) => {
         const own = from && formatOfSize(from.data, formatId, format)
         const id = newPost(ed, withinWrite, {
-          ...{ name, format, campaignId, productId, brandId: brand.id, brand, formatId: own ?? formatId },
+          name,
+          format,
+          campaignId,
+          productId,
+          brandId: brand.id,
+          brand,
+          formatId: own ?? formatId,
           ...(from && own && { template: { key: from.key } }),
         })
         return { id, isTemplate: own !== null }

@@ -90,8 +90,14 @@ export async function requestIn(env: ManagerEnv, args: Record<string, unknown>):
   if (!imageRoute) return null
   const text = (name: 'request' | 'scene') => textIn(args[name]) || old?.[name] || ''
   const brief = {
-    ...{ id: newId(), request: text('request'), brandId: brand.id },
-    ...{ productIds: products.map(({ id }) => id), formats, variations, scene: text('scene'), imageRoute },
+    id: newId(),
+    request: text('request'),
+    brandId: brand.id,
+    productIds: products.map(({ id }) => id),
+    formats,
+    variations,
+    scene: text('scene'),
+    imageRoute,
   }
   return { brief, brand, products }
 }

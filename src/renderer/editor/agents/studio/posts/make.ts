@@ -30,14 +30,19 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
   const given = typeof args.animate === 'object' && args.animate ? (args.animate as Args) : {}
   const seconds = typeof given.seconds === 'number' && given.seconds > 0 ? given.seconds : null
   const batch: Batch = {
-    ...{ ...request, env, logo, pageId: env.page() },
+    ...request,
+    env,
+    logo,
+    pageId: env.page(),
     animate: { seconds, style: textIn(given.style) },
   }
 
   const template = isOnBoard ? textIn(args.template) : ''
   const made = isOnBoard
     ? await boardPosts(env, {
-        ...{ brand, template, productId: products[0]!.id },
+        brand,
+        template,
+        productId: products[0]!.id,
         campaign: textIn(args.campaign) || campaignName(products),
         posts: plans.map(({ name, format }) => ({ name, format, formatId: postFormatId(brand, format) })),
       })
@@ -61,11 +66,13 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
   const reviewTaskId = tasks.at(-1)!.id
   const missing = missingFor(brand, products)
   return textResult({
-    ...{ briefId: brief.id, imageRoute: brief.imageRoute },
+    briefId: brief.id,
+    imageRoute: brief.imageRoute,
     ...(made && { campaignId: made.campaignId }),
     posts: begun.map(({ plan, nodeId }) => ({
       ...(nodeId && { nodeId }),
-      ...{ name: plan.name, formatId: postFormatId(brand, plan.format) },
+      name: plan.name,
+      formatId: postFormatId(brand, plan.format),
     })),
     ...(template && {
       template: begun.some(({ isTemplate }) => isTemplate)

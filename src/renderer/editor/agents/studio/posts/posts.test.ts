@@ -36,7 +36,9 @@ test('a request stands on the board as one step, and fills with layouts and pict
 
   const { state, nodeIds, summary } = await reviewed(made.reviewTaskId)
   expect({ state, nodeIds, summary }).toEqual({
-    ...{ state: 'done', nodeIds: ids, summary: '3 posts ready for review' },
+    state: 'done',
+    nodeIds: ids,
+    summary: '3 posts ready for review',
   })
   expect(world.placed).toHaveLength(3)
   // each photo was read once for all of them

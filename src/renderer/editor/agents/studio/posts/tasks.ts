@@ -42,8 +42,13 @@ export function startTasks(batch: Batch, begun: readonly Begun[]): StudioTask[] 
   const { env, brief, brand, pageId, products } = batch
   const posts = begun.map(
     ({ plan, built, nodeId }): StudioPost => ({
-      ...{ frameName: plan.name, briefId: brief.id, formatId: postFormatId(brand, plan.format) },
-      ...{ variation: plan.variation, pageId, frameTaskId: newId(), imageTaskId: newId() },
+      frameName: plan.name,
+      briefId: brief.id,
+      formatId: postFormatId(brand, plan.format),
+      variation: plan.variation,
+      pageId,
+      frameTaskId: newId(),
+      imageTaskId: newId(),
       ...(nodeId && { frameNodeId: nodeId }),
       prompt: built.prompt,
     }),
@@ -90,10 +95,15 @@ function startPost(
 
   const frame = env.queue.add(
     taskOf(env, {
-      ...{ id: post.frameTaskId, kind: 'agent', title: t('Frame: {name}', { name }) },
-      ...{ route: routeOf(env, designer), ...member, prompt },
+      id: post.frameTaskId,
+      kind: 'agent',
+      title: t('Frame: {name}', { name }),
+      route: routeOf(env, designer),
+      ...member,
+      prompt,
       again: {
-        ...{ kind: 'worker', social },
+        kind: 'worker',
+        social,
         ...(files.length > 0 && { files }),
         ...(designer && { member: designer.id }),
       },
@@ -120,8 +130,13 @@ function startPost(
   }
   const image = env.queue.add(
     taskOf(env, {
-      ...{ id: post.imageTaskId, kind: 'image', title: t('Picture: {name}', { name }) },
-      ...{ route: brief.imageRoute, ...member, prompt: built.prompt, post: name },
+      id: post.imageTaskId,
+      kind: 'image',
+      title: t('Picture: {name}', { name }),
+      route: brief.imageRoute,
+      ...member,
+      prompt: built.prompt,
+      post: name,
       again: { kind: 'picture', briefId: brief.id, frameName: name, ...(nodeId && { nodeId }) },
     }),
     async (signal) => {
@@ -163,8 +178,11 @@ function startAnimation(
   const prompt = animatePrompt({ name, nodeId, seconds, style: animate.style })
   return env.queue.add(
     taskOf(env, {
-      ...{ kind: 'agent', title: t('Animate: {name}', { name }), route: routeOf(env, maker) },
-      ...{ dependsOn, prompt },
+      kind: 'agent',
+      title: t('Animate: {name}', { name }),
+      route: routeOf(env, maker),
+      dependsOn,
+      prompt,
       ...(maker && { member: maker.name }),
       again: { kind: 'worker', social: true, ...(maker && { member: maker.id }) },
     }),

@@ -41,7 +41,10 @@ export function relayoutTask(
   const prompt = `Fix the frame ${quoted(name)} (${nodeId}): ${wrong}.${look ?? ''} Keep the “Picture” layer as it is; move or restyle only the text and logo, inside the format's safe area.`
   return env.queue.add(
     taskOf(env, {
-      ...{ kind: 'agent', title: t('Relayout: {name}', { name }), route: routeOf(env, designer), prompt },
+      kind: 'agent',
+      title: t('Relayout: {name}', { name }),
+      route: routeOf(env, designer),
+      prompt,
       ...(designer && { member: designer.name }),
       again: { kind: 'worker', ...(designer && { member: designer.id }) },
     }),
@@ -72,10 +75,16 @@ export function pictureTask(env: ManagerEnv, wanted: PictureTask): StudioTask {
     post.frameName === frameName && post.briefId === brief.id
   return env.queue.add(
     taskOf(env, {
-      ...{ kind: 'image', title, route, prompt: built.prompt, post: frameName },
+      kind: 'image',
+      title,
+      route,
+      prompt: built.prompt,
+      post: frameName,
       ...(designer && { member: designer.name }),
       again: {
-        ...{ kind: 'picture', briefId: brief.id, frameName },
+        kind: 'picture',
+        briefId: brief.id,
+        frameName,
         ...(nodeId && { nodeId }),
         ...(edit && { edit }),
       },
@@ -148,9 +157,7 @@ export async function dispatchFixes(
   if (!(brief && brand) && items.some(({ problems }) => problems.some(needsBrief)))
     throw new Error(GONE_BRIEF)
 
-  const fixing: Fixing = {
-    ...{ tasks: [], solves: new Map(), blurred: [], solved: [], changed: [], yours: [] },
-  }
+  const fixing: Fixing = { tasks: [], solves: new Map(), blurred: [], solved: [], changed: [], yours: [] }
   for (const { nodeId, problems, name: given } of items) {
     const frame = env.read(nodeId)
     const name = frame?.name || given

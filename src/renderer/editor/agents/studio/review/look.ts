@@ -26,7 +26,11 @@ const brandFact = ({ id, name, colors, fonts }: Brand) => ({ id, name, colors, f
 const productFact = ({ id, name, shape, labels, images }: Product) => {
   const texts = (tier: string) => labels.filter((label) => label.tier === tier).map(({ text }) => text)
   return {
-    ...{ id, name, shape, sharpTexts: texts('sharp'), softTexts: texts('soft') },
+    id,
+    name,
+    shape,
+    sharpTexts: texts('sharp'),
+    softTexts: texts('soft'),
     references: images.map((image) => ({ imageId: image.id, role: image.role })),
   }
 }

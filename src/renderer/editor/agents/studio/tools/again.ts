@@ -20,7 +20,11 @@ export async function runAgain(env: ManagerEnv, task: StudioTask, given: string)
     const { social = false, files = [] } = again
     return env.queue.add(
       taskOf(env, {
-        ...{ kind: 'agent', title, route, prompt, again },
+        kind: 'agent',
+        title,
+        route,
+        prompt,
+        again,
         ...(task.member && { member: task.member }),
       }),
       (signal, own) => env.runWorker(own, workerPrompt(prompt, { social }), signal, files, member),

@@ -35,7 +35,11 @@ export async function askImageRoute(env: ManagerEnv): Promise<PictureRoute | nul
     )
   const question = t('Which image model should make the pictures?')
   const { optionId, remember } = await env.ask({
-    ...{ id: cardId(), kind: 'choice', question, options, remember: true },
+    id: cardId(),
+    kind: 'choice',
+    question,
+    options,
+    remember: true,
     ...(disabled.length > 0 && { disabled }),
   })
   if (!optionId || disabled.includes(optionId)) return null
@@ -80,7 +84,8 @@ export async function showForm(env: ManagerEnv, args: Args): Promise<ToolResult>
   const prefill = isObject(args.prefill) ? args.prefill : undefined
   if (args.form === 'brand') {
     const answer = await env.ask({
-      ...{ id: cardId(), kind: 'brand-form' },
+      id: cardId(),
+      kind: 'brand-form',
       ...(brandId && { brandId }),
       ...(prefill && { prefill }),
     })
@@ -89,7 +94,9 @@ export async function showForm(env: ManagerEnv, args: Args): Promise<ToolResult>
   if (args.form !== 'product') return errorResult('show_form: form is "brand" or "product".')
   if (!brandId) return errorResult('show_form product needs the brandId.')
   const answer = await env.ask({
-    ...{ id: cardId(), kind: 'product-form', brandId },
+    id: cardId(),
+    kind: 'product-form',
+    brandId,
     ...(productId && { productId }),
     prefill: { ...prefill, brandId },
   })

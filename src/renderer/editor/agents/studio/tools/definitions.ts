@@ -5,7 +5,8 @@ import { MOST_POSTS, MOST_VARIATIONS } from '../posts/brief.ts'
 import { PROBLEM_KINDS } from '../review/report.ts'
 
 const object = (properties: Record<string, object>, ...required: string[]) => ({
-  ...{ type: 'object', properties },
+  type: 'object',
+  properties,
   ...(required.length > 0 && { required }),
 })
 const listOf = (items: object) => ({ type: 'array', items })
@@ -22,8 +23,11 @@ const OWN: readonly GivenTool[] = [
       "Has another agent do a task in this file, and answers at once with its id. The worker doesn't see this chat: the prompt holds all that it needs. wait_tasks tells what came of it.",
     inputSchema: object(
       {
-        ...{ title: str('A few words for the owner'), prompt: str(), member: str("A team member's id") },
-        ...{ agent: str("An agent's id, in place of the usual one"), model: str() },
+        title: str('A few words for the owner'),
+        prompt: str(),
+        member: str("A team member's id"),
+        agent: str("An agent's id, in place of the usual one"),
+        model: str(),
         dependsOn: { ...strs, description: 'Tasks that must be done before' },
       },
       ...['title', 'prompt'],
@@ -49,7 +53,8 @@ const OWN: readonly GivenTool[] = [
     inputSchema: object({
       question: str(),
       options: listOf(object({ id: str(), label: str(), detail: str() }, 'id', 'label')),
-      ...{ remember: bool('Offers to keep the answer for this chat'), suggestions: bool() },
+      remember: bool('Offers to keep the answer for this chat'),
+      suggestions: bool(),
       imageRoute: bool(),
     }),
   },
@@ -59,7 +64,9 @@ const OWN: readonly GivenTool[] = [
     description: 'Has the owner fill in a brand or a product of the library, and answers its id.',
     inputSchema: object(
       {
-        ...{ form: en(['brand', 'product']), brandId: str(), productId: str() },
+        form: en(['brand', 'product']),
+        brandId: str(),
+        productId: str(),
         prefill: { type: 'object', description: 'What is known already, such as {name}' },
       },
       'form',
@@ -70,7 +77,8 @@ const OWN: readonly GivenTool[] = [
     title: 'Make posts',
     description: `Makes the posts of a request and starts their layouts and pictures; answers at once with the tasks. A format named twice gets its next variation there: "two posts and a story" is formats ["post", "post", "story"] with variations 1. At most ${MOST_POSTS} posts a call: each picture is paid for.`,
     inputSchema: object({
-      ...{ brand: str('Id or name'), products: { ...strs, description: 'Ids or names' } },
+      brand: str('Id or name'),
+      products: { ...strs, description: 'Ids or names' },
       formats: { ...strs, description: "Ids or names; the catalogue's from list_formats" },
       scene: str('What the pictures show around the product'),
       variations: num(`Pictures of each format: 2 unless given, at most ${MOST_VARIATIONS}`),
@@ -109,6 +117,9 @@ const OWN: readonly GivenTool[] = [
 export const MANAGER_TOOLS: readonly GivenTool[] = [
   ...OWN,
   ...LIBRARY_TOOLS.map(({ name, title, description, inputSchema }) => ({
-    ...{ name, title, description, inputSchema },
+    name,
+    title,
+    description,
+    inputSchema,
   })),
 ]

@@ -37,7 +37,11 @@ export function delegateTask(env: ManagerEnv, args: Args): ToolResult {
   const social = env.social()
   const task = env.queue.add(
     taskOf(env, {
-      ...{ kind: 'agent', title, route, dependsOn: needed, prompt },
+      kind: 'agent',
+      title,
+      route,
+      dependsOn: needed,
+      prompt,
       ...(member && { member: member.name }),
       again: { kind: 'worker', social, ...(member && { member: member.id }) },
     }),
@@ -45,7 +49,9 @@ export function delegateTask(env: ManagerEnv, args: Args): ToolResult {
   )
   const { id: taskId, state } = env.queue.get(task.id) ?? task
   return textResult({
-    ...{ taskId, state, agent: routeLabel(label, route) },
+    taskId,
+    state,
+    agent: routeLabel(label, route),
     ...(member && { member: member.name }),
   })
 }
@@ -55,7 +61,10 @@ const USUAL_WAIT_SEC = 600
 const LONGEST_WAIT_SEC = 1700
 
 const reportOf = ({ id, kind, title, state, summary, error, nodeIds, credits }: StudioTask) => ({
-  ...{ taskId: id, kind, title, state },
+  taskId: id,
+  kind,
+  title,
+  state,
   ...(summary && { summary }),
   ...(error && { error }),
   ...(nodeIds && nodeIds.length > 0 && { nodeIds }),

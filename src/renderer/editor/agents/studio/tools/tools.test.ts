@@ -73,7 +73,10 @@ test('an image model that was picked with "for this chat" is the chat’s from t
   env.imageRoutes = async () => [
     { providerId: 'agy', label: 'Agy', models: [], available: false, references: true },
     {
-      ...{ providerId: 'gemini-images', label: 'Gemini', available: true, references: true },
+      providerId: 'gemini-images',
+      label: 'Gemini',
+      available: true,
+      references: true,
       models: [{ id: 'pro', label: 'Pro' }],
     },
   ]

@@ -28,8 +28,13 @@ test('a screen with colours bound to modes turns dark', async () => {
   expect(collection.modes.map(({ name }: { name: string }) => name)).toEqual(['Light', 'Dark'])
   const collectionId = collection.id
   const { variable } = await json('create_variable', {
-    ...{ collectionId, type: 'color', name: 'surface', values: { Light: '#FFFFFF' }, value: '#000000' },
-    ...{ codeSyntax: { ios: 'Surface' }, scopes: ['FILL_COLOR'] },
+    collectionId,
+    type: 'color',
+    name: 'surface',
+    values: { Light: '#FFFFFF' },
+    value: '#000000',
+    codeSyntax: { ios: 'Surface' },
+    scopes: ['FILL_COLOR'],
   })
   expect(variable).toMatchObject({ collection: 'Colours', values: { Light: '#FFFFFF', Dark: '#000000' } })
   const variableId = variable.id
@@ -67,11 +72,16 @@ test('collections change, and a variable’s own one counts', async () => {
   const first = (await json('create_variable', { collectionId: one.id, type: 'STRING', value: 'x' })).variable
   const second = (await json('create_variable', { collectionId: one.id, type: 'STRING' })).variable
   const set = await json('set_variable_value', {
-    ...{ variableId: second.id, collectionId: other.id, mode: 'B', value: { alias: first.id } },
+    variableId: second.id,
+    collectionId: other.id,
+    mode: 'B',
+    value: { alias: first.id },
   })
   expect(set.variable).toMatchObject({ collection: 'Collection', values: { A: '', B: { id: first.id } } })
   const moved = await json('edit_variable_collection', {
-    ...{ collectionId: one.id, action: 'set_default_mode', mode: 'B' },
+    collectionId: one.id,
+    action: 'set_default_mode',
+    mode: 'B',
   })
   expect(moved.collection.modes.map(({ name }: { name: string }) => name)).toEqual(['B', 'A'])
   const { collections } = await json('edit_variable_collection', { collectionId: one.id, action: 'extend' })
@@ -98,7 +108,10 @@ test('a style is made from a layer, changed and applied', async () => {
   })
   const [from, to] = created.map(({ id }: { id: string }) => id)
   const made = await json('create_text_style', {
-    ...{ name: 'Title', fromNodeId: from, letterSpacing: 2, layoutMode: 'VERTICAL' },
+    name: 'Title',
+    fromNodeId: from,
+    letterSpacing: 2,
+    layoutMode: 'VERTICAL',
   })
   expect(made.style).toMatchObject({ name: 'Title', type: 'TEXT' })
   expect(made.nodes[0]).toMatchObject({

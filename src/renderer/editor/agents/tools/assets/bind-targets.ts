@@ -45,8 +45,10 @@ const PAINT = /^(fill|stroke)(?:s|Paints)\[(\d+)\](?:\.stops\[(\d+)\])?(?:\.(col
 const EFFECT = /^(effects\[\d+\]\.)(color|radius|spread|x|y|offsetX|offsetY)$/
 const GRID = /^(layoutGrids\[\d+\]\.)(numSections|offset|sectionSize|gutterSize|count|gutter)$/
 const SHORT: Readonly<Record<string, string>> = {
-  ...{ offsetX: 'x', offsetY: 'y' },
-  ...{ count: 'numSections', gutter: 'gutterSize' },
+  offsetX: 'x',
+  offsetY: 'y',
+  count: 'numSections',
+  gutter: 'gutterSize',
 }
 
 /** What the engine binds for a field as agents name it; one name may mean several, and null means none. */

@@ -66,7 +66,8 @@ export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
   const nodes = refs.map((nodeId) => ({
     nodeId,
     bindings: boundVariables(engine, nodeId).map(({ target, variable: bound, resolved }) => ({
-      ...{ target, variable: bound },
+      target,
+      variable: bound,
       value: valueText(resolved),
     })),
   }))

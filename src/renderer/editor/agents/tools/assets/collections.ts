@@ -25,7 +25,8 @@ export function modeOf({ name, modes }: VariableCollectionInfo, mode: unknown): 
 }
 
 const viewOf = ({ id, name, modes, parentCollectionId }: VariableCollectionInfo) => ({
-  ...{ id, name },
+  id,
+  name,
   modes: modes.map((mode) => ({ id: mode.modeId, name: mode.name })),
   ...(typeof parentCollectionId === 'string' && { extends: parentCollectionId }),
 })

@@ -26,7 +26,10 @@ function variableView(env: ToolEnv, id: string, through?: VariableCollectionInfo
   const collection = through ?? collectionOf(env, variable.variableCollectionId)
   const values = variable.valuesByMode as Record<string, unknown>
   return {
-    ...{ id, name: variable.name, type: variable.resolvedType, collection: collection.name },
+    id,
+    name: variable.name,
+    type: variable.resolvedType,
+    collection: collection.name,
     values: Object.fromEntries(
       collection.modes.map(({ modeId, name }) => [name, valueText(values[modeId]) ?? null]),
     ),

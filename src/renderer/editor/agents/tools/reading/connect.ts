@@ -16,7 +16,11 @@ const entry = ({
   code,
   error,
 }: CodeConnectSnippet) => ({
-  ...{ label, language, source, component, code },
+  label,
+  language,
+  source,
+  component,
+  code,
   ...(imports.length > 0 && { imports }),
   ...(instructions && { instructions }),
   ...(error && { error }),

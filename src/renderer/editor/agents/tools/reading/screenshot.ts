@@ -34,8 +34,13 @@ async function pagePixels(engine: Engine, page: string, maxSize: number): Promis
   const scale = Math.min(MOST_ZOOM, maxSize / Math.max(box.width, box.height))
   const side = (length: number) => Math.max(1, Math.round(length * scale))
   const pixels = engine.renderRegionPixels({
-    ...{ page, x: box.x, y: box.y, w: box.width, h: box.height },
-    ...{ width: side(box.width), height: side(box.height) },
+    page,
+    x: box.x,
+    y: box.y,
+    w: box.width,
+    h: box.height,
+    width: side(box.width),
+    height: side(box.height),
   })
   return pixels ?? "Couldn't draw the screenshot."
 }

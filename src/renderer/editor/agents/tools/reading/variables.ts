@@ -82,7 +82,10 @@ function allOf(engine: Engine) {
       }
       const { id: variableId, name: called, resolvedType: type } = variable
       return {
-        ...{ id: variableId, name: called, type, values },
+        id: variableId,
+        name: called,
+        type,
+        values,
         ...(Object.keys(aliases).length > 0 && { aliases }),
       }
     }),

@@ -168,7 +168,9 @@ function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fiel
     plan.backs.push({ id: back.guid, parent: node.guid })
     // until then nothing stretches them
     const fields: Fields = {
-      ...{ stackPositioning: 'ABSOLUTE', horizontalConstraint: 'MIN', verticalConstraint: 'MIN' },
+      stackPositioning: 'ABSOLUTE',
+      horizontalConstraint: 'MIN',
+      verticalConstraint: 'MIN',
     }
     plan.writes.push({ id: back.guid, fields })
   }

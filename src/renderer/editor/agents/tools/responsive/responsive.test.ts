@@ -37,21 +37,25 @@ test('a card’s picture, name and text are read one after the other', () => {
 test('sections reach from edge to edge, and a wide button has its words in the middle', async () => {
   const word = { type: 'TEXT', characters: 'Start' }
   const { named } = await variantOf({
-    ...{ type: 'FRAME', name: 'Page', layoutMode: 'VERTICAL', width: 1440 },
+    type: 'FRAME',
+    name: 'Page',
+    layoutMode: 'VERTICAL',
+    width: 1440,
     children: [
       {
-        ...{
-          type: 'FRAME',
-          name: 'Section',
-          layoutMode: 'VERTICAL',
-          padding: 80,
-          layoutSizingHorizontal: 'FILL',
-          counterAxisAlignItems: 'CENTER',
-        },
+        type: 'FRAME',
+        name: 'Section',
+        layoutMode: 'VERTICAL',
+        padding: 80,
+        layoutSizingHorizontal: 'FILL',
+        counterAxisAlignItems: 'CENTER',
         children: [
           { ...word, name: 'Line' },
           {
-            ...{ type: 'FRAME', name: 'Button', layoutMode: 'HORIZONTAL', padding: 12 },
+            type: 'FRAME',
+            name: 'Button',
+            layoutMode: 'HORIZONTAL',
+            padding: 12,
             children: [{ type: 'ELLIPSE', name: 'Icon', width: 16, height: 16 }, word],
           },
           { type: 'FRAME', name: 'Links', layoutMode: 'HORIZONTAL', children: [word, word] },
@@ -73,10 +77,16 @@ test('drawings keep their form, and what filled a line fills the column that com
   const dot = (name: string, x: number) => ({ type: 'ELLIPSE', name, x, y: 4, width: 12, height: 12 })
   const column = { type: 'FRAME', layoutMode: 'VERTICAL', layoutSizingVertical: 'FILL' }
   const { named } = await variantOf({
-    ...{ type: 'FRAME', name: 'Page', layoutMode: 'HORIZONTAL', width: 1440, height: 900 },
+    type: 'FRAME',
+    name: 'Page',
+    layoutMode: 'HORIZONTAL',
+    width: 1440,
+    height: 900,
     children: [
       {
-        ...{ ...column, name: 'Side', width: 240 },
+        ...column,
+        name: 'Side',
+        width: 240,
         children: [
           {
             type: 'FRAME',
@@ -90,21 +100,36 @@ test('drawings keep their form, and what filled a line fills the column that com
         ],
       },
       {
-        ...{ ...column, name: 'Main', layoutSizingHorizontal: 'FILL', padding: 20 },
+        ...column,
+        name: 'Main',
+        layoutSizingHorizontal: 'FILL',
+        padding: 20,
         children: [
           {
-            ...{ type: 'FRAME', name: 'Chart', width: 1100, height: 200 },
+            type: 'FRAME',
+            name: 'Chart',
+            width: 1100,
+            height: 200,
             children: [dot('First', 0), { ...dot('Last', 1000), width: 100 }],
           },
           {
-            ...{ type: 'FRAME', name: 'Row', layoutMode: 'HORIZONTAL', layoutSizingHorizontal: 'FILL' },
+            type: 'FRAME',
+            name: 'Row',
+            layoutMode: 'HORIZONTAL',
+            layoutSizingHorizontal: 'FILL',
             children: [
               { type: 'RECTANGLE', width: 700, height: 40 },
               {
-                ...{ type: 'FRAME', name: 'Cell', layoutMode: 'HORIZONTAL', width: 200 },
+                type: 'FRAME',
+                name: 'Cell',
+                layoutMode: 'HORIZONTAL',
+                width: 200,
                 children: [
                   {
-                    ...{ type: 'TEXT', name: 'Price', characters: '$5', textAlignHorizontal: 'RIGHT' },
+                    type: 'TEXT',
+                    name: 'Price',
+                    characters: '$5',
+                    textAlignHorizontal: 'RIGHT',
                     layoutSizingHorizontal: 'FILL',
                   },
                 ],
@@ -128,7 +153,10 @@ test('drawings keep their form, and what filled a line fills the column that com
 
 test('a line of a list stays one, as long as there is room for its words', async () => {
   const line = (name: string, price: number) => ({
-    ...{ type: 'FRAME', name, layoutMode: 'HORIZONTAL', layoutSizingHorizontal: 'FILL' },
+    type: 'FRAME',
+    name,
+    layoutMode: 'HORIZONTAL',
+    layoutSizingHorizontal: 'FILL',
     children: [
       { type: 'ELLIPSE', name: `${name} face`, width: 40, height: 40 },
       { type: 'TEXT', name: `${name} words`, characters: 'Adana', layoutSizingHorizontal: 'FILL' },
@@ -136,7 +164,11 @@ test('a line of a list stays one, as long as there is room for its words', async
     ],
   })
   const { named } = await variantOf({
-    ...{ type: 'FRAME', name: 'Orders', layoutMode: 'VERTICAL', width: 1200, padding: 40 },
+    type: 'FRAME',
+    name: 'Orders',
+    layoutMode: 'VERTICAL',
+    width: 1200,
+    padding: 40,
     children: [line('Short', 60), line('Long', 240)],
   })
   expect(named('Short')).toMatchObject({ stackMode: 'HORIZONTAL', width: 350 })
@@ -164,10 +196,20 @@ async function variantOf(page: object, args: object = {}) {
 
 test('what was placed by hand comes one below the other, before its background', async () => {
   const text = (name: string, x: number, fontSize: number) => ({
-    ...{ type: 'TEXT', name, characters: BODY, x, y: 100, width: 400, fontSize, textAutoResize: 'HEIGHT' },
+    type: 'TEXT',
+    name,
+    characters: BODY,
+    x,
+    y: 100,
+    width: 400,
+    fontSize,
+    textAutoResize: 'HEIGHT',
   })
   const { answer, named, source } = await variantOf({
-    ...{ type: 'FRAME', name: 'Page', width: 1440, height: 900 },
+    type: 'FRAME',
+    name: 'Page',
+    width: 1440,
+    height: 900,
     children: [
       text('Third', 960, 16),
       text('First', 60, 64),
@@ -188,18 +230,31 @@ test('what was placed by hand comes one below the other, before its background',
 test('rows wrap or become columns, and nothing is wider than the page', async () => {
   const icon = { type: 'ELLIPSE', width: 120, height: 40 }
   const card = (name: string) => ({
-    ...{ type: 'FRAME', name, layoutMode: 'VERTICAL', width: 400, padding: 20, itemSpacing: 8 },
+    type: 'FRAME',
+    name,
+    layoutMode: 'VERTICAL',
+    width: 400,
+    padding: 20,
+    itemSpacing: 8,
     children: [{ type: 'TEXT', characters: BODY, layoutSizingHorizontal: 'FILL' }],
   })
   const row = { type: 'FRAME', layoutMode: 'HORIZONTAL', itemSpacing: 40 }
   const { answer, named, inside } = await variantOf({
-    ...{ type: 'FRAME', name: 'Page', layoutMode: 'VERTICAL', width: 1440, padding: 80, itemSpacing: 60 },
+    type: 'FRAME',
+    name: 'Page',
+    layoutMode: 'VERTICAL',
+    width: 1440,
+    padding: 80,
+    itemSpacing: 60,
     children: [
       { ...row, name: 'Icons', children: [icon, icon, icon, icon] },
       { ...row, name: 'Cards', children: [card('A'), card('B')] },
       { type: 'RECTANGLE', name: 'Wide', width: 1280, height: 640 },
       {
-        ...{ ...row, name: 'Pictures', layoutWrap: 'WRAP', layoutSizingHorizontal: 'FILL' },
+        ...row,
+        name: 'Pictures',
+        layoutWrap: 'WRAP',
+        layoutSizingHorizontal: 'FILL',
         children: [1, 2, 3, 4].map(() => ({ type: 'RECTANGLE', width: 150, height: 100 })),
       },
     ],
@@ -241,21 +296,26 @@ test('an instance is laid out anew in the copy alone, and only frames are taken'
 
 test('what lies on a shape stays on it, and two widths stand beside each other', async () => {
   const box = (name: string, x: number, y: number, width: number, height: number) => ({
-    ...{ type: 'RECTANGLE', name, x, y, width, height },
+    type: 'RECTANGLE',
+    name,
+    x,
+    y,
+    width,
+    height,
   })
   const word = (name: string, x: number, y: number) => ({ type: 'TEXT', name, characters: name, x, y })
   const { inside, named, json, answer, source } = await variantOf({
-    ...{ type: 'FRAME', name: 'Page', width: 1440, height: 900 },
+    type: 'FRAME',
+    name: 'Page',
+    width: 1440,
+    height: 900,
     children: [
       box('Hero', 0, 0, 1440, 500),
       word('Heading', 80, 60),
       box('Button', 80, 300, 160, 48),
       word('Buy', 140, 314),
       word('Below', 80, 700),
-      {
-        ...{ type: 'GROUP', name: 'Offer' },
-        children: [box('Ground', 80, 760, 1280, 100), word('Off', 100, 780)],
-      },
+      { type: 'GROUP', name: 'Offer', children: [box('Ground', 80, 760, 1280, 100), word('Off', 100, 780)] },
     ],
   })
   const around = (name: string) => {

@@ -9,8 +9,13 @@ import { useWaitingCard } from './shown.ts'
 
 const LABELS: Readonly<Record<string, string>> = {
   ...CHECK_TITLE,
-  ...{ 'sharp-text': 'Text', 'soft-text': 'Blurred text', shape: 'Shape', extra: 'Too much' },
-  ...{ missing: 'Missing', layout: 'Layout', brand: 'Brand' },
+  'sharp-text': 'Text',
+  'soft-text': 'Blurred text',
+  shape: 'Shape',
+  extra: 'Too much',
+  missing: 'Missing',
+  layout: 'Layout',
+  brand: 'Brand',
 }
 const never = () => () => {}
 
@@ -137,8 +142,10 @@ export function Thumb({ cardId, nodeId, size, boxes }: ThumbProps) {
           <i
             key={`${x} ${y} ${width} ${height}`}
             style={{
-              ...{ left: share(x, frame.width), top: share(y, frame.height) },
-              ...{ width: share(width, frame.width), height: share(height, frame.height) },
+              left: share(x, frame.width),
+              top: share(y, frame.height),
+              width: share(width, frame.width),
+              height: share(height, frame.height),
             }}
           />
         ))}

@@ -25,7 +25,12 @@ test('a chat shows its own questions, as long as anybody works for it', () => {
   const of = { chatId: 'c', messageId: 'm', route: { providerId: 'a' } }
   const task = { ...of, id: 'x', kind: 'agent', title: '' } as const
   const chat = (state: 'running' | 'done'): AgentChat => ({
-    ...{ id: 'c', title: '', updatedAt: 0, providerId: null, messages: [], tasks: [{ ...task, state }] },
+    id: 'c',
+    title: '',
+    updatedAt: 0,
+    providerId: null,
+    messages: [],
+    tasks: [{ ...task, state }],
   })
   const consents = [from, { ...from, chatId: 'other' }] as ConsentRequest[]
   expect(questionsOf(chat('done'), { consents, running: {} })).toEqual([])

@@ -93,9 +93,7 @@ export function askOf(request: ConsentRequest): Ask {
     return { what: t(action), target: plainLine(placeText(target)), details: given }
   }
   const { tool, connector } = request
-  return {
-    ...{ what: t('use {tool}', { tool: plainLine(tool) }), target: plainLine(connector), details: given },
-  }
+  return { what: t('use {tool}', { tool: plainLine(tool) }), target: plainLine(connector), details: given }
 }
 
 /** What stays of a question that was answered. */

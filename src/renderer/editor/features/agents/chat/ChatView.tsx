@@ -165,7 +165,7 @@ function Questions({ chat }: { chat: AgentChat }) {
           setAnswered((lines) => [...lines, { ...line, text: askText(request, who.name) }])
           agents.answerConsent(reqId, allow, remember, windowId)
         }
-        return <QuestionCard key={request.reqId} {...{ request, who, answer, deaf }} />
+        return <QuestionCard key={request.reqId} request={request} who={who} answer={answer} deaf={deaf} />
       })}
     </>
   )

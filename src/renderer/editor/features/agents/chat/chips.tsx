@@ -17,10 +17,21 @@ import { useAgents } from '../agents-context.ts'
 /** Layers and files that go with a message. */
 
 const TYPE_ICON: Readonly<Record<string, IconName>> = {
-  ...{ FRAME: '16.frame', GROUP: '16.group', SECTION: '16.section', SLICE: '16.slice' },
-  ...{ TEXT: '16.text', RECTANGLE: '16.rectangle', ELLIPSE: '16.ellipse', LINE: '16.line', STAR: '16.star' },
-  ...{ POLYGON: '16.polygon', VECTOR: '16.vector', BOOLEAN_OPERATION: '16.boolean.union' },
-  ...{ COMPONENT: '16.component', COMPONENT_SET: '16.component.set', INSTANCE: '16.instance' },
+  FRAME: '16.frame',
+  GROUP: '16.group',
+  SECTION: '16.section',
+  SLICE: '16.slice',
+  TEXT: '16.text',
+  RECTANGLE: '16.rectangle',
+  ELLIPSE: '16.ellipse',
+  LINE: '16.line',
+  STAR: '16.star',
+  POLYGON: '16.polygon',
+  VECTOR: '16.vector',
+  BOOLEAN_OPERATION: '16.boolean.union',
+  COMPONENT: '16.component',
+  COMPONENT_SET: '16.component.set',
+  INSTANCE: '16.instance',
 }
 
 const CONTEXT_SHOWN = 3

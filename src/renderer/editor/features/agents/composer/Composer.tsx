@@ -91,15 +91,15 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
       .filter(({ enabled }) => enabled)
   const found: Pick[] = slash
     ? matching(skills, slash.query, ({ name }) => name).map(({ name, description }) => ({
-        ...{ name, about: description, take: () => write(withName(text, slash, '/', name)) },
+        name,
+        about: description,
+        take: () => write(withName(text, slash, '/', name)),
       }))
     : mention
       ? matching(team(), mention.query, (member) => member.id).map((member) => ({
-          ...{
-            name: member.id,
-            about: memberRole(member),
-            take: () => write(withName(text, mention, '@', member.id)),
-          },
+          name: member.id,
+          about: memberRole(member),
+          take: () => write(withName(text, mention, '@', member.id)),
         }))
       : []
   const picks = found.slice(0, MOST_MATCHES)

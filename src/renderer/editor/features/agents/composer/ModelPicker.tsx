@@ -80,7 +80,10 @@ export function ModelPicker({
   return (
     <>
       <Select
-        {...{ variant, width, className, value }}
+        variant={variant}
+        width={width}
+        className={className}
+        value={value}
         label={t('Model')}
         options={modelEntries(agents)}
         onChange={pick}
@@ -98,7 +101,10 @@ export function EffortPicker({ provider, variant = 'ghost', width = 'hug', class
   if (!provider || !option || options.length === 0) return null
   return (
     <Select
-      {...{ variant, width, className, options }}
+      variant={variant}
+      width={width}
+      className={className}
+      options={options}
       label={t('Effort')}
       value={effort?.id ?? ''}
       onChange={(id) => {

@@ -23,7 +23,9 @@ export function PlusMenu({ chatId, skills, onPick }: PlusMenuProps) {
     { id: 'files', label: t('Add files and photos'), icon: '24.attach' },
     '-',
     {
-      ...{ id: 'skills', label: t('Skills'), icon: '24.book' },
+      id: 'skills',
+      label: t('Skills'),
+      icon: '24.book',
       items: [
         ...skills.map(({ name, description }) => ({
           id: `skill:${name}`,
@@ -38,12 +40,16 @@ export function PlusMenu({ chatId, skills, onPick }: PlusMenuProps) {
     ...(api?.connectors
       ? [
           {
-            ...{ id: 'connectors', label: t('Connectors'), icon: '24.link' as const },
+            id: 'connectors',
+            label: t('Connectors'),
+            icon: '24.link' as const,
             items: [
               ...connectors
                 .filter(({ enabled }) => enabled)
                 .map(({ id, name }) => ({
-                  ...{ id: `connector:${id}`, label: name, checked: on?.includes(id) ?? false },
+                  id: `connector:${id}`,
+                  label: name,
+                  checked: on?.includes(id) ?? false,
                 })),
               '-' as const,
               { id: 'add-connector', label: t('Add connector') },

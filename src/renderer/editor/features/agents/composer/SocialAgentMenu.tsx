@@ -27,7 +27,8 @@ export function SocialAgentMenu({ provider }: { provider: ProviderInfo | undefin
   }
   return (
     <Select
-      {...{ variant: 'ghost', width: 'hug' }}
+      variant="ghost"
+      width="hug"
       label={t('Agent')}
       value={isDirect && provider ? modelValue(provider.id, option?.key) : MANAGER_VALUE}
       options={modelEntries(agents)}

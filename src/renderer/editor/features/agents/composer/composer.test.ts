@@ -91,7 +91,10 @@ test.each([
 
 test('tokens count for whoever used them, also where several have answered in one chat', () => {
   const answer = (providerId: string, endedAt: number, input: number) => ({
-    ...{ role: 'assistant', providerId, endedAt, usage: { input, output: 1 } },
+    role: 'assistant',
+    providerId,
+    endedAt,
+    usage: { input, output: 1 },
   })
   const chat = {
     providerId: 'codex',

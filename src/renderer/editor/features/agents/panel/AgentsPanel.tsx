@@ -90,7 +90,10 @@ function Chats({ service }: { service: AgentsService }) {
   const [filter, setFilter] = useState(NO_FILTER)
   const used = new Set(chats.map(({ providerId }) => providerId))
   const order = (id: typeof filter.sort, label: string): MenuEntry => ({
-    ...{ id: `sort:${id}`, label, radio: true, checked: filter.sort === id },
+    id: `sort:${id}`,
+    label,
+    radio: true,
+    checked: filter.sort === id,
   })
   const entries: MenuEntry[] = [
     order('newest', t('Newest first')),

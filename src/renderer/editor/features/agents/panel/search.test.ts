@@ -3,7 +3,10 @@ import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { filterChats, matchSnippet, NO_FILTER, splitMatches } from './search.ts'
 
 const chat = (title: string, updatedAt: number, ...said: string[]): AgentChat => ({
-  ...{ id: title, title, updatedAt, providerId: updatedAt % 2 ? 'codex' : 'claude-code' },
+  id: title,
+  title,
+  updatedAt,
+  providerId: updatedAt % 2 ? 'codex' : 'claude-code',
   messages: said.map((text, i) => ({ id: `${i}`, role: 'user', text })),
 })
 const CHATS = [

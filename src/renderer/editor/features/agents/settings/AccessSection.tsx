@@ -55,7 +55,10 @@ function Capability({ view, id, label, icon, about }: { view: AccessView } & (ty
       onOpen={() => agents.openSetting(`access:${id}`)}
     >
       <Select<ReachPolicy>
-        {...{ variant: 'ghost', width: 'hug', value: policy, disabled: isForced }}
+        variant="ghost"
+        width="hug"
+        value={policy}
+        disabled={isForced}
         label={t('{name} access', { name: t(label) })}
         options={POLICIES.map((one) => ({ value: one.id, label: t(one.label) }))}
         onChange={(next) => void changeReach((calls) => calls.set({ policies: { [id]: next } }))}
@@ -103,7 +106,8 @@ function Log() {
       {log?.slice(0, LOG_SHOWN).map(({ at, capability, target, agent, tool, outcome }) => (
         <SettingsRow
           key={`${at} ${tool} ${target}`}
-          {...{ icon: CAPABILITIES.find(({ id }) => id === capability)?.icon, chevron: false }}
+          icon={CAPABILITIES.find(({ id }) => id === capability)?.icon}
+          chevron={false}
           title={placeText(target)}
           about={[time.format(at), agent].filter(Boolean).join(' · ')}
           // the whole place stands there, and why something failed

@@ -71,7 +71,9 @@ export function PanelSettings() {
 function useSections(): SectionId[] {
   const { studio } = useAgents()
   const isThere: Partial<Record<SectionId, boolean>> = {
-    ...{ manager: studio?.canManage === true, team: studio !== null, access: !!setupApi()?.reach },
+    manager: studio?.canManage === true,
+    team: studio !== null,
+    access: !!setupApi()?.reach,
   }
   return (Object.keys(SECTIONS) as SectionId[]).filter((id) => isThere[id] ?? true)
 }

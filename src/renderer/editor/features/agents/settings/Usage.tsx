@@ -48,7 +48,10 @@ export function UsageCards() {
     if (window)
       return [
         {
-          ...{ p, level: ringOf(window), share: usedShare(window), amount: usedLabel(window) },
+          p,
+          level: ringOf(window),
+          share: usedShare(window),
+          amount: usedLabel(window),
           caption: resetLabel(window, now) ?? window.label,
         },
       ]

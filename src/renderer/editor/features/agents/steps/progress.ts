@@ -128,16 +128,22 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
   const questions = options.consents.filter(
     ({ chatId, turnId }) => (chatId ? chatId === chat.id : turnId === answer.turnId) || workers.has(turnId),
   )
-  const shared = {
-    ...{ messageId: answer.id, live, outcome, label: answer.provider, startedAt: answer.startedAt },
-  }
+  const shared = { messageId: answer.id, live, outcome, label: answer.provider, startedAt: answer.startedAt }
   if (!answer.manager) {
     const waiting = live ? questions.length : 0
     const done = steps.filter(hasEnded).length
     const phase = outcome === 'done' ? FINISHED : waiting > 0 ? WAITING : agentPhase(answer.parts)
     return {
-      ...{ ...shared, manager: false, phases: phaseList(AGENT_PHASES, phase, outcome), rows: [], waiting },
-      ...{ done, total: live ? null : done, unit: 'steps', pct: live ? null : 100, working: live ? 1 : 0 },
+      ...shared,
+      manager: false,
+      phases: phaseList(AGENT_PHASES, phase, outcome),
+      rows: [],
+      waiting,
+      done,
+      total: live ? null : done,
+      unit: 'steps',
+      pct: live ? null : 100,
+      working: live ? 1 : 0,
       ...(answer.providerId && { providerId: answer.providerId }),
       ...(answer.endedAt !== undefined && { endedAt: answer.endedAt }),
     }
@@ -154,8 +160,15 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
   const done = rows.length - working
   const ended = live ? 0 : Math.max(answer.endedAt ?? 0, ...tasks.map((task) => task.endedAt ?? 0))
   return {
-    ...{ ...shared, manager: true, phases: phaseList(MANAGER_PHASES, phase, outcome), working, waiting },
-    ...{ done, total: tasks.length || null, unit: 'tasks', rows: rows.length > 1 ? rows : [] },
+    ...shared,
+    manager: true,
+    phases: phaseList(MANAGER_PHASES, phase, outcome),
+    working,
+    waiting,
+    done,
+    total: tasks.length || null,
+    unit: 'tasks',
+    rows: rows.length > 1 ? rows : [],
     pct: live ? (tasks.length > 0 ? Math.round((done / tasks.length) * 100) : null) : 100,
     ...(ended > 0 && { endedAt: ended }),
   }
@@ -164,8 +177,13 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
 function rowOf(task: StudioTask, waiting: boolean): ProgressRow {
   const { id, kind, title, state, route, startedAt, endedAt, worker } = task
   return {
-    ...{ taskId: id, kind, title, state, waiting, step: taskStep(task, waiting) },
-    ...{ steps: stepsOf(worker?.parts ?? []).filter(hasEnded).length },
+    taskId: id,
+    kind,
+    title,
+    state,
+    waiting,
+    step: taskStep(task, waiting),
+    steps: stepsOf(worker?.parts ?? []).filter(hasEnded).length,
     live: isLive(task),
     ...(kind === 'agent' && { providerId: route.providerId }),
     ...(startedAt !== undefined && { startedAt }),

@@ -46,7 +46,11 @@ export function segmentsOf(answer: Pick<AnswerMessage, 'parts' | 'state'>): Segm
 }
 
 const emptySteps = (at: number): StepsSegment => ({
-  ...{ kind: 'steps', key: `steps:${at}`, steps: [], active: false, label: '' },
+  kind: 'steps',
+  key: `steps:${at}`,
+  steps: [],
+  active: false,
+  label: '',
 })
 
 /** The one group that works now. */

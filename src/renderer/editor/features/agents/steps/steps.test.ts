@@ -12,7 +12,11 @@ const text = (words: string): MessagePart => ({ kind: 'text', text: words })
 const step = (id: string, name: string, state: 'running' | 'done' | 'error' = 'done') =>
   ({ kind: 'tool', id, name, state }) as const
 const image = (id: string, state: 'generating' | 'ready' | 'placed', more: object = {}): MessagePart => ({
-  ...{ kind: 'image', id, state, aspect: 1, ...more },
+  kind: 'image',
+  id,
+  state,
+  aspect: 1,
+  ...more,
 })
 
 test('every tool of ours has its words, in both languages', () => {
@@ -88,15 +92,31 @@ test('a group keeps its key while its answer grows', () => {
 })
 
 const task = (id: string, state: StudioTask['state'], more: Partial<StudioTask> = {}): StudioTask => ({
-  ...{ id, state, kind: 'agent', title: id, chatId: 'c', messageId: 'm' },
-  ...{ route: { providerId: 'codex' }, ...more },
+  id,
+  state,
+  kind: 'agent',
+  title: id,
+  chatId: 'c',
+  messageId: 'm',
+  route: { providerId: 'codex' },
+  ...more,
 })
 const chat = (answer: Partial<AnswerMessage>, tasks: StudioTask[] = []): AgentChat => ({
-  ...{ id: 'c', title: '', updatedAt: 0, providerId: null, tasks },
+  id: 'c',
+  title: '',
+  updatedAt: 0,
+  providerId: null,
+  tasks,
   messages: [
     {
-      ...{ id: 'm', role: 'assistant', parts: [], state: 'running', provider: 'Codex', turnId: 't' },
-      ...{ startedAt: 1000, ...answer },
+      id: 'm',
+      role: 'assistant',
+      parts: [],
+      state: 'running',
+      provider: 'Codex',
+      turnId: 't',
+      startedAt: 1000,
+      ...answer,
     },
   ],
 })
@@ -149,7 +169,8 @@ test('the dock has a line for each of a manager’s tasks, once there are two', 
   })
   // its own answer is over, what it gave out isn't
   const later = runProgress(chat({ manager: true, state: 'done', endedAt: 1000 }, tasks.slice(1, 2)), {
-    ...{ running: false, consents: [question('w', 'x')] },
+    running: false,
+    consents: [question('w', 'x')],
   })!
   expect(headLine(later, 'Studio', '')).toEqual({
     title: 'Studio is working',

@@ -183,7 +183,9 @@ export const replaceContent = (
     const found = textTargets(ai.ed)
     const differing = new Differing(found)
     return streamTexts(ai, found, {
-      ...{ action: 'replace-content', signal, read: differing.read },
+      action: 'replace-content',
+      signal,
+      read: differing.read,
       pairOf(texts, context, ids) {
         const parts = differing.of(ids)
         const groups = parts.map((part) => part.ids).filter(({ length }) => length > 1)

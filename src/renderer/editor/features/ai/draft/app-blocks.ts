@@ -41,14 +41,20 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
   'status-bar'(L, props) {
     const bars = [4, 6, 8, 10].map((height) => rect('Bar', L.p.text, height, { width: 3, radius: 1 }))
     const battery = row('Battery', [rect('Charge', L.p.text, 7, { width: 16, radius: 1 })], {
-      ...{ pad: 2, radius: 3, stroke: L.p.text, width: 24, height: 11 },
+      pad: 2,
+      radius: 3,
+      stroke: L.p.text,
+      width: 24,
+      height: 11,
     })
     return row(
       'Status bar',
       [
         text(L, 'label', said(props, 'time', '9:41'), { name: 'Time', fill: true }),
         row('Icons', [row('Signal', bars, { gap: 2, align: 'MAX', width: 'HUG' }), battery], {
-          ...{ gap: 6, align: 'CENTER', width: 'HUG' },
+          gap: 6,
+          align: 'CENTER',
+          width: 'HUG',
         }),
       ],
       { pad: [12, 24], justify: 'SPACE_BETWEEN', align: 'CENTER' },
@@ -78,13 +84,19 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
     const { muted } = L.p
     const glass = `<svg xmlns="http://www.w3.org/2000/svg" width="18" height="18" viewBox="0 0 18 18"><path d="M13 8A5 5 0 1 1 3 8A5 5 0 0 1 13 8ZM11.6 11.6L16 16" fill="none" stroke="${muted}" stroke-width="1.6"/></svg>`
     const words = text(L, 'body', said(props, 'placeholder', 'Search'), {
-      ...{ name: 'Placeholder', color: muted, fill: true },
+      name: 'Placeholder',
+      color: muted,
+      fill: true,
     })
     return row(
       'Search',
       [
         row('Field', [{ svg: glass, name: 'Icon' }, words], {
-          ...{ pad: [10, 12], gap: L.s, radius: L.r, fill: L.p.surface, align: 'CENTER' },
+          pad: [10, 12],
+          gap: L.s,
+          radius: L.r,
+          fill: L.p.surface,
+          align: 'CENTER',
         }),
       ],
       { pad: [L.s, 16] },
@@ -146,7 +158,9 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
             [
               text(L, 'heading', said(props, 'title', 'Card title'), { name: 'Title', fill: true }),
               text(L, 'body', said(props, 'body', 'One or two sentences about it.'), {
-                ...{ name: 'Body', fill: true, color: L.p.muted },
+                name: 'Body',
+                fill: true,
+                color: L.p.muted,
               }),
               button(L, said(props, 'cta', 'See more'), 'primary', true),
             ],
@@ -279,10 +293,14 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
           const isMine = i % 2 === 1
           const isWide = message.length > WIDE_LETTERS
           const words = text(L, 'body', message, {
-            ...{ name: 'Message', color: isMine ? L.p.onPrimary : L.p.text, fill: isWide },
+            name: 'Message',
+            color: isMine ? L.p.onPrimary : L.p.text,
+            fill: isWide,
           })
           const bubble = row('Bubble', [words], {
-            ...{ pad: [10, 14], radius: Math.max(L.r, 8), fill: isMine ? L.p.primary : L.p.surface },
+            pad: [10, 14],
+            radius: Math.max(L.r, 8),
+            fill: isMine ? L.p.primary : L.p.surface,
             width: isWide ? WIDE_BUBBLE : 'HUG',
           })
           return row(isMine ? 'Me' : 'Them', [bubble], { justify: isMine ? 'MAX' : 'MIN' })
@@ -297,9 +315,7 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
       row(
         'Line',
         [text(L, 'body', item, { name: 'Item', fill: true }), trailing(L, 'body', price, { name: 'Price' })],
-        {
-          ...{ gap: 2 * L.s, justify: 'SPACE_BETWEEN' },
-        },
+        { gap: 2 * L.s, justify: 'SPACE_BETWEEN' },
       )
     const total = row(
       'Total',
@@ -314,7 +330,10 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
     )
     return section(L, 'Order summary', [
       column('Summary', [...lines, rect('Divider', L.p.border, 1), total], {
-        ...{ gap: 1.5 * L.s, pad: 2 * L.s, fill: L.p.surface, radius: L.r },
+        gap: 1.5 * L.s,
+        pad: 2 * L.s,
+        fill: L.p.surface,
+        radius: L.r,
       }),
       button(L, said(props, 'cta', 'Pay now'), 'primary', true),
     ])
@@ -337,7 +356,10 @@ export const APP: Readonly<Record<string, BlockBuilder>> = {
         )
       }),
       {
-        ...{ pad: [L.s, 8, 3 * L.s, 8], gap: 4, fill: L.p.background, stroke: L.p.border },
+        pad: [L.s, 8, 3 * L.s, 8],
+        gap: 4,
+        fill: L.p.background,
+        stroke: L.p.border,
         justify: 'SPACE_BETWEEN',
       },
     )

@@ -31,9 +31,16 @@ export function buildDraft(
     known.has(block) ? (BLOCKS[block]?.(look, props) ?? []) : [],
   )
   return {
-    ...{ type: 'FRAME', name: plan.name || 'First Draft', width: kit.width, layoutMode: 'VERTICAL' },
-    ...{ itemSpacing: 0, layoutSizingHorizontal: 'FIXED', layoutSizingVertical: 'HUG' },
-    ...{ fills: look.p.background, clipsContent: true, children },
+    type: 'FRAME',
+    name: plan.name || 'First Draft',
+    width: kit.width,
+    layoutMode: 'VERTICAL',
+    itemSpacing: 0,
+    layoutSizingHorizontal: 'FIXED',
+    layoutSizingVertical: 'HUG',
+    fills: look.p.background,
+    clipsContent: true,
+    children,
     ...at,
   }
 }

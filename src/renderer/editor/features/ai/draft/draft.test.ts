@@ -37,7 +37,8 @@ test.each(KITS.flatMap((kit) => kit.themes.map((theme) => [`${kit.id} ${theme.id
   async (_name, kit, theme) => {
     const { env, ed } = await agent()
     const plan: DraftPlan = {
-      ...{ name: 'Draft', platform: kit.platform },
+      name: 'Draft',
+      platform: kit.platform,
       blocks: kit.blocks.map(({ id, props }) => ({
         block: id,
         props: Object.fromEntries(

@@ -14,8 +14,12 @@ const SIZES: Readonly<Record<'web' | 'app', Readonly<Record<TextRole, number>>>>
   app: { display: 34, title: 28, heading: 17, body: 15, label: 15, small: 12 },
 }
 const FONTS: Readonly<Record<TextRole, FontRole>> = {
-  ...{ display: 'title', title: 'title', heading: 'title' },
-  ...{ body: 'body', label: 'label', small: 'body' },
+  display: 'title',
+  title: 'title',
+  heading: 'title',
+  body: 'body',
+  label: 'label',
+  small: 'body',
 }
 const LARGE: readonly TextRole[] = ['display', 'title']
 /** Of a section's edge to what is in it, in px: [vertical, horizontal]. */
@@ -44,9 +48,13 @@ export function text(
   const { family, style } = L.f[FONTS[role]]
   const isLarge = LARGE.includes(role)
   return {
-    ...{ type: 'TEXT', name: name ?? (clip(characters, 40) || 'Text'), characters },
-    ...{ fontFamily: family, fontStyle: style, fontSize: sizeOf(L, role) },
-    ...{ lineHeight: isLarge ? '112%' : role === 'body' ? '150%' : '135%' },
+    type: 'TEXT',
+    name: name ?? (clip(characters, 40) || 'Text'),
+    characters,
+    fontFamily: family,
+    fontStyle: style,
+    fontSize: sizeOf(L, role),
+    lineHeight: isLarge ? '112%' : role === 'body' ? '150%' : '135%',
     ...(isLarge && { letterSpacing: '-2%' }),
     fills: color ?? (role === 'small' ? L.p.muted : L.p.text),
     ...(align && { textAlignHorizontal: align }),
@@ -88,8 +96,13 @@ export function box(
 ): Spec {
   const { gap = 0, fill, pad, radius, stroke, align, justify, wrap, width = 'FILL', height = 'HUG' } = options
   return {
-    ...{ type: 'FRAME', name: named(name) || 'Frame', layoutMode: direction, itemSpacing: gap },
-    ...{ fills: fill ?? [], children, clipsContent: options.clip ?? false },
+    type: 'FRAME',
+    name: named(name) || 'Frame',
+    layoutMode: direction,
+    itemSpacing: gap,
+    fills: fill ?? [],
+    children,
+    clipsContent: options.clip ?? false,
     ...(pad !== undefined && { padding: pad }),
     ...(radius !== undefined && { cornerRadius: radius }),
     ...(stroke && { strokes: stroke, strokeWeight: 1, strokeAlign: 'INSIDE' }),
@@ -118,7 +131,11 @@ export const rect = (
   height: number,
   { radius, width }: ShapeOptions = {},
 ): Spec => ({
-  ...{ type: 'RECTANGLE', name, fills, height, ...(width ? { width } : { layoutSizingHorizontal: 'FILL' }) },
+  type: 'RECTANGLE',
+  name,
+  fills,
+  height,
+  ...(width ? { width } : { layoutSizingHorizontal: 'FILL' }),
   ...(radius !== undefined && { cornerRadius: radius }),
 })
 
@@ -169,7 +186,10 @@ export function button(
   const color = isPrimary ? L.p.onPrimary : L.p.text
   const words = text(L, 'label', label, { name: 'Label', color, ...(fill && { fill, align: 'CENTER' }) })
   return row(`${label} button`, [words], {
-    ...{ pad: L.web ? [14, 24] : [12, 20], radius: L.r, align: 'CENTER', justify: 'CENTER' },
+    pad: L.web ? [14, 24] : [12, 20],
+    radius: L.r,
+    align: 'CENTER',
+    justify: 'CENTER',
     ...(isPrimary ? { fill: L.p.primary } : { stroke: L.p.border }),
     width: fill ? 'FILL' : 'HUG',
   })
@@ -227,7 +247,11 @@ export function formBlock(
 ): Spec {
   const input = (words: string) =>
     row('Input', [text(L, 'body', words, { name: 'Placeholder', color: L.p.muted, fill: true })], {
-      ...{ pad: [12, 14], radius: L.r, stroke: L.p.border, fill: L.p.background, align: 'CENTER' },
+      pad: [12, 14],
+      radius: L.r,
+      stroke: L.p.border,
+      fill: L.p.background,
+      align: 'CENTER',
       height: L.web ? 48 : 44,
     })
   return section(

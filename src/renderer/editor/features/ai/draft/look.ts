@@ -56,6 +56,7 @@ export function lookOf(
     f: { title: font('title'), body: font('body'), label: font('label') },
     web: kit.platform === 'web',
     wire: kit.style === 'wireframe',
-    ...{ width: kit.width, language },
+    width: kit.width,
+    language,
   }
 }

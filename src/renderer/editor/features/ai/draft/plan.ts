@@ -69,7 +69,9 @@ export const draftSchema = (blockIds: readonly string[]): object => ({
     name: { type: 'string', minLength: 1 },
     platform: { enum: ['app', 'web'] },
     blocks: {
-      ...{ type: 'array', minItems: 1, maxItems: MOST_BLOCKS },
+      type: 'array',
+      minItems: 1,
+      maxItems: MOST_BLOCKS,
       items: {
         type: 'object',
         additionalProperties: false,

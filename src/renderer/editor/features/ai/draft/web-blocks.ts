@@ -116,7 +116,9 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
               rect('Icon', L.p.primary, 40, { width: 40, radius: L.r }),
               text(L, 'heading', feature, { name: 'Title', fill: true }),
               text(L, 'body', nth(details, i, 'A short sentence about this feature.'), {
-                ...{ name: 'Description', fill: true, color: L.p.muted },
+                name: 'Description',
+                fill: true,
+                color: L.p.muted,
               }),
             ],
             { gap: 2 * L.s, pad: 3 * L.s, fill: L.p.surface, radius: L.r, width: L.web ? CARD : 'FILL' },
@@ -218,7 +220,9 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
             [
               text(L, 'heading', question, { name: 'Question', fill: true }),
               text(L, 'body', nth(answers, i, 'A short answer.'), {
-                ...{ name: 'Answer', fill: true, color: L.p.muted },
+                name: 'Answer',
+                fill: true,
+                color: L.p.muted,
               }),
             ],
             { gap: L.s, pad: [3 * L.s, 0] },
@@ -244,7 +248,11 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
     })
     return section(L, 'Call to action', [
       column('Band', [column('Words', words, { gap: L.s }), button], {
-        ...{ pad: [8 * L.s, 10 * L.s], gap: 4 * L.s, align: 'CENTER', fill: L.p.primary, radius: 2 * L.r },
+        pad: [8 * L.s, 10 * L.s],
+        gap: 4 * L.s,
+        align: 'CENTER',
+        fill: L.p.primary,
+        radius: 2 * L.r,
       }),
     ])
   },
@@ -265,7 +273,9 @@ export const WEB: Readonly<Record<string, BlockBuilder>> = {
         'Cell',
         [
           text(L, isHead ? 'label' : 'body', words, {
-            ...{ name: 'Text', fill: true, color: isHead ? L.p.muted : L.p.text },
+            name: 'Text',
+            fill: true,
+            color: isHead ? L.p.muted : L.p.text,
           }),
         ],
         { pad: [1.5 * L.s, 2 * L.s] },

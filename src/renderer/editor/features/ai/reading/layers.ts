@@ -120,7 +120,8 @@ export function readLayers({ engine }: Editor, refs: readonly string[]): LayerIn
       width: size?.x ?? 0,
       height: size?.y ?? 0,
       ...(node.type === 'TEXT' && {
-        ...{ text: textData?.characters ?? '', autoRename: node.autoRename === true },
+        text: textData?.characters ?? '',
+        autoRename: node.autoRename === true,
         ...(font && { font }),
         ...(runFonts.length > 0 && { runFonts }),
       }),

@@ -53,7 +53,11 @@ const nodeOf = (layer: LayerInfo, mark: Mark, whole: boolean): OutlineNode => {
   const { id, type, name, width, height, text, children } = layer
   const marked = mark(layer)
   return {
-    ...{ id, type, name, width, height },
+    id,
+    type,
+    name,
+    width,
+    height,
     ...(text !== undefined && { text }),
     ...(marked && { mark: marked }),
     ...(whole && children.length > 0 && { children: children.map((child) => nodeOf(child, mark, true)) }),

@@ -37,8 +37,15 @@ const productView = (product: Product) => {
 const brandView = (brand: Brand) => {
   const { id, name, colors, fonts, tone, formats, libraryFileKey, logos, products } = brand
   return {
-    ...{ id, name, colors, fonts, tone, formats, libraryFileKey },
-    ...{ logos: logos.map(imageView), products: products.map(productView) },
+    id,
+    name,
+    colors,
+    fonts,
+    tone,
+    formats,
+    libraryFileKey,
+    logos: logos.map(imageView),
+    products: products.map(productView),
   }
 }
 
@@ -49,7 +56,8 @@ async function find(args: Args): Promise<ToolResult> {
   return textResult({
     brands: brands.map((brand) => ({ ...named(brand), products: brand.products.map(named) })),
     products: products.map((product) => ({
-      ...{ ...named(product), brandId: product.brandId },
+      ...named(product),
+      brandId: product.brandId,
       brand: all.find(({ id }) => id === product.brandId)?.name ?? '',
     })),
   })
@@ -68,7 +76,11 @@ async function missing(args: Args): Promise<ToolResult> {
 
 async function saveBrand(args: Args): Promise<ToolResult> {
   const input = fitting<BrandInput>(args, {
-    ...{ id: isText, colors: Array.isArray, fonts: Array.isArray, tone: isText, formats: Array.isArray },
+    id: isText,
+    colors: Array.isArray,
+    fonts: Array.isArray,
+    tone: isText,
+    formats: Array.isArray,
     libraryFileKey: isTextOrNull,
   })
   return textResult(brandView(await brandsRepo().saveBrand({ ...input, name: needed(args, 'name') })))
@@ -77,8 +89,12 @@ async function saveBrand(args: Args): Promise<ToolResult> {
 async function saveProduct(args: Args): Promise<ToolResult> {
   const [brandId, name] = [needed(args, 'brandId'), needed(args, 'name')]
   const input = fitting<ProductInput>(args, {
-    ...{ id: isText, series: isTextOrNull, shape: isText, labels: Array.isArray },
-    ...{ labelsConfirmed: isFlag, notes: isText },
+    id: isText,
+    series: isTextOrNull,
+    shape: isText,
+    labels: Array.isArray,
+    labelsConfirmed: isFlag,
+    notes: isText,
   })
   return textResult(productView(await brandsRepo().saveProduct({ ...input, brandId, name })))
 }
@@ -90,7 +106,9 @@ async function addImage(args: Args): Promise<ToolResult> {
   if (typeof data !== 'string' || !data)
     return refuse(typeof path === 'string' && path ? PATH_ONLY : 'data (the picture as base64) is required')
   const image = await brandsRepo().addImage({
-    ...{ brandId, role, productId: typeof productId === 'string' && productId ? productId : null },
+    brandId,
+    role,
+    productId: typeof productId === 'string' && productId ? productId : null,
     name: typeof name === 'string' ? name : '',
     data: data.replace(/^data:[^,]{0,200};base64,/i, ''),
   })

@@ -84,8 +84,12 @@ async function ask(api: AiRunApi, brand: Brand, product: Product): Promise<ReadL
     const answer = await runOnce(
       api,
       {
-        ...{ runId: crypto.randomUUID(), action: 'rewrite', images, schema: LABELS_SCHEMA },
-        ...{ system: LABELS_SYSTEM, prompt: labelsPrompt(brand.name, product, images.length) },
+        runId: crypto.randomUUID(),
+        action: 'rewrite',
+        images,
+        schema: LABELS_SCHEMA,
+        system: LABELS_SYSTEM,
+        prompt: labelsPrompt(brand.name, product, images.length),
       },
       {
         onEvent: (event) => {
@@ -101,8 +105,17 @@ async function ask(api: AiRunApi, brand: Brand, product: Product): Promise<ReadL
     const cost = usage || ok ? (credits ?? creditsFor('rewrite', { input, output })) : 0
     getStoreClient()
       .ai.record({
-        ...{ action: 'rewrite', providerId, ...(model && { model }), input, output },
-        ...{ images: images.length, credits: cost, fileKey: null, orgId: null, local: false, ok },
+        action: 'rewrite',
+        providerId,
+        ...(model && { model }),
+        input,
+        output,
+        images: images.length,
+        credits: cost,
+        fileKey: null,
+        orgId: null,
+        local: false,
+        ok,
       })
       .catch(() => {})
   }

@@ -5,12 +5,29 @@ import type { ToolEnv } from '../../../agents/calls/env.ts'
 import { labelsPrompt, readLabelAnswer, withReadLabels } from './labels.ts'
 
 const product: Product = {
-  ...{ id: 'p', brandId: 'b', name: 'Bidon', shape: '', images: [], notes: '', created: 0, updated: 0 },
-  ...{ labels: [{ id: 'l', text: 'IŞIL 20 L', tier: 'sharp' }], labelsConfirmed: true },
+  id: 'p',
+  brandId: 'b',
+  name: 'Bidon',
+  shape: '',
+  images: [],
+  notes: '',
+  created: 0,
+  updated: 0,
+  labels: [{ id: 'l', text: 'IŞIL 20 L', tier: 'sharp' }],
+  labelsConfirmed: true,
 }
 const brand: Brand = {
-  ...{ id: 'b', name: 'Işıl', colors: [], fonts: [], tone: 'Kind', logos: [], formats: [] },
-  ...{ libraryFileKey: null, products: [product], created: 0, updated: 0 },
+  id: 'b',
+  name: 'Işıl',
+  colors: [],
+  fonts: [],
+  tone: 'Kind',
+  logos: [],
+  formats: [],
+  libraryFileKey: null,
+  products: [product],
+  created: 0,
+  updated: 0,
 }
 const store = vi.hoisted(() => ({ saved: [] as unknown[] }))
 vi.mock('../../../../brands/repo.ts', async (original) => ({
@@ -50,7 +67,8 @@ test.each([
 
 test('products are found with their brand, and only fields of their kind are saved', async () => {
   expect(JSON.parse(await say('library_find', { query: 'isil' }))).toEqual({
-    ...{ brands: [], products: [{ id: 'p', name: 'Bidon', brandId: 'b', brand: 'Işıl' }] },
+    brands: [],
+    products: [{ id: 'p', name: 'Bidon', brandId: 'b', brand: 'Işıl' }],
   })
   await say('library_save_brand', {
     id: 'b',
@@ -72,7 +90,8 @@ test('a label that is read adds to what was written, and replaces none of it', (
     { text: 'Su, tuz', tier: 'soft' },
   ])
   expect(withReadLabels(product.labels, read)).toEqual({
-    ...{ labels: [...product.labels, { text: 'Su, tuz', tier: 'soft' }], isNew: true },
+    labels: [...product.labels, { text: 'Su, tuz', tier: 'soft' }],
+    isNew: true,
   })
   expect(withReadLabels(product.labels, read.slice(0, 1)).isNew).toBe(false)
   expect(() => readLabelAnswer({ texts: [{ text: ' ' }] })).toThrow('No label text was read')

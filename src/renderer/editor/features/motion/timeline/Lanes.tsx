@@ -171,7 +171,7 @@ export function AudioLane({
   clips: AudioClip[]
   at: TimelineContext
 }) {
-  return clips.map((clip) => <AudioBar key={clip.id} {...{ track, clip, at }} />)
+  return clips.map((clip) => <AudioBar key={clip.id} track={track} clip={clip} at={at} />)
 }
 
 function AudioBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at: TimelineContext }) {
@@ -253,8 +253,8 @@ export function TrackLane({
   const { keyframes } = track
   return keyframes.map((keyframe, i) => (
     <span key={keyframe.id} className="timeline-key">
-      {i > 0 && <Segment {...{ layer, at, keyframe }} from={keyframes[i - 1]!} />}
-      <Diamond {...{ layer, at, keyframe }} />
+      {i > 0 && <Segment layer={layer} at={at} keyframe={keyframe} from={keyframes[i - 1]!} />}
+      <Diamond layer={layer} at={at} keyframe={keyframe} />
     </span>
   ))
 }

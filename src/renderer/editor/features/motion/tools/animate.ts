@@ -123,8 +123,10 @@ export function animateTool(env: ToolEnv, args: Args): ToolResult {
     ...textResult({
       timeline: summaryOf(env, root),
       tweens: script.tweens.map((tween) => ({
-        ...{ index: tween.index, targets: tween.targets.map(named) },
-        ...{ start: round(tween.start), end: round(tween.end) },
+        index: tween.index,
+        targets: tween.targets.map(named),
+        start: round(tween.start),
+        end: round(tween.end),
         ...(tween.label && { label: tween.label }),
       })),
       labels: Object.fromEntries([...script.labels].map(([label, time]) => [label, round(time)])),

@@ -162,7 +162,9 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
     'Apply animation style',
     () => {
       create(env, 'MOTION_APPLY_STYLE', {
-        ...{ nodes: layers, style: style.key, startUs: toUs(timelineOffset) },
+        nodes: layers,
+        style: style.key,
+        startUs: toUs(timelineOffset),
         presets: templateRuns(templates),
       })
       grow(env, layers, args)

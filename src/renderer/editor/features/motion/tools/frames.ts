@@ -91,7 +91,9 @@ export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<Too
   }
   const gif = args.gif === true ? await preview(env, root, rootName, side) : null
   const about = {
-    ...{ frame: rootName, duration, playback },
+    frame: rootName,
+    duration,
+    playback,
     times: times.map((time) => Math.round(time * 1000) / 1000),
     size: { width: frames[0]!.width, height: frames[0]!.height },
     ...(isSheet && {

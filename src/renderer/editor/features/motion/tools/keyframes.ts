@@ -63,7 +63,8 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
       bindings.set(style.id, binding)
     }
     return {
-      ...{ id, name },
+      id,
+      name,
       ...(instance && {
         instance: { offset: sec(instance.offsetUs), duration: sec(instance.durationUs) },
       }),
@@ -74,8 +75,14 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
   })
   const audio = model.audio.map(
     ({ id, name, trackId: row, offsetUs, startUs, durationUs, volume, mute }) => ({
-      ...{ id, name, row, offset: sec(offsetUs), trimStart: sec(startUs), duration: sec(durationUs) },
-      ...{ volume, mute },
+      id,
+      name,
+      row,
+      offset: sec(offsetUs),
+      trimStart: sec(startUs),
+      duration: sec(durationUs),
+      volume,
+      mute,
     }),
   )
   return textResult({
@@ -83,9 +90,11 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
       ...summaryOf(env, model.root),
       fps: Math.round(model.snappingFps * 1000) / 1000,
     },
-    ...{ layers, audio },
+    layers,
+    audio,
     customAnimationStyles: customStyles(env.ed).map(({ id, name, templates }) => ({
-      ...{ id, name },
+      id,
+      name,
       entries: templates.map((entry) => ({ name: entry.name, props: entry.props })),
     })),
     units: UNITS,

@@ -58,21 +58,34 @@ export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult
   if (!mediaHash) return refuse("add_audio: audio can't be added to this file.")
   env.write('Add audio', () =>
     create(env, 'MOTION_ADD_AUDIO', {
-      ...{ root, mediaHash, name, offsetUs: toUs(offset), durationUs: toUs(duration) },
+      root,
+      mediaHash,
+      name,
+      offsetUs: toUs(offset),
+      durationUs: toUs(duration),
     }),
   )
   const known = new Set(audio.map(({ id }) => id))
   const added = (modelOf(env, root)?.audio ?? []).filter(({ id }) => !known.has(id))
   return textResult({
     added: added.map((clip) => ({
-      ...{ id: clip.id, name: clip.name, offset: sec(clip.offsetUs), duration: sec(clip.durationUs) },
+      id: clip.id,
+      name: clip.name,
+      offset: sec(clip.offsetUs),
+      duration: sec(clip.durationUs),
     })),
     timeline: summaryOf(env, root),
   })
 }
 
 const viewOf = ({ id, name, offsetUs, startUs, durationUs, volume, mute }: AudioClip) => ({
-  ...{ id, name, offset: sec(offsetUs), trimStart: sec(startUs), duration: sec(durationUs), volume, mute },
+  id,
+  name,
+  offset: sec(offsetUs),
+  trimStart: sec(startUs),
+  duration: sec(durationUs),
+  volume,
+  mute,
 })
 
 export function editAudioTool(env: ToolEnv, args: Args): ToolResult {
@@ -89,8 +102,11 @@ export function editAudioTool(env: ToolEnv, args: Args): ToolResult {
     return value === undefined ? undefined : Math.max(least, toUs(value))
   }
   const edit = Object.entries({
-    ...{ offsetUs: us('offset', 0), startUs: us('trimStart', 0), durationUs: us('duration', 1) },
-    ...{ volume, mute: typeof args.mute === 'boolean' ? args.mute : undefined },
+    offsetUs: us('offset', 0),
+    startUs: us('trimStart', 0),
+    durationUs: us('duration', 1),
+    volume,
+    mute: typeof args.mute === 'boolean' ? args.mute : undefined,
   }).filter(([, value]) => value !== undefined)
   const atUs = us('splitAt', 0)
   const created = env.write('Edit audio', () => {
@@ -142,7 +158,12 @@ export async function exportAnimationTool(env: ToolEnv, args: Args): Promise<Too
   const { format, fps } = settings
   return {
     ...textResult({
-      ...{ file, format, bytes: bytes.length, duration: sec(durationUs), playback, fps },
+      file,
+      format,
+      bytes: bytes.length,
+      duration: sec(durationUs),
+      playback,
+      fps,
       ...(notes.length > 0 && { notes }),
     }),
     files: [{ name: file, data: bytes, ...(mimeType && { mimeType }) }],

@@ -17,10 +17,7 @@ import { type Args, writerOf } from './timeline.ts'
 const viewOf = (env: ToolEnv, id: string) => {
   const style = customStyles(env.ed).find((each) => each.id === id)
   return (
-    style && {
-      ...{ id, name: style.name },
-      entries: style.templates.map(({ name, props }) => ({ name, props })),
-    }
+    style && { id, name: style.name, entries: style.templates.map(({ name, props }) => ({ name, props })) }
   )
 }
 

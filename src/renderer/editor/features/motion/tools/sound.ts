@@ -62,7 +62,10 @@ export async function generateSoundTool(env: ToolEnv, args: Args): Promise<ToolR
   const clips = (modelOf(env, root)?.audio ?? []).filter(({ id }) => ids.includes(id))
   return textResult({
     made: clips.map(({ id, name, offsetUs, durationUs: length, volume }) => ({
-      ...{ id, name, offset: round(sec(offsetUs)), duration: round(sec(length)) },
+      id,
+      name,
+      offset: round(sec(offsetUs)),
+      duration: round(sec(length)),
       volumeDb: levelDb(volume),
     })),
     next: 'Check it with get_sound_mix.',
@@ -77,7 +80,10 @@ export async function getSoundMixTool(env: ToolEnv, args: Args): Promise<ToolRes
   const clips = model.audio.map((clip): MixClip => {
     const row = rows.get(clip.trackId)
     return {
-      ...{ id: clip.id, name: clip.name, offset: sec(clip.offsetUs), trimStart: sec(clip.startUs) },
+      id: clip.id,
+      name: clip.name,
+      offset: sec(clip.offsetUs),
+      trimStart: sec(clip.startUs),
       duration: sec(clip.durationUs),
       gain: clip.mute || row?.mute ? 0 : clip.volume * (row?.gain ?? 1),
       pcm: library.samplesOf(clip.mediaHash),
@@ -86,7 +92,11 @@ export async function getSoundMixTool(env: ToolEnv, args: Args): Promise<ToolRes
   return textResult({
     frame: model.rootName,
     clips: clips.map(({ id, name, offset, duration, gain }) => ({
-      ...{ id, name, offset: round(offset), duration: round(duration), volumeDb: levelDb(gain) },
+      id,
+      name,
+      offset: round(offset),
+      duration: round(duration),
+      volumeDb: levelDb(gain),
     })),
     ...analyzeMix(clips, sec(model.durationUs)),
   })

@@ -18,7 +18,10 @@ async function scene() {
   const { created, nodes } = await it.json('create_nodes', {
     nodes: [
       {
-        ...{ type: 'FRAME', name: 'Film', width: 100, height: 100 },
+        type: 'FRAME',
+        name: 'Film',
+        width: 100,
+        height: 100,
         children: [
           { type: 'RECTANGLE', name: 'Box' },
           { type: 'TEXT', name: 'Title', characters: 'Hello' },
@@ -60,9 +63,7 @@ test('keyframes are set, the timeline grows with them, and a wrong one leaves no
   })
   expect(
     (await json('set_timeline', { nodeId: box, duration: 3, playback: 'ping-pong' })).timeline,
-  ).toMatchObject({
-    ...{ duration: 3, playback: 'PING_PONG' },
-  })
+  ).toMatchObject({ duration: 3, playback: 'PING_PONG' })
   expect(await text('set_timeline', { nodeId: film })).toMatch(/^set_timeline: give duration/)
   expect(await text('get_motion')).toContain('Nothing is selected')
 })
@@ -175,7 +176,9 @@ test('an animation tells its beats, and a silent one that nothing is heard', asy
   expect(score.cues.length).toBeGreaterThan(0)
   expect(score.frame).toBe('Film')
   expect(await json('get_sound_mix', { nodeId: film })).toMatchObject({
-    ...{ frame: 'Film', clips: [], warnings: ['The timeline has no audible sound.'] },
+    frame: 'Film',
+    clips: [],
+    warnings: ['The timeline has no audible sound.'],
   })
   expect(await text('generate_sound', { nodeId: film, sounds: [] })).toContain('sounds: a list')
   expect(await text('generate_sound', { nodeId: film, sounds: [{ type: 'moo' }] })).toMatch(/^sounds\[0\]: /)

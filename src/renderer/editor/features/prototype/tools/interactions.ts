@@ -63,7 +63,8 @@ function result(env: ToolEnv, ids: readonly string[]): ToolResult {
   const nodes = env.ed.engine
     .readNodes(ids, { fields: ['name', 'prototypeInteractions'] })
     .map(({ guid, name = '', prototypeInteractions }) => ({
-      ...{ nodeId: guid, name },
+      nodeId: guid,
+      name,
       reactions: reactionsFromDoc(prototypeInteractions),
     }))
   return { ...textResult({ nodes }), touched: ids }

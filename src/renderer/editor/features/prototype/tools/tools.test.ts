@@ -39,7 +39,10 @@ test('screens are linked, links change and go', async () => {
   const [first, second] = added.nodes[0].reactions.concat(null)
   expect(second).toBeNull()
   const edited = await json('update_interaction', {
-    ...{ nodeId: button, index: 1, interactionId: first.id, trigger: { type: 'ON_PRESS' } },
+    nodeId: button,
+    index: 1,
+    interactionId: first.id,
+    trigger: { type: 'ON_PRESS' },
   })
   expect(edited.nodes[0].reactions).toMatchObject([
     { id: first.id, trigger: { type: 'ON_PRESS' }, actions: first.actions },

@@ -37,8 +37,11 @@ export function DateBadge({ post, onMedia }: { post: BoardPost; onMedia?: boolea
     at === null
       ? ''
       : new Date(at).toLocaleString(intlLocale(), {
-          ...{ day: 'numeric', month: 'short', year: 'numeric' },
-          ...{ hour: '2-digit', minute: '2-digit' },
+          day: 'numeric',
+          month: 'short',
+          year: 'numeric',
+          hour: '2-digit',
+          minute: '2-digit',
         } as Intl.DateTimeFormatOptions)
   const label =
     kind === 'published'

@@ -58,5 +58,10 @@ export const campaignArg = (env: ToolEnv, page: string, id: string, why: string)
 /** As agents read them. */
 export const slotViews = ({ ed }: Pick<ToolEnv, 'ed'>, post: string) =>
   slotsOf(ed, post).map(({ nodeId, data: { role, property, locked, maxChars }, characters: text }) => ({
-    ...{ nodeId, role, property, locked, maxChars, text },
+    nodeId,
+    role,
+    property,
+    locked,
+    maxChars,
+    text,
   }))

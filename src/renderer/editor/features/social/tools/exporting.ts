@@ -63,7 +63,9 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
   const told = textResult({
     files: files.map(({ name, bytes }) => ({ file: lastName(name), bytes: bytes.length })),
     posts: posts.map(({ post, name, preset: used, file, bytes, warnings, error }) => ({
-      ...{ nodeId: post, name, preset: used },
+      nodeId: post,
+      name,
+      preset: used,
       ...(file !== null && { file, bytes }),
       ...(warnings.length > 0 && { warnings }),
       ...(error !== undefined && { error }),

@@ -80,7 +80,11 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
     knownCampaign(page)
     if (campaign) setCampaign(ed, withinWrite, page, campaign)
     return newPost(ed, withinWrite, {
-      ...{ formatId, format, brandId, campaignId, productId: nameArg(args.productId) || null },
+      formatId,
+      format,
+      brandId,
+      campaignId,
+      productId: nameArg(args.productId) || null,
       ...(nameArg(args.name) && { name: nameArg(args.name) }),
       ...(prepared && {
         template: { key: prepared.template.key, variant: nameArg(args.variant) || null },
@@ -92,7 +96,9 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
   const { name, size } = must(env, nodeId, ['name', 'size'])
   return {
     ...textResult({
-      ...{ nodeId, name, campaignId },
+      nodeId,
+      name,
+      campaignId,
       size: { width: size?.x ?? format.width, height: size?.y ?? format.height },
       slots: slotViews(env, nodeId),
       ...(prepared?.problem && { note: prepared.problem }),
@@ -151,7 +157,8 @@ export async function fillSlotsTool(env: ToolEnv, args: Args): Promise<ToolResul
   const overMaxChars = over.map(({ role, chars, maxChars }) => ({ role, characters: chars, maxChars }))
   return {
     ...textResult({
-      ...{ nodeId: id, filled },
+      nodeId: id,
+      filled,
       ...(image && { picture: true }),
       ...(over.length > 0 && { overMaxChars, note: 'Written as asked; shorten these so they fit.' }),
     }),
@@ -171,7 +178,8 @@ export function saveTemplateTool(env: ToolEnv, args: Args): ToolResult {
         if (!role || !normId(layer))
           return refuse(`save_as_template: each slot is {nodeId, role: ${SLOT_ROLES.join(' | ')}}.`)
         return {
-          ...{ nodeId: normId(layer), role },
+          nodeId: normId(layer),
+          role,
           ...(typeof locked === 'boolean' && { locked }),
           ...(typeof maxChars === 'number' && { maxChars }),
         }

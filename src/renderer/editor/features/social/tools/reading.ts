@@ -21,7 +21,10 @@ import { slotsOf } from '../../../social/templates/slots.ts'
 import { type Args, nameArg } from './args.ts'
 
 const problemView = ({ id, kind, detail, fix, box }: PostData['problems'][number]) => ({
-  ...{ id, kind, detail, fix },
+  id,
+  kind,
+  detail,
+  fix,
   ...(box && { box }),
 })
 export const problemViews = (problems: PostData['problems']) => problems.map(problemView)
@@ -32,12 +35,24 @@ function postView({ ed }: ToolEnv, brands: readonly Brand[], post: BoardPost) {
   const format = resolveFormat(formatId, brands)
   const timeline = animated ? (ed.engine.motionTimeline(nodeId) as unknown as TimelineModel | null) : null
   return {
-    ...{ nodeId, name, formatId },
+    nodeId,
+    name,
+    formatId,
     format: format && {
-      ...{ name: format.name, width: format.width, height: format.height },
+      name: format.name,
+      width: format.width,
+      height: format.height,
       platform: 'platform' in format ? format.platform : 'brand',
     },
-    ...{ brandId, productIds, template, group, status, caption, hashtags, altText, animated },
+    brandId,
+    productIds,
+    template,
+    group,
+    status,
+    caption,
+    hashtags,
+    altText,
+    animated,
     durationSec: timeline && Math.round(timeline.durationUs / 10_000) / 100,
     problems: data.problems.map((problem) => ({ ...problemView(problem), source: problem.source })),
     ...(duplicateOf && { duplicateOf }),
@@ -60,7 +75,9 @@ export async function getBoard(env: ToolEnv, args: Args): Promise<ToolResult> {
     pageId: page,
     brand: brand ? { id: brand.id, name: brand.name } : null,
     campaigns: board.campaigns.map((campaign) => ({
-      ...{ id: campaign.id, name: campaign.name, brandId: campaign.brandId },
+      id: campaign.id,
+      name: campaign.name,
+      brandId: campaign.brandId,
       posts: postsOf(campaign.id),
     })),
     unplaced: postsOf(null),
@@ -77,7 +94,10 @@ export async function listFormats(_env: ToolEnv, args: Args): Promise<ToolResult
   const formats = (platform ? formatsFor(platform) : SOCIAL_FORMATS).map(
     ({ image, video, items, unverified, tier, ...format }) => ({
       ...format,
-      ...{ ...(image && { image }), ...(video && { video }), ...(items && { items }), tier },
+      ...(image && { image }),
+      ...(video && { video }),
+      ...(items && { items }),
+      tier,
       ...(unverified.length > 0 && { unverified }),
     }),
   )
@@ -85,7 +105,10 @@ export async function listFormats(_env: ToolEnv, args: Args): Promise<ToolResult
     formats,
     ...(brand && {
       brand: brand.formats.map(({ id, name, width, height }) => ({
-        ...{ id: brandFormatId(brand.id, id), name, width, height },
+        id: brandFormatId(brand.id, id),
+        name,
+        width,
+        height,
       })),
     }),
   })
@@ -103,7 +126,8 @@ export async function listTemplates(env: ToolEnv, args: Args): Promise<ToolResul
   await librariesOf(env.ed).refresh()
   const all = allTemplates(env.ed)
   const filter = {
-    ...{ platform: nameArg(args.platform), formatId: nameArg(args.formatId) },
+    platform: nameArg(args.platform),
+    formatId: nameArg(args.formatId),
     animated: typeof args.animated === 'boolean' ? args.animated : null,
   }
   const found = all.filter(({ data }) => templateMatches(data, filter))
@@ -119,10 +143,16 @@ export async function listTemplates(env: ToolEnv, args: Args): Promise<ToolResul
     found.map((entry) => {
       const { key, name, library, libraryName, data } = entry
       return {
-        ...{ key, name, source: library ? libraryName || library : 'local' },
-        ...{ formats: data.formats, animated: data.animated },
+        key,
+        name,
+        source: library ? libraryName || library : 'local',
+        formats: data.formats,
+        animated: data.animated,
         slots: slotsOfTemplate(env, entry).map(({ role, property, locked, maxChars }) => ({
-          ...{ role, property, locked, maxChars },
+          role,
+          property,
+          locked,
+          maxChars,
         })),
       }
     }),

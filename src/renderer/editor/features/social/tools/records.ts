@@ -105,7 +105,11 @@ export async function resizePostTool(env: ToolEnv, args: Args): Promise<ToolResu
   return {
     ...textResult({
       posts: mustAll(env, done, ['name', 'size']).map(({ guid, name, size }) => ({
-        ...{ nodeId: guid, name, formatId, width: size?.x, height: size?.y },
+        nodeId: guid,
+        name,
+        formatId,
+        width: size?.x,
+        height: size?.y,
       })),
       duplicate,
       next: 'check_posts on them: a resize can push text into the safe area.',
@@ -154,7 +158,9 @@ export function checkPostsTool(env: ToolEnv, args: Args): ToolResult {
       applyChecks(ed, (label, change) => env.write(label, change, [id]), id, problems)
   return textResult({
     posts: found.map(({ id, problems }) => ({
-      ...{ nodeId: id, name: names.get(id), problems: problemViews(problems) },
+      nodeId: id,
+      name: names.get(id),
+      problems: problemViews(problems),
     })),
     ok: found.every(({ problems }) => problems.length === 0),
   })

@@ -41,7 +41,9 @@ const ask = async (name: string, args: object = {}) => {
   return { ...JSON.parse(resultText(result)), ...(result.files && { bytes: result.files }) }
 }
 const words = (characters: string, fontSize: number) => ({
-  ...{ type: 'TEXT' as const, textData: { characters }, fontSize },
+  type: 'TEXT' as const,
+  textData: { characters },
+  fontSize,
   fontName: { family: 'Inter', style: 'Regular', postscript: '' },
 })
 
@@ -63,10 +65,14 @@ test('a campaign of posts is made, filled, checked and read on a page that nobod
   const values = { headline: 'New words', cta: 'Buy' }
   expect(await say('fill_slots', { nodeId: second.nodeId, values })).toContain('no slot for cta')
   expect(await ask('fill_slots', { nodeId: second.nodeId, values: { headline: 'New words' } })).toEqual({
-    ...{ nodeId: second.nodeId, filled: ['headline'] },
+    nodeId: second.nodeId,
+    filled: ['headline'],
   })
   const told = await ask('set_post', {
-    ...{ nodeIds: [second.nodeId], caption: ' As it is ', hashtags: ['#a', 'a', 'b'], status: 'approved' },
+    nodeIds: [second.nodeId],
+    caption: ' As it is ',
+    hashtags: ['#a', 'a', 'b'],
+    status: 'approved',
   })
   expect(told.posts).toMatchObject([{ status: 'approved', caption: { count: 17 }, hashtags: { count: 2 } }])
 
@@ -75,7 +81,9 @@ test('a campaign of posts is made, filled, checked and read on a page that nobod
   expect(board.campaigns).toMatchObject([{ name: 'Autumn', posts: [{}, { caption: ' As it is ' }] }])
   expect((await ask('check_posts', { nodeIds: [] })).posts).toHaveLength(2)
   const wide = await ask('resize_post', {
-    ...{ nodeId: second.nodeId, formatId: 'instagram.story', duplicate: true },
+    nodeId: second.nodeId,
+    formatId: 'instagram.story',
+    duplicate: true,
   })
   expect(wide.posts).toMatchObject([{ width: 1080, height: 1920 }])
   expect(ed.store.page).toBe(shown)
