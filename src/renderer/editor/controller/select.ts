@@ -20,3 +20,11 @@ export function applySelection(ed: EditorController, ids: readonly string[], zoo
   engine.setSelection(there)
   if (zoom && !showsOnePost(ed)) engine.command('ZOOM_TO_SELECTION', { most: 1 })
 }
+
+/** Runs something that selects layers; whatever of the selection is still there comes back. */
+export function keepingSelection<Result>({ engine }: EditorController, run: () => Result): Result {
+  const { refs } = engine.getSelection()
+  const result = run()
+  engine.setSelection(engine.readNodes(refs, { fields: [] }).map(({ guid }) => guid))
+  return result
+}

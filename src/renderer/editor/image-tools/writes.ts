@@ -4,8 +4,9 @@ import { AiRunError } from '../../../shared/ai/errors.ts'
 import { isFlow, isInner, isInstance } from '../../../shared/document/kinds.ts'
 import { type Matrix, multiply, translation } from '../../../shared/geometry/matrix.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { type EngineMessage, keyBetween } from '../../../shared/schema/index.ts'
+import { type EngineNodeChange, keyBetween } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { createNode } from '../controller/create.ts'
 import type { ImportedImage } from '../images/import.ts'
 import { IDENTITY_MATRIX, imagePaint, type Paint, paintImageHash } from '../images/paints.ts'
 import { type Run, type ToolEnv, writeStep } from './env.ts'
@@ -131,7 +132,8 @@ export function setFill(
 
 interface NewLayer {
   parent: string
-  position: string
+  /** Left out: in front of everything there. */
+  position?: string
   size: { width: number; height: number }
   transform: Matrix
   /** In a flow the layer would push its neighbours along. */
@@ -139,33 +141,23 @@ interface NewLayer {
 }
 
 function insertImageLayer(ed: EditorController, picture: ImportedImage, layer: NewLayer): string {
-  const guid = ed.engine.newGuid()
   const { parent, position, size, transform, absolute } = layer
-  const message = {
-    type: 'NODE_CHANGES',
-    sessionID: ed.source.sessionID ?? 1,
-    nodeChanges: [
-      {
-        guid,
-        phase: 'CREATED',
-        type: 'ROUNDED_RECTANGLE',
-        name: picture.name,
-        parentIndex: { guid: parent, position },
-        size: { x: size.width, y: size.height },
-        transform,
-        fillPaints: [imagePaint(picture.hash, picture, picture.name)],
-        strokeWeight: 1,
-        strokeAlign: 'INSIDE',
-        visible: true,
-        opacity: 1,
-        ...(absolute && { stackPositioning: 'ABSOLUTE' }),
-      },
-    ],
-  } as EngineMessage
-  const status = ed.engine.applyChanges(message, 'user')
-  if (status !== OK)
-    throw refused(t("The new layer couldn't be added (status {status}).", { status }), status)
-  return guid
+  const fields = {
+    type: 'ROUNDED_RECTANGLE',
+    name: picture.name,
+    ...(position !== undefined && { parentIndex: { guid: parent, position } }),
+    size: { x: size.width, y: size.height },
+    transform,
+    fillPaints: [imagePaint(picture.hash, picture, picture.name)],
+    strokeWeight: 1,
+    strokeAlign: 'INSIDE',
+    visible: true,
+    opacity: 1,
+    ...(absolute && { stackPositioning: 'ABSOLUTE' }),
+  } as EngineNodeChange
+  return createNode(ed, parent, fields, (status) =>
+    refused(t("The new layer couldn't be added (status {status}).", { status }), status),
+  )
 }
 
 const positionsIn = (ed: EditorController, parent: string): string[] => {
@@ -177,16 +169,13 @@ const positionsIn = (ed: EditorController, parent: string): string[] => {
 
 /** Above every layer of the page, around the middle of the view. */
 export function insertInView(ed: EditorController, picture: ImportedImage): string {
-  const { page } = ed.store
-  const top = positionsIn(ed, page).reduce((most, position) => (position > most ? position : most), '')
   const middle = ed.engine.viewCenter()
   const [x, y] = [middle.x - picture.width / 2, middle.y - picture.height / 2].map(Math.round) as [
     number,
     number,
   ]
   return insertImageLayer(ed, picture, {
-    parent: page,
-    position: keyBetween(top, null),
+    parent: ed.store.page,
     size: picture,
     transform: translation(x, y),
   })

@@ -11,10 +11,10 @@ import {
   type SlotRole,
 } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { keepingSelection } from '../controller/select.ts'
 import type { ImportedImage } from '../images/import.ts'
 import { arrangeNow } from './arrange.ts'
 import { onBoard, readBoard } from './board.ts'
-import { keepingSelection } from './create.ts'
 import { spotFor } from './places.ts'
 import { setPost } from './posts.ts'
 import { readCampaigns, socialId, type Writer, writeCampaigns } from './records.ts'

@@ -1,4 +1,4 @@
-import { type NodeRecord, OK } from '../../../../../engine/index.ts'
+import type { NodeRecord, Status } from '../../../../../engine/index.ts'
 import { CREATABLE_TYPES, fieldsOf, newLook } from '../../../../shared/agents/schema/index.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { holdsLayers } from '../../../../shared/document/kinds.ts'
@@ -8,6 +8,7 @@ import { LARGEST } from '../../../../shared/properties/index.ts'
 import { type EngineNodeChange, keyAfter } from '../../../../shared/schema/index.ts'
 import { svgToMessage } from '../../../../shared/svg/message.ts'
 import { clip } from '../../../../shared/text/clip.ts'
+import { addLayers, topKey } from '../../controller/create.ts'
 import { must, pageOf, refuse, type ToolEnv } from '../calls/env.ts'
 import { brief, kindOf } from './brief.ts'
 import { imageOn } from './pictures.ts'
@@ -153,11 +154,7 @@ function plan(
 
 type Engine = ToolEnv['ed']['engine']
 
-/** In front of all that lies there. */
-function lastKey(engine: Engine, parent: string): string {
-  const last = engine.readNode(parent, { fields: [], childIds: true })?.childIds?.at(-1)
-  return (last && engine.readNode(last, { fields: ['parentIndex'] })?.parentIndex?.position) || ''
-}
+const refused = (status: Status) => refuse(`The engine refused the layers (status ${status}).`)
 
 /** Right of everything on a page, as high as what lies furthest there. */
 export function freeSpot({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string): { x: number; y: number } {
@@ -179,7 +176,7 @@ function createFromSvg(
   { ed }: ToolEnv,
   { id, svg, parent, position, transform }: Plan['svgs'][number],
 ): boolean {
-  const { engine, source } = ed
+  const { engine } = ed
   const { message } = svgToMessage(svg, undefined, { frame: true, colorProfile: engine.colorProfile })
   const [top, ...inside] = message?.nodeChanges ?? []
   if (!message || !top?.guid) return false
@@ -200,8 +197,7 @@ function createFromSvg(
       parentIndex: { ...change.parentIndex, guid: ids.get(change.parentIndex?.guid ?? '') ?? id },
     })),
   ] as EngineNodeChange[]
-  const status = engine.applyChanges({ ...message, sessionID: source.sessionID, nodeChanges }, 'user')
-  if (status !== OK) refuse(`The engine refused the SVG's layers (status ${status}).`)
+  addLayers(ed, { nodeChanges, blobs: message.blobs }, refused)
   return true
 }
 
@@ -255,7 +251,7 @@ export function createNodes(
 ): ToolResult {
   const { nodes: specs, parentId, missingFonts = [] } = args
   if (!Array.isArray(specs) || specs.length === 0) return refuse('nodes: give at least one spec')
-  const { engine, source } = env.ed
+  const { engine } = env.ed
   const wanted = parentId === undefined || parentId === null || parentId === '' ? pageOf(env) : parentId
   if (!wanted) return refuse('No page to create on.')
   const parent: NodeRecord = must(env, wanted, ['resizeToFit', 'isStateGroup'])
@@ -272,16 +268,13 @@ export function createNodes(
   return env.write('Create layers', () => {
     const to: Plan = { changes: [], svgs: [], queue: [], problems: [], white: [], described: new Set() }
     const spot = isPage ? freeSpot(env.ed, parent.guid) : null
-    let last = lastKey(engine, parent.guid)
+    let position = topKey(env.ed, parent.guid)
     const top = specs.map((spec: unknown, i) => {
-      last = keyAfter(last)
-      return plan(env, spec, parent.guid, last, `nodes[${i}]`, to)
+      const id = plan(env, spec, parent.guid, position, `nodes[${i}]`, to)
+      position = keyAfter(position)
+      return id
     })
-    if (to.changes.length > 0) {
-      const message = { type: 'NODE_CHANGES' as const, sessionID: source.sessionID, nodeChanges: to.changes }
-      const status = engine.applyChanges(message, 'user')
-      if (status !== OK) refuse(`The engine refused the layers (status ${status}).`)
-    }
+    if (to.changes.length > 0) addLayers(env.ed, { nodeChanges: to.changes }, refused)
     const gone = new Set<string>()
     for (const each of to.svgs) {
       const { id, path, spec } = each

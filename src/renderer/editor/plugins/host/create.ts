@@ -1,9 +1,10 @@
 import { type CommandName, type NodeRecord, OK, refusalEnglish } from '../../../../../engine/index.ts'
 import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
 import { MADE, type MadeKind } from '../../../../shared/look/new-layers.ts'
-import { type EngineNodeChange, keyAfter } from '../../../../shared/schema/index.ts'
+import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { svgToMessage } from '../../../../shared/svg/message.ts'
 import type { NodeHandle } from '../../../machine/codec.ts'
+import { createNode } from '../../controller/create.ts'
 import type { NodeType } from '../interface/vuzir.d.ts'
 import { isObject, num, type PluginContext, refuse } from './context.ts'
 import { apiType, aside, handleAt, isPage, mustNode, nodeList, writeFields } from './nodes.ts'
@@ -17,34 +18,16 @@ export function create(it: PluginContext, type: NodeType): NodeHandle {
   if (!Object.hasOwn(MADE, type)) return refuse(`Cannot create a node of type ${type}`)
   const fields: EngineNodeChange = MADE[type as MadeKind]
   it.write()
-  const { engine, source } = it.ed
-  const page = engine.getSelection().pageId
-  const guid = engine.newGuid()
+  const { engine } = it.ed
   const size = fields.size ?? AREA
   const { x, y } = engine.viewCenter()
-  const change = {
-    ...fields,
-    guid,
-    phase: 'CREATED' as const,
-    size,
-    transform: { ...IDENTITY, m02: Math.round(x - size.x / 2), m12: Math.round(y - size.y / 2) },
-    parentIndex: { guid: page, position: lastPosition(it, page) },
-  }
-  const status = engine.applyChanges(
-    { type: 'NODE_CHANGES', sessionID: source.sessionID ?? 1, nodeChanges: [change] },
-    'user',
+  const transform = { ...IDENTITY, m02: Math.round(x - size.x / 2), m12: Math.round(y - size.y / 2) }
+  const page = engine.getSelection().pageId
+  const failure = `Couldn't create a ${type.toLowerCase()}`
+  const guid = createNode(it.ed, page, { ...fields, size, transform }, (status) =>
+    refuse(`${failure} (status ${status})`),
   )
-  return (
-    (status === OK && handleAt(it, guid)) ||
-    refuse(`Couldn't create a ${type.toLowerCase()} (status ${status})`)
-  )
-}
-
-/** In front of all that lies there. */
-function lastPosition(it: PluginContext, parent: string): string {
-  const last = mustNode(it, parent, [], true).childIds?.at(-1)
-  const position = last && mustNode(it, last, ['parentIndex']).parentIndex?.position
-  return keyAfter(position ?? '')
+  return handleAt(it, guid) ?? refuse(failure)
 }
 
 function createPage(it: PluginContext): NodeHandle {

@@ -1,7 +1,7 @@
 import type { PostData } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { keepingSelection } from '../../controller/select.ts'
 import { mustRun } from '../brand-library/run.ts'
-import { keepingSelection } from '../create.ts'
 import { templateOf, templateVariants } from './list.ts'
 
 interface InFormat {
