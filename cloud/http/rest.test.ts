@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
-import { TOKEN_SCOPES } from '../../src/shared/cloud/limits.ts'
+import { SIZES, TOKEN_SCOPES } from '../../src/shared/cloud/limits.ts'
 import type { restRoutes } from '../../src/shared/cloud/rest-routes.ts'
 import type { RestJob } from '../../src/shared/cloud/room.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
@@ -161,14 +161,18 @@ it('gives addresses of pictures, which open without a token and never run', asyn
   const key = await cloud.addFile()
   const picture = new TextEncoder().encode('<svg onload="alert(1)"/>')
   const lacking = { '1:2': { images: 1, texts: 0 } }
+  let list = json(lacking)
   await renderer(key, 'owner', ({ params }) => ({
     '1:2': [`image/${params?.format}`, picture],
-    ...json(lacking),
+    ...list,
   }))
   const headers = await tokenOf('editor', 'files:read')
+  const ask = (format: 'png' | 'svg', scale = '0.5') => {
+    const query = { ids: '1:2,9:9', format, scale }
+    return cloud.call(null, 'GET /v1/images/:key', { params: { key }, query, headers })
+  }
   const draw = async (format: 'png' | 'svg') => {
-    const query = { ids: '1:2,9:9', format, scale: '0.5' }
-    const { json } = await cloud.call(null, 'GET /v1/images/:key', { params: { key }, query, headers })
+    const { json } = await ask(format)
     expect(json).toMatchObject({ images: { '9:9': null }, lacking })
     expect(json.images).not.toHaveProperty('json')
     const got = await fetch(json.images['1:2'] ?? '')
@@ -176,6 +180,12 @@ it('gives addresses of pictures, which open without a token and never run', asyn
   }
   expect(await draw('png')).toEqual(['image/png', new TextDecoder().decode(picture)])
   expect((await draw('svg'))[0]).toBe('application/octet-stream')
+  // what is lacking is read whole: a few packed bytes mustn't fill the memory
+  const large = Buffer.alloc(SIZES.json + 1, ' ')
+  for (const [i, bytes] of [gzipSync(large), large].entries()) {
+    list = { json: ['application/json', bytes] }
+    expect((await ask('png', `${i + 1}`)).status).toBe(413)
+  }
 })
 
 it('holds programs to their token and its person’s rights', async () => {

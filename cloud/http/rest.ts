@@ -61,7 +61,7 @@ export const registerRest: Group = (serve, service) => {
   async function json(asking: Asking, job: RestJob): Promise<BytesAnswer> {
     const part = (await ask(asking, job)).find(({ name }) => name === 'json')
     if (!part) throw new Refusal('busy', 'The answer didn’t arrive whole. Try again.')
-    const answer = await unpacked(await objects.get(part.object), part.size)
+    const answer = await unpacked(await objects.get(part.object), part.size, SIZES.restPart)
     return { ...answer, headers: { 'content-type': 'application/json; charset=utf-8' } }
   }
 
@@ -81,7 +81,8 @@ export const registerRest: Group = (serve, service) => {
     let lacking: unknown
     for (const { name, object, size, contentType } of parts) {
       if (name === 'json') {
-        lacking = await jsonIn((await unpacked(await objects.get(object), size)).bytes)
+        // only a list, read whole: it has to be as short as what programs send
+        lacking = await jsonIn((await unpacked(await objects.get(object), size, SIZES.json)).bytes)
         continue
       }
       const data: Render = { object, size, contentType }
@@ -138,7 +139,11 @@ function jobOf(kind: RestJob['kind'], { version, ...query }: Record<string, stri
  * Editors pack some answers; programs get all of them plain. A small one may hold hundreds of megabytes, so none is ever
  * whole in memory: a reader sets the pace.
  */
-async function unpacked(stored: Readable, size: number): Promise<BytesAnswer & { bytes: Readable }> {
+async function unpacked(
+  stored: Readable,
+  size: number,
+  most: number,
+): Promise<BytesAnswer & { bytes: Readable }> {
   const chunks: AsyncIterator<Buffer> = stored[Symbol.asyncIterator]()
   const { value: first = Buffer.alloc(0) } = await chunks.next()
   const bytes = Readable.from(
@@ -150,10 +155,16 @@ async function unpacked(stored: Readable, size: number): Promise<BytesAnswer & {
   )
   // whoever hangs up leaves no open file behind
   const ending = (answer: Readable) => answer.once('close', () => stored.destroy())
-  if (first[0] !== 0x1f || first[1] !== 0x8b) return { bytes: ending(bytes), size }
-  const plain = compose(bytes, createGunzip(), atMost(SIZES.restPart))
+  if (first[0] !== 0x1f || first[1] !== 0x8b) {
+    if (size <= most) return { bytes: ending(bytes), size }
+    stored.destroy()
+    throw tooLarge()
+  }
+  const plain = compose(bytes, createGunzip(), atMost(most))
   return { bytes: ending(Readable.from(plain, { objectMode: false })), size: null }
 }
+
+const tooLarge = () => new Refusal('too_large', 'That is too large')
 
 /** Breaks off what grows larger. */
 const atMost = (most: number) =>
@@ -161,7 +172,7 @@ const atMost = (most: number) =>
     let seen = 0
     for await (const chunk of bytes) {
       seen += chunk.length
-      if (seen > most) throw new Refusal('too_large', 'That is too large')
+      if (seen > most) throw tooLarge()
       yield chunk
     }
   }
