@@ -1,4 +1,4 @@
-import type { Db, Value } from '../engines/db.ts'
+import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 
 export type RightsScope = `file:${string}` | `user:${string}`
@@ -43,10 +43,6 @@ export async function raisePeople(t: Db, orgId: string): Promise<RightsScope[]> 
   )
   return rows.map(({ scope }) => scope)
 }
-
-/** A link that its place forbade is closed for good when the file goes elsewhere: nobody opened it there. */
-export const closeLinks = (t: Db, where: string, args: Value[]) =>
-  t.all(`UPDATE files SET link_access = 'none', proto_link_access = 'none' WHERE ${where}`, args)
 
 /** After the commit: sockets that listen are judged anew. */
 export const tellRights = (service: Service, scope: RightsScope) => service.bus.tell('rights', scope)

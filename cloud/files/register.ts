@@ -32,7 +32,7 @@ export const registerFile = (
       if (known.owner_id !== user.id || known.deleted_at !== null)
         throw new Refusal('taken', 'Another file has this key')
       if (place && known.org_id === null) await bringPeople(service, t, by, key, place.orgId)
-      if (place) await putInto(t, key, place)
+      if (place) await putInto(t, key, place, service.now())
       return answer(known)
     }
 
@@ -57,7 +57,7 @@ export const registerFile = (
       await requireRoom(service, t, user.id, 'storage_bytes', 0)
     }
     if (place) {
-      await putInto(t, key, place)
+      await putInto(t, key, place, now)
       const lies = { org_id: place.orgId, folder_id: place.projectId }
       await enableFirst(t, { ...row, ...lies }, source?.file.key ?? null, now)
     }

@@ -72,17 +72,23 @@ it('saves and opens no public link that the organisation forbids', async () => {
 })
 const info = async () => (await cloud.call('editor', 'GET /files/:key', { params: { key } })).json
 
-it('keeps previews to the same rules, and to accounts that aren’t suspended', async () => {
-  const id = 'q'.repeat(22)
-  const params = { id }
+const preview = { id: 'q'.repeat(22) }
+const publish = async () => {
   const doc = new TextEncoder().encode('a page')
-  const publish = async (more = {}) => {
-    await cloud.call('editor', 'PUT /previews/:id/doc', { params, bytes: doc })
-    const manifest = { format: PREVIEW_FORMAT, previewId: id, fileName: 'Poster', pages: [], images: [] }
-    const body = { manifest: { ...manifest, expiresAt: null, ...more }, fileKey: key }
-    return (await cloud.call('editor', 'PUT /previews/:id/manifest', { params, body })).status
+  await cloud.call('editor', 'PUT /previews/:id/doc', { params: preview, bytes: doc })
+  const manifest = {
+    format: PREVIEW_FORMAT,
+    previewId: preview.id,
+    fileName: 'Poster',
+    pages: [],
+    images: [],
   }
-  const read = async () => (await cloud.call(null, 'GET /previews/:id/doc', { params })).status
+  const body = { manifest: { ...manifest, expiresAt: null }, fileKey: key }
+  return (await cloud.call('editor', 'PUT /previews/:id/manifest', { params: preview, body })).status
+}
+const read = async () => (await cloud.call(null, 'GET /previews/:id/doc', { params: preview })).status
+
+it('keeps previews to the same rules, and closes them with what closes their file', async () => {
   await settle({ publicLinks: false })
   expect(await publish()).toBe(403)
   await settle({ publicLinks: true })
@@ -101,7 +107,22 @@ it('keeps previews to the same rules, and to accounts that aren’t suspended', 
   await suspend(null)
   expect(await read()).toBe(200)
   // somebody else can't take it back, and hears that it is there
-  expect((await cloud.call('viewer', 'DELETE /previews/:id', { params })).status).toBe(403)
+  expect((await cloud.call('viewer', 'DELETE /previews/:id', { params: preview })).status).toBe(403)
+
+  const { team, project } = place
+  await cloud.call('owner', 'DELETE /teams/:team', { params: { team } })
+  expect(await read()).toBe(404)
+  await cloud.call('owner', 'POST /teams/:team/restore', { params: { team } })
+  expect(await read()).toBe(200)
+  await cloud.call('owner', 'POST /projects/:project/trash', { params: { project } })
+  expect(await read()).toBe(404)
+  await cloud.call('owner', 'POST /projects/:project/restore', { params: { project } })
+  expect(await read()).toBe(200)
+  const remove = (at: number | null) =>
+    cloud.service.db.all('UPDATE files SET deleted_at = $2 WHERE key = $1', [key, at])
+  await remove(1)
+  expect(await read()).toBe(404)
+  await remove(null)
 })
 
 it('opens nothing by way of another workspace, or of the organisation’s end', async () => {
@@ -116,24 +137,31 @@ it('opens nothing by way of another workspace, or of the organisation’s end', 
     cloud.call(who, 'POST /orgs/:org/teams', { params, body: { name: 'Way round', workspaceId: id } })
   expect([(await create('editor')).status, (await create('owner')).status]).toEqual([404, 200])
 
-  // forbidden where it lay, a link stays closed where its team goes
-  await settle({ publicLinks: true })
-  await link({ linkAccess: 'editor', linkPassword: null, linkExpiresAt: null })
-  await settle({ publicLinks: false })
-  await cloud.call('owner', 'PATCH /orgs/:org/admin/workspaces/:id', {
-    params: { org, id },
-    body: { sharing: { publicLinks: true, passwordRequired: false, linkExpiryMaxHours: null } as never },
-  })
-  await cloud.call('owner', 'PATCH /orgs/:org/admin/workspaces/:id', {
-    params: { org, id },
-    body: { teams: { add: [place.team] } },
-  })
-  expect([(await info()).policy?.publicLinks, await open()]).toEqual([true, 404])
+  const change = (body: Body<'PATCH /orgs/:org/admin/workspaces/:id'>) =>
+    cloud.call('owner', 'PATCH /orgs/:org/admin/workspaces/:id', { params: { org, id }, body })
+  const shown = async () => [await open(), await read()]
+  const free = { publicLinks: true, passwordRequired: false }
+  await change({ sharing: { ...free, linkExpiryMaxHours: null } })
+  const share = async () => {
+    await link({ linkAccess: 'editor', linkPassword: null, linkExpiresAt: null })
+    await publish()
+  }
+  // forbidden where they lay, links and previews stay closed where their team goes
+  for (const rule of [{ publicLinks: false }, { passwordRequired: true }]) {
+    await settle(free)
+    await share()
+    expect(await shown()).toEqual([200, 200])
+    await settle(rule)
+    await change({ teams: { add: [place.team] } })
+    expect([(await info()).policy, await shown()]).toMatchObject([free, [404, 404]])
+    await change({ teams: { remove: [place.team] } })
+  }
 
-  await link({ linkAccess: 'editor', linkPassword: null, linkExpiresAt: null })
-  expect(await open()).toBe(200)
+  await change({ teams: { add: [place.team] } })
+  await share()
+  expect(await shown()).toEqual([200, 200])
   await cloud.call('owner', 'DELETE /orgs/:org', { params, body: { confirmName: 'Studio' } })
-  expect(await open()).toBe(404)
+  expect(await shown()).toEqual([404, 404])
   expect(await info()).toMatchObject({ role: 'owner', linkAccess: 'none' })
   const { items } = (await cloud.call('viewer', 'GET /notifications')).json
   expect(items[0]).toMatchObject({ kind: 'org_deleted', text: 'Studio' })

@@ -96,7 +96,8 @@ export const registerOrgFiles: Group = (serve, service) => {
     if (!orgId) throw forbidden()
     requireInvited(call.access)
     await db.tx(async (t) => {
-      await putInto(t, key, await placeToFill(t, call.caller, { orgId, projectId: to }))
+      const place = await placeToFill(t, call.caller, { orgId, projectId: to })
+      await putInto(t, key, place, service.now())
       const names = { from: await folderName(t, from), to: await folderName(t, to) }
       await noteFile(service, t, call, { ...file, folder_id: to }, 'fig_file_move', names)
     })

@@ -1,14 +1,15 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
-import { linkFault } from '../../src/shared/cloud/link-rules.ts'
 import { t as text } from '../../src/shared/i18n/index.ts'
 import { PREVIEW_ID, readManifest } from '../../src/shared/preview/package.ts'
-import { accessOf, type FileRow } from '../access/access.ts'
+import { accessOf, type JudgedRow } from '../access/access.ts'
 import { boundsOf } from '../access/bounds.ts'
+import { previewFault } from '../access/forbidden.ts'
 import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { type Db, one } from '../engines/db.ts'
 import { discard, keep, receive, wrongHash } from '../files/bytes.ts'
 import { dropPreviews } from '../files/previews.ts'
+import { closedBy } from '../orgs/folders.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { html, notice, page } from './page.ts'
 import type { BytesAnswer, Group } from './serve.ts'
@@ -20,6 +21,8 @@ interface PreviewRow {
   manifest: string | null
   expires_at: number | null
 }
+
+type ShownFile = Pick<JudgedRow, 'org_id' | 'folder_id' | 'deleted_at' | 'owner_suspended_at'>
 
 const over = () => new Refusal('link_expired', 'This preview has expired')
 /** A published preview keeps its address, and what it shows may change. */
@@ -41,20 +44,32 @@ export const registerPreviews: Group = (serve, service) => {
     const [closed] = await db.all('SELECT id FROM users WHERE id = $1 AND suspended_at IS NOT NULL', [
       preview.user_id,
     ])
-    if (closed || (await faultOf(preview.file_key, preview.expires_at))) throw notFound()
+    const file = preview.file_key && (await fileOf(preview.file_key))
+    if (closed || (file && ((await isClosed(file)) || (await faultOf(file, preview.expires_at)))))
+      throw notFound()
     if (preview.expires_at !== null && preview.expires_at <= service.now()) throw over()
     return { ...preview, manifest: preview.manifest }
   }
 
-  /** Why the file's organisation wants no preview of it: everybody opens one, without a password. */
-  async function faultOf(fileKey: string | null, endsAt: number | null): Promise<string | null> {
-    const file = await one(
-      db.all<Pick<FileRow, 'org_id' | 'folder_id'>>('SELECT org_id, folder_id FROM files WHERE key = $1', [
-        fileKey,
-      ]),
+  const fileOf = (key: string) =>
+    one(
+      db.all<ShownFile>(
+        `SELECT f.org_id, f.folder_id, f.deleted_at, o.suspended_at AS owner_suspended_at
+         FROM files f LEFT JOIN users o ON o.id = f.owner_id WHERE f.key = $1`,
+        [key],
+      ),
     )
-    const bounds = file && (await boundsOf(db, file, ''))
-    return bounds ? linkFault(bounds.settings, { hasPassword: false, endsAt }, service.now()) : null
+
+  /** What keeps a file from everybody keeps its preview from them, for as long. */
+  async function isClosed({ folder_id, deleted_at, owner_suspended_at }: ShownFile): Promise<boolean> {
+    if (deleted_at !== null) return true
+    return folder_id === null ? owner_suspended_at !== null : (await closedBy(db, folder_id)) !== null
+  }
+
+  /** Why the file's organisation wants no preview of it. */
+  async function faultOf(file: ShownFile, endsAt: number | null): Promise<string | null> {
+    const bounds = await boundsOf(db, file, '')
+    return bounds ? previewFault(bounds.settings, endsAt, service.now()) : null
   }
 
   /** The caller's own, made where nobody has the id. */
@@ -123,11 +138,11 @@ export const registerPreviews: Group = (serve, service) => {
     const manifest = readManifest(body.manifest)
     if (manifest?.previewId !== id)
       throw new Refusal('invalid', 'That isn’t a preview', { field: 'manifest' })
-    const known = await one(db.all('SELECT key FROM files WHERE key = $1', [body.fileKey]))
+    const known = await fileOf(body.fileKey)
     if (known) {
       const { rights } = await accessOf(service, { id: caller.user.id, guest: false, ip }, body.fileKey)
       if (rights.role === 'viewer' || !rights.canExport) throw forbidden()
-      const fault = await faultOf(body.fileKey, manifest.expiresAt)
+      const fault = await faultOf(known, manifest.expiresAt)
       if (fault) throw new Refusal('forbidden', fault)
     }
     await db.tx(async (t) => {

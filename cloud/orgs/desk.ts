@@ -1,8 +1,9 @@
 import { IDLE_DEFAULT_HOURS } from '../../src/shared/cloud/governance.ts'
 import type { Desk, OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
+import { closeForbidden } from '../access/forbidden.ts'
 import { enforcedRanges } from '../access/networks.ts'
-import { closeLinks, raiseRights } from '../access/revs.ts'
+import { raiseRights } from '../access/revs.ts'
 import { userByEmail } from '../accounts/users.ts'
 import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
@@ -187,8 +188,14 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
   for (const team of org.teams) {
     if (teams.get(team.id) === text(team)) continue
     const old = before.teams.find(({ id }) => id === team.id)
-    if (old && old.workspaceId !== team.workspaceId && !allowsLinks(before, old.workspaceId))
-      await closeLinks(t, 'folder_id IN (SELECT id FROM folders WHERE team_id = $1)', [team.id])
+    if (old && old.workspaceId !== team.workspaceId)
+      await closeForbidden(
+        t,
+        linkRulesIn(before, old.workspaceId),
+        service.now(),
+        'folder_id IN (SELECT id FROM folders WHERE team_id = $1)',
+        [team.id],
+      )
     await t.all(
       `UPDATE teams SET workspace_id = $2, workspace_access = $3, visibility = $4, org_access = $5 WHERE id = $1`,
       [team.id, team.workspaceId, team.workspaceAccess, team.visibility, team.orgAccess],
@@ -213,8 +220,10 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
     )
 }
 
-const allowsLinks = ({ settings, workspaces }: OrgState, workspaceId: string | null): boolean =>
-  workspaces.find(({ id }) => id === workspaceId)?.sharing?.publicLinks ?? settings.publicLinks
+const linkRulesIn = ({ settings, workspaces }: OrgState, workspaceId: string | null) => ({
+  ...settings,
+  ...workspaces.find(({ id }) => id === workspaceId)?.sharing,
+})
 
 /** Stores who came, and what changed of those who were there. */
 export async function storePeople(service: Service, t: Db, { org, me }: Desk, before: OrgState) {

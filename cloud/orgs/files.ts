@@ -2,9 +2,11 @@ import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import { type FileRow, type JudgedRow, judge } from '../access/access.ts'
 import { boundsOf, keepersOf, outside } from '../access/bounds.ts'
-import { closeLinks, raiseRights, tellRights } from '../access/revs.ts'
+import { closeForbidden } from '../access/forbidden.ts'
+import { raiseRights, tellRights } from '../access/revs.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import type { Db, Value } from '../engines/db.ts'
+import { dropPreviews } from '../files/previews.ts'
 import { cloudFile } from '../files/records.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
@@ -32,7 +34,7 @@ export async function placeToFill(
   return { orgId, teamId: team.id, projectId }
 }
 
-export async function putInto(t: Db, key: string, place: FilePlace) {
+export async function putInto(t: Db, key: string, place: FilePlace, now: number) {
   const rows = await t.all<{ owner_id: string; org_id: string | null }>(
     'SELECT owner_id, org_id FROM files WHERE key = $1 OR main_key = $1',
     [key],
@@ -43,8 +45,8 @@ export async function putInto(t: Db, key: string, place: FilePlace) {
     'SELECT org_id, folder_id FROM files WHERE key = $1',
     [key],
   )
-  if ((await boundsOf(t, old, ''))?.settings.publicLinks === false)
-    await closeLinks(t, 'key = $1 OR main_key = $1', [key])
+  const rules = (await boundsOf(t, old, ''))?.settings
+  if (rules) await closeForbidden(t, rules, now, 'key = $1 OR main_key = $1', [key])
   // what people send from now on is encrypted as the organisation's other files are
   await t.all(
     `UPDATE rooms SET key_name = (SELECT name FROM data_keys WHERE org_id = $2)
@@ -59,15 +61,21 @@ export async function putInto(t: Db, key: string, place: FilePlace) {
 }
 
 /**
- * An organisation ends: nobody's work goes with it, files become their owners' drafts again. Its rules held their links,
- * which are closed rather than left to whoever has the address.
+ * An organisation ends: nobody's work goes with it, files become their owners' drafts again. Its rules held their links
+ * and previews, which are closed rather than left to whoever has the address.
  */
-export const releaseFiles = (t: Db, orgId: string) =>
-  t.all(
+export async function releaseFiles(t: Db, orgId: string) {
+  const published = await t.all<{ id: string }>(
+    'SELECT id FROM previews WHERE file_key IN (SELECT key FROM files WHERE org_id = $1)',
+    [orgId],
+  )
+  for (const { id } of published) await dropPreviews(t, 'id', id)
+  await t.all(
     `UPDATE files SET org_id = NULL, folder_id = NULL, link_access = 'none', org_link_access = 'none',
        proto_link_access = 'none', proto_org_link_access = 'none' WHERE org_id = $1`,
     [orgId],
   )
+}
 
 /** After the commit: another place gives other people rights. */
 export async function tellPlaced(

@@ -40,5 +40,5 @@ export async function importShared(service: Service, t: Db, org: Org, user: User
     await setTeamMember(t, team, email, { role, admin: false })
   }
   for (const key of new Set(shared.map((file) => file.key)))
-    await putInto(t, key, { orgId: org.id, teamId: team, projectId: folder })
+    await putInto(t, key, { orgId: org.id, teamId: team, projectId: folder }, now)
 }

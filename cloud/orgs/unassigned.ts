@@ -82,7 +82,7 @@ export async function moveUnassigned(
       )
   }
   const place = await placeToFill(db, caller, { orgId, projectId })
-  for (const { key } of files) await putInto(db, key, place)
+  for (const { key } of files) await putInto(db, key, place, service.now())
 }
 
 export async function deleteUnassigned({ db, now }: Service, files: readonly OrgFile[]): Promise<void> {

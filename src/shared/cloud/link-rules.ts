@@ -1,10 +1,7 @@
 import type { OrgSettings } from './orgs/records.ts'
 
 /** What an organisation asks of links through which people outside open its files. */
-export type LinkRules = Pick<
-  OrgSettings,
-  'publicLinks' | 'passwordRequired' | 'linkExpiryMaxHours' | 'passwordMode'
->
+export type LinkRules = Pick<OrgSettings, 'publicLinks' | 'passwordRequired' | 'linkExpiryMaxHours'>
 
 const HOUR = 3_600_000
 /** ms by which the clock of whoever set a link's end may be ahead. */
@@ -12,7 +9,7 @@ const CLOCKS = 5 * 60_000
 
 /** Why an organisation allows no such link; null where it does. */
 export function linkFault(
-  { publicLinks, passwordRequired, linkExpiryMaxHours: hours }: Omit<LinkRules, 'passwordMode'>,
+  { publicLinks, passwordRequired, linkExpiryMaxHours: hours }: LinkRules,
   { hasPassword, endsAt }: { hasPassword: boolean; endsAt: number | null },
   now: number,
 ): string | null {

@@ -1,0 +1,28 @@
+import { type LinkRules, linkFault } from '../../src/shared/cloud/link-rules.ts'
+import type { Db, Value } from '../engines/db.ts'
+import { dropPreviews } from '../files/previews.ts'
+
+/**
+ * Links and previews that the rules of their files' place forbid are closed for good when the files go elsewhere: nobody
+ * opened them there, and what made them never meant the new place. `where` says which files.
+ */
+export async function closeForbidden(t: Db, rules: LinkRules, now: number, where: string, args: Value[]) {
+  const linked = await t.all<{ key: string; link_password: string | null; link_expires_at: number | null }>(
+    `SELECT key, link_password, link_expires_at FROM files
+     WHERE (link_access <> 'none' OR proto_link_access <> 'none') AND (${where})`,
+    args,
+  )
+  for (const { key, link_password, link_expires_at: endsAt } of linked)
+    if (linkFault(rules, { hasPassword: link_password !== null, endsAt }, now) !== null)
+      await t.all("UPDATE files SET link_access = 'none', proto_link_access = 'none' WHERE key = $1", [key])
+  const previews = await t.all<{ id: string; expires_at: number | null }>(
+    `SELECT id, expires_at FROM previews WHERE file_key IN (SELECT key FROM files WHERE ${where})`,
+    args,
+  )
+  for (const { id, expires_at: endsAt } of previews)
+    if (previewFault(rules, endsAt, now) !== null) await dropPreviews(t, 'id', id)
+}
+
+/** Why an organisation wants no such preview: everybody opens one, without a password. */
+export const previewFault = (rules: LinkRules, endsAt: number | null, now: number): string | null =>
+  linkFault(rules, { hasPassword: false, endsAt }, now)
