@@ -86,11 +86,18 @@ const COMMON = [
   { name: 'engine', test: /engine.(index|module.assets-page)\.ts/ },
 ]
 
+/** Where the bundler's time went concerns whoever works on the build, not whoever starts the application. */
+const checks = { bundlerTimings: false }
+
 export default defineConfig({
   root: 'src/renderer',
   base: './',
   plugins: [noNodeModules, packagePatches, react(), usages, deviceFrames, stylesLast],
-  worker: { format: 'es', plugins: () => [noNodeModules, packagePatches] },
+  worker: {
+    format: 'es',
+    plugins: () => [noNodeModules, packagePatches],
+    rolldownOptions: { checks },
+  },
   build: {
     target: 'es2023',
     // the output folder lies outside the root, so emptying it has to be asked for
@@ -101,6 +108,6 @@ export default defineConfig({
     chunkSizeWarningLimit: 4000,
     reportCompressedSize: false,
     // for one character beyond ASCII the browser holds a whole script at two bytes for each
-    rolldownOptions: { output: { charset: 'ascii', codeSplitting: { groups: COMMON } } },
+    rolldownOptions: { checks, output: { charset: 'ascii', codeSplitting: { groups: COMMON } } },
   },
 })

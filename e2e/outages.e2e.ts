@@ -188,7 +188,7 @@ test('a session that is revoked in the middle of a stroke loses none', { timeout
   })
   await ben.reconnect()
   const welcome = await ben.frame('welcome')
-  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
+  await welcome.getByRole('button', { name: 'Log in', exact: true }).click()
   await bensBrowser.logIn('Ben')
   await expect.poll(() => names(first), patience).toHaveLength(before.length + 1)
 })

@@ -188,7 +188,7 @@ export async function signUpOn(
   setupCode?: string,
 ): Promise<void> {
   const welcome = await app.frame('welcome')
-  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
+  await welcome.getByRole('button', { name: 'Log in', exact: true }).click()
   await browser.signUp(name, setupCode)
   await leftWelcome(app)
 }

@@ -51,7 +51,7 @@ beforeAll(async () => {
   browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   ada = await person()
   await ada.goto(cloud.origin)
-  await button(ada, 'Log in with Google').click()
+  await button(ada, 'Log in').click()
   await ada.getByText('Create an account').click()
   await ada.getByLabel('Name').fill('Ada')
   await ada.getByLabel('Email').fill('ada@example.com')

@@ -67,7 +67,7 @@ test('a letter leads by signing up into the organisation, past its policy to a f
   const link = await cloud.letterLink('Join Studio')
   ben = await (await browser.newContext({ viewport: { width: 1280, height: 800 } })).newPage()
   await ben.goto(link)
-  await button('Log in with Google').click()
+  await button('Log in').click()
   await ben.getByText('Create an account').click()
   await ben.getByLabel('Name').fill('Ben')
   await ben.getByLabel('Email').fill('ben@example.com')

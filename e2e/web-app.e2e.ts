@@ -34,7 +34,7 @@ async function shot(page: Page, name: string) {
 }
 
 async function signUp(page: Page, name: string) {
-  await button(page, 'Log in with Google').click()
+  await button(page, 'Log in').click()
   await page.getByText('Create an account').click()
   await page.getByLabel('Name').fill(name)
   await page.getByLabel('Email').fill(`${name.toLowerCase()}@example.com`)
@@ -120,9 +120,9 @@ test('logging out hides the files, and they are back for whoever logs in again',
     .waitFor()
   await button(ada, 'Account').click()
   await ada.getByRole('menuitem', { name: 'Log out' }).click()
-  await button(ada, 'Log in with Google').waitFor()
+  await button(ada, 'Log in').waitFor()
   expect(await ada.getByText('Untitled').count()).toBe(0)
-  await button(ada, 'Log in with Google').click()
+  await button(ada, 'Log in').click()
   await ada.getByLabel('Email').fill('ada@example.com')
   await ada.getByLabel('Password').fill('correct horse')
   await ada.keyboard.press('Enter')

@@ -61,8 +61,13 @@ function isFresh(name, inputs) {
   return existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint(inputs)
 }
 
+let said = false
+
 async function whenChanged(name, inputs, build) {
   if (isFresh(name, inputs)) return
+  // the first build takes minutes on a slow computer
+  if (!said) console.error('Building ...')
+  said = true
   await build()
   writeFileSync(join(out, `.${name}`), fingerprint(inputs))
 }
@@ -174,7 +179,10 @@ async function buildPreview() {
       modulePreload: false,
       reportCompressedSize: false,
       chunkSizeWarningLimit: 100_000,
-      rolldownOptions: { output: { charset: 'ascii', codeSplitting: false } },
+      rolldownOptions: {
+        checks: { bundlerTimings: false },
+        output: { charset: 'ascii', codeSplitting: false },
+      },
     },
   })
   const files = new Map(written.output.map((file) => [file.fileName, file]))

@@ -15,9 +15,6 @@ const opensWindow = !isPage && hasDisplay
 /** In this very process: another one would cost a tenth of a second. */
 const run = (program) => import(pathToFileURL(join(out, program)).href)
 
-// whoever starts from the sources finds every component in a tab
-process.env.MIRELO_DEVELOPER ??= '1'
-
 checkNode()
 if (opensWindow) {
   process.env.MIRELO_BROWSER = needBrowser()

@@ -12,7 +12,7 @@ import type { Group } from './serve.ts'
 export const registerPages: Group = (serve, service) => {
   serve('GET /health', async () => {
     await service.db.all('SELECT 1 AS one')
-    return { ok: true }
+    return { ok: true, google: service.provider !== null }
   })
 
   serve('GET /', async ({ languages }) => ({

@@ -157,6 +157,7 @@ export type FromHost =
   /** The pick of a menu or null, once. A notice that was pressed picks itself. */
   | { t: 'picked'; id: number; pick: string | null }
   | { t: 'answered'; id: number; button: number }
+  /** Shows a folder or chooses it, or a new one in it that gets the name `make`. */
   | { t: 'folder'; id: number; path: string | null; open: boolean; make?: string }
   | { t: 'key'; accelerator: string }
 

@@ -1,3 +1,4 @@
+import { healthOf } from '../../shared/account/health.ts'
 import { IdleTimer, idleSession } from '../../shared/account/idle.ts'
 import type { AccountSession } from '../../shared/account/session.ts'
 import type { AccountAnswer, AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
@@ -8,13 +9,10 @@ import type { Platform } from '../platform/types.ts'
 import { allowedServer, type DesktopPolicy, mergePolicy } from '../settings/policy.ts'
 import type { Settings } from '../settings/settings.ts'
 import type { StoreHost } from '../store-host.ts'
-import { within } from '../within.ts'
 import { Accounts, type AccountWindows } from './accounts.ts'
 import { AccountsFile } from './accounts-file.ts'
 
 const NOBODY: AccountState = { loading: false, user: null, accounts: [], signingIn: false, server: null }
-/** ms that a server has to say that it is one. */
-const HEALTH_TIMEOUT = 10_000
 
 interface AccountNeeds {
   platform: Platform
@@ -50,6 +48,7 @@ export class Account {
   #idle: IdleTimer
   /** The last session ended because nobody was there. */
   #wentIdle = false
+  #google = false
 
   constructor(needs: AccountNeeds) {
     this.#needs = needs
@@ -100,7 +99,9 @@ export class Account {
   }
 
   get state(): AccountState {
-    const own = this.#accounts ? { ...this.#accounts.state, server: this.#server } : NOBODY
+    const own = this.#accounts
+      ? { ...this.#accounts.state, server: this.#server, google: this.#google }
+      : NOBODY
     const state = this.#wentIdle && !own.user ? { ...own, wentIdle: true } : own
     return this.#joining?.state.signingIn ? { ...state, signingIn: true } : state
   }
@@ -112,6 +113,16 @@ export class Account {
   /** Resolves when the kept accounts are read. */
   async load(): Promise<void> {
     await this.#accounts?.load()
+    if (!this.session) void this.#askLogIns()
+  }
+
+  /** Which ways in the server has, for whoever is about to log in. */
+  async #askLogIns(): Promise<void> {
+    const server = this.#server
+    const google = server !== null && (await healthOf(server)).google === true
+    if (server !== this.#server || google === this.#google) return
+    this.#google = google
+    this.#tell()
   }
 
   #accountsOf(server: string): Accounts {
@@ -144,7 +155,10 @@ export class Account {
     if (session) this.#wentIdle = false
     void this.toStore()
     if (session) void this.#followIdle(session)
-    else this.#idle.stop()
+    else {
+      this.#idle.stop()
+      void this.#askLogIns()
+    }
     this.sessions.emit()
   }
 
@@ -190,7 +204,7 @@ export class Account {
     if (!server) return fail(t('Enter an address such as https://files.example.com.'))
     if (allowedServer(server, this.#policy, '').ignored)
       return fail(t('Your administrator doesn’t allow this server.'))
-    if (!(await isCloudService(server)))
+    if ((await healthOf(server)).ok !== true)
       return fail(t('There is no Mirelo cloud service at {server}.', { server }))
     if (server === this.#server) return this.signIn()
     this.#joining?.cancelSignIn()
@@ -262,18 +276,4 @@ function originOf(given: string): string | null {
   const isOwn = /^(localhost|127\.|\[::1\])/.test(text)
   const address = /^https?:\/\//i.test(text) ? text : `${isOwn ? 'http' : 'https'}://${text}`
   return text && URL.canParse(address) ? new URL(address).origin : null
-}
-
-async function isCloudService(server: string): Promise<boolean> {
-  const asked = fetch(new URL('/health', server)).then(
-    async (answer) => answer.ok && ((await answer.json()) as { ok?: unknown }).ok === true,
-  )
-  let isOne = false
-  await within(
-    asked.then((answer) => {
-      isOne = answer
-    }),
-    HEALTH_TIMEOUT,
-  )
-  return isOne
 }

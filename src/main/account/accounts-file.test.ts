@@ -86,6 +86,22 @@ test('whoever leaves stays away, though the key store still asks about another a
   expect(ids(await open().read())).toEqual(['ada', 'ada', 'cem'])
 })
 
+test('a log-in that nothing can keep leaves a sign for the next start, until somebody logs out', async () => {
+  keys.isLocked = true
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const list = new AccountList([session('ada')])
+  await open().save(list)
+  warn.mockRestore()
+  keys.isLocked = false
+  expect(saved()).not.toContain('token of')
+  const next = open()
+  expect(ids(await next.read())).toEqual([undefined])
+  expect(next.notKept).toBe(true)
+  await next.save(new AccountList())
+  expect(next.notKept).toBe(false)
+  expect(readdirSync(dir)).toEqual([])
+})
+
 test('a start with another server leaves this one’s accounts alone', async () => {
   await open().save(new AccountList([session('ada')]))
   const other = open('https://other.test')

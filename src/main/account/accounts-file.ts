@@ -21,6 +21,8 @@ export class AccountsFile {
   readonly #sealed = new Map<string, string>()
   #line: Promise<void> = Promise.resolve()
   #asked = 0
+  /** A session couldn't be kept: whoever starts again is told why they are logged out. */
+  notKept = false
 
   constructor(
     private readonly folder: DataFolder,
@@ -32,6 +34,7 @@ export class AccountsFile {
     const saved = this.folder.readJson(FILE) ?? this.folder.readJson(OLD_FILE)
     const { accounts, current, token } = (saved ?? {}) as Entry
     const entries: unknown[] = Array.isArray(accounts) ? accounts : token === undefined ? [] : [saved]
+    this.notKept = (saved as Entry | null)?.notKept === true
     this.#elsewhere = []
     const sessions = await Promise.all(entries.map((entry) => this.#open(entry, now)))
     return new AccountList(
@@ -75,8 +78,9 @@ export class AccountsFile {
     const asked = ++this.#asked
     const sessions = list.all()
     const current = list.current?.user.id ?? null
-    this.#write(sessions, current)
     const open = sessions.filter(({ token }) => !this.#sealed.has(token))
+    if (open.length === 0) this.notKept = false
+    this.#write(sessions, current)
     if (open.length === 0) return this.#line
     this.#line = this.#line.then(async () => {
       for (const { token } of open) {
@@ -84,7 +88,9 @@ export class AccountsFile {
         await this.#seal(token).catch(notKept)
       }
       // only the newest state is written
-      if (asked === this.#asked) this.#write(sessions, current)
+      if (asked !== this.#asked) return
+      this.notKept = open.some(({ token }) => !this.#sealed.has(token))
+      this.#write(sessions, current)
     })
     return this.#line
   }
@@ -96,7 +102,9 @@ export class AccountsFile {
     })
     const accounts = [...sealed, ...this.#unopened, ...this.#elsewhere]
     try {
-      if (accounts.length > 0) this.folder.write(FILE, { version: 1, current, accounts }, 0o600)
+      const { notKept } = this
+      if (accounts.length > 0 || notKept)
+        this.folder.write(FILE, { version: 1, current, accounts, ...(notKept && { notKept }) }, 0o600)
       else this.#remove(FILE)
       if (sealed.length === sessions.length) this.#remove(OLD_FILE)
     } catch (error) {

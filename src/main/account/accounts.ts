@@ -58,6 +58,7 @@ export class Accounts {
       accounts: this.#list.all().map(view),
       signingIn: this.#signIn !== null,
       server: this.parts.server,
+      ...(this.parts.file.notKept && { notKept: true }),
     }
   }
 
@@ -97,8 +98,11 @@ export class Accounts {
 
   /** A change of the list is kept and told. A key store that keeps the person waiting holds nobody up. */
   #commit(): void {
-    void this.parts.file.save(this.#list)
+    const { file } = this.parts
+    const saving = file.save(this.#list)
+    const { notKept } = file
     this.#announce()
+    void saving.then(() => file.notKept !== notKept && this.#tell())
   }
 
   /** `makeWay` is asked before anything changes for the new session; false gives it up. */

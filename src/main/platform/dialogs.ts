@@ -133,17 +133,24 @@ export class BrowserDialogs implements Dialogs {
     const show = { t: 'folder', id, data: await this.#list(options, first) } as const
     return new Promise((done) => {
       const end = host.ask(show, async (answer) => {
-        if (answer.t === 'folder' && answer.open && answer.path !== null) {
-          const data = await this.#list(options, answer.path, answer.make)
-          return host.again({ t: 'folder', id, data })
+        const { path = null, open = false, make } = answer.t === 'folder' ? answer : {}
+        if (path !== null && (open || make)) {
+          const data = await this.#list(options, path, make)
+          if (open || data.problem) return host.again({ t: 'folder', id, data })
+          host.tell({ t: 'unbox', id })
+          return finish(data.path)
         }
+        finish(path)
+      })
+      const finish = (path: string | null) => {
         end()
         if (!host.closed) host.focusedView?.focus()
-        done(answer.t === 'folder' ? answer.path : null)
-      })
+        done(path)
+      }
     })
   }
 
+  /** What lies in a folder, or in one that is made there first. */
   async #list(
     options: { title: string; button: string },
     wanted: string,
@@ -154,7 +161,7 @@ export class BrowserDialogs implements Dialogs {
     try {
       if (make) {
         const made = join(path, make)
-        if (dirname(made) !== path) throw new Error(make)
+        if (dirname(made) !== path) throw new Error(t("{name} can't be a name", { name: make }))
         await mkdir(made, { recursive: true })
         path = made
       }

@@ -56,14 +56,14 @@ export function accountMenu(state: AccountState | null, options: MenuOptions = {
   ]
 }
 
-function signedOut({ signingIn, server }: AccountState): MenuEntry[] {
+function signedOut({ signingIn, server, google }: AccountState): MenuEntry[] {
   if (signingIn)
     return [
       { id: 'waiting', label: t('Waiting for the browser…'), disabled: true },
       { id: 'cancel-log-in', label: t('Cancel') },
     ]
   if (server === null) return [{ id: 'connect', label: t('Work with others…') }]
-  return [{ id: 'log-in', label: t('Log in with Google…') }]
+  return [{ id: 'log-in', label: google ? t('Log in with Google…') : t('Log in…') }]
 }
 
 /** What a person reads of a sign-in that didn't work; null for one that they gave up. */

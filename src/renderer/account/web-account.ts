@@ -1,4 +1,5 @@
 import type { AccountCalls } from '../../shared/account/calls.ts'
+import { healthOf } from '../../shared/account/health.ts'
 import { type IdleSession, IdleTimer, idleSession } from '../../shared/account/idle.ts'
 import { isAccountRequest } from '../../shared/account/paths.ts'
 import { type AccountSession, accountUser } from '../../shared/account/session.ts'
@@ -35,6 +36,16 @@ const asking = new Promise<Ask>((done) => {
 const PENDING_KEY = 'mirelo-sign-in'
 const WAY_BACK = ['auth_code', 'auth_state', 'auth_error']
 
+let hasGoogle = false
+let asked: Promise<void> | null = null
+/** Which ways in the server has; whoever is in already needn't wait for that. */
+const askLogIns = () => {
+  asked ??= healthOf(webServer()).then(({ google }) => {
+    hasGoogle = google === true
+  })
+  return currentWebSession() ? undefined : asked
+}
+
 const stateNow = (): AccountState => {
   const user = currentWebSession()?.user ?? null
   return {
@@ -43,6 +54,7 @@ const stateNow = (): AccountState => {
     accounts: user ? [user] : [],
     signingIn: false,
     server: webServer() || null,
+    google: hasGoogle,
     ...(!user && wentIdle() && { wentIdle: true }),
   }
 }
@@ -204,7 +216,10 @@ function idle(): IdleTimer {
 
 /** The account of a page without the application around it. */
 export const webAccount: AccountCalls = {
-  get: async () => stateNow(),
+  async get() {
+    await askLogIns()
+    return stateNow()
+  },
   signIn,
   cancelSignIn: async () => stateNow(),
   async signOut() {

@@ -4,6 +4,7 @@
  */
 import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react'
 import { IdleWarning } from '../account/IdleWarning.tsx'
+import { useLogInNote } from '../account/use-log-in-note.ts'
 import { isWebApp } from '../boot/web.ts'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
 import { type FilesBackend, filesBackend } from '../files/backend.ts'
@@ -76,6 +77,7 @@ function Settings() {
 function Home() {
   const [backend, setBackend] = useState<FilesBackend | null>(first?.backend ?? null)
   const [error, setError] = useState<string | null>(null)
+  useLogInNote(true)
   useEffect(() => {
     backendLoading.then(setBackend, (reason) => setError(errorText(reason)))
   }, [])

@@ -94,6 +94,8 @@ type FolderAnswer = { path: string | null; open: boolean; make?: string }
 /** Chooses a folder; main lists what lies in it. A second call with the same id shows the next folder. */
 export function showFolders(id: number, data: FolderData, answer: (answer: FolderAnswer) => void) {
   const known = boxes.find((box) => box.id === id)
+  // a name that was refused can be mended
+  const before = known?.scrim.querySelector('input')?.value
   const row = (name: string, path: string, className = 'folder') => {
     const button = make('button', className, name)
     button.addEventListener('click', () => answer({ path, open: true }))
@@ -115,10 +117,13 @@ export function showFolders(id: number, data: FolderData, answer: (answer: Folde
   cancel.addEventListener('click', () => finish(null))
   const choose = make('button', 'button primary', data.button)
   choose.dataset.first = ''
-  choose.addEventListener('click', () => finish(data.path))
+  // a typed name means the folder that it names; the box stays until that is made
+  const typed = () => name.value.trim()
+  choose.addEventListener('click', () =>
+    typed() ? answer({ path: data.path, open: false, make: typed() }) : finish(data.path),
+  )
   name.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && name.value.trim())
-      answer({ path: data.path, open: true, make: name.value.trim() })
+    if (event.key === 'Enter' && typed()) answer({ path: data.path, open: true, make: typed() })
   })
   const panel = make('div', 'box wide', [
     make('h1', '', data.title),
@@ -133,5 +138,9 @@ export function showFolders(id: number, data: FolderData, answer: (answer: Folde
     known.scrim.replaceChildren(panel)
     panel.tabIndex = -1
   } else open(id, panel, data.title)
+  if (data.problem && before) {
+    name.value = before
+    return name.focus()
+  }
   choose.focus()
 }

@@ -6,10 +6,11 @@ import { Button, useT } from '../design/index.ts'
 export function NotPlayed({ error }: { error: string }) {
   const t = useT()
   const { state, run } = useAccount()
+  const isOut = isWebApp() && state && !state.user
   return (
     <div className="present-message" role="status">
-      <p>{error}</p>
-      {isWebApp() && state && !state.user && (
+      <p>{isOut && state.wentIdle ? t('You were logged out because you were inactive.') : error}</p>
+      {isOut && (
         <Button variant="primary" onClick={() => void run('log-in')}>
           {t('Log in')}
         </Button>

@@ -31,7 +31,7 @@ export function PeopleView({ people, onSettings }: PeopleViewProps) {
       <div className="sharing-log-in">
         <p className="sharing-note">{t('Log in to invite people to this file and work on it together.')}</p>
         <Button variant="primary" loading={state?.signingIn} onClick={() => void logIn()}>
-          {state?.server === null ? t('Log in…') : t('Log in with Google…')}
+          {state?.google ? t('Log in with Google…') : t('Log in…')}
         </Button>
         {connects && <ServerDialog onClose={() => setConnects(false)} />}
       </div>

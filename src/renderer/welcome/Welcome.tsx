@@ -9,8 +9,10 @@ export const WELCOME_TEXT = {
   title: 'Welcome to Mirelo',
   line: 'Log in to open your files and start designing.',
   google: 'Log in with Google',
+  any: 'Log in',
   sso: 'Log in with SSO',
   waitingGoogle: 'Waiting for Google…',
+  waitingAny: 'Waiting for the browser…',
   waitingSso: 'Waiting for single sign-on…',
   waitingNote: 'Finish logging in in the window that opened.',
   cancel: 'Cancel',
@@ -32,6 +34,11 @@ interface WelcomeProps {
 export function Welcome({ state, method, error, version, onSignIn, onCancel, ...ways }: WelcomeProps) {
   const t = useT()
   const screen = welcomeScreen(state)
+  const waiting = state?.google ? WELCOME_TEXT.waitingGoogle : WELCOME_TEXT.waitingAny
+  const reason = state?.wentIdle
+    ? t('You were logged out because you were inactive.')
+    : state?.notKept &&
+      t('You were logged out when Mirelo quit: your system has no key store to keep you logged in.')
   return (
     <main className="welcome" data-welcome={screen}>
       <div className="welcome-column">
@@ -54,14 +61,12 @@ export function Welcome({ state, method, error, version, onSignIn, onCancel, ...
               data-welcome-google=""
               onClick={() => onSignIn('google')}
             >
-              {t(WELCOME_TEXT.google)}
+              {t(state?.google ? WELCOME_TEXT.google : WELCOME_TEXT.any)}
             </Button>
             <Button variant="link" data-welcome-sso="" onClick={() => onSignIn('sso')}>
               {t(WELCOME_TEXT.sso)}
             </Button>
-            {state?.wentIdle && error === null && (
-              <Banner tone="warning">{t('You were logged out because you were inactive.')}</Banner>
-            )}
+            {reason && error === null && <Banner tone="warning">{reason}</Banner>}
             {error !== null && (
               <Banner tone="danger" data-welcome-error="">
                 {error}
@@ -72,7 +77,7 @@ export function Welcome({ state, method, error, version, onSignIn, onCancel, ...
         {screen === 'signing-in' && (
           <div className="welcome-waiting" data-welcome-waiting="" role="status">
             <Spinner size={24} />
-            <p>{t(method === 'sso' ? WELCOME_TEXT.waitingSso : WELCOME_TEXT.waitingGoogle)}</p>
+            <p>{t(method === 'sso' ? WELCOME_TEXT.waitingSso : waiting)}</p>
             <p className="welcome-quiet">{t(WELCOME_TEXT.waitingNote)}</p>
             <Button size="large" data-welcome-cancel="" onClick={onCancel}>
               {t(WELCOME_TEXT.cancel)}

@@ -10,8 +10,12 @@ export interface AccountState {
   signingIn: boolean
   /** The server that people sign in to; null while this installation has none. */
   server: string | null
+  /** The server also lets people in through Google. */
+  google?: boolean
   /** They were away for too long: whoever comes back reads why nobody is signed in. */
   wentIdle?: boolean
+  /** The system has no key store to keep the log-in in: it ends with the application. Stays for who comes back. */
+  notKept?: boolean
 }
 
 export type SignInResult =

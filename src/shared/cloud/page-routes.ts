@@ -11,7 +11,7 @@ export const pageRoutes = {
   'GET /f/:key': { who: 'anybody', query: Intent, answer: 'page' },
   /** Only files that everybody with the link may see, without a password. */
   'GET /embed/:key': { who: 'anybody', query: Intent, answer: 'page' },
-  'GET /health': { who: 'anybody', answer: Type.Object({ ok: Type.Boolean() }) },
+  'GET /health': { who: 'anybody', answer: Type.Object({ ok: Type.Boolean(), google: Type.Boolean() }) },
 } satisfies Record<string, Route>
 
 /** Only with `MIRELO_CLOUD_DEV=1` on a loopback address: accounts at once, faults and other times for tests. */

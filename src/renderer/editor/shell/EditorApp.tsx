@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { useLogInNote } from '../../account/use-log-in-note.ts'
 import {
   EmptyState,
   ReturnFocusProvider,
@@ -94,6 +95,7 @@ export function EditorApp({
     }
   }, [source])
 
+  useLogInNote()
   useEffect(() => {
     if (ed && !ed.engine.destroyed) ed.engine.setTheme(engineTheme(theme))
   }, [ed, theme])

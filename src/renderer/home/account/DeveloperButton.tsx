@@ -2,7 +2,7 @@ import { useIsOperator } from '../../account/use-is-operator.ts'
 import { Button, useT } from '../../design/index.ts'
 import { desktopAs } from '../../files/desktop.ts'
 
-/** Where the application was started from its sources. */
+/** Asked for by whoever works on the application itself. */
 const offersGallery = () => new URLSearchParams(location.search).has('gallery-offered')
 
 /** Opens every component and control in a tab: for developers, and for those who run the cloud service. */

@@ -135,6 +135,10 @@ export const files: Catalogue = {
   Developer: 'Geliştirici',
   'Every component and control as the app uses it': 'Uygulamanın kullandığı haliyle her bileşen ve denetim',
   'You were logged out because you were inactive.': 'Etkin olmadığın için oturumun kapatıldı.',
+  'You were logged out when Mirelo quit: your system has no key store to keep you logged in.':
+    'Mirelo kapanınca oturumun kapatıldı: sisteminde oturumunu saklayacak bir anahtar deposu yok.',
+  'You’ll be logged out when you quit: your system has no key store to keep you logged in.':
+    'Çıktığında oturumun kapatılacak: sisteminde oturumunu saklayacak bir anahtar deposu yok.',
   'Your session ended. Log in again to go on.': 'Oturumun sona erdi. Devam etmek için yeniden giriş yap.',
 
   // imports

@@ -1,0 +1,27 @@
+import { useEffect } from 'react'
+import type { AccountState } from '../../shared/account/state.ts'
+import { showToast, useT } from '../design/index.ts'
+import { accountBridge } from './api.ts'
+
+/** Tells whoever just logged in that it won't last. `isFirst`: the page may have opened with the log-in. */
+export function useLogInNote(isFirst = false) {
+  const t = useT()
+  useEffect(() => {
+    const account = accountBridge()
+    if (!account) return
+    let wasTold = !isFirst
+    const look = ({ user, notKept }: AccountState) => {
+      const isBrief = !!user && notKept === true
+      if (isBrief && !wasTold && document.visibilityState === 'visible')
+        showToast({
+          message: t(
+            'You’ll be logged out when you quit: your system has no key store to keep you logged in.',
+          ),
+          duration: 10_000,
+        })
+      wasTold = isBrief
+    }
+    account.get().then(look, () => {})
+    return account.onChanged(look)
+  }, [t, isFirst])
+}
