@@ -74,8 +74,13 @@ const labelOf = ({ text, value }: Measured) => text || rounded(value)
 function labelBox(pen: ChromePen, from: Vector, to: Vector, label: string): Box {
   const a = pen.instance.toScreen(from.x, from.y)
   const b = pen.instance.toScreen(to.x, to.y)
-  const width = pen.measure(label) + 8
-  return { x: (a.x + b.x - width) / 2, y: (a.y + b.y) / 2 - 8, width, height: 16 }
+  const [width, height] = [pen.measure(label) + 8, 16]
+  const isUpright = a.x === b.x
+  const box = { x: (a.x + b.x - width) / 2, y: (a.y + b.y - height) / 2, width, height }
+  // on a short line it would hide what it measures
+  const isShort = isUpright ? Math.abs(a.y - b.y) < height + 8 : Math.abs(a.x - b.x) < width + 8
+  if (isShort) box[isUpright ? 'x' : 'y'] = (isUpright ? a.x : a.y) + 6
+  return box
 }
 
 /** A line with strokes at its ends and what it says. */

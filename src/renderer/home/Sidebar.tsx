@@ -18,7 +18,7 @@ const PLACES = [
   ['shared', '24.people', 'Shared'],
   ['folders', '24.view.grid', 'All folders'],
   ['starred', '24.star.outline', 'Starred'],
-  ['brands', '24.library', 'Brands'],
+  ['brands', '24.palette', 'Brands'],
   ['trash', '24.trash.outline', 'Trash'],
 ] as const
 

@@ -4,7 +4,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { linkWith, type OpenIntent } from '../../shared/shared-link.ts'
 import type { LinkPatch, Together } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
-import { showToast } from '../design/index.ts'
+import { dismissToast, showToast } from '../design/index.ts'
 import { messageOf } from '../reads.ts'
 
 export interface People {
@@ -21,8 +21,6 @@ const NOBODY: People = { state: null, info: null, members: [], requests: [], tea
 /** The store's calls about who shares a file. */
 const people = () => getStoreClient().multiplayer
 
-const fail = (message: string) => void showToast({ kind: 'error', message })
-
 /** The file that people share, as the page that shows it knows it. */
 export interface SharedFile {
   /** None for a document that isn't in the workspace. */
@@ -38,6 +36,8 @@ export class SharedPeople {
   #now = NOBODY
   readonly #listeners = new Set<() => void>()
   readonly #stop: () => void
+  /** What was refused last. */
+  #refusal = 0
 
   constructor(private readonly file: SharedFile) {
     this.#stop = people().watch((event) => {
@@ -52,6 +52,8 @@ export class SharedPeople {
   close(): void {
     this.#stop()
     this.#listeners.clear()
+    // it speaks of the dialog's controls
+    dismissToast(this.#refusal)
   }
 
   get = (): People => this.#now
@@ -137,12 +139,16 @@ export class SharedPeople {
     return emails.filter((email) => !there.has(email.toLowerCase()))
   }
 
+  #fail(message: string): void {
+    this.#refusal = showToast({ kind: 'error', message })
+  }
+
   async #change(run: () => Promise<Partial<People>>): Promise<boolean> {
     try {
       this.#set(await run())
       return true
     } catch (error) {
-      fail(messageOf(error))
+      this.#fail(messageOf(error))
       return false
     }
   }
@@ -188,7 +194,7 @@ export class SharedPeople {
       this.#set({ members, state: await people().fileState(this.#key) })
       showToast({ message: t('{name} now owns this file', { name: name || email }) })
     } catch (error) {
-      fail(t('Couldn’t transfer ownership: {error}', { error: messageOf(error) }))
+      this.#fail(t('Couldn’t transfer ownership: {error}', { error: messageOf(error) }))
     }
   }
 
@@ -206,7 +212,7 @@ export class SharedPeople {
       await navigator.clipboard.writeText(this.linkWith(intent)!)
       return true
     } catch (error) {
-      fail(t('Couldn’t copy the link: {error}', { error: messageOf(error) }))
+      this.#fail(t('Couldn’t copy the link: {error}', { error: messageOf(error) }))
       return false
     }
   }

@@ -237,7 +237,7 @@ export function canvasMenu(
     },
     'canvas.send-to-make',
     ...when(!multi, 'canvas.find-similar'),
-    ...when(!allComponents && !isViewOnly(ed), (controller) =>
+    ...when(!allComponents && !isViewOnly(ed) && !isDevMode(ed), (controller) =>
       whole(controller, 'add-motion', 'Add motion', ADD_MOTION),
     ),
     ...when(mode === 'motion' && applies(ed, 'motion.mute-audio'), 'motion.mute-audio'),

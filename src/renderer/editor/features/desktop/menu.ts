@@ -50,6 +50,8 @@ function run(ed: EditorController, { id, source }: MenuCommand) {
   // also out of a text field, and out of a presentation
   if (id === 'file.save') return void runEditorCommand(ed, id)
   if (accelerator && ed.ui.get().presenting !== null) return
+  // what lies behind a dialog is out of reach, for keys too; a popover stands beside the canvas
+  const isBehindDialog = accelerator && document.querySelector('[aria-modal="true"]') !== null
   if (isEditable(target)) {
     const onCanvas = isCanvasText(target)
     const blocked = pref(ed.ui.get(), 'textInputShortcutBlocking')
@@ -63,6 +65,7 @@ function run(ed: EditorController, { id, source }: MenuCommand) {
       return
     }
   }
+  if (isBehindDialog) return
   if (runEditorCommand(ed, id) && accelerator) shortcutPrefs.markUsed(id)
 }
 

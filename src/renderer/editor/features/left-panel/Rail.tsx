@@ -34,7 +34,7 @@ const RAIL_TABS: readonly RailTab[] = [
     place: 'left.social-templates',
     when: (mode) => mode === 'social',
   },
-  { tab: 'brands', icon: '24.library', label: 'Brands', place: 'over.brands', when: hasBrands },
+  { tab: 'brands', icon: '24.palette', label: 'Brands', place: 'over.brands', when: hasBrands },
 ]
 
 const keysOf = (id: string | undefined) => {
