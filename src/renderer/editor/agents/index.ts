@@ -10,5 +10,5 @@ export const agentsOf = perFile((ed: EditorController) => new AgentsService(ed))
 /** Lets agents' calls into the open file. */
 export const attachAgents = (ed: EditorController): (() => void) | undefined => {
   const agents = agentsOf(ed)
-  return agentsBackend()?.onToolCall?.((call, signal) => agents.answer(call, signal))
+  return agentsBackend()?.onToolCall((call, signal) => agents.answer(call, signal))
 }

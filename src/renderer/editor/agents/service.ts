@@ -65,21 +65,21 @@ export class AgentsService {
     const { fileKey, fileName } = ed.source
     this.#file = fileKey ?? fileName
     this.#choice = readChoice(this.#file)
-    this.state = new Store<AgentsState>({ ...INITIAL, available: !!api?.turn, resolved: readResolved() })
+    this.state = new Store<AgentsState>({ ...INITIAL, available: api !== null, resolved: readResolved() })
     this.#book = new ChatBook(fileKey ? getStoreClient().chats : null, this.#file)
     this.turns = new AgentTurns(ed)
     this.calls = new ToolCalls(ed, this.turns, {
       actorOf: (call) => this.#actorOf(call),
       activity: (actor, touched) => agentPresenceOf(ed).activity(actor, touched),
       saveFiles: async (reqId, files) => {
-        if (!api?.saveFiles) throw new Error('Files can’t be saved from here.')
+        if (!api) throw new Error('Files can’t be saved from here.')
         return api.saveFiles({ reqId, files: [...files] })
       },
       reserve: (turnId, args) => this.#reserve(turnId, args),
     })
     const parts: TalkParts = {
       ed,
-      api: api ?? {},
+      api,
       state: this.state,
       book: this.#book,
       starting: this.#starting,
@@ -129,20 +129,19 @@ export class AgentsService {
       )
       agentPresenceOf(this.ed).syncClients([...clients.values()])
     }
-    const offs = [
-      api.onEvent?.((event) => void (this.studio.onEvent(event) || this.#talk.onEvent(event))),
-      api.onMcpState?.(mcp),
-      api.onConsent?.((question) => {
+    this.#offs.push(
+      api.onEvent((event) => void (this.studio.onEvent(event) || this.#talk.onEvent(event))),
+      api.onMcpState(mcp),
+      api.onConsent((question) => {
         const others = this.state.get().consents.filter(({ reqId }) => reqId !== question.reqId)
         this.state.set({ consents: [...others, question] })
         // a later "yes" would do nothing, and read as if it had
         const late = setTimeout(() => this.#dropQuestion(question.reqId), QUESTION_PATIENCE_MS)
         this.#offs.push(() => clearTimeout(late))
       }),
-    ]
-    for (const off of offs) if (off) this.#offs.push(off)
-    api.mcp?.().then(mcp, () => {})
-    api.settings?.().then(
+    )
+    api.mcp().then(mcp, () => {})
+    api.settings().then(
       (settings) => this.state.set({ settings }),
       () => {},
     )
@@ -239,7 +238,7 @@ export class AgentsService {
       if (message.role === 'assistant' && message.turnId) this.turns.forget(message.turnId)
     for (const { worker } of chat.tasks ?? []) if (worker) this.turns.forget(worker.turnId)
     this.#book.remove(id)
-    await this.api?.forgetChat?.({ chatId: id })?.catch(() => {})
+    await this.api?.forgetChat({ chatId: id }).catch(() => {})
   }
 
   usable = (): ProviderInfo[] => usable(this.get())
@@ -263,7 +262,7 @@ export class AgentsService {
     else this.state.set({ chats: [...this.get().chats] })
     void this.refreshUsage(providerId)
     const models = chosen ? { [providerId]: chosen } : undefined
-    this.api?.setSettings?.({ providerId, ...(models && { models }) }).then(
+    this.api?.setSettings({ providerId, ...(models && { models }) }).then(
       (settings) => this.state.set({ settings }),
       () => {},
     )
@@ -277,7 +276,7 @@ export class AgentsService {
 
   /** `fresh`: somebody has perhaps just started one. `quietly`: nobody asked. */
   async refreshProviders({ fresh = false, quietly = false } = {}): Promise<void> {
-    if (!this.api?.providers) return
+    if (!this.api) return
     if (!quietly) this.state.set({ providersLoading: true })
     const providers = await this.api.providers({ fresh }).catch(() => this.get().providers)
     this.state.set({ providers, providersLoading: false })
@@ -285,7 +284,7 @@ export class AgentsService {
 
   async refreshUsage(providerId: string, fresh = false): Promise<void> {
     const since = Date.now() - (this.#usageAsked.get(providerId) ?? Number.NEGATIVE_INFINITY)
-    if (!this.api?.usage || (!fresh && since < USAGE_EVERY_MS)) return
+    if (!this.api || (!fresh && since < USAGE_EVERY_MS)) return
     this.#usageAsked.set(providerId, Date.now())
     const now = await this.api.usage({ providerId, fresh }).catch(() => null)
     const { usage } = this.get()
@@ -308,15 +307,11 @@ export class AgentsService {
       }))
   }
 
-  /**
-   * The fourth is what callers leave empty. `label`: what the message shows of a long prompt. False when nobody can
-   * answer now.
-   */
+  /** `label`: what the message shows of a long prompt. False when nobody can answer now. */
   async send(
     text: string,
     contextIds: readonly string[] = this.ed.selection,
     attachments: readonly ChatAttachment[] = [],
-    _more: readonly unknown[] = [],
     label?: string,
   ): Promise<boolean> {
     if (!text.trim()) return false
@@ -377,7 +372,7 @@ export class AgentsService {
   }
 
   answerConsent(reqId: number, allow: boolean, remember = false, windowId?: string): void {
-    this.api?.answerConsent?.({ reqId, allow, remember, ...(windowId && { windowId }) })
+    this.api?.answerConsent({ reqId, allow, remember, ...(windowId && { windowId }) })
     this.#dropQuestion(reqId)
   }
 
@@ -400,7 +395,7 @@ export class AgentsService {
   }
 
   async attachFiles(files: readonly File[]): Promise<AttachAnswer> {
-    if (!this.api?.attach) return NOTHING
+    if (!this.api) return NOTHING
     // one more than fit: main says so in its own words
     const read = files.slice(0, MAX_ATTACHMENTS + 1).map(async (file) => ({
       name: file.name || 'Pasted image.png',
@@ -411,15 +406,15 @@ export class AgentsService {
 
   /** Copied files and screenshots lie on the system's clipboard; the page is given icons of them. */
   async attachPasted(files: readonly File[]): Promise<AttachAnswer> {
-    const found = await this.api?.attachClipboard?.({ chatId: this.draftChatId }).catch(() => NOTHING)
+    const found = await this.api?.attachClipboard({ chatId: this.draftChatId }).catch(() => NOTHING)
     const isAnswer = found && (found.attachments.length > 0 || found.errors.length > 0)
     return isAnswer || files.length === 0 ? (found ?? NOTHING) : this.attachFiles(files)
   }
 
   pickAttachments = async (): Promise<AttachAnswer> =>
-    (await this.api?.pickAttachments?.({ chatId: this.draftChatId })) ?? NOTHING
+    (await this.api?.pickAttachments({ chatId: this.draftChatId })) ?? NOTHING
   attachmentPreview = async ({ path }: ChatAttachment): Promise<string | null> =>
-    (await this.api?.attachmentPreview?.({ path })) ?? null
+    (await this.api?.attachmentPreview({ path })) ?? null
 
   dispose(): void {
     for (const off of this.#offs.splice(0)) off()

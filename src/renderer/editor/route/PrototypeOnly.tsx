@@ -76,7 +76,7 @@ export function PrototypeOnly({ fileKey }: { fileKey: string }) {
   // agents would wait for its layers until their time is over
   useEffect(
     () =>
-      agentsBackend()?.onToolCall?.(() =>
+      agentsBackend()?.onToolCall(() =>
         errorResult("The owner may only play this file's prototype: nothing in it can be read or changed."),
       ),
     [],

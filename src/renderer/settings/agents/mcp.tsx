@@ -76,7 +76,7 @@ export function ClientPage({ service, client }: ServiceProps & { client: Outside
   const { untilQuit } = useSetup(service).mcp
   const { id, label: name, connected, installed, configPath } = client
   const change = async (call: 'connect' | 'disconnect') => {
-    const done = await attempt(() => api![call]!({ client: id }))
+    const done = await attempt(() => api![call]({ client: id }))
     // whoever said no needn't read that they did
     if (done && !done.value.ok && done.value.error) showToast({ kind: 'error', message: done.value.error })
     if (done?.value.ok && call === 'connect')
@@ -88,7 +88,7 @@ export function ClientPage({ service, client }: ServiceProps & { client: Outside
     await service.refreshSetup().catch(() => {})
   }
   const copy = async () => {
-    const { path, text } = await api!.clientConfig!({ client: id })
+    const { path, text } = await api!.clientConfig({ client: id })
     await navigator.clipboard.writeText(text)
     showToast({ message: t('Copied — paste it into {path}', { path: shortPath(path) }) })
   }

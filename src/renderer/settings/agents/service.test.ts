@@ -14,18 +14,18 @@ const provider = (id: string, kind: string, models: string[]) => ({
 test('what is asked of the main process shows, also when half of it fails', async () => {
   const sent: unknown[] = []
   let fails = false
-  const api: SetupApi = {
+  const api = {
     providers: async () => {
       if (fails) throw new Error('no')
       return [provider('ollama', 'openai-compatible', ['llama'])]
     },
     settings: async () => settings,
-    setSettings: async (patch) => {
+    setSettings: async (patch: object) => {
       sent.push(patch)
       return { ...settings, providerId: 'ollama' }
     },
   }
-  const service = new AgentSetupService(api)
+  const service = new AgentSetupService(api as unknown as SetupApi)
   await service.refreshProviders()
   const [ollama] = service.get().providers
   expect(service.modelOf(ollama!)).toBe('llama')
@@ -46,7 +46,8 @@ test('an agent that takes long to answer keeps nobody from seeing the others', a
   let answer = () => {}
   const service = new AgentSetupService({
     settings: async () => settings,
-    onProviders: (listener) => {
+    onMcpState: () => () => {},
+    onProviders: (listener: unknown) => {
       tell = listener as typeof tell
       return () => {}
     },
@@ -54,7 +55,7 @@ test('an agent that takes long to answer keeps nobody from seeing the others', a
       new Promise((done) => {
         answer = () => done([slow!, quick!])
       }),
-  })
+  } as unknown as SetupApi)
   const shown = () => service.get().providers.map(({ id }) => id)
   service.start()
   tell([quick])

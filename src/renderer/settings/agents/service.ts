@@ -7,8 +7,7 @@ import { EMPTY_TEAM, type ShownMember, teamOf } from '../../../shared/agents/tea
 import { Emitter } from '../../../shared/store/index.ts'
 import { bridge } from '../../files/desktop.ts'
 
-/** Pages hide what isn't there. */
-export type SetupApi = Partial<AgentSetupCalls> & { reach?: ReachCalls }
+export type SetupApi = AgentSetupCalls & { reach?: ReachCalls }
 
 export interface AgentSetupState {
   /** "provider:ollama": a page and whose it is. Null: the list of all. */
@@ -45,7 +44,7 @@ export interface AgentSettingsService {
 export const setupApi = (): SetupApi | null => {
   const desktop = bridge()
   if (!desktop || !('agents' in desktop)) return null
-  return { ...desktop.agents, ...('reach' in desktop && { reach: desktop.reach as ReachCalls }) } as SetupApi
+  return { ...desktop.agents, ...('reach' in desktop && { reach: desktop.reach as ReachCalls }) }
 }
 
 export class AgentSetupService implements AgentSettingsService {
@@ -72,12 +71,12 @@ export class AgentSetupService implements AgentSettingsService {
   start(): () => void {
     if (!this.api) return () => {}
     const offs = [
-      this.api.onMcpState?.((mcp) => this.#set({ mcp })),
-      this.api.onProviders?.((answered) => this.#answered(answered)),
+      this.api.onMcpState((mcp) => this.#set({ mcp })),
+      this.api.onProviders((answered) => this.#answered(answered)),
     ]
     this.refreshProviders().catch(() => {})
     return () => {
-      for (const off of offs) off?.()
+      for (const off of offs) off()
     }
   }
 
@@ -96,7 +95,7 @@ export class AgentSetupService implements AgentSettingsService {
   /** Asks them anew: whoever looks has perhaps just started one. */
   async refreshProviders(): Promise<void> {
     const { api } = this
-    if (!api?.providers || !api.settings) return
+    if (!api) return
     this.#set({ providersLoading: true })
     try {
       const [providers, settings] = await Promise.all([api.providers({ fresh: true }), api.settings()])
@@ -108,7 +107,7 @@ export class AgentSetupService implements AgentSettingsService {
 
   async refreshSetup(): Promise<void> {
     const { api } = this
-    if (!api?.mcp || !api.clients) return
+    if (!api) return
     const [mcp, clients] = await Promise.all([api.mcp(), api.clients()])
     this.#set({ mcp, clients })
   }
@@ -144,7 +143,7 @@ export class AgentSetupService implements AgentSettingsService {
   }
 
   async #save(patch: Parameters<AgentSetupCalls['setSettings']>[0]): Promise<void> {
-    const settings = await this.api?.setSettings?.(patch)
+    const settings = await this.api?.setSettings(patch)
     if (settings) this.#set({ settings })
   }
 }

@@ -3,8 +3,7 @@ import { desktopAs } from '../../../files/desktop.ts'
 
 export type { ProviderInfo, UsageInfo } from '../../../../shared/agents/providers.ts'
 
-/** A member exists once main answers it: what isn't there isn't offered. */
-export type AgentsApi = Partial<AgentCalls>
+export type AgentsApi = AgentCalls
 
 declare global {
   interface Window {
@@ -13,6 +12,6 @@ declare global {
   }
 }
 
+/** Null without the desktop. */
 export const agentsBackend = (): AgentsApi | null =>
-  (desktopAs.editor()?.agents as AgentsApi | undefined) ??
-  (typeof window === 'undefined' ? null : (window.__quorixAgents ?? null))
+  desktopAs.editor()?.agents ?? (typeof window === 'undefined' ? null : (window.__quorixAgents ?? null))

@@ -6,6 +6,7 @@ import { testEditor } from '../../controller/fixture.ts'
 import { AgentsService } from '../service.ts'
 import type { StudioParts } from '../studio/parts.ts'
 import type { AgentsApi } from './api.ts'
+import { INITIAL } from './state.ts'
 
 const DOCUMENT = {
   nodeChanges: [
@@ -64,6 +65,13 @@ export async function scripted({
       question = listen
       return () => {}
     },
+    onMcpState: () => () => {},
+    mcp: async () => INITIAL.mcp,
+    settings: async () => INITIAL.settings,
+    setSettings: async () => INITIAL.settings,
+    usage: async () => null,
+    answerConsent: () => {},
+    forgetChat: async () => {},
     providers: async () => [
       { id: 'claude-code', kind: 'claude-code', label: 'Claude', available: true, models: ['sonnet'] },
     ],

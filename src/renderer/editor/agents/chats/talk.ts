@@ -69,7 +69,7 @@ export function sessionOf(chat: AgentChat, key: string): string | undefined {
 
 export interface TalkParts {
   ed: EditorController
-  api: AgentsApi
+  api: AgentsApi | null
   state: Store<AgentsState>
   book: ChatBook
   ai: AiBooks
@@ -209,7 +209,7 @@ export class Talk {
     state.set({ running: { ...state.get().running, [chat.id]: '' } })
     await this.parts.starting.run(async () => {
       try {
-        if (!api.turn) throw new Error('Agents answer in the app.')
+        if (!api) throw new Error('Agents answer in the app.')
         const asked = await withSkills(this.parts.ai, text)
         const opening = as?.opening?.(resume !== undefined)
         const prompt = opening ? `${opening}\n\n${asked.prompt}` : asked.prompt
@@ -395,7 +395,7 @@ export class Talk {
   async stop(turnId: string): Promise<void> {
     if (!this.#targets.has(turnId)) return
     const over = new Promise<void>((resolve) => this.#over.set(turnId, resolve))
-    await this.parts.api.stop?.({ turnId })
+    await this.parts.api?.stop({ turnId })
     await over
   }
 }

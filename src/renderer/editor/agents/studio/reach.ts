@@ -141,7 +141,7 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
     imageRoutes: async () => (await imageToolsOf(ed).env.hooks.api?.imageRoutes()) ?? [],
     blur: (id, boxes) => blur(ed, id, boxes),
     async attach(files) {
-      const answer = await api.attach?.({ chatId: place.chat, files: [...files] })
+      const answer = await api?.attach({ chatId: place.chat, files: [...files] })
       return answer?.attachments.map(({ path, name, mime }) => ({ path, name, mime })) ?? []
     },
 

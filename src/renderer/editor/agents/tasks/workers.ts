@@ -24,7 +24,7 @@ const MOST_NODES = 50
 
 export interface WorkerParts {
   ed: EditorController
-  api: AgentsApi
+  api: AgentsApi | null
   state: Store<AgentsState>
   ai: AiBooks
   turns: AgentTurns
@@ -63,7 +63,7 @@ export class Workers {
   /** Resolves with what came of it. */
   async run({ task, prompt, signal, attachments = [], member }: WorkerJob): Promise<TaskOutcome> {
     const { api, state, ed, starting } = this.parts
-    if (!api.turn) throw new Error('Agents run in the desktop app.')
+    if (!api) throw new Error('Agents run in the desktop app.')
     const { providerId, model: wanted, effort } = task.route
     const provider = state.get().providers.find(({ id, available }) => available && id === providerId)
     if (!provider) throw new Error(t("{agent} isn't connected (Agent settings).", { agent: providerId }))
@@ -86,13 +86,13 @@ export class Workers {
     }
     let turnId = ''
     const stop = () => {
-      if (turnId) void Promise.resolve(api.stop?.({ turnId })).catch(() => {})
+      if (turnId) api.stop({ turnId }).catch(() => {})
     }
     signal.addEventListener('abort', stop, { once: true })
     try {
       const ended = await new Promise<Parameters<WorkerTurn['end']>[0]>((end, fail) => {
         const start = async () => {
-          ;({ turnId } = await api.turn!(request))
+          ;({ turnId } = await api.turn(request))
           const log: WorkerLog = { turnId, provider: provider.label, parts: [], state: 'running' }
           this.#begin({ task, provider, log, end, ...(model && { model }) })
           if (signal.aborted) stop()

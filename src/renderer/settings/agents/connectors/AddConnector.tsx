@@ -24,8 +24,8 @@ export function AddConnector({ service }: { service: AgentSettingsService }) {
     setBusy(true)
     let added: string | undefined
     const done = await changeConnectors(async () => {
-      const before = new Set((await api.connectors!()).map(({ id }) => id))
-      const list = await api.addConnector!({ name: name.trim(), transport })
+      const before = new Set((await api.connectors()).map(({ id }) => id))
+      const list = await api.addConnector({ name: name.trim(), transport })
       added = list.find(({ id }) => !before.has(id))?.id
       return list
     })
@@ -39,7 +39,7 @@ export function AddConnector({ service }: { service: AgentSettingsService }) {
       label={t('Add connector')}
       busy={busy}
       onAdd={add}
-      disabled={!name.trim() || !isWhole || !service.api?.addConnector}
+      disabled={!name.trim() || !isWhole || !service.api}
       note={t(
         'An MCP server your agents can use in chats where you turn it on. Agents reach it through this app: each tool asks before it runs unless you allow it. Keys are kept in your keychain.',
       )}

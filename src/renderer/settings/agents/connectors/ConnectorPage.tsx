@@ -41,7 +41,7 @@ function Connector({ service, connector }: { service: AgentSettingsService; conn
     </Button>
   )
   const remove = async () => {
-    const done = await changeConnectors(() => api.removeConnector!({ id }))
+    const done = await changeConnectors(() => api.removeConnector({ id }))
     if (done) service.openSetting(null)
     return done
   }
@@ -60,16 +60,16 @@ function Connector({ service, connector }: { service: AgentSettingsService; conn
         <Switch
           label={t('Chats may use it')}
           checked={enabled}
-          onChange={(on) => void changeConnectors(() => api.updateConnector!({ id, enabled: on }))}
+          onChange={(on) => void changeConnectors(() => api.updateConnector({ id, enabled: on }))}
         />
       </Field>
       {error && <p className="settings-failure">{error}</p>}
       <div className="settings-actions">
         {state === 'sign-in' &&
-          button('sign-in', t('Sign in'), () => updateConnector(() => api.signInConnector!({ id })), true)}
+          button('sign-in', t('Sign in'), () => updateConnector(() => api.signInConnector({ id })), true)}
         {button('test', t('Test'), () => testConnector(id))}
         {isSignedIn &&
-          button('sign-out', t('Sign out'), () => changeConnectors(() => api.signOutConnector!({ id })))}
+          button('sign-out', t('Sign out'), () => changeConnectors(() => api.signOutConnector({ id })))}
         {button('remove', t('Remove'), remove)}
       </div>
       {tools.length > 0 && (
@@ -90,7 +90,7 @@ function Connector({ service, connector }: { service: AgentSettingsService; conn
                   { value: 'off', label: t('Off') },
                 ]}
                 onChange={(policy) =>
-                  void changeConnectors(() => api.updateConnector!({ id, policies: { [tool.name]: policy } }))
+                  void changeConnectors(() => api.updateConnector({ id, policies: { [tool.name]: policy } }))
                 }
               />
             </div>

@@ -6,7 +6,7 @@ import { connectorStatus, useConnectors } from './box.ts'
 export function ConnectorsGroup({ service }: { service: AgentSettingsService }) {
   const t = useT()
   const { list, error } = useConnectors()
-  if (!service.api?.connectors) return null
+  if (!service.api) return null
   return (
     <Group title={t('Connectors')} name="connectors">
       {error && <p className="settings-failure">{error}</p>}

@@ -15,7 +15,7 @@ export function AddServer({ service }: { service: AgentSettingsService }) {
   const add = async () => {
     setBusy(true)
     const server = { label: label.trim(), baseUrl, ...(apiKey.trim() && { apiKey: apiKey.trim() }) }
-    const done = await attempt(() => service.api!.addServer!(server))
+    const done = await attempt(() => service.api!.addServer(server))
     setBusy(false)
     if (!done) return
     service.openSetting(null)

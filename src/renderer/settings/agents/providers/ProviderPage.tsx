@@ -50,20 +50,20 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
     </Button>
   )
   const sign = (call: 'signIn' | 'signOut') => async () => {
-    const done = await attempt(() => api[call]!({ providerId: id }))
+    const done = await attempt(() => api[call]({ providerId: id }))
     const told = done?.value.state !== 'signing-in' && done?.value.detail
     if (told) showToast({ message: told })
   }
   const test = async () =>
     setTested(
-      await api.test!({ providerId: id }).catch((error: Error) => ({
+      await api.test({ providerId: id }).catch((error: Error) => ({
         ok: false,
         models: [],
         error: error.message,
       })),
     )
   const remove = async () => {
-    if (await attempt(() => api.removeServer!({ id }))) service.openSetting(null)
+    if (await attempt(() => api.removeServer({ id }))) service.openSetting(null)
   }
   return (
     <>
@@ -134,7 +134,7 @@ function Install({ service, provider }: ProviderPageProps) {
   const run = async () => {
     setAsking(false)
     setBusy(true)
-    const done = await attempt(() => service.api!.install!({ providerId: id }), {
+    const done = await attempt(() => service.api!.install({ providerId: id }), {
       as: (error) => error || t("Couldn't install {name}", { name }),
     })
     const { ok = false, opened, error } = done?.value ?? {}

@@ -37,7 +37,7 @@ export function PlusMenu({ chatId, skills, onPick }: PlusMenuProps) {
         { id: 'manage-skills', label: t('Manage skills') },
       ],
     },
-    ...(api?.connectors
+    ...(api
       ? [
           {
             id: 'connectors',

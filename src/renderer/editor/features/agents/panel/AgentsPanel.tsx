@@ -23,7 +23,7 @@ import './panel.css'
 
 /** Another tab's settings may have connected somebody, or chosen who answers. */
 async function catchUp(service: AgentsService): Promise<void> {
-  const settings = await service.api?.settings?.().catch(() => null)
+  const settings = await service.api?.settings().catch(() => null)
   if (settings) service.state.set({ settings })
   await service.refreshProviders({ quietly: true })
 }

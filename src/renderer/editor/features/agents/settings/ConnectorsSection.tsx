@@ -13,7 +13,7 @@ export function ConnectorsSection() {
   const { api } = useAgents()
   return (
     <>
-      {api?.connectors && <OutsideServers />}
+      {api && <OutsideServers />}
       <OtherApps />
     </>
   )
@@ -23,7 +23,7 @@ function OutsideServers() {
   const t = useT()
   const agents = useAgents()
   const { list, error, loading } = useConnectors()
-  const update = agents.api?.updateConnector
+  const update = agents.api!.updateConnector
   return (
     <SettingsGroup
       title={t('MCP servers')}
@@ -40,16 +40,14 @@ function OutsideServers() {
           title={connector.name}
           about={connectorStatus(connector)}
           dimmed={!connector.enabled}
-          chevron={!update}
+          chevron={false}
           onOpen={() => agents.openSetting(`connector:${connector.id}`)}
         >
-          {update && (
-            <Switch
-              label={t('{name} on', { name: connector.name })}
-              checked={connector.enabled}
-              onChange={(enabled) => void changeConnectors(() => update({ id: connector.id, enabled }))}
-            />
-          )}
+          <Switch
+            label={t('{name} on', { name: connector.name })}
+            checked={connector.enabled}
+            onChange={(enabled) => void changeConnectors(() => update({ id: connector.id, enabled }))}
+          />
         </SettingsRow>
       ))}
     </SettingsGroup>

@@ -9,13 +9,13 @@ import { perFile } from '../../../per-file.ts'
 export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsService => {
   const agents = agentsOf(ed)
   const { state } = agents
-  const api = agents.api as SetupApi | null
+  const api: SetupApi | null = agents.api
   const change = async (
     patch: Partial<AgentsState['settings']>,
-    sent: Parameters<NonNullable<SetupApi['setSettings']>>[0],
+    sent: Parameters<SetupApi['setSettings']>[0],
   ) => {
     state.set({ settings: { ...state.get().settings, ...patch } })
-    const settings = await api?.setSettings?.(sent)
+    const settings = await api?.setSettings(sent)
     if (settings) state.set({ settings })
   }
   return {
@@ -25,11 +25,11 @@ export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsServ
     // whoever is done with a page is led to its section
     openSetting: (item) => agents.openSetting(item ?? settingsParentOf(state.get().settingsItem)),
     async refreshProviders() {
-      const settings = api?.settings?.().then((now) => state.set({ settings: now }))
+      const settings = api?.settings().then((now) => state.set({ settings: now }))
       await Promise.all([agents.refreshProviders({ fresh: true }), settings])
     },
     async refreshSetup() {
-      if (!api?.mcp || !api.clients) return
+      if (!api) return
       const [mcp, clients] = await Promise.all([api.mcp(), api.clients()])
       state.set({ mcp, clients })
     },
