@@ -93,6 +93,17 @@ test('an agent finds, makes and opens files, over the network and as a command',
     const { tools } = await client.listTools()
     const schemas = new Ajv2020({ strict: true, allowUnionTypes: true })
     for (const { inputSchema } of tools) schemas.compile(inputSchema)
+    // by these a program decides whether it asks its owner
+    const hints = new Map(tools.map((tool) => [tool.name, tool.annotations]))
+    for (const reading of ['get_selection', 'get_comments', 'list_files', 'get_skill'])
+      expect([reading, hints.get(reading)]).toMatchObject([reading, { readOnlyHint: true }])
+    for (const changing of ['create_file', 'edit_comment', 'set_app_setting', 'export_nodes'])
+      expect([changing, hints.get(changing)]).toMatchObject([changing, { readOnlyHint: false }])
+    for (const deleting of ['delete_comment', 'file_action', 'restore_version'])
+      expect([deleting, hints.get(deleting)]).toMatchObject([
+        deleting,
+        { readOnlyHint: false, destructiveHint: true },
+      ])
     expect(await fileOf(client)).toMatch(name === 'Over HTTP' ? /^No design file is open/ : /^Better/)
     const fileKey = await opened(client, name)
     expect(await answer(client, 'get_selection')).toMatchObject({

@@ -1,4 +1,4 @@
-import type { Confirmation } from '../../shared/agents/questions.ts'
+import type { Subject } from '../../shared/agents/questions.ts'
 import { resultText, type ToolResult } from '../../shared/agents/tool-call.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { momentText } from '../../shared/i18n/times.ts'
@@ -15,75 +15,68 @@ export interface NameSources {
   page(call: RoutedCall): Promise<ToolResult>
 }
 type Read = (name: string, args?: Record<string, unknown>) => Promise<Record<string, unknown>>
-type Args = Record<string, unknown>
 
-const texts = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
 const records = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.filter(isObject) : []
 const quoted = (names: readonly string[]) => names.map((name) => `“${name}”`).join(', ')
 
-/** What a call is about as its owner knows it: agents name things by their ids, people by names, each in their language. */
+/**
+ * What a question is about as its owner knows it: agents name things by their ids, people by names, each in their
+ * language. Empty when nobody knows them.
+ */
 export async function ownersWords(
-  { target }: Confirmation,
+  subject: Subject,
   call: RoutedCall,
   { workspace, page }: NameSources,
 ): Promise<string> {
-  if (!target) return ''
   const read: Read = async (name, args = {}) => {
     const answer = await page({ ...call, name, args })
     const found: unknown = answer.isError ? null : JSON.parse(resultText(answer))
     return isObject(found) ? found : {}
   }
   const late = new Promise<null>((done) => setTimeout(done, PATIENCE_MS, null).unref())
-  const words = await Promise.race([namesFor(call, workspace, read), late]).catch(() => null)
-  return words || t(target)
+  const words = await Promise.race([namesFor(subject, workspace, read), late]).catch(() => null)
+  return words ?? ''
 }
 
 async function namesFor(
-  { name, args }: RoutedCall,
+  subject: Subject,
   workspace: NameSources['workspace'],
   read: Read,
 ): Promise<string | undefined> {
-  switch (name) {
-    case 'file_action':
-      return trashed(args, workspace)
-    case 'share_file':
-      return shared(args)
-    case 'restore_version': {
-      const { versions } = await read('list_versions', { limit: 200 })
-      const version = records(versions).find(({ id }) => id === args.id)
-      if (!version) return undefined
-      const title = typeof version.title === 'string' ? version.title : ''
-      return [title && `“${title}”`, momentText(Date.parse(String(version.at)))].filter(Boolean).join(' · ')
-    }
-    case 'delete_comment': {
-      const { threads } = await read('get_comments', { includeResolved: true })
-      const comments = records(threads).flatMap((thread) => records(thread.comments))
-      const comment = comments.find(({ id }) => id === args.commentId)
-      return comment && `${comment.author}: “${comment.message}”`
-    }
-    case 'add_comment':
-    case 'reply_comment': {
-      const people = records((await read('get_comments')).mentionable)
-      return texts(args.mentions)
-        .map((id) => String(people.find((person) => person.id === id)?.name ?? id))
-        .join(', ')
-    }
-    case 'run_plugin': {
-      const plugins = records((await read('list_plugins')).plugins)
-      const plugin = plugins.find(({ id }) => id === args.id) ?? plugins.find((each) => each.name === args.id)
-      const command = records(plugin?.commands).find((each) => each.command === args.command)
-      return plugin && [plugin.name, command?.name ?? args.command].filter(Boolean).join(' › ')
-    }
+  if ('files' in subject) return trashed(subject, workspace)
+  if ('invite' in subject) return shared(subject)
+  if ('version' in subject) {
+    const { versions } = await read('list_versions', { limit: 200 })
+    const version = records(versions).find(({ id }) => id === subject.version)
+    if (!version) return undefined
+    const title = typeof version.title === 'string' ? version.title : ''
+    return [title && `“${title}”`, momentText(Date.parse(String(version.at)))].filter(Boolean).join(' · ')
   }
-  return undefined
+  if ('comment' in subject) {
+    const { threads } = await read('get_comments', { includeResolved: true })
+    const comments = records(threads).flatMap((thread) => records(thread.comments))
+    const comment = comments.find(({ id }) => id === subject.comment)
+    return comment && `${comment.author}: “${comment.message}”`
+  }
+  if ('people' in subject) {
+    const people = records((await read('get_comments')).mentionable)
+    return subject.people
+      .map((id) => String(people.find((person) => person.id === id)?.name ?? id))
+      .join(', ')
+  }
+  const plugins = records((await read('list_plugins')).plugins)
+  const plugin =
+    plugins.find(({ id }) => id === subject.plugin) ?? plugins.find(({ name }) => name === subject.plugin)
+  const command = records(plugin?.commands).find((each) => each.command === subject.command)
+  return plugin && [plugin.name, command?.name ?? subject.command].filter(Boolean).join(' › ')
 }
 
 /** All of them: nobody allows what they couldn't read. */
-async function trashed(args: Args, workspace: NameSources['workspace']): Promise<string> {
-  const keys = [...texts(args.fileKeys), ...texts([args.fileKey]).filter(Boolean)]
-  const ids = texts(args.folderIds)
+async function trashed(
+  { files: keys, folders: ids }: Extract<Subject, { files: unknown }>,
+  workspace: NameSources['workspace'],
+): Promise<string> {
   const nameOf = (key: string) =>
     workspace.getFile(key).then(
       (file) => file.name,
@@ -118,7 +111,7 @@ const rightOf = (role: unknown): string => {
   return Object.hasOwn(RIGHTS, right) ? t(RIGHTS[right]!) : right
 }
 
-const shared = ({ invite, linkAccess }: Args): string =>
+const shared = ({ invite, linkAccess }: Extract<Subject, { invite: unknown }>): string =>
   [
     isObject(invite) && `${invite.email} (${rightOf(invite.role || 'viewer')})`,
     linkAccess !== undefined && `${t('Anyone with the link')} (${rightOf(linkAccess)})`,

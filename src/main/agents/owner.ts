@@ -1,5 +1,6 @@
-import { confirmationFor, OUTSIDE_CLIENT_REFUSED } from '../../shared/agents/questions.ts'
 import { errorResult } from '../../shared/agents/tool-call.ts'
+import { TOOL_BY_NAME } from '../../shared/agents/tools/index.ts'
+import { t } from '../../shared/i18n/index.ts'
 import { type NameSources, ownersWords } from './owner-words.ts'
 import type { ConsentQuestions } from './questions.ts'
 import type { Road } from './router.ts'
@@ -9,18 +10,22 @@ export const ownersRoad =
   (questions: ConsentQuestions, names: NameSources): Road =>
   async (call) => {
     const { name, args, turn, signal } = call
-    const confirmation = confirmationFor(name, args)
-    if (!confirmation) return null
+    const tool = TOOL_BY_NAME.get(name)
+    const question = tool?.asks?.(args)
+    if (!question) return null
     if (!turn)
-      return OUTSIDE_CLIENT_REFUSED.has(name)
+      return tool?.asksAlways
         ? errorResult(
             `${name} needs the owner's confirmation in Mirelo's Agents chat: ask them to do it in the app, or from an Agents chat.`,
           )
         : null
-    const confirm = { ...confirmation, target: await ownersWords(confirmation, call, names) }
+    const { action, target, preview, about } = question
+    const confirm = {
+      action,
+      target: target && ((about && (await ownersWords(about, call, names))) || t(target)),
+      ...(preview && { preview }),
+    }
     const { allow } = await questions.ask(turn.id, { tool: name, confirm }, signal)
     if (allow) return null
-    return errorResult(
-      `The owner didn't allow ${name} (${confirmation.target}). Don't call it again for this request.`,
-    )
+    return errorResult(`The owner didn't allow ${name} (${target}). Don't call it again for this request.`)
   }

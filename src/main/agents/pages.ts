@@ -8,6 +8,7 @@ import {
   textResult,
   toolTimeLimit,
 } from '../../shared/agents/tool-call.ts'
+import { TOOL_BY_NAME } from '../../shared/agents/tools/index.ts'
 import { isObject } from '../../shared/json.ts'
 import type { View } from '../platform/types.ts'
 import type { Editors } from './editors.ts'
@@ -51,7 +52,9 @@ export class PageCalls {
       if (error instanceof ImagePathError) return errorResult(error)
       throw error
     }
-    const limit = toolTimeLimit(call.name)
+    const limit = toolTimeLimit(
+      TOOL_BY_NAME.get(call.name) ?? call.turn?.managerTools?.find(({ name }) => name === call.name),
+    )
     const late = new AbortController()
     const timer = setTimeout(() => late.abort(), limit).unref()
     const signal = AbortSignal.any([call.signal, late.signal])

@@ -1,3 +1,4 @@
+import type { GivenTool } from '../../shared/agents/turns.ts'
 import type { View } from '../platform/types.ts'
 
 /** An answer that an agent is giving in a chat. */
@@ -13,6 +14,8 @@ export interface RunningTurn {
   imageDirs: string[]
   connectors: string[]
   role?: 'manager' | 'worker'
+  /** That its page runs for a manager alone. */
+  managerTools?: readonly GivenTool[]
   /** Ends with the turn: its calls and questions end too. */
   signal: AbortSignal
 }

@@ -86,7 +86,7 @@ export function cleanManagerTools(list: unknown): GivenTool[] {
   const tools = new Map<string, GivenTool>()
   for (const given of Array.isArray(list) ? list.slice(0, MOST_TOOLS) : []) {
     if (!isObject(given)) continue
-    const { name, title, description, inputSchema } = given
+    const { name, title, description, inputSchema, takesLong } = given
     if (typeof name !== 'string' || !TOOL_NAME_RE.test(name) || tools.has(name)) continue
     if (!isObject(inputSchema) || JSON.stringify(inputSchema).length > MOST_SCHEMA) continue
     tools.set(name, {
@@ -94,6 +94,7 @@ export function cleanManagerTools(list: unknown): GivenTool[] {
       ...(isText(title, 100) && { title }),
       description: isText(description, 4000) ? description : name,
       inputSchema,
+      ...(takesLong === true && { takesLong }),
     })
   }
   return [...tools.values()]

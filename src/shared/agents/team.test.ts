@@ -4,7 +4,8 @@ import { TR } from '../i18n/tr/index.ts'
 import { DEFAULT_TEAM } from './default-team.ts'
 import { cleanManagerSettings, cleanManagerTools, DEFAULT_MANAGER_SETTINGS } from './manager.ts'
 import { memberName, memberRole, withOwnWords } from './member-words.ts'
-import { cleanMember, cleanTeam, deniedTools, memberBrief } from './team.ts'
+import { cleanMember, cleanTeam, memberBrief } from './team.ts'
+import { deniedTools } from './tools/denied.ts'
 
 afterEach(() => setLocale('en'))
 

@@ -76,12 +76,8 @@ export const teamLines = (team: readonly TeamMember[]): string =>
     .map(({ id, name, role }) => `- ${id}: ${role || name}`)
     .join('\n')
 
-const groupsLeftOut = ({ tools }: Pick<TeamMember, 'tools'>) =>
+export const groupsLeftOut = ({ tools }: Pick<TeamMember, 'tools'>) =>
   TOOL_GROUPS.filter(({ id }) => tools !== null && !tools.includes(id))
-
-/** Names of the tools that are others' job. */
-export const deniedTools = (member: TeamMember): string[] =>
-  groupsLeftOut(member).flatMap(({ tools }) => tools)
 
 /** How a member's answer opens; the skills in the member's order. */
 export function memberBrief(

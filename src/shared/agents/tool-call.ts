@@ -56,20 +56,9 @@ export const errorResult = (error: unknown): ToolResult =>
 export const resultText = ({ content }: ToolResult): string =>
   content.flatMap((item) => (item.type === 'text' ? [item.text] : [])).join('\n')
 
-/** These wait for the owner, or work for long. */
-const WAITING_TOOLS: ReadonlySet<string> = new Set([
-  'wait_tasks',
-  'ask_choice',
-  'show_form',
-  'report_review',
-  'make_posts',
-  'library_read_labels',
-  'export_animation',
-  'export_posts',
-  'make_brand_library',
-])
-const WAITING_TOOL_MS = 30 * 60_000
+const LONG_MS = 30 * 60_000
 const TOOL_MS = 120_000
 
 /** How long a page may take for a tool, in ms. */
-export const toolTimeLimit = (name: string): number => (WAITING_TOOLS.has(name) ? WAITING_TOOL_MS : TOOL_MS)
+export const toolTimeLimit = (tool: { takesLong?: true } | undefined): number =>
+  tool?.takesLong ? LONG_MS : TOOL_MS

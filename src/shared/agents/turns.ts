@@ -35,6 +35,10 @@ export interface GivenTool {
   title?: string
   description: string
   inputSchema: object
+  /** It changes nothing anywhere and leaves no file: programs run it without asking their owner. */
+  onlyReads?: true
+  /** It waits for the owner or works for long, and may take half an hour. */
+  takesLong?: true
 }
 
 export interface TokenUsage {

@@ -8,6 +8,7 @@ import {
   MAX_IMAGE_BYTES,
 } from '../../../shared/agents/files.ts'
 import type { AgentToolCall } from '../../../shared/agents/tool-call.ts'
+import { TOOL_BY_NAME } from '../../../shared/agents/tools/index.ts'
 import { sniffAudio, sniffImage } from '../../../shared/media/sniff.ts'
 import { stemOf } from './names.ts'
 
@@ -23,35 +24,24 @@ export async function resolvePaths(
   { name, args, turn }: Pick<AgentToolCall, 'name' | 'args'> & { turn: { role?: string } | null },
   roots: string[],
 ): Promise<Args> {
-  switch (name) {
-    case 'place_image':
-      return isImageArg(args) ? { ...(await readImage(args, roots)) } : args
-    // people's own agents give bytes: the whole home folder isn't for a library
-    case 'library_add_image':
-      return turn?.role === 'manager' && isImageArg(args) ? { ...(await readImage(args, roots)) } : args
-    case 'create_nodes':
-    case 'update_nodes':
-      return (await withImages(args, roots)) as Args
-    case 'fill_slots':
-      return isImageArg(args.picture) ? { ...args, picture: await readImage(args.picture, roots) } : args
-    case 'add_audio':
-      return typeof args.path === 'string' ? readAudio(args, args.path, roots) : args
-    default:
-      return args
-  }
+  const file = TOOL_BY_NAME.get(name)?.file
+  if (!file || (file.only && turn?.role !== file.only)) return args
+  if (file.in) return withImages(args, file.in, roots)
+  if (file.type === 'audio') return typeof args.path === 'string' ? readAudio(args, args.path, roots) : args
+  return isImageArg(args) ? { ...(await readImage(args, roots)) } : args
 }
 
-async function withImages(args: Args, roots: string[]): Promise<Args> {
+async function withImages(args: Args, argument: string, roots: string[]): Promise<Args> {
   const read = new Map<unknown, ImageArg>()
-  for (const image of imagesIn(args)) read.set(image, await readImage(image, roots))
+  for (const image of imagesIn(args, argument)) read.set(image, await readImage(image, roots))
   return read.size === 0 ? args : (replaced(args, read) as Args)
 }
 
 /** The pictures that are named by their path. */
-function* imagesIn(value: unknown, level = 0): Generator<ImageArg> {
+function* imagesIn(value: unknown, argument: string, level = 0): Generator<ImageArg> {
   if (typeof value !== 'object' || value === null || level > MOST_LEVELS) return
   for (const [key, member] of Object.entries(value))
-    if (key !== 'image' || !isImageArg(member)) yield* imagesIn(member, level + 1)
+    if (key !== argument || !isImageArg(member)) yield* imagesIn(member, argument, level + 1)
     else if (typeof member.path === 'string') yield member
 }
 

@@ -31,8 +31,8 @@ async function start(more: Partial<McpHost> = {}, times?: { begin: number; blank
     version: '2',
     tools: [
       tool('get_selection'),
-      tool('list_files'),
-      tool('file_action'),
+      tool('list_files', { withoutFile: true }),
+      tool('file_action', { withoutFile: true }),
       tool('library_get', { only: 'outside' }),
     ],
     activeFileKey: () => 'front',

@@ -3,9 +3,6 @@ import type { AgentTool } from '../../../shared/agents/tools/index.ts'
 import type { McpHost, RunResult } from './host.ts'
 import type { Session } from './sessions.ts'
 
-/** These find, make and open files, so they need none that is open. */
-const FILE_TOOLS: ReadonlySet<string> = new Set(['list_files', 'create_file', 'file_action'])
-
 const offered = ({ tools }: McpHost, { chat }: Session): AgentTool[] =>
   tools.filter(({ only }) => only === undefined || chat === null)
 
@@ -17,27 +14,27 @@ export async function listTools(host: McpHost, session: Session): Promise<object
   const denied = session.chat?.denied ?? []
   const own = offered(host, session)
     .filter(({ name }) => !denied.includes(name))
-    .map(({ name, title, description, inputSchema, write, only }) => ({
+    .map(({ name, title, description, inputSchema, onlyReads = false, destroys = false, only }) => ({
       name,
       title,
       description,
       inputSchema,
-      // the owner's library changes without the document, which `write` is about
       annotations:
         only === 'outside'
           ? { title, readOnlyHint: false }
-          : { title, readOnlyHint: !write, destructiveHint: name === 'delete_nodes' },
+          : { title, readOnlyHint: onlyReads, destructiveHint: destroys },
     }))
   const given = [...managerTools(session), ...(await extraTools(host, session))]
   return [
     ...own,
     ...given
       .filter(({ name }) => !denied.includes(name))
-      .map(({ name, title, description, inputSchema }) => ({
+      .map(({ name, title, description, inputSchema, onlyReads }) => ({
         name,
         ...(title ? { title } : {}),
         description,
         inputSchema,
+        ...(onlyReads && { annotations: { readOnlyHint: true } }),
       })),
   ]
 }
@@ -77,7 +74,7 @@ export async function callTool(
   session.fileKey ??= host.activeFileKey()
   const { fileKey } = session
   // also while its file is closed: how else could the client open it again?
-  if (!FILE_TOOLS.has(name)) {
+  if (!host.tools.find((tool) => tool.name === name)?.withoutFile) {
     if (fileKey === null)
       return errorResult(
         'No design file is open in Mirelo. Open a file (list_files, then file_action open) or create one (create_file with open: true) and try again.',

@@ -61,6 +61,7 @@ export const REACH_TOOLS: readonly ReachTool[] = [
       },
       'url',
     ),
+    group: 'layers',
   },
   {
     name: 'find_skills',

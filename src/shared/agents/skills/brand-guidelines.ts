@@ -10,8 +10,8 @@ export const BRAND_GUIDELINES: SkillDraft = {
 Look in this order, and stop where you find it:
 1. The file: get_variable_defs {all: true} for colours, type and styles; get_design_context on finished screens for how they are used.
 2. The libraries: get_libraries. If the brand has one that is off, set_library_enabled turns it on.
-3. The brand library of Social mode: get_board shows the brand of the page and its campaigns. Nothing there, but the owner has a site or a folder of material? make_brand_library collects it.
-4. The owner: ask_choice with two or three concrete options. Ask once, with all that you still miss.
+3. The brand library of Social mode: get_board shows the brand of the page and its campaigns. Nothing there, but the owner has a site or a folder of material? Read it, if your tools reach it.
+4. The owner: ask in your answer, with two or three concrete options. Ask once, for all that you still miss.
 
 ## 2. Sum it up
 Write five lines for yourself, with ids where there are any:

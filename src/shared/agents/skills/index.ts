@@ -1,5 +1,4 @@
 import type { SkillDraft } from '../../ai/skills.ts'
-import { TOOL_BY_NAME } from '../tools/index.ts'
 import { ACCESSIBILITY_AUDIT } from './accessibility-audit.ts'
 import { BRAND_GUIDELINES } from './brand-guidelines.ts'
 import { CANVAS_DESIGN } from './canvas-design.ts'
@@ -15,18 +14,9 @@ import { THEME_FACTORY } from './theme-factory.ts'
 import { TURKISH_MICROCOPY } from './turkish-microcopy.ts'
 import { UX_REVIEW } from './ux-review.ts'
 
-export const GUIDES: readonly SkillDraft[] = [
+/** The guides that everybody has. */
+export const DEFAULT_SKILLS: readonly SkillDraft[] = [
   ...[ACCESSIBILITY_AUDIT, BRAND_GUIDELINES, CANVAS_DESIGN, COMPONENT_AUTHORING, DEV_HANDOFF],
   ...[FRONTEND_DESIGN, MIRELO_DESIGN_SYSTEM, MOTION_OPUS, RESPONSIVE_SKILL, SOCIAL_CAMPAIGN, SOUND_SKILL],
   ...[THEME_FACTORY, TURKISH_MICROCOPY, UX_REVIEW],
 ]
-
-/** Guides write nothing else like that, but for values, which stand in quotes. */
-export const toolsIn = ({ instructions }: Pick<SkillDraft, 'instructions'>): string[] => [
-  ...new Set(instructions.match(/(?<!["\w])[a-z]+(?:_[a-z]+)+(?!["\w])/g)),
-]
-
-/** The guides that everybody has. One that calls a tool which isn't there would lead agents into nothing. */
-export const DEFAULT_SKILLS: readonly SkillDraft[] = GUIDES.filter((guide) =>
-  toolsIn(guide).every((name) => TOOL_BY_NAME.has(name)),
-)

@@ -1,26 +1,31 @@
 import { expect, test } from 'vitest'
-import { skillProblem } from '../../ai/skills.ts'
+import { type SkillDraft, skillProblem } from '../../ai/skills.ts'
+import { DEFAULT_TEAM } from '../default-team.ts'
 import { REACH_SKILLS } from '../reach/skills.ts'
 import { REACH_TOOL_BY_NAME } from '../reach/tools.ts'
-import { TOOL_GROUPS } from '../tool-groups.ts'
 import { TOOL_BY_NAME } from '../tools/index.ts'
-import { DEFAULT_SKILLS, GUIDES, toolsIn } from './index.ts'
+import { DEFAULT_SKILLS } from './index.ts'
 
-/** Those that only read, and aren't there yet. */
-const READING = `get_comments get_libraries get_motion get_motion_frames get_sound_mix get_board list_formats
-  list_templates ask_choice make_brand_library report_review`.split(/\s+/)
+/** Guides write nothing else like that, but for values, which stand in quotes. */
+const toolsIn = ({ instructions }: Pick<SkillDraft, 'instructions'>) => [
+  ...new Set(instructions.match(/(?<!["\w])[a-z]+(?:_[a-z]+)+(?!["\w])/g)),
+]
 
-test.each(GUIDES)('$name is a skill that names real tools and skills', (guide) => {
+test.each(DEFAULT_SKILLS)('$name is a skill that names tools and skills which everybody has', (guide) => {
   expect(skillProblem(guide)).toBeNull()
-  const planned: readonly string[] = [...READING, ...TOOL_GROUPS.flatMap(({ tools }) => tools)]
-  expect(toolsIn(guide).filter((name) => !TOOL_BY_NAME.has(name) && !planned.includes(name))).toEqual([])
+  expect(toolsIn(guide).filter((name) => !TOOL_BY_NAME.has(name))).toEqual([])
   // more is cut off where agents read it
   expect(guide.description.length).toBeLessThanOrEqual(300)
-  const names = GUIDES.map(({ name }) => name)
+  const names = DEFAULT_SKILLS.map(({ name }) => name)
   const pointsTo = guide.instructions.match(
     /\b(?:[a-z]+-)+(?:design|guidelines|opus|microcopy|audit|authoring|system)\b/g,
   )
   for (const name of pointsTo ?? []) expect(names).toContain(name)
+})
+
+test('the team works by guides that are there', () => {
+  const names = DEFAULT_SKILLS.map(({ name }) => name)
+  expect(DEFAULT_TEAM.flatMap(({ skills }) => skills).filter((name) => !names.includes(name))).toEqual([])
 })
 
 test.each(REACH_SKILLS)('$name names tools that its capabilities bring', (guide) => {
@@ -32,11 +37,4 @@ test.each(REACH_SKILLS)('$name names tools that its capabilities bring', (guide)
       true,
     ])
   }
-})
-
-test('a guide is offered once all of its tools are there', () => {
-  const names = DEFAULT_SKILLS.map(({ name }) => name)
-  expect(names).toContain('theme-factory')
-  for (const guide of DEFAULT_SKILLS)
-    expect(toolsIn(guide).every((name) => TOOL_BY_NAME.has(name))).toBe(true)
 })

@@ -34,7 +34,7 @@ export const SOCIAL_CAMPAIGN: SkillDraft = {
 
 ## 6. Check
 - check_posts until nothing is left, or until you can say why something stays.
-- Asked for a review, look at every post with review and hand the findings over with report_review.
+- Asked for a review, look at every post with get_screenshot and list in your answer what is wrong, post by post.
 
 ## 7. Hand over
 - export_posts {campaignId} when the owner asks for files.

@@ -1,3 +1,6 @@
+import { MAX_COMMENT_LENGTH } from '../../comments/text.ts'
+import { isObject } from '../../json.ts'
+import { joined, shortText, type ToolQuestion, textsOf } from '../questions.ts'
 import { en, num, str, strs } from '../schema/index.ts'
 import type { AgentTool } from './tool.ts'
 
@@ -5,6 +8,31 @@ const FLAG = { type: 'boolean' }
 const MENTIONS = { ...strs, description: 'Ids that get_comments lists as mentionable' }
 const MESSAGE = { message: str(), mentions: MENTIONS }
 const POINT = { type: 'object', properties: { x: num(), y: num() } }
+
+const MOST_MENTIONS = 20
+
+function mentioning({ mentions, message }: Record<string, unknown>): ToolQuestion | null {
+  const people = textsOf(mentions)
+  if (people.length === 0) return null
+  return {
+    action: 'post a comment that notifies people',
+    target: people.slice(0, MOST_MENTIONS).join(', '),
+    // whole: nobody allows what they couldn't read
+    preview: shortText(message, MAX_COMMENT_LENGTH),
+    about: { people },
+  }
+}
+
+const sharing = ({ invite, linkAccess }: Record<string, unknown>): ToolQuestion => ({
+  action: 'share this file',
+  target: joined([
+    isObject(invite)
+      ? `invite ${shortText(invite.email, 200)} as ${shortText(invite.role, 20) || 'viewer'}`
+      : '',
+    linkAccess === undefined ? '' : `anyone with the link: ${shortText(linkAccess, 20)}`,
+  ]),
+  about: { invite, linkAccess },
+})
 
 /** The application around the canvas. */
 export const APP_TOOLS: readonly AgentTool[] = [
@@ -14,6 +42,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     description: "The file's comments, where they are pinned, and who can be mentioned.",
     inputSchema: { type: 'object', properties: { pageId: str(), includeResolved: FLAG } },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'add_comment',
@@ -32,6 +61,8 @@ export const APP_TOOLS: readonly AgentTool[] = [
       required: ['message'],
     },
     write: false,
+    group: 'app',
+    asks: mentioning,
   },
   {
     name: 'reply_comment',
@@ -43,6 +74,8 @@ export const APP_TOOLS: readonly AgentTool[] = [
       required: ['threadId', 'message'],
     },
     write: false,
+    group: 'app',
+    asks: mentioning,
   },
   {
     name: 'edit_comment',
@@ -54,6 +87,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
       required: ['commentId', 'message'],
     },
     write: false,
+    group: 'app',
   },
   {
     name: 'resolve_comment',
@@ -68,6 +102,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
       },
     },
     write: false,
+    group: 'app',
   },
   {
     name: 'delete_comment',
@@ -75,6 +110,13 @@ export const APP_TOOLS: readonly AgentTool[] = [
     description: "Deletes a comment; a thread's first one takes the thread along.",
     inputSchema: { type: 'object', properties: { commentId: str() }, required: ['commentId'] },
     write: false,
+    destroys: true,
+    group: 'app',
+    asks: ({ commentId }) => ({
+      action: 'delete a comment',
+      target: shortText(commentId, 80),
+      about: { comment: commentId },
+    }),
   },
   {
     name: 'list_versions',
@@ -85,6 +127,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
       properties: { limit: num(), named: { ...FLAG, description: 'Without autosaves' } },
     },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'save_version',
@@ -95,6 +138,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
       properties: { title: str(), description: str(), id: str('Renames this version instead') },
     },
     write: false,
+    group: 'app',
   },
   {
     name: 'restore_version',
@@ -106,6 +150,16 @@ export const APP_TOOLS: readonly AgentTool[] = [
       required: ['id'],
     },
     write: true,
+    destroys: true,
+    group: 'app',
+    asks: ({ id, duplicate }) =>
+      duplicate === true
+        ? null
+        : {
+            action: 'restore this file to an earlier version',
+            target: `version ${shortText(id, 80)}`,
+            about: { version: id },
+          },
   },
   {
     name: 'export_nodes',
@@ -123,6 +177,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
       required: ['nodeIds'],
     },
     write: false,
+    group: 'layers',
   },
   {
     name: 'share_file',
@@ -136,5 +191,8 @@ export const APP_TOOLS: readonly AgentTool[] = [
       },
     },
     write: false,
+    group: 'app',
+    asks: (args) => (isObject(args.invite) || 'linkAccess' in args ? sharing(args) : null),
+    asksAlways: true,
   },
 ]

@@ -1,3 +1,4 @@
+import { joined, shortText } from '../questions.ts'
 import { num, str, writeId, writeIds } from '../schema/index.ts'
 import type { AgentTool } from './tool.ts'
 
@@ -11,6 +12,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
     description: "The file's libraries, what it uses of them and their updates; with assets what one offers.",
     inputSchema: { type: 'object', properties: { assets: LIBRARY } },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'set_library_enabled',
@@ -22,6 +24,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
       required: ['library'],
     },
     write: true,
+    group: 'app',
   },
   {
     name: 'insert_library_component',
@@ -39,6 +42,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
       required: ['library', 'key'],
     },
     write: true,
+    group: 'app',
   },
   {
     name: 'accept_library_updates',
@@ -46,6 +50,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
     description: 'Takes all updates of libraries. Only when the user asks for it.',
     inputSchema: { type: 'object', properties: {} },
     write: true,
+    group: 'app',
   },
   {
     name: 'swap_library',
@@ -57,6 +62,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
       required: ['from', 'to'],
     },
     write: true,
+    group: 'app',
   },
   {
     name: 'publish_library',
@@ -64,6 +70,11 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
     description: 'Publishes the components, styles and variables of this file.',
     inputSchema: { type: 'object', properties: { description: str('What is new') } },
     write: true,
+    group: 'app',
+    asks: ({ description }) => ({
+      action: 'publish this file as a library',
+      target: shortText(description, 500) || '(no description)',
+    }),
   },
   {
     name: 'set_dev_status',
@@ -80,6 +91,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
       required: ['status'],
     },
     write: true,
+    group: 'app',
   },
   {
     name: 'list_plugins',
@@ -87,6 +99,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
     description: "The user's plugins and their commands.",
     inputSchema: { type: 'object', properties: {} },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'run_plugin',
@@ -98,6 +111,12 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
       required: ['id'],
     },
     write: true,
+    group: 'app',
+    asks: ({ id, command }) => ({
+      action: 'run a plugin',
+      target: joined([shortText(id, 120), shortText(command, 120)], ' › '),
+      about: { plugin: id, command },
+    }),
   },
   {
     name: 'get_app_settings',
@@ -105,6 +124,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
     description: 'Language, theme, mode, preferences and what the canvas shows.',
     inputSchema: { type: 'object', properties: {} },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'set_app_setting',
@@ -116,5 +136,6 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
       required: ['key', 'value'],
     },
     write: false,
+    group: 'app',
   },
 ]

@@ -14,6 +14,7 @@ export const COMMAND_TOOLS: readonly AgentTool[] = [
       required: ['nodeId'],
     },
     write: true,
+    group: 'layers',
   },
   {
     name: 'list_commands',
@@ -21,6 +22,7 @@ export const COMMAND_TOOLS: readonly AgentTool[] = [
     description: 'The commands that run_command runs. Search by a word: all of them are long.',
     inputSchema: { type: 'object', properties: { query: str('e.g. component, mask, union') } },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'run_command',
@@ -37,6 +39,7 @@ export const COMMAND_TOOLS: readonly AgentTool[] = [
       },
     },
     write: true,
+    group: 'layers',
   },
   {
     name: 'pathfinder',
@@ -54,5 +57,6 @@ export const COMMAND_TOOLS: readonly AgentTool[] = [
       required: ['operation'],
     },
     write: true,
+    group: 'layers',
   },
 ]

@@ -1,5 +1,20 @@
 import { FOLDER_COLORS } from '../../store/browse.ts'
+import { joined, type ToolQuestion, textsOf } from '../questions.ts'
 import { type AgentTool, choice, text, texts } from './tool.ts'
+
+const MOST_NAMED = 10
+
+function trashing({ fileKeys, fileKey, folderIds }: Record<string, unknown>): ToolQuestion {
+  const counted = (list: readonly string[], kind: string) =>
+    list.length > 0 ? `${list.length} ${kind}(s): ${list.slice(0, MOST_NAMED).join(', ')}` : ''
+  const files = [...textsOf(fileKeys), ...textsOf([fileKey]).filter(Boolean)]
+  const folders = textsOf(folderIds)
+  return {
+    action: 'move files to the trash',
+    target: joined([counted(files, 'file'), counted(folders, 'folder')]) || '(nothing given)',
+    about: { files, folders },
+  }
+}
 
 export const FILE_TOOLS: readonly AgentTool[] = [
   {
@@ -18,6 +33,8 @@ export const FILE_TOOLS: readonly AgentTool[] = [
       },
     },
     write: false,
+    onlyReads: true,
+    withoutFile: true,
   },
   {
     name: 'create_file',
@@ -33,6 +50,8 @@ export const FILE_TOOLS: readonly AgentTool[] = [
       },
     },
     write: false,
+    group: 'app',
+    withoutFile: true,
   },
   {
     name: 'file_action',
@@ -57,5 +76,9 @@ export const FILE_TOOLS: readonly AgentTool[] = [
       required: ['action'],
     },
     write: false,
+    destroys: true,
+    group: 'app',
+    asks: (args) => (args.action === 'trash' ? trashing(args) : null),
+    withoutFile: true,
   },
 ]

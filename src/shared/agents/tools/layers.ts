@@ -16,6 +16,8 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
       required: ['nodes'],
     },
     write: true,
+    file: { type: 'image', in: 'image' },
+    group: 'layers',
   },
   {
     name: 'update_nodes',
@@ -38,6 +40,8 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
       required: ['updates'],
     },
     write: true,
+    file: { type: 'image', in: 'image' },
+    group: 'layers',
   },
   {
     name: 'place_image',
@@ -55,6 +59,8 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
       },
     },
     write: true,
+    file: { type: 'image' },
+    group: 'layers',
   },
   {
     name: 'delete_nodes',
@@ -62,6 +68,8 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
     description: 'Deletes layers with all that lies in them.',
     inputSchema: { type: 'object', properties: { nodeIds: writeIds }, required: ['nodeIds'] },
     write: true,
+    destroys: true,
+    group: 'layers',
   },
   {
     name: 'duplicate_nodes',
@@ -78,6 +86,7 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
       required: ['nodeIds'],
     },
     write: true,
+    group: 'layers',
   },
   {
     name: 'reparent_nodes',
@@ -90,6 +99,7 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
       required: ['nodeIds', 'parentId'],
     },
     write: true,
+    group: 'layers',
   },
   {
     name: 'set_auto_layout',
@@ -101,6 +111,7 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
       required: ['nodeId'],
     },
     write: true,
+    group: 'layers',
   },
   {
     name: 'set_properties',
@@ -120,6 +131,7 @@ export const LAYER_TOOLS: readonly AgentTool[] = [
       required: ['properties'],
     },
     write: true,
+    group: 'layers',
   },
   {
     name: 'set_current_page',

@@ -29,7 +29,7 @@ const labelSpec = {
 }
 const orNull = (description: string) => ({ type: ['string', 'null'], description })
 
-type Entry = Pick<AgentTool, 'name' | 'title' | 'description'> & {
+type Entry = Pick<AgentTool, 'name' | 'title' | 'description' | 'takesLong' | 'file'> & {
   properties: Record<string, object>
   required: readonly string[]
 }
@@ -109,6 +109,7 @@ const ENTRIES: readonly Entry[] = [
       path: str(),
     },
     required: ['brandId', 'role'],
+    file: { type: 'image', only: 'manager' },
   },
   {
     name: 'library_read_labels',
@@ -117,6 +118,7 @@ const ENTRIES: readonly Entry[] = [
       "Reads the label texts off the product's photos and close-ups with the text model and saves them as suggestions (labelsConfirmed: false): name, brand and volume as sharp, ingredients and other small print as soft. Then ask the owner to confirm them (a choice card: Looks right / Edit).",
     properties: { brandId, productId },
     required: ['brandId', 'productId'],
+    takesLong: true,
   },
   {
     name: 'library_image',

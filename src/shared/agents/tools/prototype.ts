@@ -18,6 +18,7 @@ export const PROTOTYPE_TOOLS: readonly AgentTool[] = [
     description: "A page's flows, interactions, device and scroll and overlay settings.",
     inputSchema: { type: 'object', properties: { pageId: PAGE } },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'add_interaction',
@@ -29,6 +30,7 @@ export const PROTOTYPE_TOOLS: readonly AgentTool[] = [
       required: ['trigger', 'actions'],
     },
     write: true,
+    group: 'prototype',
   },
   {
     name: 'update_interaction',
@@ -40,6 +42,7 @@ export const PROTOTYPE_TOOLS: readonly AgentTool[] = [
       required: ['nodeId'],
     },
     write: true,
+    group: 'prototype',
   },
   {
     name: 'remove_interaction',
@@ -50,6 +53,7 @@ export const PROTOTYPE_TOOLS: readonly AgentTool[] = [
       properties: { nodeIds: writeIds, nodeId: writeId, ...WHICH, all: { type: 'boolean' } },
     },
     write: true,
+    group: 'prototype',
   },
   {
     name: 'set_flow_starting_point',
@@ -61,6 +65,7 @@ export const PROTOTYPE_TOOLS: readonly AgentTool[] = [
       required: ['nodeId'],
     },
     write: true,
+    group: 'prototype',
   },
   {
     name: 'remove_flow_starting_point',
@@ -68,6 +73,7 @@ export const PROTOTYPE_TOOLS: readonly AgentTool[] = [
     description: 'Ends the flow that starts at a screen.',
     inputSchema: { type: 'object', properties: { nodeId: writeId }, required: ['nodeId'] },
     write: true,
+    group: 'prototype',
   },
   {
     name: 'set_prototype_settings',
@@ -88,5 +94,6 @@ export const PROTOTYPE_TOOLS: readonly AgentTool[] = [
       },
     },
     write: true,
+    group: 'prototype',
   },
 ]

@@ -10,6 +10,7 @@ export const READ_TOOLS: readonly AgentTool[] = [
     description: 'The open file, its pages, the current page and the selected layers.',
     inputSchema: { type: 'object', properties: {} },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'get_metadata',
@@ -21,6 +22,7 @@ export const READ_TOOLS: readonly AgentTool[] = [
       properties: { ...TARGETS, depth: num('Levels below each layer, 0–20. Default: 6.') },
     },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'get_design_context',
@@ -32,6 +34,7 @@ export const READ_TOOLS: readonly AgentTool[] = [
       properties: { ...TARGETS, depth: num('Levels below each layer, 0–20. Default: 8.') },
     },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'get_screenshot',
@@ -42,6 +45,7 @@ export const READ_TOOLS: readonly AgentTool[] = [
       properties: { nodeId, maxSize: num('Longer side in px, 32–2048. Default: 1024.') },
     },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'get_variable_defs',
@@ -49,6 +53,7 @@ export const READ_TOOLS: readonly AgentTool[] = [
     description: 'The variables that layers use, or with all: true every variable and style of the file.',
     inputSchema: { type: 'object', properties: { ...TARGETS, all: { type: 'boolean' } } },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'get_code_connect_map',
@@ -56,6 +61,7 @@ export const READ_TOOLS: readonly AgentTool[] = [
     description: "How the code base writes layers' components, by layer id.",
     inputSchema: { type: 'object', properties: { ...TARGETS, label: str('Of the code base, e.g. React') } },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'describe_schema',
@@ -64,5 +70,6 @@ export const READ_TOOLS: readonly AgentTool[] = [
       'The exact shape of a layer property (fills), a document field (stackSpacing), a type (Paint, Effect) or Reaction / Trigger / Action / Transition / Easing.',
     inputSchema: { type: 'object', properties: { field: str() }, required: ['field'] },
     write: false,
+    onlyReads: true,
   },
 ]

@@ -14,12 +14,14 @@ export const SKILL_READ_TOOLS: readonly Tool[] = [
     title: 'Get skill',
     description: "A skill's instructions.",
     inputSchema: { type: 'object', properties: { name: text() }, required: ['name'] },
+    onlyReads: true,
   },
   {
     name: 'list_skills',
     title: 'List skills',
     description: "The owner's skills, also those that are off.",
     inputSchema: { type: 'object', properties: {} },
+    onlyReads: true,
   },
 ]
 
@@ -39,6 +41,7 @@ export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
         enabled: flag('Default: true'),
       },
     },
+    group: 'app',
   },
   {
     name: 'update_skill',
@@ -54,6 +57,7 @@ export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
         enabled: flag('Whether agents are offered it'),
       },
     },
+    group: 'app',
   },
   {
     name: 'remove_skill',
@@ -63,6 +67,7 @@ export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
       type: 'object',
       properties: { ...WHICH, reset: flag('A changed built-in skill becomes what it was') },
     },
+    group: 'app',
   },
   {
     name: 'install_skill',
@@ -80,5 +85,6 @@ export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
         enabled: flag('Default: true'),
       },
     },
+    group: 'app',
   },
 ]

@@ -18,6 +18,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       "The posts of a page by campaign: format, texts, status, problems. Also the board's brand. Read it before you work on posts.",
     inputSchema: { type: 'object', properties: { pageId: str('Default: your page') } },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'list_formats',
@@ -26,6 +27,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       "The platforms' formats for posts, with size, safe area and limits; a brand's own with brandId.",
     inputSchema: { type: 'object', properties: { platform: en(PLATFORMS), ...BRAND } },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'list_templates',
@@ -36,6 +38,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       properties: { platform: en(PLATFORMS), formatId: str(), animated: bool() },
     },
     write: false,
+    onlyReads: true,
   },
   {
     name: 'new_post',
@@ -57,6 +60,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       required: ['formatId'],
     },
     write: true,
+    group: 'social',
   },
   {
     name: 'apply_template',
@@ -68,6 +72,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       required: ['templateKey'],
     },
     write: true,
+    group: 'social',
   },
   {
     name: 'fill_slots',
@@ -83,6 +88,8 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       required: ['nodeId'],
     },
     write: true,
+    file: { type: 'image', in: 'picture' },
+    group: 'social',
   },
   {
     name: 'set_post',
@@ -104,6 +111,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       },
     },
     write: true,
+    group: 'social',
   },
   {
     name: 'resize_post',
@@ -115,6 +123,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       required: ['formatId'],
     },
     write: true,
+    group: 'social',
   },
   {
     name: 'set_campaign',
@@ -125,6 +134,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       properties: { campaignId: str(), name: str(), brandId: str('"": none'), remove: bool() },
     },
     write: true,
+    group: 'social',
   },
   {
     name: 'check_posts',
@@ -135,6 +145,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       properties: { nodeIds: { ...strs, description: 'Default: all of your page' } },
     },
     write: true,
+    group: 'social',
   },
   {
     name: 'save_as_template',
@@ -158,6 +169,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       required: ['nodeId', 'name'],
     },
     write: true,
+    group: 'social',
   },
   {
     name: 'export_posts',
@@ -174,5 +186,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       },
     },
     write: false,
+    takesLong: true,
+    group: 'social',
   },
 ]

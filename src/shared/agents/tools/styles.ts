@@ -46,6 +46,7 @@ const binding = {
     required: ['field'],
   },
   write: true,
+  group: 'styles' as const,
 }
 
 /** What a style looks like has its full schema in create_nodes, which every conversation holds already. */
@@ -72,6 +73,7 @@ const styleTool = (name: keyof typeof STYLE_PROPERTIES, what: string): AgentTool
     },
   },
   write: true,
+  group: 'styles',
 })
 
 export const STYLE_TOOLS: readonly AgentTool[] = [
@@ -91,6 +93,7 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
       properties: { name: str(), modes: { ...ids, description: 'e.g. ["Light", "Dark"]' } },
     },
     write: true,
+    group: 'styles',
   },
   {
     name: 'edit_variable_collection',
@@ -110,6 +113,8 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
       required: ['collectionId', 'action'],
     },
     write: true,
+    destroys: true,
+    group: 'styles',
   },
   {
     name: 'create_variable',
@@ -128,6 +133,7 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
       required: ['collectionId', 'type'],
     },
     write: true,
+    group: 'styles',
   },
   {
     name: 'set_variable_value',
@@ -145,6 +151,7 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
       required: ['variableId'],
     },
     write: true,
+    group: 'styles',
   },
   {
     name: 'edit_variable',
@@ -156,6 +163,8 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
       required: ['variableId'],
     },
     write: true,
+    destroys: true,
+    group: 'styles',
   },
   {
     name: 'set_variable_mode',
@@ -172,6 +181,7 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
       required: ['collectionId', 'mode'],
     },
     write: true,
+    group: 'styles',
   },
   styleTool('create_paint_style', 'colour'),
   styleTool('create_text_style', 'text'),
@@ -191,5 +201,6 @@ export const STYLE_TOOLS: readonly AgentTool[] = [
       required: ['nodeIds', 'slot'],
     },
     write: true,
+    group: 'styles',
   },
 ]

@@ -38,6 +38,7 @@ const OWN: readonly GivenTool[] = [
     title: 'Wait for tasks',
     description: 'Waits until the tasks have ended, and answers how each did and which layers it made.',
     inputSchema: object({ taskIds: strs, timeoutSec: num('600 unless given, at most 1700') }, 'taskIds'),
+    takesLong: true,
   },
   {
     name: 'stop_task',
@@ -57,6 +58,7 @@ const OWN: readonly GivenTool[] = [
       suggestions: bool(),
       imageRoute: bool(),
     }),
+    takesLong: true,
   },
   {
     name: 'show_form',
@@ -71,6 +73,7 @@ const OWN: readonly GivenTool[] = [
       },
       'form',
     ),
+    takesLong: true,
   },
   {
     name: 'make_posts',
@@ -89,6 +92,7 @@ const OWN: readonly GivenTool[] = [
       captions: bool('false: nobody writes captions'),
       animate: object({ seconds: num(), style: str('An animation style') }),
     }),
+    takesLong: true,
   },
   {
     name: 'review',
@@ -103,6 +107,7 @@ const OWN: readonly GivenTool[] = [
     description:
       "Pins problems on the frames, has the owner pick what is fixed, and starts those fixes. Boxes are in the frame's own coordinates.",
     inputSchema: object({ report: object({ briefId: str(), items: listOf(reviewed) }, 'items') }, 'report'),
+    takesLong: true,
   },
   {
     name: 'make_brand_library',
@@ -110,6 +115,7 @@ const OWN: readonly GivenTool[] = [
     description:
       "Writes the library's brands into this file as variables, styles and logos, or brings them up to date.",
     inputSchema: object({}),
+    takesLong: true,
   },
 ]
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { confirmationFor } from './questions.ts'
+import { TOOL_BY_NAME, TOOLS } from './index.ts'
 
 const keys = Array.from({ length: 12 }, (_, at) => `k${at}`)
 
@@ -36,7 +36,16 @@ test.each<[string, Record<string, unknown>, object | null]>([
   ['run_plugin', { id: 'p', command: 'c' }, { target: 'p › c' }],
   ['constructor', {}, null],
 ])('%s with %j asks %j', (name, args, question) => {
-  const asked = confirmationFor(name, args)
+  const asked = TOOL_BY_NAME.get(name)?.asks?.(args) ?? null
   if (question) expect(asked).toMatchObject(question)
   else expect(asked).toBeNull()
+})
+
+test('what other programs run without asking their owner changes nothing and leaves nothing', () => {
+  const unasked = TOOLS.filter(({ onlyReads }) => onlyReads)
+  expect(
+    unasked.filter(({ write, destroys, asks, takesLong }) => write || destroys || asks || takesLong),
+  ).toEqual([])
+  for (const name of ['delete_nodes', 'delete_comment', 'file_action', 'restore_version'])
+    expect([name, TOOL_BY_NAME.get(name)?.destroys]).toEqual([name, true])
 })

@@ -1,0 +1,12 @@
+import { REACH_TOOLS } from '../reach/tools.ts'
+import { groupsLeftOut, type TeamMember } from '../team.ts'
+import { TOOLS } from './index.ts'
+import { SKILL_CHANGE_TOOLS } from './skills.ts'
+
+/** Names of the tools that are other members' job. */
+export function deniedTools(member: Pick<TeamMember, 'tools'>): string[] {
+  const others = groupsLeftOut(member).map(({ id }) => id)
+  return [...TOOLS, ...SKILL_CHANGE_TOOLS, ...REACH_TOOLS]
+    .filter(({ group }) => group && others.includes(group))
+    .map(({ name }) => name)
+}
