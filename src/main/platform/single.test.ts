@@ -1,4 +1,14 @@
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
@@ -35,18 +45,29 @@ test('the folder is its owner’s, and a later start hands its arguments over, a
   rmSync(folder, { recursive: true })
 })
 
-test('a door that others could open is left alone, and a later start finds the other one', async () => {
+test.each<[string, (others: string) => void]>([
+  [
+    'a folder that others could open',
+    (others) => {
+      mkdirSync(others)
+      chmodSync(others, 0o777)
+    },
+  ],
+  ['a file', (others) => writeFileSync(others, '')],
+  ['a link that leads nowhere', (others) => symlinkSync('/nowhere/at/all', others)],
+])('%s in the door’s place is left alone, and a later start finds the other door', async (_, take) => {
   const folder = mkdtempSync(join(tmpdir(), 'only-'))
   vi.stubEnv('XDG_RUNTIME_DIR', folder)
   const others = join(folder, `mirelo-${userInfo().uid}`)
-  mkdirSync(others)
-  chmodSync(others, 0o777)
+  take(others)
+  const { mtimeMs } = lstatSync(others)
   const userData = join(folder, 'so-long-a-name-that-no-socket-can-have-it'.repeat(3))
   const first = await becomeOnly(userData, [])
   const heard: string[][] = []
   first!.listen((args) => void heard.push(args))
   expect(await becomeOnly(userData, ['a.fig'])).toBeNull()
-  expect([heard, readdirSync(others)]).toEqual([[['a.fig']], []])
+  expect(heard).toEqual([['a.fig']])
+  expect(lstatSync(others)).toMatchObject({ mtimeMs })
   first!.end()
   rmSync(readFileSync(join(userData, 'door'), 'utf8'), { recursive: true })
   rmSync(folder, { recursive: true })

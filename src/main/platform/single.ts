@@ -38,7 +38,12 @@ function doorOf(userData: string): string {
 
 /** Whether a folder is this user's own and closed to others. Where it is missing, it is made. */
 function isOurs(folder: string): boolean {
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+  } catch {
+    // a file stands there, a link that leads nowhere, or nothing can be made
+    return false
+  }
   const found = lstatSync(folder)
   return found.isDirectory() && found.uid === userInfo().uid && (found.mode & 0o077) === 0
 }
