@@ -1,18 +1,9 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, test, vi } from 'vitest'
-import { isLocalHost } from '../../shared/cloud/addresses.ts'
-import { type LinkTitleOptions, linkTitle, type Resolver } from './link-title.ts'
+import type { Resolver } from '../guarded-request.ts'
+import { type LinkTitleOptions, linkTitle } from './link-title.ts'
 import { decode, readHead, titleOf } from './title.ts'
-
-test('hosts of this machine and its network', () => {
-  const local = `localhost a.localhost printer.local 0.0.0.0 127.1.2.3 10.1.2.3 172.31.255.255 192.168.0.1 169.254.1.1
-    100.64.0.1 ::1 :: [fd00::1] fe80::1%eth0 ::ffff:8.8.8.8 64:ff9b::10.0.0.1 2002:7f00:1::`
-  const others =
-    'example.com mylocal 100.128.0.1 172.15.0.1 fec0::1 2606:4700::1 64:ff9b::8.8.8.8 2002:808:808::'
-  expect(local.split(/\s+/).filter((host) => !isLocalHost(host))).toEqual([])
-  expect(others.split(' ').filter(isLocalHost)).toEqual([])
-})
 
 test.each([
   ['<TITLE lang="en">\n A &amp;amp; B\n</title >', 'A &amp; B'],

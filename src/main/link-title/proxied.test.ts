@@ -1,8 +1,9 @@
 import { createServer, type Server } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Resolver } from '../guarded-request.ts'
 import { pluginFetch } from '../plugins/fetch.ts'
-import { linkTitle, type Resolver } from './link-title.ts'
+import { linkTitle } from './link-title.ts'
 
 /** A computer from which nothing gets out but by a proxy: it can't even look a name up. */
 const unknown: Resolver = async () => {

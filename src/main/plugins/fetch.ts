@@ -1,15 +1,15 @@
-import { isLocalHost } from '../../shared/cloud/addresses.ts'
 import { proxyFor } from '../../shared/cloud/proxies.ts'
 import type { FetchAnswer } from '../../shared/plugins/calls.ts'
 import { domainsAllow, domainsName, refusedText } from '../../shared/plugins/domains.ts'
 import {
   type Address,
   checkedAddress,
+  isInside,
   pinnedFetch,
   proxiedFetch,
   type Resolver,
   systemResolver,
-} from '../link-title/link-title.ts'
+} from '../guarded-request.ts'
 import { readCapped } from '../read-capped.ts'
 
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS']
@@ -132,14 +132,14 @@ async function placeOf(
 ): Promise<Address | 'refused' | 'proxy'> {
   const { hostname, port } = url
   const found = await checkedAddress(hostname, resolver, true)
-  if (!found && proxy(url) && !isLocalHost(hostname)) return 'proxy'
+  if (!found && proxy(url) && !isInside(hostname)) return 'proxy'
   if (!found) throw new Error(`${hostname} wasn't found`)
-  const ours = Number(port) === ownPort && isLocalHost(found.address)
+  const ours = Number(port) === ownPort && isInside(found.address)
   if (ours) return 'refused'
-  const named = isLocalHost(hostname) ? domainsName(domains, url.href) : namesAddress(domains, url, found)
+  const named = isInside(hostname) ? domainsName(domains, url.href) : namesAddress(domains, url, found)
   const place = named ? found : await checkedAddress(hostname, resolver, false)
   if (!place) return 'refused'
-  return !isLocalHost(place.address) && proxy(url) ? 'proxy' : place
+  return !isInside(place.address) && proxy(url) ? 'proxy' : place
 }
 
 function namesAddress(domains: readonly string[], url: URL, { address, family }: Address): boolean {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatIp, ipInCidr, normalizeCidr, parseIp } from './addresses.ts'
+import { formatIp, ipInCidr, isLocalHost, isPublicAddress, normalizeCidr, parseIp } from './addresses.ts'
 
 test('addresses are written in their short form, whatever way they came', () => {
   for (const [typed, written] of [
@@ -59,4 +59,38 @@ test('an address lies in a range of its own version, also when IPv6 brings an IP
     ['nonsense', '0.0.0.0/0', false],
   ] as const)
     expect(ipInCidr(ip, range), `${ip} in ${range}`).toBe(inside)
+})
+
+test.each([
+  ['93.184.216.34', true],
+  ['100.63.255.255', true],
+  ['100.64.0.1', false],
+  ['169.254.169.254', false],
+  ['203.0.113.9', false],
+  ['255.255.255.255', false],
+  ['2606:4700::1111', true],
+  ['::', false],
+  ['::1', false],
+  ['fe80::1%eth0', false],
+  ['fec0::1', false],
+  ['[fd00::1]', false],
+  ['2001:db8::1', false],
+  // an IPv4 address within
+  ['::ffff:10.0.0.1', false],
+  ['::ffff:8.8.8.8', true],
+  ['::7f00:1', false],
+  ['64:ff9b::a00:1', false],
+  ['64:ff9b:1::a00:1', false],
+  ['2002:c0a8:101::', false],
+  ['192.0.0.8', false],
+  ['::127.0.0.1', false],
+  ['1::2::3', false],
+  ['1:2:3:4:5:6:7', false],
+  ['example.com', false],
+])('%s is public: %s', (address, is) => expect(isPublicAddress(address)).toBe(is))
+
+test('names of this machine and its network are known without a look-up', () => {
+  for (const host of ['localhost', 'a.localhost', 'Printer.local.', '[::1]', '10.1.2.3'])
+    expect(isLocalHost(host), host).toBe(true)
+  for (const host of ['example.com', 'mylocal', '[2606:4700::1]']) expect(isLocalHost(host), host).toBe(false)
 })

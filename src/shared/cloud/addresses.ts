@@ -96,39 +96,44 @@ export function ipInCidr(ip: string, cidr: string): boolean {
   return range.every((byte, at) => ((byte ^ (address[at] ?? 0)) & maskOf(prefix, at)) === 0)
 }
 
-const LOCAL = [
-  '0.0.0.0/8',
-  '10.0.0.0/8',
-  '100.64.0.0/10',
-  '127.0.0.0/8',
-  '169.254.0.0/16',
-  '172.16.0.0/12',
-  '192.168.0.0/16',
-  '198.18.0.0/15',
+/** All that doesn't lie in the public internet: this machine, networks of one's own, and what nobody may have. */
+const PRIVATE = [
+  ...['0.0.0.0/8', '10.0.0.0/8', '100.64.0.0/10', '127.0.0.0/8', '169.254.0.0/16', '172.16.0.0/12'],
+  ...['192.0.0.0/24', '192.0.2.0/24', '192.168.0.0/16', '198.18.0.0/15', '198.51.100.0/24', '203.0.113.0/24'],
   '224.0.0.0/3',
-  '::/127',
-  'fc00::/7',
-  'fe80::/10',
-  'ff00::/8',
-  '::ffff:0:0/96',
+  ...['::/127', 'fc00::/7', 'fe80::/10', 'fec0::/10', 'ff00::/8', '2001:db8::/32'],
+  // a network's own way from IPv6 to IPv4
+  '64:ff9b:1::/48',
 ]
+
+/** As it stands in a URL, or in a network's settings, without what isn't the address. */
+export const bareHost = (host: string): string => host.replace(/^\[|\]$/g, '').replace(/%.*$/, '')
+
+/** Of an address alone: a name may lead anywhere. `besides`: further ranges that aren't public for whoever asks. */
+export function isPublicAddress(text: string, besides: readonly string[] = []): boolean {
+  const address = bareHost(text)
+  const bytes = parseIp(address)
+  if (!bytes || [...PRIVATE, ...besides].some((range) => ipInCidr(address, range))) return false
+  const inside = addressInside(bytes)
+  return inside === null || isPublicAddress(inside.join('.'), besides)
+}
 
 /** Whether a name or an address means this machine or its own network. */
 export function isLocalHost(hostname: string): boolean {
-  const [host = ''] = hostname
-    .replace(/^\[|\]$/g, '')
-    .toLowerCase()
-    .split('%', 1)
-  const bytes = parseIp(host)
-  if (!bytes) return /(^|\.)localhost\.?$|\.local\.?$/.test(host)
-  const inside = addressInside(bytes)
-  return LOCAL.some((range) => ipInCidr(host, range)) || (inside !== null && isLocalHost(inside.join('.')))
+  const host = bareHost(hostname)
+  return parseIp(host) ? !isPublicAddress(host) : /(^|\.)localhost\.?$|\.local\.?$/i.test(host)
 }
 
-/** Gateways lead some IPv6 addresses to the IPv4 address written in them. */
+const startsWith = (bytes: IpBytes, ...start: number[]) => start.every((byte, at) => bytes[at] === byte)
+const ZEROS = new Array<number>(10).fill(0)
+
+/** Some IPv6 addresses lead to the IPv4 address that is written in them. */
 function addressInside(bytes: IpBytes): IpBytes | null {
   if (bytes.length === 4) return null
-  if (bytes[0] === 0x20 && bytes[1] === 0x02) return bytes.slice(2, 6)
-  const isGateway = [0, 0x64, 0xff, 0x9b].every((byte, at) => bytes[at] === byte)
-  return isGateway ? bytes.slice(12) : null
+  if (startsWith(bytes, 0x20, 0x02)) return bytes.slice(2, 6)
+  const leadsOn =
+    isMapped(bytes) ||
+    startsWith(bytes, ...ZEROS, 0, 0) ||
+    startsWith(bytes, 0, 0x64, 0xff, 0x9b, ...ZEROS.slice(0, 8))
+  return leadsOn ? bytes.slice(12) : null
 }

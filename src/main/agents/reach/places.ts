@@ -1,7 +1,8 @@
 import { isIP } from 'node:net'
-import { checkWebUrl, isPublicAddress, type WebUrlOptions } from '../../../shared/agents/reach/addresses.ts'
+import { checkWebUrl, type WebUrlOptions } from '../../../shared/agents/reach/addresses.ts'
+import { isPublicAddress } from '../../../shared/cloud/addresses.ts'
 import { proxyFor } from '../../../shared/cloud/proxies.ts'
-import { type Address, type Resolver, systemResolver } from '../../link-title/link-title.ts'
+import { type Address, ownRanges, type Resolver, systemResolver } from '../../guarded-request.ts'
 
 export interface PlaceParts {
   /** The application's own, which nobody reaches. */
@@ -31,9 +32,10 @@ export async function checkedPlace(
   const found = family ? [{ address: host, family }] : await resolver(host).catch(() => [])
   // where the proxy is the only way out, this computer often can't look names up
   if (found.length === 0) return byProxy ? { byProxy } : { reason: `${hostPort} wasn't found.` }
-  if (!allowedLocal && !found.every(({ address }) => isPublicAddress(address)))
+  const own = ownRanges()
+  if (!allowedLocal && !found.every(({ address }) => isPublicAddress(address, own)))
     return {
-      reason: `${hostPort} resolves to a local or private address (allow it in Agent settings › Access › Web if it is yours)`,
+      reason: `${hostPort} ${family ? 'is' : 'resolves to'} a local or private address (allow it in Agent settings › Access › Web if it is yours)`,
     }
   return byProxy ? { byProxy } : { address: found[0]!, byProxy }
 }

@@ -1,5 +1,5 @@
 import { connect } from 'node:net'
-import { pinnedFetch } from '../../link-title/link-title.ts'
+import { pinnedFetch } from '../../guarded-request.ts'
 import type { ReachParts } from './index.ts'
 
 interface Played {

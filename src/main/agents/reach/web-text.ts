@@ -1,5 +1,5 @@
 import { displayUrl } from '../../../shared/agents/reach/addresses.ts'
-import { type Address, pinnedFetch, proxiedFetch } from '../../link-title/link-title.ts'
+import { type Address, pinnedFetch, proxiedFetch } from '../../guarded-request.ts'
 import { readCapped } from '../../read-capped.ts'
 import { isBinary } from './folders/kinds.ts'
 import type { ReachContext } from './hub.ts'

@@ -1,33 +1,7 @@
 import { expect, test } from 'vitest'
-import { checkWebUrl, displayUrl, isPublicAddress } from './addresses.ts'
+import { checkWebUrl, displayUrl } from './addresses.ts'
 import { REACH_LIMITS } from './limits.ts'
 import { wrapUntrusted } from './untrusted.ts'
-
-test.each([
-  ['93.184.216.34', true],
-  ['100.63.255.255', true],
-  ['100.64.0.1', false],
-  ['169.254.169.254', false],
-  ['203.0.113.9', false],
-  ['255.255.255.255', false],
-  ['2606:4700::1111', true],
-  ['::', false],
-  ['::1', false],
-  ['fe80::1%eth0', false],
-  ['fec0::1', false],
-  ['[fd00::1]', false],
-  ['2001:db8::1', false],
-  // an IPv4 address within
-  ['::ffff:10.0.0.1', false],
-  ['::ffff:8.8.8.8', true],
-  ['::7f00:1', false],
-  ['64:ff9b::a00:1', false],
-  ['64:ff9b:1::a00:1', false],
-  ['2002:c0a8:101::', false],
-  ['1::2::3', false],
-  ['1:2:3:4:5:6:7', false],
-  ['example.com', false],
-])('%s is public: %s', (address, is) => expect(isPublicAddress(address)).toBe(is))
 
 const ALLOWED = ['localhost:5173', 'dev.example', '[::1]:3000', '192.168.0.4', '127.0.0.1:3900']
 test.each([

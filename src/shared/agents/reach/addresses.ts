@@ -1,46 +1,9 @@
-import { type IpBytes, ipInCidr, parseIp } from '../../cloud/addresses.ts'
+import { bareHost, isPublicAddress, parseIp } from '../../cloud/addresses.ts'
 
 /** Which addresses agents may open: those of the public web, and what the owner allowed besides. */
 
-const PRIVATE_V4 = [
-  ...['0.0.0.0/8', '10.0.0.0/8', '100.64.0.0/10', '127.0.0.0/8', '169.254.0.0/16', '172.16.0.0/12'],
-  ...['192.0.0.0/24', '192.0.2.0/24', '192.168.0.0/16', '198.18.0.0/15', '198.51.100.0/24', '203.0.113.0/24'],
-  '224.0.0.0/3',
-]
-const PRIVATE_V6 = [
-  ...['::/127', 'fc00::/7', 'fe80::/10', 'fec0::/10', 'ff00::/8', '2001:db8::/32'],
-  // a network's own way from IPv6 to IPv4
-  '64:ff9b:1::/48',
-]
-
 /** Names that stand for this computer or its network, with those below them. */
 const LOCAL_NAMES = ['localhost', 'local', 'internal', 'lan', 'home', 'home.arpa', 'corp', 'intranet']
-
-const bare = (host: string): string => host.replace(/^\[|\]$/g, '').replace(/%.*$/, '')
-
-const startsWith = (bytes: IpBytes, ...start: number[]) => start.every((byte, at) => bytes[at] === byte)
-const ZEROS = new Array<number>(10).fill(0)
-
-/** Some IPv6 addresses lead to the IPv4 address that is written in them. */
-function addressInside(bytes: IpBytes): IpBytes | null {
-  if (startsWith(bytes, 0x20, 0x02)) return bytes.slice(2, 6)
-  const leadsOn =
-    startsWith(bytes, ...ZEROS, 0xff, 0xff) ||
-    startsWith(bytes, ...ZEROS, 0, 0) ||
-    startsWith(bytes, 0, 0x64, 0xff, 0x9b, ...ZEROS.slice(0, 8))
-  return leadsOn ? bytes.slice(12) : null
-}
-
-/** Of an address alone: a name may lead anywhere. */
-export function isPublicAddress(text: string): boolean {
-  const address = bare(text)
-  const bytes = parseIp(address)
-  if (!bytes) return false
-  if (bytes.length === 4) return !PRIVATE_V4.some((range) => ipInCidr(address, range))
-  if (PRIVATE_V6.some((range) => ipInCidr(address, range))) return false
-  const inside = addressInside(bytes)
-  return inside === null || isPublicAddress(inside.join('.'))
-}
 
 /** An entry without a port means the usual one alone. */
 export const hostAllowed = (host: string, port: string, allowed: readonly string[]): boolean =>
@@ -49,7 +12,7 @@ export const hostAllowed = (host: string, port: string, allowed: readonly string
       // the colons of a bare IPv6 address begin no port
       entry.includes('[') || entry.split(':').length < 3 ? entry : `[${entry}]`,
     )!
-    return bare(name.toLowerCase()) === bare(host.toLowerCase()) && entryPort === port
+    return bareHost(name.toLowerCase()) === bareHost(host.toLowerCase()) && entryPort === port
   })
 
 export type WebUrlCheck =
@@ -82,7 +45,7 @@ export function checkWebUrl(
   if (!(subresource ? /^(https?|wss?):$/ : /^https?:$/).test(protocol))
     return refused(`${protocol} addresses can't be opened (only http and https)`)
   if (url.username || url.password) return refused("addresses with a user name or password can't be opened")
-  const host = bare(url.hostname.toLowerCase())
+  const host = bareHost(url.hostname.toLowerCase())
   if (!host) return refused('the address has no host')
   const hostPort = port ? `${url.hostname.toLowerCase()}:${port}` : host
   const allowedLocal = hostAllowed(host, port, allowed)

@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream'
 import { connect as secured } from 'node:tls'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { proxyFor } from '../../../../shared/cloud/proxies.ts'
-import type { Address } from '../../../link-title/link-title.ts'
+import type { Address } from '../../../guarded-request.ts'
 import { checkedPlace, type PlaceParts } from '../places.ts'
 
 export interface PageProxyParts extends PlaceParts {

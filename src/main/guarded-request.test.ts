@@ -1,0 +1,45 @@
+import type { NetworkInterfaceInfo } from 'node:os'
+import { expect, test, vi } from 'vitest'
+import { checkedPlace } from './agents/reach/places.ts'
+import { isInside } from './guarded-request.ts'
+import { linkTitle } from './link-title/link-title.ts'
+import { pluginFetch } from './plugins/fetch.ts'
+
+const at = (address: string, family: 'IPv4' | 'IPv6', prefix: number) =>
+  ({ address, family, cidr: `${address}/${prefix}` }) as NetworkInterfaceInfo
+vi.mock('node:os', async (original) => ({
+  ...(await original<typeof import('node:os')>()),
+  networkInterfaces: () => ({
+    eth0: [at('93.184.216.34', 'IPv4', 24), at('2606:4700:7:1::a', 'IPv6', 64)],
+  }),
+}))
+
+test.each([
+  ['93.184.216.34', true],
+  ['64:ff9b::5db8:d822', true],
+  // strangers share the rest of such a network
+  ['93.184.216.35', false],
+  ['[2606:4700:7:1::b]', true],
+  ['2606:4700:7:2::b', false],
+  ['example.com', false],
+])('%s is this computer or its network: %s', (host, is) => expect(isInside(host)).toBe(is))
+
+test('what this computer offers at its public address is asked for only where its owner named it', async () => {
+  const resolver = async () => [{ address: '2606:4700:7:1::b', family: 6 }]
+  const parts = { ownPorts: () => [], proxy: () => null, resolver }
+  const place = (url: string, allowed: string[] = []) => checkedPlace(new URL(url), allowed, parts)
+  expect(await place('http://93.184.216.34:5173/')).toEqual({
+    reason: expect.stringContaining('93.184.216.34:5173 is a local or private address (allow it in'),
+  })
+  expect(await place('http://tv.example/')).toEqual({
+    reason: expect.stringContaining('resolves to a local'),
+  })
+  expect(await place('http://93.184.216.34:5173/', ['93.184.216.34:5173'])).toMatchObject({ byProxy: false })
+
+  const fetcher = vi.fn()
+  for (const url of ['https://93.184.216.34/', 'https://tv.example/'])
+    expect(await linkTitle(url, { fetcher, resolver })).toEqual({ title: null })
+  expect(fetcher).not.toHaveBeenCalled()
+  const asked = pluginFetch(['*'], 'https://tv.example/', null, { ownPort: 1, resolver, proxy: () => null })
+  await expect(asked).rejects.toThrow('allowed domains')
+})
