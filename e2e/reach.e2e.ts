@@ -164,6 +164,7 @@ test('a granted project is read, and no link, secret or path leads out of it', a
   for (const [name, words] of [
     ['long.md', text],
     ['.env', 'KEY=1'],
+    ['prod.env', 'KEY=2'],
     ['.git/config', 'x'],
     ['needle.css', 'a\n--needle: 1'],
   ])
@@ -183,11 +184,13 @@ test('a granted project is read, and no link, secret or path leads out of it', a
   )
   expect((await agent.call('read_file', { path: 'dot.png' })).content[1]).toMatchObject({ type: 'image' })
   expect(await agent.says('search_local_files', { query: '--needle' })).toContain('needle.css:2: --needle: 1')
+  expect(await agent.says('search_local_files', { query: 'KEY=' })).not.toContain('env')
   const closed = [
     'out/passwd',
     'out/nothing',
     '.git/config',
     '.env',
+    'prod.env',
     '.env.nothing',
     app.userData,
     '/etc/nothing',

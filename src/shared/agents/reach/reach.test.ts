@@ -26,8 +26,12 @@ test.each([
   ['C:\\Users\\Ada\\.SSH\\config', true],
   ['/home/ada/.config/gcloud/x.json', true],
   ['/home/ada/.claude.json', true],
+  ['/home/ada/site/prod.env', true],
+  ['/home/ada/.config/gh/hosts.yml', true],
+  ['C:\\Users\\Ada\\AppData\\Roaming\\Mozilla\\Firefox\\Profiles\\a\\logins.json', true],
   ['/home/ada/site/server.KEY', true],
   ['/home/ada/site/.envs/.production/.web', true],
   ['/home/ada/site/keyboard.png', false],
   ['/home/ada/environment/.envelope/x', false],
+  ['/home/ada/.config/ghostty/config', false],
 ])('%s may hold secrets: %s', (path, may) => expect(mayHoldSecrets(path)).toBe(may))

@@ -2,7 +2,7 @@
 
 /** Names of files; a star stands for anything. */
 export const SECRET_FILES: readonly string[] = [
-  ...['.env*', '.netrc', '_netrc', '.npmrc', '.pypirc', '.git-credentials', '.pgpass', '.htpasswd'],
+  ...['.env*', '*.env', '.netrc', '_netrc', '.npmrc', '.pypirc', '.git-credentials', '.pgpass', '.htpasswd'],
   ...['*.pem', '*.key', '*.p12', '*.pfx', '*.crt', '*.cer', '*.der', '*.jks', '*.keystore', '*.ppk'],
   ...['id_rsa*', 'id_dsa*', 'id_ecdsa*', 'id_ed25519*', '*.kdbx', '*.keychain', '*.keychain-db'],
 ]
@@ -10,6 +10,8 @@ export const SECRET_FILES: readonly string[] = [
 /** Names of folders, with all that lies in them. */
 export const SECRET_FOLDERS: readonly string[] = [
   ...['.ssh', '.gnupg', '.aws', '.azure', '.kube', '.docker', '.config/gcloud'],
+  // GitHub's command line keeps its token there
+  ...['.config/gh', 'GitHub CLI'],
   // a folder of .env files
   '.envs',
   ...['.password-store', '.local/share/keyrings', 'Library/Keychains', '1Password', 'Bitwarden'],
@@ -21,7 +23,7 @@ export const SECRET_FOLDERS: readonly string[] = [
     '.config/BraveSoftware',
     '.config/microsoft-edge*',
   ],
-  ...['Google/Chrome', 'Application Support/Firefox', 'BraveSoftware', 'Microsoft/Edge', 'Library/Safari'],
+  ...['Google/Chrome', 'Application Support/Firefox', 'Mozilla/Firefox', 'BraveSoftware', 'Microsoft/Edge', 'Library/Safari'],
   // other agents' accounts
   ...['.claude*', '.codex', '.gemini', '.cursor'],
 ]
