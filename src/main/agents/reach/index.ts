@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { AccessView } from '../../../shared/agents/reach/access.ts'
 import { reachCalls } from '../../../shared/agents/reach/calls.ts'
 import { errorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
+import { hasProxy } from '../../../shared/cloud/proxies.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { serve } from '../../calls.ts'
 import type { FileDialogs } from '../../file-dialogs.ts'
@@ -141,7 +142,14 @@ export class Reach {
       this.#parts.platform.otherWindows.permission(),
     ])
     const { offered } = this.hub
-    return { offered, settings, forcedOff: [...forcedOff], github, screenPermission }
+    return {
+      offered,
+      settings,
+      forcedOff: [...forcedOff],
+      github,
+      behindProxy: hasProxy(),
+      screenPermission,
+    }
   }
 
   async #addFolder(picked: string): Promise<void> {

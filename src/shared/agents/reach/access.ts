@@ -24,6 +24,8 @@ export interface AccessView {
     /** Somebody was connected, and the key store no longer opens their token. */
     lost?: true
   }
+  /** The proxy may lead to places that this computer can't tell from those of the web. */
+  behindProxy: boolean
   screenPermission: 'granted' | 'denied' | 'restricted' | 'not-determined' | 'unknown'
 }
 

@@ -153,6 +153,8 @@ export const agentSettings: Catalogue = {
   'Ask each time shows a card in the chat before each use; Always allow lets agents use it without asking. Every use is in the access log.':
     '“Her seferinde sor”, her kullanımdan önce sohbette bir kart gösterir; “Her zaman izin ver”, ajanların sormadan kullanmasına izin verir. Her kullanım erişim günlüğünde yer alır.',
   'Allowed local addresses': 'İzin verilen yerel adresler',
+  'This computer goes online through a proxy: agents can also open sites inside your company whose names only the proxy can look up.':
+    'Bu bilgisayar internete bir vekil sunucu üzerinden bağlanıyor: ajanlar, şirketinin içindeki, adını yalnızca vekil sunucunun çözebildiği siteleri de açabilir.',
   'Agents can’t open local or private addresses — this computer, your network, cloud metadata. Add one here to let them, such as your dev server ({example}).':
     'Ajanlar yerel veya özel adresleri (bu bilgisayar, ağın, bulut üst verileri) açamaz. İzin vermek için buraya bir adres ekle, örneğin geliştirme sunucun ({example}).',
   'Connected as {login}': '{login} olarak bağlı',

@@ -22,6 +22,13 @@ export function WebHosts({ view }: ViewProps) {
           { example: 'localhost:5173' },
         )}
       </p>
+      {view.behindProxy && (
+        <p>
+          {t(
+            'This computer goes online through a proxy: agents can also open sites inside your company whose names only the proxy can look up.',
+          )}
+        </p>
+      )}
       <ul className="agents-lines">
         {view.settings.web.allowedHosts.map((host) => (
           <ListLine
