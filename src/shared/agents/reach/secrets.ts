@@ -23,7 +23,8 @@ export const SECRET_FOLDERS: readonly string[] = [
     '.config/BraveSoftware',
     '.config/microsoft-edge*',
   ],
-  ...['Google/Chrome', 'Application Support/Firefox', 'Mozilla/Firefox', 'BraveSoftware', 'Microsoft/Edge', 'Library/Safari'],
+  ...['Google/Chrome', 'BraveSoftware', 'Microsoft/Edge', 'Library/Safari'],
+  ...['Application Support/Firefox', 'Mozilla/Firefox'],
   // other agents' accounts
   ...['.claude*', '.codex', '.gemini', '.cursor'],
 ]
