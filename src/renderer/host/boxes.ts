@@ -10,6 +10,8 @@ interface OpenBox {
 /** Boxes wait for one another: only the first is seen. */
 const boxes: OpenBox[] = []
 
+export const hasBox = () => boxes.length > 0
+
 function make<K extends keyof HTMLElementTagNameMap>(
   tag: K,
   className: string,

@@ -7,7 +7,7 @@ import { pressed } from '../../shared/accelerator.ts'
 import { Link } from '../../shared/link.ts'
 import type { FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
 import { isBrowserKey } from '../bridge/browser-keys.ts'
-import { showBox, showFolders, withdrawBox } from './boxes.ts'
+import { hasBox, showBox, showFolders, withdrawBox } from './boxes.ts'
 import { focusFrame, keepBlank, placeFrame, removeFrame, takeFocus } from './frames.ts'
 import { menuKey, showMenu } from './menu.ts'
 import { showNotice } from './notice.ts'
@@ -122,7 +122,8 @@ addEventListener(
 addEventListener('keydown', (event) => {
   if (menuKey(event.key)) return event.preventDefault()
   if (event.defaultPrevented) return
-  const accelerator = pressed(keys, event, mac)
+  // an open box keeps the keys from the pages behind it, and its field edits its own text
+  const accelerator = hasBox() ? null : pressed(keys, event, mac)
   if (accelerator || isBrowserKey(event)) event.preventDefault()
   if (accelerator) send({ t: 'key', accelerator })
 })
