@@ -305,7 +305,7 @@ test('the way between two keyframes is a curve that a hand draws, a spring or a 
   const { page, hands, mode } = await openMotion()
   await mode('Motion')
   const shown = async () => {
-    const root = await page.evaluate(() => window.__quorixEditor!.engine.motionTimeline(null)!.root as string)
+    const root = await page.evaluate(() => window.__quorixEditor!.engine.motionTimeline(null)!.root)
     return pictureOf(page, root)
   }
   const steps = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
@@ -379,10 +379,8 @@ test('keys mean what is selected in the timeline, and Escape calls a drag off', 
   await hands.select([CARD])
   const times = () =>
     page.evaluate((node) => {
-      const model = window.__quorixEditor!.engine.motionTimeline(node) as unknown as {
-        layers: { tracks: { keyframes: { timeUs: number }[] }[] }[]
-      }
-      return model.layers[0]?.tracks[0]?.keyframes.map(({ timeUs }) => timeUs / 1000) ?? []
+      const model = window.__quorixEditor!.engine.motionTimeline(node)
+      return model?.layers[0]?.tracks[0]?.keyframes.map(({ timeUs }) => timeUs / 1000) ?? []
     }, CARD)
   const layers = () => page.evaluate((ref) => window.__quorixEditor!.engine.readNode(ref) !== null, CARD)
   const key = (at: number) => page.locator('.timeline-diamond').nth(at)
@@ -418,7 +416,7 @@ test('keys mean what is selected in the timeline, and Escape calls a drag off', 
   await page.mouse.up()
   const [shown, length] = await page.evaluate(() => {
     const { engine, ui } = window.__quorixEditor!
-    return [ui.get().motion!.timeUs, engine.motionTimeline(null)!.durationUs as number]
+    return [ui.get().motion!.timeUs, engine.motionTimeline(null)!.durationUs]
   })
   expect(length).toBeLessThan(4_000_000)
   expect(shown).toBe(length)

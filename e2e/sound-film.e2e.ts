@@ -98,7 +98,7 @@ test('sounds for what moves lie on their moments in the film, and a loop goes on
     return soundOf(path)
   }
   const clips = () =>
-    page.evaluate((design) => window.__quorixEditor!.engine.motionTimeline(design)!.audio as unknown[], SCENE)
+    page.evaluate((design) => window.__quorixEditor!.engine.motionTimeline(design)!.audio, SCENE)
 
   const { cues } = await page.evaluate((design) => soundEditor.score(design), SCENE)
   // the hidden layer is silent

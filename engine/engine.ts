@@ -1,5 +1,7 @@
 import type { Box, Point } from '../src/shared/geometry/matrix.ts'
 import type { PathData } from '../src/shared/look/path.ts'
+import type { TimelineModel } from '../src/shared/motion/model.ts'
+import type { ResolvedMotion } from '../src/shared/motion/resolved.ts'
 import type { MotionSamples, MotionShape, RasterPart } from '../src/shared/motion/scene.ts'
 import type { EngineMessage, EngineNodeChange, Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
@@ -681,9 +683,9 @@ export interface PictureCalls {
 }
 
 export interface MotionCalls {
-  motionTimeline(root: string | null): Record<string, unknown> | null
+  motionTimeline(root: string | null): TimelineModel | null
   motionFieldStates(nodes: string[]): Record<string, unknown>
-  motionResolved(node: string): Record<string, unknown> | null
+  motionResolved(node: string): ResolvedMotion | null
   /** At rest, parents first; null for what is no design. */
   motionShapes(root: string, run?: number): MotionShape[] | null
   motionSamples(root: string, times: readonly number[], run?: number): MotionSamples | null

@@ -225,12 +225,3 @@ export function decodeFacet(facet: FacetName, row: Float64Array, at: number, int
     }
   }
 }
-
-export const decodeGeometry = (row: Float64Array, at: number, into: NodeRecord) =>
-  decodeFacet('geometry', row, at, into)
-export const decodeStack = (row: Float64Array, at: number, into: NodeRecord) =>
-  decodeFacet('stack', row, at, into)
-export const decodeStroke = (row: Float64Array, at: number, into: NodeRecord) =>
-  decodeFacet('stroke', row, at, into)
-export const decodeText = (row: Float64Array, at: number, into: NodeRecord) =>
-  decodeFacet('text', row, at, into)

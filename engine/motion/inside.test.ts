@@ -39,9 +39,7 @@ test('a layer of one instance has keyframes of its own, in place of its componen
   expect(engine.readNode(dot(ONE))!.opacity).toBe(0.5)
   expect(engine.readNode(dot(TWO))!.opacity ?? 1).toBe(1)
   // they stand in the timeline, below their instance
-  const model = engine.motionTimeline('1:1') as {
-    layers: { node: string; tracks: object[]; depth: number }[]
-  }
+  const model = engine.motionTimeline('1:1')!
   const row = model.layers.find(({ node }) => node === dot(ONE))
   expect([row?.tracks.length, row?.depth]).toEqual([2, 1])
   expect(engine.motionFieldStates([dot(ONE)])[dot(ONE)]).toMatchObject({ TRANSLATION_X: { state: 'track' } })

@@ -84,10 +84,10 @@ const motionCalls = {
     if (!design) return null
     const version = it.doc.motion
     const known = models.get(design)
-    if (known?.version === version) return known.model as Record<string, unknown> | null
+    if (known?.version === version) return known.model
     const model = timelineModel(design)
     models.set(design, { version, model })
-    return model as unknown as Record<string, unknown> | null
+    return model
   },
   motionFieldStates(it, refs) {
     const pose = it.doc.pose as Pose | null
@@ -109,7 +109,7 @@ const motionCalls = {
   },
   motionResolved(it, id) {
     const layer = designFor(it, id)
-    return layer && (motionResolved(layer) as unknown as Record<string, unknown> | null)
+    return layer && motionResolved(layer)
   },
   motionShapes,
   motionSamples,

@@ -1,5 +1,4 @@
 import type { AccountCalls, DesktopAccountCalls } from '../../shared/account/calls.ts'
-import type { AccountState } from '../../shared/account/state.ts'
 import { bridge } from '../files/desktop.ts'
 import { webAccount } from './web-account.ts'
 import { webServer } from './web-session.ts'
@@ -15,20 +14,3 @@ export function accountBridge(): AccountCalls | DesktopAccountCalls | undefined 
 /** Whether the account is the desktop's, which keeps several and lets people choose their server. */
 export const isDesktopAccount = (account: AccountCalls | undefined): account is DesktopAccountCalls =>
   account !== undefined && 'switchTo' in account
-
-let last: AccountState | null = null
-let isFollowing = false
-
-/** Without waiting, whether the last state seen has somebody in it. The first call only begins to look. */
-export function accountSignedIn(): boolean {
-  const account = accountBridge()
-  if (account && !isFollowing) {
-    isFollowing = true
-    const keep = (state: AccountState) => {
-      last = state
-    }
-    account.get().then(keep, () => {})
-    account.onChanged(keep)
-  }
-  return last?.user != null
-}

@@ -37,7 +37,6 @@ function read(key: string): AccountSession | null {
 
 export const currentWebSession = (): AccountSession | null => read(SESSION_KEY)
 export const webGuest = (): AccountSession | null => read(GUEST_KEY)
-export const isWebGuest = (): boolean => currentWebSession() === null && webGuest() !== null
 
 /** Whoever looks at a page of the service without an account, also before their guest's token is there. */
 export const isWebVisitor = (): boolean => isWebApp() && currentWebSession() === null

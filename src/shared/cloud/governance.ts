@@ -11,7 +11,6 @@ export const FILE_EXPORTING_LABEL = {
   viewers_blocked: 'Prevent exporting for all viewers',
 } as const
 export type FileExporting = keyof typeof FILE_EXPORTING_LABEL
-export const VIEWERS_CAN_EXPORT_LABEL = 'Viewers can copy, share, and export from this file'
 
 /** How long nobody has to do anything before a log-out, unless the organisation says otherwise. */
 export const IDLE_DEFAULT_HOURS = 336

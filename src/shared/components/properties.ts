@@ -117,18 +117,6 @@ export function canBind(def: DefLike, layerType: string | undefined): boolean {
   }
 }
 
-/** The bindings of those nodes that lose one when a property goes. */
-export function unbindAll<N extends Bound & { guid?: unknown }>(nodes: readonly N[], def: DefLike) {
-  const id = idText(def.id)
-  return nodes.flatMap((node) => {
-    const entries = entriesOf(node)
-    const kept = entries.filter((each) => propertyOf(each) !== id)
-    return kept.length < entries.length
-      ? [{ guid: node.guid as N['guid'], parameterConsumptionMap: { entries: kept } }]
-      : []
-  })
-}
-
 /** A property's plain value as commands and plugins give it, from its schema form; none when it holds nothing. */
 export function fromPropValue(type: ComponentPropType, value: Loose<ComponentPropValue> | undefined) {
   switch (type) {

@@ -1,3 +1,4 @@
+import type { TextElementGrouping } from '../schema/index.ts'
 import type { Easing } from './easing.ts'
 import type { KeyframeField, KeyframeValue, Playback } from './fields.ts'
 
@@ -19,5 +20,5 @@ export interface ResolvedProperty {
   field: KeyframeField
   keyframes: { timeUs: number; value: KeyframeValue; easing: Easing }[]
   /** Its letters, words or lines begin one after the other, so long apart. */
-  stagger?: { elements: number; delayMs: number; grouping: string }
+  stagger?: { elements: number; delayMs: number; grouping: TextElementGrouping }
 }

@@ -17,8 +17,6 @@ export type Param = number | ArrayLike<number>
 export const at = (param: Param, index: number): number => (typeof param === 'number' ? param : param[index]!)
 
 export const samples = (seconds: number): number => Math.max(0, Math.round(seconds * SR))
-/** The sample that sounds at a moment. */
-export const sampleAt = samples
 
 const LOG2_10 = 3.321928094887362
 export const dbToGain = (db: number): number => exp2((db / 20) * LOG2_10)

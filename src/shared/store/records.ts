@@ -142,7 +142,3 @@ export const reportsUsage = ({ space, branch }: Pick<FileMeta, 'space' | 'branch
   Boolean(space) && !branch
 
 export const LIBRARY_EDITOR_TYPES = ['design', 'vidudo', 'slides', 'buzz'] as const
-
-export function isOrgLibrary(record: { org?: unknown }): boolean {
-  return Boolean(record.org)
-}

@@ -1,5 +1,3 @@
-import { keyAfter } from '../schema/index.ts'
-
 /**
  * Order keys as fractions: each character is a digit after the point, the space being 0. They sort by plain
  * comparison among the keys that documents already hold.
@@ -30,13 +28,6 @@ export function positionBetween(a: string, b: string | null): string {
 
 const digitOf = (key: string, i: number) =>
   i < key.length ? Math.min(BASE - 1, Math.max(0, key.charCodeAt(i) - LOW)) : 0
-
-/** A key after all of them, by a raised digit: halving towards the end would lengthen keys with every few items. */
-export function positionAfter(keys: Iterable<string>): string {
-  let last = ''
-  for (const key of keys) if (key > last) last = key
-  return keyAfter(last)
-}
 
 /** Ascending; equal keys keep their order. */
 export const byPosition = (a: { sortPosition: string }, b: { sortPosition: string }) =>

@@ -68,17 +68,6 @@ export function layerRowExtent(depth: number, name: string | number, thumbnail =
   return start + (thumbnail ? LAYER_THUMB : 16) + space['2'] + text + end
 }
 
-/** The width in px that a whole list needs, never less than its panel's. */
-export const layerListWidth = (
-  rows: Iterable<{ depth: number; name: string; thumbnail?: boolean }>,
-  panel: number,
-): number => {
-  let width = panel
-  for (const { depth, name, thumbnail } of rows)
-    width = Math.max(width, layerRowExtent(depth, name, thumbnail))
-  return Math.ceil(width)
-}
-
 export function LayerRow({
   id,
   depth,

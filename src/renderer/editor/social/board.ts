@@ -1,7 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { type Box, union } from '../../../shared/geometry/matrix.ts'
-import type { TimelineModel } from '../../../shared/motion/model.ts'
 import {
   type BoardLayout,
   boardLayout,
@@ -59,7 +58,7 @@ type Reading = Pick<EditorController, 'engine'>
 /** Whether the timeline of a frame moves anything, or sounds. */
 export function isAnimated({ engine }: Reading, id: string): boolean {
   try {
-    const model = engine.destroyed ? null : (engine.motionTimeline(id) as unknown as TimelineModel | null)
+    const model = engine.destroyed ? null : engine.motionTimeline(id)
     if (!model || model.root !== id) return false
     return (
       model.audio.length > 0 ||

@@ -72,7 +72,7 @@ export class MotionHost {
     if (!this.#stale || engine.destroyed) return this.#model
     this.#stale = false
     try {
-      const model = engine.motionTimeline(null) as unknown as TimelineModel | null
+      const model = engine.motionTimeline(null)
       if (model === this.#model) return model
       this.#model = model
       if (model) this.#clock.configure(model.durationUs, model.playback)

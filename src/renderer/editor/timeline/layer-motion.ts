@@ -9,7 +9,6 @@ import {
   trackSetCommands,
   trackSetFrom,
 } from '../../../shared/motion/manual.ts'
-import type { TimelineModel } from '../../../shared/motion/model.ts'
 import { animatable } from '../../../shared/motion/root.ts'
 import type { EditorController } from '../controller/controller.ts'
 
@@ -22,8 +21,7 @@ export interface MotionWriter {
 }
 type Reader = Pick<MotionWriter, 'ed'>
 
-export const modelOf = ({ ed }: Reader, id: string) =>
-  ed.engine.motionTimeline(id) as unknown as TimelineModel | null
+export const modelOf = ({ ed }: Reader, id: string) => ed.engine.motionTimeline(id)
 
 export const variablesIn =
   ({ ed }: Reader): FindVariable =>

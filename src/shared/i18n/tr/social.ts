@@ -249,9 +249,6 @@ export const social: Catalogue = {
   'The picture needs an image fill': 'Görsel için resim dolgusu gerekir',
   '{role} needs a fill bound to a Color variable of the Brand collection':
     '{role} için Brand koleksiyonunun bir Color değişkenine bağlı dolgu gerekir',
-  'No template {key} (list_templates lists them)': '{key} şablonu yok (list_templates hepsini listeler)',
-  'The template “{name}” isn’t in this file yet: insert it from the Templates gallery first':
-    '“{name}” şablonu henüz bu dosyada değil: önce Şablonlar galerisinden ekle',
 
   // many posts at once
   Table: 'Tablo',

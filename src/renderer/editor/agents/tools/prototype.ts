@@ -13,8 +13,6 @@ import type { ToolEnv } from '../calls/env.ts'
 
 type Engine = ToolEnv['ed']['engine']
 
-export const PROTOTYPE_FIELDS = ['name', 'prototypeInteractions', 'prototypeStartingPoint']
-
 /** A list of interactions as `set_properties` takes it; null clears them, and undefined came with a problem. */
 export function prototypeField(
   engine: Engine,

@@ -49,7 +49,7 @@ async function render(
 ): Promise<AnimatedFile> {
   const { engine } = ed
   const { format } = settings
-  const model = engine.motionTimeline(root) as TimelineModel | null
+  const model = engine.motionTimeline(root)
   const size = engine.readNode(root, { fields: ['size'] })?.size
   if (model?.root !== root || !size) return { error: t('Select a top-level frame to export animations') }
   const fps = format === 'GIF' ? Math.min(MOST_GIF_FPS, settings.fps) : settings.fps

@@ -11,7 +11,7 @@ export function attachAudioDrop(ed: EditorController, area: HTMLElement): () => 
     const host = motionHostOf(ed)
     const { left, top } = area.getBoundingClientRect()
     const [under] = ed.engine.hitTest(event.clientX - left, event.clientY - top) ?? []
-    const root = (under && (ed.engine.motionTimeline(under)?.root as string)) || host.getModel()?.root
+    const root = (under && ed.engine.motionTimeline(under)?.root) || host.getModel()?.root
     if (!root) return
     event.preventDefault()
     event.stopPropagation()

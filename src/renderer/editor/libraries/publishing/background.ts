@@ -2,7 +2,6 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { isStoreError } from '../../../../shared/store/index.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { Listeners } from '../../source/listeners.ts'
 import type { PublishDraft } from './draft.ts'
 import { type PublishChoices, type Published, publishLibrary } from './publish.ts'
 
@@ -15,9 +14,6 @@ interface Run {
   uploaded?: number
 }
 const runs = new Map<EditorController, Run>()
-const listeners = new Listeners()
-
-export const onPublishRuns = (listener: () => void) => listeners.add(listener)
 
 const codesOf = (error: unknown) => {
   const { code, detail } = (isStoreError(error) ? error : {}) as { code?: string; detail?: { code?: string } }
@@ -60,7 +56,6 @@ export function publishInBackground(
       : t('Uploading {name}… {percent}%', { name, percent: Math.floor(uploaded * 100) })
   const start = { done: 0, total: draft.items.length }
   runs.set(ed, start)
-  listeners.emit()
   const toast = showToast({ message: text(start), spinner: true, progress: 0, duration: 0 })
   let drawn = 0
   const redraw = (run: Run, progress: number, isForced: boolean) => {
@@ -69,7 +64,6 @@ export function publishInBackground(
     drawn = now
     runs.set(ed, run)
     updateToast(toast, { message: text(run), progress })
-    listeners.emit()
   }
   const onProgress = (done: number, total: number) =>
     redraw({ done, total }, total ? done / total : 1, done >= total)
@@ -82,7 +76,6 @@ export function publishInBackground(
   const end = () => {
     runs.delete(ed)
     dismissToast(toast)
-    listeners.emit()
   }
   const done = publishLibrary(ed, draft, choices, onProgress, onUpload).then(
     (published) => {

@@ -30,7 +30,7 @@ import { animatedSettingOf, writeAnimated } from './settings.ts'
 
 /** The designs whose timelines the layers are in. */
 function designsOf(ed: EditorController, refs: readonly string[]): string[] {
-  const found = refs.map((ref) => (ed.engine.motionTimeline(ref) as { root?: string } | null)?.root)
+  const found = refs.map((ref) => ed.engine.motionTimeline(ref)?.root)
   return [...new Set(found.filter((root) => root !== undefined))]
 }
 

@@ -46,7 +46,7 @@ export function MotionFieldStates({
   const states = useMotionFieldStates(nodes)
   // a design holds a timeline, and never moves on it itself
   const areDesigns = useMemo(
-    () => nodes.every(({ guid }) => (engine.motionTimeline(guid) as { root?: string } | null)?.root === guid),
+    () => nodes.every(({ guid }) => engine.motionTimeline(guid)?.root === guid),
     [engine, nodes],
   )
   return <States value={areDesigns ? null : states}>{children}</States>

@@ -1,6 +1,5 @@
 import { E_BUSY, type EngineCalls } from '../../../../../engine/index.ts'
 import { contrastRatio } from '../../../../shared/design/contrast.ts'
-import type { TimelineModel } from '../../../../shared/motion/model.ts'
 import {
   captionReport,
   formatById,
@@ -101,8 +100,9 @@ function logoProblems({ brandId }: PostData, logos: readonly PostLayer[]): PostP
 
 function videoProblems(ed: Reading, id: string, format: SocialFormat | null): PostProblem[] {
   const limits = format?.video
-  if (!limits || !isAnimated(ed, id)) return []
-  const { durationUs, snappingFps } = ed.engine.motionTimeline(id) as unknown as TimelineModel
+  const timeline = limits && isAnimated(ed, id) ? ed.engine.motionTimeline(id) : null
+  if (!limits || !timeline) return []
+  const { durationUs, snappingFps } = timeline
   const sec = Math.round(durationUs / 10_000) / 100
   const found: PostProblem[] = []
   const params = (values: Record<string, number>) => ({

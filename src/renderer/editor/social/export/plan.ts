@@ -9,7 +9,6 @@ import {
 } from '../../../../shared/export/animated/settings.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { t, tp } from '../../../../shared/i18n/index.ts'
-import type { TimelineModel } from '../../../../shared/motion/model.ts'
 import {
   type AnimatedPreset,
   AUTO_PRESET,
@@ -196,7 +195,7 @@ function planVideo(
   const even = (side: number) => Math.ceil(Math.round(side * scale) / 2) * 2
   const [width, height] = [even(plan.width), even(plan.height)]
   const bitrate = bitrateFor(width, height, fps, quality)
-  const timeline = ed.engine.motionTimeline(plan.post) as unknown as TimelineModel | null
+  const timeline = ed.engine.motionTimeline(plan.post)
   const frames = timeline && planFrames(timeline.durationUs, timeline.playback, fps)
   const durationSec = frames ? frames.rangeUs / 1_000_000 : undefined
   const used = known.get(codecKey(animated, width, height)) ?? USUAL[container]

@@ -1,6 +1,5 @@
 import type { Brand } from '../../../../shared/brands/records.ts'
 import { IDENTITY, type Point } from '../../../../shared/geometry/matrix.ts'
-import { t } from '../../../../shared/i18n/index.ts'
 import {
   formatById,
   formatOfVariant,
@@ -11,7 +10,7 @@ import {
   type SocialTemplate,
   withPost,
 } from '../../../../shared/social/index.ts'
-import { brandOf, knownBrand } from '../../../brands/repo.ts'
+import { brandOf } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { keepingSelection } from '../../controller/select.ts'
 import type { ImportedImage } from '../../images/import.ts'
@@ -21,8 +20,8 @@ import { mustRun } from '../brand-library/run.ts'
 import { spotFor } from '../places.ts'
 import { readPost, type Writer, writePost } from '../records.ts'
 import { applyBrandNow, fillSlotsNow, type SlotValues } from './fill.ts'
-import { ensureTemplate, templateByKey, templateVariants } from './list.ts'
-import { knownPicture, productPicture } from './pictures.ts'
+import { ensureTemplate, templateVariants } from './list.ts'
+import { productPicture } from './pictures.ts'
 import { inferSlots, slotsOf } from './slots.ts'
 
 /** Posts from templates. Those that end with `Now` work within an open step. */
@@ -136,26 +135,6 @@ export async function applyTemplate(
   const brand = brandId ? await brandOf(brandId) : null
   const picture = brandId && productId ? await productPicture(ed, brandId, productId) : null
   if (!(await ed.whenFree())) return []
-  return writer('Apply template', () =>
-    applyTemplateNow(ed, ids, node, data, { key, variant, productId, brand, picture }),
-  )
-}
-
-/** For whoever can't wait: the template has to be in the file. */
-export function applyTemplateSync(
-  ed: EditorController,
-  writer: Writer,
-  ids: readonly string[],
-  { key, variant, brandId, productId }: ApplyOptions,
-): string[] {
-  const entry = templateByKey(ed, key)
-  if (!entry) throw new Error(t('No template {key} (list_templates lists them)', { key }))
-  const { node, data, name } = entry
-  if (!node)
-    throw new Error(
-      t('The template “{name}” isn’t in this file yet: insert it from the Templates gallery first', { name }),
-    )
-  const [brand, picture] = [knownBrand(brandId), knownPicture(ed, productId)]
   return writer('Apply template', () =>
     applyTemplateNow(ed, ids, node, data, { key, variant, productId, brand, picture }),
   )

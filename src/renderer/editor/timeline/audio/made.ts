@@ -47,7 +47,7 @@ export async function placeSounds(
 }
 
 function timelineOf({ engine }: EditorController, root: string): TimelineModel {
-  const model = engine.motionTimeline(root) as TimelineModel | null
+  const model = engine.motionTimeline(root)
   if (!model) throw new Error(`${root} has no timeline`)
   return model
 }

@@ -15,7 +15,7 @@ export function scoreTimeline(
   root: string,
   fps?: number,
 ): MotionScore | null {
-  const resolved = engine.motionResolved(root) as ResolvedMotion | null
+  const resolved = engine.motionResolved(root)
   if (!resolved) return null
   const { x: width = 1, y: height = 1 } = engine.readNode(resolved.root)?.size ?? {}
   const sampled = samplesOf(engine, resolved, fps)

@@ -6,7 +6,6 @@ import { timingRows } from '../../../../../shared/dev/motion/rows.ts'
 import { writtenLines } from '../../../../../shared/dev/panel/code.ts'
 import type { UnitSettings } from '../../../../../shared/dev/units.ts'
 import { PLAYBACK_LABELS } from '../../../../../shared/motion/fields.ts'
-import type { TimelineModel } from '../../../../../shared/motion/model.ts'
 import { Button, PanelSection, SegmentedControl, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { syncEngine } from '../../../controller/modes.ts'
@@ -21,8 +20,8 @@ export function useMotion(id: string | null): ResolvedMotion | null {
   return useMemo(() => {
     if (id === null || engine.destroyed) return null
     // kept by the engine for each design; most have none
-    const timeline = engine.motionTimeline(id) as TimelineModel | null
-    const motion = timeline?.layers.length ? (engine.motionResolved(id) as ResolvedMotion | null) : null
+    const timeline = engine.motionTimeline(id)
+    const motion = timeline?.layers.length ? engine.motionResolved(id) : null
     return motion && motionWithin(motion, id, (layer) => doc.parentOf(layer))
   }, [engine, doc, id])
 }

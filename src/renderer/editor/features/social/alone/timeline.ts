@@ -13,7 +13,7 @@ function isShown(ed: EditorController): boolean {
     return !!post && isAnimated(ed, post.id)
   }
   try {
-    const root = (engine.motionTimeline(null) as { root?: string } | null)?.root
+    const root = engine.motionTimeline(null)?.root
     return !!root && isAnimated(ed, root)
   } catch {
     return false

@@ -1,6 +1,5 @@
 import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Brand } from '../../../../../shared/brands/records.ts'
-import type { TimelineModel } from '../../../../../shared/motion/model.ts'
 import {
   brandFormatId,
   formatsFor,
@@ -33,7 +32,7 @@ function postView({ ed }: ToolEnv, brands: readonly Brand[], post: BoardPost) {
   const { id: nodeId, name, data, duplicateOf, animated } = post
   const { formatId, brandId, productIds, template, group, status, caption, hashtags, altText } = data
   const format = resolveFormat(formatId, brands)
-  const timeline = animated ? (ed.engine.motionTimeline(nodeId) as unknown as TimelineModel | null) : null
+  const timeline = animated ? ed.engine.motionTimeline(nodeId) : null
   return {
     nodeId,
     name,
