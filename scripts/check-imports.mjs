@@ -30,6 +30,11 @@ const MAY_IMPORT = {
   cloud: ['src/shared'],
 }
 
+/** A feature can be deleted: what lies below it in the editor asks for none, and its frame only for all of them. */
+const EDITOR = 'src/renderer/editor'
+const FEATURES = `${EDITOR}/features`
+const ALL_FEATURES = `${FEATURES}/all.ts`
+
 /** They load a whole package that only the service needs: everybody else takes their types. */
 const TYPES_ONLY = /^src\/shared\/cloud\/(records|routes?|\w+-routes)\.ts$/
 
@@ -93,6 +98,8 @@ for (const folder of ['schema', 'src', 'engine', 'cloud']) visit(folder)
 for (const [path, targets] of imports) {
   const from = owner(path)
   for (const to of targets) {
+    if (inside(to, FEATURES) && to !== ALL_FEATURES && inside(path, EDITOR) && !inside(path, FEATURES))
+      wrong.push(`${path} may not import ${to}: features stand on the rest of the editor`)
     if (inside(to, from) && owner(to) === from) continue
     if (MAY_IMPORT[from].some((folder) => inside(to, folder))) continue
     wrong.push(`${path} may not import ${to}`)

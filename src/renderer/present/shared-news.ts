@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { getStoreClient } from '../../store/page/index.ts'
 import { showToast } from '../design/index.ts'
-import { signalToast } from '../editor/features/presence/signals.ts'
+import { signalToast } from '../editor/presence/signals.ts'
 import { askNewPassword } from '../files/new-password.ts'
 
 /** Tells whoever plays a shared file when nothing new comes any more: its link was closed, or has another password. */

@@ -1,10 +1,8 @@
-import { type ComponentType, type MouseEvent, useCallback, useEffect, useRef, useState } from 'react'
+import { type ComponentType, useCallback, useEffect, useRef, useState } from 'react'
 import { DEFAULT_PAGE, shownPageColor } from '../../../shared/design/page-color.ts'
-import { finishScrubs, ScrollArea, Tabs, useT, useTheme } from '../../design/index.ts'
+import type { Box } from '../../../shared/geometry/matrix.ts'
+import { finishScrubs, useTheme } from '../../design/index.ts'
 import { keyOf, useCurrentPage, useEditor, useEngineSelection, useNodes, useUi } from '../controller/hooks.ts'
-import { RightHeader } from '../features/header/RightHeader.tsx'
-import { ZoomMenu } from '../features/header/ZoomMenu.tsx'
-import { isControl, isEditable } from '../input/targets.ts'
 import { panelPart } from '../registry.ts'
 import { PartBoundary } from '../shell/PartBoundary.tsx'
 import { FollowSelection } from './FollowSelection.tsx'
@@ -17,78 +15,17 @@ import { PageView } from './PageView.tsx'
 import type { PickerProps, PickTarget } from './places.ts'
 import { Selected } from './Selected.tsx'
 import { type SectionLayers, useLayersOf, useSectionLayers, WHICH_LAYERS } from './section-layers.ts'
-import { useTabToFields } from './tab-order.ts'
 import './panel.css'
-import '../features/canvas-chrome/ui.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
     /** The grid whose settings stand in place of the sections. */
     gridSettings?: string | null
+    /** Columns or rows that are selected on the canvas. */
+    gridTracks?: { frame: string; axis: 'COLUMNS' | 'ROWS'; tracks: readonly number[] } | null
+    /** Where the field of their size stands, in the page's pixels. */
+    gridTrackEditor?: Box | null
   }
-}
-
-/** The right panel of the design, draw and motion modes. */
-export function RightPanel() {
-  const t = useT()
-  // nobody edits a section that still shows the selection before
-  const ed = useEditor()
-  const { hurry } = ed.frameQueue
-  const Prototype = panelPart('prototype')
-  const tab = useUi((ui) => (Prototype && ui.rightTab === 'prototype' ? 'prototype' : 'design'))
-  // whoever presses a button with the mouse works on: Space pans and Enter goes into the layer, neither presses it again
-  const onClick = ({ detail, currentTarget }: MouseEvent) => {
-    const { activeElement } = document
-    if (
-      detail > 0 &&
-      currentTarget.contains(activeElement) &&
-      isControl(activeElement) &&
-      !isEditable(activeElement)
-    )
-      ed.focusCanvas()
-  }
-  return (
-    <div
-      ref={useTabToFields()}
-      className="design-panel"
-      data-panel="right"
-      data-mode={useUi((ui) => ui.mode)}
-      onClick={onClick}
-      onPointerDownCapture={hurry}
-      onKeyDownCapture={hurry}
-      onFocusCapture={hurry}
-    >
-      <RightHeader />
-      <div className="design-tabs">
-        <Tabs
-          label={t('Panel')}
-          value={tab}
-          tabs={[
-            { value: 'design', label: t('Design') },
-            ...(Prototype ? [{ value: 'prototype', label: t('Prototype') }] : []),
-          ]}
-          onChange={(rightTab) => ed.ui.set({ rightTab })}
-          idBase="right"
-        />
-        <ZoomMenu />
-      </div>
-      <ScrollArea
-        key={tab}
-        className="design-scroll"
-        role="tabpanel"
-        id={`right-panel-${tab}`}
-        aria-label={tab === 'prototype' ? t('Prototype') : t('Design')}
-      >
-        {Prototype && tab === 'prototype' ? (
-          <PartBoundary name="panel prototype">
-            <Prototype />
-          </PartBoundary>
-        ) : (
-          <DesignPanel />
-        )}
-      </ScrollArea>
-    </div>
-  )
 }
 
 const NONE: string[] = []

@@ -1,7 +1,7 @@
 import type { EditorController } from '../../controller/controller.ts'
 import { pref } from '../../controller/preferences.ts'
-import { presenceOf, presenceSink } from '../../features/presence/service.ts'
 import { perFile } from '../../per-file.ts'
+import { presenceOf, presenceSink } from '../../presence/service.ts'
 import { pageOfLayer } from './bounds.ts'
 import { AgentPresence, type AgentPresenceHost, type View } from './presence.ts'
 

@@ -3,7 +3,7 @@ import { Avatar, cx, Icon, MenuButton, tooltipProps, useT } from '../../../desig
 import { agentPresenceOf } from '../../agents/presence/host.ts'
 import type { AgentPeer } from '../../agents/presence/presence.ts'
 import { useCurrentPage, useEditor } from '../../controller/hooks.ts'
-import { presenceOf } from '../presence/service.ts'
+import { presenceOf } from '../../presence/service.ts'
 import '../presence/presence.css'
 import './agents.css'
 

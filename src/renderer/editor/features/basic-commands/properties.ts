@@ -17,7 +17,7 @@ import {
   TEXT_PROPERTIES,
 } from '../../../../shared/schema/index.ts'
 import { showToast } from '../../../design/index.ts'
-import { clipboardOf } from '../../clipboard.ts'
+import { clipboardOf } from '../../clipboard/clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { originKeyOf } from '../../links/follow.ts'
 import { bytesOf } from '../clipboard/payload.ts'

@@ -18,8 +18,5 @@ declare module '../../controller/ui-state.ts' {
     canvasLink?: (Rect & { target: LinkTarget; label: string }) | null
     /** The links of a button that has several, where it was pressed. */
     buttonMenu?: { x: number; y: number; button: string } | null
-    gridTracks?: { frame: string; axis: 'COLUMNS' | 'ROWS'; tracks: readonly number[] } | null
-    /** Where the field of the tracks' size stands. */
-    gridTrackEditor?: Rect | null
   }
 }

@@ -2,12 +2,12 @@ import { isText } from '../../../../shared/document/kinds.ts'
 import { hapticTick } from '../../../design/index.ts'
 import { chosen, type EditorCommand, selectedTexts } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { attachNudge } from '../../controller/nudge.ts'
 import { tellRefusal } from '../../controller/refusals.ts'
 import type { Feature } from '../../registry.ts'
 import { type Adjusted, adjustText } from './adjust-text.ts'
 import { applyPickedColor, canvasColorAt } from './eyedropper.ts'
 import { Loupe } from './Loupe.tsx'
-import { attachNudge } from './nudge.ts'
 
 const text = (id: string, label: string, what: Adjusted, step: number): EditorCommand => ({
   id: `text.${id}`,

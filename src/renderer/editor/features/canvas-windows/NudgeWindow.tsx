@@ -1,6 +1,6 @@
 import { NumericInput, size, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { DEFAULT_NUDGE, setNudge } from '../canvas-tools/nudge.ts'
+import { DEFAULT_NUDGE, setNudge } from '../../controller/nudge.ts'
 import { SmallWindow } from './SmallWindow.tsx'
 
 const NUDGE_FIELDS = [

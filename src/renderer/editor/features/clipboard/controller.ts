@@ -4,7 +4,7 @@ import {
   encodeClipboardKiwi,
   readClipboard,
 } from '../../../../shared/clipboard/index.ts'
-import { clipboardOf, type PasteMode } from '../../clipboard.ts'
+import { clipboardOf, type PasteMode } from '../../clipboard/clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { mayExport } from '../../export/access.ts'

@@ -11,7 +11,8 @@ import type { Skipped } from '../../../../shared/svg/importer.ts'
 import type { SvgImport } from '../../../../shared/svg/message.ts'
 import { isSvgFile, isSvgText, SVG_TYPE } from '../../../../shared/svg/sniff.ts'
 import { showToast } from '../../../design/index.ts'
-import type { PasteMode } from '../../clipboard.ts'
+import type { PasteMode } from '../../clipboard/clipboard.ts'
+import { pasteInto } from '../../clipboard/land.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import {
   drawingAt,
@@ -27,7 +28,6 @@ import {
 } from '../../controller/drawings.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { refusesLength } from '../../input/long-text.ts'
-import { pasteInto } from './land.ts'
 
 /** What other programs left on the clipboard. */
 export interface Foreign {

@@ -8,12 +8,12 @@ import {
 } from '../../../../shared/clipboard/index.ts'
 import { decodeAnySchema, decodeOlderMessage } from '../../../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
-import type { PasteMode } from '../../clipboard.ts'
+import type { PasteMode } from '../../clipboard/clipboard.ts'
+import { pasteEncoded } from '../../clipboard/land.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pasteRows } from '../design-panel/rows.ts'
 import { rowsOfMessage } from '../design-panel/rows-message.ts'
 import { afterVuzirPaste } from '../vuzir-images/bring.ts'
-import { pasteEncoded } from './land.ts'
 
 /** Copied rows are a few paints or effects: a larger copy isn't read for them. */
 const MOST_ROW_BYTES = 2 ** 20

@@ -3,7 +3,6 @@ import { SelectionColorsSection } from '../../panel/colors/SelectionColorsSectio
 import { InstanceTextProperty } from '../../panel/components/BindButton.tsx'
 import { ComponentBlock } from '../../panel/components/ComponentBlock.tsx'
 import { InstanceHeader } from '../../panel/components/InstanceHeader.tsx'
-import { RightPanel } from '../../panel/DesignPanel.tsx'
 import { EffectsSection } from '../../panel/effects/EffectsSection.tsx'
 import { LayoutGuideSection } from '../../panel/guides/LayoutGuideSection.tsx'
 import { componentContext } from '../../panel/header/context.ts'
@@ -22,6 +21,7 @@ import { TextVariableButton } from '../../panel/variables/TextVariableButton.tsx
 import { TransformSection } from '../../panel/vectors/TransformSection.tsx'
 import { VectorEditPanel } from '../../panel/vectors/VectorEditPanel.tsx'
 import type { Feature } from '../../registry.ts'
+import { RightPanel } from './RightPanel.tsx'
 import { attachRowKeys } from './row-keys.ts'
 
 const setOfSelection = (ed: EditorController) => componentContext(ed, ed.selectedNodes()).set

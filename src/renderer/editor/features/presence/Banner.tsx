@@ -4,7 +4,7 @@ import { getStoreClient } from '../../../../store/page/index.ts'
 import { useAccount } from '../../../account/use-account.ts'
 import { Button, Icon, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { watchFile } from './service.ts'
+import { watchFile } from '../../presence/service.ts'
 
 const SeatRequest = lazy(() => import('./SeatRequest.tsx'))
 

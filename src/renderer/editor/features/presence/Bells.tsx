@@ -1,7 +1,7 @@
 import { type CSSProperties, type ReactNode, useEffect, useState } from 'react'
 import { Button, IconButton, useT } from '../../../design/index.ts'
 import { useCamera, useEditor } from '../../controller/hooks.ts'
-import { type Bell, bellsOf, SPOTLIGHT_WAITING_MS } from './bells.ts'
+import { type Bell, bellsOf, SPOTLIGHT_WAITING_MS } from '../../presence/bells.ts'
 import { usePresence } from './hooks.ts'
 
 /** A ring that runs out. */

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
 import { useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { type ChatLines, chatText, NEW_CHAT, sendChat, typeChat } from './chat.ts'
-import { chatOpacity } from './cursors.ts'
-import { presenceOf } from './service.ts'
+import { type ChatLines, chatText, NEW_CHAT, sendChat, typeChat } from '../../presence/chat.ts'
+import { chatOpacity } from '../../presence/cursors.ts'
+import { presenceOf } from '../../presence/service.ts'
 
 /** ms between two looks at how far a bubble has faded. */
 const FADE_STEP = 50

@@ -1,9 +1,9 @@
 import { useAccount } from '../../../account/use-account.ts'
 import { Avatar, cx, MenuButton, type MenuEntry, tooltipProps, useT } from '../../../design/index.ts'
 import { useCurrentPage, useEditor } from '../../controller/hooks.ts'
+import { sortFaces } from '../../presence/people.ts'
+import { presenceOf } from '../../presence/service.ts'
 import { usePeerPictures, usePresence } from './hooks.ts'
-import { sortFaces } from './people.ts'
-import { presenceOf } from './service.ts'
 import './presence.css'
 
 /** The others stand in the menu. */

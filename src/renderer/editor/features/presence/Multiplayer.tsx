@@ -1,4 +1,5 @@
 import { useEditor } from '../../controller/hooks.ts'
+import { presenceOf } from '../../presence/service.ts'
 import { AudioWidget } from './AudioWidget.tsx'
 import { ViewerBanner } from './Banner.tsx'
 import { Bells } from './Bells.tsx'
@@ -6,7 +7,6 @@ import { CursorChat } from './CursorChat.tsx'
 import { FileBlocked } from './FileBlocked.tsx'
 import { usePresence } from './hooks.ts'
 import { OwnCopy } from './OwnCopy.tsx'
-import { presenceOf } from './service.ts'
 import './presence.css'
 
 /** What the room has to say, over the canvas. */

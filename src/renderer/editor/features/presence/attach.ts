@@ -1,6 +1,6 @@
 import type { EditorController } from '../../controller/controller.ts'
+import { presenceOf } from '../../presence/service.ts'
 import type { EditorParts } from '../../registry.ts'
-import { presenceOf } from './service.ts'
 
 /** Tells the room what this person does on the canvas, and draws the others there. */
 export function attachPresence(ed: EditorController, { area, view }: EditorParts): (() => void) | undefined {

@@ -1,8 +1,8 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import type { Presence, PresenceState } from './presence.ts'
-import { presenceOf } from './service.ts'
+import type { Presence, PresenceState } from '../../presence/presence.ts'
+import { presenceOf } from '../../presence/service.ts'
 
 /** Only inside parts that aren't drawn for files without people. */
 export function usePresence(): [PresenceState, Presence] {

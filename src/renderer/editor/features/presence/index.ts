@@ -1,16 +1,14 @@
 import type { EditorController } from '../../controller/controller.ts'
 import { endAll } from '../../ends.ts'
+import { presenceOf } from '../../presence/service.ts'
 import type { EditorParts, Feature } from '../../registry.ts'
 import { attachPresence } from './attach.ts'
 import { Faces } from './Faces.tsx'
 import { Multiplayer } from './Multiplayer.tsx'
 import { attachNotices } from './notices.ts'
-import { presenceOf } from './service.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Other people's pointers show; unless this is false. */
-    multiplayerCursors?: boolean
     /** Where on the screen the chat at the pointer was opened. */
     cursorChat?: { x: number; y: number } | null
   }

@@ -2,8 +2,8 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { presenceOf, watchFile } from './service.ts'
-import { signalToast } from './signals.ts'
+import { presenceOf, watchFile } from '../../presence/service.ts'
+import { signalToast } from '../../presence/signals.ts'
 
 /** An editor gave the right to edit; a seat or an organisation may still forbid it, which the banner says. */
 async function tellGranted(fileKey: string): Promise<void> {

@@ -12,6 +12,7 @@ import {
   SOCIAL_FILE_MODES,
   setMode,
 } from '../../controller/modes.ts'
+import { DEFAULT_NUDGE, setNudge } from '../../controller/nudge.ts'
 import {
   ACCESSIBILITY_PREFERENCES,
   PREFERENCES,
@@ -21,7 +22,6 @@ import {
 } from '../../controller/preferences.ts'
 import type { EditorUiState } from '../../controller/ui-state.ts'
 import { setViewOption } from '../basic-commands/view-options.ts'
-import { DEFAULT_NUDGE, setNudge } from '../canvas-tools/nudge.ts'
 
 type Editor = ToolEnv['ed']
 

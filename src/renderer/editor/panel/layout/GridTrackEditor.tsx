@@ -2,7 +2,6 @@ import { useEffect, useRef } from 'react'
 import { type GridAxis, type Track, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
 import { ContextMenu, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
-import '../../features/canvas-chrome/ui.ts'
 import { parseTrackLabel, pickedSizing, trackMenu, tracksLabel, writeTrackSizing } from './grid.ts'
 
 /** The size of the chosen tracks, typed where they lie on the canvas. */

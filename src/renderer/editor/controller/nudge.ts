@@ -1,5 +1,5 @@
-import { keepRecord, keptRecord } from '../../../kept.ts'
-import type { EditorController } from '../../controller/controller.ts'
+import { keepRecord, keptRecord } from '../../kept.ts'
+import type { EditorController } from './controller.ts'
 
 /** How far the arrow keys move the selection, in px. */
 export interface Nudge {
@@ -8,7 +8,7 @@ export interface Nudge {
   big: number
 }
 
-declare module '../../controller/ui-state.ts' {
+declare module './ui-state.ts' {
   interface EditorUiState {
     nudge?: Nudge
   }

@@ -1,5 +1,5 @@
-import type { RoomPeer, RoomRole } from '../../../../shared/cloud/room.ts'
-import { intlLocale, t } from '../../../../shared/i18n/index.ts'
+import type { RoomPeer, RoomRole } from '../../../shared/cloud/room.ts'
+import { intlLocale, t } from '../../../shared/i18n/index.ts'
 import { type PresenceData, readPresence } from './data.ts'
 
 /** Somebody else in the file. */

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Peer } from '../../../../../engine/index.ts'
-import type { RoomPeer } from '../../../../shared/cloud/room.ts'
+import type { Peer } from '../../../../engine/index.ts'
+import type { RoomPeer } from '../../../shared/cloud/room.ts'
 import { bellsOf, SPOTLIGHT_WAITING_MS } from './bells.ts'
 import { chatText, NEW_CHAT, sendChat, typeChat } from './chat.ts'
 import { CURSOR_IDLE_MS, chatOpacity } from './cursors.ts'

@@ -1,4 +1,4 @@
-import { t, tp } from '../../../../shared/i18n/index.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
 import type { PresencePerson } from './people.ts'
 import type { PresenceState } from './presence.ts'
 import { SPOTLIGHT_SWITCH_MS, SPOTLIGHT_WAIT_MS } from './watching.ts'

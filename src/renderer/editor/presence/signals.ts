@@ -1,5 +1,5 @@
-import { COUNTS } from '../../../../shared/cloud/limits.ts'
-import { t } from '../../../../shared/i18n/index.ts'
+import { COUNTS } from '../../../shared/cloud/limits.ts'
+import { t } from '../../../shared/i18n/index.ts'
 
 interface SignalToast {
   message: string

@@ -1,4 +1,4 @@
-import type { Point } from '../../../../shared/geometry/matrix.ts'
+import type { Point } from '../../../shared/geometry/matrix.ts'
 
 /** Where somebody looks: the middle of their view on the page. */
 export interface ViewPoint extends Point {

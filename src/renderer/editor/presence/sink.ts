@@ -1,5 +1,5 @@
-import type { Engine, Peer } from '../../../../../engine/index.ts'
-import { sameValue } from '../../../../shared/document/index.ts'
+import type { Engine, Peer } from '../../../../engine/index.ts'
+import { sameValue } from '../../../shared/document/index.ts'
 
 type Layer = 'people' | 'agents'
 

@@ -1,5 +1,5 @@
-import type { Peer } from '../../../../../engine/index.ts'
-import type { Point } from '../../../../shared/geometry/matrix.ts'
+import type { Peer } from '../../../../engine/index.ts'
+import type { Point } from '../../../shared/geometry/matrix.ts'
 import type { PresencePerson } from './people.ts'
 
 export const CURSOR_IDLE_MS = 30_000

@@ -1,13 +1,13 @@
-import { messageAt } from '../../../../shared/clipboard/index.ts'
-import type { Point } from '../../../../shared/geometry/matrix.ts'
-import { t } from '../../../../shared/i18n/index.ts'
-import { DecodeError, decodeMessage, encodeMessage, type Message } from '../../../../shared/schema/index.ts'
-import { showToast } from '../../../design/index.ts'
-import type { PasteMode } from '../../clipboard.ts'
-import type { EditorController } from '../../controller/controller.ts'
-import { pageBounds } from '../../controller/geometry.ts'
-import { frameAt } from '../../controller/placing.ts'
-import { librariesHere, offerPasted } from '../../libraries/pasted.ts'
+import { messageAt } from '../../../shared/clipboard/index.ts'
+import type { Point } from '../../../shared/geometry/matrix.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { DecodeError, decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
+import { showToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { pageBounds } from '../controller/geometry.ts'
+import { frameAt } from '../controller/placing.ts'
+import { librariesHere, offerPasted } from '../libraries/pasted.ts'
+import type { PasteMode } from './clipboard.ts'
 
 /** Puts pasted layers into the document; they become the selection. Answers how many came in at the top. */
 export function pasteInto(ed: EditorController, message: Message, mode: PasteMode | null): number {

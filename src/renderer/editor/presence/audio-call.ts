@@ -1,4 +1,4 @@
-import { Store } from '../../controller/store.ts'
+import { Store } from '../controller/store.ts'
 
 export interface AudioState {
   inCall: boolean

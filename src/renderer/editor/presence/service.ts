@@ -1,11 +1,18 @@
-import type { MultiplayerEvent } from '../../../../shared/store/index.ts'
-import { getStoreClient } from '../../../../store/page/index.ts'
-import type { EditorController } from '../../controller/controller.ts'
-import { pref } from '../../controller/preferences.ts'
-import { perFile } from '../../per-file.ts'
+import type { MultiplayerEvent } from '../../../shared/store/index.ts'
+import { getStoreClient } from '../../../store/page/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { pref } from '../controller/preferences.ts'
+import { perFile } from '../per-file.ts'
 import { browserAudio } from './audio-devices.ts'
 import { Presence, type RoomEvent, type RoomLine } from './presence.ts'
 import { PresenceSink } from './sink.ts'
+
+declare module '../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** Other people's pointers show; unless this is false. */
+    multiplayerCursors?: boolean
+  }
+}
 
 /** Hears what concerns one file. */
 export function watchFile(fileKey: string, listener: (event: MultiplayerEvent) => void): () => void {

@@ -1,5 +1,5 @@
-import type { ClipboardFormats } from '../../shared/clipboard/index.ts'
-import { perFile } from './per-file.ts'
+import type { ClipboardFormats } from '../../../shared/clipboard/index.ts'
+import { perFile } from '../per-file.ts'
 
 /** Where a paste goes, when not where the engine puts it. */
 export type PasteMode =

@@ -1,0 +1,73 @@
+import type { MouseEvent } from 'react'
+import { ScrollArea, Tabs, useT } from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { isControl, isEditable } from '../../input/targets.ts'
+import { DesignPanel } from '../../panel/DesignPanel.tsx'
+import { useTabToFields } from '../../panel/tab-order.ts'
+import { panelPart } from '../../registry.ts'
+import { PartBoundary } from '../../shell/PartBoundary.tsx'
+import { RightHeader } from '../header/RightHeader.tsx'
+import { ZoomMenu } from '../header/ZoomMenu.tsx'
+
+/** The right panel of the design, draw and motion modes. */
+export function RightPanel() {
+  const t = useT()
+  // nobody edits a section that still shows the selection before
+  const ed = useEditor()
+  const { hurry } = ed.frameQueue
+  const Prototype = panelPart('prototype')
+  const tab = useUi((ui) => (Prototype && ui.rightTab === 'prototype' ? 'prototype' : 'design'))
+  // whoever presses a button with the mouse works on: Space pans and Enter goes into the layer, neither presses it again
+  const onClick = ({ detail, currentTarget }: MouseEvent) => {
+    const { activeElement } = document
+    if (
+      detail > 0 &&
+      currentTarget.contains(activeElement) &&
+      isControl(activeElement) &&
+      !isEditable(activeElement)
+    )
+      ed.focusCanvas()
+  }
+  return (
+    <div
+      ref={useTabToFields()}
+      className="design-panel"
+      data-panel="right"
+      data-mode={useUi((ui) => ui.mode)}
+      onClick={onClick}
+      onPointerDownCapture={hurry}
+      onKeyDownCapture={hurry}
+      onFocusCapture={hurry}
+    >
+      <RightHeader />
+      <div className="design-tabs">
+        <Tabs
+          label={t('Panel')}
+          value={tab}
+          tabs={[
+            { value: 'design', label: t('Design') },
+            ...(Prototype ? [{ value: 'prototype', label: t('Prototype') }] : []),
+          ]}
+          onChange={(rightTab) => ed.ui.set({ rightTab })}
+          idBase="right"
+        />
+        <ZoomMenu />
+      </div>
+      <ScrollArea
+        key={tab}
+        className="design-scroll"
+        role="tabpanel"
+        id={`right-panel-${tab}`}
+        aria-label={tab === 'prototype' ? t('Prototype') : t('Design')}
+      >
+        {Prototype && tab === 'prototype' ? (
+          <PartBoundary name="panel prototype">
+            <Prototype />
+          </PartBoundary>
+        ) : (
+          <DesignPanel />
+        )}
+      </ScrollArea>
+    </div>
+  )
+}
