@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
+import { connectAgent } from './agent-client.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { openEditor } from './editor.ts'
 
@@ -131,6 +132,9 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
   expect(info).toMatch(/Page +1 size: +300 x 200/)
   expect(info).toMatch(/Page +2 size: +100 x 100/)
 
+  const agent = await connectAgent(app)
+  const { saved } = await agent.json('save_version', { title: 'Finished' })
+
   // every road is closed, and says so
   await page.evaluate(() => window.__quorixEditor!.ui.set({ exportBlocked: true }))
   const refusal = 'The owner of this file doesn’t allow viewers to copy or export it.'
@@ -151,4 +155,16 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
     return engine.readNode(store.page, { childIds: true })!.childIds
   })
   expect(left).toHaveLength(4)
+
+  // a version is as much of the file as the file itself
+  const copied = await agent.call('restore_version', { id: saved.id, duplicate: true })
+  expect(copied).toMatchObject({
+    isError: true,
+    content: [{ text: expect.stringContaining('viewers to copy') }],
+  })
+  await agent.close()
+  await app.command('file.version-history')
+  const history = page.getByRole('region', { name: 'Version history' })
+  await history.getByRole('option', { name: /^Finished/ }).click({ button: 'right' })
+  await refused(() => page.getByRole('menuitem', { name: 'Duplicate', exact: true }).click())
 }, 240_000)

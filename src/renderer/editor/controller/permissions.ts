@@ -8,3 +8,6 @@ declare module './ui-state.ts' {
 }
 
 export const exportAllowed = (ed: Pick<EditorController, 'ui'>): boolean => ed.ui.get().exportBlocked !== true
+
+/** For agents; people read it in their language. */
+export const NO_EXPORT = "This file doesn't allow viewers to copy or export (its owner turned it off)."

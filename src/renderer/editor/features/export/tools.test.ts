@@ -52,6 +52,14 @@ test('versions are listed and saved with every edit', async () => {
   expect(order).toEqual(['flush', 'save'])
   expect(await text('restore_version', { id: 'v7' })).toBe('No version v7 (list_versions lists them).')
   expect(await text('restore_version', { id: 'v1' })).toBe("Versions can't be restored here.")
+  // a version is as much of the file as the file itself
+  const duplicateVersion = vi.fn()
+  Object.assign(ed.source, { duplicateVersion })
+  ed.ui.set({ exportBlocked: true })
+  expect(await text('restore_version', { id: 'v1', duplicate: true })).toContain(
+    "doesn't allow viewers to copy",
+  )
+  expect(duplicateVersion).not.toHaveBeenCalled()
   forget()
 })
 

@@ -10,7 +10,7 @@ import {
   withFormat,
 } from '../../../../shared/export/settings.ts'
 import { type AgentRuns, normId, refuse, type ToolEnv, writeTargets } from '../../agents/calls/env.ts'
-import { exportAllowed } from '../../controller/permissions.ts'
+import { exportAllowed, NO_EXPORT } from '../../controller/permissions.ts'
 import { type ExportItem, renderItems } from '../../export/render.ts'
 
 type Args = Readonly<Record<string, unknown>>
@@ -45,8 +45,7 @@ function pageRefs({ ed: { engine } }: ToolEnv, { guid, name }: NodeRecord): stri
 
 async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
-  if (!exportAllowed(ed))
-    refuse("This file doesn't allow viewers to copy or export (its owner turned it off).")
+  if (!exportAllowed(ed)) refuse(NO_EXPORT)
   const ids = Array.isArray(args.nodeIds) ? args.nodeIds.map(normId).filter(Boolean) : []
   if (ids.length === 0) refuse('export_nodes: nodeIds (layers or pages) required.')
   const targets = [...new Set(writeTargets(env, { nodeIds: ids }, 'export_nodes'))]

@@ -17,6 +17,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
+import { mayExport } from '../../export/access.ts'
 import { openFile } from '../../links/open-file.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 import { closeHistory, restoreVersion, useMerges, useVersions, versionsChanged } from './history.ts'
@@ -77,6 +78,7 @@ export function VersionHistoryPanel() {
     if (await restoreVersion(ed, version)) select(null)
   }
   const duplicate = async ({ id }: VersionInfo) => {
+    if (!mayExport(ed)) return
     try {
       const { fileKey, name } = await source.duplicateVersion!(id)
       showToast({

@@ -1,5 +1,6 @@
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
 import { type AgentRuns, limited, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
+import { exportAllowed, NO_EXPORT } from '../../controller/permissions.ts'
 import type { VersionInfo, VersionInput } from '../../source/contract.ts'
 import { restoreVersion, versionsChanged } from './history.ts'
 
@@ -52,6 +53,7 @@ async function restore(env: ToolEnv, args: Args): Promise<ToolResult> {
   const version = (await versionsOf(env)).find((each) => each.id === id)
   if (!version) return refuse(`No version ${id} (list_versions lists them).`)
   if (args.duplicate === true) {
+    if (!exportAllowed(ed)) refuse(NO_EXPORT)
     if (!ed.source.duplicateVersion) return refuse("Versions can't be duplicated here.")
     const { fileKey, name } = await ed.source.duplicateVersion(id)
     return textResult({ duplicated: { fileKey, name }, note: 'A new file in Drafts.' })

@@ -4,7 +4,7 @@ import { shortJson } from '../../../../../shared/json.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import { limited, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { encodePng } from '../../../agents/png.ts'
-import { exportAllowed } from '../../../controller/permissions.ts'
+import { exportAllowed, NO_EXPORT } from '../../../controller/permissions.ts'
 import { renderAnimated } from '../../../export/animated/render.ts'
 import { contactSheet, onWhite, sheetLayout } from './sheet.ts'
 import { type Args, sec, shownTimeline, toUs } from './timeline.ts'
@@ -13,8 +13,6 @@ const MAX_FRAMES = 16
 const PATIENCE_MS = 8000
 const AGAIN_MS = 60
 const GIF_SIDE = 480
-
-export const NO_EXPORT = "This file doesn't allow viewers to copy or export (its owner turned it off)."
 
 export function timesOf({ times, count }: Args, duration: number): number[] {
   if (Array.isArray(times) && times.length > 0) {

@@ -10,12 +10,11 @@ import {
 import type { AudioClip } from '../../../../../shared/motion/model.ts'
 import { base64ToBytes } from '../../../../../shared/schema/index.ts'
 import { normId, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
-import { exportAllowed } from '../../../controller/permissions.ts'
+import { exportAllowed, NO_EXPORT } from '../../../controller/permissions.ts'
 import { renderAnimated } from '../../../export/animated/render.ts'
 import { lengthOf, MAX_AUDIO_BYTES } from '../../../timeline/audio/import.ts'
 import { audioLibraryOf } from '../../../timeline/host.ts'
 import { create, modelOf } from '../../../timeline/layer-motion.ts'
-import { NO_EXPORT } from './frames.ts'
 import { type Args, LONGEST_S, num, offsetOf, sec, summaryOf, timelineFor, toUs } from './timeline.ts'
 
 const NO_SOUND = "add_audio: the file couldn't be decoded (AAC, MP3, WAV or M4A)."
