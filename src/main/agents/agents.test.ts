@@ -129,6 +129,29 @@ test('what can’t be taken back waits for the owner’s word, from the page tha
   expect(trash).toHaveBeenCalledTimes(1)
 })
 
+test('an agent that heard a “no” asks the same thing no more until its answer ends', async () => {
+  // silence isn't the owner's word, and two calls at once are one question until it is answered
+  vi.useFakeTimers()
+  const silent = run('file_action', TRASH)
+  await vi.advanceTimersByTimeAsync(5 * 60_000)
+  expect((await silent).isError).toBe(true)
+  vi.useRealTimers()
+  const both = [run('file_action', TRASH), run('file_action', TRASH)]
+  await expect.poll(asked).toHaveLength(2)
+  say(2, { allow: false })
+  for (const refused of [...both, run('file_action', TRASH)])
+    expect(await textOf(refused)).toContain("The owner didn't allow file_action")
+  expect(asked()).toHaveLength(2)
+
+  const other = run('file_action', { action: 'trash', fileKey: 'gone' })
+  await expect.poll(asked).toHaveLength(3)
+  say(3, {})
+  expect((await other).isError).toBeUndefined()
+  agents.turns.set('turn', { ...agents.turns.get('turn')! })
+  void run('file_action', TRASH)
+  await expect.poll(asked).toHaveLength(4)
+})
+
 test.each<[string, object, string, object?]>([
   [
     'file_action',

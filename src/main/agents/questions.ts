@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { agentCalls } from '../../shared/agents/calls.ts'
 import {
   type ConsentAnswer,
@@ -10,17 +11,37 @@ import type { RunningTurn } from './turn.ts'
 
 const MOST_WINDOW_ID = 200
 
+/** A question that was put to the owner. */
+interface Asked {
+  words: object
+  /** The owner said no, which holds longer than silence does. */
+  isRefused: boolean
+  answer: Promise<ConsentAnswer>
+}
+
 interface Pending {
   view: View
+  asked: Asked
   settle(answer: ConsentAnswer): void
 }
 
 const NO: ConsentAnswer = { allow: false }
 
-/** What agents want to do and their owner decides, on a card in the chat. Silence is a "no". */
+/** Whoever reads two cards with the same words is asked the same thing twice. */
+function wordsOf(question: ConsentQuestion): object {
+  if (!('access' in question)) return question
+  const { capability, action, target } = question.access
+  return { tool: question.tool, capability, action, target }
+}
+
+/**
+ * What agents want to do and their owner decides, on a card in the chat. Silence is a "no". One that the owner said goes
+ * for the rest of the answer: a misled agent would ask until it hears a "yes".
+ */
 export class ConsentQuestions {
   readonly #turns: ReadonlyMap<string, RunningTurn>
   readonly #pending = new Map<number, Pending>()
+  readonly #asked = new WeakMap<RunningTurn, Asked[]>()
   #count = 0
 
   constructor(turns: ReadonlyMap<string, RunningTurn>) {
@@ -30,8 +51,28 @@ export class ConsentQuestions {
   /** The signal ends when nobody waits for the answer any more: a late "yes" must start nothing. */
   ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer> {
     const turn = this.#turns.get(turnId)
-    if (!turn || turn.view.destroyed || turn.view.state === 'gone' || signal.aborted)
-      return Promise.resolve(NO)
+    if (!turn) return Promise.resolve(NO)
+    const list = this.#asked.get(turn) ?? []
+    this.#asked.set(turn, list)
+    const words = wordsOf(question)
+    const before = list.findLast((one) => isDeepStrictEqual(one.words, words))
+    const asked: Asked = { words, isRefused: false, answer: Promise.resolve(NO) }
+    list.push(asked)
+    asked.answer = this.#put(turn, question, signal, asked, before)
+    return asked.answer
+  }
+
+  async #put(
+    turn: RunningTurn,
+    question: ConsentQuestion,
+    signal: AbortSignal,
+    asked: Asked,
+    before: Asked | undefined,
+  ): Promise<ConsentAnswer> {
+    // the same call several times at once: each is a deed of its own, but one "no" is enough
+    await before?.answer
+    asked.isRefused = before?.isRefused ?? false
+    if (asked.isRefused || turn.view.destroyed || turn.view.state === 'gone' || signal.aborted) return NO
     const reqId = ++this.#count
     return new Promise((done) => {
       const settle = (answer: ConsentAnswer) => {
@@ -45,8 +86,13 @@ export class ConsentQuestions {
       const timer = setTimeout(end, QUESTION_PATIENCE_MS).unref()
       const watched = (['navigated', 'gone', 'destroyed'] as const).map((event) => turn.view.on(event, end))
       signal.addEventListener('abort', end)
-      this.#pending.set(reqId, { view: turn.view, settle })
-      tell([turn.view], agentCalls, 'onConsent', { reqId, chatId: turn.chatId, turnId, ...question })
+      this.#pending.set(reqId, { view: turn.view, asked, settle })
+      tell([turn.view], agentCalls, 'onConsent', {
+        reqId,
+        chatId: turn.chatId,
+        turnId: turn.id,
+        ...question,
+      })
     })
   }
 
@@ -54,6 +100,7 @@ export class ConsentQuestions {
   answer(sender: View, { reqId, allow, remember, windowId }: ConsentAnswer & { reqId: number }): void {
     const question = this.#pending.get(reqId)
     if (question?.view !== sender) return
+    question.asked.isRefused = !allow
     if (!allow) return question.settle(NO)
     question.settle({
       allow,
