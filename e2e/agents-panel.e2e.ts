@@ -243,9 +243,12 @@ test('a message is written by keys, with a skill, files and an input method', as
 
 test('an agent hears a no and goes on, and a yes lets it happen', async () => {
   const trash = (fileKey: string) => ({ call: 'file_action', args: { action: 'trash', fileKeys: [fileKey] } })
-  const other = await openEditor(app, 'Old')
+  const old = await openEditor(app, 'Old')
+  const older = await openEditor(app, 'Older')
   await openEditor(app, 'Cards', editor.fileKey)
-  programs.play({ turns: { clean: [trash(other.fileKey), trash(other.fileKey), { say: 'Clean.' }] } })
+  // the same again has its answer already
+  const calls = [trash(old.fileKey), trash(old.fileKey), trash(older.fileKey)]
+  programs.play({ turns: { clean: [...calls, { say: 'Clean.' }] } })
   await press('New chat')
   // a hand that was about to press something else when the card came
   const pressed = editor.page.evaluate(
@@ -272,17 +275,18 @@ test('an agent hears a no and goes on, and a yes lets it happen', async () => {
   await until('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
   await question.getByRole('button', { name: 'Deny' }).click()
   await sees(/^Denied/)
+  await question.getByText('1 file: “Older”').waitFor()
   await until('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
   await question.getByRole('button', { name: 'Allow' }).click()
   await sees('Clean.')
-  const calls = programs.kept().filter(({ call }) => call === 'file_action')
-  expect(calls.map(({ isError }) => isError)).toEqual([true, false])
+  const answers = programs.kept().filter(({ call }) => call === 'file_action')
+  expect(answers.map(({ isError }) => isError)).toEqual([true, true, false])
   // folded up, the steps still tell that one of them failed
   await panel()
-    .getByRole('button', { name: /· 2 steps/ })
+    .getByRole('button', { name: /· 3 steps/ })
     .click()
   await panel()
-    .getByRole('button', { name: /· 2 steps Failed/ })
+    .getByRole('button', { name: /· 3 steps Failed/ })
     .waitFor()
 })
 
