@@ -1,7 +1,7 @@
 import { changedItems, sameValue } from '../../src/shared/document/index.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Edits, NodeEdit } from '../steps/change.ts'
-import { mergeEdits } from '../steps/undo.ts'
+import { mergeEdits } from '../steps/joined.ts'
 import type { Write } from '../steps/write.ts'
 
 /** What a write of a run is for, and the design that it belongs to. */

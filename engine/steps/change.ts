@@ -23,6 +23,7 @@ import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
+import { isElsewhere } from './others.ts'
 
 /** What a write did to one node, kept for undo. An undefined value stands for an absent field. */
 export interface NodeEdit {
@@ -58,6 +59,9 @@ export function trimTrace(trace: Trace) {
       else changed = true
     }
     if (!changed) trace.delete(node)
+    // its place counts from what it lies in: in another layer the same numbers mean another place
+    else if (before.parentIndex && rec.transform && isElsewhere(before, rec) && !before.transform)
+      before.transform = rec.transform
   })
 }
 

@@ -7,12 +7,13 @@ import { Replaced, Trace } from '../doc/trace.ts'
 import { E_BUSY, E_INVALID, OK, type Refusal, type Status, type UndoState } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import { changeMessage, type Edits, editsOf, trimTrace } from './change.ts'
+import { mergeEdits } from './joined.ts'
 import { KeptEdits } from './kept.ts'
 import { storeLayout } from './laid.ts'
 import { nestsDeeper } from './nesting.ts'
 import { letPathsGo } from './passing.ts'
 import { PlainChange } from './plain.ts'
-import { changesNothing, editedSince, mergeEdits, overwritten, revert, standsWhole } from './undo.ts'
+import { changesNothing, editedSince, overwritten, revert, standsWhole } from './undo.ts'
 import { Write } from './write.ts'
 
 /** One entry of a history. */
@@ -283,7 +284,9 @@ export class Steps {
     const history = this.#list(this.#undo, open.history)
     const newest = history.at(-1)
     if (open.joins && newest === open.joins) {
-      const merged = mergeEdits(this.host.doc, newest.edits.unpack(), edits.unpack())
+      // an answer has a history of its own, in which others' writes don't end its step
+      const isAnswer = open.history !== 0
+      const merged = mergeEdits(this.host.doc, newest.edits.unpack(), edits.unpack(), isAnswer)
       newest.edits = new KeptEdits(merged)
       newest.selAfter = [...this.host.selection]
       // it made a layer and took it away again, or an answer was put back: an undo of that would seem to do nothing

@@ -1,18 +1,13 @@
-import {
-  carriedOver,
-  changedItems,
-  sameValue,
-  textsBefore,
-  withItems,
-} from '../../src/shared/document/index.ts'
-import { isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { IDENTITY, moved } from '../../src/shared/geometry/matrix.ts'
-import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
-import { DERIVED, guidKey, type NodeChange, type TextData } from '../../src/shared/schema/index.ts'
+import { changedItems, sameValue, textAt, textsBefore, withItems } from '../../src/shared/document/index.ts'
+import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
+import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
+import { guidKey, type Matrix, type NodeChange, type TextData } from '../../src/shared/schema/index.ts'
 import { nameOf } from '../../src/shared/text/clip.ts'
+import { isTakenApart } from '../../src/shared/text/merge-text.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
-import { type Edits, hasKeys, type NodeEdit, stillIn } from './change.ts'
+import { depthOf, type Edits, hasKeys, type NodeEdit } from './change.ts'
+import { followsLayout, isEdited, isElsewhere, isPushed, withoutFill } from './others.ts'
 
 /** The fields that each node is about to get. */
 type Plan = Map<DocNode, Record<string, unknown>>
@@ -45,14 +40,20 @@ export function revert(doc: Doc, edits: Edits, spared: ReadonlySet<DocNode> = ne
   const plan: Plan = new Map()
   for (const [key, edit] of edits) {
     const node = edit.before && doc.node(key)
-    if (node) plan.set(node, standingFields(node, edit))
+    if (node) plan.set(node, standingFields(node, edit, edits))
   }
   avoidCircles(doc, plan)
   for (const [key, { shift, still }] of edits) {
     const group = shift && doc.node(key)
     if (group && 'transform' in plan.get(group)!) shiftChildren(group, shift, still ?? {}, plan, back)
   }
+  const kept = keptPlaces(doc, plan, edits)
   for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
+  for (const [node, place] of kept) {
+    const { parent } = node
+    const around = !parent || parent.type === 'CANVAS' ? IDENTITY : doc.pageMatrix(parent)
+    doc.assign(node, { transform: storedMatrix(multiply(invert(around), place)) })
+  }
   // deepest first, and only while nothing that others made lies inside
   const own = new Set(created.map(({ created: rec }) => doc.node(rec!.guid)))
   for (const node of spared) own.delete(node)
@@ -96,37 +97,74 @@ function withParent(doc: Doc, edit: NodeEdit, rec: NodeChange): NodeChange {
   return rec
 }
 
-/** The old values of what is still as the step left it. */
-function standingFields(node: DocNode, edit: NodeEdit): Record<string, unknown> {
+/** Where those lie on their page that go back into what they lay in, but stay where others have put them since. */
+function keptPlaces(doc: Doc, plan: Plan, edits: Edits): [DocNode, Matrix][] {
+  const kept: [DocNode, Matrix][] = []
+  for (const [node, fields] of plan)
+    if (fields.parentIndex && !('transform' in fields) && 'transform' in edits.get(node.key)!.before!)
+      if (isElsewhere(node.rec, fields)) kept.push([node, doc.pageMatrix(node)])
+  // one may lie in another
+  return kept.sort(([a], [b]) => depthOf(a) - depthOf(b))
+}
+
+/** The old values of what is still as the step left it, or has changed since without anybody's doing. */
+function standingFields(node: DocNode, edit: NodeEdit, edits: Edits): Record<string, unknown> {
   const fields: Record<string, unknown> = {}
   const before = edit.before as Record<string, unknown>
   const after = edit.after as Record<string, unknown>
+  const { rec } = node
+  const around = node.parent?.rec
   for (const field in before) {
-    const now = node.rec[field as keyof NodeChange]
-    if (!sameValue(now, after[field])) {
-      const items = standingItems(field, now, after[field], before[field])
-      if (items.length) {
-        const texts = textsBefore(field, after[field], items)
-        fields[field] = withItems(field, now, before[field], items, false, texts)
-      }
+    const now = rec[field as keyof NodeChange]
+    if (sameValue(now, after[field])) {
+      fields[field] = before[field]
       continue
     }
-    fields[field] = before[field]
+    const items = standingItems(field, now, after[field], before[field])
+    if (items.length) {
+      const texts = textsBefore(field, after[field], items)
+      fields[field] = withItems(field, now, before[field], items, false, texts)
+    } else if (field === 'transform') {
+      if (isPushed(rec, around, edit.after!.transform)) fields.transform = before.transform
+    } else if (field === 'size') {
+      const size = !isStretched(node, edits) && withoutFill(rec, around, edit.after!.size, edit.before!.size)
+      if (size) fields.size = size
+    } else if (field === 'parentIndex' && isOnlyReordered(node, edit)) fields.parentIndex = before.parentIndex
   }
+  // its place counts from where somebody has put it since
+  if ('parentIndex' in before && isElsewhere(rec, edit.after!)) delete fields.transform
   // a text that keeps what others typed is named by all of it
-  const name = nameOf((fields.textData as TextData | undefined)?.characters ?? '')
-  if (name && 'name' in before && !('name' in fields) && node.rec.autoRename) fields.name = name
+  if ('name' in before && 'textData' in before && rec.autoRename && differs(node, after, 'textData')) {
+    const text = ('textData' in fields ? fields.textData : rec.textData) as TextData | undefined
+    fields.name = nameOf(text?.characters ?? '') || rec.name
+  }
   return fields
 }
 
+/** Whether a layer still lies in what a step put it into: its place among others there says nothing about the old one. */
+const isOnlyReordered = ({ rec }: DocNode, { before, after }: NodeEdit): boolean =>
+  !isElsewhere(rec, after!) && isElsewhere(before!, after!)
+
+/** Whether layers that keep to a container's edges lie elsewhere than a step left them: they'd be cut off without it. */
+const isStretched = (container: DocNode, edits: Edits): boolean =>
+  container.nodes.some((child) => {
+    const { after = {} } = edits.get(child.key) ?? {}
+    if (isInFlow(child.rec as SizingNode, container.rec as SizingNode)) return false
+    return (['transform', 'size'] as const).some((field) => field in after && differs(child, after, field))
+  })
+
 /**
  * The items of a field that a step changed and nobody else since. Of texts each letter stands by itself, but for those
- * that the step began: without them there would be none for what others typed.
+ * that the step began: without them there would be none for what others typed. Where others wrote anew what the step
+ * wrote, their words stay.
  */
 function standingItems(field: string, now: unknown, after: unknown, before: unknown): string[] {
   const theirs = new Set(changedItems(field, after, now))
   const typed = textsBefore(field, after, [...theirs]).map(({ key = '' }) => key)
-  for (const { key = '' } of textsBefore(field, before, typed)) theirs.delete(key)
+  for (const { key = '', data: old = {} } of textsBefore(field, before, typed)) {
+    const [left = {}, text = {}] = [textAt(field, after, key), textAt(field, now, key)]
+    if (!isTakenApart(left, text, old)) theirs.delete(key)
+  }
   return changedItems(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
 }
 
@@ -166,50 +204,12 @@ function avoidCircles(doc: Doc, plan: Plan) {
     again = false
     for (const [node, fields] of plan) {
       if (!fields.parentIndex || !isStuck(node)) continue
+      // its old place counts from what it lay in
+      if (isElsewhere(node.rec, fields)) delete fields.transform
       delete fields.parentIndex
       again = true
     }
   }
-}
-
-/** Two steps as one: the first's old values, the second's new ones. The document is as the second left it. */
-export function mergeEdits(doc: Doc, first: Edits, second: Edits): Edits {
-  const merged: Edits = new Map(first)
-  for (const [key, later] of second) {
-    const earlier = merged.get(key)
-    if (!earlier) merged.set(key, later)
-    else if (earlier.created) {
-      if (later.removed) merged.delete(key)
-      else merged.set(key, { created: withFields(earlier.created, later.after ?? later.created!) })
-    } else if (earlier.removed) {
-      if (later.created) merged.set(key, changeOf(earlier.removed, later.created))
-    } else if (later.removed)
-      merged.set(key, {
-        removed: withFields(later.removed, firstValues(earlier, later.removed)),
-        ancestors: later.ancestors,
-      })
-    else {
-      const laid = later.laid?.filter((field) => !(field in earlier.before!) || earlier.laid?.includes(field))
-      const shift = sum(earlier.shift, later.shift)
-      const still = shift && { ...earlier.still, ...later.still }
-      merged.set(key, {
-        before: { ...later.before, ...firstValues(earlier, later.before!) },
-        after: { ...earlier.after, ...later.after },
-        ...(laid?.length && { laid }),
-        ...(shift && { shift, still }),
-      })
-    }
-  }
-  // one step may have brought a layer in, and the other moved the group
-  for (const [key, edit] of merged) {
-    const group = edit.shift && doc.node(key)
-    if (group)
-      merged.set(key, {
-        ...edit,
-        still: { ...stillIn(group, (child) => merged.get(child.key)), ...edit.still },
-      })
-  }
-  return merged
 }
 
 /** Whether all that a step wrote stands as it did before it, but for what layout and the clock say. */
@@ -232,41 +232,6 @@ function bare(value: unknown): unknown {
   )
 }
 
-/** A step's old values, but with the items that others changed between it and the next, which found `next`. */
-function firstValues({ before, after }: NodeEdit, next: Partial<NodeChange>): Partial<NodeChange> {
-  let values = before!
-  for (const name in before) {
-    const field = name as keyof NodeChange
-    const theirs = field in next ? changedItems(field, after![field], next[field]) : null
-    if (theirs?.length)
-      values = { ...values, [field]: carriedOver(field, after![field], next[field], before[field]) }
-  }
-  return values
-}
-
-function sum(a?: { x: number; y: number }, b?: { x: number; y: number }) {
-  return a && b ? { x: a.x + b.x, y: a.y + b.y } : (a ?? b)
-}
-
-function withFields(rec: NodeChange, fields: Partial<NodeChange>): NodeChange {
-  const result: Record<string, unknown> = { ...rec, ...fields }
-  for (const field in fields) if (result[field] === undefined) delete result[field]
-  return result as NodeChange
-}
-
-function changeOf(old: NodeChange, rec: NodeChange): NodeEdit {
-  const before: Record<string, unknown> = {}
-  const after: Record<string, unknown> = {}
-  for (const field in { ...old, ...rec }) {
-    const a = old[field as keyof NodeChange]
-    const b = rec[field as keyof NodeChange]
-    if (field === 'guid' || sameValue(a, b)) continue
-    before[field] = a
-    after[field] = b
-  }
-  return { before, after }
-}
-
 /** Of the layers that a step made those that others changed since, with what lies in them and what they lie in. */
 export function editedSince(doc: Doc, edits: Edits): Set<DocNode> {
   const made = new Map<DocNode, NodeChange>()
@@ -276,7 +241,7 @@ export function editedSince(doc: Doc, edits: Edits): Set<DocNode> {
   }
   const found = new Set<DocNode>()
   for (const [node, created] of made) {
-    if (found.has(node) || !isEdited(node, created)) continue
+    if (found.has(node) || !isEdited(node.rec, node.parent?.rec, created)) continue
     const tree = [node]
     for (const each of tree) {
       found.add(each)
@@ -304,7 +269,7 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
       continue
     }
     if (edit.created) {
-      if (isEdited(node, edit.created)) refs.push(key)
+      if (isEdited(node.rec, node.parent?.rec, edit.created)) refs.push(key)
       if (!spared.has(node)) standing = true
       continue
     }
@@ -314,37 +279,12 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
     for (const field in edit.after!) {
       if (field === 'editInfo' || edit.laid?.includes(field)) continue
       if (!differs(node, edit.after!, field)) standing = true
-      else if (!followsLayout(node, edit.after!, field)) changed = true
+      else if (!followsLayout(node.rec, node.parent?.rec, edit.after!, field)) changed = true
+      if (field === 'parentIndex' && isOnlyReordered(node, edit)) standing = true
     }
     if (changed) refs.push(key)
   }
   return { refs, all: !standing }
-}
-
-/** Whether somebody changed a layer that a step made, a field that it didn't have included. */
-function isEdited(node: DocNode, made: NodeChange): boolean {
-  for (const field in { ...made, ...node.rec })
-    if (field !== 'editInfo' && !DERIVED.has(field) && differs(node, made, field))
-      if (!followsLayout(node, made, field)) return true
-  return false
-}
-
-/** Whether a size or a place is another one only because of what lies around or in the layer: nobody wrote it. */
-function followsLayout(node: DocNode, left: Partial<NodeChange>, field: string): boolean {
-  const { rec } = node
-  const around = node.parent?.rec
-  if (field === 'transform') {
-    const [was, now] = [left.transform ?? IDENTITY, rec.transform ?? IDENTITY]
-    const turned = was.m00 !== now.m00 || was.m01 !== now.m01 || was.m10 !== now.m10 || was.m11 !== now.m11
-    return !turned && (isSizedByContent(rec) || isInFlow(rec as SizingNode, around as SizingNode))
-  }
-  if (field !== 'size') return false
-  return (['x', 'y'] as const).every(
-    (axis) =>
-      left.size?.[axis] === rec.size?.[axis] ||
-      isSizedByContent(rec) ||
-      sizingOf(rec as SizingNode, around as SizingNode, axis) !== 'FIXED',
-  )
 }
 
 /** Whether all that a step wrote, layout too, is as it left it. */

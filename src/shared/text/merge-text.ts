@@ -101,6 +101,12 @@ export function mergeApart<T extends StyledText>(base: T, now: T, next: T): T | 
   return isSame(merged, mergeText(base, next, now)) ? merged : null
 }
 
+/** Whether both put words where the other took some away: merged letter by letter they would make no sense. */
+export function isTakenApart(base: StyledText, now: StyledText, next: StyledText): boolean {
+  const [a, b] = [now, next].map(({ characters = '' }) => difference(base.characters ?? '', characters))
+  return a!.from < a!.end && b!.from < b!.end && a!.from < b!.to && b!.from < a!.to
+}
+
 interface Letter {
   unit: string
   /** Its run's fields; null for the layer's own. */

@@ -1,0 +1,191 @@
+import { carriedOver, changedItems, sameValue, withItems } from '../../src/shared/document/index.ts'
+import { IDENTITY, invert, multiply, storedMatrix, translation } from '../../src/shared/geometry/matrix.ts'
+import {
+  type GUID,
+  guidKey,
+  type Matrix,
+  type NodeChange,
+  type TextData,
+} from '../../src/shared/schema/index.ts'
+import { nameOf } from '../../src/shared/text/clip.ts'
+import type { Doc } from '../doc/doc.ts'
+import { MAX_DEPTH } from '../doc/node.ts'
+import { type Edits, type NodeEdit, stillIn } from './change.ts'
+import { isEdited, isElsewhere, isPushed, withoutFill } from './others.ts'
+
+/** A record as the second of two steps found it. */
+type Found = (ref: GUID | string | undefined) => NodeChange | undefined
+
+/**
+ * Two steps as one: the first's old values, the second's new ones; what others changed in between goes back to what
+ * they made of it. Their letters stand among the old ones; but what an `answer` wrote over is theirs as a whole, a text
+ * as well as a layer that the answer had made. The document is as the second step left it.
+ */
+export function mergeEdits(doc: Doc, first: Edits, second: Edits, isAnswer = false): Edits {
+  const merged: Edits = new Map(first)
+  const found: Found = (ref) => {
+    if (!ref) return undefined
+    const key = typeof ref === 'string' ? ref : guidKey(ref)
+    const edit = second.get(key)
+    const rec = doc.node(ref)?.rec
+    return edit?.removed ?? (rec ? { ...rec, ...edit?.before } : first.get(key)?.removed)
+  }
+  if (isAnswer) for (const key of takenOver(doc, first, second, found)) merged.delete(key)
+  for (const [key, later] of second) {
+    const earlier = merged.get(key)
+    if (!earlier) merged.set(key, later)
+    else if (earlier.created) {
+      if (later.removed) merged.delete(key)
+      else merged.set(key, { created: withFields(earlier.created, later.after ?? later.created!) })
+    } else if (earlier.removed) {
+      if (later.created) merged.set(key, changeOf(earlier.removed, later.created))
+    } else {
+      const own = sincePut(earlier, found, key)
+      const before = firstValues(own, later, found, key, isAnswer)
+      if (later.removed) {
+        merged.set(key, { removed: withFields(later.removed, before), ancestors: later.ancestors })
+        continue
+      }
+      const laid = later.laid?.filter((field) => !(field in own.before!) || own.laid?.includes(field))
+      const shift = sum(own.shift, later.shift)
+      const still = shift && { ...own.still, ...later.still }
+      merged.set(key, {
+        before: { ...later.before, ...before },
+        after: { ...own.after, ...later.after },
+        ...(laid?.length && { laid }),
+        ...(shift && { shift, still }),
+      })
+    }
+  }
+  // one step may have brought a layer in, and the other moved the group
+  for (const [key, edit] of merged) {
+    const group = edit.shift && doc.node(key)
+    if (group)
+      merged.set(key, {
+        ...edit,
+        still: { ...stillIn(group, (child) => merged.get(child.key)), ...edit.still },
+      })
+  }
+  return merged
+}
+
+/**
+ * Of the layers that the first step made those that somebody changed before the second wrote over that, or took them
+ * away, with what lies in them. Of what went, all that went with it: it can only come back as a whole.
+ */
+function takenOver(doc: Doc, first: Edits, second: Edits, found: Found): Set<string> {
+  const theirs = new Set<string>()
+  const isOwn = (key: string) => !!first.get(key)?.created
+  const topOf = (key: string) =>
+    [key, ...(second.get(key)?.ancestors ?? [])].findLast((each) => isOwn(each) && second.get(each)?.removed)
+  const tops = new Set<string | undefined>()
+  for (const [key, { before, removed }] of second) {
+    const made = first.get(key)?.created
+    const rec = made && found(key)
+    if (removed) {
+      // somebody else's layer in there needs what it lay in, too
+      const isTheirs = rec ? isEdited(rec, found(rec.parentIndex?.guid), made) : !first.has(key)
+      if (isTheirs) tops.add(topOf(key))
+    } else if (rec && isEdited(rec, found(rec.parentIndex?.guid), made, before)) {
+      const tree = [doc.node(key)!]
+      for (const node of tree) {
+        if (isOwn(node.key)) theirs.add(node.key)
+        for (const child of [...node.nodes, ...node.motion]) tree.push(child)
+      }
+    }
+  }
+  tops.delete(undefined)
+  if (tops.size) for (const key of second.keys()) if (isOwn(key) && tops.has(topOf(key))) theirs.add(key)
+  return theirs
+}
+
+/** Where others have put a layer somewhere else since, that is theirs, and so is its place there. */
+function sincePut(edit: NodeEdit, found: Found, key: string): NodeEdit {
+  if (!edit.before!.parentIndex || !isElsewhere(found(key)!, edit.after!)) return edit
+  const without = ({ parentIndex, transform, ...fields }: Partial<NodeChange>) => fields
+  return { ...edit, before: without(edit.before!), after: without(edit.after!) }
+}
+
+/** A step's old values; of what others changed between it and the next, as that one found it. */
+function firstValues(
+  earlier: NodeEdit,
+  { before: next = {}, removed }: NodeEdit,
+  found: Found,
+  key: string,
+  isAnswer: boolean,
+): Partial<NodeChange> {
+  const before = earlier.before as Record<string, unknown>
+  const after = earlier.after as Record<string, unknown>
+  const values = { ...before }
+  for (const field in before) {
+    const left = after[field]
+    const now = (removed ?? next)[field as keyof NodeChange]
+    if (!(removed || field in next) || sameValue(left, now)) continue
+    const theirs = changedItems(field, left, now)
+    if (theirs)
+      values[field] = isAnswer
+        ? withItems(field, before[field], now, theirs)
+        : carriedOver(field, left, now, before[field])
+    else if (BOX.has(field)) values[field] = boxValue(field, earlier, found(key)!, found)
+    else values[field] = now
+  }
+  // a text that was put together of what two people typed is named by all of it
+  const text = values.textData as TextData | undefined
+  if ('name' in values && text !== before.textData && found(key)!.autoRename)
+    values.name = nameOf(text?.characters ?? '') || values.name
+  return values as Partial<NodeChange>
+}
+
+const BOX: ReadonlySet<string> = new Set(['parentIndex', 'transform', 'size'])
+
+/** The same for where a layer lies and how large it is, which layout may have changed alone. */
+function boxValue(
+  field: string,
+  { before = {}, after = {}, shift }: NodeEdit,
+  rec: NodeChange,
+  found: Found,
+) {
+  const around = found(rec.parentIndex?.guid)
+  if (field === 'size') return withoutFill(rec, around, after.size, before.size) ?? rec.size
+  // among the same layers another place says nothing about where it lay before
+  if (field === 'parentIndex') return isElsewhere(before, after) ? before.parentIndex : rec.parentIndex
+  if (isPushed(rec, around, after.transform)) return before.transform
+  const own = multiply(rec.transform ?? IDENTITY, translation(-(shift?.x ?? 0), -(shift?.y ?? 0)))
+  if (!before.parentIndex || !isElsewhere(before, rec)) return own
+  const place = multiply(spaceOf(rec, found), own)
+  return storedMatrix(multiply(invert(spaceOf(before, found)), place))
+}
+
+/** What a layer's place counts from, on its page. */
+function spaceOf({ parentIndex }: Partial<NodeChange>, found: Found): Matrix {
+  let space = IDENTITY
+  let up = found(parentIndex?.guid)
+  for (let depth = 0; up && up.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
+    space = multiply(up.transform ?? IDENTITY, space)
+    up = found(up.parentIndex?.guid)
+  }
+  return space
+}
+
+function sum(a?: { x: number; y: number }, b?: { x: number; y: number }) {
+  return a && b ? { x: a.x + b.x, y: a.y + b.y } : (a ?? b)
+}
+
+function withFields(rec: NodeChange, fields: Partial<NodeChange>): NodeChange {
+  const result: Record<string, unknown> = { ...rec, ...fields }
+  for (const field in fields) if (result[field] === undefined) delete result[field]
+  return result as NodeChange
+}
+
+function changeOf(old: NodeChange, rec: NodeChange): NodeEdit {
+  const before: Record<string, unknown> = {}
+  const after: Record<string, unknown> = {}
+  for (const field in { ...old, ...rec }) {
+    const a = old[field as keyof NodeChange]
+    const b = rec[field as keyof NodeChange]
+    if (field === 'guid' || sameValue(a, b)) continue
+    before[field] = a
+    after[field] = b
+  }
+  return { before, after }
+}

@@ -1,0 +1,181 @@
+import { expect, test } from 'vitest'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+
+const at = (x: number, y = 0) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+const hugs = { stackPrimarySizing: 'RESIZE_TO_FIT', stackCounterSizing: 'RESIZE_TO_FIT' }
+const words = (characters: string) => ({ name: characters, textData: { characters } }) as object
+const red = (r: number) => ({ opacity: r, fillPaints: [{ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } }] })
+
+const start = () =>
+  testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', at(40, 40)),
+      layer('1:2', '0:1', '"', at(200, 90)),
+      layer('1:3', '0:1', '#', { type: 'FRAME', ...at(3000), size: { x: 500, y: 500 } }),
+      layer('1:4', '0:1', '$', { type: 'TEXT', autoRename: true, ...words('Sign up') }),
+      layer('1:5', '0:1', '%', { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true, ...at(600) }),
+      layer('1:6', '1:5', '!'),
+    ),
+  )
+
+const put = (engine: TestEngine, ...nodeChanges: object[]) =>
+  engine.applyChanges(
+    { type: 'NODE_CHANGES', sessionID: 1, nodeChanges: nodeChanges as EngineNodeChange[] },
+    'user',
+  )
+const set = (engine: TestEngine, ref: string, fields: object) => engine.setProps([ref], fields)
+
+/** One write of an agent's answer, whose writes are one step of a history of its own. */
+function answer(engine: TestEngine, write: () => void) {
+  engine.actorBegin(4, { label: 'Agent', merge: true, undoTo: 4 })
+  write()
+  engine.actorEnd(false)
+}
+function undoAnswer(engine: TestEngine) {
+  expect(engine.actorInfo(4).canUndo).toBe(true)
+  engine.actorUndo(4, false)
+}
+
+const seen = (engine: TestEngine, ref: string) => {
+  const box = engine.readNode(ref) && engine.pageBox([ref])
+  return box && [engine.readNode(ref)!.parentIndex!.guid, box.x, box.y, box.width, box.height]
+}
+
+const column = (more: object = {}) =>
+  layer('5:1', '0:1', '~', { type: 'FRAME', stackMode: 'VERTICAL', ...hugs, ...at(900), ...more })
+const padding = (side: number) => ({ stackHorizontalPadding: side, stackVerticalPadding: side })
+
+test.each<[string, object, (engine: TestEngine) => void, { taller?: number }]>([
+  ['a wider padding', {}, (engine) => set(engine, '5:1', padding(30)), {}],
+  // where the layer's numbers are the same inside and outside
+  ['another padding', { ...padding(40), ...at(0) }, (engine) => set(engine, '5:1', padding(60)), {}],
+  ['a taller neighbour', {}, (engine) => set(engine, '1:1', { size: { x: 100, y: 160 } }), { taller: 160 }],
+  ['another order', {}, (engine) => engine.moveNodes(['1:2'], '5:1', 0), {}],
+  [
+    'a wider column',
+    { stackCounterSizing: 'FIXED', size: { x: 300, y: 100 } },
+    (engine) => set(engine, '5:1', { size: { x: 420, y: 300 } }),
+    {},
+  ],
+])(
+  'layers that an answer put into a column lie as before once it is undone, after %s',
+  (_, more, change, { taller = 100 }) => {
+    const engine = start()
+    answer(engine, () => put(engine, column(more)))
+    answer(engine, () => {
+      engine.moveNodes(['1:1', '1:2'], '5:1', 0)
+      if ('size' in more) engine.setProps(['1:1', '1:2'], { stackChildAlignSelf: 'STRETCH' })
+    })
+    change(engine)
+    // a later write of the same answer finds them pushed about, which is nobody's doing either
+    answer(engine, () => set(engine, '5:1', { stackSpacing: 50 }))
+    undoAnswer(engine)
+    expect(seen(engine, '1:1')).toEqual(['0:1', 40, 40, 100, taller])
+    expect(seen(engine, '1:2')).toEqual(['0:1', 200, 90, 100, 100])
+  },
+)
+
+test('one’s own undo brings layers out of a column whose spacing an agent changed since', () => {
+  const engine = start()
+  put(engine, column())
+  engine.moveNodes(['1:1', '1:2'], '5:1', 0)
+  answer(engine, () => set(engine, '5:1', { stackSpacing: 24, ...padding(8) }))
+  engine.undo()
+  expect([seen(engine, '1:1'), seen(engine, '1:2')]).toEqual([
+    ['0:1', 40, 40, 100, 100],
+    ['0:1', 200, 90, 100, 100],
+  ])
+})
+
+test.each<[string, ((engine: TestEngine) => void)[]]>([
+  ['after the answer', [(engine) => set(engine, '1:1', at(-2950, 45))]],
+  [
+    'between two of its writes',
+    [
+      (engine) => set(engine, '1:1', at(-2950, 45)),
+      (engine) => answer(engine, () => set(engine, '1:1', at(10, 10))),
+    ],
+  ],
+])('a layer that an answer moved into a frame stays where somebody nudged it %s', (_, changes) => {
+  const engine = start()
+  answer(engine, () => engine.moveNodes(['1:1'], '1:3', 0))
+  for (const change of changes) change(engine)
+  undoAnswer(engine)
+  expect(seen(engine, '1:1')).toEqual(['0:1', 50, 45, 100, 100])
+})
+
+test('a layer that somebody took further stays there, and a group where they moved it', () => {
+  const engine = start()
+  answer(engine, () => {
+    engine.moveNodes(['1:1'], '1:3', 0)
+    set(engine, '1:5', at(650))
+  })
+  engine.moveNodes(['1:1'], '1:5', 0)
+  set(engine, '1:5', at(50, 20))
+  const now = ['1:1', '1:5'].map((ref) => seen(engine, ref))
+  answer(engine, () => set(engine, '1:2', at(0)))
+  undoAnswer(engine)
+  expect(['1:1', '1:5'].map((ref) => seen(engine, ref))).toEqual(now)
+})
+
+test('what somebody wrote between two writes of an answer comes back when it is undone', () => {
+  const engine = start()
+  answer(engine, () => set(engine, '1:4', { ...words('Create an account'), ...red(0.25) }))
+  set(engine, '1:4', { ...words('Join us'), ...red(0.5) })
+  answer(engine, () => set(engine, '1:4', { ...words('Join us today'), ...red(0.75) }))
+  undoAnswer(engine)
+  expect(engine.readNode('1:4')).toMatchObject({ ...words('Join us'), ...red(0.5) })
+  engine.actorUndo(4, true)
+  expect(engine.readNode('1:4')).toMatchObject({ ...words('Join us today'), ...red(0.75) })
+})
+
+test('a layer that an answer made, and wrote over or took away after somebody changed it, is left to them', () => {
+  const engine = start()
+  const card = [
+    layer('5:1', '0:1', '~', { type: 'FRAME', ...at(900) }),
+    layer('5:2', '5:1', '!', { type: 'TEXT', autoRename: true, ...words('Welcome') }),
+    layer('5:3', '5:1', '"'),
+  ]
+  answer(engine, () => put(engine, ...card))
+  set(engine, '5:2', words('Good morning'))
+  answer(engine, () => set(engine, '5:2', words('Welcome back')))
+  undoAnswer(engine)
+  expect(engine.readNode('5:2')).toMatchObject(words('Good morning'))
+  expect([seen(engine, '5:1')?.[1], seen(engine, '5:3')]).toEqual([900, null])
+
+  const other = start()
+  answer(other, () => put(other, ...card))
+  set(other, '5:2', words('Good morning'))
+  answer(other, () => other.runCommand('DELETE', { refs: ['5:1'] }))
+  undoAnswer(other)
+  expect(other.readNode('5:2')).toMatchObject({ ...words('Good morning'), parentIndex: { guid: '5:1' } })
+  expect(seen(other, '5:3')).toEqual(['5:1', 900, 0, 100, 100])
+})
+
+test.each([
+  ['wrote anew', 'Join us', 'Join us'],
+  ['corrected', 'Create the account', 'Create the account'],
+  ['added to', 'Create an account now', 'Sign up now'],
+])('words that somebody %s after an answer are still words once it is undone', (_, theirs, left) => {
+  const engine = start()
+  answer(engine, () => set(engine, '1:4', { ...words('Create an account'), opacity: 0.5 }))
+  set(engine, '1:4', words(theirs))
+  undoAnswer(engine)
+  expect(engine.readNode('1:4')).toMatchObject(words(left))
+})
+
+test('letters that a colleague puts into a word being typed don’t keep its own from being undone', () => {
+  const engine = start()
+  const type = (characters: string) => {
+    engine.txnBeginRun('Type', true)
+    set(engine, '1:4', words(characters))
+    engine.txnCommit()
+  }
+  type('Sign up!')
+  const theirs = { guid: '1:4', ...words('Sign me up!') } as EngineNodeChange
+  engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 5, nodeChanges: [theirs] }, 'peer')
+  type('Sign me up!?')
+  engine.undo()
+  expect(engine.readNode('1:4')).toMatchObject(words('Sign me up'))
+})

@@ -1,0 +1,63 @@
+import { sameValue } from '../../src/shared/document/index.ts'
+import { isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
+import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
+import { DERIVED, guidKey, type Matrix, type NodeChange, type Vector } from '../../src/shared/schema/index.ts'
+
+/*
+ * What of a layer is somebody else's work since a step left it, and what only layout made of that. Each asks for the
+ * layer's record, and for that of what it lies in.
+ */
+
+type Rec = Readonly<Partial<NodeChange>>
+type Around = Rec | null | undefined
+
+const AXES = ['x', 'y'] as const
+
+/** Whether somebody changed a layer that a step made: any of these fields, one that it didn't have included. */
+export function isEdited(rec: Rec, around: Around, made: NodeChange, fields: object = { ...made, ...rec }) {
+  for (const name in fields) {
+    const field = name as keyof NodeChange
+    if (field === 'editInfo' || DERIVED.has(field) || sameValue(rec[field], made[field])) continue
+    if (!followsLayout(rec, around, made, field)) return true
+  }
+  return false
+}
+
+/** Whether a size or a place is another one only because of what lies around or in the layer: nobody wrote it. */
+export function followsLayout(rec: Rec, around: Around, left: Rec, field: string): boolean {
+  if (field === 'transform')
+    return isPushed(rec, around, left.transform) || (isSizedByContent(rec) && !isTurned(rec, left.transform))
+  if (field !== 'size') return false
+  return AXES.every(
+    (axis) =>
+      left.size?.[axis] === rec.size?.[axis] ||
+      isSizedByContent(rec) ||
+      sizingOf(rec as SizingNode, around as SizingNode, axis) !== 'FIXED',
+  )
+}
+
+/** Whether only the row, the column or the grid that a layer stands in gave it another place. */
+export const isPushed = (rec: Rec, around: Around, left: Matrix | undefined): boolean =>
+  isInFlow(rec as SizingNode, around as SizingNode) && !isTurned(rec, left)
+
+function isTurned({ transform: now = IDENTITY }: Rec, was: Matrix = IDENTITY): boolean {
+  return was.m00 !== now.m00 || was.m01 !== now.m01 || was.m10 !== now.m10 || was.m11 !== now.m11
+}
+
+/**
+ * The size that a layer goes back to where it fills what it lies in: that side is nobody's. The other one stays if
+ * somebody wrote it. Null for a layer that fills nothing.
+ */
+export function withoutFill(rec: Rec, around: Around, left?: Vector, before?: Vector): Vector | null {
+  const { size } = rec
+  const fills = AXES.map((axis) => sizingOf(rec as SizingNode, around as SizingNode, axis) === 'FILL')
+  if (!size || !left || !before || !fills.includes(true)) return null
+  const [x, y] = AXES.map((axis, at) => (fills[at] || size[axis] === left[axis] ? before : size)[axis])
+  return { x: x!, y: y! }
+}
+
+/** Whether a layer lies in something else now: a place beside others there says nothing about that. */
+export const isElsewhere = (rec: Rec, left: Rec): boolean => parentOf(rec) !== parentOf(left)
+
+const parentOf = ({ parentIndex }: Rec) => parentIndex && guidKey(parentIndex.guid)
