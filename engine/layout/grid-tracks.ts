@@ -108,7 +108,11 @@ function addTrack(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis
 
 /** Rows that came as children needed them become tracks with the step that needed them. */
 export function storeRows(doc: Doc, frame: DocNode) {
-  if (frame.get('gridAutoTracks') !== 'ROWS' || !frame.nodes.length) return
+  if (frame.get('gridAutoTracks') === 'ROWS' && frame.nodes.length) storeUsedRows(doc, frame)
+}
+
+/** Makes tracks of all rows that hold something. */
+export function storeUsedRows(doc: Doc, frame: DocNode) {
   const record = recordOf(frame)
   const stored = tracksOf(record, 'rows').length
   const needed = Math.min(MAX_GRID_TRACKS, laidGrid(frame).grid.usedRows)

@@ -209,6 +209,33 @@ test('a row that a new child needs is stored with it, and goes with it', () => {
   expect(count()).toBe(1)
 })
 
+test.each([
+  ['rows that come as needed', 'ROWS' as const],
+  ['one stored row', undefined],
+])(
+  'tiles stay in their cells when they are no longer placed by their order, with %s',
+  (_, gridAutoTracks) => {
+    const columns = setTrackCount({}, 'columns', 2, 1).frame as EngineNodeChange
+    const rows = setTrackCount(columns, 'rows', 1, 1).frame
+    const grid: Fields = { type: 'FRAME', stackMode: 'GRID', ...columns, ...rows, gridReflowEnabled: true }
+    const wide = { ...size(30, 10), gridColumnSpan: 2 }
+    const engine = frameOf(
+      { ...grid, gridAutoTracks, ...hug },
+      size(10, 10),
+      wide,
+      size(10, 10),
+      size(10, 10),
+    )
+    const before = boxes(engine)
+    expect(new Set(before).size).toBe(5)
+    engine.setProps(['1:1'], { gridReflowEnabled: false })
+    expect(boxes(engine)).toEqual(before)
+    engine.undo()
+    expect(boxes(engine)).toEqual(before)
+    expect(engine.readNode('1:3')).not.toHaveProperty('gridRowAnchor')
+  },
+)
+
 test('children keep to the edges, from where they stood at the start of the drag', () => {
   const engine = frameOf(
     { type: 'FRAME', ...size(200, 100) },

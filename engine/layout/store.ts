@@ -9,9 +9,10 @@ import type { Write } from '../steps/write.ts'
 import { TEXT_LAYOUT_FIELDS } from '../text/spec.ts'
 import { kindOf } from './cell.ts'
 import { noteDebts } from './debts.ts'
-import { storeRows } from './grid-tracks.ts'
+import { storeRows, storeUsedRows } from './grid-tracks.ts'
 import { inputsOf } from './inputs.ts'
 import { type DerivedLayer, layOutMarked } from './run.ts'
+import { anchorsAt, laidGrid } from './slots.ts'
 import { noteRetyped } from './texts.ts'
 
 /**
@@ -54,6 +55,7 @@ export function beforeWrite(
     return
   }
   if (node.type === 'TEXT' && TYPED.some((field) => field in fields)) noteRetyped(node)
+  if ('gridReflowEnabled' in fields && !fields.gridReflowEnabled) keepCells(doc, node)
   const { parent } = node
   if (
     parent &&
@@ -68,6 +70,16 @@ export function beforeWrite(
     if (!open) spaces.set(doc.trace, (open = new Map()))
     if (!open.has(node)) open.set(node, node.get('size'))
   }
+}
+
+/** Children that were placed by their order are tied to the cells where they stand, or they'd all share the first. */
+function keepCells(doc: Doc, grid: DocNode) {
+  if (grid.get('stackMode') !== 'GRID' || !grid.get('gridReflowEnabled') || !grid.nodes.length) return
+  storeUsedRows(doc, grid)
+  const { cell, grid: cells } = laidGrid(grid)
+  const anchors = anchorsAt(grid)
+  const places = cell.flow.map((kid) => ({ node: kid.layer as DocNode, ...cells.placeOf(kid) }))
+  for (const { node, column, row } of places) doc.assign(node, anchors(column, row))
 }
 
 const isConstraint = (fields: Partial<NodeChange>) =>
