@@ -159,6 +159,65 @@ test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string
   expect(said('1:2')).toBe('Old title')
 })
 
+test.each([
+  ['is whole', ['New title', 'New text'], 'Rewrite text'],
+  ['breaks off', ['Old title', 'Old text'], 'Drag'],
+  ['is stopped', ['Old title', 'Old text'], 'Drag'],
+])(
+  'an answer that %s while the person holds a drag leaves no text half written',
+  async (how, texts, step) => {
+    const page = await withModel([...card(), layer('1:4', '0:1')], async (_request, say) => {
+      say('{"texts":[{"id":"1:2","characters":"New ti')
+      await pause(200)
+      expect(page.said('1:2')).toBe('New ti')
+      page.ed.engine.txnBegin('Drag')
+      page.ed.engine.setProps(['1:4'], { opacity: 0.5 })
+      setTimeout(() => page.ed.engine.txnCommit(), 300)
+      if (how === 'is stopped') page.ai.stop()
+      if (how !== 'is whole') return null
+      return {
+        texts: [
+          { id: '1:2', characters: 'New title' },
+          { id: '1:3', characters: 'New text' },
+        ],
+      }
+    })
+    const { ed, ai, said, read } = page
+    const kept: Record<string, unknown> = {}
+    Object.assign(ed.source, { setUiState: (patch: object) => void Object.assign(kept, patch) })
+    ed.engine.setSelection(['1:1'])
+    expect(await ai.editTexts({ kind: 'rewrite', prompt: 'Fresh' })).toBe(how === 'is whole' ? 2 : null)
+    const now = () => [said('1:2'), said('1:3')]
+    expect([now(), read('1:4').opacity]).toEqual([texts, 0.5])
+    expect(kept).toEqual({ unfinishedTexts: null })
+    expect(ed.engine.undoState().undoLabel).toBe(step)
+    do expect(['New title', 'Old title']).toContain(said('1:2'))
+    while (ed.engine.undo())
+    expect([now(), read('1:4').opacity ?? 1]).toEqual([['Old title', 'Old text'], 1])
+  },
+)
+
+test('names that are all there while the person holds a drag are given once it ends', async () => {
+  const page = await withModel([layer('1:1', '0:1'), layer('1:2', '0:1')], async (_request, say) => {
+    say('{"names":[{"id":"1:1","name":"Card"},{"id":"1:2","na')
+    await pause(100)
+    page.ed.engine.txnBegin('Drag')
+    page.ed.engine.setProps(['1:2'], { opacity: 0.5 })
+    setTimeout(() => page.ed.engine.txnCommit(), 200)
+    const names = [
+      { id: '1:1', name: 'Card' },
+      { id: '1:2', name: 'Photo' },
+    ]
+    return { names }
+  })
+  const { ed, ai, read } = page
+  const names = () => ['1:1', '1:2'].map((id) => read(id).name)
+  expect(await ai.renameLayers()).toBe(2)
+  expect(names()).toEqual(['Card', 'Photo'])
+  ed.engine.undo()
+  expect(names()).toEqual(['Frame 1', 'Frame 1'])
+})
+
 test('a text in an instance that was stopped goes by its component again', async () => {
   const page = await withModel(card(), async ({ prompt }, say) => {
     const [, id] = /^(I\S+): "Old title"/m.exec(prompt)!

@@ -13,6 +13,9 @@ import { ADD_INTERACTIONS } from './state.ts'
 
 type Actions = typeof import('./actions/index.ts')
 
+/** So long a file that is closed waits for texts and names to be put back. */
+const LEAVE_MS = 2000
+
 /** What people can ask of AI in an open file, and what menu and banners show of it. */
 export class AiActionsController extends AiRunner implements AiActions {
   /** Until somebody doesn't want that for their copies. */
@@ -25,7 +28,11 @@ export class AiActionsController extends AiRunner implements AiActions {
     super(ed, backend)
     const works = () => this.get().run !== null
     // a file isn't left with half an answer in it, nor copied
-    const flush = async (why: FlushFor) => (why === 'leave' || why === 'copy' ? this.end() : undefined)
+    const flush = async (why: FlushFor) => {
+      // a hand that doesn't let go keeps nobody from closing: the next opening puts back what was begun
+      if (why === 'leave') await Promise.race([this.end(), new Promise((done) => setTimeout(done, LEAVE_MS))])
+      else if (why === 'copy') await this.end()
+    }
     ed.atWork.add(works)
     ed.beforeFlush.add(flush)
     this.#offs = [

@@ -4,7 +4,6 @@ import { AI_ACTION_LABEL } from '../../../ai/service.ts'
 import { readNamesSoFar, readRename } from '../asking/answers.ts'
 import { renamePrompt } from '../asking/prompts.ts'
 import { RENAME_SCHEMA } from '../asking/schemas.ts'
-import { onPersonsChange } from '../banners.ts'
 import { readLayers } from '../reading/layers.ts'
 import { countShown, matchGroups, renameCandidates } from '../reading/names.ts'
 import { formatOutline, idsMarked, outlineBatches } from '../reading/outline.ts'
@@ -12,6 +11,7 @@ import { layerImages } from '../reading/pictures.ts'
 import type { AiRunner, Started } from '../runner.ts'
 import { NameStream } from '../writing/name-stream.ts'
 import { unfinishedNames } from '../writing/unfinished.ts'
+import { wholeOrNothing } from '../writing/whole.ts'
 
 const RENAME_MAX_LAYERS = 500
 const MOST_PICTURES = 8
@@ -48,11 +48,7 @@ export async function renameLayers(
     const images = await layerImages(ed, roots.slice(0, MOST_PICTURES))
     const steps = ai.stepsOf(AI_ACTION_LABEL['rename-layers'])
     const stream = new NameStream(ed, steps, groups, unfinishedNames(ed.source))
-    const off = onPersonsChange(ed, () => {
-      stream.foreign = true
-      ai.stop()
-    })
-    try {
+    return wholeOrNothing(ai, stream, signal, async () => {
       for (const batch of outlineBatches(roots, ({ id }) => (groups.has(id) ? 'rename' : undefined))) {
         const ids = idsMarked(batch, 'rename')
         if (ids.length === 0) continue
@@ -67,14 +63,8 @@ export async function renameLayers(
           },
         )
         signal.throwIfAborted()
-        stream.update(readRename(answer, ids), true)
+        stream.update(readRename(answer, ids))
       }
-      return stream.finish()
-    } catch (error) {
-      stream.restore()
-      throw error
-    } finally {
-      off()
-    }
+    })
   })
 }

@@ -12,7 +12,6 @@ import {
   textPrompt,
 } from '../asking/prompts.ts'
 import { TEXTS_SCHEMA } from '../asking/schemas.ts'
-import { onPersonsChange } from '../banners.ts'
 import { AiActionError } from '../failures.ts'
 import { type LayerInfo, readLayers } from '../reading/layers.ts'
 import { formatOutline, idsMarked, outlineBatches } from '../reading/outline.ts'
@@ -20,6 +19,7 @@ import { repeatGroups } from '../reading/repeats.ts'
 import type { AiRunner, Started } from '../runner.ts'
 import { TextStream, type TextTarget } from '../writing/text-stream.ts'
 import { unfinishedTexts } from '../writing/unfinished.ts'
+import { wholeOrNothing } from '../writing/whole.ts'
 
 const TEXT_TOOLS_MAX_LAYERS = 100
 const TEXT_TOOLS_MAX_CHARACTERS = 40_000
@@ -99,11 +99,7 @@ async function streamTexts(
     byId,
     unfinishedTexts(ai.ed.source),
   )
-  const off = onPersonsChange(ai.ed, () => {
-    stream.foreign = true
-    ai.stop()
-  })
-  try {
+  return wholeOrNothing(ai, stream, signal, async () => {
     for (const batch of outlineBatches(roots, ({ id }) => (byId.has(id) ? 'text' : undefined))) {
       const marked = new Set(idsMarked(batch, 'text'))
       const texts = targets.flatMap(({ layer: { id }, text }) =>
@@ -117,13 +113,7 @@ async function streamTexts(
       signal.throwIfAborted()
       stream.done(read(answer, ids))
     }
-    return stream.finish()
-  } catch (error) {
-    stream.restore()
-    throw error
-  } finally {
-    off()
-  }
+  })
 }
 
 /** How many layers say something else now; null when it was refused, stopped or failed. */

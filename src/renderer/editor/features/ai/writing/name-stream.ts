@@ -1,5 +1,4 @@
 import { OK, type WrittenFields } from '../../../../../../engine/index.ts'
-import { EngineBusy } from '../../../agents/turns/turns.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { animateRename, clearRenameAnimations } from '../../../layers/rename-animation.ts'
 import type { LayerInfo } from '../reading/layers.ts'
@@ -14,10 +13,8 @@ interface Original {
 
 /** Names that are written as soon as the model has said them. */
 export class NameStream {
-  /** The person went on working meanwhile: nothing more may be written. */
-  foreign = false
-  /** Layers that were renamed. */
-  #count = 0
+  isCrossed = false
+  #isOver = false
   /** By the group's first layer, which alone is asked about. */
   readonly #written = new Map<string, string>()
   readonly #waiting = new Map<string, string>()
@@ -32,24 +29,29 @@ export class NameStream {
     private readonly unfinished: UnfinishedNames,
   ) {}
 
-  /** `last`: the answer is whole, and must be written. */
-  update(names: ReadonlyMap<string, string>, last = false): void {
-    if (this.foreign) return
+  update(names: ReadonlyMap<string, string>): void {
+    if (this.#isOver) return
     for (const [leader, name] of names)
       if (this.#written.get(leader) !== name) this.#waiting.set(leader, name)
+    // what is written above the person's own step is written at once
+    if (this.isCrossed) return
+    try {
+      this.#flush()
+    } catch {
+      // they wait for the next ones, and the last write says what is wrong
+    }
+  }
+
+  end(): void {
+    this.#isOver = true
+    this.#waiting.clear()
+  }
+
+  #flush() {
     if (this.#waiting.size === 0) return
     const renamed: { id: string; from: string; to: string }[] = []
-    try {
-      this.write(() => this.#rename(renamed))
-    } catch (error) {
-      // they wait for the next ones
-      if (error instanceof EngineBusy && !last) return
-      throw error
-    }
-    for (const [leader, name] of this.#waiting) {
-      if (!this.#written.has(leader)) this.#count += this.groups.get(leader)?.length ?? 0
-      this.#written.set(leader, name)
-    }
+    this.write(() => this.#rename(renamed))
+    for (const [leader, name] of this.#waiting) this.#written.set(leader, name)
     this.#waiting.clear()
     for (const { id, from, to } of renamed) {
       this.#given.set(id, to)
@@ -59,16 +61,24 @@ export class NameStream {
     this.unfinished.keep()
   }
 
-  /** All names are there; answers how many layers got one. */
   finish(): number {
+    if (this.isCrossed && this.#given.size > 0) {
+      // an undo of what comes now takes all names back
+      this.#putBack()
+      this.#given.clear()
+      for (const [leader, name] of this.#written)
+        if (!this.#waiting.has(leader)) this.#waiting.set(leader, name)
+    }
+    this.#flush()
+    this.end()
     this.unfinished.over()
-    return this.#count
+    return [...this.#written.keys()].reduce((sum, leader) => sum + (this.groups.get(leader)?.length ?? 0), 0)
   }
 
   #rename(renamed: { id: string; from: string; to: string }[]) {
     const { engine } = this.ed
     const asked = [...this.#waiting].flatMap(([leader, name]) =>
-      (this.groups.get(leader) ?? []).map(({ id }) => ({ id, name })),
+      (this.groups.get(leader) ?? []).map((layer) => ({ id: layer.id, known: layer.name, name })),
     )
     const nodes = new Map(
       engine
@@ -78,11 +88,12 @@ export class NameStream {
         )
         .map((node) => [node.guid, node]),
     )
-    const writes = asked.flatMap(({ id, name }) => {
+    const writes = asked.flatMap(({ id, known, name }) => {
       const node = nodes.get(id)
-      if (!node) return []
+      const from = node?.name ?? ''
+      // a name that somebody has given since stays
+      if (!node || from !== (this.#given.get(id) ?? known)) return []
       const isText = node.type === 'TEXT'
-      const from = node.name ?? ''
       if (!this.#originals.has(id))
         this.#originals.set(id, { name: from, ...(isText && { autoRename: node.autoRename ?? true }) })
       // a text's name would follow its words again
@@ -94,24 +105,28 @@ export class NameStream {
       if (status === OK || engine.setProps([id], fields) === OK) renamed.push({ id, from, to: name })
   }
 
-  /** Gives the layers their old names back, but for those that somebody has renamed since. Never fails. */
-  restore(): void {
-    clearRenameAnimations()
+  /** Gives the layers their old names back, but for those that somebody has renamed since. */
+  #putBack() {
     const { engine } = this.ed
-    try {
-      const own = engine
-        .readNodes([...this.#given.keys()], { fields: ['name'] })
-        .filter(({ guid, name }) => name === this.#given.get(guid))
-      if (own.length === 0) return
+    const own = engine
+      .readNodes([...this.#given.keys()], { fields: ['name'] })
+      .filter(({ guid, name }) => name === this.#given.get(guid))
+    if (own.length > 0)
       this.write(() => {
         engine.setEach(
           own.map(({ guid }) => ({ refs: [guid], fields: this.#originals.get(guid) as WrittenFields })),
         )
-      }, this.foreign)
+      }, this.isCrossed)
+  }
+
+  /** Never fails: what couldn't be put back is at the next opening. */
+  restore(): void {
+    clearRenameAnimations()
+    try {
+      this.#putBack()
+      this.unfinished.over()
     } catch (error) {
       console.warn('ai: names weren’t put back', error)
-    } finally {
-      this.unfinished.over()
     }
   }
 }

@@ -25,8 +25,8 @@ export const textDataFor = (old: TextData, characters: string, range?: TextTarge
 
 /** Texts that are written into their layers while the model still says them. */
 export class TextStream {
-  /** The person went on working meanwhile: nothing more may be written. */
-  foreign = false
+  isCrossed = false
+  #isOver = false
   #timer: ReturnType<typeof setTimeout> | undefined
   readonly #pending = new Map<string, string>()
   readonly #final = new Map<string, string>()
@@ -61,20 +61,24 @@ export class TextStream {
   }
 
   #schedule() {
-    if (this.#pending.size === 0 || this.foreign) return
+    if (this.#pending.size === 0 || this.#isOver) return
     this.#timer ??= setTimeout(() => {
+      this.#timer = undefined
+      // what is written above the person's own step is written at once
+      if (this.isCrossed) return
       try {
-        this.flush()
-      } catch {
+        this.#flush()
+      } catch (error) {
         // the last write says what is wrong
-        this.#stopTimer()
+        if (error instanceof EngineBusy) this.#schedule()
       }
     }, TEXT_STREAM_MS)
   }
 
-  #stopTimer() {
+  end(): void {
+    this.#isOver = true
     clearTimeout(this.#timer)
-    this.#timer = undefined
+    this.#pending.clear()
   }
 
   #read(id: string): TextData | null {
@@ -82,34 +86,27 @@ export class TextStream {
     return node && ((node.textData ?? {}) as TextData)
   }
 
-  /** Writes what waits; false when nothing did. */
-  flush(last = false): boolean {
-    this.#stopTimer()
-    if (this.#pending.size === 0 || this.foreign) return false
+  /** Writes what waits. */
+  #flush() {
+    if (this.#pending.size === 0) return
     const values = new Map(this.#pending)
     const said = new Map<string, string>()
-    try {
-      this.write(() => {
-        for (const [id, value] of values) {
-          const target = this.targets.get(id)
-          const now = target && !this.#lost.has(id) && this.#read(id)
-          if (!now) continue
-          if ((now.characters ?? '') !== (this.#said.get(id) ?? target.layer.text)) {
-            this.#lost.add(id)
-            continue
-          }
-          const original = this.#originals.get(id) ?? now
-          this.#originals.set(id, original)
-          const textData = textDataFor(target.range ? original : now, value, target.range)
-          this.ed.engine.setProps([id], { textData } as WrittenFields)
-          said.set(id, textData.characters ?? '')
+    this.write(() => {
+      for (const [id, value] of values) {
+        const target = this.targets.get(id)
+        const now = target && !this.#lost.has(id) && this.#read(id)
+        if (!now) continue
+        if ((now.characters ?? '') !== (this.#said.get(id) ?? target.layer.text)) {
+          this.#lost.add(id)
+          continue
         }
-      })
-    } catch (error) {
-      if (!(error instanceof EngineBusy) || last) throw error
-      this.#schedule()
-      return false
-    }
+        const original = this.#originals.get(id) ?? now
+        this.#originals.set(id, original)
+        const textData = textDataFor(target.range ? original : now, value, target.range)
+        this.ed.engine.setProps([id], { textData } as WrittenFields)
+        said.set(id, textData.characters ?? '')
+      }
+    })
     for (const [id, now] of said) {
       this.#said.set(id, now)
       this.unfinished?.note(id, { was: this.#originals.get(id)!, follows: this.#follows(id), now })
@@ -119,12 +116,17 @@ export class TextStream {
       this.#written.set(id, value)
       if (this.#pending.get(id) === value) this.#pending.delete(id)
     }
-    return true
   }
 
-  /** Writes the rest and answers how many layers say something else now. */
   finish(): number {
-    this.flush(true)
+    if (this.isCrossed && this.#originals.size > 0) {
+      // an undo of what comes now must not end at half a text
+      this.#putBack()
+      for (const [id, { characters = '' }] of this.#originals) this.#said.set(id, characters)
+      for (const [id, value] of this.#final) this.#pending.set(id, value)
+    }
+    this.#flush()
+    this.end()
     this.unfinished?.over()
     return [...this.#final].filter(([id, value]) => {
       const target = this.targets.get(id)
@@ -134,20 +136,23 @@ export class TextStream {
 
   #follows = (id: string) => this.targets.get(id)?.layer.autoRename === true
 
-  /** Gives the layers their old texts back, but for those that somebody has changed since. Never fails. */
-  restore(): void {
-    this.#stopTimer()
-    this.#pending.clear()
-    try {
-      const own = [...this.#originals].filter(([id]) => this.#read(id)?.characters === this.#said.get(id))
-      if (own.length === 0) return
+  /** Gives the layers their old texts back, but for those that somebody has changed since. */
+  #putBack() {
+    for (const [id, said] of this.#said) if (this.#read(id)?.characters !== said) this.#lost.add(id)
+    const own = [...this.#originals].filter(([id]) => !this.#lost.has(id))
+    if (own.length > 0)
       this.write(() => {
         for (const [id, was] of own) putBackText(this.ed, id, { was, follows: this.#follows(id) })
-      }, this.foreign)
+      }, this.isCrossed)
+  }
+
+  /** Never fails: what couldn't be put back is at the next opening. */
+  restore(): void {
+    try {
+      this.#putBack()
+      this.unfinished?.over()
     } catch (error) {
       console.warn('ai: texts weren’t put back', error)
-    } finally {
-      this.unfinished?.over()
     }
   }
 }
