@@ -286,7 +286,11 @@ async function turn() {
     if (todo.stubborn) {
       process.on('SIGINT', () => log({ interrupted: true }))
       const own = spawn('/bin/sh', ['-c', 'trap "" INT TERM; sleep 300'], { stdio: 'inherit' })
-      log({ started: own.pid })
+      const away = spawn('/bin/sh', ['-c', 'trap "" INT TERM; sleep 300'], {
+        stdio: 'ignore',
+        detached: true,
+      })
+      log({ started: own.pid, detached: away.pid })
     }
     if (todo.exit !== undefined) {
       if (todo.error) process.stderr.write(todo.error)

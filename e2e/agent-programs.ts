@@ -12,7 +12,7 @@ export type Step =
   | { tools: true }
   /** "{{tool.field.0}}" stands for what a tool has answered, "{{/pattern/}}" for what it or the message said there. */
   | { call: string; args?: object }
-  /** From here on it takes no notice of interrupts, and has a program of its own that doesn't either. */
+  /** From here on it takes no notice of interrupts, and has programs of its own that don't either, one of them detached. */
   | { stubborn: true }
   | { exit: number; error?: string }
 

@@ -123,12 +123,13 @@ async function stubborn(hands: EditorHands, words: string) {
   const { turnId } = await ask(hands, words, { chatId: 'stubborn' })
   const { pid } = await programs.started(words)
   await until('the question', async () => (await heard(hands)).questions.some((one) => one.turnId === turnId))
-  const own = programs.kept().find((kept) => kept.pid === pid && kept.started)!.started as number
-  expect([pid, own].map(isAlive)).toEqual([true, true])
-  return { turnId, pid, own }
+  const { started, detached } = programs.kept().find((kept) => kept.pid === pid && kept.started)!
+  const all: number[] = [pid, started, detached]
+  expect(all.map(isAlive)).toEqual([true, true, true])
+  return { turnId, pid, all }
 }
-async function ended({ pid, own }: { pid: number; own: number }, since: number) {
-  await until('the end of its programs', () => !isAlive(pid) && !isAlive(own))
+async function ended({ all }: { all: number[] }, since: number) {
+  await until('the end of its programs', () => !all.some(isAlive))
   expect(Date.now() - since).toBeLessThan(5000)
 }
 test('Stop, a reload, a closed tab and the end of the application end an agent that won’t', async () => {

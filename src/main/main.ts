@@ -5,7 +5,7 @@ import { setFlagsFromString } from 'node:v8'
 import { isOwnLink } from '../shared/shared-link.ts'
 import { loadExportAllowed } from '../shared/store/export-access.ts'
 import { startAgents } from './agents/index.ts'
-import { endGroup, spawnGroup } from './agents/programs/groups.ts'
+import { endWithDetached, spawnGroup } from './agents/programs/groups.ts'
 import { cliPath, which } from './agents/programs/search.ts'
 import { cliEnv } from './agents/programs/spawn.ts'
 import { playedWeb } from './agents/reach/played-web.ts'
@@ -93,7 +93,12 @@ shell.stopping.push(() => plugins.stop())
 const ai = startAi({
   platform,
   data: shell.data,
-  programs: { which: (name) => which(name), spawn: spawnGroup, end: endGroup, env: (extra) => cliEnv(extra) },
+  programs: {
+    which: (name) => which(name),
+    spawn: spawnGroup,
+    end: endWithDetached,
+    env: (extra) => cliEnv(extra),
+  },
   answerers: {
     providers: () => agents.providers.list(),
     savedModels: async () => settingsOf(await agents.settings.read()).models,

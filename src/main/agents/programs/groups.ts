@@ -1,4 +1,4 @@
-import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, type SpawnOptions, spawn } from 'node:child_process'
 import type { Socket } from 'node:net'
 import { spawnCli } from './spawn.ts'
 
@@ -9,8 +9,11 @@ const isWindows = process.platform === 'win32'
 export const GROUP = { detached: !isWindows } as const
 
 const running = new Set<ChildProcess>()
+/** Groups that a program had detached, until they are surely gone. */
+const ending = new Set<number>()
 process.on('exit', () => {
   for (const child of running) signal(child, 'SIGKILL')
+  for (const group of ending) signalGroup(group, 'SIGKILL')
 })
 
 /** Reads "+" or "-" and a group on each line, and ends those that are left when nobody writes any more. */
@@ -74,12 +77,56 @@ export function endGroup(child: ChildProcess, how: 'SIGINT' | 'SIGTERM' = 'SIGIN
   setTimeout(() => running.has(child) && signal(child, 'SIGKILL'), PATIENCE_MS).unref()
 }
 
-function signal(child: ChildProcess, name: 'SIGINT' | 'SIGTERM' | 'SIGKILL'): void {
+/** Ends what it has detached as well: a server that an agent started must not outlive its owner's "Stop". */
+export function endWithDetached(child: ChildProcess): void {
+  // once the program has ended nobody can tell whose they were
+  const groups = running.has(child) ? detachedBy(child.pid!) : []
+  endGroup(child)
+  for (const group of groups) {
+    ending.add(group)
+    signalGroup(group, 'SIGINT')
+  }
+  setTimeout(() => {
+    for (const group of groups) {
+      signalGroup(group, 'SIGKILL')
+      ending.delete(group)
+    }
+  }, PATIENCE_MS).unref()
+}
+
+/** The groups of all that comes from a program, without its own. */
+function detachedBy(program: number): number[] {
+  // there a program ends with all that it has started
+  if (isWindows) return []
+  let list = ''
   try {
-    if (!isWindows) process.kill(-child.pid!, name)
-    // nothing there is interrupted from outside, and a program's end leaves what it has started
-    else
-      spawnCli('taskkill', ['/pid', String(child.pid), '/t', '/f'], { stdio: 'ignore' }).on('error', () => {})
+    list = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,pgid='], { encoding: 'utf8', timeout: PATIENCE_MS })
+  } catch {
+    // without it the program's own group ends all the same
+  }
+  const all = list.split('\n').map((line) => line.trim().split(/\s+/).map(Number))
+  const family = new Set([program])
+  // the list has no order: a child may stand before its parent
+  for (let size = 0; size < family.size; ) {
+    size = family.size
+    for (const [pid, parent] of all) if (family.has(parent!)) family.add(pid!)
+  }
+  const groups = all.flatMap(([pid, , group]) => (family.has(pid!) ? group! : []))
+  return [...new Set(groups)].filter((group) => group !== program)
+}
+
+type Signal = 'SIGINT' | 'SIGTERM' | 'SIGKILL'
+
+function signal(child: ChildProcess, name: Signal): void {
+  if (!isWindows) return signalGroup(child.pid!, name)
+  // nothing there is interrupted from outside, and a program's end leaves what it has started
+  const args = ['/pid', String(child.pid), '/t', '/f']
+  spawnCli('taskkill', args, { stdio: 'ignore' }).on('error', () => {})
+}
+
+function signalGroup(group: number, name: Signal): void {
+  try {
+    process.kill(-group, name)
   } catch {
     // it has ended by itself
   }

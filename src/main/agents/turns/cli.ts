@@ -9,7 +9,7 @@ import { runCliProcess } from '../../ai/cli/process.ts'
 import type { CliSpec } from '../../ai/cli/spec.ts'
 import { writeWhole } from '../../fonts/disk.ts'
 import { ATTACHMENTS_DIR, turnAttachments } from '../files/attachments.ts'
-import { endGroup, spawnGroup } from '../programs/groups.ts'
+import { endWithDetached, spawnGroup } from '../programs/groups.ts'
 import { cliPath } from '../programs/search.ts'
 import { cliEnv } from '../programs/spawn.ts'
 import type { CleanRequest } from './request.ts'
@@ -72,7 +72,7 @@ export async function runCli(
     stopped: () => signal.aborted,
     ...recorded(`${id}-${turn.id}.ndjson`),
   })
-  if (child) turn.interrupt = () => endGroup(child)
+  if (child) turn.interrupt = () => endWithDetached(child)
 }
 
 /** For whoever wants to see what agents really say. */
