@@ -9,7 +9,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { createServer } from 'node:net'
+import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
@@ -54,6 +54,7 @@ const server = () =>
   ) as Promise<{
     url: string
     token: string
+    apps: Record<string, string>
   }>
 
 type Transport = Parameters<Client['connect']>[0]
@@ -84,6 +85,7 @@ const opened = async (client: Client, name: string): Promise<string> =>
   (await answer(client, 'create_file', { name, open: true })).created.fileKey
 
 let bridged: Client
+const AWAY = "Mirelo isn't running: open the app and try again."
 
 test('an agent finds, makes and opens files, over the network and as a command', async () => {
   for (const [client, name] of [
@@ -257,7 +259,32 @@ const call = async <T>(name: string, given?: object): Promise<T> =>
     [name, given] as const,
   )
 
-test('five programs are connected with a press, and afterwards their files are what they were', async () => {
+/**
+ * The application crashes and starts again. Meanwhile somebody else listens on its port, and still does then. Answers
+ * what they hear from a program into whose settings address and token were pasted; `agents` tell them nothing.
+ */
+async function strangerInPlace(agents: Client[]): Promise<string> {
+  const before = await server()
+  const pasted = await ownAgent()
+  await app.end('kill')
+  // its number may belong to another program by now
+  writeFileSync(discovery(), JSON.stringify({ ...before, pid: process.pid }))
+  const heard: string[] = []
+  const stranger = createServer((request, response) => {
+    heard.push(request.headers.authorization ?? '')
+    response.end('{}')
+  }).listen(Number(new URL(before.url).port), '127.0.0.1')
+  for (const agent of agents) await expect(agent.ping()).rejects.toThrow(AWAY)
+  expect(new Set(heard)).toEqual(new Set(['']))
+  await pasted.ping().catch(() => {})
+  app = await app.restart()
+  await until('a new address', async () => (await server()).url !== before.url)
+  stranger.close()
+  stranger.closeAllConnections()
+  return heard.at(-1)!
+}
+
+test('five programs are connected with a press and find the application wherever it is; afterwards their files are what they were', async () => {
   const textOf = (file: string) =>
     existsSync(join(home, file)) ? readFileSync(join(home, file), 'utf8') : null
   for (const { file, text } of Object.values(PROGRAMS)) {
@@ -274,9 +301,10 @@ test('five programs are connected with a press, and afterwards their files are w
     const content =
       client === 'codex' ? parse(text) : JSON.parse(text.replace('// mine', '').replace(/,(\s*}\s*)$/, '$1'))
     const { quorix } = (content.mcpServers ?? content.servers ?? content.mcp_servers) as Record<string, never>
-    const { url, serverUrl, headers, http_headers } = quorix as Record<string, never>
-    const agent = await overHttp(url ?? serverUrl, headers ?? http_headers)
+    const agent = await connect(new StdioClientTransport(quorix))
     expect((await agent.listTools()).tools.length).toBeGreaterThan(0)
+    const { token, apps } = await server()
+    for (const secret of [token, ...Object.values(apps)]) expect(text).not.toContain(secret)
     running.push(agent)
   }
   const connected = async () =>
@@ -284,10 +312,16 @@ test('five programs are connected with a press, and afterwards their files are w
       .filter((one) => one.connected)
       .map(({ id }) => id)
   expect(await connected()).toEqual(Object.keys(PROGRAMS))
+  const heard = await strangerInPlace([bridged, ...running])
+  const post = { method: 'POST', headers: { Authorization: heard }, body: '{}' }
+  expect((await fetch((await server()).url, post)).status).toBe(401)
+  for (const agent of running) await agent.ping()
+  expect(await connected()).toEqual(Object.keys(PROGRAMS))
+
   for (const client of Object.keys(PROGRAMS)) {
     expect(await call('disconnect', { client })).toMatchObject({ ok: true })
     // it still runs with what its file said; the others go on
-    await expect(running.shift()!.ping()).rejects.toThrow('this server needs its token')
+    await expect(running.shift()!.ping()).rejects.toThrow("isn't connected to Mirelo any more")
     await running[0]?.ping()
   }
   expect(await connected()).toEqual([])
@@ -363,15 +397,14 @@ test('files, copied files and a screenshot become a message’s attachments', as
   expect(await preview(photo)).toBeNull()
 })
 
-test('the server is found again where it was, or elsewhere, and said to be away while it is', async () => {
+test('the server is found again where it was, and said to be away while it is', async () => {
   const before = await server()
   expect(app.output()).not.toContain(before.token)
   const worked = await fileOf(bridged)
   expect(worked).toBe('Better As a command')
-  const away = "Mirelo isn't running: open the app and try again."
   await app.end()
   expect(existsSync(discovery())).toBe(false)
-  await expect(bridged.listTools()).rejects.toThrow(away)
+  await expect(bridged.listTools()).rejects.toThrow(AWAY)
   app = await app.restart()
   expect(await server()).toMatchObject({ url: before.url, token: before.token })
   expect((await bridged.listTools()).tools.length).toBeGreaterThan(0)
@@ -379,12 +412,4 @@ test('the server is found again where it was, or elsewhere, and said to be away 
   expect(await fileOf(bridged)).toBe(worked)
   const { connections } = await call<{ connections: object[] }>('mcp')
   expect(connections).toMatchObject([{ client: 'Claude Code' }])
-
-  await app.end('kill')
-  await expect(bridged.listTools()).rejects.toThrow(away)
-  const squatter = createServer().listen(Number(new URL(before.url).port), '127.0.0.1')
-  app = await app.restart()
-  await until('a new address', async () => (await server()).url !== before.url)
-  expect((await bridged.listTools()).tools.length).toBeGreaterThan(0)
-  squatter.close()
 })

@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:net'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -6,7 +8,6 @@ import { type PageToolCall, resultText, type ToolResult, textResult } from '../.
 import type { AiRepository, FileMeta, FolderRecord, WorkspaceRepository } from '../../shared/store/index.ts'
 import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
 import { Agents } from './index.ts'
-import { revokeApp } from './outside-apps/access.ts'
 import type { Session } from './server/sessions.ts'
 import { settingsOf } from './settings.ts'
 
@@ -368,7 +369,7 @@ test('address and token stay from start to start; settings that can’t be read 
     models: { codex: 'a', cursor: 'b' },
   })
   const discovery = join(agents.folder, 'server.json')
-  expect(JSON.parse(await readFile(discovery, 'utf8'))).toEqual({ url, token, pid: process.pid })
+  expect(JSON.parse(await readFile(discovery, 'utf8'))).toMatchObject({ url, token, pid: process.pid })
   const modeOf = async (name: string) => (await stat(join(agents.folder, name))).mode & 0o777
   expect(await Promise.all(['', 'server.json', 'settings.json', 'quorix-mcp.mjs'].map(modeOf))).toEqual([
     ...[0o700, 0o600, 0o600, 0o700],
@@ -382,6 +383,27 @@ test('address and token stay from start to start; settings that can’t be read 
   warn.mockRestore()
 })
 
+test('whoever took the port meanwhile has heard a token that opens nothing any more', async () => {
+  await agents.start()
+  const { url, token } = agents.server!
+  agents.stop()
+  const { port } = new URL(url!)
+  const other = createServer().listen(Number(port), '127.0.0.1')
+  await once(other, 'listening')
+  agents = new Agents(agents.needs)
+  await agents.start()
+  const now = [agents.server!.url, agents.server!.token]
+  expect(now[0]).toMatch(/:(39|4[0-7])\d\d\//)
+  expect(now).toEqual([expect.not.stringMatching(url!), expect.not.stringMatching(token)])
+  agents.stop()
+  other.close()
+  // and stays away when the port is free again
+  agents = new Agents(agents.needs)
+  await agents.start()
+  expect([agents.server!.url, agents.server!.token]).toEqual(now)
+  agents.stop()
+})
+
 test('a program that was shut out stays out, and no other does', async () => {
   const enters = async (token: string) => {
     const body = '{"jsonrpc":"2.0","id":1,"method":"ping"}'
@@ -392,7 +414,7 @@ test('a program that was shut out stays out, and no other does', async () => {
   const [codex, cursor] = ['codex', 'cursor'].map((app) => agents.server!.tokenOfApp(app)) as [string, string]
   const all = () => Promise.all([codex, cursor, agents.server!.token].map(enters))
   expect(await all()).toEqual([true, true, true])
-  await revokeApp('codex', agents.server, agents.settings)
+  await agents.disconnectApp('codex')
   expect(await all()).toEqual([false, true, true])
   expect(await enters(agents.server!.tokenOfApp('codex'))).toBe(true)
   agents.stop()

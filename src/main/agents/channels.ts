@@ -7,7 +7,7 @@ import { serve } from '../calls.ts'
 import { attachmentPreview, type GivenFile, readFiles, saveAttachments } from './files/attachments.ts'
 import { readClipboard } from './files/clipboard.ts'
 import type { Agents } from './index.ts'
-import { endpointOf, endpointsOf, revokeApp } from './outside-apps/access.ts'
+import { commandOf, endpointOf, waysOf } from './outside-apps/access.ts'
 import { here } from './outside-apps/apps.ts'
 import { connect, disconnect } from './outside-apps/connect.ts'
 import { configText, listClients } from './outside-apps/files.ts'
@@ -37,12 +37,18 @@ export function answerPages(agents: Agents): void {
 
   serve(platform.channels, agentCalls, {
     mcp: () => agents.state(),
-    clients: () => listClients(here(), (client) => endpointsOf(agents.server, client)),
+    async clients() {
+      const stored = await agents.settings.read()
+      return listClients(here(), (client) => waysOf(agents.server, agents.discovery, client, stored))
+    },
     clientConfig: ({ client }) => configText(client, running(client), here()),
-    connect: ({ client }, view) =>
-      connect(client, running(client), here(), (options) => questions.ask(view.window, options)),
+    async connect({ client }, view) {
+      running(client)
+      const command = commandOf(agents.discovery, client, await agents.settings.read())
+      return connect(client, command, here(), (options) => questions.ask(view.window, options))
+    },
     async disconnect({ client }) {
-      await revokeApp(client, agents.server, agents.settings)
+      await agents.disconnectApp(client)
       return disconnect(client, here(), agents.work)
     },
     settings: async () => settingsOf(await agents.settings.read()),

@@ -2,18 +2,43 @@ import { rmSync } from 'node:fs'
 import { chmod } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeWhole } from '../fonts/disk.ts'
-import type { McpServer } from './server/server.ts'
 import { stdioBridge } from './server/stdio-bridge.ts'
 
-export const BRIDGE_NAME = 'quorix-mcp.mjs'
+const BRIDGE_NAME = 'quorix-mcp.mjs'
 
-/** Tells programs of this user where the server is. Answers what takes that back. */
-export async function announceServer(folder: string, { url, token }: McpServer): Promise<() => void> {
-  const file = join(folder, 'server.json')
-  await writeWhole(file, JSON.stringify({ url, token, pid: process.pid }))
-  const bridge = join(folder, BRIDGE_NAME)
-  await writeWhole(bridge, stdioBridge())
-  await chmod(bridge, 0o700)
-  // at once, as the application is ending: whoever listens there next must not be given the token
-  return () => rmSync(file, { force: true })
+export interface Announced {
+  url: string
+  /** For people's own agents. */
+  token: string
+  /** Those of connected programs, by the names that they were given. */
+  apps: Record<string, string>
+}
+
+/** Where programs of this user learn how to reach the server. */
+export class Discovery {
+  readonly file: string
+  /** For agents that can only start a command, and for connected programs. */
+  readonly bridge: string
+  #left = false
+
+  constructor(folder: string) {
+    this.file = join(folder, 'server.json')
+    this.bridge = join(folder, BRIDGE_NAME)
+  }
+
+  async writeBridge(): Promise<void> {
+    await writeWhole(this.bridge, stdioBridge())
+    await chmod(this.bridge, 0o700)
+  }
+
+  async announce(server: Announced): Promise<void> {
+    await writeWhole(this.file, JSON.stringify({ ...server, pid: process.pid }))
+    if (this.#left) this.leave()
+  }
+
+  /** At once, as the application is ending: whoever listens there next must not be given the token. */
+  leave(): void {
+    this.#left = true
+    rmSync(this.file, { force: true })
+  }
 }

@@ -1,6 +1,7 @@
 import { chmod, mkdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { agentCalls, type McpState } from '../../shared/agents/calls.ts'
 import { errorResult } from '../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../shared/agents/tools/index.ts'
@@ -15,12 +16,12 @@ import { sealAsync, unsealAsync } from '../secrets.ts'
 import type { Windows } from '../windows/windows.ts'
 import { answerPages } from './channels.ts'
 import { ConnectorHub } from './connectors/hub.ts'
-import { announceServer } from './discovery.ts'
+import { Discovery } from './discovery.ts'
 import { Editors } from './editors.ts'
 import { isChatId } from './files/names.ts'
 import { filesRoad } from './home-tools.ts'
 import { SealedKeys } from './keys.ts'
-import { admitApps } from './outside-apps/access.ts'
+import { admitApps, withRevoked } from './outside-apps/access.ts'
 import { ownersRoad } from './owner.ts'
 import { PageCalls } from './pages.ts'
 import { PrivateFile } from './private-file.ts'
@@ -52,11 +53,15 @@ export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'gith
   reportPrompt(fileKey: string, prompt: string): void
 }
 
-/** The first port is one of these, and stays: other programs have it in their settings. */
+/** The port is one of these, and stays: people may have pasted it into other programs' settings. */
 const FIRST_PORT = 3900
 const PORTS = 900
 /** Browsers and Node.js ask nobody on these, so no agent would get through. */
 const BARRED = [4045, 4190]
+/** An application that ends just now may still hold the port. */
+const ENDING_MS = 1500
+/** Of other ports, before any will do. */
+const MOST_PORTS = 20
 
 function anyPort(): number {
   const port = FIRST_PORT + Math.floor(Math.random() * PORTS)
@@ -77,6 +82,7 @@ export class Agents {
   readonly turns = new Map<string, RunningTurn>()
   readonly chats = new ChatTurns(this)
   readonly consent = new ConsentQuestions(this.turns)
+  readonly discovery: Discovery
   readonly router = new Router(this.turns)
   readonly reach: Reach
   readonly skills: Skills
@@ -87,7 +93,6 @@ export class Agents {
   readonly toolSources: ((session: Session) => Promise<GivenTool[]>)[] = []
   readonly needs: AgentsNeeds
   server: McpServer | null = null
-  #leave = () => {}
   #stopped = false
   #untilQuit = false
 
@@ -97,6 +102,7 @@ export class Agents {
     const { paths } = platform.app
     this.folder = join(paths.userData, 'agents')
     this.work = join(this.folder, 'work')
+    this.discovery = new Discovery(this.folder)
     this.settings = new PrivateFile(join(this.folder, 'settings.json'))
     this.keys = new SealedKeys(new PrivateFile(join(this.folder, 'keys.json')), platform.keys)
     this.providers = new Providers({
@@ -214,23 +220,49 @@ export class Agents {
   async start(): Promise<void> {
     await mkdir(this.work, { recursive: true })
     await chmod(this.folder, 0o700)
-    const stored = await this.settings.read()
-    const keys = { keys: this.needs.platform.keys }
-    const token = (await unsealAsync(stored.token, keys)) ?? (await this.#newToken())
-    const server = this.#makeServer(token)
-    admitApps(server, stored)
-    const kept = Number(stored.port)
-    const wanted = Number.isInteger(stored.port) && !BARRED.includes(kept) ? kept : anyPort()
-    const port = await server.start(wanted)
-    if (port !== stored.port) await this.settings.change((now) => ({ ...now, port }))
+    const server = (await this.#startAgain()) ?? (await this.#startAnew())
+    if (this.#stopped) return server.stop()
     this.server = server
-    const leave = await announceServer(this.folder, server)
-    if (this.#stopped) {
-      leave()
-      return server.stop()
-    }
-    this.#leave = leave
+    await this.discovery.writeBridge()
+    await this.#admitApps()
     this.tellState()
+  }
+
+  /** Where it was last time. Null when that can't be. */
+  async #startAgain(): Promise<McpServer | null> {
+    const { port, token } = await this.settings.read()
+    if (!Number.isInteger(port) || BARRED.includes(Number(port))) return null
+    const known = await unsealAsync(token, { keys: this.needs.platform.keys })
+    const server = this.#makeServer(known ?? (await this.#newToken()))
+    if (await server.start(Number(port))) return server
+    await sleep(ENDING_MS)
+    return (await server.start(Number(port))) ? server : null
+  }
+
+  /** With a new token: whoever has taken the port may have been told the old one. */
+  async #startAnew(): Promise<McpServer> {
+    await this.settings.change(({ token: _, ...others }) => others)
+    const server = this.#makeServer(await this.#newToken())
+    let port: number | null = null
+    for (let left = MOST_PORTS; port === null; left--) port = await server.start(left > 0 ? anyPort() : 0)
+    await this.settings.change((now) => ({ ...now, port }))
+    return server
+  }
+
+  /** Lets connected programs in, and tells this user's programs where. */
+  async #admitApps(): Promise<void> {
+    const { server } = this
+    const stored = await this.settings.read()
+    if (!server?.url) return
+    const { url, token } = server
+    await this.discovery.announce({ url, token, apps: admitApps(server, stored) })
+  }
+
+  /** What a connected program still runs with is refused from now on. */
+  async disconnectApp(app: string): Promise<void> {
+    await this.settings.change((now) => withRevoked(now, app))
+    await this.#admitApps()
+    this.server?.announce()
   }
 
   /** Without a key store it serves this run alone: in clear it isn't kept. */
@@ -239,9 +271,9 @@ export class Agents {
     try {
       const sealed = await sealAsync(token, { keys: this.needs.platform.keys })
       await this.settings.change((now) => ({ ...now, token: sealed }))
-    } catch (error) {
+    } catch {
+      // the settings say so, where it matters to somebody
       this.#untilQuit = true
-      console.warn(`[agents] ${(error as Error).message}`)
     }
     return token
   }
@@ -251,7 +283,7 @@ export class Agents {
     this.chats.stopAll()
     this.providers.stop()
     this.connectors.close()
-    this.#leave()
+    this.discovery.leave()
     this.pictures.stop()
     void this.server?.stop()
   }

@@ -1,8 +1,8 @@
 import { createHmac } from 'node:crypto'
 import { isObject } from '../../../shared/json.ts'
-import type { PrivateFile } from '../private-file.ts'
+import type { Discovery } from '../discovery.ts'
 import type { McpServer } from '../server/server.ts'
-import { APPS, type Endpoint } from './apps.ts'
+import { APPS, type Command, type Endpoint, type Way } from './apps.ts'
 import { appOf } from './files.ts'
 
 type Stored = Record<string, unknown>
@@ -10,37 +10,52 @@ type Stored = Record<string, unknown>
 const timesRevoked = ({ revoked }: Stored, app: string): number =>
   isObject(revoked) && Object.hasOwn(revoked, app) ? Number(revoked[app]) || 0 : 0
 
-/**
- * Each connected program has a token of its own, so that one can be shut out while the others stay. It follows from the
- * server's and from how often the program was shut out: there is no further secret to keep.
- */
-const tokenOf = (server: McpServer, app: string, stored: Stored): string =>
-  createHmac('sha256', server.token)
-    .update(`${app} ${timesRevoked(stored, app)}`)
-    .digest('base64url')
-
-export function admitApps(server: McpServer, stored: Stored): void {
-  for (const { id } of APPS) server.admitApp(id, tokenOf(server, id, stored))
+/** "Disconnect", for the settings. */
+export const withRevoked = (stored: Stored, id: string): Stored => {
+  const app = appOf(id).id
+  const revoked = { ...(isObject(stored.revoked) && stored.revoked), [app]: timesRevoked(stored, app) + 1 }
+  return { ...stored, revoked }
 }
 
-/** What the program still runs with is refused from now on. */
-export async function revokeApp(id: string, server: McpServer | null, settings: PrivateFile): Promise<void> {
-  const app = appOf(id).id
-  const stored = await settings.change((now) => ({
-    ...now,
-    revoked: { ...(isObject(now.revoked) && now.revoked), [app]: timesRevoked(now, app) + 1 },
-  }))
-  if (!server) return
-  server.admitApp(app, tokenOf(server, app, stored))
-  server.announce()
+/** Under which a connected program's token is found. It becomes another one when the program is shut out. */
+const passOf = (app: string, stored: Stored): string => `${app} ${timesRevoked(stored, app)}`
+
+/**
+ * Each connected program has a token of its own, so that one can be shut out while the others stay. It follows from the
+ * server's and from how often the program was shut out: there is no further secret to keep. Answers the tokens by their
+ * names.
+ */
+export function admitApps(server: McpServer, stored: Stored): Record<string, string> {
+  const tokens: Record<string, string> = {}
+  for (const { id } of APPS) {
+    const pass = passOf(id, stored)
+    tokens[pass] = createHmac('sha256', server.token).update(pass).digest('base64url')
+    server.admitApp(id, tokens[pass])
+  }
+  return tokens
+}
+
+/**
+ * What "Connect" writes: no address and no token, which would go to whoever listens there while we don't, but our
+ * bridge. It finds both out each time.
+ */
+export function commandOf(
+  { bridge, file }: Discovery,
+  app: string,
+  stored: Stored,
+  { platform, execPath } = process,
+): Command {
+  const args = [file, passOf(appOf(app).id, stored)]
+  // elsewhere its first line names our Node.js, which may move with an update
+  return platform === 'win32' ? { command: execPath, args: [bridge, ...args] } : { command: bridge, args }
 }
 
 /** Where a program finds the server; null while there is none. */
 export const endpointOf = (server: McpServer | null, id: string): Endpoint | null =>
   server?.url ? { url: server.url, token: server.tokenOfApp(appOf(id).id) } : null
 
-/** All that lets a program in: its owner may have given it the token that others share. */
-export const endpointsOf = (server: McpServer | null, id: string): Endpoint[] => {
+/** All that lets a program in: its owner may have pasted the address, also with the token that others share. */
+export const waysOf = (server: McpServer | null, discovery: Discovery, id: string, stored: Stored): Way[] => {
   const own = endpointOf(server, id)
-  return own ? [own, { ...own, token: server!.token }] : []
+  return own ? [commandOf(discovery, id, stored), own, { ...own, token: server!.token }] : []
 }

@@ -11,6 +11,12 @@ export interface Endpoint {
   /** For people's own agents. */
   token: string
 }
+/** A program that leads to the server. All of them take it alike. */
+export interface Command {
+  command: string
+  args: string[]
+}
+export type Way = Endpoint | Command
 
 /** The computer, as far as the list of programs depends on it. */
 export interface Surroundings {
@@ -32,6 +38,7 @@ export interface App {
   id: string
   label: string
   format: ConfigFormat
+  /** For a server at an address. */
   entry(endpoint: Endpoint): Entry
   /** The first is the main one; others count where they exist. */
   files(here: Surroundings): string[]
@@ -102,6 +109,8 @@ export const APPS: readonly App[] = [
     signs: { programs: ['codex'], folders: ({ home }) => [join(home, '.codex')] },
   },
 ]
+
+export const entryOf = (app: App, way: Way): Entry => ('command' in way ? { ...way } : app.entry(way))
 
 export async function isInstalled({ signs }: App, it: Surroundings): Promise<boolean> {
   const bundles = it.platform === 'darwin' ? (signs.bundles ?? []) : []

@@ -2,14 +2,14 @@ import type { ConnectAnswer } from '../../../shared/agents/calls.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { BoxOptions } from '../../platform/types.ts'
 import { cliEnv, spawnCli } from '../programs/spawn.ts'
-import type { Endpoint, Surroundings } from './apps.ts'
+import type { Command, Surroundings } from './apps.ts'
 import { OUR_NAME } from './config.ts'
 import { appOf, connectClient, disconnectClient, mainFile } from './files.ts'
 
 /** Writes into another program's file once its owner has seen what and where. */
 export async function connect(
   id: string,
-  endpoint: Endpoint,
+  command: Command,
   it: Surroundings,
   ask: (options: BoxOptions) => Promise<string>,
 ): Promise<ConnectAnswer> {
@@ -20,14 +20,14 @@ export async function connect(
     type: 'info',
     message: t("Connect {client} to this app's MCP server?", { client: app.label }),
     detail: t(
-      'This adds a “{server}” server ({url}, with its access token) to {path}. Nothing else in the file changes, and a copy of it is kept next to it. {client} can then read and edit the file you have open here.',
-      { client: app.label, server: OUR_NAME, url: endpoint.url, path: shown },
+      'This adds a “{server}” server to {path}: a command that leads to this app while it runs. Nothing else in the file changes, and a copy of it is kept next to it. {client} can then read and edit the file you have open here.',
+      { client: app.label, server: OUR_NAME, path: shown },
     ),
     buttons: ['Connect', 'Cancel'],
     defaultId: 0,
     cancelId: 1,
   })
-  return answer === 'Connect' ? connectClient(id, endpoint, it) : { ok: false, path }
+  return answer === 'Connect' ? connectClient(id, command, it) : { ok: false, path }
 }
 
 const REMOVING_MS = 10_000

@@ -1,7 +1,7 @@
 import { readFile, realpath, rm, stat } from 'node:fs/promises'
 import type { ConnectAnswer, OutsideApp } from '../../../shared/agents/calls.ts'
 import { writeWhole } from '../../fonts/disk.ts'
-import { APPS, type App, type Endpoint, isInstalled, type Surroundings } from './apps.ts'
+import { APPS, type App, type Endpoint, entryOf, isInstalled, type Surroundings, type Way } from './apps.ts'
 import { entryIn, withEntry, withoutEntry } from './config.ts'
 
 export function appOf(id: string): App {
@@ -34,10 +34,10 @@ async function filesOf(app: App, it: Surroundings): Promise<string[]> {
   return [main!, ...others.filter((_, at) => there[at])]
 }
 
-/** `endpoints`: where a program gets in, and with what. */
+/** `ways`: those by which a program gets in. */
 export async function listClients(
   it: Surroundings,
-  endpoints: (id: string) => readonly Endpoint[],
+  ways: (id: string) => readonly Way[],
 ): Promise<OutsideApp[]> {
   return Promise.all(
     APPS.map(async (app) => ({
@@ -45,18 +45,18 @@ export async function listClients(
       label: app.label,
       installed: await isInstalled(app, it),
       configPath: mainFile(app, it),
-      connected: await isConnected(app, it, endpoints(app.id)),
+      connected: await isConnected(app, it, ways(app.id)),
     })),
   )
 }
 
 /** Whether it would get in: an entry with an old token doesn't. */
-async function isConnected(app: App, it: Surroundings, endpoints: readonly Endpoint[]): Promise<boolean> {
+async function isConnected(app: App, it: Surroundings, ways: readonly Way[]): Promise<boolean> {
   try {
     const entry = entryIn(app.format, (await textOf(mainFile(app, it))) ?? '')
     const values = entry ? Object.values(entry).map((value) => JSON.stringify(value)) : []
-    return endpoints.some((endpoint) =>
-      Object.values(app.entry(endpoint)).every((value) => values.includes(JSON.stringify(value))),
+    return ways.some((way) =>
+      Object.values(entryOf(app, way)).every((value) => values.includes(JSON.stringify(value))),
     )
   } catch {
     return false
@@ -68,11 +68,7 @@ export function configText(id: string, endpoint: Endpoint, it: Surroundings): { 
   return { path: mainFile(app, it), text: app.format.paste(app.entry(endpoint)) }
 }
 
-export async function connectClient(
-  id: string,
-  endpoint: Endpoint,
-  it: Surroundings,
-): Promise<ConnectAnswer> {
+export async function connectClient(id: string, way: Way, it: Surroundings): Promise<ConnectAnswer> {
   const app = appOf(id)
   const main = mainFile(app, it)
   let backup: string | undefined
@@ -88,7 +84,7 @@ export async function connectClient(
       if (text !== null) await checkOpen(path)
       // an older entry of ours goes first, so that the file can always be what it was
       const plain = text === null ? null : withoutEntry(app.format, text, await textOf(backupOf(path)))
-      const next = withEntry(app.format, plain ?? '', app.entry(endpoint))
+      const next = withEntry(app.format, plain ?? '', entryOf(app, way))
       // the copy shows the file as it was before we came, however often this is done
       if (text !== null && !entryIn(app.format, text)) {
         await writeWhole(backupOf(path), text)

@@ -4,11 +4,14 @@ import { dirname, join } from 'node:path'
 import { parse } from 'smol-toml'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { exists } from '../../fonts/disk.ts'
+import { Discovery } from '../discovery.ts'
+import { commandOf } from './access.ts'
 import { APPS, type Surroundings } from './apps.ts'
 import { disconnect } from './connect.ts'
 import { configText, connectClient, disconnectClient, listClients, mainFile } from './files.ts'
 
 const ENDPOINT = { url: 'http://127.0.0.1:3999/mcp', token: 'secret' }
+const COMMAND = { command: '/My data/quorix-mcp.mjs', args: ['/My data/server.json', 'it 0'] }
 let home: string
 let here: Surroundings
 beforeEach(async () => {
@@ -23,9 +26,9 @@ async function put(id: string, text: string) {
   await writeFile(fileOf(id), text)
 }
 const textOf = (id: string) => readFile(fileOf(id), 'utf8')
-const connect = (id: string, endpoint = ENDPOINT) => connectClient(id, endpoint, here)
+const connect = (id: string, command = COMMAND) => connectClient(id, command, here)
 const stateOf = async (id: string) =>
-  (await listClients(here, () => [ENDPOINT])).find((app) => app.id === id)!
+  (await listClients(here, () => [COMMAND, ENDPOINT])).find((app) => app.id === id)!
 
 const JSON_FILE = `{
   // the ones I need
@@ -67,8 +70,8 @@ describe.each([
     expect(await connect(id)).toEqual({ ok: true, path: fileOf(id), backup: `${fileOf(id)}.quorix-backup` })
     expect(await stateOf(id)).toMatchObject({ connected: true })
     expect((await lstat(fileOf(id))).mode & 0o777).toBe(0o600)
-    // a second time, with another token, the copy is still the first one
-    await connect(id, { ...ENDPOINT, token: 'newer' })
+    // a second time, after it was shut out, the copy is still the first one
+    await connect(id, { ...COMMAND, args: ['/My data/server.json', 'it 1'] })
     expect(await stateOf(id)).toMatchObject({ connected: false })
     expect(await readFile(`${fileOf(id)}.quorix-backup`, 'utf8')).toBe(before)
     expect(await disconnectClient(id, here)).toEqual({ ok: true, path: fileOf(id) })
@@ -83,7 +86,7 @@ describe.each([
     await writeFile(fileOf(id), (await textOf(id)) + more)
     expect(await disconnectClient(id, here)).toMatchObject({ ok: true })
     const after = await textOf(id)
-    expect(after).not.toContain('127.0.0.1')
+    expect(after).not.toContain('quorix-mcp')
     expect(after.endsWith(more)).toBe(true)
     if (id === 'codex') expect(parse(after)).toEqual(parse(before + more))
   })
@@ -109,7 +112,7 @@ test('a file that wasn’t there goes again; other files of a program count wher
   await mkdir(dirname(second), { recursive: true })
   await writeFile(second, '{}')
   expect(await connect('antigravity')).toMatchObject({ ok: true, path: fileOf('antigravity') })
-  expect(await readFile(second, 'utf8')).toContain(ENDPOINT.url)
+  expect(await readFile(second, 'utf8')).toContain(COMMAND.command)
   await disconnectClient('antigravity', here)
   expect(await exists(fileOf('antigravity'))).toBe(false)
   expect(await readFile(second, 'utf8')).toBe('{}')
@@ -122,9 +125,7 @@ test('a linked file stays a link', async () => {
   await symlink(real, fileOf('cursor'))
   await connect('cursor')
   expect((await lstat(fileOf('cursor'))).isSymbolicLink()).toBe(true)
-  expect(JSON.parse(await readFile(real, 'utf8')).mcpServers.quorix.headers.Authorization).toBe(
-    'Bearer secret',
-  )
+  expect(JSON.parse(await readFile(real, 'utf8')).mcpServers.quorix).toEqual(COMMAND)
 })
 
 test('a file that its owner locked stays as it is', async () => {
@@ -140,6 +141,23 @@ test('access is gone, whatever a program says that should have ended it', async 
   const it = { ...here, which: async () => '/bin/true' }
   expect(await disconnect('claude-code', it, home)).toEqual({ ok: true, path: fileOf('claude-code') })
   expect(await textOf('claude-code')).toBe('{}')
+})
+
+test.each(APPS)('$label gets in with what was pasted, until the address is another one', async ({ id }) => {
+  await put(id, configText(id, ENDPOINT, here).text)
+  expect(await stateOf(id)).toMatchObject({ connected: true })
+  await put(id, configText(id, { ...ENDPOINT, url: 'http://127.0.0.1:4001/mcp' }, here).text)
+  expect(await stateOf(id)).toMatchObject({ connected: false })
+})
+
+test('Windows has no scripts that name their program', () => {
+  const stored = { revoked: { codex: 2 } }
+  const on = { platform: 'win32', execPath: 'C:\\node.exe' } as NodeJS.Process
+  const [script, file] = ['/data/quorix-mcp.mjs', '/data/server.json']
+  expect(commandOf(new Discovery('/data'), 'codex', stored, on)).toEqual({
+    command: 'C:\\node.exe',
+    args: [script, file, 'codex 2'],
+  })
 })
 
 test('tells what to paste by hand', () => {

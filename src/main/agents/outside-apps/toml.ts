@@ -6,6 +6,7 @@ const OURS = new RegExp(`^\\[\\s*${KEY}\\s*\\.\\s*(["']?)${OUR_NAME}\\1\\s*[.\\]
 
 /** Strings are written as in JSON, which TOML reads alike. */
 function valueOf(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(valueOf).join(', ')}]`
   if (typeof value !== 'object' || value === null) return JSON.stringify(value)
   const members = Object.entries(value).map(([name, each]) => `${name} = ${valueOf(each)}`)
   return `{ ${members.join(', ')} }`

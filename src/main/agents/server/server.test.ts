@@ -50,7 +50,7 @@ async function start(more: Partial<McpHost> = {}, times?: { begin: number; blank
   }
   const server = new McpServer(host, TOKEN, times)
   servers.push(server)
-  const port = await server.start()
+  const port = (await server.start())!
   async function post(body: unknown, headers: Record<string, string> = {}, method = 'POST', path = '/mcp') {
     const sent = request({
       host: '127.0.0.1',
@@ -327,7 +327,8 @@ test.each(['address', 'command'])('a call that its client gave up ends, reached 
     expect(said).not.toContain('"id":2')
     announce({ token: 'another' })
     send(rpc('ping', {}, 4))
-    await expect.poll(() => said).toMatch(/"id":4,"error":.*Unauthorized/)
+    // whoever listens there can't show that they are us
+    await expect.poll(() => said).toMatch(/"id":4,"error":.*isn't running/)
     announce()
     expect(server.connections()).toHaveLength(1)
     // the agent went, and so does its connection
@@ -338,11 +339,4 @@ test.each(['address', 'command'])('a call that its client gave up ends, reached 
     bridge.kill()
     rmSync(folder, { recursive: true })
   }
-})
-
-test('takes another port when its own is taken', async () => {
-  const { port } = await start()
-  const other = new McpServer({ onConnections() {} } as never, 'x')
-  servers.push(other)
-  expect(await other.start(port)).not.toBe(port)
 })

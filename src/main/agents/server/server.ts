@@ -7,6 +7,7 @@ import { isObject } from '../../../shared/json.ts'
 import type { McpHost } from './host.ts'
 import { answerMessage, rpcError } from './messages.ts'
 import { type ChatGrant, type Owner, type Session, Sessions } from './sessions.ts'
+import { proofOf } from './tokens.ts'
 import { callTool, listTools, refusalOf } from './tools.ts'
 
 /** Somebody's own agent has no other way to hand over a picture than base64 within its request. */
@@ -21,6 +22,8 @@ const BLANK_MS = 15_000
 
 /** The file that a session works on: our stdio bridge brings it along when the application has started anew. */
 const FILE_HEADER = 'Quorix-File'
+/** Asks whether it is us, before anybody tells a token. */
+const PROOF_HEADER = 'quorix-proof'
 
 const LOOPBACK = /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/i
 
@@ -62,20 +65,19 @@ export class McpServer {
     return this.#sessions.externalToken
   }
 
-  /** On the given port, or on any other when that one is taken. */
-  async start(preferredPort = 0): Promise<number> {
-    if (this.#server) return this.#port
-    const server = await listen(preferredPort, (request, response) => {
+  /** Null when the port can't be had. */
+  async start(port = 0): Promise<number | null> {
+    const server = await listen(port, (request, response) => {
       this.#serve(request, response).catch((error) => {
         // who leaves in the middle of a request needs no answer
         if (!request.destroyed) console.error('[agents]', error)
         response.destroy()
       })
     }).catch((error) => {
-      if (preferredPort === 0) throw error
+      if (port === 0) throw error
       return null
     })
-    if (!server) return this.start()
+    if (!server) return null
     this.#server = server
     this.#port = (server.address() as AddressInfo).port
     this.#sweep = setInterval(() => this.announce(), ANNOUNCE_MS)
@@ -171,7 +173,11 @@ export class McpServer {
 
   async #handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method, headers } = request
-    const owner = this.#admit(request)
+    checkWay(request)
+    const asked = headers[PROOF_HEADER]
+    if (method === 'GET' && typeof asked === 'string')
+      return void response.writeHead(200, { [PROOF_HEADER]: proofOf(this.token, this.#port, asked) }).end()
+    const owner = this.#ownerOf(request)
     const given = headers['mcp-session-id']
     const sessionId = typeof given === 'string' ? given : undefined
     if (method === 'DELETE') {
@@ -203,12 +209,7 @@ export class McpServer {
     answer.end(replies.length === 0 ? null : Array.isArray(body) ? replies : replies[0]!)
   }
 
-  /** Whose request it is. */
-  #admit({ headers, url = '' }: IncomingMessage): Owner {
-    // a page may have a name of its own lead to this computer
-    if (!LOOPBACK.test(headers.host ?? '')) throw new Refusal(403, -32000, 'Forbidden host')
-    if (headers.origin && headers.origin !== 'null') throw new Refusal(403, -32000, 'Forbidden origin')
-    if (url.split('?')[0] !== '/mcp') throw new Refusal(404, -32000, 'Not found')
+  #ownerOf({ headers }: IncomingMessage): Owner {
     const owner = this.#sessions.authorize(headers.authorization)
     if (owner) return owner
     const sentence = 'Unauthorized: this server needs its token (Agents › Set up agents)'
@@ -270,6 +271,13 @@ function listen(
       done(server)
     })
   })
+}
+
+function checkWay({ headers, url = '' }: IncomingMessage): void {
+  // a page may have a name of its own lead to this computer
+  if (!LOOPBACK.test(headers.host ?? '')) throw new Refusal(403, -32000, 'Forbidden host')
+  if (headers.origin && headers.origin !== 'null') throw new Refusal(403, -32000, 'Forbidden origin')
+  if (url.split('?')[0] !== '/mcp') throw new Refusal(404, -32000, 'Not found')
 }
 
 function fileOf({ headers }: IncomingMessage): string | null {

@@ -67,6 +67,7 @@ export class Sessions {
 
   /** With this token alone: who came with another one is out, and so is what they asked for. */
   admitApp(app: string, token: string): void {
+    if (this.#apps.get(app) === token) return
     this.#apps.set(app, token)
     for (const [id, { owner, running }] of this.#sessions) {
       if (owner !== `app:${app}`) continue

@@ -6,20 +6,28 @@ export function stdioBridge(node = process.execPath): string {
 
 /** A program of its own, for agents that can only start commands: it passes lines on to the server and back. */
 const SOURCE = String.raw`// Written by Mirelo at each start. Agents that can only start a command reach the open file through it.
+import { createHmac, randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { request } from 'node:http'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 
-const discovery = process.argv[2] ?? fileURLToPath(new URL('server.json', import.meta.url))
+const AWAY = "Mirelo isn't running: open the app and try again."
+const SHUT_OUT =
+  "This program isn't connected to Mirelo any more: connect it again in Mirelo's agent settings, then restart it."
+const PATIENCE_MS = 10_000
+
+/** Connected programs give the name under which their own token is found. */
+const [discovery = fileURLToPath(new URL('server.json', import.meta.url)), name] = process.argv.slice(2)
 const say = (value) => process.stdout.write(JSON.stringify(value) + '\n')
 const deny = (id, message, code = -32000) => say({ jsonrpc: '2.0', id, error: { code, message } })
 
-/** Whoever listens where the application did before it crashed must not get its token. */
+/** Port and tokens may be others than a moment ago. */
 async function findServer() {
   try {
-    const { url, token, pid } = JSON.parse(await readFile(discovery, 'utf8'))
-    return url && isAlive(pid) ? { url: new URL(url), token } : null
+    const { url, token, pid, apps } = JSON.parse(await readFile(discovery, 'utf8'))
+    if (!url || !isAlive(pid)) return null
+    return { url: new URL(url), key: token, token: name === undefined ? token : apps?.[name] }
   } catch {
     return null
   }
@@ -38,6 +46,28 @@ let session
 /** The file that the session works on, and how the client introduced itself: a new session goes on from there. */
 let file
 let greeting
+
+/**
+ * Whoever listens where the application did before it crashed must not get a token, and by now another program may have
+ * its number: the server shows that it knows the token before we say it.
+ */
+function isOurs({ url, key }) {
+  const { hostname: host, port, pathname: path } = url
+  const asked = randomUUID()
+  const proof = createHmac('sha256', key).update('listens on ' + port + ': ' + asked).digest('base64url')
+  return new Promise((done, fail) => {
+    const headers = { 'Quorix-Proof': asked }
+    const signal = AbortSignal.timeout(PATIENCE_MS)
+    const sent = request({ host, port, path, headers, signal }, (answer) => {
+      const is = answer.headers['quorix-proof'] === proof
+      if (is) answer.resume()
+      else sent.destroy()
+      done(is)
+    })
+    sent.on('error', fail)
+    sent.end()
+  })
+}
 
 function post({ url, token }, body, method = 'POST') {
   return new Promise((done, fail) => {
@@ -68,10 +98,12 @@ async function pass(message) {
   const id = message?.id
   const fail = (text) => id !== undefined && deny(id, text)
   const server = await findServer()
-  if (!server) return fail("Mirelo isn't running: open the app and try again.")
+  if (!server) return fail(AWAY)
+  if (!server.token) return fail(SHUT_OUT)
   const body = JSON.stringify(message)
   if (message?.method === 'initialize') greeting = body
   try {
+    if (!(await isOurs(server))) return fail(AWAY)
     let answer = await post(server, body)
     if (answer.status === 404 && session) {
       // the application has started anew
@@ -89,7 +121,8 @@ async function pass(message) {
 
 async function leave() {
   const server = session && (await findServer())
-  if (server) await post(server, '', 'DELETE').catch(() => {})
+  if (server?.token && (await isOurs(server).catch(() => false)))
+    await post(server, '', 'DELETE').catch(() => {})
 }
 
 /** The request that runs, and those that the client gave up before their turn came. */

@@ -120,7 +120,7 @@ export function ClientPage({ service, client }: ServiceProps & { client: Outside
       {untilQuit && (
         <p className="agents-note">
           {t(
-            "This computer's keychain isn't available, so the connection lasts until Mirelo quits. Connect {name} again after the next start.",
+            "This computer's keychain isn't available, so a config that you copy works until Mirelo quits. “Connect to {name}” lasts.",
             { name },
           )}
         </p>

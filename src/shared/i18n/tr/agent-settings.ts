@@ -95,8 +95,8 @@ export const agentSettings: Catalogue = {
   'Copied — paste it into {path}': 'Kopyalandı: {path} dosyasına yapıştır',
   'Connect to {name}': '{name} uygulamasına bağla',
   'Copy config': 'Yapılandırmayı kopyala',
-  "This computer's keychain isn't available, so the connection lasts until Mirelo quits. Connect {name} again after the next start.":
-    'Bu bilgisayarın anahtar zinciri kullanılamıyor; bu yüzden bağlantı Mirelo kapanana kadar geçerli. Bir sonraki açılıştan sonra {name} uygulamasını yeniden bağla.',
+  "This computer's keychain isn't available, so a config that you copy works until Mirelo quits. “Connect to {name}” lasts.":
+    'Bu bilgisayarın anahtar zinciri kullanılamıyor; bu yüzden kopyaladığın yapılandırma Mirelo kapanana kadar geçerli. “{name} uygulamasına bağla” ise kalıcıdır.',
   'Connect adds this app’s MCP server to {name}’s config, so {name} can read and edit the file in front. Restart {name} after connecting.':
     'Bağla, bu uygulamanın MCP sunucusunu {name} yapılandırmasına ekler; böylece {name} öndeki dosyayı okuyup düzenleyebilir. Bağladıktan sonra {name} uygulamasını yeniden başlat.',
 

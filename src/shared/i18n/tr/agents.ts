@@ -49,8 +49,8 @@ export const agents: Catalogue = {
   'Images and PDFs': 'Görseller ve PDF’ler',
   "The MCP server isn't running": 'MCP sunucusu çalışmıyor',
   "Connect {client} to this app's MCP server?": '{client} bu uygulamanın MCP sunucusuna bağlansın mı?',
-  'This adds a “{server}” server ({url}, with its access token) to {path}. Nothing else in the file changes, and a copy of it is kept next to it. {client} can then read and edit the file you have open here.':
-    'Bu işlem {path} dosyasına erişim anahtarıyla birlikte bir “{server}” sunucusu ({url}) ekler. Dosyada başka hiçbir şey değişmez ve yanında bir kopyası saklanır. Ardından {client} burada açık olan dosyayı okuyup düzenleyebilir.',
+  'This adds a “{server}” server to {path}: a command that leads to this app while it runs. Nothing else in the file changes, and a copy of it is kept next to it. {client} can then read and edit the file you have open here.':
+    'Bu işlem {path} dosyasına bir “{server}” sunucusu ekler: çalıştığı sürece bu uygulamaya ulaştıran bir komut. Dosyada başka hiçbir şey değişmez ve yanında bir kopyası saklanır. Ardından {client} burada açık olan dosyayı okuyup düzenleyebilir.',
   "{agent} isn't installed on this computer.": '{agent} bu bilgisayarda kurulu değil.',
   "{agent} couldn't start: {error}": '{agent} başlatılamadı: {error}',
   '{agent} exited ({code}): {reason}': '{agent} kapandı ({code}): {reason}',
