@@ -40,6 +40,8 @@ export interface Hooks {
    * any other layer.
    */
   slotContent(it: EngineInstance, layer: Layer): DocNode | null
+  /** Layers that components put into slots, as layers of the slots' own, which can be copied there. */
+  ownInSlots(it: EngineInstance, layers: readonly Layer[]): readonly Layer[]
   /** A colleague's change was applied: mends what it broke together with an own one. */
   met(it: EngineInstance): void
   /**
@@ -249,6 +251,7 @@ export const hooks: Hooks = {
   },
   preview() {},
   slotContent: () => null,
+  ownInSlots: (_it, layers) => layers,
   met() {},
   loose: () => [],
   barredFrom: () => null,

@@ -328,6 +328,8 @@ function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNod
   const [first] = it.selected
   const slot = first?.holder && it.selection.length === 1 && hooks.slotContent(it, first)
   if (slot) return { parent: slot, index: slot.nodes.length }
+  const inSlot = frontInSlot(it)
+  if (inSlot) return inSlot
   const node = first && storedAround(first)
   if (
     node &&
@@ -345,6 +347,16 @@ function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNod
     parent,
     index: node && parent === node.parent ? parent.nodes.findLastIndex(isSelected) + 1 : parent.nodes.length,
   }
+}
+
+/** In front of what a component put into a slot, where that is selected. */
+function frontInSlot(it: EngineInstance): { parent: DocNode; index: number } | null {
+  const before = it.selected
+  const after = hooks.ownInSlots(it, before)
+  const moved = new Set(after.filter((layer, i) => layer !== before[i] && !layer.holder))
+  const parent = [...moved][0]?.node.parent
+  if (!parent || !canMoveInto(parent)) return null
+  return { parent, index: parent.nodes.findLastIndex((node) => moved.has(node)) + 1 }
 }
 
 const canMoveInto = (parent: DocNode) =>

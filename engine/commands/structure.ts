@@ -9,7 +9,7 @@ import { invert, moved, multiply, translation, union } from '../../src/shared/ge
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { isPinned, layerBox, outermost, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Command } from '../hooks.ts'
+import { type Command, hooks } from '../hooks.ts'
 import { keepInView } from '../input/camera.ts'
 import { copyInFront, copyName, hasOwnName, lastCopies } from '../input/copies.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -150,7 +150,11 @@ export function removeEmptied(write: Write, parents: Iterable<DocNode>) {
 }
 
 function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
-  const nodes = needSome(it, refs)
+  const own = hooks.ownInSlots(it, it.layers(refs))
+  const nodes = needSome(
+    it,
+    own.map(({ id }) => id),
+  )
   const write = it.steps.write!
   const again = movedSince(it, nodes)
   const parents = [...new Set(nodes.map((node) => node.parent!))].filter(showsApart)

@@ -264,6 +264,24 @@ test('what a component puts into a slot is one of its layers, which each instanc
   expect(inside('Dot', second).opacity).toBeUndefined()
 })
 
+test('what a component put into a slot is copied there', () => {
+  const { engine, card, dot, first, second, inside } = cards()
+  run(engine, 'INSERT_INSTANCE', { main: dot, parent: inside('More', card).guid })
+  const inSlot = (ref: string) => inside('More', ref).childIds
+  const [copy] = run(engine, 'DUPLICATE', { refs: [inside('Dot').guid] })
+  expect(inSlot(first)).toEqual([expect.anything(), copy])
+  engine.undo()
+  expect(inSlot(first)).toHaveLength(1)
+
+  engine.setSelection([inside('Dot').guid])
+  const copied = engine.encodeSelectionKiwi()!
+  engine.pasteKiwi(copied)
+  engine.pasteKiwi(copied)
+  expect(inSlot(first)).toHaveLength(3)
+  expect(engine.getSelection().refs).toEqual(inSlot(first)!.slice(-1))
+  expect([card, second].map((ref) => inSlot(ref)!.length)).toEqual([1, 1])
+})
+
 test('a component that a value swaps in goes on being followed', () => {
   const { engine, set, dot, inside } = cards()
   const [button] = run(engine, 'INSERT_INSTANCE', { main: set })
@@ -464,6 +482,29 @@ test('a variant’s name says its values, so no value may break the name', () =>
   expect(same.error?.code).toBe('name-taken')
   run(engine, 'ADD_COMPONENT_PROPERTY', { ref: set, type: 'VARIANT', name: 'Size' })
   expect(engine.readNode(variants['Small Red'])!.name).toBe('Size=Small, Tone=Red, Size 2=Default')
+})
+
+test('a property goes by its new name once all variants have that', () => {
+  const engine = scene()
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const [large] = run(engine, 'ADD_VARIANT', { ref: '1:1' })
+  const set = engine.readNode(large!)!.parentIndex!.guid as string
+  const [instance] = run(engine, 'INSERT_INSTANCE', { main: large!, x: 900, y: 0 })
+  const properties = (ref: string) =>
+    engine.componentInfo(ref)!.properties.map(({ name, value }) => [name, value])
+  engine.setProps(['1:1'], { name: 'Kind=Quiet' })
+  expect(properties(instance!)[0]).toEqual(['Property', 'Variant 2'])
+  engine.setProps([large!], { name: 'Kind=Loud' })
+  expect(properties(instance!)).toEqual([['Kind', 'Loud']])
+  expect(engine.componentInfo(set)!.properties).toMatchObject([
+    { name: 'Kind', variantOptions: ['Quiet', 'Loud'] },
+  ])
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: instance!, prop: 'Kind', value: 'Quiet' })
+  expect(engine.componentInfo(instance!)!.main!.ref).toBe('1:1')
+  // in one step with the name that completed it
+  engine.undo()
+  engine.undo()
+  expect(properties(instance!)[0]).toEqual(['Property', 'Variant 2'])
 })
 
 test('a component’s first variant property is the only one of its set', () => {

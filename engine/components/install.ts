@@ -32,7 +32,7 @@ import { insideOf } from './natural.ts'
 import { overhang } from './overhang.ts'
 import { preview } from './preview.ts'
 import { joinRivalContents } from './rivals.ts'
-import { placeFillings, slotTarget } from './slots.ts'
+import { ownInSlots, placeFillings, slotTarget } from './slots.ts'
 import { changed, remeasure } from './spread.ts'
 import { looseLayers } from './standalone.ts'
 import { widenSets } from './widen.ts'
@@ -56,6 +56,7 @@ export function installComponents(hooks: Hooks) {
   hooks.writeShown = writeShown
   hooks.preview = preview
   hooks.slotContent = (it, layer) => slotTarget(it, layer)
+  hooks.ownInSlots = ownInSlots
   hooks.met = (it) => joinRivalContents(it)
   hooks.loose = looseLayers
   hooks.barredFrom = barredFrom

@@ -21,6 +21,29 @@ export function slotTarget(it: EngineInstance, layer: Layer): DocNode | null {
   return sub.filling ?? fill(it, layer, true)
 }
 
+/** The slot in which a component placed a layer, and the way to it by the places among its neighbours. */
+function placeInSlot(layer: Layer): { slot: Layer; way: number[] } | null {
+  const way: number[] = []
+  for (let up = layer; up.parent instanceof InnerLayer; up = up.parent) {
+    way.unshift(up.parent.children.indexOf(up))
+    if (up.parent.get('isSlot')) return { slot: up.parent, way }
+    if (up.parent.sub.isInstance) return null
+  }
+  return null
+}
+
+/** Layers that components put into slots, as layers of the slots' own; others as they are. */
+export function ownInSlots(it: EngineInstance, layers: readonly Layer[]): Layer[] {
+  // the first one fills its slot, and ends what that showed
+  const places = layers.map(placeInSlot)
+  return layers.map((layer, i) => {
+    const { slot, way = [] } = places[i] ?? {}
+    let own = slot ? slotTarget(it, slot) : null
+    for (const at of way) own = own?.nodes[at] ?? null
+    return own ?? layer
+  })
+}
+
 /** Gives a slot a content node of its own, with copies of the layers that it shows or empty. */
 export function fill(it: EngineInstance, slot: InnerLayer, copies: boolean): DocNode | null {
   const property = slotProperty(slot.sub.merged.rec)

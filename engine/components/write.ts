@@ -5,7 +5,7 @@ import {
   SLOT_LOOK_FIELDS,
   withOverride,
 } from '../../src/shared/components/overrides.ts'
-import { parseVariantName, variantSpecs } from '../../src/shared/components/variants.ts'
+import { type Pair, parseVariantName, variantSpecs } from '../../src/shared/components/variants.ts'
 import { isComponentSet, isFlow } from '../../src/shared/document/kinds.ts'
 import { ownOf, sameInteractionAs } from '../../src/shared/prototype/inherited.ts'
 import {
@@ -28,7 +28,7 @@ import { contentOf } from './assigned.ts'
 import { endedBy } from './ended.ts'
 import { InnerLayer, layerAt, slotOfFilling } from './inner.ts'
 import { recordOf, standsAlone } from './instances.ts'
-import { definerOf, mainAround } from './mains.ts'
+import { definerOf, mainAround, variantsIn } from './mains.ts'
 import { assignmentsFor } from './properties.ts'
 
 type Fields = Partial<NodeChange>
@@ -45,7 +45,7 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
     write.set(layer as DocNode, given, keepChildren)
     return OK
   }
-  const fields = withSpecs(layer, given)
+  const fields = withSpecs(write, layer, given)
   const slot = layer instanceof InnerLayer ? null : slotOfFilling(layer as DocNode)
   if (slot) return writeFilling(write, layer as DocNode, slot, fields)
   if (!(layer instanceof InnerLayer) && isPlain(layer.node.rec) && layer.node.type !== 'INSTANCE') {
@@ -93,13 +93,49 @@ export function isInherited(layer: Layer, interaction: PrototypeInteraction): bo
 }
 
 /** A variant's new name says what its values are, also those of properties that its set doesn't define. */
-function withSpecs(layer: Layer, fields: Fields): Fields {
+function withSpecs(write: Write, layer: Layer, fields: Fields): Fields {
   const set = layer.node.parent
   const pairs =
     fields.name && layer.node.type === 'SYMBOL' && isComponentSet(set) && parseVariantName(fields.name)
   if (!pairs) return fields
-  const specs = variantSpecs(set!.rec.componentPropDefs ?? [], pairs)
+  const specs = variantSpecs(definitionsAfter(write, set!, layer.node, pairs), pairs)
   return { variantPropSpecs: specs.length === pairs.length ? specs : undefined, ...fields }
+}
+
+/**
+ * A set's definitions once a variant has new values. A property that no variant's name has any more goes by the name
+ * that all of them have in its place.
+ */
+function definitionsAfter(write: Write, set: DocNode, variant: DocNode, pairs: readonly Pair[]) {
+  const defs = set.rec.componentPropDefs ?? []
+  const isDefined = (name: string) => defs.some((def) => def.type === 'VARIANT' && def.name === name)
+  const fresh = pairs.map(([name]) => name).filter((name) => !isDefined(name))
+  if (!fresh.length) return defs
+  const variants = variantsIn(set).map((each) => {
+    const theirs = each === variant ? pairs : (parseVariantName(each.rec.name ?? '') ?? [])
+    return { each, theirs, names: new Set(theirs.map(([name]) => name)) }
+  })
+  const shared = fresh.filter((name) => variants.every(({ names }) => names.has(name)))
+  const lost = defs.filter(
+    ({ type, name }) => type === 'VARIANT' && !variants.some(({ names }) => names.has(name ?? '')),
+  )
+  const renamed = new Map(lost.slice(0, shared.length).map(({ name }, i) => [name, shared[i]!]))
+  if (!renamed.size) return defs
+  const next = defs.map((def) =>
+    def.type === 'VARIANT' && renamed.has(def.name) ? { ...def, name: renamed.get(def.name) } : def,
+  )
+  write.set(set, {
+    componentPropDefs: next,
+    stateGroupPropertyValueOrders: set.rec.stateGroupPropertyValueOrders?.map((order) => {
+      const property = renamed.get(order.property)
+      if (!property) return order
+      const used = new Set(variants.flatMap(({ theirs }) => theirs.map((pair) => pair.join('='))))
+      return { property, values: order.values?.filter((value) => used.has(`${property}=${value}`)) }
+    }),
+  })
+  for (const { each, theirs } of variants)
+    if (each !== variant) write.set(each, { variantPropSpecs: variantSpecs(next, theirs) })
+  return next
 }
 
 /** What of a write on a slot's content concerns the slot, and what the content itself. */

@@ -4,7 +4,7 @@ import {
   type CORNER_FIELDS,
   cornerOf,
   effective,
-  followingPaddings,
+  withFollowingPaddings,
 } from '../../src/shared/document/index.ts'
 import {
   EFFECT_KEYFRAME_FIELDS,
@@ -120,7 +120,7 @@ export function fieldsWith(rec: Rec, field: KeyframeField, value: KeyframeValue)
     const stored = dataOf(field, value).value?.floatValue
     const found = resolvedFields(spec.document, stored, rec) ?? placedFields(spec.document, stored, rec)
     if (spec.document.startsWith('BORDER_')) return withOwnBorders(rec, found)
-    return FOLLOWED.has(spec.document) ? { ...followingPaddings(rec), ...found } : found
+    return found && withFollowingPaddings(rec, found)
   }
   const { index } = field
   const put = <T>(list: readonly T[] | undefined, change: (item: T) => T) =>
@@ -136,9 +136,6 @@ export function fieldsWith(rec: Rec, field: KeyframeField, value: KeyframeValue)
   }
   return { [name]: put(rec[name], change) }
 }
-
-/** Paddings that their opposite follows where it has no value of its own. */
-const FOLLOWED = new Set(['STACK_PADDING_LEFT', 'STACK_PADDING_TOP'])
 
 /** One side alone gets another weight: the others keep theirs. */
 function withOwnBorders(rec: Rec, side: Partial<NodeChange> | null): Partial<NodeChange> {

@@ -1,9 +1,12 @@
 import type { Canvas } from 'canvaskit-wasm'
 import { type Box, boundsOf, type Matrix, multiply, overlaps } from '../../src/shared/geometry/matrix.ts'
+import { clipsChildren } from '../doc/layers.ts'
 import type { Look } from '../hooks.ts'
 import { DEFAULT_VIEW } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { drawnBounds } from '../look/bounds.ts'
+import { outline } from '../look/outline.ts'
+import { clipOutline } from '../look/shape.ts'
 import { Descent } from '../paint/descent.ts'
 import { native, type PagePainter } from '../paint/page.ts'
 import { Blend, stretched } from './motions.ts'
@@ -58,7 +61,11 @@ export function lookOf(
     into.concat(native(own))
     const rests = !(layer instanceof Still || layer instanceof Blend || around.has(layer))
     if (isSeen) painter.play(into, layer, look, rests)
-    inside?.()
+    if (inside) {
+      // what fades in here is cut off like the layers that it gives way to
+      if (clipsChildren(layer)) clipOutline(into, outline(layer), layer)
+      inside()
+    }
     into.restore()
     space = outside
     for (const late of descent.leave()) {

@@ -114,6 +114,23 @@ describe('smart animation', () => {
     expect(play.frame([10, 10], [130, 10], [10, 170])).toEqual(['#ffffff', '#0000ff', '#ffffff'])
   })
 
+  test('what fades away stays within its screen', () => {
+    const size = { w: 100, h: 100, cornerRadius: 20 }
+    const old = { name: 'Old', x: 0, y: 60, w: 100, h: 90, fillPaints: [red] }
+    const play = playing(kit, [
+      screen(1, white, [old], { ...size, prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+      screen(2, white, [], size),
+    ])
+    play.player.start({})
+    play.frame()
+    play.click(100, 100)
+    play.wait(160)
+    // inside, past the lower edge, and past a round corner
+    const [inside, ...outside] = play.frame([100, 130], [100, 170], [52, 148])
+    expect(inside).toMatch(/^#ff(7|8).(7|8).$/)
+    expect(outside).toEqual(['#1e1e1e', '#1e1e1e'])
+  })
+
   test.each([16, 60])('leaves nothing behind with a frame each %i ms', (frame) => {
     const card = (x: number): Drawn => ({
       name: 'Card',

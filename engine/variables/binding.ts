@@ -1,4 +1,5 @@
 import { type Given, optional, refs, text } from '../../src/shared/calls/args.ts'
+import { withFollowingPaddings } from '../../src/shared/document/index.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { ColorStopVar, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { STYLE_SLOT } from '../../src/shared/styles/styles.ts'
@@ -105,6 +106,7 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
     }
     const [unpacked] = gapUnpacking([shown], [field])
     Object.assign(plain, unpacked?.fields)
+    plain = withFollowingPaddings(shown, plain)
     // a side that follows its content or its container would never show the variable
     if (plain.size) {
       const axes = { x: field === 'WIDTH', y: field === 'HEIGHT' }

@@ -6,7 +6,7 @@ import type { PrototypeMember } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Dialog, Select, Spinner, showToast, TextInput, useT } from '../design/index.ts'
 import { messageOf } from '../reads.ts'
-import { type Audience, audiencePatch, prototypeAudience } from './sharing.ts'
+import { AUDIENCES, type Audience, audiencePatch, audiencesOf } from './sharing.ts'
 
 interface Props {
   fileKey: string
@@ -93,6 +93,18 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
     }
   }
   const shared = info === 'unshared' ? null : info
+  const { shown, least } = shared ? audiencesOf(shared) : { shown: null, least: 'invited' as const }
+  const labels: Record<Audience, string> = {
+    invited: t('Only people invited'),
+    org: t('Everyone in the organization'),
+    anyone: t('Anyone with the link'),
+  }
+  const offered = AUDIENCES.slice(AUDIENCES.indexOf(least)).filter(
+    (each) =>
+      each === shown ||
+      each === 'invited' ||
+      (each === 'org' ? shared && inOrg(shared) : shared?.policy?.publicLinks !== false),
+  )
   return (
     <Dialog
       open
@@ -145,16 +157,15 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
           <Select<Audience>
             variant="outlined"
             label={t('Who can open the prototype')}
-            value={prototypeAudience(shared)}
-            options={[
-              { value: 'invited', label: t('Only people invited') },
-              ...(inOrg(shared) ? [{ value: 'org' as const, label: t('Everyone in the organization') }] : []),
-              ...(shared.policy?.publicLinks === false
-                ? []
-                : [{ value: 'anyone' as const, label: t('Anyone with the link') }]),
-            ]}
+            value={shown}
+            options={offered.map((value) => ({ value, label: labels[value] }))}
             onChange={(audience) => void choose(audience, shared)}
           />
+          {least !== 'invited' && (
+            <p className="present-share-note">
+              {t('The file’s own link lets these people in. Its share dialog can change that.')}
+            </p>
+          )}
         </div>
       )}
     </Dialog>

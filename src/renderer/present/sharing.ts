@@ -1,9 +1,20 @@
 import type { FileInfo } from '../../shared/cloud/records.ts'
+import { reachOf } from '../sharing/people.ts'
 
 type ProtoAccess = Pick<FileInfo, 'protoLinkAccess' | 'protoOrgLinkAccess'>
 
 /** Who may look at a prototype by its link. */
 export type Audience = 'invited' | 'org' | 'anyone'
+
+/** From the fewest people to the most. */
+export const AUDIENCES: readonly Audience[] = ['invited', 'org', 'anyone']
+
+/** Whom the prototype's own access lets in, and whom the file's does anyway: it has no doors that the file lacks. */
+export function audiencesOf(info: FileInfo): { shown: Audience; least: Audience } {
+  const own = prototypeAudience(info)
+  const least = reachOf(info).audience
+  return { shown: AUDIENCES.indexOf(least) > AUDIENCES.indexOf(own) ? least : own, least }
+}
 
 export function prototypeAudience(info: ProtoAccess): Audience {
   if (info.protoLinkAccess === 'viewer') return 'anyone'

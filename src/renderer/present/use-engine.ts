@@ -47,6 +47,8 @@ export function useEngine({ canvas, source, page, fonts, presenting, changed }: 
         engine = await createEngine(element, { theme: 'DARK', wire: 'kiwi', sessionID: 1, fonts })
         if (gone) return engine.destroy()
         if (source.images) engine.setImageSource(source.images)
+        // until the prototype runs, a frame would show the canvas with all screens
+        engine.setPaused(true)
         engine.setPartial({ subset: !!source.partial, screens: true })
         await fill(engine, source, page)
         if (gone) return engine.destroy()
@@ -55,7 +57,7 @@ export function useEngine({ canvas, source, page, fonts, presenting, changed }: 
       const watch = new (element.ownerDocument.defaultView ?? window).ResizeObserver(() => {
         if (own.destroyed || !element.clientWidth || !element.clientHeight) return
         measure(own, element)
-        own.frameNow()
+        if (hear.current.presenting()) own.frameNow()
         hear.current.changed()
       })
       watch.observe(element)

@@ -91,6 +91,8 @@ function usePreviewEditor(preview: LoadedPreview, page: string) {
   useEffect(() => {
     if (!engine || engine.destroyed) return
     engine.setCurrentPage(page)
+    // the inspector has come with the editor and taken some of its width
+    measure(engine, canvas.current!)
     engine.command('ZOOM_TO_FIT')
   }, [engine, page])
   return { canvas, ed, engine, error }

@@ -105,6 +105,22 @@ export function followingPaddings(node: Has): Pick<NodeChange, 'stackPaddingRigh
   }
 }
 
+type PaddingField =
+  'stackHorizontalPadding' | 'stackVerticalPadding' | 'stackPaddingRight' | 'stackPaddingBottom'
+
+/** New paddings of a node, with the sides that would follow them: those keep what they have. */
+export function withFollowingPaddings<Fields extends Partial<Record<PaddingField, number | null>>>(
+  node: Has,
+  written: Fields,
+): Fields & ReturnType<typeof followingPaddings> {
+  const { stackPaddingRight, stackPaddingBottom } = followingPaddings(node)
+  return {
+    ...(written.stackHorizontalPadding != null && stackPaddingRight != null && { stackPaddingRight }),
+    ...(written.stackVerticalPadding != null && stackPaddingBottom != null && { stackPaddingBottom }),
+    ...written,
+  }
+}
+
 /** The value that says no more than an absent field, for those who write one: of fields where there is such a value. */
 export const nodeDefault = (name: string): unknown =>
   Object.hasOwn(DEFAULTS.NodeChange, name)

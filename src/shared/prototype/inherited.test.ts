@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { InteractionType, PrototypeInteraction } from '../schema/index.ts'
-import { ownOf, withInherited } from './inherited.ts'
+import { ownOf, replacesInherited, withInherited } from './inherited.ts'
 
 const on = (localID: number, interactionType: InteractionType, isDeleted?: true): PrototypeInteraction => ({
   id: { sessionID: 1, localID },
@@ -19,6 +19,10 @@ test.each([
   ['an empty list does without any', [hover, click], [], []],
   ['a component gets one later', [hover, on(3, 'DRAG')], [hover, own], [hover, on(3, 'DRAG'), own]],
 ])('%s', (_, theirs, mine, seen) => expect(withInherited(theirs, mine)).toEqual(seen))
+
+test('an own one replaces another of the same trigger, not itself', () => {
+  expect([own, click, hover].map((mine) => replacesInherited([click], mine))).toEqual([true, false, false])
+})
 
 test('an instance keeps only what differs, and what it no longer overrides comes back', () => {
   const theirs = [hover, click]

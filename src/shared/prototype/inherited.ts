@@ -1,20 +1,28 @@
 import { sameValue } from '../document/index.ts'
-import { type GUID, type GuidText, guidKey, type PrototypeInteraction } from '../schema/index.ts'
+import {
+  type EnginePrototypeInteraction,
+  type GUID,
+  type GuidText,
+  guidKey,
+  type PrototypeInteraction,
+} from '../schema/index.ts'
 import { triggerType } from './triggers.ts'
 
 /** What an instance's layer has of its component's interactions: they stay the component's until the instance says otherwise. */
 
 type List = readonly PrototypeInteraction[] | undefined
+/** As documents hold it, or as the engine hands it out. */
+type Interaction = PrototypeInteraction | EnginePrototypeInteraction
 
 const idOf = ({ id }: { id?: GUID | GuidText }) => (typeof id === 'object' ? guidKey(id) : id)
 
 /** Both would answer to the same thing that people do. */
-const sameTrigger = ({ event: a }: PrototypeInteraction, { event: b }: PrototypeInteraction) =>
+const sameTrigger = ({ event: a }: Interaction, { event: b }: Interaction) =>
   triggerType(a) === triggerType(b) &&
   sameValue(a?.keyTrigger?.keyCodes, b?.keyTrigger?.keyCodes) &&
   a?.mediaHitTime === b?.mediaHitTime
 
-export const sameInteractionAs = (a: PrototypeInteraction, b: PrototypeInteraction): boolean =>
+export const sameInteractionAs = (a: Interaction, b: Interaction): boolean =>
   idOf(a) === idOf(b) &&
   !a.isDeleted === !b.isDeleted &&
   sameValue(a.event, b.event) &&
@@ -39,6 +47,11 @@ export function withInherited(theirs: List, own: List): PrototypeInteraction[] {
   const rest = new Set(known.values())
   return [...list, ...(own ?? []).filter((each) => rest.has(each))]
 }
+
+/** Whether one of an instance's own leaves another of its component's without effect: they have one trigger. */
+export const replacesInherited = (theirs: readonly Interaction[], mine: Interaction): boolean =>
+  !theirs.some((each) => sameInteractionAs(each, mine)) &&
+  theirs.some((each) => !each.isDeleted && idOf(each) !== idOf(mine) && sameTrigger(each, mine))
 
 /**
  * What an instance keeps of a list that somebody made of the `shown` one: what it changed and added, and marks for what

@@ -36,6 +36,20 @@ export function outdatedHiddenDependencies(
   return wants
 }
 
+/** Other updates of the same library that an asset needs to look as it was published. */
+export function updatesBeside(
+  { library, key }: LibraryUpdate,
+  updates: readonly LibraryUpdate[],
+  manifest: LibraryVersion | null | undefined,
+): LibraryUpdate[] {
+  const assets = new Map(manifest?.assets.map((asset) => [asset.key, asset]))
+  const needed = new Set([key])
+  for (const each of needed) for (const next of assets.get(each)?.dependencies ?? []) needed.add(next)
+  return updates.filter(
+    (update) => update.library === library && update.key !== key && needed.has(update.key),
+  )
+}
+
 /** Writes that belong to one step fail together. */
 export function must(result: LibraryResult): LibraryResult {
   if (result.status !== OK) throw new WriteRefused(result.status)

@@ -209,4 +209,6 @@ export const libraries = {
     'Ekiplerinin hiçbirinde bunun için klasör yok. Önce Ana sayfada bir tane oluştur.',
   'Log in to publish': 'Yayımlamak için oturum aç',
   'Show on canvas': 'Tuvalde göster',
+  'To look as published, it also needs the updates of {names}.':
+    'Yayımlandığı gibi görünmesi için şunların güncellemeleri de gerekir: {names}.',
 }

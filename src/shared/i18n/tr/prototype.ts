@@ -298,4 +298,8 @@ export const prototype: Catalogue = {
   'Blue titanium': 'Mavi titanyum',
   'Natural titanium': 'Natürel titanyum',
   'Desert titanium': 'Çöl titanyum',
+  'The file’s own link lets these people in. Its share dialog can change that.':
+    'Dosyanın kendi bağlantısı bu kişileri içeri alıyor. Bunu dosyanın paylaşma penceresinde değiştirebilirsin.',
+  'Takes the place of what the component does on this trigger.':
+    'Bileşenin bu tetikleyicide yaptığının yerine geçer.',
 }

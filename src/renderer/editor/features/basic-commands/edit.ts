@@ -3,6 +3,7 @@ import { showToast } from '../../../design/index.ts'
 import { chosen, engineCommand, some } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { upFrom } from '../../controller/geometry.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { fileKeyOf, layerLink } from '../../links/follow.ts'
 import { undoEndOf } from '../../session/undo-end.ts'
@@ -39,6 +40,12 @@ async function copySelectionLink(ed: EditorController): Promise<void> {
   }
 }
 
+/** What a component put into a slot: an instance can have more of it there. */
+function isInSlot(ed: EditorController, id: string): boolean {
+  const [, ...around] = upFrom(ed, id)
+  return around.find(({ isSlot, type }) => isSlot || type === 'INSTANCE')?.isSlot === true
+}
+
 /** Cut, copy and paste are the clipboard's own. */
 export const editCommands: readonly EditorCommand[] = [
   undo,
@@ -62,7 +69,7 @@ export const editCommands: readonly EditorCommand[] = [
     run: (ed) => void pasteProperties(ed),
   },
   engineCommand('edit.duplicate', 'Duplicate', 'DUPLICATE', {
-    when: (ed) => chosen(ed).some(({ derived }) => !derived),
+    when: (ed) => chosen(ed).some(({ id, derived }) => !derived || isInSlot(ed, id)),
   }),
   engineCommand('edit.delete', 'Delete', 'DELETE'),
   {

@@ -1,3 +1,4 @@
+import { withFollowingPaddings } from '../../../../shared/document/index.ts'
 import type { SpacingField } from '../../../../shared/geometry/spacing.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
@@ -21,7 +22,7 @@ const INLINE_FIELD: Readonly<Record<Exclude<SpacingField, 'GAP'>, readonly strin
 
 /** Writes what was typed on the canvas. A gap may be negative, a padding not. */
 export function commitInlineValue(
-  ed: Pick<EditorController, 'setProps'>,
+  ed: Pick<EditorController, 'setProps' | 'store'>,
   ref: string,
   field: string,
   value: number,
@@ -31,5 +32,6 @@ export function commitInlineValue(
     return ed.setProps([ref], { stackSpacing: value, stackPrimaryAlignItems: 'MIN' }, 'Gap')
   const paddings = Object.hasOwn(INLINE_FIELD, field) ? INLINE_FIELD[field as keyof typeof INLINE_FIELD] : []
   if (paddings.length === 0) return
-  ed.setProps([ref], Object.fromEntries(paddings.map((name) => [name, Math.max(0, value)])), 'Padding')
+  const typed = Object.fromEntries(paddings.map((name) => [name, Math.max(0, value)]))
+  ed.setProps([ref], withFollowingPaddings(ed.store.readNode(ref) ?? {}, typed), 'Padding')
 }

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { defaultVariant } from '../../../../shared/components/variants.ts'
-import { tp } from '../../../../shared/i18n/index.ts'
+import { intlLocale, tp } from '../../../../shared/i18n/index.ts'
 import { decodeMessage } from '../../../../shared/schema/index.ts'
 import { Button, Checkbox, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
 import { variantsOf } from '../../components/reads.ts'
@@ -9,7 +9,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { upFrom } from '../../controller/geometry.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { applySelection } from '../../controller/select.ts'
-import { instancesOfUpdate, updateInstances } from '../../libraries/accept.ts'
+import { instancesOfUpdate, updateInstances, updatesBeside } from '../../libraries/accept.ts'
 import { isMainKind } from '../../libraries/held.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
@@ -115,6 +115,9 @@ export function ReviewWindow({ id }: { id: string }) {
       </Dialog>
     )
   const { copies, asset, kind, libraryName, publish } = update
+  const beside = asset
+    ? updatesBeside(update, updates, librariesOf(ed).get().manifests.get(update.library))
+    : []
   const [copy] = copies
   const chosen = instances.filter((each) => !left.has(each.id))
   const some = chosen.length < instances.length
@@ -186,6 +189,15 @@ export function ReviewWindow({ id }: { id: string }) {
             </figure>
           )}
         </div>
+        {beside.length > 0 && (
+          <p className="library-description">
+            {t('To look as published, it also needs the updates of {names}.', {
+              names: new Intl.ListFormat(intlLocale()).format(
+                beside.map((each) => each.asset?.name ?? each.copies[0]!.name),
+              ),
+            })}
+          </p>
+        )}
         {publish?.description && <p className="library-description">{publish.description}</p>}
         {kind === 'modified' && instances.length > 0 && (
           <ul className="review-instances">

@@ -10,9 +10,9 @@ import {
   vuzirGlass,
 } from '../../../../shared/look/effects.ts'
 import { Icon, isMixed, MenuButton, type MenuEntry, PanelSection, useT } from '../../../design/index.ts'
-import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { sameBound, setBoundList } from '../given.ts'
 import { readLayers } from '../handlers.ts'
 import { ItemList, SettingsItem, useOpenItem } from '../ItemList.tsx'
 import { EACH_CHANGE, type Shows } from '../looks.ts'
@@ -37,7 +37,7 @@ export function writeEffects(
   label: string,
   info = { final: true },
 ): void {
-  ed.edit(label, info, () => ed.engine.setProps(refs, { effects }))
+  ed.edit(label, info, () => setBoundList(ed, refs, 'effects', effects))
 }
 
 /** Keeps the canvas handles of a progressive blur as long as its settings are open. */
@@ -71,7 +71,7 @@ export function EffectsSection({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
-  const found = common(nodes, (node) => node.effects ?? NONE, sameData)
+  const found = common(nodes, (node) => node.effects ?? NONE, sameBound)
   const differ = isMixed(found)
   const effects = differ || !found ? NONE : found
   const style = sharedStyle(nodes, 'effect')
@@ -133,7 +133,7 @@ export function EffectsSection({ nodes }: SectionProps) {
     if (trying.current) ed.cancelEdit()
     trying.current = false
     // layers that differ have had the same effects while one was tried
-    const own = common(readLayers(ed, refs), (node) => node.effects ?? NONE, sameData)
+    const own = common(readLayers(ed, refs), (node) => node.effects ?? NONE, sameBound)
     return isMixed(own) || !own ? NONE : own
   }
   const onHighlight = (type: string | null) => {

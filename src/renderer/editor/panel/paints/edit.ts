@@ -7,6 +7,7 @@ import { DEFAULTS } from '../../../../shared/schema/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fromPicker, isGradientType, type Paint } from '../../images/paints.ts'
+import { sameBound, setBoundList } from '../given.ts'
 import { common } from '../mixed.ts'
 import type { PaintField } from '../variables/bind.ts'
 
@@ -43,7 +44,7 @@ export function writePaints(
   label: string,
   info: Pick<ChangeInfo, 'final'> = FINAL_PICK,
 ): void {
-  ed.edit(label, info, () => ed.engine.setProps(refs, { [field]: paints }))
+  ed.edit(label, info, () => setBoundList(ed, refs, field, paints))
 }
 
 const NONE: readonly Paint[] = []
@@ -53,7 +54,7 @@ const whole = (paint: Paint): Paint => ({ ...DEFAULTS.Paint, ...paint })
 
 /** Whoever writes a paint may leave out what is usual. */
 const samePaints = (a: readonly Paint[], b: readonly Paint[]): boolean =>
-  sameData(a, b) || (a.length === b.length && sameData(a.map(whole), b.map(whole)))
+  sameData(a, b) || sameBound(a.map(whole), b.map(whole))
 
 /** The paints that all layers share, null when they differ. */
 export function sharedPaints(nodes: readonly NodeRecord[], field: PaintField): readonly Paint[] | null {

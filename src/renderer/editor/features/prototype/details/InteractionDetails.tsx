@@ -7,6 +7,7 @@ import {
   addActionMenu,
 } from '../../../../../shared/prototype/actions.ts'
 import { expressionPieces } from '../../../../../shared/prototype/expressions/index.ts'
+import { replacesInherited } from '../../../../../shared/prototype/inherited.ts'
 import {
   liveInteractions,
   placeOf,
@@ -60,6 +61,14 @@ function writer(ed: EditorController, open: OpenInteraction): Write<EngineProtot
     if (info) ed.edit(label, info, () => ed.engine.setProps([open.node], fields))
     else ed.setProps([open.node], fields, label)
   }
+}
+
+/** What the component gives a layer of an instance to do. */
+function inheritedOf({ engine }: EditorController, layer: string): EnginePrototypeInteraction[] {
+  const { source, main } = engine.componentInfo(layer) ?? {}
+  return [source, main?.ref].flatMap(
+    (ref) => (ref && ref !== layer && engine.readNode(ref)?.prototypeInteractions) || [],
+  )
 }
 
 /** The floating panel of one interaction: its trigger and what it does. */
@@ -124,6 +133,9 @@ export function InteractionDetails({ open, onClose }: Props) {
     >
       <FormRows data-labels="long">
         <TriggerRow interaction={interaction} live={live} video={hasVideoFill(node)} onChange={write} />
+        {replacesInherited(inheritedOf(ed, open.node), interaction) && (
+          <p className="form-note">{t('Takes the place of what the component does on this trigger.')}</p>
+        )}
         <Divider />
         {listed && (
           <ActionList

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { testEngine } from '../../../../engine/fixture.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { VARIABLES_DOCUMENT } from '../samples/variables.ts'
+import { sharedPaints, writePaints } from './paints/edit.ts'
+
+test('layers of two modes share a paint with a variable, and keep their colours when it changes otherwise', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  // a light card and a dark one
+  const refs = ['2:1', '2:10']
+  const read = () => refs.map((ref) => engine.readNode(ref)!)
+  const ed = {
+    engine,
+    store: { readNodes: (given: string[]) => engine.readNodes(given) },
+    edit: (_label: string, _info: unknown, run: () => unknown) => run(),
+  } as unknown as EditorController
+  const reds = () => read().map(({ fillPaints: [paint] = [] }) => Math.round(paint!.color!.r * 255))
+  expect(reds()).toEqual([0xf5, 0x1e])
+  const [paint] = sharedPaints(read(), 'fillPaints')!
+  writePaints(ed, refs, 'fillPaints', [{ ...paint, opacity: 0.5 }], 'Fill')
+  expect(reds()).toEqual([0xf5, 0x1e])
+  const paints = read().map(({ fillPaints }) => fillPaints![0]!)
+  expect(paints.map(({ opacity }) => opacity)).toEqual([0.5, 0.5])
+  expect(paints.every(({ colorVar }) => colorVar)).toBe(true)
+})
