@@ -20,6 +20,7 @@ import { useEditor, useEngineSelection, useStoreSlice, useUi } from '../../../co
 import { AttachmentChip, ContextChips } from '../chat/chips.tsx'
 import { agentSettingsOf } from '../settings/service.ts'
 import { type Draft, draftsOf } from './drafts.ts'
+import { useKeyboard } from './keyboard.ts'
 import { ModelPicker } from './ModelPicker.tsx'
 import { PlusMenu } from './PlusMenu.tsx'
 import { SocialAgentMenu } from './SocialAgentMenu.tsx'
@@ -50,6 +51,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   const change = useCallback((patch: Partial<Draft>) => drafts.change(id, patch), [drafts, id])
 
   const field = useRef<HTMLTextAreaElement>(null)
+  useKeyboard(field)
   const [caret, setCaret] = useState(0)
   const next = useRef<number | null>(null)
   useLayoutEffect(() => {

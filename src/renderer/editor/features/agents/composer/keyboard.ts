@@ -1,0 +1,34 @@
+import { type RefObject, useEffect } from 'react'
+
+/**
+ * Many buttons of a chat go once they were pressed, and fields of its cards with them. The keyboard stays with whoever
+ * writes or draws; where it would get lost the message has it, since what is typed next would else reach the canvas.
+ */
+export function useKeyboard(message: RefObject<HTMLTextAreaElement | null>): void {
+  useEffect(() => {
+    const chat = message.current?.closest<HTMLElement>('.agent-chat')
+    if (!chat) return undefined
+    const onPress = (event: MouseEvent) => {
+      const { activeElement } = document
+      const button = (event.target as Element).closest('button')
+      if (!button || button.closest('.agent-composer')) return
+      if (activeElement === message.current || activeElement?.matches('canvas')) event.preventDefault()
+    }
+    const onLeave = ({ target, relatedTarget }: FocusEvent) => {
+      if (relatedTarget) return
+      const left = target as HTMLElement
+      // the page is still in the middle of taking it away
+      queueMicrotask(() => {
+        const isLost = !left.isConnected || left.matches(':disabled')
+        if (isLost && document.activeElement === document.body)
+          message.current?.focus({ preventScroll: true })
+      })
+    }
+    chat.addEventListener('mousedown', onPress)
+    chat.addEventListener('focusout', onLeave)
+    return () => {
+      chat.removeEventListener('mousedown', onPress)
+      chat.removeEventListener('focusout', onLeave)
+    }
+  }, [message])
+}
