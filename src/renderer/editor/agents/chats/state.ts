@@ -1,6 +1,7 @@
 import type { AgentSettings, McpState, OutsideApp } from '../../../../shared/agents/calls.ts'
 import type { AgentChat } from '../../../../shared/agents/chats.ts'
 import type { ConsentRequest } from '../../../../shared/agents/questions.ts'
+import type { Store } from '../../controller/store.ts'
 import type { ProviderInfo, UsageInfo } from './api.ts'
 
 export interface AgentsState {
@@ -49,6 +50,10 @@ export const INITIAL: AgentsState = {
   draftConnectors: [],
   socialDirect: false,
 }
+
+/** A "yes" to what a turn asked does nothing once it is over, and would read as if it had. */
+export const dropQuestions = (state: Store<AgentsState>, turn: string): void =>
+  state.set({ consents: state.get().consents.filter(({ turnId }) => turnId !== turn) })
 
 /** Somebody waits for the owner's word: an agent with a question, or the manager with a card. */
 export function isAsking(

@@ -34,7 +34,7 @@ import type { ChatBook } from './book.ts'
 import { keepResolved, noteLimits } from './choice.ts'
 import { type AiBooks, addTokens, recordAnswer, withSkills } from './ledger.ts'
 import { asksForImage, requestedAspect, shortTitle } from './prompts.ts'
-import type { AgentsState } from './state.ts'
+import { type AgentsState, dropQuestions } from './state.ts'
 
 /** Which answer of which chat a turn gives. */
 export interface TurnTarget {
@@ -324,7 +324,7 @@ export class Talk {
     const count = calls.end(turnId)
     placeholders.end(turnId)
     this.#endRunning(target.chat)
-    state.set({ consents: state.get().consents.filter((question) => question.turnId !== turnId) })
+    dropQuestions(state, turnId)
     const changes = record && changesOf(record, count)
     this.#book(target)
     this.patchAnswer(target, (answer) => ({

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AnswerMessage, ChoiceCard, StudioTask } from '../../../../shared/agents/chats.ts'
+import type { ConsentRequest } from '../../../../shared/agents/questions.ts'
 import { textResult } from '../../../../shared/agents/tool-call.ts'
 import { made, type Step, scripted } from '../chats/fixture.ts'
 import type { ManagerEnv } from './env.ts'
@@ -53,7 +54,7 @@ test('each task is an agent’s own, with its layers, its log and a short word o
     say({ type: 'text', delta: `${'a'.repeat(1000)}b` })
   })
   const second = held()
-  const { ed, agents, asked, env, hand } = await studio({
+  const { ed, agents, asked, env, hand, question } = await studio({
     One: first.play,
     Two: second.play,
     Three: async () => {},
@@ -79,9 +80,12 @@ test('each task is an agent’s own, with its layers, its log and a short word o
   expect(log().changes?.state).toBe('undone')
   expect(ed.engine.readNode(id)).toBeNull()
 
+  question({ reqId: 7, chatId: two.chatId, turnId: env.queue.get(two.id)!.worker!.turnId } as ConsentRequest)
+  expect(agents.get().consents).toHaveLength(1)
   agents.studio.stopTask(two.id)
   second.release()
   await soon(5)
+  expect(agents.get().consents).toEqual([])
   const kept = agents.currentChat()!.tasks!
   expect(kept[1]).toMatchObject({ state: 'stopped', worker: { state: 'stopped' } })
   expect(kept.map(({ id: each }) => each)).toEqual([one.id, two.id, three.id])

@@ -12,7 +12,7 @@ import { applyEvent, partsText, turnOver } from '../chats/answers.ts'
 import type { AgentsApi } from '../chats/api.ts'
 import { noteLimits } from '../chats/choice.ts'
 import { type AiBooks, addTokens, recordAnswer } from '../chats/ledger.ts'
-import type { AgentsState } from '../chats/state.ts'
+import { type AgentsState, dropQuestions } from '../chats/state.ts'
 import { changesOf } from '../chats/talk.ts'
 import type { StartingTurns } from '../turns/starting.ts'
 import type { AgentTurns } from '../turns/turns.ts'
@@ -150,6 +150,7 @@ export class Workers {
     const { log, task, provider, model } = worker
     this.#turns.delete(log.turnId)
     this.parts.left(task.id)
+    dropQuestions(this.parts.state, log.turnId)
     const record = turns.finish(log.turnId)
     const nodeIds = calls.forget(log.turnId)
     const changes = record && changesOf(record, nodeIds.length)
