@@ -17,6 +17,12 @@ export async function runServer(
   const { signal, emit, finish, id, fileKey, connectors, role, managerTools, denied } = turn
   const { label, baseUrl, apiKey } = server
   const { model } = request
+  // the request ends with the signal, and says then what it has used
+  turn.interrupt = () => {}
+  const stopped = new Promise<never>((_, fail) => {
+    signal.addEventListener('abort', () => fail(signal.reason), { once: true })
+  })
+  stopped.catch(() => {})
   if (!model) return finish(t('Pick a model of {agent} first.', { agent: label }))
   emit({ type: 'status', text: t('Asking {model} on {label}…', { model, label }) })
   const grant = { fileKey, turnId: id, client: label, connectors, role, managerTools, denied }
@@ -30,7 +36,8 @@ export async function runServer(
       ...(apiKey && { apiKey }),
       request: { ...request, member: undefined, attachments },
       tools: await tools.list(),
-      runTool: (name, args) => tools.call(name, args, signal),
+      // a tool may go on for minutes
+      runTool: (name, args) => Promise.race([tools.call(name, args, signal), stopped]),
       emit: (event) => {
         if (!signal.aborted || event.type === 'usage') emit(event)
       },

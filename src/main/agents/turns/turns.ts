@@ -39,7 +39,7 @@ export class ChatTurns {
   skills: () => Promise<Skill[]> = async () => []
   readonly #host: TurnsHost
   readonly #tokens: ChatTokens
-  readonly #running = new Map<string, { turn: Turn; stop(): void }>()
+  readonly #running = new Map<string, { turn: Turn; stop(why?: string): void }>()
   #reviews: NodeJS.Timeout | undefined
 
   constructor(host: TurnsHost) {
@@ -70,12 +70,13 @@ export class ChatTurns {
     // others call design tools too, whatever a page names its manager's
     for (const { name } of managerTools) if (!TOOL_BY_NAME.has(name)) managerNames.add(name)
     const ended = new AbortController()
-    let [left, stopped] = [false, false]
+    let [left, isStopped] = [false, false]
+    let reason: string | undefined
     const emit = joinWords(
       (event: AgentEvent) => {
         if (!left) tell([view], agentCalls, 'onEvent', { turnId: id, event })
       },
-      () => endWith(turn, t('The answer had no end and was stopped.')),
+      () => stop(t('The answer had no end and was stopped.')),
     )
     const turn: Turn = {
       id,
@@ -98,17 +99,20 @@ export class ChatTurns {
         // calls and questions end first: "done" is the last that the page hears
         ended.abort()
         this.#tokens.end(id)
-        if (error && !stopped) emit({ type: 'error', message: error })
-        emit({ type: 'done', ...(stopped && { stopped }) })
+        if (error && !isStopped) emit({ type: 'error', message: error })
+        emit({ type: 'done', ...(isStopped && !reason && { stopped: true }) })
       },
     }
-    const stop = () => {
-      if (stopped) return
-      stopped = true
+    /** `why`: where it isn't the person who stops it. What the answer used comes before its "done". */
+    const stop = (why?: string) => {
+      if (isStopped) return
+      isStopped = true
+      reason = why
       // it may live on for a moment, and has no say in the file any more
       turns.delete(id)
       ended.abort()
       this.#tokens.silence(id)
+      if (why) emit({ type: 'error', message: why })
       if (turn.interrupt) turn.interrupt()
       else turn.finish()
     }
@@ -169,7 +173,7 @@ export class ChatTurns {
   /** Ends all answers when none may be given any more. */
   async review(): Promise<void> {
     const why = await this.forbidden().catch(() => null)
-    if (why) for (const { turn } of [...this.#running.values()]) endWith(turn, why)
+    if (why) for (const { stop } of [...this.#running.values()]) stop(why)
   }
 
   stopAll(): void {
@@ -180,11 +184,6 @@ export class ChatTurns {
     for (const { turn, stop } of [...this.#running.values()]) if (turn.chatId === chatId) stop()
     this.#tokens.forget(chatId)
   }
-}
-
-function endWith(turn: Turn, why: string) {
-  turn.finish(why)
-  turn.interrupt?.()
 }
 
 const skillsOf = ({ skills }: TeamMember, known: readonly Skill[]) =>

@@ -6,7 +6,7 @@ import { toolType } from '../../../shared/agents/schema/layers/types.ts'
 import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
 import { currentOf } from '../../../shared/ai/model-menu.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
-import type { EditorController } from '../controller/controller.ts'
+import type { EditorController, FlushFor } from '../controller/controller.ts'
 import { Store } from '../controller/store.ts'
 import { ToolCalls } from './calls/calls.ts'
 import { type AgentsApi, agentsBackend, type ProviderInfo } from './chats/api.ts'
@@ -36,7 +36,7 @@ import { AgentTurns } from './turns/turns.ts'
 
 const USAGE_EVERY_MS = 30_000
 const MOST_CONTEXT = 20
-/** How long a deleted chat's agent may take to end, in ms. */
+/** How long agents that are stopped may take to end, in ms. */
 const STOP_PATIENCE_MS = 5000
 
 /** The agents of one open file: their chats, their calls, what they change and where they are. */
@@ -103,7 +103,11 @@ export class AgentsService {
       this.#calling > 0 ||
       Object.keys(this.state.get().running).length > 0 ||
       this.studio.queue.list(({ state }) => state === 'running').length > 0
-    const flush = () => this.#book.settled()
+    const flush = async (why: FlushFor) => {
+      // what an answer used is told at its end, and only to this page
+      if (why === 'leave') await this.#stopAll()
+      await this.#book.settled()
+    }
     ed.atWork.add(works)
     ed.beforeFlush.add(flush)
     this.#offs.push(
@@ -232,13 +236,17 @@ export class AgentsService {
     })
     // its agents must not go on where nobody sees them
     this.studio.forgetChat(id)
-    const patience = new Promise((done) => setTimeout(done, STOP_PATIENCE_MS))
-    if (running[id]) await Promise.race([this.#talk.stop(running[id]), patience])
+    if (running[id]) await withPatience(this.#talk.stop(running[id]))
     for (const message of chat.messages)
       if (message.role === 'assistant' && message.turnId) this.turns.forget(message.turnId)
     for (const { worker } of chat.tasks ?? []) if (worker) this.turns.forget(worker.turnId)
     this.#book.remove(id)
     await this.api?.forgetChat({ chatId: id }).catch(() => {})
+  }
+
+  async #stopAll(): Promise<void> {
+    const answers = Object.values(this.get().running).map((turnId) => this.#talk.stop(turnId))
+    await withPatience(Promise.all(answers))
   }
 
   usable = (): ProviderInfo[] => usable(this.get())
@@ -274,7 +282,7 @@ export class AgentsService {
     if (choice) this.choose(choice.providerId, choice.model, choice.effort)
   }
 
-  /** `fresh`: somebody has perhaps just started one. `quietly`: nobody asked. */
+  /** `fresh`: somebody has perhaps just started one, and looks for it. `quietly`: nobody asked. */
   async refreshProviders({ fresh = false, quietly = false } = {}): Promise<void> {
     if (!this.api) return
     if (!quietly) this.state.set({ providersLoading: true })
@@ -424,6 +432,9 @@ export class AgentsService {
     this.placeholders.dispose()
   }
 }
+
+const withPatience = (ending: Promise<unknown>) =>
+  Promise.race([ending, new Promise((done) => setTimeout(done, STOP_PATIENCE_MS))])
 
 const NOTHING: AttachAnswer = { attachments: [], errors: [] }
 const keyOf = ({ role, chat }: TurnTarget) => `${role ?? 'chat'}:${chat}`
