@@ -3,8 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AgentChat } from '../src/shared/agents/chats.ts'
+import type { AiCalls } from '../src/shared/ai/calls.ts'
+import type { StoreClient } from '../src/shared/store/index.ts'
 import { AgentPrograms } from './agent-programs.ts'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, pressClosing, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { ModelServerStandIn } from './model-server.ts'
 
@@ -32,6 +34,15 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
+/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+async function shot(name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await new Promise((done) => setTimeout(done, 300))
+  await app.window.screenshot({ path: join(folder, `${name}.png`) })
+}
+
 const panel = () => editor.page.locator('.agents-panel')
 const field = () => panel().getByRole('textbox', { name: 'Message' })
 const press = (name: string) => panel().getByRole('button', { name, exact: true }).click()
@@ -50,8 +61,27 @@ const over = () => panel().getByRole('button', { name: 'Stop', exact: true }).wa
 /** What the agent was asked last. */
 const heard = () => programs.kept().findLast(({ input }) => input !== undefined)!
 
-test('whoever has nothing starts a model server, and what they wrote is still there', async () => {
+test('while AI is off the panel says so, looks for nobody, and leads to the switch', async () => {
+  programs.install('claude')
+  await editor.page.evaluate(() => {
+    const { ai } = window.quorix as unknown as { ai: AiCalls }
+    return ai.setSettings({ patch: { enabled: false } })
+  })
   await editor.page.getByRole('button', { name: 'Agents', exact: true }).click()
+  await sees('AI features are turned off')
+  expect(await field().count()).toBe(0)
+  await shot('ai-off')
+  await press('Settings › AI')
+  const dialog = editor.page.locator('[data-settings-modal]')
+  await dialog.getByRole('switch').first().waitFor()
+  expect(programs.kept()).toEqual([])
+  await dialog.getByRole('switch').first().click()
+  programs.remove('claude')
+  await editor.page.locator('[data-settings-close]').click()
+  await field().waitFor()
+})
+
+test('whoever has nothing starts a model server, and what they wrote is still there', async () => {
   await sees('Set up an agent to send messages.')
   await ask('Merhaba İstanbul')
   await press('Set up an agent')
@@ -273,12 +303,19 @@ test('an agent hears a no and goes on, and a yes lets it happen', async () => {
   await press('Back')
   await panel().locator('.agent-chat-row', { hasText: 'Clean up' }).click()
   await until('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
+  // whoever writes the next message goes on with it, also after an answer by key
+  const { keyboard } = app.window
+  await field().fill('And ')
   await question.getByRole('button', { name: 'Deny' }).click()
   await sees(/^Denied/)
+  await keyboard.type('then')
   await question.getByText('1 file: “Older”').waitFor()
   await until('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
-  await question.getByRole('button', { name: 'Allow' }).click()
+  await question.getByRole('button', { name: 'Allow' }).press('Enter')
   await sees('Clean.')
+  await keyboard.type(' text')
+  expect(await field().inputValue()).toBe('And then text')
+  await field().fill('')
   const answers = programs.kept().filter(({ call }) => call === 'file_action')
   expect(answers.map(({ isError }) => isError)).toEqual([true, true, false])
   // folded up, the steps still tell that one of them failed
@@ -339,6 +376,41 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   expect(await field().inputValue()).toBe('Meanwhile')
   await ask('silence')
   await sees('No answer came')
+
+  // a model server told what the first half took, and that is paid for
+  await choose('llama3')
+  const half = [{ calls: [{ name: 'get_selection', args: {} }] }, { words: ['Half'], silent: true as const }]
+  server.replies = [...half]
+  const used = () =>
+    editor.page.evaluate(async () => {
+      const { store } = window.__quorixEditor!.source as unknown as { store: StoreClient }
+      return (await store.ai.balance(0)).used
+    })
+  const before = await used()
+  await ask('count')
+  await sees('Half')
+  await press('Stop')
+  await over()
+  await panel()
+    .getByRole('article')
+    .last()
+    .getByRole('img', { name: /1\.3K tokens/ })
+    .waitFor()
+  const stopped = await used()
+  expect(stopped).toBeGreaterThan(before)
+
+  // nor is it lost with the file's tab
+  const other = await openEditor(app, 'Other')
+  await other.page.getByRole('button', { name: 'Agents', exact: true }).click()
+  server.replies = [...half]
+  const message = other.page.locator('.agents-panel').getByRole('textbox', { name: 'Message' })
+  await other.page.locator('.agents-panel').getByText('llama3').waitFor()
+  await message.fill('count')
+  await message.press('Enter')
+  await other.page.getByText('Half').waitFor()
+  pressClosing(app.window, 'Control+w')
+  await until('its credits', async () => (await used()) > stopped)
+  await choose('Opus')
 })
 
 test('a chat is found among 200 after a restart, and nothing in it is dead', async () => {

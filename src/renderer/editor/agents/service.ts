@@ -6,6 +6,7 @@ import { toolType } from '../../../shared/agents/schema/layers/types.ts'
 import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
 import { currentOf } from '../../../shared/ai/model-menu.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
+import { ai } from '../ai/service.ts'
 import type { EditorController, FlushFor } from '../controller/controller.ts'
 import { Store } from '../controller/store.ts'
 import { ToolCalls } from './calls/calls.ts'
@@ -286,8 +287,16 @@ export class AgentsService {
   async refreshProviders({ fresh = false, quietly = false } = {}): Promise<void> {
     if (!this.api) return
     if (!quietly) this.state.set({ providersLoading: true })
+    // to look for them starts their programs, and tells their servers the person's keys
+    if (!fresh && (await this.#isAiOff())) return this.state.set({ providersLoading: false })
     const providers = await this.api.providers({ fresh }).catch(() => this.get().providers)
     this.state.set({ providers, providersLoading: false })
+  }
+
+  async #isAiOff(): Promise<boolean> {
+    const actions = ai()?.of(this.ed)
+    await actions?.refresh()
+    return !!actions?.get().unavailable
   }
 
   async refreshUsage(providerId: string, fresh = false): Promise<void> {

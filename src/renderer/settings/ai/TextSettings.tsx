@@ -18,7 +18,7 @@ interface TextSettingsProps {
 /** Who writes: names of layers, texts, first drafts. */
 export function TextSettings({ settings, change }: TextSettingsProps) {
   const t = useT()
-  const { data } = useRead(async () => (await setupApi()?.providers?.({})) ?? [])
+  const { data } = useRead(async () => (await setupApi()?.providers({})) ?? [])
   const { text } = settings
   // until they are known nothing jumps
   const providers = data ?? []

@@ -8,6 +8,7 @@ import { type AnswerCard, AnsweredLine, QuestionCard, useDeaf } from '../cards/C
 import { type Answered, askText, lastAnswer, questionsOf, whoAsks } from '../cards/questions.ts'
 import { RunDock, type RunDockProps } from '../cards/RunDock.tsx'
 import { REVEAL_TASK } from '../cards/TaskCard.tsx'
+import { AiOff, useAiOff } from '../composer/AiOff.tsx'
 import { Composer } from '../composer/Composer.tsx'
 import { draftsOf } from '../composer/drafts.ts'
 import { AgentMessage, UserMessage } from './Messages.tsx'
@@ -35,6 +36,7 @@ const chatOf = ({ chats }: Pick<AgentsState, 'chats'>, chatId: string | null) =>
 export function ChatView({ chatId }: { chatId: string | null }) {
   const running = useAgentsState((state) => chatId !== null && state.running[chatId] !== undefined)
   const hasMessages = useAgentsState((state) => !!chatOf(state, chatId)?.messages.length)
+  const why = useAiOff()
   const list = useRef<HTMLDivElement | null>(null)
   const setList = useCallback((element: HTMLDivElement | null) => {
     list.current = element
@@ -50,10 +52,20 @@ export function ChatView({ chatId }: { chatId: string | null }) {
   return (
     <div className="agent-chat">
       <ScrollArea className="agent-scroller" viewportRef={setList}>
-        {chatId !== null && hasMessages ? <Messages key={chatId} chatId={chatId} /> : <Introduction />}
+        {chatId !== null && hasMessages ? (
+          <Messages key={chatId} chatId={chatId} />
+        ) : why ? (
+          <AiOff why={why} alone />
+        ) : (
+          <Introduction />
+        )}
       </ScrollArea>
       {chatId !== null && hasMessages && <LiveDock chatId={chatId} running={running} onReveal={reveal} />}
-      <Composer chatId={chatId} running={running} isBegun={hasMessages} />
+      {why ? (
+        hasMessages && <AiOff why={why} />
+      ) : (
+        <Composer chatId={chatId} running={running} isBegun={hasMessages} />
+      )}
     </div>
   )
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import {
   EmptyState,
   Icon,
@@ -10,6 +10,7 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import { desktopAs } from '../../../../files/desktop.ts'
+import { useSettingsState } from '../../../../settings/state.ts'
 import { type AgentsService, agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice, useUi } from '../../../controller/hooks.ts'
 import { AgentsContext } from '../agents-context.ts'
@@ -21,11 +22,11 @@ import { Header } from './Header.tsx'
 import { NO_FILTER } from './search.ts'
 import './panel.css'
 
-/** Another tab's settings may have connected somebody, or chosen who answers. */
+/** The settings, here or in another tab, may have connected somebody, chosen who answers, or switched AI on or off. */
 async function catchUp(service: AgentsService): Promise<void> {
   const settings = await service.api?.settings().catch(() => null)
   if (settings) service.state.set({ settings })
-  await service.refreshProviders({ quietly: true })
+  await service.refreshProviders({ quietly: service.get().providers.length > 0 })
 }
 
 /** The tab "Agents": the file's chats, one of them, or the settings. */
@@ -47,6 +48,12 @@ export function AgentsPanel() {
       if (visible) void catchUp(service)
     })
   }, [service])
+  const { open: isSettingsOpen } = useSettingsState()
+  const wasOpen = useRef(isSettingsOpen)
+  useEffect(() => {
+    if (wasOpen.current && !isSettingsOpen) void catchUp(service)
+    wasOpen.current = isSettingsOpen
+  }, [service, isSettingsOpen])
   if (!isThere)
     return (
       <div className="agents-panel">

@@ -6,6 +6,7 @@ import { isAsking } from '../../../agents/chats/state.ts'
 import type { AgentsService } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { isAtWork, lastAnswer, questionsOf } from '../cards/questions.ts'
+import { AiOff, useAiOff } from '../composer/AiOff.tsx'
 import { Composer } from '../composer/Composer.tsx'
 import { draftsOf, EMPTY_DRAFT } from '../composer/drafts.ts'
 import { type ChatFilter, filterChats, matchSnippet, splitMatches } from './search.ts'
@@ -24,6 +25,7 @@ interface ChatListProps {
 export function ChatList({ service, chats, filter }: ChatListProps) {
   const t = useT()
   const drafts = draftsOf(useEditor())
+  const why = useAiOff()
   const { query } = filter
   const running = useStoreSlice(service.state, (state) => state.running)
   const consents = useStoreSlice(service.state, (state) => state.consents)
@@ -105,7 +107,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
           <p className="agent-note">{t('No chats found')}</p>
         )}
       </div>
-      <Composer chatId={null} running={false} />
+      {why ? <AiOff why={why} /> : <Composer chatId={null} running={false} />}
       {menu && (
         <ContextMenu
           at={menu.at}

@@ -1,0 +1,11 @@
+import { t } from '../../../shared/i18n/index.ts'
+import type { AiState } from './service.ts'
+
+/** Why nobody answers anywhere. */
+export const offWords = (why: NonNullable<AiState['unavailable']>): { title: string; body: string } =>
+  why === 'org-disabled'
+    ? {
+        title: t('AI features are off for your organization'),
+        body: t("An admin turned them off in the organization's settings."),
+      }
+    : { title: t('AI features are turned off'), body: t('Turn them on in Settings › AI.') }
