@@ -139,16 +139,22 @@ test('what the owner decides holds from the next call on, also in the middle of 
   expect(await agent.says('open_web_page', open, { allow: false })).toMatch(
     "The owner didn't allow open_web_page",
   )
-  expect(await agent.says('open_web_page', open, YES)).toContain('Title: Form')
+  // the same place again needs no second card, and another does
+  expect(await agent.says('open_web_page', { ...open, width: 800 })).toMatch("didn't allow open_web_page")
+  const article = { url: 'http://site.example/article' }
+  expect(await agent.says('open_web_page', article, YES)).toContain('Title: On steeping')
+  expect(await agent.cards()).toHaveLength(2)
   await reach('set', { policies: { web: 'off' } })
   expect(await agent.tools()).not.toContain('open_web_page')
   expect(await agent.tools()).toContain('repo_tree')
-  expect(await agent.says('open_web_page', open)).toMatch('is turned off')
+  expect(await agent.says('open_web_page', article)).toMatch('is turned off')
   await reach('set', { policies: { web: 'ask' } })
-  await agent.call('open_web_page', open, { ...YES, remember: true })
+  await agent.call('open_web_page', article, { ...YES, remember: true })
   expect((await reach('view')).settings.policies.web).toBe('allow')
   expect((await log()).map(({ outcome, target }) => `${outcome} ${target}`)).toEqual(
-    ['ok', 'refused', 'ok', 'denied'].map((outcome) => `${outcome} site.example/form`),
+    ['ok article', 'refused article', 'ok article', 'denied form', 'denied form'].map((entry) =>
+      entry.replace(' ', ' site.example/'),
+    ),
   )
   await agent.end()
 })
@@ -332,6 +338,19 @@ test('pages become layers that stand where the page had its boxes', async () => 
   expect(await agent.says('capture_web_design', large)).toMatch(
     /^That is \d+ layers \(the limit is 2000\)\. Capture a part/,
   )
+  // a page that can't be read whole isn't made in part
+  const rows = await agent.call('capture_web_design', { url: 'http://site.example/rows', parentId: page })
+  expect(rows).toMatchObject({ isError: true })
+  expect(resultText(rows)).toMatch(
+    /^That is more than 6000 boxes.* Capture a part of the page with `selector`/,
+  )
+  expect((await menu()).map(({ node }) => node.name)).toEqual([])
+  await agent.call('capture_web_design', { url: 'http://site.example/tall', parentId: page })
+  const tall = await menu()
+  expect(tall.find(({ node }) => node.name === 'Tall')!.height).toBeGreaterThan(20_200)
+  const picture = tall.find(({ node }) => node.name === 'Picture')!
+  expect(picture.node.fillPaints).toMatchObject([{ type: 'IMAGE' }])
+  await shot('tall-end', await agent.call('get_screenshot', { nodeId: picture.guid }))
   await agent.end()
 })
 const PAGE_TITLES: Record<string, string> = {
@@ -416,7 +435,33 @@ test('every guide can be followed, call by call as it stands there', async () =>
   const copy = await made('create_variable', { ...of, name: 'words', type: 'STRING', value: 'Tamam' })
   const { style } = await made('create_text_style', { name: 'Known', fontSize: 20 })
   writeFileSync(join(app.userData, 'agents/work/reach/dot.png'), Buffer.from(DOT, 'base64'))
+  const formatId = 'instagram.post'
+  const { nodeId: first, campaignId } = await made('new_post', { formatId, campaign: 'Guides' })
+  const lines = ['Title', 'More', 'Go'].map((characters, at) => ({
+    type: 'TEXT',
+    characters,
+    x: 120,
+    y: 200 + at * 300,
+    fontSize: [96, 40, 41][at],
+  }))
+  const drawn = await made('create_nodes', { parentId: first, nodes: lines })
+  const roles = ['headline', 'body', 'cta']
+  const slots = drawn.created.map(({ id }: { id: string }, at: number) => ({ nodeId: id, role: roles[at] }))
+  const { templateKey } = await made('save_as_template', { nodeId: first, name: 'News', slots })
+  const { nodeId: post } = await made('new_post', { formatId, campaignId, templateKey })
   const known = {
+    platform: 'instagram',
+    formatId,
+    campaignId,
+    templateKey,
+    brandId: '',
+    headline: 'Tea',
+    body: 'Green',
+    cta: 'Go',
+    picture: undefined,
+    caption: 'Tea',
+    hashtags: ['tea'],
+    altText: 'A cup',
     nodeId: frame,
     nodeIds: [frame],
     collectionId: collection.id,
@@ -435,11 +480,13 @@ test('every guide can be followed, call by call as it stands there', async () =>
     layoutGrids: [{ pattern: 'GRID', sectionSize: 8 }],
   }
   const forTexts = { ...known, nodeId: text, nodeIds: [text], variableId: copy.variable.id }
+  const forPosts = { ...known, nodeId: post }
   const failed: string[] = []
   for (const { name, instructions } of DEFAULT_SKILLS) {
     expect(await agent.says('get_skill', { name })).toContain(instructions)
     for (const { tool, given } of examplesIn(instructions)) {
-      const values = /characters|"text"/.test(given) ? forTexts : known
+      const isPosts = /caption|headline/.test(given)
+      const values = isPosts ? forPosts : /characters|"text"/.test(given) ? forTexts : known
       const args = new Function(...Object.keys(values), `return ${given}`)(...Object.values(values))
       const answer = await agent.call(tool, args)
       if (answer.isError) failed.push(`${name}: ${tool} ${given}: ${resultText(answer).slice(0, 300)}`)

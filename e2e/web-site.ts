@@ -108,6 +108,14 @@ export class WebSite {
         return void html(
           `<title>Layers</title><main>${'<p style="background:#eee">x</p>'.repeat(3000)}</main>`,
         )
+      case '/rows': {
+        const row = `${'<div>'.repeat(5)}<p>Row</p>${'</div>'.repeat(5)}`
+        return void html(`<title>Rows</title><main>${row.repeat(1500)}</main>`)
+      }
+      case '/tall':
+        return void html(
+          '<title>Tall</title><style>body { margin: 0 }</style><p style="height: 20000px">Top</p><img src="/tea.svg"><p>Bottom</p>',
+        )
       case '/endless':
         return this.#endless(response)
       case '/repos/ada/skills':

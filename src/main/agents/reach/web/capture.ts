@@ -23,6 +23,8 @@ export interface CaptureParts extends WebPagesParts {
 }
 
 const { pictures: MOST_PICTURES, layers: MOST_LAYERS, height: MOST_HEIGHT, modelHeight } = REACH_LIMITS.web
+/** Many a box only holds others, and becomes no layer. */
+const MOST_BOXES = MOST_LAYERS * 3
 const MOST_SELECTOR = 500
 const MOST_PNG = 2 * 1024 * 1024
 const MOST_WIDTH = 1600
@@ -30,6 +32,11 @@ const MOST_WIDTH = 1600
 const between = (value: unknown, least: number, most: number, usual: number) =>
   Math.min(most, Math.max(least, Math.round(Number(value)) || usual))
 const told = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+const tooMuch = (what: string): ToolResult =>
+  errorResult(
+    `That is ${what}. Capture a part of the page with \`selector\` (the outline's headings help find the sections).`,
+  )
 
 /** The `capture_web_design` tool: a page, or a part of it, as layers. */
 export async function captureWebDesign(
@@ -45,11 +52,13 @@ export async function captureWebDesign(
   const wish = { url: String(args.url ?? ''), width, height, colorScheme } as const
   const { page, url, over, close } = await openPage(parts, wish, context)
   try {
-    const whole = Math.max(height, await page.run(wholeHeight, MOST_HEIGHT))
-    const found = await page.run(walkPage, selector, MOST_LAYERS * 3)
+    const seen = Math.max(height, await page.run(wholeHeight, MOST_HEIGHT))
+    const found = await page.run(walkPage, selector, MOST_BOXES)
     if (!found) return errorResult(`Nothing on the page matches the selector ${selector}.`)
-    const { tree, title, bg } = found
+    const { tree, title, bg, isCut, unmade } = found
+    if (isCut) return tooMuch(`more than ${MOST_BOXES} boxes, more than can be read at once`)
     if (!tree) return errorResult('Nothing visible to capture there.')
+    const whole = Math.max(seen, found.height)
     const crop = async ({ x, y, w, h }: Rect, pic?: number) => {
       const [left, top] = [Math.max(0, Math.floor(x)), Math.max(0, Math.floor(y))]
       const area = {
@@ -78,12 +87,9 @@ export async function captureWebDesign(
       { name, mostPictures: MOST_PICTURES, ...(parentId && { crop }) },
     )
     const { spec, layers, pictures, skipped, fonts } = design
-    if (layers > MOST_LAYERS)
-      return errorResult(
-        `That is ${layers} layers (the limit is ${MOST_LAYERS}). Capture a part of the page with \`selector\` (the outline's headings help find the sections).`,
-      )
+    if (layers > MOST_LAYERS) return tooMuch(`${layers} layers (the limit is ${MOST_LAYERS})`)
     if (pictures > 0) await page.run(showAlone, null)
-    const shown = Math.min(whole, modelHeight)
+    const shown = Math.min(seen, modelHeight)
     const bytes = await page.picture({ x: 0, y: 0, width, height: shown })
     const picture = await forAgent(parts.pictures, bytes, width, shown, MOST_WIDTH)
     const early = over()
@@ -92,6 +98,7 @@ export async function captureWebDesign(
       `Captured ${displayUrl(args.url)}${part && ` (${part})`} at ${width} px: ${layers} layers, ${pictures} pictures`,
       skipped > 0 ? ` (${skipped} more left as plain rectangles)` : '',
       '.',
+      unmade > 0 ? ` ${unmade} marks that its style sheets add (::before, ::after) were left out.` : '',
       early ? ` Stopped loading early: ${early}.` : '',
     ].join('')
     // a page names its fonts as it likes

@@ -6,6 +6,12 @@ export interface Walked {
   title: string
   /** Of the page, as "#RRGGBBAA". */
   bg: string
+  /** Of the whole page, in px. */
+  height: number
+  /** There were more boxes than may be read: some of the page is missing. */
+  isCut: boolean
+  /** How many of the marks that style sheets put before and after elements are missing. */
+  unmade: number
 }
 
 /**
@@ -38,7 +44,8 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
   ])
   const MOST_MADE = 300
   const MOST_LOOKED = 20_000
-  let [boxes, made, pictures] = [0, 0, 0]
+  let [boxes, made, unmade, pictures] = [0, 0, 0, 0]
+  let isCut = false
 
   // the page paints its colours itself, in whatever way they were written
   const brush = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
@@ -210,7 +217,8 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
   function makeReal(element: Element, which: 'before' | 'after'): void {
     const style = getComputedStyle(element, `::${which}`)
     const { content, display, position } = style
-    if (display === 'none' || !/^(?:"|url\()/.test(content) || made >= MOST_MADE) return
+    if (display === 'none' || !/^(?:"|url\()/.test(content)) return
+    if (made >= MOST_MADE) return void unmade++
     const real = document.createElement('span')
     const isMoving = (name: string) => /^(?:animation|transition|content$)/.test(name)
     for (const name of style) if (!isMoving(name)) real.style.setProperty(name, style.getPropertyValue(name))
@@ -291,7 +299,10 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
   function walk(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
     const tag = element.localName
     if (SKIPPED.has(tag) || style.display === 'none' || Number(style.opacity) === 0) return []
-    if (boxes >= mostBoxes) return []
+    if (boxes >= mostBoxes) {
+      isCut = true
+      return []
+    }
     if (style.display === 'contents') return within(element, style)
     const rect = element.getBoundingClientRect()
     const isHidden = style.visibility !== 'visible'
@@ -380,6 +391,9 @@ export function walkPage(selector: string, mostBoxes: number): Walked | null {
     tree,
     title: (document.querySelector('title')?.textContent ?? '').trim().slice(0, 300),
     bg: back.find(Boolean) ?? '#FFFFFF',
+    height: (document.scrollingElement ?? document.documentElement).scrollHeight,
+    isCut,
+    unmade,
   }
 }
 

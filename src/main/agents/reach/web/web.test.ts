@@ -173,7 +173,8 @@ test('a part of a page becomes layers once, however long that takes', async () =
   expect(resultText(await capture({ selector: '.x' }))).toBe('Nothing on the page matches the selector .x.')
   const picture = { kind: 'img', tag: 'img', x: 10.5, y: 5, w: 20, h: 20 }
   const tree = { kind: 'box', tag: 'main', x: 0, y: 0, w: 1440, h: 60, children: [picture] }
-  answers.walkPage = { tree, title: 'Tea', bg: '#FAFAFA' }
+  const page = { tree, title: 'Tea', bg: '#FAFAFA', height: 3000, isCut: false, unmade: 0 }
+  answers.walkPage = page
   const specs = resultText(await capture({}))
   expect(specs).toContain(
     'Captured shop.example at 1440 px: 2 layers, 0 pictures (1 more left as plain rectangles)',
@@ -188,7 +189,13 @@ test('a part of a page becomes layers once, however long that takes', async () =
   expect([name, args.parentId]).toEqual(['create_nodes', '1:2'])
   expect(args.nodes).toMatchObject([{ name: 'Tea — main', children: [{ image: { data: btoa('20x20') } }] }])
 
-  answers.walkPage = { tree: { ...tree, children: new Array(2001).fill(picture) }, title: '', bg: '#FFFFFF' }
+  answers.walkPage = { ...page, tree: { ...tree, children: new Array(2001).fill(picture) } }
   expect(resultText(await capture({ parentId: '1:2' }))).toMatch(/^That is 2002 layers \(the limit is 2000\)/)
+  // what came of it may be few enough
+  answers.walkPage = { ...page, isCut: true }
+  expect(await capture({ parentId: '1:2' })).toMatchObject({
+    isError: true,
+    content: [{ text: expect.stringMatching(/^That is more than 6000 boxes.*`selector`/) }],
+  })
   expect(runInFile).toHaveBeenCalledTimes(1)
 })
