@@ -1,5 +1,5 @@
 import { isDesign } from '../../../shared/document/kinds.ts'
-import { translation } from '../../../shared/geometry/matrix.ts'
+import { contains, translation } from '../../../shared/geometry/matrix.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
 import type { ImportedImage } from '../images/import.ts'
 import { hashBytes, progressivePaintFields } from '../images/thumb-hash.ts'
@@ -87,15 +87,18 @@ export function imageRectangles(
 const sizesOf = (images: readonly ImportedImage[], first?: Point): Point[] =>
   images.map(({ width, height }, i) => (i === 0 && first) || { x: width, y: height })
 
-/** Places imported pictures at a point of the canvas, into the frame there, or in the middle of the view. */
+/**
+ * Places imported pictures at a point of the canvas, into the frame there or at `inside`, or in the middle of the view.
+ */
 export function placeImages(
   ed: EditorController,
   images: readonly ImportedImage[],
   at?: Point,
   size?: Point,
+  inside?: Point,
 ): number {
   const row = (origin: Point) => imageRectangles(images, origin, size)
-  return placeRow(ed, sizesOf(images, size), at && spotAt(ed, at), row)
+  return placeRow(ed, sizesOf(images, size), at && spotAt(ed, at, inside), row)
 }
 
 /** A place that was pointed at: it takes time to read files, and meanwhile people go on working. */
@@ -109,9 +112,10 @@ export interface Spot {
   from: Point
 }
 
-export function spotAt(ed: EditorController, { x, y }: Point): Spot {
+/** `inside`: where the frame is looked for, if that isn't the point itself. */
+export function spotAt(ed: EditorController, { x, y }: Point, inside = { x, y }): Spot {
   const { page } = ed.store
-  const frame = frameAt(ed, x, y)
+  const frame = frameAt(ed, inside.x, inside.y)
   const from = (frame && ed.engine.pageBox([frame])) || { x: 0, y: 0 }
   return { page, into: frame ?? page, at: toPage(ed, x, y), from }
 }
@@ -135,8 +139,18 @@ export function placeRow(
     })
   }
   const { size } = sideBySide(sizes)
-  const centre = ed.engine.viewCenter()
+  const centre = middleOfView(ed)
   return ed.engine.paste(row({ x: centre.x - size.x / 2, y: centre.y - size.y / 2 }))
+}
+
+/** In the selected frame, which the layers go into: beside it they would be cut off. */
+function middleOfView(ed: EditorController): Point {
+  const centre = ed.engine.viewCenter()
+  const [first, ...more] = ed.selection
+  const node = first && more.length === 0 ? ed.store.readNode(first) : null
+  const box = node && isDesign(node) && ed.engine.pageBox([node.guid])
+  if (!box || contains(box, { ...centre, width: 0, height: 0 })) return centre
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2 }
 }
 
 /** A point of the canvas, in CSS pixels, as a point of the page. */

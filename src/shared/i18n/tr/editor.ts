@@ -89,4 +89,5 @@ export const editor: Catalogue = {
   'The file changed since it was picked. Pick it again.': 'Dosya seçildikten sonra değişti. Yeniden seç.',
   'A font with this name was uploaded meanwhile. Upload it again to choose.':
     'Bu arada aynı adlı bir yazı tipi yüklendi. Seçim yapmak için yeniden yükle.',
+  'Nothing on the clipboard can be pasted here': 'Panodaki hiçbir şey buraya yapıştırılamıyor',
 }

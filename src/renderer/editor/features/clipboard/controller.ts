@@ -10,7 +10,7 @@ import { exportAllowed } from '../../controller/permissions.ts'
 import { mayExport } from '../../export/access.ts'
 import { inOverlay, isEditable } from '../../input/targets.ts'
 import { deleteRows, rowsClipboardFormats } from '../design-panel/rows.ts'
-import { aimOf, foreignOf, isEmpty, pasteForeign } from './foreign.ts'
+import { aimOf, foreignOf, isEmpty, pasteForeign, tellNothing } from './foreign.ts'
 import { pastePayload } from './payload.ts'
 import { readArtwork, readSystemClipboard, readVector } from './system.ts'
 
@@ -73,8 +73,8 @@ export function attachClipboard(ed: EditorController): () => void {
     }
     const foreign = foreignOf((type) => data.getData(type), [...data.files])
     const mayHoldMore = seesMore && !foreign.svg && !foreign.table
-    if (isEmpty(foreign) && !mayHoldMore) return
     event.preventDefault()
+    if (isEmpty(foreign) && !mayHoldMore) return void tellNothing()
     const artwork = mayHoldMore ? readVector() : null
     const from = aimOf(ed)
     inTurn(ed, async () => pasteForeign(ed, { ...foreign, ...(await artwork) }, mode, from))

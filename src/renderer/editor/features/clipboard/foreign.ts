@@ -92,11 +92,15 @@ export async function pasteForeign(
   if (table && (await ed.whenFree()) && pasteSpreadsheet(ed, table, mode)) return
   const drawing = foreign.svg ? await readDrawing(ed, foreign.svg) : null
   if (drawing) drawing.skipped = sum(drawing.skipped, foreign.skipped)
-  if (!(await ed.whenFree()) || (drawing && pasteSvg(ed, drawing, mode))) return
+  if (!(await ed.whenFree()) || (drawing && pasteSvg(ed, drawing, mode, from))) return
   if (files.length > 0) await pasteFiles(ed, files, mode, from)
   else if (text) pasteText(ed, text, mode)
   else if (drawing && !drawing.message) tellRefused(drawing)
+  else tellNothing()
 }
+
+/** Such as a PDF file: it can't be told from a clipboard that didn't work. */
+export const tellNothing = () => showToast({ message: t('Nothing on the clipboard can be pasted here') })
 
 const sum = (a: Skipped, b: Skipped = { text: 0, images: 0 }): Skipped => ({
   text: a.text + b.text,
@@ -109,10 +113,17 @@ function centred(ed: EditorController, size = { x: 0, y: 0 }) {
   return { x: centre.x - size.x / 2, y: centre.y - size.y / 2 }
 }
 
-function pasteSvg(ed: EditorController, { message, skipped }: SvgImport, mode: PasteMode | null): boolean {
+function pasteSvg(
+  ed: EditorController,
+  { message, skipped }: SvgImport,
+  mode: PasteMode | null,
+  from: Aim,
+): boolean {
   if (!message) return false
   const placed = drawingAt(message, centred(ed, message.nodeChanges[0].size))
-  if (pasteInto(ed, messageToKiwi(placed), mode) > 0) tellLeftOut(skipped)
+  const count = mode ? pasteInto(ed, messageToKiwi(placed), mode) : landFiles(ed, [placed], [], from)
+  if (count > 0) tellLeftOut(skipped)
+  ed.focusCanvas()
   return true
 }
 
@@ -163,24 +174,24 @@ function landFiles(
   drawings: readonly EngineMessage[],
   images: readonly ImportedImage[],
   { page, selection, middle }: Aim,
-): void {
+): number {
   const now = ed.selection
   const isElsewhere = page !== ed.store.page
-  if (!isElsewhere && now.join() === selection.join() && samePoint(middle, ed.engine.viewCenter())) {
-    placeFiles(ed, drawings, images)
-    return
-  }
+  if (!isElsewhere && now.join() === selection.join() && samePoint(middle, ed.engine.viewCenter()))
+    return placeFiles(ed, drawings, images)
+  let count: number
   const around = isElsewhere ? [] : selection.filter((ref) => ed.store.readNode(ref))
   if (around.length > 0) {
     ed.engine.setSelection(around)
-    placeFiles(ed, drawings, images)
+    count = placeFiles(ed, drawings, images)
   } else {
     const { x, y } = rowSize(drawings, images)
     const at = { x: middle.x - x / 2, y: middle.y - y / 2 }
-    placeFiles(ed, drawings, images, { page, into: page, at, from: at })
+    count = placeFiles(ed, drawings, images, { page, into: page, at, from: at })
   }
   // the next key is meant for what somebody chose meanwhile
   if (now.join() !== selection.join()) ed.engine.setSelection(now)
+  return count
 }
 
 const samePoint = (a: Point, b: Point) => a.x === b.x && a.y === b.y

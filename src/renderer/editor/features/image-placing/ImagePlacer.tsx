@@ -61,15 +61,26 @@ function Placing({ image, queue }: { image: ImportedImage; queue: readonly Impor
     setBox(placingBox(from, at, image))
   }
   const release = (event: React.PointerEvent) => {
-    if (!press.current) return
+    const from = press.current
+    if (!from) return
     press.current = null
     const at = pointOf(event)
     const { zoom } = ed.engine.getCamera()
-    if (box && box.width >= LEAST_WIDTH)
-      placeImages(ed, [image], box, {
-        x: Math.max(1, Math.round(box.width / zoom)),
-        y: Math.max(1, Math.round(box.height / zoom)),
-      })
+    // after a quick drag the box that is shown is an older one
+    const isDrawn = box || Math.hypot(at.x - from.x, at.y - from.y) >= DRAG_THRESHOLD
+    const drawn = isDrawn && placingBox(from, at, image)
+    if (drawn && drawn.width >= LEAST_WIDTH)
+      placeImages(
+        ed,
+        [image],
+        drawn,
+        {
+          x: Math.max(1, Math.round(drawn.width / zoom)),
+          y: Math.max(1, Math.round(drawn.height / zoom)),
+        },
+        // whoever begins beside a frame's corner means the frame that they drag into
+        { x: from.x + Math.sign(at.x - from.x), y: from.y + Math.sign(at.y - from.y) },
+      )
     else placeImages(ed, [image], at)
     setBox(null)
     const rest = queue.slice(1)

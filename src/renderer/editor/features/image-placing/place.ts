@@ -1,11 +1,12 @@
 import { takesPicture } from '../../../../shared/document/kinds.ts'
 import { t } from '../../../../shared/i18n/index.ts'
+import { isSvgFile } from '../../../../shared/svg/sniff.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { placeFiles, readDrawingFiles, tellUnread, whileAdding } from '../../controller/drawings.ts'
 import { mediaPaint, spotAt } from '../../controller/placing.ts'
 import { type ImportedImage, isMediaFile } from '../../images/import.ts'
-import { pickImageFiles } from '../../images/pick-files.ts'
+import { pickImagesAndDrawings } from '../../images/pick-files.ts'
 import type { ImportResult } from '../../images/service.ts'
 import type { Detach } from '../../registry.ts'
 
@@ -23,14 +24,28 @@ const canTake = (ed: EditorController): boolean => {
   return ed.images.store !== null
 }
 
-/** Fills the selected shapes with pictures that the user chooses; the rest is placed by hand. */
+/** Reads drawings, and pictures and videos where the file has room for them; null without any of these. */
+const readFiles = (ed: EditorController, files: readonly File[], media: readonly File[]) =>
+  whileAdding(files, async () => ({
+    drawings: await readDrawingFiles(ed, files),
+    result: media.length > 0 && canTake(ed) ? await ed.images.import(media) : null,
+  }))
+
+/**
+ * Fills the selected shapes with pictures that the user chooses; the rest is placed by hand. Drawings come in as layers.
+ */
 export async function chooseAndPlaceImages(ed: EditorController): Promise<void> {
-  if (!canTake(ed)) return
   const chosen = ed.selection
-  const files = await pickImageFiles()
+  const files = await pickImagesAndDrawings()
   if (files.length === 0 || ed.engine.destroyed) return
-  const result = await whileAdding(files, () => ed.images.import(files))
+  const media = files.filter((file) => !isSvgFile(file))
+  const { drawings, result } = await readFiles(ed, files, media)
   if (!(await ed.whenFree())) return
+  if (drawings.length > 0) {
+    placeFiles(ed, drawings, [])
+    ed.focusCanvas()
+  }
+  if (!result) return
   tellFailed(result)
   const { images } = result
   if (images.length === 0) return
@@ -83,14 +98,9 @@ async function dropFiles(ed: EditorController, files: readonly File[], at: { x: 
   const spot = spotAt(ed, at)
   const before = ed.selection
   ed.focusCanvas()
-  const { drawings, result } = await whileAdding(files, async () => {
-    const known = await Promise.all(files.map(isMediaFile))
-    const media = files.filter((_, i) => known[i])
-    return {
-      drawings: await readDrawingFiles(ed, files),
-      result: media.length > 0 && canTake(ed) ? await ed.images.import(media) : null,
-    }
-  })
+  const known = await Promise.all(files.map(isMediaFile))
+  const media = files.filter((_, i) => known[i])
+  const { drawings, result } = await readFiles(ed, files, media)
   if ((!result && drawings.length === 0) || !(await ed.whenFree())) return
   if (result) tellFailed(result)
   const now = ed.selection

@@ -69,6 +69,7 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
       ? tools.makeImage(text, { ...options, target })
       : tools.editWithPrompt(text, options))
   }
+  const reason = routes?.find(({ providerId, available }) => providerId === route && !available)?.reason
   const title = kind === 'make' ? t('Make an image') : t('Edit with prompt')
   const drag = (over: boolean) => (event: DragEvent) => {
     event.preventDefault()
@@ -120,6 +121,7 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
           send()
         }}
       />
+      {reason && <p className="image-prompt-reason">{reason}</p>}
       <footer>
         <IconButton
           icon="24.plus"
