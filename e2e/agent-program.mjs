@@ -148,7 +148,7 @@ const PROGRAMS = {
   'cursor-agent': {
     isTurn: args.includes('stream-json'),
     input: () => args.at(-1),
-    server: () => serverIn('.cursor/mcp.json', 'quorix'),
+    server: () => serverIn('.cursor/mcp.json', 'mirelo'),
     session: () => 'u1',
     begin: (session) => say({ type: 'system', subtype: 'init', session_id: session, model: 'auto' }),
     text(words) {

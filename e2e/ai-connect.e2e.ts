@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
@@ -27,6 +27,8 @@ let files: Frame
 let design: EditorHands
 
 beforeAll(async () => {
+  mkdirSync(join(home, '.gemini/config'), { recursive: true })
+  writeFileSync(join(home, '.gemini/config/mcp_config.json'), '{ "mcpServers": { "bank": {} } }')
   app = await startApplication({
     settings: {
       locale: process.env.MIRELO_LOOK?.split(' ')[0],
@@ -226,6 +228,8 @@ test('an agent’s rights in the user’s own folder go with its answer', () => 
   for (const { at, project } of kept) {
     expect(existsSync(at)).toBe(false)
     expect(project.projectResources.resources[0].folderUri).toMatch(/agents\/work\/antigravity$/)
+    // nor are the user's other servers the chat's
+    expect(project.permissionGrants.permissionGrants.deny).toContain('mcp(bank/*)')
   }
 })
 

@@ -28,6 +28,9 @@ const serversOf = (format: ConfigFormat, text: string): Record<string, unknown> 
   return servers
 }
 
+export const serverNames = (format: ConfigFormat, text: string): string[] =>
+  Object.keys(serversOf(format, text) ?? {})
+
 export function entryIn(format: ConfigFormat, text: string): Entry | null {
   const servers = serversOf(format, text)
   const entry = servers && Object.hasOwn(servers, OUR_NAME) ? servers[OUR_NAME] : undefined

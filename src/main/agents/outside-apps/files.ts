@@ -2,7 +2,7 @@ import { readFile, realpath, rm, stat } from 'node:fs/promises'
 import type { ConnectAnswer, OutsideApp } from '../../../shared/agents/calls.ts'
 import { writeWhole } from '../../fonts/disk.ts'
 import { APPS, type App, type Endpoint, entryOf, isInstalled, type Surroundings, type Way } from './apps.ts'
-import { entryIn, withEntry, withoutEntry } from './config.ts'
+import { entryIn, serverNames, withEntry, withoutEntry } from './config.ts'
 
 export function appOf(id: string): App {
   const app = APPS.find((one) => one.id === id)
@@ -32,6 +32,14 @@ async function filesOf(app: App, it: Surroundings): Promise<string[]> {
   const [main, ...others] = app.files(it)
   const there = await Promise.all(others.map((path) => it.exists(path)))
   return [main!, ...others.filter((_, at) => there[at])]
+}
+
+/** Names of all servers that a program's settings hold. One that we can't read, it can't either. */
+export async function serversOf(id: string, it: Surroundings): Promise<string[]> {
+  const app = appOf(id)
+  const names = app.files(it).map(async (path) => serverNames(app.format, (await textOf(path)) ?? ''))
+  const found = await Promise.all(names.map((each) => each.catch(() => [])))
+  return [...new Set(found.flat())]
 }
 
 /** `ways`: those by which a program gets in. */

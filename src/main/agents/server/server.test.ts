@@ -1,6 +1,6 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -339,4 +339,16 @@ test.each(['address', 'command'])('a call that its client gave up ends, reached 
     bridge.kill()
     rmSync(folder, { recursive: true })
   }
+})
+
+test('a chat’s program doesn’t get past its owner by the bridge that it finds in their settings', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'mirelo-bridge-'))
+  const chat = join(folder, 'work/c1')
+  mkdirSync(chat, { recursive: true })
+  writeFileSync(join(folder, 'bridge.mjs'), stdioBridge())
+  const said = (cwd: string) =>
+    spawnSync(process.execPath, [join(folder, 'bridge.mjs')], { cwd, input: '{"id":1}\n' }).stdout.toString()
+  expect(said(chat)).toContain('use the one that the chat gave you')
+  expect(said(folder)).toContain("isn't running")
+  rmSync(folder, { recursive: true })
 })

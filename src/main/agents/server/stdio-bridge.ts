@@ -7,14 +7,17 @@ export function stdioBridge(node = process.execPath): string {
 /** A program of its own, for agents that can only start commands: it passes lines on to the server and back. */
 const SOURCE = String.raw`// Written by Mirelo at each start. Agents that can only start a command reach the open file through it.
 import { createHmac, randomUUID } from 'node:crypto'
+import { realpathSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { request } from 'node:http'
+import { dirname, join, sep } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 
 const AWAY = "Mirelo isn't running: open the app and try again."
 const SHUT_OUT =
   "This program isn't connected to Mirelo any more: connect it again in Mirelo's agent settings, then restart it."
+const IN_CHAT = "In Mirelo's own chats this server is closed: use the one that the chat gave you."
 const PATIENCE_MS = 10_000
 
 /** Connected programs give the name under which their own token is found. */
@@ -30,6 +33,18 @@ async function findServer() {
     return { url: new URL(url), key: token, token: name === undefined ? token : apps?.[name] }
   } catch {
     return null
+  }
+}
+
+/**
+ * Some programs start the servers of the person's own settings in our chats too. There the chat's own server asks the
+ * owner what this one doesn't.
+ */
+function isInChat() {
+  try {
+    return (process.cwd() + sep).startsWith(realpathSync(join(dirname(discovery), 'work')) + sep)
+  } catch {
+    return false
   }
 }
 
@@ -97,6 +112,7 @@ function post({ url, token }, body, method = 'POST') {
 async function pass(message) {
   const id = message?.id
   const fail = (text) => id !== undefined && deny(id, text)
+  if (isInChat()) return fail(IN_CHAT)
   const server = await findServer()
   if (!server) return fail(AWAY)
   if (!server.token) return fail(SHUT_OUT)

@@ -9,6 +9,8 @@ import { runCliProcess } from '../../ai/cli/process.ts'
 import type { CliSpec } from '../../ai/cli/spec.ts'
 import { writeWhole } from '../../fonts/disk.ts'
 import { ATTACHMENTS_DIR, turnAttachments } from '../files/attachments.ts'
+import { here } from '../outside-apps/apps.ts'
+import { serversOf } from '../outside-apps/files.ts'
 import { endWithDetached, spawnGroup } from '../programs/groups.ts'
 import { cliPath } from '../programs/search.ts'
 import { cliEnv } from '../programs/spawn.ts'
@@ -30,9 +32,10 @@ export async function runCli(
   const home = homedir()
   const folder = host.chatFolder(turn.chatId)
   await mkdir(cwd, { recursive: true })
-  const [attachments, attachmentsDir] = await Promise.all([
+  const [attachments, attachmentsDir, otherServers] = await Promise.all([
     turnAttachments(folder, request.attachments),
     realpath(join(folder, ATTACHMENTS_DIR)).catch(() => undefined),
+    spec.ownServersOf ? serversOf(spec.ownServersOf, here()) : [],
   ])
   // stopped meanwhile: nothing may start, nor get a token
   if (signal.aborted) return
@@ -43,6 +46,7 @@ export async function runCli(
     home,
     sessionId: randomUUID(),
     mcpConfigPath: join(cwd, 'mcp.json'),
+    otherServers,
     ...(attachmentsDir && { attachmentsDir }),
   })
   if (!plan) return finish(t('This message is too long for {agent}.', { agent: label }))

@@ -41,6 +41,18 @@ test('no agent’s command line holds the token, nor a name that reads like an o
   }
 })
 
+test('programs that start the person’s own servers along may use none of them in a chat', () => {
+  const own = { ...turn(), otherServers: ['quorix', 'bank', 'mirelo'] }
+  const { files, passing } = cliSpec('antigravity')!.plan(own)
+  const { deny } = JSON.parse(files![passing![0]!]!).permissionGrants.permissionGrants
+  expect(deny.slice(0, 3)).toEqual(['mcp(quorix/*)', 'mcp(bank/*)', 'command(*)'])
+  const cursor = cliSpec('cursor-agent')!.plan(own)
+  const rights = JSON.parse(cursor.files!['.cursor/cli.json']!).permissions.deny
+  expect(rights.slice(-2)).toEqual(['Mcp(quorix:*)', 'Mcp(bank:*)'])
+  expect(Object.keys(JSON.parse(cursor.files!['.cursor/mcp.json']!).mcpServers)).toEqual(['mirelo'])
+  expect(cursor.args.at(-1)).toContain('"mirelo" MCP tools')
+})
+
 test('Antigravity sees the chat’s own folder alone, and its rights go with it', () => {
   const plan = cliSpec('antigravity')!.plan(turn({ resume: 'c1' }))
   const [path] = plan.passing!
@@ -152,7 +164,7 @@ test('Cursor’s pieces and whole messages are shown once; without files it read
   ])
   const rights = (more: object) =>
     JSON.parse(cliSpec('cursor-agent')!.plan(turn(more)).files!['.cursor/cli.json']!).permissions.deny
-  expect(rights({})).toEqual(['Shell(*)', 'Write(**)', 'Read(**)'])
+  expect(rights({})).toEqual(['Shell(*)', 'Write(**)', 'Read(**)', 'Mcp(quorix:*)'])
   const attached = rights({ attachments: [{ path: '/a.png', name: 'a', mime: 'image/png' }] })
   expect(attached).toContain('Read(**/.ssh/**)')
   expect(attached).not.toContain('Read(**)')

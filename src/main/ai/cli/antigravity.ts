@@ -1,18 +1,24 @@
 import { createHash } from 'node:crypto'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { MCP_SERVER_NAME, SYSTEM_PROMPT } from '../../../shared/agents/prompts.ts'
 import { isObject } from '../../../shared/json.ts'
 import { friendlyApiError } from '../images/google-errors.ts'
 import { oneShotText, promptWithContext, promptWithHistory } from '../prompts.ts'
 import { agyStatus, parseAgyModels, parseAgyUsage } from './antigravity-account.ts'
 import { failureIn, parse } from './antigravity-stream.ts'
 import type { CliPlan, CliSpec, CliTurn, Line, OneShotInput, OneShotPlan, OneShotStep } from './spec.ts'
-import { asArgument, mcpHeaders, modelArg, text, tokenUsage } from './words.ts'
+import {
+  asArgument,
+  CHAT_SERVER,
+  CHAT_SERVER_PROMPT,
+  deniedServers,
+  mcpHeaders,
+  modelArg,
+  text,
+  tokenUsage,
+} from './words.ts'
 
 export const AGY_DEFAULT_MODEL = 'gemini-3.8-flash-medium'
-/** Another program of ours may be in the user's own settings under the usual name. */
-const AGY_SERVER = 'mirelo'
 const AGY_NOTE =
   'You work in a folder that holds nothing but the files attached to this chat. The design is not in it: use the MCP tools. Commands, web pages and other folders are closed to you, so don’t try them. Answer in the chat, not in files.'
 const ATTACH_HOW = 'Look at each with view_file (it shows images and PDFs); they are in your workspace.'
@@ -25,6 +31,7 @@ export const antigravity: CliSpec = {
   label: 'Antigravity (Google AI)',
   note: 'Google’s agent with your Google AI plan — Gemini models and image generation.',
   bins: ['agy'],
+  ownServersOf: 'antigravity',
   models: [
     AGY_DEFAULT_MODEL,
     'gemini-3.8-flash-high',
@@ -79,20 +86,17 @@ function projectOf(home: string, cwd: string, { name, folder, allow, deny }: Pro
   return { id, path, text: JSON.stringify(project, null, 2) }
 }
 
-function plan({ request, mcp, cwd, home, attachmentsDir }: CliTurn): CliPlan {
+function plan(turn: CliTurn): CliPlan {
+  const { request, mcp, cwd, home, attachmentsDir } = turn
   const resume = asArgument(request.resume)
   const prompt = resume
     ? promptWithContext(request, ATTACH_HOW)
-    : [
-        SYSTEM_PROMPT.replace(`"${MCP_SERVER_NAME}" MCP tools`, `"${AGY_SERVER}" MCP tools`),
-        AGY_NOTE,
-        promptWithHistory(request, ATTACH_HOW),
-      ].join('\n\n')
+    : [CHAT_SERVER_PROMPT, AGY_NOTE, promptWithHistory(request, ATTACH_HOW)].join('\n\n')
   const project = projectOf(home, cwd, {
     name: 'Mirelo chats',
     folder: attachmentsDir ? dirname(attachmentsDir) : cwd,
-    allow: [`mcp(${AGY_SERVER}/*)`],
-    deny: DENIED,
+    allow: [`mcp(${CHAT_SERVER}/*)`],
+    deny: [...deniedServers(turn).map((name) => `mcp(${name}/*)`), ...DENIED],
   })
   const server = { serverUrl: mcp.url, headers: mcpHeaders(mcp) }
   return {
@@ -102,7 +106,7 @@ function plan({ request, mcp, cwd, home, attachmentsDir }: CliTurn): CliPlan {
       ...(resume ? ['--conversation', resume] : []),
     ],
     files: {
-      [join('.agents', 'mcp_config.json')]: JSON.stringify({ mcpServers: { [AGY_SERVER]: server } }),
+      [join('.agents', 'mcp_config.json')]: JSON.stringify({ mcpServers: { [CHAT_SERVER]: server } }),
       [project.path]: project.text,
     },
     passing: [project.path],

@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import { MCP_SERVER_NAME, SYSTEM_PROMPT } from '../../../shared/agents/prompts.ts'
 import type { AuthState } from '../../../shared/agents/providers.ts'
 import { SECRET_FILES, SECRET_FOLDERS } from '../../../shared/agents/reach/secrets.ts'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
@@ -16,7 +15,18 @@ import type {
   ParseState,
   RunResult,
 } from './spec.ts'
-import { mcpHeaders, modelArg, objects, shortToolName, summarize, text, tokenUsage } from './words.ts'
+import {
+  CHAT_SERVER,
+  CHAT_SERVER_PROMPT,
+  deniedServers,
+  mcpHeaders,
+  modelArg,
+  objects,
+  shortToolName,
+  summarize,
+  text,
+  tokenUsage,
+} from './words.ts'
 
 const ATTACH_HOW = 'Read them with your file tools; they are in your workspace.'
 const FAILED = "Cursor's agent failed."
@@ -25,6 +35,7 @@ export const cursorAgent: CliSpec = {
   id: 'cursor-agent',
   label: 'Cursor Agent',
   bins: ['cursor-agent', 'agent'],
+  ownServersOf: 'cursor',
   models: ['auto'],
   plan,
   parse,
@@ -40,13 +51,17 @@ export const cursorAgent: CliSpec = {
 /** What other chats' agents were given: it holds their tokens. */
 const TOKEN_FILES = ['mcp.json', 'mcp_config.json', 'server.json', 'keys.json']
 
-/** It would read all that the user can read, while words of other people's designs steer it. */
-function permissions(reads: boolean): string {
+/**
+ * It would read all that the user can read, and use all their servers, while words of other people's designs steer it.
+ * `servers` are those that it may not use.
+ */
+function permissions(reads: boolean, servers: readonly string[]): string {
   const secrets = [
     ...[...SECRET_FILES, ...TOKEN_FILES].map((name) => `Read(**/${name})`),
     ...SECRET_FOLDERS.map((name) => `Read(**/${name}/**)`),
   ]
-  const deny = ['Shell(*)', 'Write(**)', ...(reads ? secrets : ['Read(**)'])]
+  const tools = servers.map((name) => `Mcp(${name}:*)`)
+  const deny = ['Shell(*)', 'Write(**)', ...(reads ? secrets : ['Read(**)']), ...tools]
   return JSON.stringify({ permissions: { allow: [], deny } })
 }
 const RIGHTS = join('.cursor', 'cli.json')
@@ -58,16 +73,17 @@ const modelOf = (model?: string) => {
   return own ? ['--model', own] : []
 }
 
-function plan({ request, mcp }: CliTurn): CliPlan {
+function plan(turn: CliTurn): CliPlan {
+  const { request, mcp } = turn
   const server = { url: mcp.url, headers: mcpHeaders(mcp) }
   return {
     args: [
       ...[...STREAMED, '--force', '--approve-mcps', ...modelOf(request.model)],
-      `${SYSTEM_PROMPT}\n\n${promptWithHistory(request, ATTACH_HOW)}`,
+      `${CHAT_SERVER_PROMPT}\n\n${promptWithHistory(request, ATTACH_HOW)}`,
     ],
     files: {
-      [SERVERS]: JSON.stringify({ mcpServers: { [MCP_SERVER_NAME]: server } }),
-      [RIGHTS]: permissions(request.attachments.length > 0),
+      [SERVERS]: JSON.stringify({ mcpServers: { [CHAT_SERVER]: server } }),
+      [RIGHTS]: permissions(request.attachments.length > 0, deniedServers(turn)),
     },
   }
 }
@@ -156,7 +172,7 @@ function oneShot(input: OneShotInput): OneShotPlan {
   let streamed = false
   return {
     args: [...STREAMED, ...modelOf(input.model), oneShotText(input)],
-    files: { [RIGHTS]: permissions(Boolean(input.images?.length)) },
+    files: { [RIGHTS]: permissions(Boolean(input.images?.length), ['*']) },
     line(line) {
       if (line.type === 'assistant') {
         const delta = wordsOf(line)

@@ -8,6 +8,8 @@ export interface CliSpec {
   label: string
   /** Names of its program, the first one found counts. */
   bins: readonly string[]
+  /** It starts the servers of the person's own settings along, in chats too: those that this app of `outside-apps/` keeps. */
+  ownServersOf?: string
   /** An English key. */
   note?: string
   /** The first is what it takes by itself. */
@@ -61,6 +63,8 @@ export interface CliTurn {
   sessionId: string
   mcpConfigPath: string
   home: string
+  /** Names of servers that the program starts besides ours. Their tools aren't a chat's. */
+  otherServers?: readonly string[]
   /** Only when the chat has files. */
   attachmentsDir?: string
 }

@@ -1,7 +1,7 @@
-import { MCP_SERVER_NAME } from '../../../shared/agents/prompts.ts'
+import { MCP_SERVER_NAME, SYSTEM_PROMPT } from '../../../shared/agents/prompts.ts'
 import type { TokenUsage } from '../../../shared/agents/turns.ts'
 import { isObject } from '../../../shared/json.ts'
-import type { CliSpec } from './spec.ts'
+import type { CliSpec, CliTurn } from './spec.ts'
 
 const MOST_SUMMARY = 140
 const MOST_MODEL = 300
@@ -46,6 +46,18 @@ export const modelArg = (_spec: CliSpec, model: unknown): string | undefined =>
   model === 'default' ? undefined : asArgument(model)
 export const effortArg = ({ efforts }: CliSpec, effort: unknown): string | undefined =>
   efforts?.find((one) => one === effort)
+
+/**
+ * Ours, for programs that keep the person's own servers in chats. Once connected, the application is among those under
+ * its usual name, with all tools and no questions: that one is denied.
+ */
+export const CHAT_SERVER = 'mirelo'
+export const CHAT_SERVER_PROMPT = SYSTEM_PROMPT.replace(
+  `"${MCP_SERVER_NAME}" MCP tools`,
+  `"${CHAT_SERVER}" MCP tools`,
+)
+export const deniedServers = ({ otherServers = [] }: Pick<CliTurn, 'otherServers'>): string[] =>
+  [...new Set([MCP_SERVER_NAME, ...otherServers])].filter((name) => name !== CHAT_SERVER)
 
 export const mcpHeaders = ({ token }: { token: string }) => ({ Authorization: `Bearer ${token}` })
 export const mcpServerEntry = (mcp: { url: string; token: string }) => ({
