@@ -281,9 +281,11 @@ CREATE TABLE objects (
   id TEXT PRIMARY KEY,
   sha256 TEXT NOT NULL,
   size BIGINT NOT NULL,
-  at BIGINT NOT NULL
+  at BIGINT NOT NULL,
+  arriving_for TEXT                  -- whose storage it takes while its bytes come in; null afterwards
 );
 CREATE INDEX objects_content ON objects (sha256, size);
+CREATE INDEX objects_arriving ON objects (arriving_for) WHERE arriving_for IS NOT NULL;
 
 -- Equal bytes are stored once, but a file has only what was sent to it.
 CREATE TABLE file_blobs (
@@ -692,6 +694,7 @@ CREATE TABLE plugin_versions (
   created_at BIGINT NOT NULL,
   PRIMARY KEY (plugin_id, version)
 );
+CREATE INDEX plugin_versions_user ON plugin_versions (user_id);
 
 CREATE TABLE plugin_parts (
   plugin_id TEXT NOT NULL,

@@ -16,8 +16,7 @@ import { postgresBus } from './engines/postgres-bus.ts'
 import { openProvider } from './engines/provider.ts'
 import { type Bucket, bucketObjects } from './engines/s3.ts'
 import { openSqlite } from './engines/sqlite.ts'
-import { discard } from './files/bytes.ts'
-
+import { discard, forgetArriving } from './files/bytes.ts'
 import { makeApp } from './http/app.ts'
 import { noPassing, openPassing } from './http/passing.ts'
 import { startLetters } from './jobs/letters.ts'
@@ -56,6 +55,7 @@ export async function startService(settings: Settings): Promise<Running> {
       idle: new Map(),
       dieUntold: false,
     }
+    if (!settings.peer) await forgetArriving(db)
     const keys = openDataKeys(db, vault)
     const service: Service = {
       keys,

@@ -43,8 +43,10 @@ export async function usageOf(db: Db, userId: string) {
          + ${sum('library_versions', `library_key IN (${own})`)} AS libraries,
        (SELECT COUNT(*) FROM previews WHERE user_id = $1) AS previews,
        ${sum('preview_files', 'preview_id IN (SELECT id FROM previews WHERE user_id = $1)')} AS shown,
-       ${sum('uploads', 'file_key IN (SELECT key FROM files WHERE owner_id = $1)')} AS arriving,
-       ${sum('plugin_parts', 'plugin_id IN (SELECT id FROM plugins WHERE user_id = $1)')} AS plugins,
+       ${sum('uploads', 'file_key IN (SELECT key FROM files WHERE owner_id = $1)')}
+         + ${sum('objects', 'arriving_for = $1')} AS arriving,
+       ${sum('plugin_versions', 'user_id = $1', 'octet_length(record)')}
+         + ${sum('plugin_parts', `(plugin_id, version) IN (${VERSIONS})`)} AS plugins,
        ${sum('fonts', `uploaded_by = $1 AND org_id IN (${ORGS})`)} AS fonts`,
     [userId],
   )
@@ -59,6 +61,8 @@ export async function usageOf(db: Db, userId: string) {
 
 /** Whoever left an organisation can't remove the fonts they shared there. */
 const ORGS = 'SELECT org_id FROM org_people WHERE user_id = $1'
+
+const VERSIONS = 'SELECT plugin_id, version FROM plugin_versions WHERE user_id = $1'
 
 const sum = (table: string, which: string, column = 'size') =>
   `(SELECT CAST(COALESCE(SUM(${column}), 0) AS BIGINT) FROM ${table} WHERE ${which})`
@@ -110,10 +114,10 @@ async function requireServerRoom(service: Service, more: number) {
 /** People who edit get a tenth more than uploads: a picture too many stops nobody in the middle of a word. */
 const CHANGES_MORE = 1.1
 
-/** Whether changes may still be stored in an account's files. */
-export async function hasRoomForChanges(service: Service, db: Db, userId: string): Promise<boolean> {
+/** Bytes that may still be stored of what people do in an account's files. */
+export async function roomForChanges(service: Service, db: Db, userId: string): Promise<number> {
   const limit = await limitOf(service, db, userId, 'storage_bytes')
-  return (await usageOf(db, userId)).storageBytes < limit * CHANGES_MORE
+  return limit * CHANGES_MORE - (await usageOf(db, userId)).storageBytes
 }
 
 /**

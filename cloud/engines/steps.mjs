@@ -416,4 +416,7 @@ export const steps = [
    );
    CREATE INDEX data_keys_org ON data_keys (org_id);`,
   'ALTER TABLE org_people ADD COLUMN offered TEXT',
+  `ALTER TABLE objects ADD COLUMN arriving_for TEXT;
+   CREATE INDEX objects_arriving ON objects (arriving_for) WHERE arriving_for IS NOT NULL;
+   CREATE INDEX plugin_versions_user ON plugin_versions (user_id);`,
 ]

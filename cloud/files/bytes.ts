@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { Readable } from 'node:stream'
+import { requireRoom } from '../accounts/quotas.ts'
 import { type Db, one } from '../engines/db.ts'
 import { SizeError } from '../engines/objects.ts'
 import { placeOf } from '../engines/placed.ts'
@@ -44,14 +45,63 @@ export async function* arriving(stream: Readable): AsyncGenerator<Uint8Array> {
   }
 }
 
+/** Whose storage bytes take. An organisation says where they lie. */
+interface Owner {
+  owner_id: string
+  org_id: string | null
+}
+
+/**
+ * Receives bytes for `use`, which keeps them. They count from the start on, so that calls left open fill no disk beside
+ * the quota; what comes to nothing leaves no byte and takes nobody's room. `judge` refuses them by what is stored and
+ * `more` bytes.
+ */
+export async function takeIn<T>(
+  service: Service,
+  { stream, size }: { stream: Readable; size: number },
+  owner: Owner,
+  use: (received: Received) => Promise<T>,
+  judge = (t: Db, more: number) => requireRoom(service, t, owner.owner_id, 'storage_bytes', more),
+): Promise<T> {
+  const { db } = service
+  await judge(db, size)
+  const id = await placedId(service, owner)
+  await db.tx(async (t) => {
+    await addObject(service, t, id, size, owner.owner_id)
+    // others may have come at the same moment
+    await judge(t, 0)
+  })
+  let received: Received | undefined
+  try {
+    received = await write(service, id, stream, size)
+    return await use(received)
+  } catch (error) {
+    const left = await db
+      .all(`${ARRIVED} WHERE id = $1 AND arriving_for IS NOT NULL RETURNING id`, [id])
+      .catch(() => [])
+    // none is left of what was kept after all, with only the word of it lost
+    if (received && left.length > 0) await discard(service, id).catch(() => {})
+    throw error
+  }
+}
+
+const ARRIVED = 'UPDATE objects SET arriving_for = NULL'
+
+/** What a process that ended was receiving. Only while no other works on the database. */
+export const forgetArriving = (db: Db) =>
+  // on a full disk the service starts all the same, for somebody to make room
+  db.all(`${ARRIVED} WHERE arriving_for IS NOT NULL`).catch(() => {})
+
+/** The same for bytes that take nobody's storage. */
 export async function receive(
   service: Service,
   { stream, size }: { stream: Readable; size: number },
-  /** Whose bytes they are: an organisation says where they lie. */
-  owner: { org_id: string | null } | null = null,
 ): Promise<Received> {
+  return write(service, await newObject(service, size, null), stream, size)
+}
+
+async function write(service: Service, id: string, stream: Readable, size: number): Promise<Received> {
   const { bytes, digest } = hashing(arriving(stream))
-  const id = await newObject(service, size, owner)
   await service.objects.put(id, bytes, size).catch(async (error) => {
     // a store that fails would fail in this too, and take as long again: what is left is swept away
     if (!(error instanceof SizeError)) throw error
@@ -75,14 +125,17 @@ export async function newObject(
   owner: { org_id: string | null } | null,
 ): Promise<string> {
   const id = await placedId(service, owner)
-  await service.db.all('INSERT INTO objects (id, sha256, size, at) VALUES ($1, $2, $3, $4)', [
-    id,
-    '',
-    size,
-    service.now(),
-  ])
+  await addObject(service, service.db, id, size)
   return id
 }
+
+const addObject = (service: Service, t: Db, id: string, size: number, arrivingFor: string | null = null) =>
+  t.all("INSERT INTO objects (id, sha256, size, at, arriving_for) VALUES ($1, '', $2, $3, $4)", [
+    id,
+    size,
+    service.now(),
+    arrivingFor,
+  ])
 
 export async function discard(service: Service, id: string): Promise<void> {
   await service.objects.drop(id)
@@ -124,7 +177,8 @@ export async function keep(
         ])
           await t.all(`UPDATE ${table} SET object = $1 WHERE object = $2`, [id, known.id])
       }
-      if (!same) await t.all('UPDATE objects SET sha256 = $1 WHERE id = $2', [sha256, id])
+      if (!same)
+        await t.all('UPDATE objects SET sha256 = $1, arriving_for = NULL WHERE id = $2', [sha256, id])
       await point(t, same?.id ?? id)
       kept = same?.id ?? id
     })

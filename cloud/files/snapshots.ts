@@ -1,6 +1,6 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { FileRow } from '../access/access.ts'
-import { requireRoom } from '../accounts/quotas.ts'
+import { exceeded, limitOf, requireRoom, roomForChanges } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { SEAL } from '../engines/data-keys.ts'
 import { type Db, one } from '../engines/db.ts'
@@ -38,6 +38,37 @@ export async function readSnapshot(service: Service, room: string, atMost?: numb
   return { bytes: await service.objects.get(object), size, headers: { 'x-seq': String(seq), 'x-sha1': sha1 } }
 }
 
+/** An honest snapshot outgrows the last one and all changes since by no more: letters' outlines come with it. */
+const GROWTH = 4
+const SLACK = 2 ** 20
+
+/**
+ * Refuses a snapshot of `size` for which its file's owner has no room, with `more` bytes that aren't counted yet. The
+ * first is an upload like others. Later ones hold what people did, and without them their changes would pile up: what can
+ * be the snapshot of changes is stored as long as those are, and once behind the last of them.
+ */
+export async function requireRoomAt(
+  service: Service,
+  t: Db,
+  { key, owner_id: owner }: FileRow,
+  { seq, size, more }: { seq: number; size: number; more: number },
+): Promise<void> {
+  const newest = await newestOf(t, key)
+  if (!newest) return requireRoom(service, t, owner, 'storage_bytes', more)
+  const left = (await roomForChanges(service, t, owner)) - more
+  if (left >= 0) return
+  const [{ last, since, arriving }] = await t.all<{ last: number; since: number; arriving: number }>(
+    `SELECT COALESCE(MAX(seq), 0) AS last, CAST(COALESCE(SUM(length(bytes)), 0) AS BIGINT) AS since,
+       (SELECT CAST(COALESCE(SUM(size), 0) AS BIGINT) FROM objects WHERE arriving_for = $3) AS arriving
+     FROM frames WHERE room = $1 AND seq > $2`,
+    [key, newest.seq, owner],
+  )
+  const most = GROWTH * (newest.size + since) + SLACK
+  const areChangesStored = left + size > 0
+  if (areChangesStored ? size <= most : seq === last && arriving + more <= most) return
+  throw exceeded('storage_bytes', await limitOf(service, t, owner, 'storage_bytes'))
+}
+
 /** Stores a room's document as it is after frame `seq`. */
 export async function keepSnapshot(
   service: Service,
@@ -59,11 +90,7 @@ export async function keepSnapshot(
     const room = await one(t.all<{ head: number }>('SELECT head FROM rooms WHERE key = $1', [key]))
     if (newest ? seq < newest.seq : seq > 0) throw new Refusal('head_moved', 'The file has moved on')
     if (seq > (room?.head ?? 0)) throw new Refusal('invalid', 'The file isn’t there yet', { field: 'seq' })
-    if (!newest) {
-      mayFill(service, file, caller)
-      // later ones make room, for the changes before them go
-      await requireRoom(service, t, file.owner_id, 'storage_bytes', size)
-    }
+    if (!newest) mayFill(service, file, caller)
     const now = service.now()
     await t.all(
       `INSERT INTO snapshots (room, seq, object, sha1, size, by_user, at) VALUES ($1, $2, $3, $4, $5, $6, $7)`,

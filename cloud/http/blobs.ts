@@ -1,7 +1,7 @@
+import type { Readable } from 'node:stream'
 import { LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
 import type { FileRow } from '../access/access.ts'
 import { countToday, requireRoom } from '../accounts/quotas.ts'
-import type { Caller } from '../accounts/sessions.ts'
 import { one, places } from '../engines/db.ts'
 import {
   arriving,
@@ -11,7 +11,7 @@ import {
   newObject,
   placedId,
   type Received,
-  receive,
+  takeIn,
   wrongHash,
 } from '../files/bytes.ts'
 import { notFound, Refusal } from '../refusal.ts'
@@ -33,21 +33,16 @@ export const registerBlobs: Group = (serve, service) => {
     return { bytes: await objects.get(blob.object), size: blob.size, headers: UNCHANGING }
   })
 
-  /** Files count for their owner, uploads for who sends them. */
-  async function mayUpload(file: FileRow, caller: Caller, size: number) {
-    await requireRoom(service, db, file.owner_id, 'storage_bytes', size)
-    await countToday(service, caller.user.id, 'uploads_per_day')
-  }
-
   serve('PUT /files/:key/blobs/:sha1', async ({ params, bytes, access, caller, judgeAgain }) => {
     if (await blobOf(service, params)) {
       bytes.stream.resume()
       return {}
     }
-    await mayUpload(access.file, caller, bytes.size)
-    const received = await receive(service, bytes, access.file)
-    await judgeAgain()
-    await keepBlob(service, access.file, params.sha1, received)
+    await countToday(service, caller.user.id, 'uploads_per_day')
+    await takeIn(service, bytes, access.file, async (received) => {
+      await judgeAgain()
+      await keepBlob(service, access.file, params.sha1, received)
+    })
     return {}
   })
 
@@ -82,7 +77,9 @@ export const registerBlobs: Group = (serve, service) => {
       ),
     )
     if (begun) return { uploadId: begun.id, partSize: SIZES.blobPart }
-    await mayUpload(access.file, caller, body.size)
+    // files count for their owner, uploads for who sends them
+    await requireRoom(service, db, access.file.owner_id, 'storage_bytes', body.size)
+    await countToday(service, caller.user.id, 'uploads_per_day')
     const uploadId = await placedId(service, access.file)
     await db.tx(async (t) => {
       await t.all(
@@ -105,6 +102,8 @@ export const registerBlobs: Group = (serve, service) => {
     return upload
   }
   const partsOf = ({ size }: Upload) => Math.ceil(size / SIZES.blobPart)
+  /** Parts that come in. Whoever sends one again has given up the first try: only one takes room. */
+  const onTheirWay = new Map<string, Readable>()
 
   serve('PUT /files/:key/blobs/:sha1/uploads/:upload/parts/:part', async ({ params, bytes }) => {
     const upload = await uploadOf(params)
@@ -112,8 +111,14 @@ export const registerBlobs: Group = (serve, service) => {
     if (!(Number.isInteger(part) && part >= 1 && part <= partsOf(upload))) throw notFound()
     const size = Math.min(SIZES.blobPart, upload.size - (part - 1) * SIZES.blobPart)
     if (bytes.size !== size) throw new Refusal('invalid', `Part ${part} has ${size} bytes`)
-    const hashed = hashing(arriving(bytes.stream))
-    await objects.parts.put(upload.id, part, hashed.bytes, size)
+    const { stream } = bytes
+    const hashed = hashing(arriving(stream))
+    const place = `${upload.id} ${part}`
+    onTheirWay.get(place)?.destroy(new Refusal('busy', 'This part is sent again'))
+    onTheirWay.set(place, stream)
+    await objects.parts.put(upload.id, part, hashed.bytes, size).finally(() => {
+      if (onTheirWay.get(place) === stream) onTheirWay.delete(place)
+    })
     return { part, sha1: hashed.digest().sha1 }
   })
 
@@ -182,12 +187,10 @@ async function keepBlob(
   }
   await keep(service, received, async (t, object) => {
     if (uploadId) await t.all('UPDATE uploads SET size = 0 WHERE id = $1', [uploadId])
-    const added = await t.all(
+    await t.all(
       `INSERT INTO file_blobs (file_key, sha1, object, size) VALUES ($1, $2, $3, $4)
-       ON CONFLICT (file_key, sha1) DO NOTHING RETURNING sha1`,
+       ON CONFLICT (file_key, sha1) DO NOTHING`,
       [file.key, sha1, object, received.size],
     )
-    // there was room when it began, but others may have come in meanwhile
-    if (added.length > 0) await requireRoom(service, t, file.owner_id, 'storage_bytes', 0)
   })
 }

@@ -6,7 +6,6 @@ import { Count, Sha1, Text } from '../../src/shared/cloud/records.ts'
 import type { BranchReview } from '../../src/shared/store/branches.ts'
 import { type Access, hasFile } from '../access/access.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
-import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import {
   type BranchRow,
@@ -20,7 +19,7 @@ import { merge, requireActive, update } from '../branches/carry.ts'
 import { ring } from '../comments/tell.ts'
 import { one, places } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
-import { arriving, keep, receive } from '../files/bytes.ts'
+import { arriving, keep, takeIn } from '../files/bytes.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import type { Call, Group } from './serve.ts'
@@ -108,19 +107,18 @@ export const registerBranches: Group = (serve, service) => {
 
   serve('PUT /branches/:key/base', async ({ params: { key }, query, bytes, access, judgeAgain }) => {
     requireEditor(access)
-    await requireRoom(service, db, access.file.owner_id, 'storage_bytes', bytes.size)
-    const received = await receive(service, bytes, access.file)
-    await judgeAgain()
-    await keep(service, received, async (t, object) => {
-      const { base_seq } = await branchOf(t, key)
-      // nobody changes what the branch was made from or brought up to
-      const isFixed = Number(query.seq) <= base_seq
-      await t.all(
-        `INSERT INTO branch_bases (branch, seq, object, size) VALUES ($1, $2, $3, $4)
-         ON CONFLICT (branch, seq) DO ${isFixed ? 'NOTHING' : 'UPDATE SET object = $3, size = $4'}`,
-        [key, Number(query.seq), object, received.size],
-      )
-      await requireRoom(service, t, access.file.owner_id, 'storage_bytes', 0)
+    await takeIn(service, bytes, access.file, async (received) => {
+      await judgeAgain()
+      await keep(service, received, async (t, object) => {
+        const { base_seq } = await branchOf(t, key)
+        // nobody changes what the branch was made from or brought up to
+        const isFixed = Number(query.seq) <= base_seq
+        await t.all(
+          `INSERT INTO branch_bases (branch, seq, object, size) VALUES ($1, $2, $3, $4)
+           ON CONFLICT (branch, seq) DO ${isFixed ? 'NOTHING' : 'UPDATE SET object = $3, size = $4'}`,
+          [key, Number(query.seq), object, received.size],
+        )
+      })
     })
     return {}
   })

@@ -369,6 +369,61 @@ it('counts what is on its way, so that nobody fills the disk with halves', async
   expect(items).toMatchObject([{ kind: 'capacity_warning' }])
 })
 
+it('counts uploads that are left open until they end, however they do', async () => {
+  const { db, origin } = cloud.service
+  const { id: owner, token } = cloud.people.viewer
+  await db.all("INSERT INTO quotas (user_id, kind, most) VALUES ($1, 'storage_bytes', 3000)", [owner])
+  const key = await cloud.addFile({ owner_id: owner })
+  const bytes = bytesOf('x'.repeat(2000))
+  const used = async () => (await cloud.call('viewer', 'GET /me/usage')).json.usage.storageBytes
+  const paths = [1, 2, 3].map((n) => `/files/${key}/blobs/${sha1(bytesOf(`${n}`))}`)
+  const open = [...paths, `/previews/${'o'.repeat(22)}/doc`].map((path) => {
+    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/octet-stream' }
+    const call = request(`${origin}${path}`, {
+      method: 'PUT',
+      headers: { ...headers, 'content-length': bytes.length },
+    })
+    const answer = new Promise((done) => {
+      call.on('response', (got) => done(got.resume().statusCode))
+      call.on('error', () => done(null))
+    })
+    call.write(bytes.subarray(1))
+    return { call, answer }
+  })
+  const refused = new Set()
+  for (const { answer } of open) void answer.then((status) => refused.add([status, refused.size]))
+  await expect.poll(() => [...refused]).toEqual([0, 1, 2].map((i) => [403, i]))
+  expect(await used()).toBe(2000)
+  for (const { call } of open) call.destroy()
+  await expect.poll(used).toBe(0)
+  // nor does room stay taken by what came whole, and can't be kept
+  const sent = { params: { key, sha1: sha1(bytes) }, bytes: bytes.slice(1) }
+  expect((await cloud.call('viewer', 'PUT /files/:key/blobs/:sha1', sent)).json.code).toBe('hash_mismatch')
+  expect(await used()).toBe(0)
+})
+
+it('stores the snapshots of what is drawn in a full account, and nothing larger', async () => {
+  const { db } = cloud.service
+  const { id: owner } = cloud.people.viewer
+  const allow = (most: number) =>
+    db.all(
+      `INSERT INTO quotas (user_id, kind, most) VALUES ($1, 'storage_bytes', $2)
+       ON CONFLICT (user_id, kind) DO UPDATE SET most = excluded.most`,
+      [owner, most],
+    )
+  await allow(10_000)
+  const key = await cloud.addFile({ owner_id: owner })
+  const status = async (seq: number, size: number) =>
+    (await putSnapshot(key, seq, 'x'.repeat(size), 'editor')).status
+  expect(await status(0, 1000)).toBe(200)
+  await edited(key, 6)
+  for (const seq of [1, 3, 6]) expect(await status(seq, 3_000_000)).toBe(403)
+  // letters' outlines may make it much larger than all that was drawn
+  expect(await status(3, 100_000)).toBe(200)
+  // from here on nobody's changes are stored, so that the last of them need one more, and no others
+  expect([await status(4, 1000), await status(5, 1000), await status(6, 1000)]).toEqual([403, 403, 200])
+})
+
 it('marks versions with those who edited, and autosaves seldom', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'first')

@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto'
 import { SIZES, TRIES } from '../../src/shared/cloud/limits.ts'
 import { packFrames } from '../../src/shared/cloud/room.ts'
-import { exceeded, hasRoomForChanges, limitOf, requireRoom } from '../accounts/quotas.ts'
+import { exceeded, limitOf, roomForChanges } from '../accounts/quotas.ts'
 import { countTry } from '../counting.ts'
-import { one } from '../engines/db.ts'
-import { receive, wrongHash } from '../files/bytes.ts'
+import { type Db, one } from '../engines/db.ts'
+import { type Received, takeIn, wrongHash } from '../files/bytes.ts'
 import { nextIds } from '../files/ids.ts'
-import { keepSnapshot, readSnapshot } from '../files/snapshots.ts'
+import { keepSnapshot, readSnapshot, requireRoomAt } from '../files/snapshots.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import { downFrame, readFrames, schemaText } from '../rooms/frames.ts'
 import type { Group } from './serve.ts'
@@ -27,13 +27,15 @@ export const registerContent: Group = (serve, service) => {
   )
 
   serve('PUT /files/:key/snapshot', async ({ params, query, bytes, caller, access, judgeAgain }) => {
-    // nobody sends a gigabyte to hear that there is no room for it
-    if (query.seq === '0') await requireRoom(service, db, access.file.owner_id, 'storage_bytes', bytes.size)
-    const received = await receive(service, bytes, access.file)
-    await service.line.run(params.key, async () => {
-      await judgeAgain()
-      await keepSnapshot(service, access.file, Number(query.seq), caller, received)
-    })
+    const { file } = access
+    const seq = Number(query.seq)
+    const judge = (t: Db, more: number) => requireRoomAt(service, t, file, { seq, size: bytes.size, more })
+    const store = (received: Received) =>
+      service.line.run(params.key, async () => {
+        await judgeAgain()
+        await keepSnapshot(service, file, seq, caller, received)
+      })
+    await takeIn(service, bytes, file, store, judge)
     return {}
   })
 
@@ -63,7 +65,7 @@ export const registerContent: Group = (serve, service) => {
 
   serve('PUT /files/:key/thumbnail', async ({ params, bytes, access, judgeAgain }) => {
     const { owner_id: owner } = access.file
-    if (!(await hasRoomForChanges(service, db, owner)))
+    if ((await roomForChanges(service, db, owner)) <= 0)
       throw exceeded('storage_bytes', await limitOf(service, db, owner, 'storage_bytes'))
     const picture = Buffer.concat(await bytes.stream.toArray())
     await judgeAgain()

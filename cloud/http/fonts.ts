@@ -1,8 +1,8 @@
 import type { GoogleFamily } from '../../src/shared/fonts/face.ts'
 import { GOOGLE_ADDRESSES, parseCatalog } from '../../src/shared/fonts/google.ts'
-import { countToday, requireRoom } from '../accounts/quotas.ts'
+import { countToday } from '../accounts/quotas.ts'
 import { one } from '../engines/db.ts'
-import { discard, keep, receive } from '../files/bytes.ts'
+import { keep, takeIn } from '../files/bytes.ts'
 import {
   addFont,
   dropFonts,
@@ -66,27 +66,24 @@ export const registerFonts: Group = (serve, service) => {
     const { id: userId } = caller.user
     await fontPlace(db, caller, params, 'manage')
     // fonts count for who uploads them
-    await requireRoom(service, db, userId, 'storage_bytes', bytes.size)
     await countToday(service, userId, 'uploads_per_day')
-    const received = await receive(service, bytes)
-    const font = await readFont(service, received).catch(async (error) => {
-      await discard(service, received.id)
-      throw error
-    })
     const id = random(20)
-    const { sha1, size } = received
-    const own = { id, sha1, size, file_name: fileName(header('x-font-file-name')), uploaded_by: userId }
     let replaced: { id: string; family: string }[] = []
-    await keep(service, received, async (t, object) => {
-      // they may have lost the right to it while the bytes came in
-      const place = await fontPlace(t, caller, params, 'manage')
-      const row = { ...own, object, uploaded_at: service.now() }
-      replaced = await addFont(t, place, font, row, query.onConflict === 'replace')
-      await requireRoom(service, t, userId, 'storage_bytes', 0)
+    const family = await takeIn(service, bytes, { owner_id: userId, org_id: null }, async (received) => {
+      const font = await readFont(service, received)
+      const { sha1, size } = received
+      const own = { id, sha1, size, file_name: fileName(header('x-font-file-name')), uploaded_by: userId }
+      await keep(service, received, async (t, object) => {
+        // they may have lost the right to it while the bytes came in
+        const place = await fontPlace(t, caller, params, 'manage')
+        const row = { ...own, object, uploaded_at: service.now() }
+        replaced = await addFont(t, place, font, row, query.onConflict === 'replace')
+      })
+      return font.family
     })
     await tellFonts(service, params.org)
     const named = ({ id, family }: { id: string; family: string }) => ({ id, family })
-    return { uploaded: [{ id, family: font.family }], replaced: replaced.map(named) }
+    return { uploaded: [{ id, family }], replaced: replaced.map(named) }
   }
   serve('PUT /orgs/:org/fonts', upload)
   serve('PUT /orgs/:org/teams/:team/fonts', upload)

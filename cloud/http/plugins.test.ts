@@ -80,6 +80,15 @@ it('shows a plugin to its organisation once all of it is there', async () => {
   const old = await cloud.call('viewer', 'GET /plugins/:id/parts/:version/:part', get('code'))
   expect(old.text).toBe('run()')
 
+  // manifests take room, too
+  const { db } = cloud.service
+  const { id: editor } = cloud.people.editor
+  await db.all("INSERT INTO quotas (user_id, kind, most) VALUES ($1, 'storage_bytes', 1000)", [editor])
+  const large = await start('editor', { code: 'x', 'ui:main': 'x' }, undefined, {
+    main: `${'x'.repeat(1000)}.html`,
+  })
+  expect(large.json.code).toBe('quota_exceeded')
+
   const left = (await start('editor', { code: 'left' })).json.plugin.id
   await dropUnfinished(cloud.service.db, cloud.service.now() + 1)
   expect((await send('editor', left, 1, 'code', 'left')).status).toBe(404)

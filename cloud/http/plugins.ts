@@ -5,7 +5,7 @@ import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { ring, tellInbox } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
-import { discard, keep, receive, wrongHash } from '../files/bytes.ts'
+import { keep, takeIn, wrongHash } from '../files/bytes.ts'
 import { partOf } from '../orgs/desk.ts'
 import { passGatesTo } from '../orgs/gates.ts'
 import { type By, type Org, orgOf } from '../orgs/orgs.ts'
@@ -52,9 +52,19 @@ export const registerPlugins: Group = (serve, service) => {
     plugins: await pluginsOf(db, await orgOf(db, caller, params.org, 'member'), caller.user.id),
   }))
   serve('POST /orgs/:org/plugins', ({ caller, params, body }) =>
-    db.tx(async (t) =>
-      startVersion(t, await orgOf(t, caller, params.org, 'member'), caller.user.id, service.now(), body),
-    ),
+    db.tx(async (t) => {
+      const { id } = caller.user
+      const started = await startVersion(
+        t,
+        await orgOf(t, caller, params.org, 'member'),
+        id,
+        service.now(),
+        body,
+      )
+      // its manifest lies here from now on, and room is kept for its parts
+      await requireRoom(service, t, id, 'storage_bytes', 0)
+      return started
+    }),
   )
   serve('GET /plugins/:id', async (call) => {
     const { org } = await found(call)
@@ -85,20 +95,17 @@ export const registerPlugins: Group = (serve, service) => {
       ),
     )
     if (!part) throw notFound()
-    await requireRoom(service, db, caller.user.id, 'storage_bytes', bytes.size)
-    const received = await receive(service, bytes)
-    if (received.sha1 !== part.sha1 || received.size !== part.size) {
-      await discard(service, received.id)
-      throw wrongHash()
-    }
-    await keep(service, received, (t, object) =>
-      t.all('UPDATE plugin_parts SET object = $4 WHERE plugin_id = $1 AND version = $2 AND name = $3', [
-        id,
-        version,
-        name,
-        object,
-      ]),
-    )
+    await takeIn(service, bytes, { owner_id: caller.user.id, org_id: null }, async (received) => {
+      if (received.sha1 !== part.sha1 || received.size !== part.size) throw wrongHash()
+      await keep(service, received, (t, object) =>
+        t.all('UPDATE plugin_parts SET object = $4 WHERE plugin_id = $1 AND version = $2 AND name = $3', [
+          id,
+          version,
+          name,
+          object,
+        ]),
+      )
+    })
     return {}
   })
   serve('GET /plugins/:id/parts/:version/:part', async (call) => {

@@ -7,7 +7,7 @@ import { previewFault } from '../access/forbidden.ts'
 import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { type Db, one } from '../engines/db.ts'
-import { discard, keep, receive, wrongHash } from '../files/bytes.ts'
+import { keep, takeIn, wrongHash } from '../files/bytes.ts'
 import { dropPreviews } from '../files/previews.ts'
 import { closedBy } from '../orgs/folders.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
@@ -87,22 +87,17 @@ export const registerPreviews: Group = (serve, service) => {
     if ((await rowOf(db, id))?.user_id !== user.id) throw forbidden()
   }
 
-  async function put(id: string, name: string, bytes: Parameters<typeof receive>[1], caller: Caller) {
+  async function put(id: string, name: string, bytes: Parameters<typeof takeIn>[1], caller: Caller) {
     await ownPreview(id, caller)
-    await requireRoom(service, db, caller.user.id, 'storage_bytes', bytes.size)
-    const received = await receive(service, bytes)
-    if (name !== 'doc' && received.sha1 !== name) {
-      await discard(service, received.id)
-      throw wrongHash()
-    }
-    await keep(service, received, async (t, object) => {
-      await t.all(
-        `INSERT INTO preview_files (preview_id, name, object, size) VALUES ($1, $2, $3, $4)
-         ON CONFLICT (preview_id, name) DO UPDATE SET object = $3, size = $4`,
-        [id, name, object, received.size],
+    await takeIn(service, bytes, { owner_id: caller.user.id, org_id: null }, async (received) => {
+      if (name !== 'doc' && received.sha1 !== name) throw wrongHash()
+      await keep(service, received, (t, object) =>
+        t.all(
+          `INSERT INTO preview_files (preview_id, name, object, size) VALUES ($1, $2, $3, $4)
+           ON CONFLICT (preview_id, name) DO UPDATE SET object = $3, size = $4`,
+          [id, name, object, received.size],
+        ),
       )
-      // others may have come in meanwhile
-      await requireRoom(service, t, caller.user.id, 'storage_bytes', 0)
     })
     return {}
   }

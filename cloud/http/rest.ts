@@ -106,8 +106,9 @@ export const registerRest: Group = (serve, service) => {
   })
 
   serve('PUT /files/:key/rest-jobs/:id/parts/:name', async ({ params: { key, id, name }, bytes, caller }) => {
-    jobs.expect(id, key, caller.session.id, bytes.size)
-    jobs.keep(id, name, await receive(service, bytes))
+    const arrived = jobs.expect(id, key, caller.session.id, bytes.size)
+    const part = await receive(service, bytes).finally(arrived)
+    jobs.keep(id, name, part)
     return {}
   })
 }

@@ -1,8 +1,7 @@
 import { ROOM_TIMES } from '../../src/shared/cloud/room.ts'
-import { requireRoom } from '../accounts/quotas.ts'
 import { one } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
-import { keep, receive } from '../files/bytes.ts'
+import { keep, takeIn } from '../files/bytes.ts'
 import { readSnapshot } from '../files/snapshots.ts'
 import { addAutosave, addVersion, headOf, type VersionRow, versionRecord } from '../files/versions.ts'
 import { notFound, Refusal } from '../refusal.ts'
@@ -62,16 +61,15 @@ export const registerVersions: Group = (serve, service) => {
 
   serve('PUT /files/:key/versions/:id/snapshot', async ({ params, bytes, access, judgeAgain }) => {
     await versionOf(params)
-    await requireRoom(service, db, access.file.owner_id, 'storage_bytes', bytes.size)
-    const received = await receive(service, bytes, access.file)
-    await judgeAgain()
-    await keep(service, received, async (t, object) => {
-      const rows = await t.all(
-        'UPDATE versions SET object = $1, size = $2 WHERE id = $3 AND object IS NULL RETURNING id',
-        [object, received.size, params.id],
-      )
-      if (rows.length === 0) throw new Refusal('already', 'This version has its document')
-      await requireRoom(service, t, access.file.owner_id, 'storage_bytes', 0)
+    await takeIn(service, bytes, access.file, async (received) => {
+      await judgeAgain()
+      await keep(service, received, async (t, object) => {
+        const rows = await t.all(
+          'UPDATE versions SET object = $1, size = $2 WHERE id = $3 AND object IS NULL RETURNING id',
+          [object, received.size, params.id],
+        )
+        if (rows.length === 0) throw new Refusal('already', 'This version has its document')
+      })
     })
     return {}
   })

@@ -16,8 +16,8 @@ import {
 import { type Access, accessOf, type FileRow } from '../access/access.ts'
 import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { one } from '../engines/db.ts'
-import { discard, keep, type Received, receive, wrongHash } from '../files/bytes.ts'
+import { type Db, one } from '../engines/db.ts'
+import { keep, type Received, takeIn, wrongHash } from '../files/bytes.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { type Library, libraryRow, movedFrom, recordOf } from './library.ts'
@@ -49,18 +49,15 @@ interface NewPart {
 }
 
 /** Points to parts of what came in. What the library had before stays as it was. */
-async function keepParts(service: Service, file: FileRow, received: Received, parts: NewPart[]) {
-  await keep(service, received, async (t, object) => {
+const keepParts = (service: Service, file: FileRow, received: Received, parts: NewPart[]) =>
+  keep(service, received, async (t, object) => {
     for (const { asset, hash, start, size } of parts)
       await t.all(
         `INSERT INTO library_parts (library_key, asset, hash, object, start, size)
          VALUES ($1, $2, $3, $4, $5, $6) ON CONFLICT (library_key, asset, hash) DO NOTHING`,
         [file.key, asset, hash, object, start, size],
       )
-    // others may have come in meanwhile
-    await requireRoom(service, t, file.owner_id, 'storage_bytes', 0)
   })
-}
 
 export async function keepPart(
   service: Service,
@@ -69,13 +66,10 @@ export async function keepPart(
   bytes: { stream: Readable; size: number },
 ) {
   if ((asset && !isAssetKey(asset)) || !SHA1.test(hash)) throw new Refusal('invalid', 'That is no asset')
-  await requireRoom(service, service.db, file.owner_id, 'storage_bytes', bytes.size)
-  const received = await receive(service, bytes, file)
-  if (!asset && received.sha1 !== hash) {
-    await discard(service, received.id)
-    throw wrongHash()
-  }
-  await keepParts(service, file, received, [{ asset, hash, start: 0, size: received.size }])
+  await takeIn(service, bytes, file, async (received) => {
+    if (!asset && received.sha1 !== hash) throw wrongHash()
+    await keepParts(service, file, received, [{ asset, hash, start: 0, size: received.size }])
+  })
 }
 
 export async function keepBundle(
@@ -97,11 +91,8 @@ export async function keepBundle(
   })
   if (!parts || bytes.length !== size) throw new Refusal('invalid', 'The bundle isn’t whole')
   if (parts.length > 0)
-    await keepParts(
-      service,
-      file,
-      await receive(service, { stream: Readable.from([bytes]), size }, file),
-      parts,
+    await takeIn(service, { stream: Readable.from([bytes]), size }, file, (received) =>
+      keepParts(service, file, received, parts),
     )
 }
 
@@ -192,8 +183,7 @@ export async function commit(
     assets: stampUserFacingVersions(assets, previous, n),
   }
   const bytes = Buffer.from(JSON.stringify(version))
-  const received = await receive(service, { stream: Readable.from([bytes]), size: bytes.length }, file)
-  await keep(service, received, async (t, object) => {
+  const store = async (t: Db, object: string) => {
     const values = [
       key,
       body.scope,
@@ -222,6 +212,9 @@ export async function commit(
       'INSERT INTO library_versions (library_key, n, at, object, size) VALUES ($1, $2, $3, $4, $5)',
       [key, n, now, object, bytes.length],
     )
-  })
+  }
+  await takeIn(service, { stream: Readable.from([bytes]), size: bytes.length }, file, (received) =>
+    keep(service, received, store),
+  )
   return { version, library: (await libraryRow(db, key))! }
 }

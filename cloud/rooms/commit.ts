@@ -1,6 +1,6 @@
 import type { RefusalCode } from '../../src/shared/cloud/errors.ts'
 import { CLOSE } from '../../src/shared/cloud/room.ts'
-import { hasRoomForChanges } from '../accounts/quotas.ts'
+import { roomForChanges } from '../accounts/quotas.ts'
 import { type Db, DbError } from '../engines/db.ts'
 import { noteEdit } from '../files/activity.ts'
 import type { Service } from '../service.ts'
@@ -216,7 +216,7 @@ export class Committer {
     const full = new Map<string, boolean>()
     for (const [owner] of owners)
       if (owner && !full.has(owner.id))
-        full.set(owner.id, !(await hasRoomForChanges(this.service, t, owner.id)))
+        full.set(owner.id, (await roomForChanges(this.service, t, owner.id)) <= 0)
     return rooms.filter((_, i) => full.get(owners[i][0]?.id))
   }
 

@@ -54,7 +54,7 @@ const nobody = () =>
 export class RestJobs {
   readonly #given = new Map<string, Given>()
   readonly #answers = new Map<string, Promise<StoredPart[]>>()
-  /** Parts on the disk, with their sizes. */
+  /** Parts on the disk and on their way, with their sizes. */
   readonly #held = new Map<string, number>()
   /** Set by the rooms. */
   sessionsOf: (key: string) => Iterable<Renderer> = () => []
@@ -151,13 +151,19 @@ export class RestJobs {
     })
   }
 
-  /** Refuses parts of jobs that the sign-in's session doesn't have; `size` must fit in beside the others. */
-  expect(id: string, key: string, signInId: string, size: number): void {
+  /**
+   * Refuses parts of jobs that the sign-in's session doesn't have; `size` must fit in beside the others. Answers what to
+   * call once it is here, or isn't coming.
+   */
+  expect(id: string, key: string, signInId: string, size: number): () => void {
     const given = this.#given.get(id)
     if (given?.key !== key || given.to.sitter.signInId !== signInId) throw notFound()
     const held = [...this.#held.values()].reduce((sum, each) => sum + each, 0)
     if (held + size > MOST) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
     given.renew()
+    const arriving = random(20)
+    this.#held.set(arriving, size)
+    return () => this.#held.delete(arriving)
   }
 
   keep(id: string, name: string, received: Received): void {
