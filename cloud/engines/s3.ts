@@ -76,11 +76,16 @@ export async function bucketObjects({
   async function put(where: { Bucket: string; Key: string }, bytes: Bytes, size: number): Promise<void> {
     const body = Readable.from(withoutEnd(counted(size)(bytes)), { objectMode: false })
     let failed: Error | undefined
+    const sending = new AbortController()
     body.on('error', (error) => {
       failed = error
+      // the store would wait for the rest
+      sending.abort()
     })
     await client
-      .send(new s3.PutObjectCommand({ ...where, Body: body, ContentLength: size }))
+      .send(new s3.PutObjectCommand({ ...where, Body: body, ContentLength: size }), {
+        abortSignal: sending.signal,
+      })
       .catch((error) => {
         body.destroy()
         throw failed ?? error
