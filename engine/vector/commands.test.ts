@@ -427,6 +427,18 @@ describe('the path tool', () => {
 })
 
 describe('tracing a picture', () => {
+  it('lays the shapes upright over a turned layer, whose picture shows it as it lies', () => {
+    const turned = { m00: 0, m01: -1, m02: 60, m10: 1, m11: 0, m12: 10 }
+    const engine = engineOf(kit, [{ w: 100, h: 40, transform: turned, fillPaints: blue }])
+    const image = { pixels: new Uint8ClampedArray(4), width: 1, height: 1 }
+    const begun = hooks.calls.vectorizeBegin?.(engine, '1:10', image) as { frame: string }
+    const frame = engine.doc.node(begun.frame)!
+    expect([engine.doc.pageMatrix(frame), frame.laid.size]).toEqual([
+      { m00: 1, m01: 0, m02: 20, m10: 0, m11: 1, m12: 10 },
+      { x: 40, y: 100 },
+    ])
+  })
+
   it('finds its colours and areas, and leaves nothing when it is not wanted', () => {
     const engine = engineOf(kit, [{ w: 100, h: 100, fillPaints: blue }])
     const stored = records(engine)

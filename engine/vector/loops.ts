@@ -15,6 +15,8 @@ const MOST_ROUNDS = 12
 const POINTS_A_ROUND = 12
 /** Areas reach a pixel under their neighbours: a tip that moved further would show the ground. */
 const MOST_SMOOTHED = 0.7
+/** So many points after the picture's edge, a border that it cut off is at least so many pixels away from it. */
+const [LEAVING, LEAST_LEFT] = [12, 4]
 /** Beside a corner the smoothing has cut it off. */
 const BESIDE = 4
 
@@ -25,8 +27,7 @@ const BESIDE = 4
 export function loopCurves(loop: readonly Point[], width: number, height: number): Curve[] {
   const count = loop.length
   if (count < 4 * REACH) return fitCurves([...loop, loop[0]!], ERROR)
-  // what shows up to the picture's edge goes on doing so, or the ground would show there
-  const atEdge = loop.map(([x, y]) => x <= 0 || y <= 0 || x >= width || y >= height)
+  const atEdge = cutOff(loop, width, height)
   const smooth = smoothed(loop, atEdge)
   const isMeeting = (i: number) => atEdge[i]! && !(atEdge[(i + 1) % count] && atEdge[(i - 1 + count) % count])
   const corners = cornersOf(smooth, isMeeting)
@@ -40,6 +41,32 @@ export function loopCurves(loop: readonly Point[], width: number, height: number
     side.push(places[last ? 0 : k + 1]!)
     return fitCurves(side, ERROR, Math.PI)
   })
+}
+
+/**
+ * The points at which the picture's edge cuts the area off: it goes on showing up to there, or the ground would show. What
+ * only touches the edge, as a circle does, leaves it at a small angle and is round there, too.
+ */
+function cutOff(loop: readonly Point[], width: number, height: number): boolean[] {
+  const count = loop.length
+  const inward = loop.map(([x, y]) => Math.min(x, y, width - x, height - y))
+  const cut = inward.map((distance) => distance <= 0)
+  const first = cut.findIndex((isAt, i) => isAt && !cut[(i - 1 + count) % count])
+  if (first < 0) return cut
+  for (let from = first, end = first + count; from < end; ) {
+    if (!cut[from % count]) {
+      from++
+      continue
+    }
+    let to = from
+    while (to < end && cut[to % count]) to++
+    const leavesSteeply = [from - LEAVING, to - 1 + LEAVING].some(
+      (i) => inward[(i + count) % count]! >= LEAST_LEFT,
+    )
+    if (!leavesSteeply) for (let i = from; i < to; i++) cut[i % count] = false
+    from = to
+  }
+  return cut
 }
 
 function smoothed(loop: readonly Point[], stays: readonly boolean[]): Point[] {

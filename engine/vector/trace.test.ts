@@ -23,6 +23,13 @@ test('a circle is traced round, with few points', () => {
   expect(count).toBeLessThan(20)
 })
 
+test('a ring that fills the picture stays round where it touches the edge', () => {
+  const { points, count } = outline((x, y) => Math.abs(Math.hypot(x - 60, y - 60) - 50) < 10)
+  const far = points.map(([x, y]) => Math.abs(Math.hypot(x - 60, y - 60) - 60))
+  expect(Math.max(...far)).toBeLessThan(0.8)
+  expect(count).toBeLessThan(14)
+})
+
 test('sides stay straight and their corners sharp', () => {
   const corners = [
     [20, 100],

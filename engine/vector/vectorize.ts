@@ -1,6 +1,8 @@
 import { isFlow } from '../../src/shared/document/kinds.ts'
+import { placedBox, translation } from '../../src/shared/geometry/matrix.ts'
 import { VECTORIZE_DEFAULTS } from '../../src/shared/look/constants.ts'
 import { transformPath } from '../../src/shared/look/path.ts'
+import { placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { E_NOT_FOUND, type EnginePixels, type Traced, type TraceOptions } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
@@ -72,6 +74,8 @@ export const vectorizeCalls = {
     if (!node?.parent || !image.width || !image.height) return { status: 'error', code: E_NOT_FOUND }
     const step = it.busy ? null : OpenStep.begin(it, 'Vectorize', () => close(it, false))
     if (!step) return { status: 'busy' }
+    // the picture shows the layer as it lies on the page, turned and mirrored
+    const { x, y, width, height } = placedBox(it.doc.pageMatrix(node), node.laid.size)
     // Beside the picture in a flow the frame would push everything along.
     const flow = isFlow(node.parent.get('stackMode'))
     const frame = step.write.create(
@@ -79,8 +83,8 @@ export const vectorizeCalls = {
       {
         type: 'FRAME',
         name: node.get('name') || 'Vectorized',
-        size: node.laid.size,
-        transform: node.laid.transform,
+        size: { x: width, y: height },
+        transform: placeUnder(node.parent, translation(x, y)),
         fillPaints: [],
         ...(flow ? { stackPositioning: 'ABSOLUTE' } : {}),
       },

@@ -89,6 +89,8 @@ export async function contentsPixels(
   const settings = {
     imageType: 'PNG',
     contentsOnly: true,
+    // shadows and outer strokes would squeeze what is traced
+    useAbsoluteBounds: true,
     constraint: { type: 'CONTENT_SCALE', value: scale },
   }
   for (let attempt = 0; attempt < tries && !engine.destroyed; attempt++) {

@@ -124,10 +124,18 @@ export function setFill(
   target: ImageTarget,
   repaint: Repaint,
   extra: WrittenFields = {},
+  options?: { keepChildren?: boolean },
 ): void {
   const { fills, index } = fillsNow(ed, target)
   fills[index] = repaint(fills[index]!)
-  checked(ed.engine.setProps([target.id], { ...extra, fillPaints: fills }))
+  checked(ed.engine.setProps([target.id], { ...extra, fillPaints: fills }, options))
+}
+
+/** Moves all that lies in a layer, in its own units. */
+export function moveInside({ engine }: EditorController, id: string, x: number, y: number): void {
+  const { childIds = [] } = engine.readNode(id, { fields: [], childIds: true }) ?? {}
+  for (const { guid, transform } of engine.readNodes(childIds, { fields: ['transform'] }))
+    engine.setProps([guid], { transform: multiply(translation(x, y), transform ?? IDENTITY_MATRIX) })
 }
 
 interface NewLayer {

@@ -138,15 +138,22 @@ export interface BoostOptions {
   onTile: (done: number, total: number) => void
 }
 
-/** One pass: four times the size, tile by tile. */
-export async function boost(source: PixelImage, options: BoostOptions): Promise<PixelImage> {
-  const size = boostInputSize(source.width, source.height)
-  const image = resize(source, size.width, size.height)
+/**
+ * One pass: four times the size, tile by tile, or less where `size` is smaller. Each tile is shrunk as it comes: the whole
+ * of a large photo would take gigabytes.
+ */
+export async function boost(
+  image: PixelImage,
+  options: BoostOptions,
+  size = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY },
+): Promise<PixelImage> {
   const { width, height } = image
   const clear = image.data.some((value, i) => i % 4 === 3 && value < 255)
   const seen = clear ? bled(image) : image
   const tiles = tilePlan(width, height)
-  const [W, H] = [width * SCALE, height * SCALE]
+  const [W, H] = [Math.min(size.width, width * SCALE), Math.min(size.height, height * SCALE)]
+  const columns = shrunk(width * SCALE, W)
+  const rows = shrunk(height * SCALE, H)
   const across = shares(width)
   const down = shares(height)
   const channels = clear ? 4 : 3
@@ -157,13 +164,23 @@ export async function boost(source: PixelImage, options: BoostOptions): Promise<
     const large = await upscaleTile(crop(seen, rect), options.model, options.run)
     const alpha = clear ? await largeAlpha(crop(image, rect), options.model, options.run) : 255
     const [wx, wy] = [across.get(rect.x)!, down.get(rect.y)!]
+    const add = (from: number, to: number, share: number) => {
+      for (let k = 0; k < 3; k++) sums[to + k]! += large.data[from + k]! * share + 0.5
+      if (clear) sums[to + 3]! += (typeof alpha === 'number' ? alpha : alpha.data[from]!) * share + 0.5
+    }
     for (let y = 0; y < large.height; y++) {
+      const [row, above, below] = [rows.at, rows.first, rows.next].map((list) => list[rect.y * SCALE + y]!)
       for (let x = 0; x < large.width; x++) {
         const share = wx[x]! * wy[y]! * 256
         const from = (y * large.width + x) * 4
-        const to = ((rect.y * SCALE + y) * W + rect.x * SCALE + x) * channels
-        for (let k = 0; k < 3; k++) sums[to + k]! += large.data[from + k]! * share + 0.5
-        if (clear) sums[to + 3]! += (typeof alpha === 'number' ? alpha : alpha.data[from]!) * share + 0.5
+        const column = rect.x * SCALE + x
+        const [left, right] = [columns.first[column]! * share, columns.next[column]! * share]
+        const to = (row! * W + columns.at[column]!) * channels
+        add(from, to, left * above!)
+        if (right) add(from, to + channels, right * above!)
+        if (!below) continue
+        add(from, to + W * channels, left * below)
+        if (right) add(from, to + (W + 1) * channels, right * below)
       }
     }
     options.onTile(done + 1, tiles.length)
@@ -175,6 +192,21 @@ export async function boost(source: PixelImage, options: BoostOptions): Promise<
     if (!clear) out.data[i * 4 + 3] = 255
   }
   return out
+}
+
+/** Which pixel of a shorter axis each of a longer one falls into, and how much of it that and the next one take. */
+function shrunk(from: number, to: number) {
+  const at = new Int32Array(from)
+  const first = new Float32Array(from)
+  const next = new Float32Array(from)
+  for (let i = 0; i < from; i++) {
+    at[i] = Math.floor((i * to) / from)
+    // whole pixels may miss their edge by a hair
+    const over = ((i + 1) * to) / from - at[i]! - 1
+    next[i] = over > 1e-6 ? over : 0
+    first[i] = to / from - next[i]!
+  }
+  return { at, first, next }
 }
 
 /** For each tile of an axis, by its start: how much of each of its large pixels comes from it. */

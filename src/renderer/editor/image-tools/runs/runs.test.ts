@@ -44,6 +44,21 @@ test('tiles join without a seam, and clear parts stay clear', async () => {
   expect(out.data[(300 * 800 + 199) * 4 + 2]).toBeLessThan(100)
 })
 
+test('a boosted photo is shrunk to its size tile by tile, as if at once', async () => {
+  const options = { model: 'upscaler', run: enlarge, signal: new AbortController().signal, onTile() {} }
+  const out = await boost(ramp(200, 150), options, { width: 500, height: 375 })
+  expect([out.width, out.height]).toEqual([500, 375])
+  let worst = 0
+  for (let y = 0; y < 375; y++)
+    for (let x = 0; x < 500; x++) {
+      const at = (y * 500 + x) * 4
+      worst = Math.max(worst, Math.abs(out.data[at]! - ((x + 0.5) / 2.5 - 0.5)), out.data[at + 3]! - 255)
+      worst = Math.max(worst, Math.abs(out.data[at + 1]! - ((y + 0.5) / 2.5 - 0.5)))
+    }
+  // within the step of a pixel that was repeated
+  expect(worst).toBeLessThan(1)
+})
+
 test('a cancelled boost runs no other tile', async () => {
   const stop = new AbortController()
   let runs = 0

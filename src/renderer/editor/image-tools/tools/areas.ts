@@ -69,6 +69,7 @@ export async function isolateArea(
   const { signal } = run
   if (isBound(target))
     throw new AiRunError('unsupported', t("Isolate doesn't work on instances. Detach the instance first."))
+  const chosen = ed.selection.join()
   await mustTake(ed, target)
   const placed = await placedFile(env, target)
   const covers = await pictures('covers', { ...placed, area }, { signal })
@@ -90,7 +91,8 @@ export async function isolateArea(
     })
     return insertAbove(ed, target.id, subject, found.rect)
   })
-  ed.engine.setSelection([layer])
+  // the next key is meant for what somebody chose meanwhile
+  if (ed.selection.join() === chosen) ed.engine.setSelection([layer])
   return layer
 }
 

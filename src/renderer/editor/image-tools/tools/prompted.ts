@@ -17,6 +17,7 @@ import {
   gone,
   insertInView,
   isBound,
+  moveInside,
   mustTake,
   setFill,
   withPicture,
@@ -57,11 +58,18 @@ export async function expandImage(
   await writeStep(env, 'Expand', run, () => {
     const node = ed.engine.readNode(target.id, { fields: ['size', 'transform'] }) ?? target.node
     const size = node.size ?? { x: placed.placement.size.width, y: placed.placement.size.height }
-    setFill(ed, target, (paint) => fillPicture(paint, made, 'STRETCH'), {
-      size: { x: size.x + left + right, y: size.y + top + bottom },
-      // what was there stays where it was
-      transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(-left, -top)),
-    })
+    setFill(
+      ed,
+      target,
+      (paint) => fillPicture(paint, made, 'STRETCH'),
+      {
+        size: { x: size.x + left + right, y: size.y + top + bottom },
+        // what was there stays where it was, also what lies in a frame
+        transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(-left, -top)),
+      },
+      { keepChildren: true },
+    )
+    moveInside(ed, target.id, left, top)
   })
 }
 
@@ -103,6 +111,7 @@ export async function makeImage(
 ): Promise<string> {
   const { hooks, io, pictures, ed } = env
   const { signal } = run
+  const chosen = ed.selection.join()
   const ids = run.target === undefined ? ed.selection : run.target === null ? [] : [run.target]
   const only = ids.length === 1 ? ed.store.readNode(ids[0]!) : null
   const layer = only && takesPicture(only) ? only : null
@@ -128,6 +137,7 @@ export async function makeImage(
       )
     return layer.guid
   })
-  if (!layer) ed.engine.setSelection([id])
+  // the next key is meant for what somebody chose meanwhile
+  if (!layer && ed.selection.join() === chosen) ed.engine.setSelection([id])
   return id
 }

@@ -1,3 +1,4 @@
+import { imageInfo } from '../../../../shared/media/image-info.ts'
 import { base64Bytes } from '../../../../shared/media/sniff.ts'
 import type { Work } from '../../../models/line.ts'
 import { blurArea } from '../pixels/blur.ts'
@@ -7,7 +8,7 @@ import { blank, type Mask, type PixelImage, round } from '../pixels/picture.ts'
 import { lassoMask, layerPicture, type Point, pictureMask } from '../pixels/placed.ts'
 import { framed, framing, unframed } from '../pixels/provider.ts'
 import { resize } from '../pixels/resize.ts'
-import { boost } from '../runs/boost.ts'
+import { boost, boostInputSize } from '../runs/boost.ts'
 import { isolate, removeBackground } from '../runs/cut-out.ts'
 import { erase } from '../runs/erase.ts'
 import type { RunModel } from '../runs/tensors.ts'
@@ -23,6 +24,8 @@ type Does = {
 
 const REFERENCE_SIDE = 1024
 const ERASED = 0
+/** Of a provider's picture, in px. */
+const LONGEST_ANSWER = 8192
 
 async function layerOf({ file, placement }: PlacedFile) {
   const { image, profile } = await readPicture(file)
@@ -53,6 +56,10 @@ const nearest = ({ width, height }: { width: number; height: number }, ratios: r
 async function answerIn(answer: string, profile: 'SRGB' | 'DISPLAY_P3') {
   const bytes = base64Bytes(answer)
   if (!bytes) throw new Error('The answer is no picture.')
+  const size = imageInfo(bytes)
+  // before it is decoded, which takes gigabytes for the largest that a file can say
+  if (size && Math.max(size.width, size.height) > LONGEST_ANSWER)
+    throw new Error(`The answer is too large: ${size.width} × ${size.height} px.`)
   const read = await readPicture(bytes)
   return inProfile(read.image, read.profile, profile)
 }
@@ -86,7 +93,10 @@ export const tasks: Does = {
     let large = image
     for (let pass = 0; pass < passes; pass++) {
       const onTile = (done: number, total: number) => onProgress((pass + done / total) / passes)
-      large = await boost(large, { model, run, signal, onTile })
+      // a second pass over all that the first one made would take 13 times the tiles, and show nothing more
+      const { width, height } = pass > 0 ? boostInputSize(large.width, large.height) : large
+      const size = pass === passes - 1 ? to : undefined
+      large = await boost(resize(large, width, height), { model, run, signal, onTile }, size)
     }
     return writePicture(resize(large, to.width, to.height), profile)
   },
