@@ -49,7 +49,7 @@ async function computer(
       randomText: random,
       setDeviceOrdinal: async () => {},
       file: (fileKey) => ({
-        own: async () => [],
+        kept: async () => ({ own: [], heard: 0 }),
         hasOwn: async () => false,
         journal: async () => 0,
         checkAccess: async () => false,

@@ -21,6 +21,9 @@ export interface Entry {
   decoded?: Message
 }
 
+/** What a room brought, and what this copy adds to that. */
+export type FromRoom = Pick<Entry, 'kind' | 'message' | 'decoded'> & Partial<Pick<Entry, 'batchSeq'>>
+
 export const BY_STORE = { sessionID: 0, batchSeq: 0, label: '' }
 
 /** Sees to it that changes which cross leave a file's tree whole. */

@@ -12,6 +12,7 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
+import { nameOf } from '../text/clip.ts'
 import { mergeText } from '../text/merge-text.ts'
 import { idText } from '../variables/values.ts'
 import { sameValue } from './values.ts'
@@ -160,9 +161,10 @@ export function textsBefore(field: string, before: unknown, keys: readonly strin
 export const textAt = (field: string, value: unknown, key: string): TextData | undefined =>
   textsBefore(field, value, [key])[0]?.data
 
-export function withTextAt(field: string, value: unknown, key: string, text: TextData): unknown {
+/** A field's value with another item in the place of one that it has. */
+export function withItemAt(field: string, value: unknown, key: string, item: unknown): unknown {
   const set = (shape: Shape | undefined, part: unknown, at: string): unknown => {
-    if (shape === TEXT) return at === key ? text : part
+    if (at === key) return item
     if (!shape || (at && !key.startsWith(`${at}#`))) return part
     const parts = [...shape.split(part)].map(([name, each]) => [
       name,
@@ -171,6 +173,27 @@ export function withTextAt(field: string, value: unknown, key: string, text: Tex
     return shape.join(new Map(parts as [string, unknown][]), part)
   }
   return set(SHAPES.get(field), value, '')
+}
+
+export function itemAt(field: string, value: unknown, key: string): unknown {
+  const look = (shape: Shape | undefined, part: unknown, at: string): unknown => {
+    if (at === key) return part
+    for (const [name, each] of shape?.split(part) ?? []) {
+      const own = within(at, name)
+      if (own === key || key.startsWith(`${own}#`)) return look(shape!.inner(name), each, own)
+    }
+    return undefined
+  }
+  return look(SHAPES.get(field), value, '')
+}
+
+/**
+ * What a layer is called when merging made `text` of the one that a change gave it. Whoever types sends a name made of
+ * their own letters alone.
+ */
+export function nameOfMerged(name: string, given: TextData | undefined, text: TextData | undefined): string {
+  const isOfText = name === nameOf(given?.characters ?? '')
+  return (isOfText && nameOf(text?.characters ?? '')) || name
 }
 
 /** What a change did to a field, done to the value that it has now. */
@@ -211,6 +234,13 @@ export function withItems(
       const part = merge(shape.inner(key), held.get(key), given.get(key), within(at, key))
       if (part !== undefined) parts.set(key, part)
     }
+    const [name, text] = [parts.get('name'), parts.get('textData')]
+    if (
+      typeof name === 'string' &&
+      name === given.get('name') &&
+      named.has(within(at, 'textData')) !== others
+    )
+      parts.set('name', nameOfMerged(name, given.get('textData') as TextData, text as TextData))
     // with nobody in between the value counts as it comes, in its order
     if (parts.size === given.size && [...parts].every(([key, part]) => sameValue(part, given.get(key))))
       return b
@@ -244,6 +274,8 @@ export function itemMerger(message: Message): (held: NodeChange, change: NodeCha
       const cleared = (result.clearedFields ?? []).filter((each) => each !== id)
       result = { ...result, [field]: value, clearedFields: value === undefined ? [...cleared, id] : cleared }
     }
+    const { name, textData } = change
+    if (name && textData !== result.textData) result.name = nameOfMerged(name, textData, result.textData)
     return result
   }
 }

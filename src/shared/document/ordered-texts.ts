@@ -1,4 +1,6 @@
 import {
+  base64ToBytes,
+  bytesToBase64,
   decodeMessage,
   encodeMessage,
   type GUID,
@@ -8,7 +10,7 @@ import {
   type TextData,
 } from '../schema/index.ts'
 import { mergeText } from '../text/merge-text.ts'
-import { textAt, withItems, withTextAt } from './items.ts'
+import { itemAt, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
 import { nodeFieldName } from './values.ts'
 
 /** One text of a document: a layer's own, or what an instance shows in its place. */
@@ -24,6 +26,17 @@ export interface TextPlace {
 
 /** What the engine tells of a text beside what is stored. */
 export type TextSeen = TextBase & Pick<TextPlace, 'isShown'>
+
+/** Texts by their places, as JSON takes them; null for one that an instance shows of its component. */
+export type KeptTexts = Record<string, string | null>
+
+interface KnownText {
+  text: TextData | undefined
+  /** The number of the last change that is in it. */
+  upTo: number
+  /** As it is kept, once somebody asked. */
+  written?: string | null
+}
 
 interface TextWrite {
   base: TextData | undefined
@@ -47,10 +60,11 @@ function typedIn({ nodeChanges = [], itemChanges = [] }: Message): TextPlace[] {
 
 const HOLD_TEXTS = ['textData', 'symbolData', 'componentPropAssignments', 'componentPropDefs'] as const
 
-/** Whether a message may change a text. */
+/** Whether a message may change a text, or what its layer is called. */
 export const mayType = ({ nodeChanges = [] }: Message): boolean =>
   nodeChanges.some(
     (change) =>
+      ('name' in change && change.phase !== 'CREATED') ||
       HOLD_TEXTS.some((field) => field in change) ||
       change.clearedFields?.some((id) => (HOLD_TEXTS as readonly unknown[]).includes(nodeFieldName(id))),
   )
@@ -63,15 +77,37 @@ const isOf = (a: GUID | undefined, b: GUID) => a?.sessionID === b.sessionID && a
  * whenever something comes in.
  */
 export class OrderedTexts {
-  /** With the number of the last change that is in it. */
-  readonly #texts = new Map<string, { text: TextData | undefined; upTo: number }>()
+  readonly #texts = new Map<string, KnownText>()
 
-  get isEmpty(): boolean {
-    return this.#texts.size === 0
+  get size(): number {
+    return this.#texts.size
   }
 
   clear(): void {
     this.#texts.clear()
+  }
+
+  written(): KeptTexts {
+    const texts = [...this.#texts].map(([key, known]) => {
+      const { text } = known
+      known.written ??= text ? bytesToBase64(encodeMessage({ nodeChanges: [{ textData: text }] })) : null
+      return [key, known.written]
+    })
+    return Object.fromEntries(texts)
+  }
+
+  /** Goes on with what was `written`. False when that can't be read. */
+  read(kept: KeptTexts): boolean {
+    try {
+      for (const [key, written] of Object.entries(kept)) {
+        const message = written === null ? null : decodeMessage(base64ToBytes(written))
+        this.#texts.set(key, { text: message?.nodeChanges?.[0]?.textData, upTo: 0, written })
+      }
+      return true
+    } catch {
+      this.clear()
+      return false
+    }
   }
 
   /** The texts that `waiting` changes and that `incoming` does too, but that aren't known here. */
@@ -87,10 +123,11 @@ export class OrderedTexts {
 
   /** A change that has its place in the order now. One with a number counts once. */
   follow(message: Message, seq?: number): void {
-    for (const [key, { text, upTo }] of this.#texts) {
-      if (seq !== undefined && seq <= upTo) continue
+    for (const [key, known] of this.#texts) {
+      if (seq !== undefined && seq <= known.upTo) continue
+      known.upTo = seq ?? known.upTo
       const change = changeOf(message, placeOf(key))
-      this.#texts.set(key, { text: change ? done(change, text) : text, upTo: seq ?? upTo })
+      if (change) this.#texts.set(key, { text: done(change, known.text), upTo: known.upTo })
     }
   }
 
@@ -107,14 +144,17 @@ export class OrderedTexts {
     const message = decodeMessage(left)
     for (const place of places) {
       let text = this.#texts.get(placeKey(place))?.text
+      let name = nameIn(incoming, place, text)
       let from: unknown
       for (const own of waiting) {
         const change = changeOf(own, place)
-        if (!change) continue
-        text = done(change, text)
-        from = change.value
+        if (change) {
+          text = done(change, text)
+          from = change.value
+        }
+        name = nameIn(own, place, text) ?? name
       }
-      if (text) setText(message, place, text, from)
+      if (text) setText(message, place, text, name, from)
     }
     return encodeMessage(message)
   }
@@ -159,14 +199,15 @@ function placeOf(placed: string): TextPlace {
 }
 
 /** What a message does to a text; null for nothing. */
-function changeOf(message: Message, { guid, field, key }: TextPlace): TextWrite | null {
+function changeOf(message: Message, place: TextPlace): TextWrite | null {
+  const { guid, field, key } = place
   let found: TextWrite | null = null
   for (const change of message.nodeChanges ?? []) {
     if (!isOf(change.guid, guid) || change.phase === 'REMOVED') continue
     const isCleared = change.clearedFields?.some((id) => nodeFieldName(id) === field)
     if (!(field in change) && !isCleared && change.phase !== 'CREATED') continue
+    if (!isMeant(message, place, key)) continue
     const items = message.itemChanges?.find((each) => each.field === field && isOf(each.guid, guid))
-    if (items && !items.others !== !!items.keys?.includes(key)) continue
     const base = items?.texts?.find((each) => (each.key ?? '') === key)?.data
     const value = change[field as keyof typeof change]
     found = { base, value, isNew: change.phase === 'CREATED', text: textAt(field, value, key) }
@@ -174,23 +215,55 @@ function changeOf(message: Message, { guid, field, key }: TextPlace): TextWrite 
   return found
 }
 
+/** Where the name of a text's layer lies in the same field; null where that isn't so. */
+const nameKeyOf = (key: string) => (key.endsWith('#textData') ? key.replace(/textData$/, 'name') : null)
+
+/** What a message calls a text's layer, once the text has become `text`; undefined where it doesn't. */
+function nameIn(message: Message, place: TextPlace, text: TextData | undefined): string | undefined {
+  const { guid, field, key } = place
+  const nameKey = nameKeyOf(key)
+  let name: string | undefined
+  for (const change of message.nodeChanges ?? []) {
+    if (!isOf(change.guid, guid)) continue
+    if (field === 'textData') name = change.name ?? name
+    else if (nameKey && field in change && isMeant(message, place, nameKey))
+      name = itemAt(field, change[field as keyof typeof change], nameKey) as string | undefined
+  }
+  return name && nameOfMerged(name, changeOf(message, place)?.text, text)
+}
+
+const isMeant = ({ itemChanges }: Message, { guid, field }: TextPlace, key: string): boolean => {
+  const items = itemChanges?.find((each) => each.field === field && isOf(each.guid, guid))
+  return !items || !items.others === !!items.keys?.includes(key)
+}
+
 /** `from` has the text's place, which another may have taken away. */
-function setText(message: Message, { guid, field, key }: TextPlace, text: TextData, from: unknown) {
+function setText(
+  message: Message,
+  { guid, field, key }: TextPlace,
+  text: TextData,
+  name: string | undefined,
+  from: unknown,
+) {
+  const nameKey = name === undefined ? null : nameKeyOf(key)
+  const set = nameKey ? [key, nameKey] : [key]
   message.nodeChanges = message.nodeChanges?.map((change) => {
     const cleared = change.clearedFields?.filter((id) => nodeFieldName(id) !== field)
     if (!isOf(change.guid, guid) || !(field in change || cleared?.length !== change.clearedFields?.length))
       return change
-    const value = withItems(field, change[field as keyof typeof change], from, [key])
+    const own = withItems(field, change[field as keyof typeof change], from, set)
+    const value = withItemAt(field, own, key, text)
     return {
       ...change,
-      [field]: withTextAt(field, value, key, text),
+      [field]: nameKey ? withItemAt(field, value, nameKey, name) : value,
+      ...(field === 'textData' && name && { name }),
       ...(cleared && { clearedFields: cleared }),
     }
   })
   message.itemChanges = message.itemChanges?.map((each) => {
     if (each.field !== field || !isOf(each.guid, guid)) return each
-    const keys = (each.keys ?? []).filter((own) => own !== key)
+    const keys = (each.keys ?? []).filter((own) => !set.includes(own))
     const texts = each.texts?.filter((own) => (own.key ?? '') !== key)
-    return { ...each, keys: each.others ? keys : [...keys, key], ...(texts && { texts }) }
+    return { ...each, keys: each.others ? keys : [...keys, ...set], ...(texts && { texts }) }
   })
 }

@@ -19,7 +19,7 @@ import { LayerNumbers } from './copies/numbers.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
 import { librariesFor } from './libraries.ts'
-import type { LinkHost, Time } from './link-host.ts'
+import type { Kept, LinkHost, Time } from './link-host.ts'
 import { CloudLinks, type CloudState } from './links.ts'
 import { orgsFor } from './orgs.ts'
 import { Renderers } from './renderers.ts'
@@ -53,11 +53,12 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const tellFile = (d: MultiplayerEvent) => place.serviceEvents.emit({ topic: 'multiplayer', d })
   const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
 
-  const ownOf = async (fileKey: string, after: number): ReturnType<LinkHost['own']> => {
+  const keptOf = async (fileKey: string, after: number): Promise<Kept> => {
     const { changes, complete } = await journals.changesAfter(fileKey, after)
     // nobody may take work for sent that was folded into the document
     if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${after}`)
-    return changes.filter(({ kind }) => kind !== 'remote')
+    const frames = changes.flatMap(({ kind, batchSeq }) => (kind === 'remote' ? batchSeq : []))
+    return { own: changes.filter(({ kind }) => kind !== 'remote'), heard: Math.max(0, ...frames) }
   }
 
   /** What another page of the browser did for the file meanwhile is known then. */
@@ -99,7 +100,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       randomText: random,
       setDeviceOrdinal: (ordinal) => place.setDeviceOrdinal(ordinal),
       file: (fileKey) => ({
-        own: (after) => ownOf(fileKey, after),
+        kept: (after) => keptOf(fileKey, after),
         hasOwn: (after) => journals.hasOwnAfter(fileKey, after),
         journal: (make) => journals.merge(fileKey, make),
         finishUpload: () => alone(fileKey, () => uploads.finish(fileKey)),

@@ -9,12 +9,12 @@ import { RoomLink } from './room-link.ts'
 /** What a store keeps of a shared file: it outlives the program. */
 export interface Disk {
   record: LinkRecord
-  journal: { seq: number; isOwn: boolean; message: Uint8Array }[]
+  journal: { seq: number; isOwn: boolean; message: Uint8Array; batchSeq: number }[]
   table: NodeTable
 }
 
 export const newDisk = (key: string, copy: string): Disk => ({
-  record: { key, copy, since: 0, acked: 0, sessions: [], role: 'editor' },
+  record: { key, copy, since: 0, acked: 0, sessions: [], role: 'editor', texts: {} },
   journal: [],
   table: NodeTable.fromMessage(newDocumentMessage()),
 })
@@ -25,9 +25,9 @@ type Outside = Pick<LinkHost, 'address' | 'connect' | 'time'> & Partial<LinkHost
 export function openCopy(disk: Disk, outside: Outside) {
   const line = new SerialQueue()
   const ends: LinkEnd[] = []
-  const add = (isOwn: boolean, message: Uint8Array) => {
+  const add = (isOwn: boolean, message: Uint8Array, batchSeq = 0) => {
     const seq = disk.journal.length + 1
-    disk.journal.push({ seq, isOwn, message })
+    disk.journal.push({ seq, isOwn, message, batchSeq })
     disk.table.apply(decodeMessage(message))
     if (isOwn) link.local(seq, message)
   }
@@ -38,13 +38,18 @@ export function openCopy(disk: Disk, outside: Outside) {
     client: disk.record.copy.slice(0, 8),
     schema: async () => undefined,
     reader: async () => (message) => message,
-    own: async (after) => disk.journal.filter(({ seq, isOwn }) => isOwn && seq > after),
+    kept: (after) =>
+      line.run(() => {
+        const entries = disk.journal.filter(({ seq }) => seq > after)
+        const frames = entries.flatMap(({ isOwn, batchSeq }) => (isOwn ? [] : batchSeq))
+        return { own: entries.filter(({ isOwn }) => isOwn), heard: Math.max(0, ...frames) }
+      }),
     journal: (make) =>
       line.run(async () => {
         const entries = await make(async (without) =>
           messagesOf(encodeMessage(newDocumentMessage()), disk.journal, without),
         )
-        for (const { kind, message } of entries) add(kind === 'merge', message)
+        for (const { kind, message, batchSeq } of entries) add(kind === 'merge', message, batchSeq)
         return disk.journal.length
       }),
     checkAccess: async () => false,
@@ -53,9 +58,9 @@ export function openCopy(disk: Disk, outside: Outside) {
     ended: (end) => ends.push(end),
     ...outside,
   })
-  const edit = (...changes: Message[]) =>
+  const edit = (...changes: (Message | (() => Message))[]) =>
     line.run(() => {
-      for (const each of changes) add(true, encodeMessage(each))
+      for (const each of changes) add(true, encodeMessage(typeof each === 'function' ? each() : each))
     })
   return { disk, link, ends, edit }
 }

@@ -21,6 +21,14 @@ export interface Time {
   after(ms: number, run: () => void): () => void
 }
 
+/** What a file's journal has after a number. */
+export interface Kept {
+  /** This copy's changes. */
+  own: { seq: number; message: Uint8Array }[]
+  /** The last frame of the room that is in it; 0 for none. */
+  heard: number
+}
+
 /** Why a link is over; the copy needs something else than a new connection. */
 export type LinkEnd =
   | { why: 'unshared' | 'too-old' | 'too-large' | 'read-only' }
@@ -30,7 +38,7 @@ export interface LinkHost {
   record: LinkRecord
   /**
    * What is urgent has to be on disk before anything else happens. The rest may wait and go together: of a record that
-   * lags behind, the room only sends some frames again.
+   * lags behind, the room only sends some frames again, which the journal knows.
    */
   save(isUrgent: boolean): Promise<void>
   /** Null while nobody is signed in. */
@@ -47,8 +55,7 @@ export interface LinkHost {
   /** The room doesn't know that schema. */
   schemaLost?(): void
   reader(schema: string): Promise<(message: Uint8Array) => Uint8Array>
-  /** The journal's entries after a number, less those of kind "remote". */
-  own(after: number): Promise<{ seq: number; message: Uint8Array }[]>
+  kept(after: number): Promise<Kept>
   /**
    * Journals what `make` answers, in one go. From the call of `make` on nothing else may enter the file's journal, and
    * the link has been told of all that is in it: else a change made meanwhile is lost here and wins elsewhere. Answers

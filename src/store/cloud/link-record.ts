@@ -1,5 +1,6 @@
 import { SHA1 } from '../../shared/cloud/keys.ts'
 import type { RoomRole } from '../../shared/cloud/room.ts'
+import type { KeptTexts } from '../../shared/document/index.ts'
 
 /** What a copy of a shared file keeps of its room. */
 export interface LinkRecord {
@@ -24,6 +25,11 @@ export interface LinkRecord {
   uid?: string
   /** A change of several parts of which the room sent some back. */
   partial?: { batch: number; parts: number; echoed: number }
+  /**
+   * How the texts are in the room at frame `since` in which others wrote while changes of this copy waited: here they have
+   * both. Missing in records of earlier builds.
+   */
+  texts?: KeptTexts
   /** Pictures that still have to come. */
   images?: string[]
 }
@@ -53,9 +59,13 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   const { batch, parts, echoed } = (saved.partial ?? {}) as Record<string, number>
   if ([batch, parts, echoed].every(Number.isInteger) && echoed! < parts!)
     record.partial = { batch: batch!, parts: parts!, echoed: echoed! }
+  const { texts } = saved
+  if (typeof texts === 'object' && texts && Object.values(texts).every(isKeptText))
+    record.texts = texts as KeptTexts
   const known = (Array.isArray(images) ? images : []).filter((id) => typeof id === 'string' && SHA1.test(id))
   if (known.length > 0) record.images = known
   return record
 }
 
+const isKeptText = (text: unknown) => text === null || typeof text === 'string'
 const wholeOr0 = (value: unknown): number => (Number.isInteger(value) ? (value as number) : 0)

@@ -30,7 +30,7 @@ function start(saved: unknown, answers: Record<string, [status: number, body: ob
       randomText: (length) => `${++count}`.padStart(length, 'r'),
       setDeviceOrdinal: async (ordinal) => void ordinals.push(ordinal),
       file: () => ({
-        own: async () => [],
+        kept: async () => ({ own: [], heard: 0 }),
         hasOwn: async () => false,
         journal: async () => 0,
         checkAccess: async () => false,

@@ -21,7 +21,7 @@ export interface CloudState {
 /** What a link needs of its file. */
 export type FileHost = Pick<
   LinkHost,
-  | 'own'
+  | 'kept'
   | 'journal'
   | 'finishUpload'
   | 'sendImages'
@@ -31,7 +31,7 @@ export type FileHost = Pick<
   | 'checkAccess'
   | 'renders'
 > & {
-  /** Whether there is any entry that `own` would answer. */
+  /** Whether `kept` would answer any change of this copy. */
   hasOwn(after: number): Promise<boolean>
 }
 
@@ -295,7 +295,7 @@ export class CloudLinks {
   ): Promise<void> {
     await this.#load()
     this.#leaveRoom(fileKey)
-    this.#links[fileKey] = { ...record, copy: this.host.randomText(24), sessions: [] }
+    this.#links[fileKey] = { ...record, copy: this.host.randomText(24), sessions: [], texts: {} }
     if (replaces !== undefined) {
       this.#leaveRoom(replaces)
       delete this.#links[replaces]

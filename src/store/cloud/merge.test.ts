@@ -53,7 +53,7 @@ class Copy {
     this.waiting = new Waiting()
     for (const { seq, message } of parts) this.waiting.add(seq, [message])
     this.merge = new Merge(this.waiting, () => {})
-    this.merge.began = this.journal.length
+    this.merge.begin(this.journal.length, undefined)
   }
 
   async hear({ from, seq, message }: Frame) {

@@ -3,6 +3,7 @@
 // copy whose change still waits mends the tree, by a change of its own: everybody else gets that as any other.
 import {
   applyStructure,
+  type KeptTexts,
   keepMains,
   mainsIn,
   NodeTable,
@@ -33,12 +34,17 @@ import {
 import type { Log } from '../log.ts'
 import { treeOf, type Waiting } from './waiting.ts'
 
+/** While nothing waits, more than these are read anew when they are needed: they are kept with each frame. */
+const MOST_TEXTS = 16
+
 /** For the journal. `merge` is a change of this copy, which goes to the room; `remote` came from there. */
 export interface Entry {
   kind: 'merge' | 'remote'
   message: Uint8Array
   /** The same, where somebody has read it. */
   decoded?: Message
+  /** The number of the room's frame that brought it. */
+  batchSeq?: number
 }
 
 /**
@@ -60,13 +66,27 @@ export class Merge {
   #gone: Structure = new Map()
   /** What others and this copy write in at once. */
   readonly #texts = new OrderedTexts()
-  /** The journal's last entry when this began: what others wrote up to there has this copy's letters in it. */
-  began = 0
+  /**
+   * The journal's last entry when this began without knowing how texts were in the room: what others wrote up to there has
+   * this copy's letters in it.
+   */
+  #began = 0
 
   constructor(
     private readonly waiting: Waiting,
     private readonly log: Log,
   ) {}
+
+  /** Goes on from what an earlier start `kept` of the texts; `head` is the journal's last entry. */
+  begin(head: number, kept: KeptTexts | undefined): void {
+    if (!kept || !this.#texts.read(kept)) this.#began = head
+  }
+
+  /** How texts that others write in too are in the room, to be kept together with the last frame's number. */
+  get texts(): KeptTexts | undefined {
+    const [first = Number.POSITIVE_INFINITY] = this.waiting.seqs()
+    return first > this.#began ? this.#texts.written() : undefined
+  }
 
   /** A part of a change of this copy came back: the room has it now. Answers as `Waiting.echo`. */
   echo(seq: number): ReturnType<Waiting['echo']> {
@@ -80,6 +100,24 @@ export class Merge {
     return echo
   }
 
+  /** A frame that is in the journal already. */
+  pass(frame: Message): void {
+    this.#texts.follow(frame)
+  }
+
+  /**
+   * Finds out how texts are in the room in which a frame is the first to write beside waiting changes. True when there are
+   * any: once the frame is in the journal nobody can tell any more, so that has to be kept before.
+   */
+  async learn(frame: Message, readRoom: ReadRoom): Promise<boolean> {
+    const typed = this.#typed()
+    const places = this.#texts.unknown(frame, typed)
+    if (places.length > 0) await this.#learn(places, typed, readRoom)
+    return places.length > 0
+  }
+
+  #typed = (): Message[] => this.waiting.parts().flatMap((part) => part.typed ?? [])
+
   /**
    * What has to go into the journal, in one go, for another copy's frame. Nothing may be journaled between this call
    * and its entries. Who can't write to the room mends nothing.
@@ -90,8 +128,8 @@ export class Merge {
     canMend = true,
     decoded = decodeMessage(frame),
   ): Promise<Entry[]> {
-    const typed = this.waiting.parts().flatMap((part) => part.typed ?? [])
-    await this.#learn(this.#texts.unknown(decoded, typed), typed, readRoom)
+    await this.learn(decoded, readRoom)
+    const typed = this.#typed()
     this.#texts.follow(decoded)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
     const tree = treeOf(decoded)
@@ -120,9 +158,7 @@ export class Merge {
     return entries
   }
 
-  /** How texts are in the room. */
   async #learn(places: readonly TextPlace[], typed: readonly Message[], readRoom: ReadRoom) {
-    if (places.length === 0) return
     const keys = new Set(places.map(({ guid }) => guidKey(guid)))
     const read = async (without: readonly number[], more: readonly Message[] = []) => {
       const messages = await readRoom(without)
@@ -139,7 +175,7 @@ export class Merge {
     const echoed = this.waiting.echoedParts().map(({ message }) => decodeMessage(message))
     const others = await read(this.waiting.seqs(), echoed)
     const [first = 0] = this.waiting.seqs()
-    const merged = first <= this.began ? await read([]) : null
+    const merged = first <= this.#began ? await read([]) : null
     for (const place of places) {
       const text = others(place)
       // an instance that only this copy gave a text of its own shows its component's in the room
@@ -261,6 +297,7 @@ export class Merge {
   }
 
   #forget() {
+    if (this.waiting.size === 0 && this.#texts.size > MOST_TEXTS) this.#texts.clear()
     if (!this.#room || this.waiting.parts().some(({ tree }) => tree)) return
     this.#room = null
     this.#gone.clear()

@@ -38,6 +38,11 @@ const STRUCTURE_RECENT = 10_000
 
 export const backoff = (attempt: number): number => Math.min(30_000, 500 * 2 ** Math.min(attempt, 6))
 
+interface Readable {
+  frame: Uint8Array
+  decoded: Message
+}
+
 /** Keeps one copy of a shared file in step with its room. */
 export class RoomLink {
   connection: 'offline' | 'connecting' | 'live' = 'offline'
@@ -62,8 +67,8 @@ export class RoomLink {
   #socket: Socket | null = null
   #stopped = false
   #loaded = false
-  /** The last entry of the journal when this link began. */
-  #kept = 0
+  /** The last frame of which something was in the journal then: the record may lag behind that. */
+  #heard = 0
   /** This copy's numbers in the room since then. */
   readonly #sessions = new Set<number>()
   #attempt = 0
@@ -182,10 +187,11 @@ export class RoomLink {
         if (finish !== 'done') return this.#lost(DROPPED)
       }
       if (!this.#loaded) {
-        const own = await host.own(host.record.acked)
-        this.#kept = Math.max(host.record.acked, ...own.map(({ seq }) => seq))
-        this.#merge.began = this.#kept
+        const { own, heard } = await host.kept(host.record.acked)
+        this.#heard = heard
+        this.#merge.begin(own.at(-1)?.seq ?? 0, own.length > 0 ? host.record.texts : undefined)
         for (const { seq, message } of own) if (!this.#adopt(seq, message)) return
+        this.#keepTexts()
       }
       this.#loaded = true
       const schema = await host.schema()
@@ -342,20 +348,46 @@ export class RoomLink {
     if (this.#knows(sessionID, batch, message)) this.#echoed(batch)
     else {
       const read = this.#readable(message)
-      if (read) {
-        const { frame, decoded } = read
-        await host.fetchImages?.([...messageImageHashes(decoded)])
-        const head = await host.journal((readRoom) =>
-          this.#merge.take(frame, readRoom, this.#canWrite, decoded),
-        )
-        this.#head = Math.max(this.#head, head)
-        this.#advance()
-        if (treeOf(decoded)) this.#structureAt = host.time.now()
-      }
+      // letters that come twice would stand there twice
+      if (read && seq <= this.#heard) this.#merge.pass(read.decoded)
+      else if (read && !(await this.#enter(seq, read))) return
     }
+    // first: a record that has a frame's entry behind it, but not the frame, would take that in again
     record.since = seq
+    this.#advance()
+    this.#keepTexts()
     await host.save(false)
     if (this.connection === 'live') this.#compaction.consider()
+  }
+
+  /** Puts a frame into the journal. False when this link ended meanwhile: the next one gets the frame again. */
+  async #enter(batchSeq: number, { frame, decoded }: Readable): Promise<boolean> {
+    const { host } = this
+    await host.fetchImages?.([...messageImageHashes(decoded)])
+    let isIn = false
+    while (!isIn) {
+      const head = await host.journal(async (readRoom) => {
+        isIn = !this.#stopped && !(await this.#merge.learn(decoded, readRoom))
+        if (!isIn) return []
+        const entries = await this.#merge.take(frame, readRoom, this.#canWrite, decoded)
+        return entries.map((entry) => (entry.kind === 'remote' ? { ...entry, batchSeq } : entry))
+      })
+      if (this.#stopped) return false
+      this.#head = Math.max(this.#head, head)
+      if (!isIn) {
+        this.#keepTexts()
+        await host.save(true)
+      }
+    }
+    if (treeOf(decoded)) this.#structureAt = host.time.now()
+    return true
+  }
+
+  #keepTexts(): void {
+    const { record } = this.host
+    const { texts } = this.#merge
+    if (texts) record.texts = texts
+    else delete record.texts
   }
 
   /**
@@ -365,10 +397,9 @@ export class RoomLink {
   #knows(sessionID: number, batch: number, message: Uint8Array): boolean {
     const { sessions, copied = [] } = this.host.record
     if (this.#sessions.has(sessionID)) return true
-    const isOwn = sessions.includes(sessionID)
-    if (!isOwn && !copied.includes(sessionID)) return false
+    if (!sessions.includes(sessionID) && !copied.includes(sessionID)) return false
     const [part] = this.#waiting.partsOf(batch)
-    return part ? bytesEqual(part.message, message) : isOwn && batch <= this.#kept
+    return part !== undefined && bytesEqual(part.message, message)
   }
 
   async #compact(seq: number): Promise<boolean> {
@@ -385,7 +416,7 @@ export class RoomLink {
   }
 
   /** Nobody can read what isn't a message: it is nothing in every copy. */
-  #readable(message: Uint8Array): { frame: Uint8Array; decoded: Message } | null {
+  #readable(message: Uint8Array): Readable | null {
     try {
       const frame = this.#read(message.slice())
       return { frame, decoded: decodeMessage(frame) }
@@ -405,7 +436,6 @@ export class RoomLink {
     else {
       delete record.partial
       record.acked = Math.max(record.acked, batch)
-      this.#advance()
       this.#notePending()
     }
   }
@@ -416,6 +446,8 @@ export class RoomLink {
    */
   #advance(): void {
     const { record } = this.host
+    // the entries of frames that still come again have to be found at another start
+    if (record.since < this.#heard) return
     const [first] = this.#waiting.seqs()
     record.acked = Math.max(record.acked, first === undefined ? this.#head : first - 1)
   }

@@ -14,7 +14,7 @@ import { encodeFrame, scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import { SegmentWriter } from '../disk/segment-writer.ts'
 import type { Owner } from '../server.ts'
-import { BY_STORE, type Entry } from '../tree-keeper.ts'
+import { BY_STORE, type Entry, type FromRoom } from '../tree-keeper.ts'
 import type { FileActor, Head } from './actor.ts'
 import { type FileStore, shuttingDown } from './file-store.ts'
 import { segmentName } from './state.ts'
@@ -83,7 +83,7 @@ export class Appender {
    */
   async appendMerged(
     fileKey: string,
-    make: (head: Head, actor: FileActor) => Promise<Pick<Entry, 'kind' | 'message' | 'decoded'>[]>,
+    make: (head: Head, actor: FileActor) => Promise<FromRoom[]>,
   ): Promise<number> {
     if (this.store.closing) throw shuttingDown()
     return this.store.on(fileKey, async (head, actor) => {

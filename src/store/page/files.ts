@@ -29,7 +29,7 @@ import type { SessionBlock } from '../files/state.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
-import { BY_STORE, type Entry, TreeKeeper } from '../tree-keeper.ts'
+import { BY_STORE, type Entry, type FromRoom, TreeKeeper } from '../tree-keeper.ts'
 import { mergeUi } from '../ui.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'
@@ -383,7 +383,7 @@ export class PageFiles {
    */
   async merge(
     fileKey: string,
-    make: (file: PageFile, data: FileData) => Promise<Pick<Entry, 'kind' | 'message' | 'decoded'>[]>,
+    make: (file: PageFile, data: FileData) => Promise<FromRoom[]>,
   ): Promise<number> {
     const head = await this.run(fileKey, async (file, data) => {
       const made = await make(file, data)

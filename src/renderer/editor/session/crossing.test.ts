@@ -151,7 +151,7 @@ test('a text that keeps a colleague’s letters when mine are taken back is name
 const OWN = 'I1:3;1:2'
 const shownText = [
   frame('1:1', '0:1', { type: 'SYMBOL' }),
-  layer('1:2', '1:1', '!', { type: 'TEXT', textData: { characters: '()' } }),
+  layer('1:2', '1:1', '!', { type: 'TEXT', autoRename: true, textData: { characters: '()' } }),
   layer('1:3', '0:1', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
 ]
 test.each([
@@ -175,7 +175,10 @@ test('two people who first type in an instance’s text see the same, though its
   ada.does(type('1:2', 'x'))
   ada.does(type(OWN, 'A'))
   for (let i = 0; i < 2; i++) await ada.send()
-  expect(textsIn(await settled(), OWN)).toEqual(Array(3).fill('(bAx)'))
+  const engines = await settled()
+  expect(textsIn(engines, OWN)).toEqual(Array(3).fill('(bAx)'))
+  // its layer is called after all of it, too
+  expect(engines.map((engine) => engine.readNode(OWN)!.name)).toEqual(Array(3).fill('(bAx)'))
 })
 
 /** MIRELO_SEEDS=1000 tries so many orders. */

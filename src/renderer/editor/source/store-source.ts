@@ -437,7 +437,7 @@ export class Source extends FilePlace implements DocumentSource {
     const kept: TouchedBatch[] = []
     for (const batch of this.#local)
       if (batch.seq === undefined || batch.seq > upTo) kept.push(batch)
-      else if (!this.#texts.isEmpty) this.#texts.follow(decodeMessage(batch.encoded))
+      else if (this.#texts.size > 0) this.#texts.follow(decodeMessage(batch.encoded))
     this.#local = kept
     if (kept.length === 0) this.#texts.clear()
   }

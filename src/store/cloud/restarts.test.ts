@@ -1,0 +1,241 @@
+import { expect, test } from 'vitest'
+import { type ChangeDown, decodeChangeUp, encodeChangeDown, type ToRoom } from '../../shared/cloud/room.ts'
+import { changedItems, NodeTable, newDocumentMessage, textsBefore } from '../../shared/document/index.ts'
+import {
+  decodeMessage,
+  encodeMessage,
+  FIRST_PAGE_GUID,
+  type GUID,
+  type Message,
+  type NodeChange,
+} from '../../shared/schema/index.ts'
+import { nameOf } from '../../shared/text/clip.ts'
+import { replaceText } from '../../shared/text/text-data.ts'
+import { type Disk, idle, newDisk, openCopy, SlowTime } from './fixture.ts'
+import type { SocketEvents } from './link-host.ts'
+import type { LinkRecord } from './link-record.ts'
+
+// People type in one text while their programs are killed, their lines fail and their computers lose power.
+
+const [LAYER, MAIN, INNER, INSTANCE] = [1, 2, 3, 4].map((localID) => ({ sessionID: 1, localID })) as GUID[]
+const WORDS = 'Hello wonderful world'
+const made = (guid: GUID, parent: GUID, more: NodeChange): NodeChange => ({
+  guid,
+  phase: 'CREATED',
+  parentIndex: { guid: parent, position: '!' },
+  ...more,
+})
+const text = { type: 'TEXT', name: WORDS, textData: { characters: WORDS } } as const
+const START: Message = {
+  nodeChanges: [
+    made(LAYER!, FIRST_PAGE_GUID, text),
+    made(MAIN!, FIRST_PAGE_GUID, { type: 'SYMBOL' }),
+    made(INNER!, MAIN!, text),
+    made(INSTANCE!, FIRST_PAGE_GUID, { type: 'INSTANCE', symbolData: { symbolID: MAIN } }),
+  ],
+}
+
+/** The layer's own text, and the one that the instance shows in place of its component's. */
+const textsOf = (table: NodeTable): NodeChange[] => [
+  table.get(LAYER!)!,
+  table.get(INSTANCE!)!.symbolData!.symbolOverrides?.[0] ?? text,
+]
+
+/** As an editor tells the store of a change. */
+function typed(table: NodeTable, isLayer: boolean, from: number, to: number, letters: string): Message {
+  const [layer, shown] = textsOf(table) as [NodeChange, NodeChange]
+  const textData = replaceText((isLayer ? layer : shown).textData!, from, to, letters)
+  const name = nameOf(textData.characters!)
+  if (isLayer) {
+    const texts = textsBefore('textData', layer.textData, [''])
+    return {
+      nodeChanges: [{ guid: LAYER, textData, name }],
+      itemChanges: [{ guid: LAYER, field: 'textData', keys: [''], texts }],
+    }
+  }
+  const { symbolData } = table.get(INSTANCE!)!
+  const symbolOverrides = [{ guidPath: { guids: [INNER!] }, textData, name }]
+  const after = { ...symbolData, symbolOverrides }
+  const keys = changedItems('symbolData', symbolData, after)!
+  const texts = [{ key: 'symbolOverrides#1:3~#textData', data: shown.textData! }]
+  return {
+    nodeChanges: [{ guid: INSTANCE, symbolData: after }],
+    itemChanges: [{ guid: INSTANCE, field: 'symbolData', keys, texts }],
+  }
+}
+
+/** A connection on which each message takes its time. */
+interface Road {
+  events: SocketEvents
+  up: (string | Uint8Array)[]
+  down: (string | Uint8Array)[]
+  sessionID: number
+}
+
+class Room {
+  readonly frames: ChangeDown[] = []
+  readonly roads = new Set<Road>()
+  #sessions = 0
+
+  hear(road: Road, data: string | Uint8Array) {
+    if (typeof data !== 'string') {
+      const { batch, message } = decodeChangeUp(data)!
+      const { sessionID } = road
+      const frame = { seq: this.frames.length + 1, sessionID, batch, message: message.slice() }
+      this.frames.push(frame)
+      for (const { down } of this.roads) down.push(encodeChangeDown(frame))
+    } else if (data !== 'ping') {
+      const { since } = JSON.parse(data) as ToRoom & { t: 'hello' }
+      road.sessionID = ++this.#sessions
+      const welcome = { t: 'welcome', sessionID: road.sessionID, role: 'editor', peers: [], snapshotSeq: 0 }
+      const missed = this.frames.filter(({ seq }) => seq > since).map(encodeChangeDown)
+      road.down.push(JSON.stringify(welcome), ...missed, JSON.stringify({ t: 'ready' }))
+      this.roads.add(road)
+    }
+  }
+}
+
+class Person {
+  disk = newDisk('file-1234567890', 'a'.repeat(24))
+  copy!: ReturnType<typeof openCopy>
+  road: Road | null = null
+  /** The link's record as it is on disk, and up to where the journal outlasts a power cut. */
+  #saved: LinkRecord
+  #safe = 1
+
+  constructor(readonly room: Room) {
+    this.disk.journal.push({ seq: 1, isOwn: false, message: encodeMessage(START), batchSeq: 0 })
+    this.disk.table.apply(START)
+    this.disk.record.acked = 1
+    this.#saved = structuredClone(this.disk.record)
+    this.#open()
+  }
+
+  #open() {
+    const { disk, room } = this
+    this.copy = openCopy(disk, {
+      time: new SlowTime(),
+      address: () => 'ws://room',
+      save: async (isUrgent) => {
+        if (isUrgent) await this.save(disk)
+      },
+      connect: (_, events) => {
+        const road: Road = { events, up: [], down: [], sessionID: 0 }
+        this.road = road
+        setTimeout(() => events.open())
+        return { send: (data) => road.up.push(data), close: () => room.roads.delete(road) }
+      },
+    })
+    this.copy.link.start()
+  }
+
+  async save(disk = this.disk) {
+    const kept = structuredClone(disk.record)
+    const { length } = disk.journal
+    for (let i = 0; i < 5; i++) await Promise.resolve()
+    if (disk !== this.disk) return
+    this.#saved = kept
+    this.#safe = Math.max(this.#safe, length)
+  }
+
+  /** What is under way goes with the program; `share` of what isn't safe yet is on the disk. */
+  kill(share: number) {
+    const { journal: old } = this.disk
+    const journal = old.slice(0, this.#safe + Math.round((old.length - this.#safe) * share))
+    const table = NodeTable.fromMessage(newDocumentMessage())
+    for (const { message } of journal) table.apply(decodeMessage(message))
+    this.disk = { record: structuredClone(this.#saved), journal, table } satisfies Disk
+    this.copy.link.stop()
+    this.#open()
+  }
+
+  up() {
+    const data = this.road!.up.shift()
+    if (data !== undefined) this.room.hear(this.road!, data)
+  }
+
+  down() {
+    const data = this.road!.down.shift()
+    if (data !== undefined) this.road!.events.message(data)
+  }
+
+  get isBusy(): boolean {
+    const { up, down } = this.road!
+    return up.length > 0 || down.length > 0 || this.copy.link.pendingCount > 0
+  }
+}
+
+/** Numbers that are the same for the same seed. */
+function seeded(seed: number) {
+  let state = seed * 0x9e3779b9
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let t = Math.imul(state ^ (state >>> 15), 1 | state)
+    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t
+    return ((t ^ (t >>> 14)) >>> 0) / 4294967296
+  }
+}
+
+async function tableAfter(seed: number): Promise<NodeTable[]> {
+  const random = seeded(seed)
+  const below = (count: number) => Math.floor(random() * count)
+  const room = new Room()
+  const people = Array.from({ length: 2 + (seed % 2) }, () => new Person(room))
+  await idle()
+  let away: Person | null = null
+  for (let step = 0; step < 160; step++) {
+    const person = people[below(people.length)]!
+    const [what, isLayer, place, share] = [random(), random() < 0.6, random(), random()]
+    if (random() < 0.04) away = away ? null : person
+    if (what < 0.2) {
+      const letters = 'abcdefghij'.slice(0, 1 + below(share < 0.2 ? 9 : 2))
+      void person.copy.edit(() => {
+        const words = textsOf(person.disk.table)[isLayer ? 0 : 1]!.textData!.characters!
+        const { length } = words
+        const from = Math.floor(place * (length + 1))
+        // now and then half of it is written anew
+        const to =
+          share < 0.7 ? from : Math.min(length, from + Math.ceil(length * (share < 0.75 ? 0.5 : 0.1)))
+        const isSame = words.slice(from, to) === letters
+        return typed(person.disk.table, isLayer, from, isSame ? from : to, letters)
+      })
+    } else if (what < 0.5) person !== away && person.up()
+    else if (what < 0.92) person !== away && person.down()
+    else if (what < 0.95) void person.save()
+    else if (what < 0.98) person.kill(place < 0.7 ? 1 : share)
+    else person.copy.link.rehello()
+    // programs end in the middle of things too
+    if (random() < 0.7) await idle()
+    else for (let i = below(12); i > 0; i--) await Promise.resolve()
+  }
+  for (let round = 0; round < 2000 && people.some(({ isBusy }) => isBusy); round++) {
+    for (const person of people) {
+      person.up()
+      person.down()
+    }
+    await idle()
+  }
+  const newcomer = NodeTable.fromMessage(newDocumentMessage())
+  for (const message of [START, ...room.frames.map(({ message }) => decodeMessage(message))])
+    newcomer.apply(message)
+  return [newcomer, ...people.map(({ disk }) => disk.table)]
+}
+
+/** MIRELO_SEEDS=1000 tries so many. */
+const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 12) }, (_, i) => i)
+
+test('people whose programs end while they type in one text read the same afterwards', async () => {
+  const different: number[] = []
+  const misnamed: number[] = []
+  for (const seed of SEEDS) {
+    const texts = (await tableAfter(seed)).map((table) =>
+      textsOf(table).map(({ name, textData }) => ({ name, words: textData!.characters! })),
+    )
+    if (new Set(texts.map((each) => JSON.stringify(each))).size > 1) different.push(seed)
+    // of a long text it may be somebody's who didn't write its beginning
+    const isMisnamed = ({ name, words }: { name?: string; words: string }) =>
+      words && words.length < 40 && name !== nameOf(words)
+    if (texts.flat().some(isMisnamed)) misnamed.push(seed)
+  }
+  expect({ different, misnamed }).toEqual({ different: [], misnamed: [] })
+}, 2_000_000)
