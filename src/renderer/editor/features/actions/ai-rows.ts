@@ -1,6 +1,7 @@
 import type { IconName } from '../../../design/index.ts'
 import { AI_ACTION_LABEL, type AiForm, type AiTextAction, ai, imageAction } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { IMAGE_TOOLS } from '../../image-tools/table.ts'
 import type { ActionItem } from '../../menus/index.ts'
 
 export interface AiRow {
@@ -25,14 +26,6 @@ const row = (action: AiTextAction, form?: AiForm): AiRow => ({
   ...(form && { form }),
 })
 const asking = (form: AiForm) => row(form, form)
-const image = (action: string, label: string): AiRow => ({
-  id: `ai.${action}`,
-  label,
-  section: IMAGE_EDITING,
-  action,
-  icon: '24.image',
-})
-
 export const AI_ROWS: readonly AiRow[] = [
   asking('first-draft'),
   row('rename-layers'),
@@ -41,14 +34,9 @@ export const AI_ROWS: readonly AiRow[] = [
   asking('translate'),
   asking('replace-content'),
   row('add-interactions'),
-  image('make-image', 'Make an image'),
-  image('edit-image', 'Edit image'),
-  image('remove-background', 'Remove background'),
-  image('isolate-object', 'Isolate object'),
-  image('erase-object', 'Erase object'),
-  image('expand-image', 'Expand image'),
-  image('boost-resolution', 'Boost resolution'),
-  image('vectorize', 'Vectorize'),
+  ...IMAGE_TOOLS.flatMap(({ id, menu }): AiRow[] =>
+    menu ? [{ id: `ai.${id}`, label: menu, section: IMAGE_EDITING, action: id, icon: '24.image' }] : [],
+  ),
 ]
 export const AI_ROW_BY_ID: ReadonlyMap<string, AiRow> = new Map(AI_ROWS.map((each) => [each.id, each]))
 

@@ -4,7 +4,6 @@ import {
   Button,
   Icon,
   IconButton,
-  type IconName,
   MenuButton,
   Spinner,
   Toolbar,
@@ -21,6 +20,7 @@ import {
   useTopic,
   useUi,
 } from '../../controller/hooks.ts'
+import { IMAGE_TOOLS } from '../../image-tools/table.ts'
 import { imageTargetOf } from '../../image-tools/target.ts'
 import { type AreaTool, type ImageTools, imageToolsOf } from '../../image-tools/tools.ts'
 import { ExpandBar } from './ExpandBar.tsx'
@@ -43,59 +43,8 @@ export function ImageBar() {
   return <ToolsBar tools={tools} />
 }
 
-interface BarTool {
-  id: string
-  icon: IconName
-  label: string
-  open(tools: ImageTools): void
-  /** For a single picture. */
-  single?: boolean
-}
-
-export const IMAGE_TOOLS: readonly BarTool[] = [
-  {
-    id: 'remove-background',
-    icon: '24.wand',
-    label: 'Remove background',
-    open: (tools) => void tools.removeBackground(),
-  },
-  {
-    id: 'erase-object',
-    icon: '24.eraser',
-    label: 'Erase',
-    open: (tools) => tools.openArea('erase'),
-    single: true,
-  },
-  {
-    id: 'isolate-object',
-    icon: '24.lasso',
-    label: 'Isolate',
-    open: (tools) => tools.openArea('isolate'),
-    single: true,
-  },
-  { id: 'blur', icon: '24.blur', label: 'Blur', open: (tools) => tools.openArea('blur'), single: true },
-  {
-    id: 'expand-image',
-    icon: '24.crop',
-    label: 'Expand',
-    open: (tools) => tools.open('expand'),
-    single: true,
-  },
-  {
-    id: 'boost-resolution',
-    icon: '24.sparkle',
-    label: 'Boost resolution',
-    open: (tools) => void tools.boostResolution(),
-  },
-  { id: 'edit-image', icon: '24.edit', label: 'Edit', open: (tools) => tools.open('edit'), single: true },
-  {
-    id: 'vectorize',
-    icon: '24.pen',
-    label: 'Vectorize',
-    open: (tools) => void tools.startVectorize(),
-    single: true,
-  },
-]
+/** Those that stand in the bar. */
+const BAR_TOOLS = IMAGE_TOOLS.flatMap((tool) => (tool.bar ? [{ ...tool, label: tool.bar }] : []))
 
 /** Nobody changes the pictures of so many layers at once. */
 const MOST_SHOWN = 500
@@ -108,12 +57,12 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
   // the fill that shows a picture may come or go
   const nodes = useNodes(refs.length > MOST_SHOWN ? NONE : refs)
   const tool = useTopic(ed.store, 'tool', (store) => store.tool)
-  const [fit, setFit] = useState<number>(IMAGE_TOOLS.length)
+  const [fit, setFit] = useState<number>(BAR_TOOLS.length)
   /** Without room for words the icons stay, and say what they are when somebody points at them. */
   const [wordless, setWordless] = useState(false)
   const row = useRef<HTMLDivElement>(null)
   const count = tool === 'MOVE' ? nodes.filter((node) => imageTargetOf(node)).length : 0
-  const offered = IMAGE_TOOLS.filter(({ single }) => !single || count === 1)
+  const offered = BAR_TOOLS.filter(({ on }) => on === 'several' || count === 1)
   useEffect(() => {
     const element = row.current
     if (!element) return
@@ -158,7 +107,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
           placement="top"
           className="ds-tool-main"
           entries={rest.map(({ id, label, icon }) => ({ id, label: tx('image', label), icon }))}
-          onSelect={(id) => IMAGE_TOOLS.find((tool) => tool.id === id)?.open(tools)}
+          onSelect={(id) => BAR_TOOLS.find((tool) => tool.id === id)?.open(tools)}
         >
           <Icon name="24.more" />
         </MenuButton>
