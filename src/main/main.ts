@@ -120,6 +120,7 @@ const agents = startAgents(
     dialogs: shell.files,
     questions: shell.questions,
     ai: store.client.ai,
+    chatsOfFiles: store.client.chats,
     orgs: store.client.orgs,
     account: () => shell.account.session?.user.id ?? null,
     github: { server: serverOf('githubServer'), clientId: settingOf('githubApp') },

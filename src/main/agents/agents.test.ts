@@ -1,9 +1,10 @@
 import { once } from 'node:events'
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AttachAnswer } from '../../shared/agents/files.ts'
 import { type PageToolCall, resultText, type ToolResult, textResult } from '../../shared/agents/tool-call.ts'
 import type { AiRepository, FileMeta, FolderRecord, WorkspaceRepository } from '../../shared/store/index.ts'
 import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
@@ -24,6 +25,7 @@ const moveFiles = vi.fn()
 const trash = vi.fn(async () => ({ files: [] }))
 const getFile = async (key: string) =>
   key === 'k' ? ({ name: 'Plan' } as FileMeta) : Promise.reject(new Error('none'))
+const unusedAttachments = vi.fn(async (kept: Record<string, string[]>) => kept)
 const listFolders = async () => [{ id: 'f', name: 'Old' }] as FolderRecord[]
 
 let stopped: AbortController
@@ -54,6 +56,7 @@ beforeEach(async () => {
     dialogs: { open: async () => [], folder: async () => null },
     orgs: { list: async () => [], get: async () => Promise.reject(new Error('none')) },
     account: () => null,
+    chatsOfFiles: { unusedAttachments },
     ai: { skills: async () => [], defaultSkillsOff: async () => [] } as Partial<AiRepository> as AiRepository,
     questions: { ask: async () => 'Cancel' },
     mayCopy: async () => true,
@@ -287,7 +290,9 @@ test('an answer’s first 20 items count, and its files go where the owner finds
   const result = await exported
   expect(result.content).toHaveLength(21)
   expect(resultText(result)).toMatch(/^0\n.*\n19\nSaved: .*a_b\.png, .*a_b \(2\)\.png/s)
-  expect((await readdir(join(agents.work, 'chat'))).filter((name) => name.startsWith('a_b'))).toHaveLength(10)
+  expect(
+    (await readdir(join(agents.work, 'chat/exports'))).filter((name) => name.startsWith('a_b')),
+  ).toHaveLength(10)
 
   const outside = run('export_nodes', {}, null)
   await expect.poll(called).toHaveLength(2)
@@ -307,7 +312,7 @@ test('a page saves before it answers, and hears what hinders it', async () => {
   void run('export_posts')
   const { reqId } = await lastCall()
   const chat = join(agents.work, 'chat')
-  expect(await save(reqId)).toBe(`Saved: ${join(chat, 'a.zip')}`)
+  expect(await save(reqId)).toBe(`Saved: ${join(chat, 'exports/a.zip')}`)
   await expect(save(reqId, other())).rejects.toThrow('Nobody waits')
   await rm(chat, { recursive: true })
   await writeFile(chat, '')
@@ -433,10 +438,55 @@ test('a key that can’t be kept leaves no server without it', async () => {
   expect((await providers.addServer(server)).custom).toHaveLength(1)
 })
 
-test('a chat’s folder goes with it, and no other', async () => {
+test('a chat’s folder goes with it, and no other; what it exported moves to the downloads', async () => {
+  const chat = join(agents.work, 'chat')
+  const { downloads } = platform.app.paths
+  await mkdir(join(chat, 'exports'))
+  await writeFile(join(downloads, 'Poster.png'), 'mine')
+  const files = ['exports/Poster.png', 'exports/Scene.json', 'Older.pdf', 'mcp.json', 'exports/.env']
+  for (const file of files) await writeFile(join(chat, file), file)
+  await symlink(join(folder, 'secret.png'), join(chat, 'exports/link.png'))
   await agents.forgetChat('chat')
   expect(await readdir(agents.work)).toEqual([])
+  const found = await Promise.all(
+    ['Poster.png', 'Poster (2).png', 'Scene.json', 'Older.pdf'].map((name) =>
+      readFile(join(downloads, name), 'utf8'),
+    ),
+  )
+  expect(found).toEqual(['mine', 'exports/Poster.png', 'exports/Scene.json', 'Older.pdf'])
+  for (const name of ['mcp.json', '.env', 'link.png'])
+    await expect(stat(join(downloads, name))).rejects.toThrow('ENOENT')
   await expect(agents.forgetChat('..')).rejects.toThrow('not a chat')
+})
+
+test('attachments go with their chip, and at the next start when no message has them', async () => {
+  const attach = (chatId: string, name: string) =>
+    platform.channels.call(page, 'agents:attach', {
+      chatId,
+      files: [{ name, bytes: Buffer.from('%PDF-1.4') }],
+    }) as Promise<AttachAnswer>
+  const detach = (path: string) => platform.channels.call(page, 'agents:detach', { path })
+  const [sent, unsent, taken] = await Promise.all(
+    ['Sent', 'Unsent', 'Taken'].map(async (name) => (await attach('c1', name)).attachments[0]!.path),
+  )
+  const there = async () =>
+    (await readdir(join(agents.work, 'c1/attachments'))).map((name) => name.slice(9)).sort()
+  await detach(taken!)
+  expect(await there()).toEqual(['Sent.pdf', 'Unsent.pdf'])
+  await writeFile(join(folder, 'other.png'), PNG)
+  await detach(join(folder, 'other.png'))
+  expect(await readFile(join(folder, 'other.png'))).toEqual(PNG)
+
+  unusedAttachments.mockImplementation(async ({ c1 }) => ({
+    c1: c1!.filter((name) => !sent!.endsWith(name)),
+  }))
+  agents = new Agents(agents.needs)
+  await utimes(unsent!, 1, 1)
+  await utimes(sent!, 1, 1)
+  await attach('c1', 'New')
+  await agents.start()
+  await expect.poll(there).toEqual(['New.pdf', 'Sent.pdf'])
+  agents.stop()
 })
 
 test('what lies beyond the file is for chats, and opens by the owner’s word', async () => {

@@ -4,7 +4,13 @@ import type { ToolFile } from '../../shared/agents/tool-call.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import { serve } from '../calls.ts'
-import { attachmentPreview, type GivenFile, readFiles, saveAttachments } from './files/attachments.ts'
+import {
+  attachmentPreview,
+  type GivenFile,
+  readFiles,
+  removeAttachment,
+  saveAttachments,
+} from './files/attachments.ts'
 import { readClipboard } from './files/clipboard.ts'
 import type { Agents } from './index.ts'
 import { commandOf, endpointOf, waysOf } from './outside-apps/access.ts'
@@ -92,6 +98,7 @@ export function answerPages(agents: Agents): void {
       return 'paths' in found ? savePaths(chatId, found.paths) : save(chatId, [found.picture])
     },
     attachmentPreview: ({ path }) => attachmentPreview(agents.work, path, agents.pictures),
+    detach: ({ path }) => removeAttachment(agents.work, path),
     forgetChat: ({ chatId }) => agents.forgetChat(chatId),
   })
   platform.channels.listen('agents:tool-result', ['editor'], (view, result) => {

@@ -6,7 +6,7 @@ import { agentCalls, type McpState } from '../../shared/agents/calls.ts'
 import { errorResult } from '../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../shared/agents/tools/index.ts'
 import type { GivenTool } from '../../shared/agents/turns.ts'
-import type { AiRepository, WorkspaceRepository } from '../../shared/store/index.ts'
+import type { AiRepository, ChatsRepository, WorkspaceRepository } from '../../shared/store/index.ts'
 import type { Questions } from '../ask.ts'
 import { tell } from '../calls.ts'
 import type { FileDialogs } from '../file-dialogs.ts'
@@ -18,7 +18,9 @@ import { answerPages } from './channels.ts'
 import { ConnectorHub } from './connectors/hub.ts'
 import { Discovery } from './discovery.ts'
 import { Editors } from './editors.ts'
+import { sweepAttachments } from './files/attachments.ts'
 import { isChatId } from './files/names.ts'
+import { EXPORTS_DIR, rescueExports } from './files/tool-files.ts'
 import { filesRoad } from './home-tools.ts'
 import { SealedKeys } from './keys.ts'
 import { admitApps, withRevoked } from './outside-apps/access.ts'
@@ -42,6 +44,7 @@ export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'gith
   workspace: WorkspaceRepository
   /** Where skills are. */
   ai: AiRepository
+  chatsOfFiles: Pick<ChatsRepository, 'unusedAttachments'>
   dialogs: Pick<FileDialogs, 'open' | 'folder'>
   questions: Pick<Questions, 'ask'>
   /** Whether the person may copy a file that others share. */
@@ -93,6 +96,7 @@ export class Agents {
   readonly toolSources: ((session: Session) => Promise<GivenTool[]>)[] = []
   readonly needs: AgentsNeeds
   server: McpServer | null = null
+  readonly #since = Date.now()
   #stopped = false
   #untilQuit = false
 
@@ -146,10 +150,14 @@ export class Agents {
     this.toolSources.push(async ({ chat }) => this.skills.tools(chat !== null))
     this.chats.skills = this.skills.offered
     const editors = new Editors(windows)
+    const chatFolder = (chatId: string) => this.chatFolder(chatId)
     this.calls = new PageCalls(editors, {
-      roots: ({ turn }) =>
-        turn ? [...new Set([this.chatFolder(turn.chatId), turn.cwd, ...turn.imageDirs])] : [homedir()],
-      saveDir: ({ turn }) => (turn ? this.chatFolder(turn.chatId) : paths.downloads),
+      roots({ turn }) {
+        if (!turn) return [homedir()]
+        const chat = chatFolder(turn.chatId)
+        return [...new Set([chat, turn.cwd, join(chat, EXPORTS_DIR), ...turn.imageDirs])]
+      },
+      saveDir: ({ turn }) => (turn ? join(chatFolder(turn.chatId), EXPORTS_DIR) : paths.downloads),
     })
     this.router.add('skills', this.skills.road)
     this.router.add('owner', ownersRoad(this.consent, { workspace, page: (call) => this.calls.run(call) }))
@@ -196,10 +204,11 @@ export class Agents {
     return join(this.work, chatId)
   }
 
-  /** The chat was deleted, and nothing of it is needed any more. */
+  /** The chat was deleted, and nothing of it is needed any more but what its owner had exported. */
   async forgetChat(chatId: string): Promise<void> {
     const folder = this.chatFolder(chatId)
     this.chats.forgetChat(chatId)
+    await rescueExports(folder, this.needs.platform.app.paths.downloads)
     await rm(folder, { recursive: true, force: true })
   }
 
@@ -226,6 +235,10 @@ export class Agents {
     await this.discovery.writeBridge()
     await this.#admitApps()
     this.tellState()
+    const unused = (kept: Record<string, string[]>) => this.needs.chatsOfFiles.unusedAttachments(kept)
+    sweepAttachments(this.work, this.#since, unused).catch((error: Error) =>
+      console.warn(`[agents] old attachments stay: ${error.message}`),
+    )
   }
 
   /** Where it was last time. Null when that can't be. */

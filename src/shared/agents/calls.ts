@@ -169,7 +169,9 @@ export const agentCalls = group('agents', ['editor', 'home'], {
   attachClipboard: { takes: chat, answers: type<AttachAnswer>(), from: ['editor'] },
   /** The address of a larger PNG; null for what is no picture of a chat. */
   attachmentPreview: { takes: { path: text() }, answers: type<string | null>(), from: ['editor'] },
-  /** The chat was deleted: its folder goes. */
+  /** A file was taken out of its message before that was sent. */
+  detach: { takes: { path: text() }, from: ['editor'] },
+  /** The chat was deleted: its folder goes, and what was exported moves to the person's downloads. */
   forgetChat: { takes: chat, from: ['editor'] },
 })
 

@@ -7,4 +7,6 @@ export interface ChatsRepository {
   /** In place of the chat with its id. */
   save(fileKey: string, chat: AgentChat): Promise<void>
   remove(fileKey: string, chatId: string): Promise<void>
+  /** Of files that were attached to chats, by the chats' ids, the names that no chat of any file has any more. */
+  unusedAttachments(kept: Record<string, string[]>): Promise<Record<string, string[]>>
 }

@@ -172,7 +172,7 @@ export const FAMILIES = {
     sweepExpired: ONCE,
     exportHtml: ONCE,
   }),
-  chats: family<ChatsRepository>({ list: AGAIN, save: AGAIN, remove: AGAIN }),
+  chats: family<ChatsRepository>({ list: AGAIN, save: AGAIN, remove: AGAIN, unusedAttachments: AGAIN }),
   comments: family<CommentsRepository, CommentsEvent>({
     list: AGAIN,
     add: ONCE,

@@ -39,6 +39,17 @@ test('chats come back the newest first; a damaged one costs none of the others',
   expect(await chats.list('file')).toEqual([chat('c1', 1)])
 })
 
+test('attachments count as unused once no chat of any file has them, a damaged one included', async () => {
+  const { chats, folder } = await service()
+  const path = (name: string) => `/work/c1/attachments/${name}`
+  const attachments = [{ id: 'a', name: 'a', mime: 'image/png', size: 1, path: path('a-Ev.png') }]
+  const messages = [{ id: 'm', role: 'user' as const, text: '', attachments }]
+  await chats.save('file', { ...chat('c1', 1), messages })
+  await writeFile(join(folder, 'c2.json.damaged-1'), `{"path":"${path('b-Plan.pdf')}"`)
+  const kept = { c1: ['a-Ev.png', 'x-Ev.png'], c2: ['b-Plan.pdf'], c3: ['c.png'] }
+  expect(await chats.unusedAttachments(kept)).toEqual({ c1: ['x-Ev.png'], c2: [], c3: ['c.png'] })
+})
+
 test('no id leads out of the folder', async () => {
   const { chats } = await service()
   await expect(chats.save('file', chat('../x', 1))).rejects.toThrow()

@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs'
 import { readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { atomicWrite, ensureDir, unlessMissing } from '../disk/atomic.ts'
@@ -18,6 +19,15 @@ export function chatsOnDisk(files: string, tmpDir: string): ChatTexts {
     async write(fileKey, id, text) {
       await ensureDir(folder(fileKey))
       await atomicWrite(tmpDir, path(fileKey, id), text)
+    },
+    async *everywhere(ids) {
+      const entries = await readdir(files, { withFileTypes: true }).catch(unlessMissing<Dirent[]>([]))
+      for (const { name: fileKey } of entries.filter((entry) => entry.isDirectory()))
+        for (const name of await readdir(folder(fileKey)).catch(unlessMissing<string[]>([]))) {
+          const id = name.split('.')[0]!
+          if (ids.has(id))
+            yield { id, text: await readFile(join(folder(fileKey), name), 'utf8').catch(unlessMissing('')) }
+        }
     },
     remove: (fileKey, id) => rm(path(fileKey, id), { force: true }),
     setAside: (fileKey, id) => rename(path(fileKey, id), `${path(fileKey, id)}.damaged-${Date.now()}`),

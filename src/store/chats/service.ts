@@ -11,6 +11,8 @@ export interface ChatTexts {
   read(fileKey: string, id: string): Promise<string | null>
   write(fileKey: string, id: string, text: string): Promise<void>
   remove(fileKey: string, id: string): Promise<void>
+  /** All texts of chats with these ids, whatever file they are of, also those that were set aside. */
+  everywhere(ids: ReadonlySet<string>): AsyncIterable<{ id: string; text: string }>
   /** A text that can't be read stays on the disk under another name. */
   setAside(fileKey: string, id: string): Promise<void>
 }
@@ -68,6 +70,14 @@ export function chatsService({ texts, checkFile, log }: ChatsHost): ChatsReposit
       const text = JSON.stringify(chat)
       if (text.length > LONGEST) throw invalid('the chat is too long')
       return inTurn(fileKey, () => texts.write(fileKey, id, text))
+    },
+    async unusedAttachments(kept) {
+      const unused = new Map(Object.entries(kept).map(([id, names]) => [id, new Set(names)]))
+      for await (const { id, text } of texts.everywhere(new Set(unused.keys()))) {
+        const names = unused.get(id)!
+        for (const name of names) if (text.includes(name)) names.delete(name)
+      }
+      return Object.fromEntries([...unused].map(([id, names]) => [id, [...names]]))
     },
     remove: async (fileKey, chatId) => inTurn(fileKey, () => texts.remove(fileKey, needId(chatId))),
   }

@@ -12,6 +12,12 @@ export function chatsInPage(storage: KeyValueStorage): ChatTexts {
       storage.set(key(fileKey, id), text)
       await settled(storage)
     },
+    async *everywhere(ids) {
+      for (const each of storage.keys(KEYS.allChats)) {
+        const id = each.slice(each.lastIndexOf('.') + 1)
+        if (ids.has(id)) yield { id, text: storage.get(each) ?? '' }
+      }
+    },
     async remove(fileKey, id) {
       storage.remove(key(fileKey, id))
       await settled(storage)

@@ -37,6 +37,8 @@ export const KEYS = {
   thumbnail: (fileKey: string) => `${KV_PREFIX}thumbnail.${fileKey}`,
   kept: (fileKey: string) => `${KV_PREFIX}kept.${fileKey}`,
   chats: (fileKey: string) => `${KV_PREFIX}chat.${fileKey}.`,
+  /** Those of all files, damaged ones included. */
+  allChats: `${KV_PREFIX}chat`,
   damagedChats: (fileKey: string) => `${KV_PREFIX}chat-damaged.${fileKey}.`,
   /** Two of them have the names that they got first. */
   beside: (fileKey: string, name: BesideName) =>

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { open, readFile, realpath, stat } from 'node:fs/promises'
+import { open, readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { basename, isAbsolute, join, relative, sep } from 'node:path'
 import {
   type AttachAnswer,
@@ -18,7 +18,7 @@ import { isObject } from '../../../shared/json.ts'
 import { sniffImage } from '../../../shared/media/sniff.ts'
 import { writeWhole } from '../../fonts/disk.ts'
 import type { Pictures, PictureWork } from '../../pictures/index.ts'
-import { plainName, stemOf } from './names.ts'
+import { isChatId, plainName, stemOf } from './names.ts'
 
 /** In a chat's folder. */
 export const ATTACHMENTS_DIR = 'attachments'
@@ -121,17 +121,51 @@ export async function turnAttachments(folder: string, list: unknown): Promise<Tu
   return found.flat()
 }
 
-/** The real path of a picture among some chat's attachments; null for anything else on the disk. */
-export async function previewablePath(work: string, path: string): Promise<string | null> {
+/** The real path of a file among some chat's attachments; null for anything else on the disk. */
+async function attachedPath(work: string, path: string): Promise<string | null> {
   if (!isAbsolute(path)) return null
   try {
     const real = await realpath(path)
     const steps = relative(await realpath(work), real).split(sep)
-    if (steps.length !== 3 || steps[0] === '..' || steps[1] !== ATTACHMENTS_DIR) return null
-    return sniffImage(await headOf(real)) && real
+    return steps.length === 3 && steps[0] !== '..' && steps[1] === ATTACHMENTS_DIR ? real : null
   } catch {
     return null
   }
+}
+
+export async function previewablePath(work: string, path: string): Promise<string | null> {
+  const real = await attachedPath(work, path)
+  const head = real && (await headOf(real).catch(() => null))
+  return head && sniffImage(head) ? real : null
+}
+
+/** A file that was taken out of a message again: agents would still find it in the folder. */
+export async function removeAttachment(work: string, path: string): Promise<void> {
+  const real = await attachedPath(work, path)
+  if (real) await rm(real, { force: true })
+}
+
+/**
+ * Deletes attachments from before a time that no message has: their message was never sent, or their chat went with its
+ * file. `unused` says which those are, of names by chats.
+ */
+export async function sweepAttachments(
+  work: string,
+  before: number,
+  unused: (kept: Record<string, string[]>) => Promise<Record<string, string[]>>,
+): Promise<void> {
+  const kept: Record<string, string[]> = {}
+  const folderOf = (chat: string) => join(work, chat, ATTACHMENTS_DIR)
+  for (const chat of (await readdir(work)).filter(isChatId)) {
+    const names = await readdir(folderOf(chat)).catch(() => [])
+    const old = await Promise.all(
+      names.map(async (name) => (await stat(join(folderOf(chat), name))).mtimeMs < before),
+    )
+    if (old.includes(true)) kept[chat] = names.filter((_, i) => old[i])
+  }
+  if (Object.keys(kept).length === 0) return
+  for (const [chat, names] of Object.entries(await unused(kept)))
+    for (const name of names) await rm(join(folderOf(chat), name), { force: true })
 }
 
 export async function attachmentPreview(

@@ -87,9 +87,11 @@ export async function insideRoots(path: string, roots: string[], what: 'image' |
   const existing = found.filter((root) => root !== null)
   const first = existing[0] ?? roots[0] ?? sep
   const plain = path.replace(/^file:\/\//, '')
-  const file = await realpath(isAbsolute(plain) ? plain : resolve(first, plain)).catch(() => {
-    throw new ImagePathError(`${what} ${JSON.stringify(path)}: no such file`)
-  })
+  // agents also name by its name alone what they have just exported
+  const places = isAbsolute(plain) ? [plain] : [first, ...existing].map((root) => resolve(root, plain))
+  const files = await Promise.all(places.map((place) => realpath(place).catch(() => null)))
+  const file = files.find((each) => each !== null)
+  if (!file) throw new ImagePathError(`${what} ${JSON.stringify(path)}: no such file`)
   if (existing.some((root) => file === root || file.startsWith(root.endsWith(sep) ? root : root + sep)))
     return file
   throw new ImagePathError(

@@ -1,8 +1,15 @@
-import { mkdir, open, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { constants } from 'node:fs'
+import { copyFile, mkdir, open, readdir, rm } from 'node:fs/promises'
+import { basename, extname, join } from 'node:path'
 import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../shared/agents/files.ts'
 import type { ToolFile } from '../../../shared/agents/tool-call.ts'
 import { numbered, safeFileName } from './names.ts'
+
+/** In a chat's folder: what was exported for its owner. */
+export const EXPORTS_DIR = 'exports'
+
+/** Older chats have them in their folder itself, among settings that nobody else may see. */
+const EXPORTED = /^\.(png|jpe?g|webp|gif|svg|pdf|mp4|webm|mov|lottie|zip)$/i
 
 /** Writes what tools made for their owner; answers where it lies. No file that is there is replaced. */
 export async function saveToolFiles(folder: string, files: readonly ToolFile[]): Promise<string[]> {
@@ -22,6 +29,40 @@ export async function saveToolFiles(folder: string, files: readonly ToolFile[]):
     if (path) paths.push(path)
   }
   return paths
+}
+
+/** Copies what a chat has exported to another folder. No file that is there is replaced. */
+export async function rescueExports(chat: string, folder: string): Promise<void> {
+  const exports = join(chat, EXPORTS_DIR)
+  const files = [
+    ...(await filesIn(exports)).map((name) => join(exports, name)),
+    ...(await filesIn(chat)).filter((name) => EXPORTED.test(extname(name))).map((name) => join(chat, name)),
+  ]
+  if (files.length > 0) await mkdir(folder, { recursive: true })
+  for (const file of files) await copyNew(file, folder)
+}
+
+/** Links may lead anywhere, and hide no file: tools save neither. */
+async function filesIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return []
+    throw error
+  })
+  return entries.flatMap((entry) => (entry.isFile() && !entry.name.startsWith('.') ? entry.name : []))
+}
+
+async function copyNew(file: string, folder: string): Promise<void> {
+  for (const name of numbered(basename(file))) {
+    const path = join(folder, name)
+    try {
+      return await copyFile(file, path, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue
+      await rm(path, { force: true })
+      throw error
+    }
+  }
+  throw new Error(`agents: no free name for ${basename(file)}`)
 }
 
 /** Null when all its names are taken. */

@@ -430,6 +430,8 @@ export class AgentsService {
 
   pickAttachments = async (): Promise<AttachAnswer> =>
     (await this.api?.pickAttachments({ chatId: this.draftChatId })) ?? NOTHING
+  /** For a file that won't be sent. */
+  detach = ({ path }: ChatAttachment): void => void this.api?.detach({ path }).catch(() => {})
   attachmentPreview = async ({ path }: ChatAttachment): Promise<string | null> =>
     (await this.api?.attachmentPreview({ path })) ?? null
 

@@ -71,6 +71,7 @@ export async function scripted({
     setSettings: async () => INITIAL.settings,
     usage: async () => null,
     answerConsent: () => {},
+    detach: async () => {},
     forgetChat: async () => {},
     providers: async () => [
       { id: 'claude-code', kind: 'claude-code', label: 'Claude', available: true, models: ['sonnet'] },

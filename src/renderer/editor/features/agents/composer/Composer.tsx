@@ -214,7 +214,10 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
             <AttachmentChip
               key={file.id}
               file={file}
-              onRemove={() => change({ files: files.filter((one) => one !== file) })}
+              onRemove={() => {
+                change({ files: files.filter((one) => one !== file) })
+                agents.detach(file)
+              }}
             />
           ))}
           {adding > 0 && <Spinner label={t('Adding files…')} />}
