@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -58,6 +58,11 @@ async function ask(text: string) {
   await field().press('Enter')
 }
 const over = () => panel().getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })
+/** What lies on the disk of messages' files. */
+const attached = () =>
+  readdirSync(join(app.userData, 'agents/work'), { recursive: true, encoding: 'utf8' }).filter((path) =>
+    /attachments\/./.test(path),
+  )
 /** What the agent was asked last. */
 const heard = () => programs.kept().findLast(({ input }) => input !== undefined)!
 
@@ -156,6 +161,141 @@ test('an answer’s changes are taken back alone, while the person goes on', asy
   await sees('Partly edited since')
   await press('Undo')
   await until('the other cards’ end', async () => (await layers()).join() === 'Rectangle 1,Two')
+})
+
+/** Layers as a person draws them, and where they lie on the page. */
+const draw = (...drawn: object[]) =>
+  editor.page.evaluate((all) => {
+    const { engine, store } = window.__quorixEditor!
+    const nodeChanges = all.map((fields, i) => ({
+      guid: engine.newGuid(),
+      phase: 'CREATED',
+      type: 'ROUNDED_RECTANGLE',
+      size: { x: 100, y: 60 },
+      parentIndex: { guid: store.page, position: `~${i}` },
+      fillPaints: [{ type: 'SOLID', color: { r: 0.3, g: 0.5, b: 1, a: 1 } }],
+      ...fields,
+    }))
+    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges } as never, 'user')
+    return nodeChanges.map(({ guid }) => guid)
+  }, drawn)
+const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+const set = (id: string, fields: object) =>
+  editor.page.evaluate(([ref, given]) => window.__quorixEditor!.setProps([ref], given, 'Edit'), [
+    id,
+    fields,
+  ] as const)
+const placesOf = (...ids: string[]) =>
+  editor.page.evaluate(
+    (refs) =>
+      refs.map((ref) => {
+        const { x, y } = window.__quorixEditor!.engine.pageBox([ref])!
+        return `${x} ${y}`
+      }),
+    ids,
+  )
+const select = (id: string) =>
+  editor.page.evaluate((ref) => {
+    const ed = window.__quorixEditor!
+    ed.engine.setSelection([ref])
+    ed.focusCanvas()
+  }, id)
+
+test('an undone answer leaves layers where people see them, and gives them their own words back', async () => {
+  const [one, two, three, title] = (await draw(
+    { name: 'Photo', ...at(40, 640) },
+    { name: 'Caption', ...at(220, 700) },
+    { name: 'Badge', ...at(420, 640) },
+    {
+      type: 'TEXT',
+      ...at(40, 560),
+      name: 'Sign up',
+      autoRename: true,
+      textData: { characters: 'Sign up' },
+      textAutoResize: 'WIDTH_AND_HEIGHT',
+    },
+  )) as [string, string, string, string]
+  const rewrite = (characters: string, fills: string) => ({
+    call: 'update_nodes',
+    args: { updates: [{ nodeId: title, characters, fills }] },
+  })
+  const column = { type: 'FRAME', name: 'Column', x: 3000, y: 0, layoutMode: 'VERTICAL', padding: 8 }
+  const into = (nodeIds: string[], parentId: string) => ({
+    call: 'reparent_nodes',
+    args: { nodeIds, parentId },
+  })
+  programs.play({
+    turns: {
+      'in a column': [
+        {
+          call: 'create_nodes',
+          args: { nodes: [column, { ...column, name: 'Frame', layoutMode: 'NONE', x: 4000 }] },
+        },
+        into([one, two], '{{create_nodes.created.0.id}}'),
+        into([three], '{{create_nodes.created.1.id}}'),
+        rewrite('Create an account', '#FF0000'),
+        { say: 'Your turn.' },
+        { wait: 8000 },
+        rewrite('Join us today', '#00FF00'),
+        { say: 'All in a column.' },
+      ],
+    },
+  })
+  await press('New chat')
+  await ask('Put them in a column')
+  await sees('Your turn.')
+  await select(title)
+  await app.window.keyboard.press('Enter')
+  await app.window.keyboard.press('Control+a')
+  await app.window.keyboard.type('Join us')
+  await app.window.keyboard.press('Escape')
+  await set(title, { fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 1, a: 1 } }] })
+  await sees('All in a column.')
+  await over()
+
+  const [parent] = await editor.page.evaluate(
+    (refs) => window.__quorixEditor!.engine.readNodes(refs).map(({ parentIndex }) => parentIndex!.guid),
+    [one],
+  )
+  await set(parent!, { stackHorizontalPadding: 40, stackVerticalPadding: 40 })
+  await set(one, { size: { x: 100, y: 200 } })
+  await select(three)
+  await app.window.keyboard.press('ArrowRight')
+  const [nudged] = await placesOf(three)
+  await press('Undo')
+  await sees('Undone')
+  expect(await placesOf(one, two, three)).toEqual(['40 640', '220 700', nudged])
+  const text = await editor.page.evaluate((ref) => {
+    const { name, textData, fillPaints } = window.__quorixEditor!.engine.readNode(ref)!
+    return [name, textData?.characters, fillPaints?.[0]?.color]
+  }, title)
+  expect(text).toEqual(['Join us', 'Join us', { r: 0, g: 0, b: 1, a: 1 }])
+})
+
+test('what a chat exported is in the downloads once the chat is deleted', async () => {
+  const [badge] = (await draw({ name: 'Exported', ...at(40, 900) })) as [string]
+  programs.play({
+    turns: {
+      'as a picture': [
+        { call: 'export_nodes', args: { nodeIds: [badge], format: 'PNG' } },
+        { call: 'place_image', args: { path: '{{/Saved: (\\S+)/}}', name: 'Placed' } },
+        { say: 'Exported and placed.' },
+      ],
+    },
+  })
+  await press('New chat')
+  await ask('Export it as a picture')
+  await sees('Exported and placed.')
+  await over()
+  expect(await layers()).toContain('Placed')
+  const downloads = join(home, 'Downloads')
+  expect(existsSync(join(downloads, 'Exported.png'))).toBe(false)
+  await press('Back')
+  await panel().locator('.agent-chat-row').first().click({ button: 'right' })
+  await editor.page.getByRole('menuitem', { name: 'Delete' }).click()
+  await until('the picture', () => existsSync(join(downloads, 'Exported.png')))
+  expect(readdirSync(downloads)).toEqual(['Exported.png'])
+  await press('New chat')
 })
 
 test('quick steps are one quiet line, a picture stands in its place, and nobody who reads is moved', async () => {
@@ -258,6 +398,7 @@ test('a message is written by keys, with a skill, files and an input method', as
     element.dispatchEvent(new DragEvent('drop', drop))
   })
   await panel().getByRole('button', { name: 'Open Photo.png' }).waitFor()
+  expect(attached()).toHaveLength(3)
   await panel().getByRole('button', { name: 'Open image.png' }).click()
   await editor.page.getByRole('dialog', { name: 'image.png' }).waitFor()
   await keyboard.press('Escape')
@@ -416,6 +557,17 @@ test('the next agent knows what was said, and an answer can be stopped', async (
 test('a chat is found among 200 after a restart, and nothing in it is dead', async () => {
   await ask('wait')
   await sees('One moment')
+  const sent = attached().length
+  const chosen = ['Never sent.pdf', 'Taken out.pdf'].map((name) => join(home, name))
+  for (const file of chosen) writeFileSync(file, '%PDF-1.4')
+  await app.chooseFiles(chosen)
+  await panel()
+    .getByRole('button', { name: /^Add files, skills/ })
+    .press('Enter')
+  await editor.page.getByRole('menuitem', { name: 'Add files and photos' }).click()
+  await until('both files', () => attached().length === sent + 2)
+  await panel().getByRole('button', { name: 'Remove Taken out.pdf' }).click()
+  await until('one file less', () => attached().length === sent + 1)
   await field().fill('Half a thought')
   await editor.saved()
   await new Promise((done) => setTimeout(done, 1200))
@@ -435,6 +587,7 @@ test('a chat is found among 200 after a restart, and nothing in it is dead', asy
   await editor.page.waitForSelector('[role=toolbar]')
   if ((await panel().count()) === 0)
     await editor.page.getByRole('button', { name: 'Agents', exact: true }).click()
+  await until('the end of a file that nobody sent', () => attached().length === sent)
   const search = panel().getByRole('searchbox')
   const rows = panel().locator('.agent-chat-row')
   await search.fill('izmir number')
