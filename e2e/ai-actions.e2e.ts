@@ -300,6 +300,55 @@ test('whoever stops it or goes on typing has everything else back', async () => 
   await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ actionsOpen: false }))
 })
 
+test('texts that are written while another layer is dragged end whole, or as they were', async () => {
+  const before = await said(own)
+  const evaluate = editor.page.evaluate.bind(editor.page)
+  // where the menu doesn't cover it
+  const place = await evaluate(() => {
+    const { x, y, zoom } = window.__quorixEditor!.engine.getCamera()
+    return { x: (320 - x) / zoom, y: (120 - y) / zoom, width: 80 / zoom, height: 80 / zoom }
+  })
+  const [other] = (await make({ type: 'RECTANGLE', name: 'Other', ...place })) as [string]
+  const { mouse } = app.window
+  const frame = (await (await editor.page.frameElement()).boundingBox())!
+  let x = frame.x + 360
+  for (const how of ['pressed away', 'broken off', 'whole'] as const) {
+    const isFromMenu = how === 'pressed away'
+    await select([first])
+    if (!isFromMenu) await evaluate(() => window.__quorixEditor!.engine.command('DUPLICATE'))
+    const asked = await evaluate(() => [...window.__quorixEditor!.selection])
+    const layers = await textsIn(asked)
+    const half = `{"texts":[{"id":"${layers[0]}","characters":"Ekm`
+    const whole = texts(layers, (_id, i) => WORDS[i]!)
+    server.replies = [
+      how === 'whole'
+        ? saying(whole, 9, 60)
+        : { words: [half, ...Array(20).fill('')], pause: 60, error: 'gone' },
+    ]
+    if (isFromMenu) {
+      await start('Rewrite text')
+      await menu().getByRole('textbox').fill('Anders')
+      await press('Rewrite')
+    } else await pressPill('Replace content')
+    await until('words in the first text', async () => (await said(layers))[0]?.startsWith('Ekm'))
+    await mouse.move(x, frame.y + 160)
+    await mouse.down()
+    for (let step = 0; step < 20; step++) {
+      await mouse.move(++x, frame.y + 160)
+      await new Promise((done) => setTimeout(done, 100))
+    }
+    await shot(`dragging-${how}`)
+    await mouse.up()
+    const after = how === 'whole' ? WORDS : before
+    await until(`the texts, ${how}`, async () => (await said(layers)).join() === after.join())
+    await shot(`dragged-${how}`)
+    if (!isFromMenu) await call('delete_nodes', { nodeIds: asked })
+  }
+  const moved = await evaluate((id) => window.__quorixEditor!.engine.pageBox([id])!.x, other)
+  expect(moved).toBeGreaterThan(place.x)
+  await call('delete_nodes', { nodeIds: [other] })
+})
+
 test('400 layers get names in one step from a model that takes no pictures, their copies the same', async () => {
   const rows = (name: string) => ({
     type: 'FRAME',
