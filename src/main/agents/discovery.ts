@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { chmod } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeWhole } from '../fonts/disk.ts'
+import { PrivateFile } from './private-file.ts'
 import { stdioBridge } from './server/stdio-bridge.ts'
 
 const BRIDGE_NAME = 'quorix-mcp.mjs'
@@ -19,11 +20,13 @@ export class Discovery {
   readonly file: string
   /** For agents that can only start a command, and for connected programs. */
   readonly bridge: string
+  readonly #content: PrivateFile
   #left = false
 
   constructor(folder: string) {
     this.file = join(folder, 'server.json')
     this.bridge = join(folder, BRIDGE_NAME)
+    this.#content = new PrivateFile(this.file)
   }
 
   async writeBridge(): Promise<void> {
@@ -32,7 +35,7 @@ export class Discovery {
   }
 
   async announce(server: Announced): Promise<void> {
-    await writeWhole(this.file, JSON.stringify({ ...server, pid: process.pid }))
+    await this.#content.change(() => ({ ...server, pid: process.pid }))
     if (this.#left) this.leave()
   }
 
