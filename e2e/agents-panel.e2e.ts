@@ -551,6 +551,7 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   await other.page.getByText('Half').waitFor()
   pressClosing(app.window, 'Control+w')
   await until('its credits', async () => (await used()) > stopped)
+  await openEditor(app, 'Cards', editor.fileKey)
   await choose('Opus')
 })
 

@@ -102,15 +102,26 @@ test('a model server that starts is found, tried, and answers from then on', asy
   await shot('provider-ollama')
   await back()
 
-  const address = await hosted.start()
-  await row('add-server').click()
-  await files.locator('.agents-page input').nth(0).fill('Hosted')
-  await files.locator('.agents-page input').nth(1).fill(address)
-  await files.locator('.agents-page input').nth(2).fill(KEY)
-  await shot('add-server')
-  await files.locator('.agents-page button[type=submit]').click()
-  await files.locator('[data-agents-group="servers"]').getByText('Hosted').waitFor()
-  await until('the key at the server', () => hosted.requests.some(({ key }) => key === `Bearer ${KEY}`))
+  hosted.key = KEY
+  // people know a server by its name and port
+  const address = (await hosted.start()).replace('/v1', '')
+  const servers = files.locator('[data-agents-group="servers"]')
+  for (const [name, key, state] of [
+    ['Mistyped', 'sk-another', /Key refused|reddedildi/],
+    ['Hosted', KEY, /Connected|Bağlı/],
+  ] as const) {
+    await row('add-server').click()
+    await files.locator('.agents-page input').nth(0).fill(name)
+    await files.locator('.agents-page input').nth(1).fill(address)
+    await files.locator('.agents-page input').nth(2).fill(key)
+    if (name === 'Hosted') await shot('add-server')
+    await files.locator('.agents-page button[type=submit]').click()
+    await servers.locator('.agents-row', { hasText: name }).getByText(state).waitFor()
+  }
+  await servers.getByText('Mistyped').click()
+  await shot('key-refused')
+  await files.locator('.agents-page .settings-actions button').last().click()
+  await servers.getByText('Mistyped').waitFor({ state: 'detached' })
   await shot('agents-servers')
   await openTab('ai')
   await files.getByText(/\(Ollama\)/).waitFor()
@@ -157,6 +168,18 @@ test('a run goes to whoever is there, and is mended where the server or its answ
   const next = ollama.requests.slice(asked).filter(({ body }) => body)
   expect(next).toHaveLength(1)
   expect(next[0]!.body.response_format.type).toBe('json_object')
+
+  // its only model was replaced meanwhile, and what is listed first only indexes texts
+  ollama.models = ['nomic-embed-text', 'qwen3']
+  ollama.replies = [{ words: ['Hello'] }]
+  await run({ route: { providerId: 'ollama', model: 'llama3' } })
+  for (const more of [{}, { role: 'worker' }]) {
+    const { turnId } = await ask(design, 'Hello', { providerId: 'ollama', model: 'llama3', ...more })
+    expect(errorOf(await answered(design, turnId))).toBe('')
+  }
+  const models = ollama.requests.flatMap(({ body }) => body?.model ?? [])
+  expect(models.slice(-3)).toEqual(['qwen3', 'qwen3', 'qwen3'])
+  ollama.models = ['llama3']
 
   ollama.replies = [{ words: ['Wait'], silent: true }]
   expect((await run({}, 500)).at(-1)).toEqual({ type: 'done', cancelled: true })

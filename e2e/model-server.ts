@@ -23,6 +23,8 @@ export class ModelServerStandIn {
   /** Given one after the other; the last one stays. A function answers what it is asked. */
   replies: (Reply | ((body: any) => Reply))[] = [{ words: ['Hello'] }]
   models = ['llama3']
+  /** Turns everybody else away. */
+  key?: string
   /** Connections that the other side ended. */
   left = 0
   readonly #server = createServer((request, response) => void this.#answer(request, response))
@@ -49,10 +51,18 @@ export class ModelServerStandIn {
     const key = request.headers.authorization
     const path = request.url!
     this.requests.push({ path, ...(key && { key }), ...(text && { body: JSON.parse(text) }) })
+    if (this.key && key !== `Bearer ${this.key}`) {
+      response.statusCode = 401
+      return void response.end('{"error":{"message":"Incorrect API key"}}')
+    }
     if (path === '/v1/models')
       return void response.end(JSON.stringify({ data: this.models.map((id) => ({ id })) }))
     if (path === '/api/tags')
       return void response.end(JSON.stringify({ models: this.models.map((name) => ({ name })) }))
+    if (path !== '/v1/chat/completions') {
+      response.statusCode = 404
+      return void response.end()
+    }
     response.on('close', () => {
       if (!response.writableFinished) this.left++
     })

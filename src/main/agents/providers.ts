@@ -124,13 +124,19 @@ export class Providers {
 
   async addServer(given: { label: string; baseUrl: string; apiKey?: string }): Promise<AgentSettings> {
     const { settings, keys } = this.#needs
-    const baseUrl = trimBase(given.baseUrl)
+    let baseUrl = trimBase(given.baseUrl)
     if (!/^https?:\/\/\S+$/i.test(baseUrl) || !URL.canParse(baseUrl))
       throw new Error(t('A base URL like {example}', { example: 'http://localhost:8080/v1' }))
+    const { apiKey } = given
+    // what people know of a server is often its name and port
+    if (new URL(baseUrl).pathname === '/') {
+      const models = await listModels(baseUrl, { apiKey }).catch(() => [])
+      if (models.length === 0) baseUrl += '/v1'
+    }
     const id = `custom:${randomUUID().slice(0, 8)}`
     const label = (given.label.trim() || new URL(baseUrl).host).slice(0, MOST_LABEL)
     // a key that can't be kept leaves no server without it
-    if (given.apiKey) await keys.set(id, given.apiKey)
+    if (apiKey) await keys.set(id, apiKey)
     const stored = await settings.change((now) => ({
       ...now,
       custom: [...settingsOf(now).custom, { id, label, baseUrl }],

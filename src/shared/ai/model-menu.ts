@@ -1,5 +1,6 @@
 import type { ProviderInfo } from '../agents/providers.ts'
 import { t } from '../i18n/index.ts'
+import { firstModel } from './automatic.ts'
 
 /** How a provider's raw list of models is offered to people, and what their choice stores. */
 
@@ -125,7 +126,8 @@ export function currentOf(
   resolved?: ResolvedNames,
 ): { option?: ModelOption; effort?: EffortOption } {
   const options = modelOptions(provider, resolved)
-  const wanted = model ?? provider.models[0] ?? ''
+  const wanted = model ?? firstModel(provider.models) ?? ''
+  if (!wanted && provider.models.length > 0) return {}
   const chosen = (option: ModelOption) =>
     option.efforts.find(({ id }) => id === effort) ?? firstEffort(provider, option) ?? option.efforts[0]
   for (const option of options) {

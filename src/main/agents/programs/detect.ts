@@ -3,7 +3,8 @@ import { t } from '../../../shared/i18n/index.ts'
 import type { CliSpec } from '../../ai/cli/spec.ts'
 import { CLI_SPECS } from '../../ai/cli/specs.ts'
 import type { Ask } from '../../ai/servers/ask.ts'
-import { LOCAL_SERVERS, listModels, type ModelServer } from '../../ai/servers/models.ts'
+import { KeyRefused, LOCAL_SERVERS, listModels, type ModelServer } from '../../ai/servers/models.ts'
+import { installCommand } from './install.ts'
 import { cliPath, which } from './search.ts'
 
 export interface DetectOptions {
@@ -54,7 +55,7 @@ async function agentInfo(spec: CliSpec, options: DetectOptions): Promise<Provide
     label,
     available,
     auth,
-    install,
+    install: { ...install, command: installCommand(install) },
     ...(note && { note: t(note) }),
     ...(path && { detail: path }),
     models: read?.models ?? [...spec.models],
@@ -71,15 +72,23 @@ async function serverInfo(
 ): Promise<ProviderInfo> {
   const { id, label, baseUrl, hasKey = false, install } = server
   const apiKey = hasKey ? await keyOf(id) : null
-  const models = await listModels(baseUrl, { apiKey, ...(ask && { ask }) }).catch(() => null)
-  const problem = models ? (models.length === 0 ? 'No models loaded' : null) : `Not running at ${baseUrl}`
+  const answer = await listModels(baseUrl, { apiKey, ...(ask && { ask }) }).catch((error: Error) => error)
+  const models = Array.isArray(answer) ? answer : []
+  const problem =
+    answer instanceof KeyRefused
+      ? 'Key refused'
+      : answer instanceof Error
+        ? `Not running at ${baseUrl}`
+        : models.length === 0
+          ? 'No models loaded'
+          : null
   return {
     id,
     kind: 'openai-compatible',
     label,
     available: !problem,
     detail: baseUrl,
-    models: models ?? [],
+    models,
     hasKey,
     ...(problem && { problem }),
     ...(install && { install }),

@@ -11,11 +11,15 @@ const LEFT_OPEN_MS = 1000
 /** Of Unix shells. */
 const NOT_ON_WINDOWS = /\b(?:curl|bash|sh|brew)\b/
 
-/** Packages go to the user's own folder: the system's belongs to its administrator. */
-export const userInstallCommand = (command: string): string =>
-  process.platform === 'win32'
-    ? command
-    : command.replace(/^npm (?:install|i) (?:-g|--global) /, 'npm install --global --prefix "$HOME/.local" ')
+/** What runs here; undefined where the maker's page has to do. Packages go to the user's own folder. */
+export function installCommand({ command }: Pick<Install, 'command'>): string | undefined {
+  if (!command) return undefined
+  if (process.platform === 'win32') return NOT_ON_WINDOWS.test(command) ? undefined : command
+  return command.replace(
+    /^npm (?:install|i) (?:-g|--global) /,
+    'npm install --global --prefix "$HOME/.local" ',
+  )
+}
 
 export interface Installable {
   label: string
@@ -26,11 +30,12 @@ export interface Installable {
 
 /** Runs the maker's own installer, or shows their page where it can't run. */
 export async function install(
-  { label, bins, install: { command, page } }: Installable,
+  { label, bins, install: given }: Installable,
   { work, openPage }: { work: string; openPage(url: string): void },
 ): Promise<InstallAnswer> {
-  if (!command || (process.platform === 'win32' && NOT_ON_WINDOWS.test(command))) {
-    openPage(page)
+  const command = installCommand(given)
+  if (!command) {
+    openPage(given.page)
     return { ok: true, opened: 'page' }
   }
   const failed = (error: string): InstallAnswer => ({
@@ -39,7 +44,7 @@ export async function install(
       ? t("Couldn't install {agent}: {error}", { agent: label, error })
       : t("Couldn't install {agent}", { agent: label }),
   })
-  const { code, output, error } = await run(userInstallCommand(command), work)
+  const { code, output, error } = await run(command, work)
   // an installer that is piped into a shell ends well although nothing came
   if (code === 0 && (await cliPath({ bins }))) return { ok: true, opened: 'installed' }
   return failed(error ?? output.trim().split('\n').slice(-3).join(' '))

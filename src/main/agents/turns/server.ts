@@ -1,5 +1,5 @@
 import { t } from '../../../shared/i18n/index.ts'
-import type { ModelServer } from '../../ai/servers/models.ts'
+import { type ModelServer, modelOn } from '../../ai/servers/models.ts'
 import { runOpenAiTurn } from '../../ai/servers/turn.ts'
 import { turnAttachments } from '../files/attachments.ts'
 import type { CleanRequest } from './request.ts'
@@ -16,19 +16,20 @@ export async function runServer(
 ): Promise<void> {
   const { signal, emit, finish, id, fileKey, connectors, role, managerTools, denied } = turn
   const { label, baseUrl, apiKey } = server
-  const { model } = request
   // the request ends with the signal, and says then what it has used
   turn.interrupt = () => {}
   const stopped = new Promise<never>((_, fail) => {
     signal.addEventListener('abort', () => fail(signal.reason), { once: true })
   })
   stopped.catch(() => {})
-  if (!model) return finish(t('Pick a model of {agent} first.', { agent: label }))
-  emit({ type: 'status', text: t('Asking {model} on {label}…', { model, label }) })
   const grant = { fileKey, turnId: id, client: label, connectors, role, managerTools, denied }
   const tools = host.server!.toolsOfChat(grant)
   const attachments = await turnAttachments(host.chatFolder(turn.chatId), request.attachments)
   try {
+    // the page may know an older list
+    const model = await Promise.race([modelOn(server, [request.model]), stopped])
+    if (!model) return finish(t('Pick a model of {agent} first.', { agent: label }))
+    emit({ type: 'status', text: t('Asking {model} on {label}…', { model, label }) })
     await runOpenAiTurn({
       baseUrl,
       model,

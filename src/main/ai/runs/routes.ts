@@ -5,9 +5,7 @@ import type { AiRoute, AiSettings } from '../../../shared/ai/settings.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { CliSpec } from '../cli/spec.ts'
 import { cliSpec } from '../cli/specs.ts'
-import { listModels, type ModelServer } from '../servers/models.ts'
-
-const LISTING_MS = 3000
+import { type ModelServer, modelOn } from '../servers/models.ts'
 
 export type ResolvedRoute =
   | { kind: 'cli'; providerId: string; spec: CliSpec; path: string; model?: string; effort?: string }
@@ -32,13 +30,14 @@ export async function resolveRoute(
   const route = asked ?? settings.actions[action] ?? settings.text ?? (await automatic(answerers))
   const { providerId, effort } = route
   const saved = await answerers.savedModels()
-  const model = route.model ?? (Object.hasOwn(saved, providerId) ? saved[providerId] : undefined)
+  const kept = Object.hasOwn(saved, providerId) ? saved[providerId] : undefined
   const spec = cliSpec(providerId)
   if (spec) {
     const agent = spec.label
     if (!spec.oneShot) throw new AiError('unsupported', t("{agent} can't run AI actions.", { agent }))
     const path = await answerers.cliPath(spec)
     if (!path) throw new AiError('no-provider', t("{agent} isn't installed on this computer.", { agent }))
+    const model = route.model ?? kept
     return { kind: 'cli', providerId, spec, path, ...(model && { model }), ...(effort && { effort }) }
   }
   const server = await answerers.serverRoute(providerId)
@@ -47,9 +46,9 @@ export async function resolveRoute(
   if (!server)
     throw new AiError('no-provider', t("That AI provider isn't set up any more. Pick one in Settings › AI."))
   const { label, baseUrl, apiKey } = server
-  const chosen = model ?? (await listModels(baseUrl, { apiKey, timeoutMs: LISTING_MS }).catch(() => []))[0]
-  if (!chosen) throw new AiError('no-model', t('{agent} has no model loaded.', { agent: label }))
-  return { kind: 'server', providerId, label, baseUrl, ...(apiKey && { apiKey }), model: chosen }
+  const model = await modelOn(server, [route.model, kept])
+  if (!model) throw new AiError('no-model', t('{agent} has no model loaded.', { agent: label }))
+  return { kind: 'server', providerId, label, baseUrl, ...(apiKey && { apiKey }), model }
 }
 
 async function automatic({ providers }: Answerers): Promise<AiRoute> {

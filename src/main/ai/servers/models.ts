@@ -1,4 +1,6 @@
 import type { Install } from '../../../shared/agents/providers.ts'
+import { firstModel, modelFor } from '../../../shared/ai/automatic.ts'
+import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { type Ask, askServer, keyHeader } from './ask.ts'
 
@@ -29,6 +31,8 @@ export const LOCAL_SERVERS: readonly (ModelServer & { install: Install })[] = [
 ]
 
 const LISTING_MS = 1500
+/** For those who can't go on without an answer. */
+const PATIENT_MS = 3000
 
 export const trimBase = (baseUrl: string): string => baseUrl.trim().replace(/\/+$/, '')
 
@@ -38,6 +42,10 @@ interface Listing {
   ask?: Ask
 }
 
+/** The server is there, and turns the person away. */
+export class KeyRefused extends Error {}
+
+/** Those that can answer come first. */
 export async function listModels(
   baseUrl: string,
   { apiKey, timeoutMs = LISTING_MS, ask = askServer }: Listing = {},
@@ -46,19 +54,36 @@ export async function listModels(
   const headers = keyHeader(apiKey)
   const get = async (address: string): Promise<Record<string, unknown>> => {
     const response = await ask(address, { headers, signal: AbortSignal.timeout(timeoutMs) })
+    if (response.status === 401 || response.status === 403) throw new KeyRefused(t('Key refused'))
+    if (response.status === 404)
+      throw new Error(t('No list of models there. Most servers want an address that ends in /v1.'))
     if (!response.ok) throw new Error(String(response.status))
     const answer: unknown = await response.json()
     return isObject(answer) ? answer : {}
   }
-  const texts = (list: unknown, member: 'id' | 'name') =>
-    (Array.isArray(list) ? list : [])
+  const texts = (list: unknown, member: 'id' | 'name') => {
+    const names = (Array.isArray(list) ? list : [])
       .map((entry) => (isObject(entry) ? entry[member] : null))
       .filter((name): name is string => typeof name === 'string' && name !== '')
+    const answers = (name: string) => firstModel([name]) !== undefined
+    return [...names.filter(answers), ...names.filter((name) => !answers(name))]
+  }
   const listed = await get(`${base}/models`).catch((error) => {
-    if (!base.endsWith('/v1')) throw error
+    if (!base.endsWith('/v1') || error instanceof KeyRefused) throw error
     return null
   })
   if (Array.isArray(listed?.data)) return texts(listed.data, 'id')
   // its own way of saying it
   return texts((await get(`${base.replace(/\/v1$/, '')}/api/tags`)).models, 'name')
+}
+
+/** The first wanted model that a server still has, else the one that it takes by itself. */
+export async function modelOn(
+  { baseUrl, apiKey }: Pick<ModelServer, 'baseUrl'> & { apiKey?: string },
+  wanted: readonly (string | undefined)[],
+): Promise<string | undefined> {
+  const models = await listModels(baseUrl, { apiKey, timeoutMs: PATIENT_MS }).catch(() => [])
+  // some keep their list to themselves
+  if (models.length === 0) return wanted.find(Boolean)
+  return modelFor({ kind: 'openai-compatible', models }, wanted)
 }

@@ -4,6 +4,7 @@ import type { ProviderInfo } from '../../../shared/agents/providers.ts'
 import type { ReachCalls } from '../../../shared/agents/reach/calls.ts'
 import type { Team } from '../../../shared/agents/team.ts'
 import { EMPTY_TEAM, type ShownMember, teamOf } from '../../../shared/agents/team-changes.ts'
+import { modelFor } from '../../../shared/ai/automatic.ts'
 import { Emitter } from '../../../shared/store/index.ts'
 import { bridge } from '../../files/desktop.ts'
 
@@ -27,7 +28,8 @@ export interface AgentSettingsService {
   openSetting(item: string | null): void
   refreshProviders(): Promise<void>
   refreshSetup(): Promise<void>
-  modelOf(provider: ProviderInfo): string | undefined
+  /** The model that a provider runs where nobody wants another, or one that it can't. */
+  modelOf(provider: ProviderInfo, wanted?: string): string | undefined
   /** Who answers in new chats. */
   choose(providerId: string, model?: string): Promise<void>
   /** The model that a provider's chats begin with. */
@@ -40,6 +42,14 @@ export interface AgentSettingsService {
   /** Leads out of the settings, where there is a way. */
   leave?(): void
 }
+
+/** Where nobody wants one, it is the one that was chosen for chats last. */
+export const keptModel = (
+  { models }: Pick<AgentSettings, 'models'>,
+  provider: ProviderInfo,
+  wanted?: string,
+): string | undefined =>
+  modelFor(provider, [wanted, Object.hasOwn(models, provider.id) ? models[provider.id] : undefined])
 
 export const setupApi = (): SetupApi | null => {
   const desktop = bridge()
@@ -112,12 +122,8 @@ export class AgentSetupService implements AgentSettingsService {
     this.#set({ mcp, clients })
   }
 
-  /** Programs take a model that they don't list, servers only those that they have. */
-  modelOf({ id, kind, models }: ProviderInfo): string | undefined {
-    const known = this.#state.settings.models
-    const stored = Object.hasOwn(known, id) ? known[id] : undefined
-    return stored && (kind !== 'openai-compatible' || models.includes(stored)) ? stored : models[0]
-  }
+  modelOf = (provider: ProviderInfo, wanted?: string): string | undefined =>
+    keptModel(this.#state.settings, provider, wanted)
 
   async choose(providerId: string, model?: string): Promise<void> {
     await this.#save({ providerId, ...(model && { models: { [providerId]: model } }) })

@@ -3,7 +3,7 @@ import { currentOf, modelOptions, pickModel } from '../../../shared/ai/model-men
 import type { AiRoute, AiSettingsView } from '../../../shared/ai/settings.ts'
 import { Button, Select, useT } from '../../design/index.ts'
 import { useRead } from '../../reads.ts'
-import { setupApi } from '../agents/service.ts'
+import { keptModel, setupApi } from '../agents/service.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { setSettingsTab } from '../state.ts'
@@ -18,15 +18,19 @@ interface TextSettingsProps {
 /** Who writes: names of layers, texts, first drafts. */
 export function TextSettings({ settings, change }: TextSettingsProps) {
   const t = useT()
-  const { data } = useRead(async () => (await setupApi()?.providers({})) ?? [])
+  const { data } = useRead(async () => {
+    const api = setupApi()
+    return api && Promise.all([api.providers({}), api.settings()])
+  })
   const { text } = settings
   // until they are known nothing jumps
-  const providers = data ?? []
+  const [providers, chats] = data ?? [[], null]
   const automatic = firstProvider(providers)
   const provider = text && providers.find(({ id }) => id === text.providerId)
   const choose = (next: AiRoute | null) => change({ text: next })
   const options = provider ? modelOptions(provider) : []
-  const { option, effort } = provider ? currentOf(provider, text.model, text.effort) : {}
+  const model = provider && chats ? keptModel(chats, provider, text.model) : undefined
+  const { option, effort } = provider ? currentOf(provider, model, text.effort) : {}
   // a model that has its effort in its name is stored whole
   const pick = (key: string, wished?: string) => {
     const { model, effort: chosen } = pickModel(provider!, key, wished)

@@ -12,6 +12,11 @@ export const agentSettings: Catalogue = {
   Servers: 'Sunucular',
   'No models loaded': 'Yüklü model yok',
   'Not running': 'Çalışmıyor',
+  'Key refused': 'Anahtar reddedildi',
+  'For another key, remove this server and add it again.':
+    'Başka bir anahtar için bu sunucuyu kaldırıp yeniden ekle.',
+  'No list of models there. Most servers want an address that ends in /v1.':
+    'Orada model listesi yok. Çoğu sunucu /v1 ile biten bir adres ister.',
   'Signing in…': 'Oturum açılıyor…',
   'Sign in needed': 'Oturum açmak gerekiyor',
   'Not installed': 'Yüklü değil',

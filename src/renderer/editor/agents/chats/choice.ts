@@ -1,4 +1,5 @@
 import type { AgentChat } from '../../../../shared/agents/chats.ts'
+import { answersAlone, modelFor } from '../../../../shared/ai/automatic.ts'
 import { keepRecord, keptRecord } from '../../../kept.ts'
 import type { Store } from '../../controller/store.ts'
 import type { ProviderInfo, UsageInfo } from './api.ts'
@@ -39,7 +40,7 @@ export function activeProvider(
     const found = id && can.find((each) => each.id === id)
     if (found) return found
   }
-  return can[0]
+  return can.find(answersAlone) ?? can[0]
 }
 
 export function modelOf(
@@ -48,17 +49,12 @@ export function modelOf(
   chat: AgentChat | undefined,
   choice: Choice | null,
 ): string | undefined {
-  const { id, kind, models } = provider
-  // programs take any model by its name, servers only what they have
-  const fits = (model: string | undefined) =>
-    !!model && (kind !== 'openai-compatible' || models.includes(model))
-  const wanted = [
+  const { id } = provider
+  return modelFor(provider, [
     chat?.providerId === id ? chat.model : undefined,
     choice?.providerId === id ? choice.model : undefined,
     Object.hasOwn(settings.models, id) ? settings.models[id] : undefined,
-    models[0],
-  ]
-  return wanted.find(fits)
+  ])
 }
 
 export function effortOf(

@@ -45,8 +45,10 @@ const addressed = (manager: Manager, text: string): TeamMember | undefined => {
 const routed = (manager: Manager, route: AiRoute | null) => {
   const provider = providerOf(manager, route)
   // programs have a model of their own, servers want to be told
-  const isServer = provider?.kind === 'openai-compatible'
-  const model = route?.model ?? (isServer && modelOf(manager.parts.state.get(), provider, undefined, null))
+  const model =
+    provider?.kind === 'openai-compatible'
+      ? modelOf(manager.parts.state.get(), provider, undefined, route)
+      : route?.model
   return {
     ...(provider && { provider }),
     ...(model && { model }),

@@ -10,7 +10,7 @@ import type { Store } from '../../controller/store.ts'
 import type { ToolCalls } from '../calls/calls.ts'
 import { applyEvent, partsText, turnOver } from '../chats/answers.ts'
 import type { AgentsApi } from '../chats/api.ts'
-import { noteLimits } from '../chats/choice.ts'
+import { modelOf, noteLimits } from '../chats/choice.ts'
 import { type AiBooks, addTokens, recordAnswer } from '../chats/ledger.ts'
 import { type AgentsState, dropQuestions } from '../chats/state.ts'
 import { changesOf } from '../chats/talk.ts'
@@ -64,11 +64,10 @@ export class Workers {
   async run({ task, prompt, signal, attachments = [], member }: WorkerJob): Promise<TaskOutcome> {
     const { api, state, ed, starting } = this.parts
     if (!api) throw new Error('Agents run in the desktop app.')
-    const { providerId, model: wanted, effort } = task.route
+    const { providerId, effort } = task.route
     const provider = state.get().providers.find(({ id, available }) => available && id === providerId)
     if (!provider) throw new Error(t("{agent} isn't connected (Agent settings).", { agent: providerId }))
-    const { models } = state.get().settings
-    const model = wanted ?? (Object.hasOwn(models, providerId) ? models[providerId] : provider.models[0])
+    const model = modelOf(state.get(), provider, undefined, task.route)
     const page = ed.store.pages.find(({ guid }) => guid === ed.store.page)
     const request = {
       chatId: task.chatId,

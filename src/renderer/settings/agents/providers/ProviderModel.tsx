@@ -17,7 +17,8 @@ export function ProviderModel({ service, provider }: ProviderModelProps) {
   useSetup(service)
   const options = modelOptions(provider)
   const { option } = currentOf(provider, service.modelOf(provider))
-  if (options.length < 2 || !option) return null
+  // one that is there by itself is no choice
+  if (options.length < (option ? 2 : 1)) return null
   const choose = (key: string) =>
     void attempt(() => service.keepModel(provider.id, pickModel(provider, key).model))
   return (
@@ -26,7 +27,7 @@ export function ProviderModel({ service, provider }: ProviderModelProps) {
         label={t('Model')}
         variant="outlined"
         width={220}
-        value={option.key}
+        value={option?.key ?? ''}
         options={options.map(({ key, label }) => ({ value: key, label }))}
         onChange={choose}
       />

@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { ProviderInfo, ProviderTest } from '../../../../shared/agents/providers.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, showToast, useT } from '../../../design/index.ts'
 import { openOutside } from '../../../files/desktop.ts'
 import { attempt } from '../../../reads.ts'
+import { useAskAgain } from '../ask-again.ts'
 import { About, Dot, Field, PathText } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'
@@ -27,11 +28,7 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
   const status = stateText(provider)
   const isSigningIn = auth?.state === 'signing-in'
 
-  useEffect(() => {
-    if (!isSigningIn) return undefined
-    const timer = setInterval(() => void service.refreshProviders().catch(() => {}), SIGN_IN_EVERY_MS)
-    return () => clearInterval(timer)
-  }, [isSigningIn, service])
+  useAskAgain(isSigningIn, SIGN_IN_EVERY_MS, () => service.refreshProviders())
 
   const run = async (what: string, step: () => Promise<unknown>) => {
     setBusy(what)
@@ -76,6 +73,9 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
         <Field label={isServer(provider) ? t('Address') : t('Program')}>
           {isServer(provider) ? <code className="agents-code">{detail}</code> : <PathText path={detail} />}
         </Field>
+      )}
+      {status === 'Key refused' && (
+        <p className="agents-note">{t('For another key, remove this server and add it again.')}</p>
       )}
       {auth?.account && <Field label={t('Account')}>{auth.account}</Field>}
       {auth?.plan && <Field label={t('Plan')}>{auth.plan}</Field>}

@@ -10,6 +10,7 @@ export function stateText(
 ): string {
   if (isServer(provider)) {
     if (provider.available) return 'Connected'
+    if (provider.problem === 'Key refused') return 'Key refused'
     const isEmpty = provider.models.length > 0 || provider.problem === 'No models loaded'
     return isEmpty ? 'No models loaded' : 'Not running'
   }

@@ -47,7 +47,7 @@ function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?
     const found = skillProblem(clean)
     if (found) return setProblem(found)
     // a built-in one that was changed is the person's own from then on
-    void run(() => ai.saveSkill({ ...clean, ...own }))
+    void run(() => ai.saveSkill({ ...clean, ...own, ...(skill && { enabled: skill.enabled }) }))
   }
   const turn = (enabled: boolean) =>
     void run(

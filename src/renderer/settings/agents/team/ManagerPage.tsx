@@ -60,14 +60,14 @@ export function ManagerPage({ service }: ServiceProps) {
       <RouteFields
         label={t('Manager')}
         route={manager}
-        providers={providers}
+        service={service}
         withEffort
         onChange={(route) => change({ manager: route })}
       />
       <RouteFields
         label={t('General work')}
         route={general}
-        providers={providers}
+        service={service}
         withEffort
         onChange={(route) => change({ general: route })}
       />

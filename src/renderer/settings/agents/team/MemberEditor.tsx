@@ -42,7 +42,7 @@ function freeId(name: string, team: readonly TeamMember[]): string {
 
 export function MemberEditor({ service, member }: { service: AgentSettingsService; member?: ShownMember }) {
   const t = useT()
-  const { providers } = useSetup(service)
+  useSetup(service)
   const skills = useSkills().list
   const [draft, setDraft] = useState<ShownMember>(
     member ? { ...member, name: memberName(member), role: memberRole(member) } : NEW,
@@ -110,7 +110,7 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
         <RouteFields
           label={t('Agent')}
           route={route}
-          providers={providers}
+          service={service}
           withEffort
           onChange={(next) => edit({ route: next })}
         />

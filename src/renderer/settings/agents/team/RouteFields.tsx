@@ -3,11 +3,13 @@ import { effortLabel, modelOptions } from '../../../../shared/ai/model-menu.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { Select, useT } from '../../../design/index.ts'
 import { Field } from '../rows.tsx'
+import type { AgentSettingsService } from '../service.ts'
+import { useSetup } from '../use-setup.ts'
 
 interface RouteFieldsProps {
   label: string
   route: AiRoute
-  providers: readonly ProviderInfo[]
+  service: AgentSettingsService
   onChange: (route: AiRoute) => void
   withEffort?: boolean
 }
@@ -20,11 +22,13 @@ function modelLabel(provider: ProviderInfo | undefined, model: string): string {
 }
 
 /** Which agent answers, with which model and how much thought. */
-export function RouteFields({ label, route, providers, onChange, withEffort = false }: RouteFieldsProps) {
+export function RouteFields({ label, route, service, onChange, withEffort = false }: RouteFieldsProps) {
   const t = useT()
-  const { providerId, model, effort } = route
+  const { providers } = useSetup(service)
+  const { providerId, effort } = route
   const provider = providers.find(({ id }) => id === providerId)
   const { models = [], efforts = [] } = provider ?? {}
+  const model = provider ? service.modelOf(provider, route.model) : route.model
   const listed = model && !models.includes(model) ? [...models, model] : models
   return (
     <>
@@ -51,7 +55,7 @@ export function RouteFields({ label, route, providers, onChange, withEffort = fa
             label={t('{label} model', { label })}
             variant="outlined"
             width={220}
-            value={model ?? models[0]!}
+            value={model ?? ''}
             options={listed.map((value) => ({ value, label: modelLabel(provider, value) }))}
             onChange={(value) => onChange({ ...route, model: value })}
           />

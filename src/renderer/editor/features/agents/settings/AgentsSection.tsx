@@ -1,6 +1,6 @@
-import { useEffect } from 'react'
 import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
 import { AgentLogo, Button, hasAgentLogo, IconButton, Spinner, useT } from '../../../../design/index.ts'
+import { useAskAgain } from '../../../../settings/agents/ask-again.ts'
 import { isCustom, isServer, stateText } from '../../../../settings/agents/providers/status.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
@@ -59,15 +59,10 @@ const LOOK_EVERY_MS = 3000
 function useNewcomers() {
   const agents = agentsOf(useEditor())
   const hasNobody = useAgentsState(({ providers }) => !providers.some(({ available }) => available))
-  useEffect(() => {
-    if (!hasNobody) return
-    const look = () => {
-      const isSeen = document.visibilityState === 'visible' && !agents.get().providersLoading
-      if (isSeen) void agents.refreshProviders({ fresh: true, quietly: true })
-    }
-    const timer = setInterval(look, LOOK_EVERY_MS)
-    return () => clearInterval(timer)
-  }, [agents, hasNobody])
+  useAskAgain(hasNobody, LOOK_EVERY_MS, async () => {
+    const isSeen = document.visibilityState === 'visible' && !agents.get().providersLoading
+    if (isSeen) await agents.refreshProviders({ fresh: true, quietly: true })
+  })
 }
 
 const ACTION: Readonly<Record<string, string>> = { 'Not installed': 'Install', 'Sign in needed': 'Sign in' }

@@ -1,5 +1,5 @@
 import { EMPTY_TEAM, teamOf } from '../../../../../shared/agents/team-changes.ts'
-import type { AgentSettingsService, SetupApi } from '../../../../settings/agents/service.ts'
+import { type AgentSettingsService, keptModel, type SetupApi } from '../../../../settings/agents/service.ts'
 import { type AgentsState, settingsParentOf } from '../../../agents/chats/state.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
@@ -33,7 +33,7 @@ export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsServ
       const [mcp, clients] = await Promise.all([api.mcp(), api.clients()])
       state.set({ mcp, clients })
     },
-    modelOf: agents.modelOf,
+    modelOf: (provider, wanted) => keptModel(state.get().settings, provider, wanted),
     choose: async (providerId, model) => agents.choose(providerId, model),
     keepModel: (providerId, model) => change({}, { models: { [providerId]: model } }),
     managerSettings: agents.managerSettings,
