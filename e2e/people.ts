@@ -214,16 +214,26 @@ export async function startAs(
 /** Ada logs in by the share dialog of her open file, opens it to whoever has its link, and copies that. */
 export async function shareByLink(
   app: Application,
-  { page }: EditorHands,
+  editor: EditorHands,
   browser: Browser,
   server: string,
   role: 'can edit' | 'can view' = 'can edit',
 ): Promise<string> {
+  const { page } = editor
   await page.getByRole('button', { name: 'Share', exact: true }).click()
   await page.getByRole('button', { name: 'Log in…' }).click()
   await page.getByRole('textbox', { name: 'Address of the service' }).fill(server)
   await page.getByRole('button', { name: 'Log in', exact: true }).click()
   await browser.signUp('Ada')
+  return copyLink(app, editor, role)
+}
+
+/** In the open share dialog of somebody who is logged in. */
+export async function copyLink(
+  app: Application,
+  { page }: EditorHands,
+  role: 'can edit' | 'can view' = 'can edit',
+): Promise<string> {
   await page.getByRole('button', { name: /People invited to file/ }).click()
   await page.getByRole('combobox', { name: 'Who can open the link' }).click()
   await page.getByRole('option', { name: 'Anyone' }).click()
@@ -233,7 +243,7 @@ export async function shareByLink(
   await page.getByRole('button', { name: 'Copy link' }).click()
   await page.getByRole('button', { name: 'Copied' }).waitFor()
   // a grant takes back what it doesn't name
-  await app.browser.contexts()[0]!.grantPermissions(['clipboard-read', 'microphone'])
+  await app.browser.contexts()[0]!.grantPermissions(['clipboard-read', 'clipboard-write', 'microphone'])
   const link = await page.evaluate(() => navigator.clipboard.readText())
   await app.window.keyboard.press('Escape')
   return link
@@ -247,10 +257,19 @@ export async function openLink(
   link: string,
 ): Promise<EditorHands> {
   await signUpOn(app, browser, name)
+  return followLink(app, link)
+}
+
+export async function followLink(app: Application, link: string): Promise<EditorHands> {
   const home = await app.frame('files')
+  const known = ((await app.state()).windows[0].state.tabs as { fileKey: string }[]).map((tab) => tab.fileKey)
   await app.command('file.open-link')
   await home.getByRole('textbox', { name: 'File link' }).fill(link)
   await home.getByRole('button', { name: 'Open', exact: true }).click()
-  const tab = await until('the shared file', async () => (await app.state()).windows[0].state.tabs[0])
+  const tab = await until('the shared file', async () =>
+    ((await app.state()).windows[0].state.tabs as { fileKey: string }[]).find(
+      ({ fileKey }) => !known.includes(fileKey),
+    ),
+  )
   return editorOf(app, tab.fileKey)
 }

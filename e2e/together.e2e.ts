@@ -1,10 +1,12 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { StoreClient } from '../src/shared/store/index.ts'
 import { connectAgent } from './agent-client.ts'
-import { type Application, startApplication } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
-import { CloudProcess, openLink, ownBrowser, shareByLink } from './people.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, editorOf, openBoard, openEditor } from './editor.ts'
+import { plainPng } from './image-service.ts'
+import { CloudProcess, copyLink, followLink, openLink, ownBrowser, shareByLink } from './people.ts'
 
 // Two people in one file. Each test begins where the one before ended.
 
@@ -249,4 +251,80 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
       { timeout: 60_000, interval: 3000 },
     )
     .toBe(2)
+})
+
+test('a colleague with other brands leaves the owner’s in the shared Brands file, and a shared board its own', async () => {
+  const addBrand = ({ page }: EditorHands, name: string, hex: string) =>
+    page.evaluate(
+      async ([name, hex, data]) => {
+        const { brands } = (window.__quorixEditor!.source as unknown as { store: StoreClient }).store
+        const { id: brandId } = await brands.saveBrand({ name, colors: [{ name: 'Primary', hex }] })
+        await brands.addImage({ brandId, role: 'logo', data })
+        return brandId
+      },
+      [name, hex, plainPng(80, 40, [200, 30, 90]).toString('base64')] as const,
+    )
+  const share = async (hands: EditorHands) => {
+    await button(hands, 'Share').click()
+    return copyLink(ada, hands)
+  }
+  /** The brands of the library, with whether the logo shows a picture. */
+  const library = ({ page }: EditorHands) =>
+    page.evaluate(() => {
+      const { engine } = window.__quorixEditor!
+      const nodes = engine.readNodes(['0:0'], { subtree: true })
+      const modes = nodes.find(({ type, name }) => type === 'VARIABLE_SET' && name === 'Brand')
+      const logos = nodes.filter(({ type, name }) => type === 'SYMBOL' && name?.startsWith('Brand='))
+      return {
+        modes: modes?.variableSetModes?.map(({ name }) => name),
+        logos: logos.map(({ name, fillPaints }) => `${name?.slice(6)} ${fillPaints?.[0]?.type}`),
+      }
+    })
+  const [rose] = [await addBrand(first, 'Rose', '#C81E5A'), await addBrand(first, 'Ada', '#0044AA')]
+  await addBrand(second, 'Ben', '#00AA44')
+
+  await (await ada.frame('tabbar')).locator('.ds-strip-home').click()
+  const home = await ada.frame('files')
+  await home.getByRole('button', { name: 'Brands', exact: true }).click()
+  await home.getByRole('button', { name: 'Create brands library' }).click()
+  const tab = await until('the library', async () =>
+    (await ada.state()).windows[0].state.tabs.find(({ title }: { title: string }) => title === 'Brands'),
+  )
+  const hers = await editorOf(ada, tab.fileKey)
+  const written = { modes: ['Ada', 'Rose'], logos: ['Ada IMAGE', 'Rose IMAGE'] }
+  await expect.poll(() => library(hers)).toEqual(written)
+  await ada.window.keyboard.press('Escape')
+
+  const his = await followLink(ben, await share(hers))
+  await his.page.getByText('Brands library · 1 brand changed').waitFor()
+  await button(his, 'Update').click()
+  await his.page.getByRole('checkbox', { name: 'Rose' }).waitFor()
+  await shot('brands')
+  await button(his, 'Keep all').click()
+  const both = { modes: ['Ada', 'Rose', 'Ben'], logos: ['Ada IMAGE', 'Rose IMAGE', 'Ben IMAGE'] }
+  for (const hands of [his, hers]) await expect.poll(() => library(hands)).toEqual(both)
+  await hers.page.getByText('Brands library · up to date').waitFor()
+
+  // what goes has been named
+  await button(hers, 'Update').click()
+  await hers.page.getByRole('checkbox', { name: 'Ben' }).click()
+  await button(hers, 'Remove selected').click()
+  for (const hands of [his, hers]) await expect.poll(() => library(hands)).toEqual(written)
+
+  const board = await openBoard(ada)
+  await button(board, 'Instagram post').click()
+  const brandOf = ({ page }: EditorHands) =>
+    page.evaluate(() => {
+      const { engine, store } = window.__quorixEditor!
+      return engine.readNode(store.page)?.pluginData?.find(({ key }) => key === 'brand')?.value
+    })
+  await board.page.getByRole('combobox', { name: 'Brand' }).first().click()
+  await board.page.getByRole('option', { name: 'Rose' }).click()
+  await expect.poll(() => brandOf(board)).toContain(rose)
+  const shared = await followLink(ben, await share(board))
+  await shared.page.locator('.canvas-profile .phone-name').dblclick()
+  await shared.page.getByText('This board’s brand isn’t on this computer').waitFor()
+  await shot('profile')
+  expect(await shared.page.getByRole('textbox', { name: 'Brand name' }).count()).toBe(0)
+  expect(await brandOf(shared)).toContain(rose)
 })

@@ -1,39 +1,52 @@
-import { type Brand, brandIn, type Product, type ProductLabel } from '../../shared/brands/records.ts'
+import type { Brand, BrandColor, Product, ProductLabel } from '../../shared/brands/records.ts'
+import { hexToRgba } from '../../shared/design/color.ts'
 import { isObject } from '../../shared/json.ts'
 
-/** What somebody else proposes for a form; whatever isn't of its kind is left out. */
+/**
+ * What somebody else proposes for a form. Whatever isn't of its kind is left out, lists in which nothing fits too: an
+ * empty one would take away what is stored.
+ */
 
 export type BrandStart = Partial<Pick<Brand, 'name' | 'tone' | 'description' | 'colors' | 'fonts'>>
 export type ProductStart = Partial<
   Pick<Product, 'name' | 'series' | 'shape' | 'notes'> & { labels: Omit<ProductLabel, 'id'>[] }
 >
 
-const BRAND_FIELDS = ['name', 'tone', 'description', 'colors', 'fonts'] as const
+const BRAND_TEXTS = ['name', 'tone', 'description'] as const
 const PRODUCT_TEXTS = ['name', 'series', 'shape', 'notes'] as const
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+
+const textsIn = <Name extends string>(given: Record<string, unknown>, names: readonly Name[]) =>
+  Object.fromEntries(names.flatMap((name) => (isText(given[name]) ? [[name, given[name]]] : [])))
+
+/** Agents also write plain texts for items, and an only one without its list. */
+function listIn<Item>(given: unknown, itemIn: (value: unknown) => Item | null): Item[] | null {
+  const values = Array.isArray(given) ? given : [given]
+  const items = values.flatMap((value) => itemIn(value) ?? [])
+  return items.length > 0 ? items : null
+}
+
+function colorIn(value: unknown): BrandColor | null {
+  const { name, hex } = isObject(value) ? value : { name: '', hex: value }
+  const digits = isText(hex) && hexToRgba(hex) && hex.trim().replace(/^#/, '')
+  return digits ? { name: isText(name) ? name : '', hex: `#${digits}` } : null
+}
+
+function labelIn(value: unknown): Omit<ProductLabel, 'id'> | null {
+  const { text, tier } = isObject(value) ? value : { text: value, tier: 'sharp' }
+  return isText(text) ? { text, tier: tier === 'soft' ? 'soft' : 'sharp' } : null
+}
 
 export function brandStart(given: unknown): BrandStart {
   if (!isObject(given)) return {}
-  const { name } = given
-  const clean = brandIn(
-    { ...given, name: typeof name === 'string' && name ? name : '?', products: [], logos: [] },
-    '',
-  )
-  return Object.fromEntries(
-    BRAND_FIELDS.flatMap((field) => (clean && given[field] ? [[field, clean[field]]] : [])),
-  )
+  const colors = listIn(given.colors, colorIn)
+  const fonts = listIn(given.fonts, (font) => (isText(font) ? font.trim() : null))
+  return { ...textsIn(given, BRAND_TEXTS), ...(colors && { colors }), ...(fonts && { fonts }) }
 }
 
 export function productStart(given: unknown): ProductStart {
   if (!isObject(given)) return {}
-  const texts = PRODUCT_TEXTS.flatMap((field) =>
-    typeof given[field] === 'string' ? [[field, given[field]]] : [],
-  )
-  const labels = Array.isArray(given.labels)
-    ? given.labels.flatMap((label: unknown) =>
-        isObject(label) && typeof label.text === 'string'
-          ? [{ text: label.text, tier: label.tier === 'soft' ? 'soft' : 'sharp' }]
-          : [],
-      )
-    : null
-  return { ...Object.fromEntries(texts), ...(labels && { labels }) }
+  const labels = listIn(given.labels, labelIn)
+  return { ...textsIn(given, PRODUCT_TEXTS), ...(labels && { labels }) }
 }

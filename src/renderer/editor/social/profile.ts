@@ -7,7 +7,7 @@ import { formatById, type PostData } from '../../../shared/social/index.ts'
 import { searchKey } from '../../../shared/store/browse.ts'
 import { cutGraphemes } from '../../../shared/text-rules.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
-import { brandsRepo, problemText } from '../../brands/repo.ts'
+import { brandsRepo, problemText, useBrands } from '../../brands/repo.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { useDocumentVersion, useEditor } from '../controller/hooks.ts'
@@ -26,6 +26,8 @@ export interface BrandProfile {
   description: string
   avatar: { brandId: string; imageId: string } | null
   pageName: string
+  /** Why nobody can edit it here. */
+  refusal: string | null
 }
 
 export const handleOf = (name: string): string =>
@@ -37,7 +39,9 @@ function avatarOf(brand: Brand | null): BrandProfile['avatar'] {
   return chosen && { brandId: brand.id, imageId: chosen.id }
 }
 
-export function profileFor(brand: Brand | null, pageName: string): BrandProfile {
+const elsewhere = () => t('This board’s brand isn’t on this computer, so its profile can’t be edited here.')
+
+export function profileFor(brand: Brand | null, pageName: string, isElsewhere = false): BrandProfile {
   const name = brand?.name ?? t('Your brand')
   const [first] = cutGraphemes(name.trim())
   return {
@@ -48,29 +52,42 @@ export function profileFor(brand: Brand | null, pageName: string): BrandProfile 
     initial: first?.segment.toLocaleUpperCase('tr') ?? 'B',
     description: brand?.description ?? '',
     avatar: avatarOf(brand),
+    refusal: isElsewhere ? elsewhere() : null,
   }
 }
 
 export function useBrandProfile(): BrandProfile {
   const { engine } = useEditor()
   const brand = useBoardBrand()
-  const { page } = useSocialBoard()
+  const { page, brandId } = useSocialBoard()
+  const isElsewhere = useBrands().brands !== null && !brand && brandId !== null
   useDocumentVersion(FieldGroup.DETAILS)
   const pageName = (page && !engine.destroyed && engine.readNode(page, { fields: ['name'] })?.name) || ''
-  return useMemo(() => profileFor(brand, pageName), [brand, pageName])
+  return useMemo(() => profileFor(brand, pageName, isElsewhere), [brand, pageName, isElsewhere])
 }
 
 type ProfilePatch = { name?: string; description?: string; avatar?: string | null }
 
+/** The board's brand as it is stored, also while the page still reads the list. */
+async function storedBrand(ed: EditorController): Promise<Brand | null> {
+  const { brandId } = socialOf(ed).get()
+  const id = brandId ?? ed.ui.get().socialBrandId
+  const brand = id ? await brandsRepo().get(id) : null
+  // a new one would take the place of a colleague's
+  if (brandId && !brand) throw new Error(elsewhere())
+  return brand
+}
+
 /** Keeps it in the brands; a board without one gets a new brand. Answers its id, null when nothing was saved. */
 export async function saveBrandProfile(
   ed: EditorController,
-  { brand, pageName }: BrandProfile,
+  { brand: shown, pageName }: BrandProfile,
   { name: given, ...patch }: ProfilePatch,
 ): Promise<string | null> {
   if (!canWritePosts(ed)) return null
   const repo = brandsRepo()
   try {
+    const brand = shown ?? (await storedBrand(ed))
     let name = (given ?? brand?.name ?? (pageName.trim() || t('Your brand'))).trim()
     if (!name) return brand?.id ?? null
     // a page's name is no wish: in a second file it may be taken
@@ -98,6 +115,7 @@ export async function saveBrandProfile(
 
 export async function pickBrandAvatar(ed: EditorController, profile: BrandProfile): Promise<void> {
   if (!canWritePosts(ed)) return
+  if (profile.refusal) return void showToast({ message: profile.refusal })
   const [file] = await pickFiles('image/png,image/jpeg,image/webp', false)
   if (!file) return
   try {

@@ -185,6 +185,11 @@ export const social: Catalogue = {
   'Brands library · up to date': 'Marka kitaplığı · güncel',
   'The brands library has room for {n} brands. Remove some, then update it.':
     'Marka kitaplığında {n} markalık yer var. Birkaçını kaldırıp yeniden güncelle.',
+  'Keep the other brands?': 'Diğer markalar kalsın mı?',
+  'The library has brands that aren’t on this computer: somebody else added them, or they were deleted here. Designs may still use them.':
+    'Kitaplıkta bu bilgisayarda olmayan markalar var: başkası ekledi ya da burada silindiler. Tasarımlar hâlâ kullanıyor olabilir.',
+  'Keep all': 'Hepsi kalsın',
+  'Remove selected': 'Seçilenleri kaldır',
   'No brand': 'Marka yok',
   'Unknown brand': 'Bilinmeyen marka',
   'Manage brands…': 'Markaları yönet…',
@@ -193,6 +198,8 @@ export const social: Catalogue = {
 
   // the board as an account
   'Your brand': 'Markan',
+  'This board’s brand isn’t on this computer, so its profile can’t be edited here.':
+    'Bu panonun markası bu bilgisayarda değil, bu yüzden profili burada düzenlenemez.',
   'Brand name': 'Marka adı',
   'Choose the profile picture': 'Profil görselini seç',
   'Say what the brand is about': 'Markanın ne hakkında olduğunu yaz',

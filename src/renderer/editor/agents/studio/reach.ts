@@ -3,11 +3,13 @@ import { errorResult } from '../../../../shared/agents/tool-call.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
 import type { ProblemBox } from '../../../../shared/social/index.ts'
+import { createBrandsLibrary, storeDeps } from '../../../brands/library-file.ts'
 import { brandsRepo } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { imageTargetOf } from '../../image-tools/target.ts'
 import { blurAreas } from '../../image-tools/tools/areas.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
+import { isBrandsLibrary } from '../../social/brand-library/marker.ts'
 import { updateBrandLibrary } from '../../social/brand-library/write.ts'
 import { glide, headedView } from '../../social/camera.ts'
 import { setPost } from '../../social/posts.ts'
@@ -127,8 +129,18 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
         : errorResult(`Unknown tool ${name}`),
     async brandLibrary() {
       const brands = await brandsRepo().list()
-      await updateBrandLibrary(ed, writer, brands)
-      return { brands: brands.map(({ id, name }) => ({ id, name })) }
+      if (!brands.length) throw new Error('No brands yet: save a brand first (library_save_brand).')
+      const names = brands.map(({ name }) => name)
+      if (isBrandsLibrary(ed, brands)) {
+        await updateBrandLibrary(ed, writer, brands)
+        return { fileKey: ed.source.fileKey, brands: names }
+      }
+      const fileKey = await createBrandsLibrary(brands, storeDeps())
+      return {
+        fileKey,
+        brands: names,
+        next: 'The file is open in a tab of its own. Its Update button brings in what changed in the brands.',
+      }
     },
 
     async runImage(request, stopped) {

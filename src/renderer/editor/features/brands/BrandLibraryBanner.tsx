@@ -7,9 +7,11 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { canWritePosts } from '../../social/board.ts'
 import { changedSince, isBrandsLibrary, readMarker } from '../../social/brand-library/marker.ts'
+import { brandsOfOthers } from '../../social/brand-library/modes.ts'
 import { updateBrandLibrary } from '../../social/brand-library/write.ts'
 import { thumbnailPage } from '../../social/convert.ts'
 import { editorWriter } from '../../social/records.ts'
+import { OtherBrands } from './OtherBrands.tsx'
 
 /** In the file that lends brands to others: whether it has them as they are now. */
 export function BrandLibraryBanner() {
@@ -30,17 +32,20 @@ function Shown({ brands }: { brands: readonly Brand[] }) {
   const t = useT()
   const ed = useEditor()
   const [busy, setBusy] = useState(false)
+  /** Brands of others, while it is asked what becomes of them. */
+  const [others, setOthers] = useState<readonly string[]>([])
   const started = useRef(false)
   useDocumentVersion()
   const writes = !useUi((ui) => ui.viewOnly === true) && canWritePosts(ed)
   const marker = readMarker(ed)
   const changed = changedSince(marker, brands)
   const publish = () => ed.ui.set({ publishOpen: true })
-  const update = async () => {
+  const update = async (gone?: readonly string[]) => {
     if (busy) return false
+    setOthers([])
     setBusy(true)
     try {
-      await updateBrandLibrary(ed, editorWriter(ed), brands)
+      await updateBrandLibrary(ed, editorWriter(ed), brands, gone)
       showToast({ message: t('Brands library updated') })
       return true
     } catch (error) {
@@ -49,6 +54,11 @@ function Shown({ brands }: { brands: readonly Brand[] }) {
     } finally {
       setBusy(false)
     }
+  }
+  const ask = () => {
+    const found = brandsOfOthers(ed, brands)
+    if (found.length) setOthers(found)
+    else void update()
   }
   const isNew = !marker && writes && brands.length > 0 && isEmpty(ed)
   useEffect(() => {
@@ -61,9 +71,7 @@ function Shown({ brands }: { brands: readonly Brand[] }) {
       tone="brand"
       icon="24.library"
       className="brand-library"
-      action={
-        writes ? { label: busy ? t('Updating…') : t('Update'), onClick: () => void update() } : undefined
-      }
+      action={writes ? { label: busy ? t('Updating…') : t('Update'), onClick: ask } : undefined}
     >
       <span>
         {changed > 0
@@ -74,6 +82,9 @@ function Shown({ brands }: { brands: readonly Brand[] }) {
         <Button variant="ghost" onClick={publish}>
           {t('Publish…')}
         </Button>
+      )}
+      {others.length > 0 && (
+        <OtherBrands names={others} onUpdate={(gone) => void update(gone)} onClose={() => setOthers([])} />
       )}
     </Banner>
   )

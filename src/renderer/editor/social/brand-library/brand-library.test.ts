@@ -4,6 +4,7 @@ import { fresh } from '../../variables/variable-index.ts'
 import { closeBoard, type TestBoard, testBoard } from '../fixture.ts'
 import { editorWriter } from '../records.ts'
 import { changedSince, readMarker } from './marker.ts'
+import { brandsOfOthers } from './modes.ts'
 import { updateBrandLibrary } from './write.ts'
 
 let ed: TestBoard
@@ -53,8 +54,9 @@ test('a renamed brand keeps its mode and its logo, so whatever is bound to them 
     brand('b', 'Ada', '#0000FF', { updated: 2, colors: [{ name: 'Gold v1.2', hex: '#FFD700' }] }),
     brand('c', 'Can', '#111111'),
   ]
-  expect(changedSince(readMarker(ed), next)).toBe(3)
-  await update(...next)
+  expect(changedSince(readMarker(ed), next)).toBe(2)
+  expect(brandsOfOthers(ed, next)).toEqual(['Ada， Ltd.'])
+  await updateBrandLibrary(ed, editorWriter(ed), next, ['Ada， Ltd.'])
   expect(modes()[0]).toEqual({ id: b!.id, name: 'Ada' })
   expect(logos()[0]).toEqual({ id: logoB!.id, name: 'Brand=Ada' })
   expect(modes()).toHaveLength(2)
@@ -72,6 +74,41 @@ test('a renamed brand keeps its mode and its logo, so whatever is bound to them 
     { ...second, name: first!.name },
   ]
   expect([modes(), logos()]).toEqual(before.map(swapped))
+})
+
+test('a computer with other brands changes and adds its own, and takes nobody’s away unasked', async () => {
+  const owners = [brand('a', 'Ada', '#FF0000'), brand('b', 'Bora', '#00FF00')]
+  await update(...owners)
+  const paint = { type: 'SOLID' as const, color: { r: 1, g: 0, b: 1, a: 1 }, opacity: 1, visible: true }
+  const look = { fillPaints: [paint], size: { x: 400, y: 100 } }
+  ed.engine.setProps([logos()[0]!.id], look)
+  const theirs = [modes(), logos()]
+  const colorOfAda = (name: string) => variable(name).values.get(modes()[0]!.id)
+
+  // without brands there's nothing to update
+  expect(changedSince(readMarker(ed), [])).toBe(0)
+  await update()
+  expect([modes(), logos()]).toEqual(theirs)
+
+  // the slots are full with five
+  const colors = ['1', '2', '3', '4', '5', 'Gold'].map((name) => ({ name, hex: '#FFD700' }))
+  const here = [brand('z', 'Zeki', '', { colors }), brand('n', 'Ada', '#0000FF')]
+  expect(changedSince(readMarker(ed), here)).toBe(1)
+  await update(...here)
+  expect(modes().map(({ name }) => name)).toEqual(['Ada', 'Bora', 'Zeki'])
+  expect([modes().slice(0, 2), logos().slice(0, 2)]).toEqual(theirs)
+  expect(ed.engine.readNode(logos()[0]!.id)).toMatchObject(look)
+  for (const name of ['Color/Primary', 'Color/Gold'])
+    expect(colorOfAda(name)).toMatchObject({ value: { r: 1, g: 0, b: 0 } })
+  for (const brands of [here, owners]) expect(changedSince(readMarker(ed), brands)).toBe(0)
+  expect(brandsOfOthers(ed, owners)).toEqual(['Zeki'])
+
+  // once it goes, its namesake takes the place
+  expect(brandsOfOthers(ed, here)).toEqual(['Ada', 'Bora'])
+  await updateBrandLibrary(ed, editorWriter(ed), here, ['Ada'])
+  expect(colorOfAda('Color/Primary')).toMatchObject({ value: { r: 0, g: 0, b: 1 } })
+  expect(modes().map(({ name }) => name)).toEqual(['Ada', 'Bora', 'Zeki'])
+  expect(brandsOfOthers(ed, here)).toEqual(['Bora'])
 })
 
 test('more brands than a collection has modes leave the file as it is', async () => {

@@ -21,15 +21,16 @@ const LOGO_SIDE = 400
 const VARIANT_GAP = 40
 const SET_PAD = 20
 
+/** By brands' ids; null for a brand without one. */
 export type Logos = ReadonlyMap<string, ImportedImage | null>
 
-/** A brand whose logo can't be had goes without one. */
+/** A brand whose logo can't be had isn't among them. */
 export async function importLogos(ed: EditorController, brands: readonly Brand[]): Promise<Logos> {
   const logos = new Map<string, ImportedImage | null>()
   for (const brand of brands) {
-    const logo = ed.images.store ? logoOf(brand) : null
-    const found = logo && (await importLogo(ed, brand, logo.id).catch(() => null))
-    logos.set(brand.id, found)
+    const logo = logoOf(brand)
+    const found = logo && ed.images.store && (await importLogo(ed, brand, logo.id).catch(() => null))
+    if (found || !logo) logos.set(brand.id, found || null)
   }
   return logos
 }
@@ -93,12 +94,16 @@ function makeSet(ed: EditorController, page: string, brands: readonly Brand[]): 
   return set!
 }
 
-/** The set with every brand's logo; null without brands. Variants are found by the brands' former names, too. */
+/**
+ * The set with every brand's logo; null without brands. Variants are found by the brands' former names, too. Those of
+ * `gone` leave, all others stay.
+ */
 export function ensureLogoSet(
   ed: EditorController,
   brands: readonly Brand[],
   logos: Logos,
   renamed: ReadonlyMap<string, string>,
+  gone: ReadonlySet<string> = new Set(),
 ): string | null {
   const { engine } = ed
   const { pageId, refs } = engine.getSelection()
@@ -106,11 +111,14 @@ export function ensureLogoSet(
   try {
     engine.setCurrentPage(page)
     const found = findSet(ed, page)
-    if (!brands.length) {
+    const names = new Set(brands.map(modeName))
+    const leaves = ({ value }: Variant) => value !== null && gone.has(value) && !names.has(value)
+    if (!brands.length && (!found || variantsOf(ed, found).every(leaves))) {
       if (found) mustRun(ed, 'DELETE', { refs: [found] })
       return null
     }
     const set = found ?? makeSet(ed, page, brands)
+    const before = variantsOf(ed, set)
     const edit = (oldValue: string, newValue: string) =>
       mustRun(ed, 'EDIT_COMPONENT_PROPERTY', { refs: [set], prop: BRAND_PROPERTY, oldValue, newValue })
     const has = (value: string) => variantsOf(ed, set).some((variant) => variant.value === value)
@@ -130,11 +138,9 @@ export function ensureLogoSet(
       const [made] = mustRun(ed, 'ADD_VARIANT', { refs: [last.id] })
       mustRun(ed, 'SET_VARIANT_PROPERTIES', { refs: [made!], values: { [BRAND_PROPERTY]: name } })
     }
-    const names = new Set(brands.map(modeName))
-    const gone = variantsOf(ed, set).filter(({ value }) => value === null || !names.has(value))
-    if (gone.length && gone.length < variantsOf(ed, set).length)
-      mustRun(ed, 'DELETE', { refs: gone.map(({ id }) => id) })
-    layOut(ed, set, brands, logos)
+    const left = variantsOf(ed, set).filter(leaves)
+    if (left.length) mustRun(ed, 'DELETE', { refs: left.map(({ id }) => id) })
+    layOut(ed, set, brands, logos, new Set(found && before.map(({ id }) => id)))
     return set
   } finally {
     if (engine.readNode(pageId, { fields: [] })) engine.setCurrentPage(pageId)
@@ -142,21 +148,34 @@ export function ensureLogoSet(
   }
 }
 
-function layOut(ed: EditorController, set: string, brands: readonly Brand[], logos: Logos): void {
+/** All in a row: in the brands' order, or as it was when other computers have some of them. */
+function layOut(
+  ed: EditorController,
+  set: string,
+  brands: readonly Brand[],
+  logos: Logos,
+  known: ReadonlySet<string>,
+): void {
   const { engine } = ed
-  const variants = variantsOf(ed, set)
+  const variants = variantsOf(ed, set).map((variant) => ({
+    ...variant,
+    ...engine.readNode(variant.id, { fields: ['transform', 'size'] }),
+    at: brands.findIndex((brand) => modeName(brand) === variant.value),
+  }))
+  const isShared = variants.some(({ at }) => at < 0)
+  const placeOf = ({ id, at, transform }: (typeof variants)[number]) =>
+    !isShared ? at : known.has(id) ? (transform?.m02 ?? 0) : Number.POSITIVE_INFINITY
   let x = SET_PAD
   let tallest = 0
-  for (const brand of brands) {
-    const variant = variants.find(({ value }) => value === modeName(brand))
-    if (!variant) continue
-    const logo = logos.get(brand.id)
-    const size = logoSize(logo)
-    const { transform } = engine.readNode(variant.id, { fields: ['transform'] }) ?? {}
+  for (const variant of variants.sort((a, b) => placeOf(a) - placeOf(b) || a.at - b.at)) {
+    const brand = brands[variant.at]
+    const logo = brand && logos.get(brand.id)
+    // one that can't be read just now stays as it was
+    const isKept = !brand || (logo === undefined && known.has(variant.id))
+    const size = isKept ? (variant.size ?? logoSize(null)) : logoSize(logo)
     engine.setProps([variant.id], {
-      size,
-      transform: { ...IDENTITY, ...transform, m02: x, m12: SET_PAD },
-      fillPaints: logo ? [imagePaint(logo.hash, logo, logo.name)] : [],
+      ...(!isKept && { size, fillPaints: logo ? [imagePaint(logo.hash, logo, logo.name)] : [] }),
+      transform: { ...IDENTITY, ...variant.transform, m02: x, m12: SET_PAD },
     })
     x += size.x + VARIANT_GAP
     tallest = Math.max(tallest, size.y)

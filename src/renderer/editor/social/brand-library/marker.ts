@@ -1,3 +1,4 @@
+import { modeName } from '../../../../shared/brands/colors.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { readSocial } from '../../../../shared/social/index.ts'
@@ -22,22 +23,61 @@ export function readMarker(ed: Reading): BrandLibraryMarker | null {
   return { v: 1, generatedFrom, names }
 }
 
-export function writeMarker(ed: Reading, brands: readonly Brand[]): void {
+/** The marker without the brands that have one of these modes. */
+export function withoutModes(
+  marker: BrandLibraryMarker | null,
+  gone: ReadonlySet<string>,
+): BrandLibraryMarker | null {
+  if (!marker || !gone.size) return marker
+  const left = <Value>(record: Readonly<Record<string, Value>>) =>
+    Object.fromEntries(
+      Object.entries(record).filter(([id]) => !gone.has(modeName({ id, name: String(marker.names[id]) }))),
+    )
+  return { v: 1, generatedFrom: left(marker.generatedFrom), names: left(marker.names) }
+}
+
+/** `brands` as they were written; whatever else was there stays. */
+export function writeMarker(ed: Reading, before: BrandLibraryMarker | null, brands: readonly Brand[]): void {
   const marker: BrandLibraryMarker = {
     v: 1,
-    generatedFrom: Object.fromEntries(brands.map(({ id, updated }) => [id, updated])),
-    names: Object.fromEntries(brands.map(({ id, name }) => [id, name])),
+    generatedFrom: {
+      ...before?.generatedFrom,
+      ...Object.fromEntries(brands.map(({ id, updated }) => [id, updated])),
+    },
+    names: { ...before?.names, ...Object.fromEntries(brands.map(({ id, name }) => [id, name])) },
   }
   writeSocial(ed, DOCUMENT, 'brandLibrary', marker)
 }
 
-/** Brands that are new, changed or gone since. */
-export function changedSince(marker: BrandLibraryMarker | null, brands: readonly Brand[]): number {
-  const known = new Map(Object.entries(marker?.generatedFrom ?? {}))
-  const changed = brands.filter(({ id, updated }) => known.get(id) !== updated).length
-  const there = new Set(brands.map(({ id }) => id))
-  return changed + [...known.keys()].filter((id) => !there.has(id)).length
+/** The modes of the brands that other computers wrote, and of those that were deleted here since. */
+export function modesOfOthers(
+  marker: BrandLibraryMarker | null,
+  brands: readonly Pick<Brand, 'id'>[],
+): Set<string> {
+  const here = new Set(brands.map(({ id }) => id))
+  return new Set(
+    Object.entries(marker?.names ?? {}).flatMap(([id, name]) =>
+      here.has(id) || typeof name !== 'string' ? [] : [modeName({ id, name })],
+    ),
+  )
 }
+
+/**
+ * This computer's brands as the library takes them. Posts find a brand there by its name: one that another computer's
+ * brand has stays with that one.
+ */
+export function writableBrands(marker: BrandLibraryMarker | null, brands: readonly Brand[]): Brand[] {
+  const theirs = modesOfOthers(marker, brands)
+  return brands.flatMap((brand) => {
+    const name = theirs.has(modeName(brand)) ? marker?.names[brand.id] : brand.name
+    const own = typeof name === 'string' && { ...brand, name }
+    return own && !theirs.has(modeName(own)) ? [own] : []
+  })
+}
+
+/** Brands of this computer that are new or changed since. */
+export const changedSince = (marker: BrandLibraryMarker | null, brands: readonly Brand[]): number =>
+  writableBrands(marker, brands).filter(({ id, updated }) => marker?.generatedFrom[id] !== updated).length
 
 /** Under which name the file still has each brand that was renamed. */
 export const renamedSince = (

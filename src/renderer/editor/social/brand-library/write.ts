@@ -1,10 +1,4 @@
-import {
-  brandColors,
-  brandFonts,
-  COLOR_SLOTS,
-  modeName,
-  ON_PRIMARY,
-} from '../../../../shared/brands/colors.ts'
+import { brandColors, brandFonts, COLOR_SLOTS, ON_PRIMARY } from '../../../../shared/brands/colors.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import { hexToRgba } from '../../../../shared/design/color.ts'
 import { t } from '../../../../shared/i18n/index.ts'
@@ -13,10 +7,10 @@ import type { EditorController } from '../../controller/controller.ts'
 import { fresh } from '../../variables/variable-index.ts'
 import type { Writer } from '../records.ts'
 import { ensureLogoSet, importLogos, type Logos } from './logos.ts'
-import { readMarker, renamedSince, writeMarker } from './marker.ts'
+import { readMarker, renamedSince, withoutModes, writableBrands, writeMarker } from './marker.ts'
+import { brandsOfOthers, ensureModes } from './modes.ts'
 import { mustRun } from './run.ts'
 
-export const BRAND_COLLECTION = 'Brand'
 export const FONT_HEADING = 'Font/Heading'
 export const FONT_BODY = 'Font/Body'
 const COLOR_GROUP = 'Color/'
@@ -27,43 +21,6 @@ const TEXT_STYLES = [
   { name: 'Body', font: FONT_BODY, size: 32, lineHeight: 140, style: 'Regular' },
   { name: 'Caption', font: FONT_BODY, size: 24, lineHeight: 140, style: 'Regular' },
 ] as const
-
-/**
- * One mode a brand. A mode that is renamed, not made anew, keeps every post in every file bound to it. Answers the
- * collection and each brand's mode.
- */
-export function ensureModes(
-  ed: EditorController,
-  brands: readonly Brand[],
-  renamed: ReadonlyMap<string, string>,
-): { collection: string; modes: ReadonlyMap<string, string> } {
-  const find = () => fresh(ed).collections.find(({ name }) => name === BRAND_COLLECTION)
-  if (!find()) mustRun(ed, 'CREATE_VARIABLE_COLLECTION', { name: BRAND_COLLECTION })
-  const collection = find()!.id
-  const oldName = (brand: Brand) => {
-    const name = renamed.get(brand.id)
-    return name === undefined ? null : modeName({ id: brand.id, name })
-  }
-  const taken = new Set(brands.flatMap((brand) => [modeName(brand), oldName(brand) ?? modeName(brand)]))
-  const modes = new Map<string, string>()
-  for (const brand of brands) {
-    const name = modeName(brand)
-    const used = new Set(modes.values())
-    const left = find()!.modes.filter(({ id }) => !used.has(id))
-    const named = (wanted: string | null) => left.find((mode) => mode.name === wanted)
-    // the old name first: two brands may have swapped theirs
-    const free = named(oldName(brand)) ?? named(name) ?? left.find((mode) => !taken.has(mode.name))
-    if (free && free.name !== name) mustRun(ed, 'RENAME_VARIABLE_MODE', { collection, mode: free.id, name })
-    modes.set(brand.id, free?.id ?? mustRun(ed, 'ADD_VARIABLE_MODE', { collection, name })[0]!)
-  }
-  const used = new Set(modes.values())
-  for (const { id } of used.size ? find()!.modes : [])
-    if (!used.has(id)) mustRun(ed, 'DELETE_VARIABLE_MODE', { collection, mode: id })
-  const first = brands[0] && modes.get(brands[0].id)
-  if (first && find()!.modes[0]?.id !== first)
-    mustRun(ed, 'MOVE_VARIABLE_MODE', { collection, mode: first, index: 0 })
-  return { collection, modes }
-}
 
 /** Variables' names can't hold these. */
 const variableName = (name: string) => name.replace(/[.{}]/g, ' ').replace(/\s+/g, ' ').trim()
@@ -80,13 +37,28 @@ function ensureTextStyle(ed: EditorController, name: string): string {
   return known?.id ?? mustRun(ed, 'CREATE_STYLE', { type: 'TEXT', name })[0]!
 }
 
-/** Within an open step. What is there already is found again and only gets its values. */
-export function writeBrandLibrary(ed: EditorController, brands: readonly Brand[], logos: Logos = new Map()) {
+/**
+ * Within an open step. What is there already is found again and only gets its values. Brands of other computers stay as
+ * they are, but for those whose modes are `gone`.
+ */
+export function writeBrandLibrary(
+  ed: EditorController,
+  given: readonly Brand[],
+  logos: Logos = new Map(),
+  gone: ReadonlySet<string> = new Set(),
+) {
   const { engine } = ed
-  const renamed = renamedSince(readMarker(ed), brands)
-  const { collection, modes } = ensureModes(ed, brands, renamed)
-  const set = (variable: string, brand: Brand, value: unknown) =>
-    mustRun(ed, 'SET_VARIABLE_VALUE', { variable, mode: modes.get(brand.id)!, value })
+  const marker = withoutModes(readMarker(ed), gone)
+  const brands = writableBrands(marker, given)
+  const renamed = renamedSince(marker, brands)
+  const { collection, modes, added } = ensureModes(ed, brands, renamed, gone)
+  const known = new Set(fresh(ed).variables.map(({ id }) => id))
+  const written = new Set<string>()
+  const set = (variable: string, brand: Brand, value: unknown) => {
+    const mode = modes.get(brand.id)!
+    written.add(`${variable} ${mode}`)
+    mustRun(ed, 'SET_VARIABLE_VALUE', { variable, mode, value })
+  }
 
   const colors = new Map(brands.map((brand) => [brand.id, brandColors(brand)]))
   const names = new Set([
@@ -102,6 +74,11 @@ export function writeBrandLibrary(ed: EditorController, brands: readonly Brand[]
       if (color) set(variable, brand, color)
     }
   }
+  fillColors(
+    ed,
+    collection,
+    (variable, mode) => (!known.has(variable) || added.has(mode)) && !written.has(`${variable} ${mode}`),
+  )
 
   const fonts = { [FONT_HEADING]: '', [FONT_BODY]: '' }
   for (const font of [FONT_HEADING, FONT_BODY] as const) {
@@ -111,10 +88,9 @@ export function writeBrandLibrary(ed: EditorController, brands: readonly Brand[]
       set(fonts[font], brand, font === FONT_HEADING ? heading : body)
     }
   }
-  const first = brandFonts(brands[0] ?? { fonts: [] })
   const styles = TEXT_STYLES.map(({ name, font, size, lineHeight, style }) => {
     const id = ensureTextStyle(ed, name)
-    const family = font === FONT_HEADING ? first.heading : first.body
+    const family = firstValue(ed, fonts[font]) || brandFonts({ fonts: [] }).body
     engine.setProps([id], {
       fontSize: size,
       lineHeight: { value: lineHeight, units: 'PERCENT' },
@@ -124,21 +100,52 @@ export function writeBrandLibrary(ed: EditorController, brands: readonly Brand[]
     return id
   })
 
-  const logoSet = ensureLogoSet(ed, brands, logos, renamed)
-  writeMarker(ed, brands)
+  const logoSet = ensureLogoSet(ed, brands, logos, renamed, gone)
+  writeMarker(ed, marker, brands)
   return { collection, modes, logoSet, styles }
 }
 
+/** A brand shows its primary colour where it has none of that name. */
+function fillColors(
+  ed: EditorController,
+  collection: string,
+  isUnset: (variable: string, mode: string) => boolean,
+): void {
+  const colors = fresh(ed).variables.filter(
+    (variable) =>
+      variable.collection === collection &&
+      variable.type === 'COLOR' &&
+      variable.name.startsWith(COLOR_GROUP),
+  )
+  const primary = colors.find(({ name }) => name === `${COLOR_GROUP}Primary`)
+  for (const { id } of colors)
+    for (const [mode, value] of primary?.values ?? [])
+      if (id !== primary!.id && isUnset(id, mode) && value.kind === 'literal')
+        mustRun(ed, 'SET_VARIABLE_VALUE', { variable: id, mode, value: value.value })
+}
+
+/** What a text variable says in its collection's first mode. */
+function firstValue(ed: EditorController, variable: string): string {
+  const { collections, variables } = fresh(ed)
+  const found = variables.find(({ id }) => id === variable)
+  const mode = collections.find(({ id }) => id === found?.collection)?.modes[0]
+  const value = mode && found!.values.get(mode.id)
+  return value?.kind === 'literal' ? String(value.value) : ''
+}
+
+/** `gone`: which brands of other computers leave, as `brandsOfOthers` calls them. */
 export async function updateBrandLibrary(
   ed: EditorController,
   writer: Writer,
   brands: readonly Brand[],
+  gone: readonly string[] = [],
 ): Promise<void> {
-  if (brands.length > LIMITS.modes)
+  const staying = brandsOfOthers(ed, brands).filter((name) => !gone.includes(name))
+  if (brands.length + staying.length > LIMITS.modes)
     throw new Error(
       t('The brands library has room for {n} brands. Remove some, then update it.', { n: LIMITS.modes }),
     )
   const logos = await importLogos(ed, brands)
   if (!(await ed.whenFree())) return
-  writer('Update brands library', () => writeBrandLibrary(ed, brands, logos))
+  writer('Update brands library', () => writeBrandLibrary(ed, brands, logos, new Set(gone)))
 }

@@ -13,7 +13,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { isImageLike } from '../../images/paints.ts'
 import { assets } from '../../variables/variable-index.ts'
 import { BRAND_PROPERTY, LOGO_SET } from '../brand-library/logos.ts'
-import { BRAND_COLLECTION } from '../brand-library/write.ts'
+import { BRAND_COLLECTION } from '../brand-library/modes.ts'
 
 /** Which layers of a post take its texts, its picture and its brand. */
 

@@ -113,7 +113,7 @@ const OWN: readonly GivenTool[] = [
     name: 'make_brand_library',
     title: 'Make the brand library',
     description:
-      "Writes the library's brands into this file as variables, styles and logos, or brings them up to date.",
+      "Opens the Brands file, which lends the library's brands to designs as variables, styles and logos; makes it if there is none. When this file is it, brings it up to date.",
     inputSchema: object({}),
     takesLong: true,
   },

@@ -51,6 +51,7 @@ function Card() {
             value={who.brand?.name ?? ''}
             placeholder={who.name}
             maxLength={120}
+            refusal={who.refusal}
             onCommit={(name) => void saveBrandProfile(ed, who, { name })}
           />
           <small>
@@ -62,6 +63,7 @@ function Card() {
             value={who.description}
             placeholder={t('Say what the brand is about')}
             maxLength={150}
+            refusal={who.refusal}
             onCommit={(description) => void saveBrandProfile(ed, who, { description })}
           />
         </div>

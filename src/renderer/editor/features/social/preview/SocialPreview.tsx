@@ -126,6 +126,7 @@ function Profile({ profile: { feed, rings, approved }, count, who, onPost, onRin
             value={who.brand?.name ?? ''}
             placeholder={who.name}
             maxLength={120}
+            refusal={who.refusal}
             onCommit={(name) => void saveBrandProfile(ed, who, { name })}
           />
           <EditableField
@@ -135,6 +136,7 @@ function Profile({ profile: { feed, rings, approved }, count, who, onPost, onRin
             value={who.description}
             placeholder={t('Say what the brand is about')}
             maxLength={150}
+            refusal={who.refusal}
             onCommit={(description) => void saveBrandProfile(ed, who, { description })}
           />
         </div>

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react'
 import { intlLocale } from '../../../../../shared/i18n/index.ts'
 import { LibraryImage } from '../../../../brands/Pictures.tsx'
-import { Icon, tooltipProps, useT } from '../../../../design/index.ts'
+import { Icon, showToast, tooltipProps, useT } from '../../../../design/index.ts'
 import { useAssetThumbnail } from '../../../components/thumbnails.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
@@ -67,6 +67,8 @@ interface EditableProps {
   /** Text as it was typed, blanks at its ends and all. */
   raw?: boolean
   className?: string
+  /** Why it can't be edited. */
+  refusal?: string | null
   onCommit: (text: string) => void
   children?: ReactNode
 }
@@ -81,6 +83,7 @@ export function EditableField(props: EditableProps) {
     maxLength,
     raw,
     className,
+    refusal,
     onCommit,
     children,
   } = props
@@ -92,8 +95,11 @@ export function EditableField(props: EditableProps) {
       <div
         className={className}
         data-placeholder={value ? undefined : ''}
-        onDoubleClick={() => writes && setText(value)}
-        {...(writes && tooltipProps(t('Double-click to edit')))}
+        onDoubleClick={() => {
+          if (refusal) showToast({ message: refusal })
+          else if (writes) setText(value)
+        }}
+        {...(writes && tooltipProps(refusal ?? t('Double-click to edit')))}
       >
         <span>{value || placeholder}</span>
         {children}

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { brandStart, productStart } from './prefill.ts'
+
+test('what an agent proposes for a brand is taken as agents write it, and never empties what is stored', () => {
+  const sea = { name: 'Sea', hex: '#0044AA' }
+  expect(brandStart({ name: 'Ada', colors: ['#FF0000', 'fa0', sea, 'blue'], fonts: 'Lora' })).toEqual({
+    name: 'Ada',
+    colors: [{ name: '', hex: '#FF0000' }, { name: '', hex: '#fa0' }, sea],
+    fonts: ['Lora'],
+  })
+  expect(brandStart({ name: {}, tone: 5, description: ' ', colors: ['blue'], fonts: [] })).toEqual({})
+})
+
+test('so is what it proposes for a product', () => {
+  const labels = ['Keep cool, dry', { text: '20 L', tier: 'soft' }, { tier: 'soft' }]
+  expect(productStart({ shape: 'Round', labels })).toEqual({
+    shape: 'Round',
+    labels: [
+      { text: 'Keep cool, dry', tier: 'sharp' },
+      { text: '20 L', tier: 'soft' },
+    ],
+  })
+  expect(productStart({ series: 3, labels: [{}] })).toEqual({})
+})

@@ -1,0 +1,86 @@
+import { modeName } from '../../../../shared/brands/colors.ts'
+import type { Brand } from '../../../../shared/brands/records.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { fresh } from '../../variables/variable-index.ts'
+import { type BrandLibraryMarker, modesOfOthers, readMarker, renamedSince, writableBrands } from './marker.ts'
+import { mustRun } from './run.ts'
+
+export const BRAND_COLLECTION = 'Brand'
+
+const collectionIn = (ed: EditorController) =>
+  fresh(ed).collections.find(({ name }) => name === BRAND_COLLECTION)
+
+/** A collection can't be without a mode: the last one stays, and waits for the next brand. */
+const isSpare = (marker: BrandLibraryMarker | null, modes: readonly unknown[]): boolean =>
+  modes.length === 1 && marker !== null && Object.keys(marker.names).length === 0
+
+function formerMode({ id }: Brand, renamed: ReadonlyMap<string, string>): string | null {
+  const name = renamed.get(id)
+  return name === undefined ? null : modeName({ id, name })
+}
+
+/** What the library calls the brands that it has and this computer hasn't. */
+export function brandsOfOthers(ed: EditorController, brands: readonly Brand[]): string[] {
+  const marker = readMarker(ed)
+  const modes = collectionIn(ed)?.modes ?? []
+  if (isSpare(marker, modes)) return []
+  const own = writableBrands(marker, brands)
+  const renamed = renamedSince(marker, own)
+  const known = new Set(own.flatMap((brand) => [modeName(brand), formerMode(brand, renamed)]))
+  const unknown = modes.flatMap(({ name }) => (known.has(name) ? [] : [name]))
+  return [...new Set([...unknown, ...modesOfOthers(marker, brands)])]
+}
+
+interface Modes {
+  collection: string
+  /** By brands' ids. */
+  modes: ReadonlyMap<string, string>
+  /** Those that didn't stand for their brand before. */
+  added: ReadonlySet<string>
+}
+
+/**
+ * One mode a brand. A mode that is renamed, not made anew, keeps every post in every file bound to it. Those of `gone`
+ * leave, all others stay.
+ */
+export function ensureModes(
+  ed: EditorController,
+  brands: readonly Brand[],
+  renamed: ReadonlyMap<string, string>,
+  gone: ReadonlySet<string> = new Set(),
+): Modes {
+  const known = collectionIn(ed)
+  const collection = known?.id ?? mustRun(ed, 'CREATE_VARIABLE_COLLECTION', { name: BRAND_COLLECTION })[0]!
+  const read = () => collectionIn(ed)!.modes
+  const before = read()
+  const modes = new Map<string, string>()
+  const added = new Set<string>()
+  const isLeft = ({ id }: { id: string }) => ![...modes.values()].includes(id)
+  const wear = (brand: Brand, mode: { id: string; name: string }) => {
+    const name = modeName(brand)
+    if (mode.name !== name) mustRun(ed, 'RENAME_VARIABLE_MODE', { collection, mode: mode.id, name })
+    modes.set(brand.id, mode.id)
+  }
+  // the old names first: two brands may have swapped theirs
+  for (const nameOf of [(brand: Brand) => formerMode(brand, renamed), modeName])
+    for (const brand of brands) {
+      const own = before.find((mode) => mode.name === nameOf(brand) && isLeft(mode))
+      if (own && !modes.has(brand.id)) wear(brand, own)
+    }
+  const isNobodys = !known || isSpare(readMarker(ed), before)
+  const free = before.filter((mode) => isLeft(mode) && (isNobodys || gone.has(mode.name)))
+  while (free.length && read().length > 1)
+    mustRun(ed, 'DELETE_VARIABLE_MODE', { collection, mode: free.pop()!.id })
+  for (const brand of brands) {
+    if (modes.has(brand.id)) continue
+    const spare = free.pop()
+    if (spare) wear(brand, spare)
+    else modes.set(brand.id, mustRun(ed, 'ADD_VARIABLE_MODE', { collection, name: modeName(brand) })[0]!)
+    added.add(modes.get(brand.id)!)
+  }
+  // other computers have their own first brand
+  const first = !read().some(isLeft) && brands[0] && modes.get(brands[0].id)
+  if (first && read()[0]?.id !== first)
+    mustRun(ed, 'MOVE_VARIABLE_MODE', { collection, mode: first, index: 0 })
+  return { collection, modes, added }
+}
