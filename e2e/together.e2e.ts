@@ -1,10 +1,11 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { HomeBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { connectAgent } from './agent-client.ts'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf, openBoard, openEditor } from './editor.ts'
+import { type EditorHands, editorOf, openEditor } from './editor.ts'
 import { plainPng } from './image-service.ts'
 import { CloudProcess, copyLink, followLink, openLink, ownBrowser, shareByLink } from './people.ts'
 
@@ -311,20 +312,27 @@ test('a colleague with other brands leaves the owner’s in the shared Brands fi
   await button(hers, 'Remove selected').click()
   for (const hands of [his, hers]) await expect.poll(() => library(hands)).toEqual(written)
 
-  const board = await openBoard(ada)
+  const key = await home.evaluate(async () => {
+    const { nav } = window.quorix as HomeBridge
+    return (await nav.newFile({ editorType: 'buzz' })).fileKey
+  })
+  const board = await editorOf(ada, key)
   await button(board, 'Instagram post').click()
-  const brandOf = ({ page }: EditorHands) =>
+  const records = ({ page }: EditorHands) =>
     page.evaluate(() => {
       const { engine, store } = window.__quorixEditor!
-      return engine.readNode(store.page)?.pluginData?.find(({ key }) => key === 'brand')?.value
+      return JSON.stringify(
+        engine.readNodes([store.page], { subtree: true }).map(({ pluginData }) => pluginData),
+      )
     })
   await board.page.getByRole('combobox', { name: 'Brand' }).first().click()
   await board.page.getByRole('option', { name: 'Rose' }).click()
-  await expect.poll(() => brandOf(board)).toContain(rose)
+  await expect.poll(() => records(board)).toContain(rose)
   const shared = await followLink(ben, await share(board))
+  await shared.page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: 400, y: 300, zoom: 0.2 }))
   await shared.page.locator('.canvas-profile .phone-name').dblclick()
   await shared.page.getByText('This board’s brand isn’t on this computer').waitFor()
   await shot('profile')
   expect(await shared.page.getByRole('textbox', { name: 'Brand name' }).count()).toBe(0)
-  expect(await brandOf(shared)).toContain(rose)
+  expect(await records(shared)).toBe(await records(board))
 })

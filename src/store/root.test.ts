@@ -20,6 +20,7 @@ import { join } from 'node:path'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import { afterEach, expect, test, vi } from 'vitest'
 import { smallDisk } from '../../scripts/bench/_small-disk.ts'
+import type { AgentChat } from '../shared/agents/chats.ts'
 import { figContainer } from '../shared/container/index.ts'
 import { NodeTable, newDocumentMessage } from '../shared/document/index.ts'
 import {
@@ -215,9 +216,13 @@ test('files closed long ago leave memory, and go on where they were', async () =
 })
 
 test('images that are used stay after a crash, and when a list of them is lost', async () => {
-  const { workspaceDir, blobs, workspace, files, store } = await open()
+  const { workspaceDir, blobs, workspace, files, chats, store } = await open()
   const { fileKey } = await workspace.createFile({})
-  const [used, undone, unused] = await Promise.all([1, 2, 3].map((n) => blobs.put(new Uint8Array([n]))))
+  const [used, undone, waiting, unused] = await Promise.all(
+    [1, 2, 3, 4].map((n) => blobs.put(new Uint8Array([n]))),
+  )
+  const posts = [{ waitingBlob: waiting!.sha1 }]
+  await chats.save(fileKey, { id: 'c', messages: [], posts } as unknown as AgentChat)
   const editor = await edit(files, fileKey)
   await editor.draw('undone', picture(undone!.sha1))
   await files.append(fileKey, {
@@ -243,12 +248,12 @@ test('images that are used stay after a crash, and when a list of them is lost',
   await store.shutdown()
 
   const after = await open(crashed)
-  const ids = [used!, undone!, unused!].map((blob) => blob.sha1)
+  const ids = [used!, undone!, waiting!, unused!].map((blob) => blob.sha1)
   const longAgo = new Date(0)
   for (const id of ids) await utimes(after.store.blobs.path(id), longAgo, longAgo)
   await writeFile(join(crashed, 'files', fileKey, 'store.json'), '{')
   expect(await after.store.operations.collectGarbage()).toMatchObject({ deleted: 1 })
-  expect(await after.blobs.has(ids)).toEqual([true, true, false])
+  expect(await after.blobs.has(ids)).toEqual([true, true, true, false])
 })
 
 test('sounds on timelines stay, also where the lists are from before they were counted', async () => {

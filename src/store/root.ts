@@ -15,6 +15,7 @@ import { branchRepository } from './branches/repository.ts'
 import { BranchService } from './branches/service.ts'
 import { brandFilesOnDisk } from './brands/files.ts'
 import { BrandsService } from './brands/service.ts'
+import { blobsOfChats } from './chats/disk.ts'
 import { type Clock, HlcClock, systemClock } from './clock.ts'
 import { ensureDir, readJsonOrNull } from './disk/atomic.ts'
 import { readDevice, writeDeviceOrdinal } from './disk/device.ts'
@@ -168,6 +169,7 @@ export class LocalStore implements ServedStore {
     this.hosts = new ServiceHosts({ ...parts, operations: this.operations })
     this.branches = new BranchService(branchesOnDisk({ ...parts, operations: this.operations }))
     this.operations.otherRefs.push(() => blobsOfBases(parts.dirs))
+    this.operations.otherRefs.push(() => blobsOfChats(parts.dirs.files))
     this.branches.onEvent((d) => this.serviceEvents.emit({ topic: 'branches', d }))
     parts.documents.store.nextSessionBlock = (fileKey) => this.branches.nextSessionBlock(fileKey)
     parts.documents.store.changes.on((change) => this.branches.fileChanged(change))

@@ -1,4 +1,5 @@
 import type { AiRoute } from '../ai/settings.ts'
+import type { Box } from '../geometry/matrix.ts'
 import type { BrandFormat, SocialFormat } from '../social/formats.ts'
 import type { TurnAttachment } from './files.ts'
 
@@ -34,6 +35,10 @@ export interface StudioPost {
   frameTaskId: string
   imageTaskId: string
   frameNodeId?: string
+  /** In a design file: where the frame is to be drawn. */
+  place?: Box
+  /** The picture's blob, from its arrival until the post shows it. */
+  waitingBlob?: string
   /** Once the picture is in its place. */
   pictureNodeId?: string
   /** Of the picture. */

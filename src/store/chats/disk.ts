@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isFileKey } from '../../shared/store/index.ts'
 import { atomicWrite, ensureDir, unlessMissing } from '../disk/atomic.ts'
 import type { ChatTexts } from './service.ts'
 
@@ -32,4 +33,18 @@ export function chatsOnDisk(files: string, tmpDir: string): ChatTexts {
     remove: (fileKey, id) => rm(path(fileKey, id), { force: true }),
     setAside: (fileKey, id) => rename(path(fileKey, id), `${path(fileKey, id)}.damaged-${Date.now()}`),
   }
+}
+
+/** Pictures that wait in chats for their posts: no document shows them yet. */
+export async function blobsOfChats(files: string): Promise<string[]> {
+  const blobs: string[] = []
+  for (const fileKey of (await readdir(files)).filter(isFileKey)) {
+    const texts = chatsOnDisk(files, '')
+    for (const id of await texts.ids(fileKey)) {
+      const text = (await texts.read(fileKey, id)) ?? ''
+      // a quote within a text has a "\" before it
+      for (const [, blob] of text.matchAll(/"waitingBlob":"([0-9a-f]{40})"/g)) blobs.push(blob!)
+    }
+  }
+  return blobs
 }

@@ -100,7 +100,15 @@ export class Manager implements Studio {
 
   /** The chats as the disk has them: what ran when the file was closed has stopped. */
   restore(): void {
-    for (const { tasks = [] } of this.parts.state.get().chats) this.queue.restore(tasks)
+    for (const { id, tasks = [], posts = [] } of this.parts.state.get().chats) {
+      this.queue.restore(tasks)
+      if (posts.some(({ waitingBlob }) => waitingBlob))
+        this.#fillWaiting(id).catch((error) => console.error('agents: a picture isn’t in its post', error))
+    }
+  }
+  async #fillWaiting(chat: string) {
+    const { fillWaiting } = await import('./posts/frame.ts')
+    await fillWaiting(await this.env(`waiting:${chat}`, { chat, message: '' }))
   }
   forgetChat(chatId: string): void {
     this.queue.stopWhere((task) => task.chatId === chatId)

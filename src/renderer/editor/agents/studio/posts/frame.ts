@@ -2,20 +2,25 @@ import type { StudioPost } from '../../../../../shared/agents/briefs.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import type { ManagerEnv, StudioImage } from '../env.ts'
 import { answerOf, placePicture } from '../pictures/place.ts'
-import { drawFrame, type FrameWanted, findFrame } from './drawn.ts'
+import { drawFrame, findFrame } from './drawn.ts'
+
+type Picture = Pick<StudioImage, 'data' | 'mime'>
 
 /** The frame of a post, as the chat knows it by now. In design files a worker has yet to draw it. */
 export class PostFrame {
   readonly #env: ManagerEnv
   readonly #post: StudioPost
-  readonly #drawn: FrameWanted | null
   readonly #before: ReadonlySet<string>
 
-  constructor(env: ManagerEnv, post: StudioPost, drawn: FrameWanted | null) {
+  /** `before`: frames that aren't this one. */
+  constructor(
+    env: ManagerEnv,
+    post: StudioPost,
+    before: Iterable<string> = env.read(post.pageId)?.childIds ?? [],
+  ) {
     this.#env = env
     this.#post = post
-    this.#drawn = drawn
-    this.#before = new Set(drawn ? env.read(post.pageId)?.childIds : [])
+    this.#before = new Set(before)
   }
 
   #note(patch: Partial<StudioPost>) {
@@ -33,25 +38,44 @@ export class PostFrame {
 
   #known(): string | undefined {
     const { data } = this.#env
-    const now = data().posts?.find(({ imageTaskId }) => imageTaskId === this.#post.imageTaskId) ?? this.#post
-    if (now.frameNodeId || !this.#drawn) return now.frameNodeId
-    const found = findFrame(this.#env, this.#post.pageId, this.#drawn, this.#before)
+    const { pageId, place, frameName: name, imageTaskId } = this.#post
+    const now = data().posts?.find((post) => post.imageTaskId === imageTaskId) ?? this.#post
+    if (now.frameNodeId || !place) return now.frameNodeId
+    const found = findFrame(this.#env, pageId, { name, ...place }, this.#before)
     if (found) this.#note({ frameNodeId: found })
     return found ?? undefined
   }
 
+  /** The picture was paid for: it outlasts a crash, and comes into its post when the file is opened again. */
+  async keep({ data, mime }: Picture): Promise<void> {
+    const waitingBlob = await this.#env.ed.images.store?.put(data, mime)
+    if (waitingBlob) this.#note({ waitingBlob })
+  }
+
   /** `mayDraw`: nobody will draw the frame any more. What somebody deleted doesn't come back. */
-  async fill(picture: StudioImage, { isTemplate, mayDraw }: { isTemplate: boolean; mayDraw: boolean }) {
+  async fill(picture: Pick<Picture, 'data'>, { mayDraw }: { mayDraw: boolean }) {
     const env = this.#env
-    if (this.#drawn && mayDraw && !this.#known()) {
-      const frameNodeId = await drawFrame(env, this.#post.pageId, this.#drawn)
+    const { pageId, place, frameName: name } = this.#post
+    if (place && mayDraw && !this.#known()) {
+      const frameNodeId = await drawFrame(env, pageId, { name, ...place })
       if (frameNodeId) this.#note({ frameNodeId })
     }
     const nodeId = this.find()
-    if (!nodeId) return
-    if (isTemplate && env.pictureSlot(nodeId)) {
+    if (nodeId && env.pictureSlot(nodeId)) {
       const filling = { data: bytesToBase64(picture.data), scaleMode: 'FILL' }
       await answerOf(env.tool('fill_slots', { nodeId, picture: filling }), "The slot wasn't filled.")
-    } else this.#note({ pictureNodeId: await placePicture(env, nodeId, picture) })
+    } else if (nodeId) this.#note({ pictureNodeId: await placePicture(env, nodeId, picture) })
+    // a frame that couldn't be drawn just now may be another time
+    if (this.#known() || !mayDraw) this.#note({ waitingBlob: undefined })
+  }
+}
+
+/** Of the posts of a chat whose pictures had arrived when the application ended. */
+export async function fillWaiting(env: ManagerEnv): Promise<void> {
+  const { posts = [] } = env.data()
+  for (const post of posts) {
+    const data = post.waitingBlob && (await env.ed.images.bytes(post.waitingBlob))
+    const others = posts.flatMap(({ frameNodeId }) => frameNodeId ?? [])
+    if (data) await new PostFrame(env, post, others).fill({ data }, { mayDraw: true })
   }
 }

@@ -6,6 +6,7 @@ import { editorWriter, readPost } from '../../../social/records.ts'
 import { saveAsTemplateNow } from '../../../social/templates/save.ts'
 import { studio } from '../fixture.ts'
 import { rowStart } from './drawn.ts'
+import { fillWaiting } from './frame.ts'
 
 let ed: TestBoard
 let at: ReturnType<typeof studio>
@@ -133,6 +134,23 @@ test('whoever closes the file while a layout goes on keeps the picture that was 
   for (const why of ['hide', 'save', 'copy'] as const) await flush(why)
   expect(world.placed).toEqual([])
   await flush('leave')
+  expect(world.placed).toHaveLength(1)
+})
+
+test('a picture that was paid for outlasts a crash, and comes into its post at the next opening', async () => {
+  const { world, env, call } = at
+  const blobs = new Map<string, Uint8Array>()
+  const put = async (bytes: Uint8Array) => `blob${blobs.set(`blob${blobs.size + 1}`, bytes).size}`
+  Object.assign(ed.images, { store: { put, get: async (id: string) => blobs.get(id) ?? null } })
+  world.worker = () => new Promise(() => {})
+  const made = (await call('make_posts', { ...wanted, formats: ['post', 'post'] })).json()
+  for (const { taskId, kind } of made.tasks) if (kind === 'image') await env.queue.ended(taskId)
+  expect([blobs.size, world.placed]).toEqual([2, []])
+  const [first, second] = made.posts.map(({ nodeId }: any) => nodeId)
+  ed.engine.runCommand('DELETE', { refs: [second] })
+  await fillWaiting(env)
+  expect(world.placed).toEqual([env.read(first)!.childIds[0]])
+  await fillWaiting(env)
   expect(world.placed).toHaveLength(1)
 })
 

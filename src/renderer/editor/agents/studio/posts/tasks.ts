@@ -41,7 +41,7 @@ const sizeOf = ({ width, height }: Size): Size => ({ width, height })
 export function startTasks(batch: Batch, begun: readonly Begun[]): StudioTask[] {
   const { env, brief, brand, pageId, products } = batch
   const posts = begun.map(
-    ({ plan, built, nodeId }): StudioPost => ({
+    ({ plan, built, nodeId, at }): StudioPost => ({
       frameName: plan.name,
       briefId: brief.id,
       formatId: postFormatId(brand, plan.format),
@@ -50,6 +50,7 @@ export function startTasks(batch: Batch, begun: readonly Begun[]): StudioTask[] 
       frameTaskId: newId(),
       imageTaskId: newId(),
       ...(nodeId && { frameNodeId: nodeId }),
+      ...(at && { place: { ...at, ...sizeOf(plan.format) } }),
       prompt: built.prompt,
     }),
   )
@@ -81,7 +82,7 @@ interface Started {
 
 function startPost(
   batch: Batch,
-  { plan, built, prompt, nodeId, isTemplate, at }: Begun,
+  { plan, built, prompt, nodeId, isTemplate }: Begun,
   post: StudioPost,
   read: ReturnType<typeof referenceReader>,
 ): Started {
@@ -91,7 +92,7 @@ function startPost(
   const designer = memberOf(env, POST_DESIGNER)
   const files = logo && !isTemplate ? [logo] : []
   const member = designer && { member: designer.name }
-  const drawn = new PostFrame(env, post, at ? { name, ...at, ...sizeOf(format) } : null)
+  const drawn = new PostFrame(env, post)
 
   const frame = env.queue.add(
     taskOf(env, {
@@ -126,7 +127,7 @@ function startPost(
   const { beforeFlush } = env.ed
   /** Whoever closes the file while the layout goes on keeps what was paid for. */
   const leaving = async (why: FlushFor) => {
-    if (picture && why === 'leave') await drawn.fill(picture, { isTemplate, mayDraw: true })
+    if (picture && why === 'leave') await drawn.fill(picture, { mayDraw: true })
   }
   const image = env.queue.add(
     taskOf(env, {
@@ -142,6 +143,7 @@ function startPost(
     async (signal) => {
       picture = await runPicture(env, { route: brief.imageRoute, built, size: sizeOf(format) }, signal, read)
       beforeFlush.add(leaving)
+      await drawn.keep(picture).catch((error) => console.error('agents: a picture isn’t kept', error))
       const { width, height, credits } = picture
       return { summary: t('A {width} × {height} picture', { width, height }), credits }
     },
@@ -151,7 +153,7 @@ function startPost(
     const [laidOut] = await Promise.all([frame, image].map(({ id }) => env.queue.ended(id)))
     beforeFlush.delete(leaving)
     // it was paid for, so it goes in also when the layout failed
-    if (picture) await drawn.fill(picture, { isTemplate, mayDraw: laidOut?.worker?.state !== 'done' })
+    if (picture) await drawn.fill(picture, { mayDraw: laidOut?.worker?.state !== 'done' })
   }
   const placed = place()
   // whoever waits for it hears of it
