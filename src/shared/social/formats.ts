@@ -61,3 +61,11 @@ export function nearestFormat(width: number, height: number, platform?: string):
   for (const format of pool) if (!best || score(format) < score(best)) best = format
   return best
 }
+
+/** How a platform shows a post. A brand's own format of a story's size has that story's controls over it. */
+export function shownFormat(formatId: string, width: number, height: number): SocialFormat | null {
+  if (!parseBrandFormatId(formatId)) return formatById(formatId)
+  const isThis = (format: SocialFormat) =>
+    format.kind === 'story' && format.width === width && format.height === height
+  return SOCIAL_FORMATS.find(isThis) ?? null
+}

@@ -1,5 +1,5 @@
 import { type Insets, NO_INSETS } from './catalogue.ts'
-import { formatById } from './formats.ts'
+import { shownFormat } from './formats.ts'
 
 /** Of a post whose shorter side is 1080 pixels. */
 export const SAFE_MARGIN = 64
@@ -16,7 +16,7 @@ export interface SafeInsets {
 }
 
 export function safeAreaOf(formatId: string, width: number, height: number): SafeInsets {
-  const format = formatById(formatId)
+  const format = shownFormat(formatId, width, height)
   const { safeArea = NO_INSETS } = format ?? {}
   const [sx, sy] = format ? [width / format.width, height / format.height] : [0, 0]
   const isFeed = format?.platform === 'instagram' && (format.kind === 'image' || format.kind === 'carousel')

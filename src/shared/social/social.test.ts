@@ -139,6 +139,9 @@ test('safe areas come from the platform, from its grid or from the margin', () =
     insets: { top: 135, bottom: 190, left: 32 },
     why: { top: 'platform' },
   })
+  const brandFormat = 'brand:b:any'
+  expect(safeAreaOf(brandFormat, 1080, 1920)).toEqual(safeAreaOf('instagram.story', 1080, 1920))
+  expect(safeAreaOf(brandFormat, 1080, 1350).insets).toEqual({ top: 64, right: 64, bottom: 64, left: 64 })
 })
 
 test('a post takes another format: background stretched, logo at its edge, text in the safe area', () => {

@@ -3,7 +3,7 @@ import { FieldGroup } from '../../../../engine/index.ts'
 import { type Brand, isPictureType, logoOf, MAX_BRAND_IMAGE_BYTES } from '../../../shared/brands/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { bytesToBase64 } from '../../../shared/schema/index.ts'
-import { formatById, type PostData } from '../../../shared/social/index.ts'
+import { type PostData, shownFormat } from '../../../shared/social/index.ts'
 import { searchKey } from '../../../shared/store/browse.ts'
 import { cutGraphemes } from '../../../shared/text-rules.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
@@ -146,8 +146,8 @@ export interface PreviewProfile {
   approved: number
 }
 
-export const isStory = ({ data }: Pick<BoardPost, 'data'>): boolean =>
-  formatById(data.formatId)?.kind === 'story'
+export const isStory = ({ data, width, height }: BoardPost): boolean =>
+  shownFormat(data.formatId, width, height)?.kind === 'story'
 
 export function profileOf({ groups, posts }: SocialBoard): PreviewProfile {
   const feed: BoardPost[] = []

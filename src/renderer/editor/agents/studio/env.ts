@@ -77,6 +77,8 @@ export interface ManagerEnv {
   library(name: string, args: Record<string, unknown>): Promise<ToolResult>
   /** Writes the file that lends brands to designs. */
   brandLibrary(): Promise<object>
+  /** Whether the file can use what a library has published. */
+  hasLibrary(fileKey: string): Promise<boolean>
 
   runImage(request: StudioImageRequest, signal: AbortSignal): Promise<StudioImage>
   imageRoutes(): Promise<ImageRouteEntry[]>

@@ -68,6 +68,7 @@ export function studio(ed: TestBoard) {
     answer: { cancelled: true } as CardAnswer,
     asked: [] as StudioImageRequest[],
     read: [] as string[],
+    libraries: [] as string[],
     prompts: new Map<string, string>(),
     placed: [] as string[],
     blurred: [] as object[],
@@ -111,6 +112,7 @@ export function studio(ed: TestBoard) {
     } as unknown as ManagerEnv['brands'],
     library: async (name) => textResult(name),
     brandLibrary: async () => ({}),
+    hasLibrary: async (fileKey) => world.libraries.includes(fileKey),
     runImage: async (request) => {
       world.asked.push(request)
       await world.image(request)

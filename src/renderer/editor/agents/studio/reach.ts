@@ -9,6 +9,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { imageTargetOf } from '../../image-tools/target.ts'
 import { blurAreas } from '../../image-tools/tools/areas.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
+import { librariesOf } from '../../libraries/library-index.ts'
 import { isBrandsLibrary } from '../../social/brand-library/marker.ts'
 import { updateBrandLibrary } from '../../social/brand-library/write.ts'
 import { glide, headedView } from '../../social/camera.ts'
@@ -141,6 +142,12 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
         brands: names,
         next: 'The file is open in a tab of its own. Its Update button brings in what changed in the brands.',
       }
+    },
+    async hasLibrary(fileKey) {
+      const libraries = librariesOf(ed)
+      if (libraries.get().loading) await libraries.refresh()
+      const { enabled, manifests } = libraries.get()
+      return enabled.includes(fileKey) && manifests.has(fileKey)
     },
 
     async runImage(request, stopped) {

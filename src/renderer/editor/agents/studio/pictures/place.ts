@@ -117,13 +117,13 @@ export async function placePicture(
 
 // ---------------------------------------------------------------- logo
 
-/** The brand's logo in the chat's folder, for workers; null where the brand lends a file with it, or has none. */
+/** The brand's logo in the chat's folder, for workers; null where it has none. */
 export async function logoFile(
   env: Pick<ManagerEnv, 'brands' | 'attach'>,
   brand: Brand,
 ): Promise<TurnAttachment | null> {
   const logo = logoOf(brand)
-  if (!logo || brand.libraryFileKey) return null
+  if (!logo) return null
   const name = `${brand.name.replace(/[^\p{L}\p{N}_-]+/gu, '-')}-logo.${PICTURE_EXTENSION[logo.mime]}`
   try {
     const { data } = await env.brands.image(brand.id, logo.id)

@@ -25,7 +25,9 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
   if (!request) return textResult('cancelled')
   const { brief, brand, products } = request
   const plans = plannedPosts(request)
-  const logo = await logoFile(env, brand)
+  const { libraryFileKey } = brand
+  const library = libraryFileKey && (await env.hasLibrary(libraryFileKey)) ? libraryFileKey : null
+  const logo = library ? null : await logoFile(env, brand)
   const isOnBoard = env.social()
   const given = typeof args.animate === 'object' && args.animate ? (args.animate as Args) : {}
   const seconds = typeof given.seconds === 'number' && given.seconds > 0 ? given.seconds : null
@@ -50,7 +52,7 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
   const places = made ? [] : rowPlaces(env, batch.pageId, plans)
   const begun = plans.map((plan, i): Begun => {
     const built = buildImagePrompt(brief, brand, products, plan.format, plan.variation)
-    const about = { request: brief.request, brand, products, name: plan.name, format: plan.format }
+    const about = { request: brief.request, brand, products, name: plan.name, format: plan.format, library }
     const post = made?.posts[i]
     if (post) {
       const { id: nodeId, isTemplate } = post

@@ -4,7 +4,7 @@ import { closeBoard, put, type TestBoard, testBoard } from '../../../social/fixt
 import { newPost } from '../../../social/posts.ts'
 import { editorWriter, readPost } from '../../../social/records.ts'
 import { saveAsTemplateNow } from '../../../social/templates/save.ts'
-import { studio } from '../fixture.ts'
+import { brand, studio } from '../fixture.ts'
 import { rowStart } from './drawn.ts'
 import { fillWaiting } from './frame.ts'
 
@@ -122,6 +122,19 @@ test('posts come from a template where it has their size, and are drawn where it
   ])
   const unknown = (await call('make_posts', { ...wanted, template: 'gone' })).json()
   expect(unknown.template).toContain('not used: gone')
+})
+
+test('workers get the logo as a file, unless the brands library can lend it', async () => {
+  const { world, env, call } = at
+  env.brands.list = async () => [{ ...brand, libraryFileKey: 'brands' }]
+  for (const [libraries, words] of [
+    [[], 'The logo is the attached file /chat/Ada-logo.png'],
+    [['brands'], 'the library file brands enabled in this file'],
+  ] as const) {
+    world.libraries = [...libraries]
+    await reviewed((await call('make_posts', { ...wanted, formats: ['post'] })).json().reviewTaskId)
+    expect(world.prompts.get('Frame: Jerrycan – Post')).toContain(words)
+  }
 })
 
 test('whoever closes the file while a layout goes on keeps the picture that was paid for', async () => {

@@ -26,6 +26,8 @@ interface Wanted {
   products: readonly Product[]
   name: string
   format: Size & { id: string; name: string }
+  /** The key of the brands library, where the file can use it. */
+  library: string | null
   logo: TurnAttachment | null
 }
 
@@ -44,9 +46,9 @@ function look({ colors, fonts, tone }: Brand): string {
   return `Colours: ${named || 'none given: pick from the logo'}. Fonts: ${faces || 'Inter'}.${voice}`
 }
 
-function logoSentence({ libraryFileKey }: Brand, logo: TurnAttachment | null, isOnBoard: boolean): string {
-  if (libraryFileKey)
-    return `Use the brand library's components and styles (the library file ${libraryFileKey} enabled in this file): its logo component, colour variables and text styles.`
+function logoSentence({ library, logo }: Pick<Wanted, 'library' | 'logo'>, isOnBoard: boolean): string {
+  if (library)
+    return `Use the brand library's components and styles (the library file ${library} enabled in this file): its logo component, colour variables and text styles.`
   const layer = isOnBoard ? ' named “Logo”' : ''
   if (logo)
     return `The logo is the attached file ${logo.path}: put it in with place_image {path} into a frame or rectangle${layer}${isOnBoard ? ',' : ''} sized for it (keep its aspect ratio; don't redraw it).`
@@ -62,7 +64,7 @@ export function postPrompt({
   isTemplate,
   ...post
 }: Wanted & { nodeId: string; isTemplate: boolean }): string {
-  const { request, brand, products, name, format, logo } = post
+  const { request, brand, products, name, format } = post
   const { id, width, height } = format
   const { top, right, bottom, left } = safeAreaOf(id, width, height).insets
   const safe = `keep text and logo inside the safe area: ${Math.round(top)} px from the top, ${Math.round(bottom)} px from the bottom, ${Math.round(left)} px from the left, ${Math.round(right)} px from the right`
@@ -71,7 +73,7 @@ export function postPrompt({
     isTemplate
       ? `1. It is made from a template: write its words with fill_slots {nodeId: "${nodeId}", values: {headline, body, cta, label}} — ${wordsFor(products)}; leave locked slots and the picture slot alone.`
       : `1. Its bottom layer (the first child): ${pictureRectangle(format)} Over it, ${wordsFor(products)}, ${safe}. Leave the middle free for the product. ${look(brand)}`,
-    `2. ${isTemplate ? "The logo is the template's." : logoSentence(brand, logo, true)}`,
+    `2. ${isTemplate ? "The logo is the template's." : logoSentence(post, true)}`,
     "Don't write the caption (the manager does), don't add any other picture, product or logo, and don't change other layers of the file.",
   ].join('\n')
 }
@@ -90,13 +92,13 @@ export function framePrompt({
   page,
   ...post
 }: Wanted & { x: number; y: number; page: string }): string {
-  const { request, brand, products, name, format, logo } = post
+  const { request, brand, products, name, format } = post
   return [
     `Make one social post frame for ${quoted(brand.name)}${asked(request)}.`,
     `1. A top-level FRAME named exactly ${quoted(name)}, ${format.width} × ${format.height}, at x ${x}, y ${y}${page && ` on the page ${page}`}, clipping its content.`,
     `2. Its bottom layer (the first child): ${pictureRectangle(format)} Don't put anything else at the bottom.`,
     `3. Over it, the brand's text and logo: ${wordsFor(products)}, ${safeRule(format)}. Leave the middle of the frame free for the product. ${look(brand)}`,
-    `4. ${logoSentence(brand, logo, false)}`,
+    `4. ${logoSentence(post, false)}`,
     "Don't add any other picture, product or logo. Don't change other layers of the file.",
   ].join('\n')
 }
