@@ -3,9 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { PostData } from '../src/shared/social/index.ts'
+import type { StoreClient } from '../src/shared/store/index.ts'
 import { AgentPrograms, type Step } from './agent-programs.ts'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openBoard, openEditor } from './editor.ts'
+import { type EditorHands, editorOf, openBoard, openEditor } from './editor.ts'
 import { type ImageService, openImageService, plainPng } from './image-service.ts'
 
 // A manager has posts made: its workers and its image model are stand-ins. Each test begins where the one before ended.
@@ -244,6 +245,11 @@ test('posts come of one sentence, with the brand, the product and the image mode
   }
   expect(service.asked).toHaveLength(3)
   expect(service.asked[0]!.body).toContain('AQUA 20 L')
+  // a brand's own story lies under the same controls as the platform's
+  expect((await programs.started('Jerrycan – Story')).input).toContain('safe area: 270 px from the top')
+  await file.page.getByRole('tab', { name: 'Prototype' }).click()
+  await file.page.locator('.phone-rings').getByText('Jerrycan').waitFor()
+  await file.page.getByRole('tab', { name: 'Design' }).click()
   const problems = async () =>
     (await frames()).flatMap(({ post }) => post?.problems.map(({ id }) => id) ?? [])
   expect(await problems()).toEqual(['small', 'edge', 'cap', 'logo', 'look'])
@@ -313,12 +319,18 @@ test('what ran when the application was closed has stopped, and runs again with 
   await ask('One for autumn')
   await expect.poll(async () => (await frames()).length).toBe(before + 1)
   await programs.started('Finish one social post')
+  await task('Picture: Jerrycan – Story')
+    .getByText(/^A \d+ × \d+ picture/)
+    .waitFor({ state: 'attached' })
+  expect((await frames()).at(-1)!.hasPicture).toBe(false)
   await file.saved()
   await new Promise((done) => setTimeout(done, 1200))
   await app.end('kill')
   app = await app.restart()
   file = await openEditor(app, 'Untitled', file.fileKey)
   expect(await frames()).toHaveLength(before + 1)
+  // it was paid for
+  await expect.poll(async () => (await frames()).at(-1)!.hasPicture).toBe(true)
   if ((await panel().count()) === 0)
     await file.page.getByRole('button', { name: 'Agents', exact: true }).first().click()
   await panel().locator('.agent-chat-row').first().click()
@@ -408,4 +420,76 @@ test('in a design file each request is a row of frames beside what is there', as
     [0, 1510],
     [1160, 1510],
   ])
+})
+
+test('the manager lends the brands by a file of their own, whatever the open one calls its variables', async () => {
+  programs.play({ turns: { lend: [{ call: 'make_brand_library' }, { say: 'It is open.' }] } })
+  const collections = ({ page }: EditorHands) =>
+    page.evaluate(() =>
+      window
+        .__quorixEditor!.engine.variableCollections()
+        .map(({ name, modes }) => [name, ...modes.map((mode) => mode.name)].join()),
+    )
+  await file.page.evaluate(() => {
+    const { engine, source } = window.__quorixEditor!
+    const [collection, mode] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Brand' }).created
+    engine.runCommand('RENAME_VARIABLE_MODE', { collection, mode, name: 'Light' })
+    engine.runCommand('ADD_VARIABLE_MODE', { collection, name: 'Dark' })
+    const { brands } = (source as unknown as { store: StoreClient }).store
+    return brands.saveBrand({ name: 'Bora', fonts: ['Nowhere Sans'] })
+  })
+  const designs = file
+  await ask('Please lend the brands')
+  const tab = await until('the Brands file', async () =>
+    (await app.state()).windows[0].state.tabs.find(({ title }: { title: string }) => title === 'Brands'),
+  )
+  const library = await editorOf(app, tab.fileKey)
+  await expect.poll(() => collections(library)).toEqual(['Brand,Aqua,Bora'])
+  expect(await collections(designs)).toEqual(['Brand,Light,Dark'])
+
+  // a text that wears a brand whose font isn't here
+  const box = await library.page.evaluate(async () => {
+    const { engine, store } = window.__quorixEditor!
+    const [brand] = engine.variableCollections()
+    const style = engine.styles().find(({ name }) => name === 'Headline')!.id
+    const [frame, text] = [engine.newGuid(), engine.newGuid()]
+    const place = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
+    const more = { phase: 'CREATED' as const, transform: place }
+    const nodeChanges = [
+      {
+        ...more,
+        guid: frame,
+        type: 'FRAME' as const,
+        size: { x: 900, y: 200 },
+        parentIndex: { guid: store.page, position: '!' },
+      },
+      {
+        ...more,
+        guid: text,
+        type: 'TEXT' as const,
+        textData: { characters: 'Spring is here' },
+        textAutoResize: 'WIDTH_AND_HEIGHT' as const,
+        parentIndex: { guid: frame, position: '!' },
+      },
+    ]
+    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges }, 'user')
+    engine.runCommand('APPLY_STYLE', { refs: [text], style })
+    engine.runCommand('SET_VARIABLE_MODE', {
+      refs: [frame],
+      collection: brand.id,
+      mode: brand.modes[1].modeId,
+    })
+    const { size, lines } = engine.textLayout(text)!
+    return { size, width: lines[0].width }
+  })
+  expect(box.size.x).toBeGreaterThanOrEqual(box.width)
+  // a new library asks to be published
+  await library.page.getByRole('dialog').waitFor()
+  await app.window.keyboard.press('Escape')
+  await library.page.locator('[data-missing-fonts]').click()
+  await library.page
+    .getByRole('dialog', { name: 'Missing fonts' })
+    .getByText('Nowhere Sans')
+    .first()
+    .waitFor()
 })

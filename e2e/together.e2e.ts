@@ -254,7 +254,9 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
     .toBe(2)
 })
 
-test('a colleague with other brands leaves the owner’s in the shared Brands file, and a shared board its own', async () => {
+test('a colleague with other brands leaves the owner’s in the shared Brands file, and a shared board its own', {
+  timeout: 240_000,
+}, async () => {
   const addBrand = ({ page }: EditorHands, name: string, hex: string) =>
     page.evaluate(
       async ([name, hex, data]) => {
@@ -286,6 +288,9 @@ test('a colleague with other brands leaves the owner’s in the shared Brands fi
 
   await (await ada.frame('tabbar')).locator('.ds-strip-home').click()
   const home = await ada.frame('files')
+  await home.getByRole('button', { name: 'Brands', exact: true }).click()
+  // the same place once more leads back to its list
+  await home.getByRole('button', { name: 'Open Rose' }).click()
   await home.getByRole('button', { name: 'Brands', exact: true }).click()
   await home.getByRole('button', { name: 'Create brands library' }).click()
   const tab = await until('the library', async () =>

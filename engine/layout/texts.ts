@@ -1,5 +1,5 @@
 import type { Doc } from '../doc/doc.ts'
-import type { DocNode } from '../doc/node.ts'
+import { absentIn, type DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
 import { Fit, fitOf } from '../text/letters.ts'
 import type { Setting } from '../text/setting.ts'
@@ -52,7 +52,21 @@ export const measureText: Environment['text'] = (layer, width) => {
  * a write has stored that guess it is the record's, and every editor without the font goes by it.
  */
 function outgrowsRecord(layer: Layer, setting: Setting): boolean {
+  if (isSetByOthers(layer)) return true
   if (layer.holder) return setting.stamp !== settingOf(layer.node).stamp
   const { trace } = layer.node.doc
   return isComposed(layer) || (!!trace && !!retyped.get(trace)?.has(layer.node))
+}
+
+/** Variables and styles give a text other words or another type, and write nothing into its record. */
+function isSetByOthers(layer: Layer): boolean {
+  const { rec } = layer.node
+  const { fontName = absentIn(layer, 'fontName'), fontSize = absentIn(layer, 'fontSize'), textData } = rec
+  const shown = layer.get('fontName')
+  return (
+    shown.family !== fontName.family ||
+    shown.style !== fontName.style ||
+    layer.get('fontSize') !== fontSize ||
+    layer.get('textData')?.characters !== textData?.characters
+  )
 }

@@ -159,3 +159,21 @@ test('instances follow a font that arrives after their file was opened, and writ
   expect(bare.look(engine, 'I1:6;1:1')).toEqual(bare.look(engine, '1:1'))
   expect(engine.events().filter((event) => event.type === 'DOCUMENT_CHANGED')).toEqual([])
 })
+
+test('a text that a mode gives another type fits its words without the font, and that font is missed', () => {
+  const engine = bare.start(documentOf(layer('1:2', '0:1', '#'), text('Gone', {}, '1:1', '1:2')))
+  const make = (...args: Parameters<typeof engine.runCommand>) => engine.runCommand(...args).created
+  const [collection] = make('CREATE_VARIABLE_COLLECTION', {})
+  const [mode] = make('ADD_VARIABLE_MODE', { collection })
+  const bind = (target: string, type: string, value: unknown, other: unknown) => {
+    const [variable] = make('CREATE_VARIABLE', { collection, type, value })
+    make('SET_VARIABLE_VALUE', { variable, mode, value: other })
+    make('BIND_VARIABLE', { refs: ['1:1'], target, variable })
+  }
+  bind('FONT_FAMILY', 'STRING', 'Gone', 'Far')
+  bind('FONT_SIZE', 'FLOAT', 20, 40)
+  expect(engine.readNode('1:1')!.size).toEqual({ x: 37, y: 24 })
+  make('SET_VARIABLE_MODE', { refs: ['1:2'], collection, mode })
+  expect(engine.readNode('1:1')!.size).toEqual({ x: 69, y: 49 })
+  expect(engine.documentFonts().map(({ family }) => family)).toEqual(['Far', 'Gone'])
+})

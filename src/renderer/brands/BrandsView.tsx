@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { Brand, Product } from '../../shared/brands/records.ts'
 import { filterProducts, NO_FILTER } from '../../shared/brands/search.ts'
 import { type BrandsActions, BrandsActionsContext } from './actions.ts'
@@ -18,9 +18,12 @@ type Form =
 /** The whole screen, in whatever holds it. */
 export function BrandsView({
   actions = null,
+  returns = 0,
   onClose,
 }: {
   actions?: BrandsActions | null
+  /** Rises whenever somebody asks for the screen that they see: the list shows then. */
+  returns?: number
   onClose?: () => void
 }) {
   const { brands, error } = useBrands()
@@ -43,6 +46,7 @@ export function BrandsView({
   }
   const toList = () => setBrandId(null)
   const toBrand = () => setProductId(null)
+  useEffect(toList, [returns])
   return (
     <BrandsActionsContext value={actions}>
       <div className="brands">

@@ -51,6 +51,7 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
   const location = useBrowserState((now) => now.location)
   const filter = useBrowserState((now) => now.state.filter)
   const space = useBrowserState((now) => now.state.space)
+  const returns = useBrowserState((now) => now.state.returns)
   const { workspace, onReconnect } = browser.backend
   const live = useWorkspaceData(workspace, location, onReconnect, first)
   const { data } = live
@@ -137,7 +138,7 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
         {place.kind === 'brands' ? (
           <Suspense fallback={<Waiting />}>
             <div className="home-brands">
-              <Brands />
+              <Brands returns={returns} />
             </div>
           </Suspense>
         ) : (

@@ -59,6 +59,8 @@ export interface BrowserState {
   filter: HomeFilter
   /** "local", or the organisation whose places are shown. */
   space: string
+  /** How often somebody went to the place where they were: one with pages of its own shows its first. */
+  returns: number
 }
 
 /** What the screen shows at this moment; the screen keeps it up to date. */
@@ -105,6 +107,7 @@ export class Browser {
     expanded: new Set(),
     filter: 'all',
     space: 'local',
+    returns: 0,
   }
   #listeners = new Set<() => void>()
   #selected: { of: HomeSelection; ids: ReadonlySet<string> } = { of: EMPTY_SELECTION, ids: new Set() }
@@ -191,7 +194,8 @@ export class Browser {
   go(location: HomeLocation): void {
     const { history, at } = this.#state
     const text = location.kind === 'search' ? location.text : ''
-    if (locationKey(location) === locationKey(this.location)) return this.set({ text })
+    if (locationKey(location) === locationKey(this.location))
+      return this.set({ text, returns: this.#state.returns + 1 })
     this.set({
       history: [...history.slice(0, at + 1), location],
       at: at + 1,

@@ -42,7 +42,7 @@ function avatarOf(brand: Brand | null): BrandProfile['avatar'] {
 const elsewhere = () => t('This board’s brand isn’t on this computer, so its profile can’t be edited here.')
 
 export function profileFor(brand: Brand | null, pageName: string, isElsewhere = false): BrandProfile {
-  const name = brand?.name ?? t('Your brand')
+  const name = brand?.name ?? (isElsewhere ? t('Unknown brand') : t('Your brand'))
   const [first] = cutGraphemes(name.trim())
   return {
     brand,
