@@ -96,7 +96,8 @@ export class Agents {
   readonly toolSources: ((session: Session) => Promise<GivenTool[]>)[] = []
   readonly needs: AgentsNeeds
   server: McpServer | null = null
-  readonly #since = Date.now()
+  /** Disks note a file's time less exactly than clocks tell it. */
+  readonly #since = Date.now() - 1000
   #stopped = false
   #untilQuit = false
 
