@@ -1,6 +1,13 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
-import { decodeMessage, FIRST_PAGE_GUID, guidKey } from '../../src/shared/schema/index.ts'
+import {
+  DOCUMENT_GUID,
+  decodeMessage,
+  encodeMessage,
+  FIRST_PAGE_GUID,
+  guidKey,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
 import { withRoomVersions } from '../../src/store/cloud/calls/room-versions.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { CopyLink, newDisk } from '../testing/copy.ts'
@@ -189,4 +196,48 @@ it('gets past a snapshot that nobody can read, and a change under a schema that 
   await expect.poll(() => cem.layers(late.fileKey), { timeout: 10_000 }).toEqual(['Card', 'Button'])
   await cem.draw(late.fileKey, 'Badge')
   await expect.poll(() => ada.layers(fileKey), { timeout: 10_000 }).toContain('Badge')
+})
+
+it('a file whose own record somebody took away is whole for everybody, and for a newcomer a month later', async () => {
+  const [ada, bob] = [await person(), await person(false)]
+  const { fileKey, key } = await share(ada)
+  await ada.multiplayer.updateLink(fileKey, { linkAccess: 'editor' })
+  const { server, token } = bob.links.client.session!
+  const disk = newDisk(newDocumentMessage())
+  const link = new CopyLink(disk, () => `${server.replace('http', 'ws')}/files/${key}/ws?token=${token}`)
+  const ways: NodeChange[] = [
+    { phase: 'REMOVED' },
+    { type: 'FRAME' },
+    { phase: 'CREATED', name: 'Mine' },
+    { parentIndex: { guid: FIRST_PAGE_GUID, position: '!' } },
+  ]
+  for (const way of ways) link.edit({ nodeChanges: [{ guid: DOCUMENT_GUID, ...way }] })
+  await settled([{ disk, link }])
+  link.stop()
+  await expect.poll(() => ada.links.record(fileKey)!.since, { timeout: 10_000 }).toBe(ways.length)
+  const documentIn = async ({ store }: typeof ada, file: string) => {
+    const { table } = await store.documents.snapshots.headTable(file)
+    const { type, parentIndex } = table.get(DOCUMENT_GUID)!
+    return [type, parentIndex]
+  }
+  expect(await documentIn(ada, fileKey)).toEqual(['DOCUMENT', undefined])
+
+  // as earlier builds stored it, until no other one was left
+  const { snapshot } = await ada.api.files.open(fileKey, { mode: 'view' })
+  const nodeChanges = decodeMessage(snapshot).nodeChanges!.filter(({ type }) => type !== 'DOCUMENT')
+  const store = (seq: number) =>
+    ada.links.client.call('PUT /files/:key/snapshot', {
+      params: { key },
+      query: { seq: String(seq) },
+      bytes: encodeMessage({ nodeChanges }) as Uint8Array<ArrayBuffer>,
+    })
+  await store(1)
+  await store(2)
+  await cloud.call(null, 'POST /dev/clock', { body: { ahead: 31 * 24 * 60 * 60_000 } })
+  await store(3)
+  await store(4)
+  const cem = await person()
+  const late = await cem.multiplayer.openShared(key, undefined, undefined, {})
+  expect(await cem.layers(late.fileKey)).toEqual(['Card'])
+  expect(await documentIn(cem, late.fileKey)).toEqual(['DOCUMENT', undefined])
 })

@@ -4,7 +4,13 @@ import {
   rebaseBlobIndices,
   withOldGeometry,
 } from '../../src/shared/document/index.ts'
-import { holdsLayers, inStoredKind, isLayer, isListed } from '../../src/shared/document/kinds.ts'
+import {
+  endsDocument,
+  holdsLayers,
+  inStoredKind,
+  isLayer,
+  isListed,
+} from '../../src/shared/document/kinds.ts'
 import {
   ByteBuffer,
   compareGuids,
@@ -86,6 +92,7 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
     for (const change of message.nodeChanges ?? []) {
       if (!change.guid) continue
       const node = doc.node(change.guid)
+      if (node?.type === 'DOCUMENT' && endsDocument(change)) continue
       if (change.phase === 'REMOVED') {
         if (!node) continue
         if (whole) for (const child of [...node.nodes, ...node.motion]) removed.push(child)

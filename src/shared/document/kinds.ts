@@ -1,4 +1,4 @@
-import type { NodeChange } from '../schema/index.ts'
+import { DOCUMENT_GUID, guidKey, type NodeChange } from '../schema/index.ts'
 
 /**
  * What a layer is, told by its type and flags alone: `engine/doc/layers.ts` answers what takes the tree. Questions of
@@ -13,6 +13,7 @@ export interface Kind {
   readonly isStateGroup?: boolean
 }
 type Maybe = Kind | null | undefined
+const DOCUMENT = guidKey(DOCUMENT_GUID)
 type Type = string | undefined
 
 // ---------------------------------------------------------------- frames and groups
@@ -56,6 +57,16 @@ export const isInner = (id: string): boolean => id.startsWith('I')
 
 /** Anything on a page: neither a page nor the document. */
 export const isLayer = (type: Type): boolean => type !== 'CANVAS' && type !== 'DOCUMENT'
+
+/**
+ * Whether a change takes a document's own record away, makes something else of it or puts it into a layer. All pages hang
+ * on that record: such a change counts nowhere.
+ */
+export function endsDocument({ guid, phase, type, parentIndex }: NodeChange): boolean {
+  if (!guid || guidKey(guid) !== DOCUMENT) return false
+  const isOther = type !== 'DOCUMENT' && (phase === 'CREATED' || type !== undefined)
+  return phase === 'REMOVED' || isOther || parentIndex !== undefined
+}
 
 /** A page that people see. Variables, styles and library copies lie on a hidden one. */
 export const isShownPage = ({ type, internalOnly }: { type?: string; internalOnly?: boolean }): boolean =>

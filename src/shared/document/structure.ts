@@ -8,6 +8,7 @@ import {
   type ParentIndex,
   parseGuid,
 } from '../schema/index.ts'
+import { endsDocument } from './kinds.ts'
 
 /** Where each node lies; null for one without a parent. */
 export type Structure = Map<GuidText, ParentIndex | null>
@@ -21,7 +22,7 @@ const placementOf = ({ parentIndex }: NodeChange): ParentIndex | null =>
 /** Replays a message on the structure alone. Changes and returns the map. */
 export function applyStructure(structure: Structure, message: Message): Structure {
   for (const change of message.nodeChanges ?? []) {
-    if (!change.guid) continue
+    if (!change.guid || endsDocument(change)) continue
     const key = guidKey(change.guid)
     if (change.phase === 'REMOVED') structure.delete(key)
     else if (change.phase === 'CREATED') structure.set(key, placementOf(change))

@@ -16,6 +16,7 @@ import {
 import { BlobPool, DenseBlobs } from './blobs.ts'
 import { isFlat } from './fields.ts'
 import { itemMerger } from './items.ts'
+import { endsDocument } from './kinds.ts'
 import { nodeFieldName, rebaseBlobIndices, walkValue } from './values.ts'
 
 /** What applying messages did. One report can add up several. */
@@ -26,7 +27,7 @@ export class ApplyReport {
   removed = 0
   /** removals of nodes that were not there */
   ignoredRemoves = 0
-  /** node changes without a guid */
+  /** node changes without a guid, or that would end the document */
   invalid = 0
   /** changes of nodes that were not there */
   missing: GuidText[] = []
@@ -84,7 +85,8 @@ export class NodeTable {
       }
       const key = guidKey(change.guid)
       const existing = this.nodes.get(key)
-      if (change.phase === 'REMOVED') {
+      if (existing?.type === 'DOCUMENT' && endsDocument(change)) report.invalid++
+      else if (change.phase === 'REMOVED') {
         if (this.nodes.delete(key)) report.removed++
         else report.ignoredRemoves++
       } else if (change.phase === 'CREATED') {

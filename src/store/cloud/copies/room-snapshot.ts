@@ -1,6 +1,14 @@
 import { PRELUDE_OWN } from '../../../shared/container/index.ts'
+import { newDocumentNodes } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { decodeMessage, type Message } from '../../../shared/schema/index.ts'
+import {
+  DOCUMENT_GUID,
+  decodeMessage,
+  encodeMessage,
+  guidKey,
+  type Message,
+  type NodeChange,
+} from '../../../shared/schema/index.ts'
 import { type Opening, StoreError } from '../../../shared/store/index.ts'
 import type { CloudClient } from '../client.ts'
 import type { Time } from '../link-host.ts'
@@ -40,20 +48,38 @@ export async function readRoomSnapshot(
     return { bytes, seq: Number(headers.get('x-seq')) || 0 }
   }
   const newest = await read()
+  let bare: RoomSnapshot | undefined
   for (let { bytes, seq } = newest; ; ) {
     try {
       const message = await messageOf(bytes, unpack)
       const document = decodeMessage(message)
-      if (!document.nodeChanges?.some(({ type }) => type === 'DOCUMENT')) throw new Error('no document')
-      return { seq, message, document }
+      if (document.nodeChanges?.some(({ type }) => type === 'DOCUMENT')) return { seq, message, document }
+      bare ??= withRecord(seq, document)
+      throw new Error('no document')
     } catch (error) {
       // somebody stored what nobody can read: the room keeps an older document, and all that was done since
       const older = seq > 0 ? await read(seq).catch(() => null) : null
-      if (!older || older.seq >= seq)
-        throw new StoreError('corrupt', t('This file arrived damaged. Try again.'), { cause: String(error) })
-      ;({ bytes, seq } = older)
+      if (older && older.seq < seq) {
+        ;({ bytes, seq } = older)
+        continue
+      }
+      if (bare) return bare
+      throw new StoreError('corrupt', t('This file arrived damaged. Try again.'), { cause: String(error) })
     }
   }
+}
+
+const DOCUMENT = guidKey(DOCUMENT_GUID)
+
+/** A snapshot whose pages lost the document's own record, with a new one; undefined where there are no pages either. */
+function withRecord(seq: number, snapshot: Message): RoomSnapshot | undefined {
+  const { nodeChanges = [] } = snapshot
+  const isPage = ({ type, parentIndex }: NodeChange) =>
+    type === 'CANVAS' && parentIndex && guidKey(parentIndex.guid) === DOCUMENT
+  if (!nodeChanges.some(isPage)) return undefined
+  const others = nodeChanges.filter(({ guid }) => guid && guidKey(guid) !== DOCUMENT)
+  const document = { ...snapshot, nodeChanges: [newDocumentNodes()[0]!, ...others] }
+  return { seq, message: encodeMessage(document), document }
 }
 
 /** Rooms keep documents as files do, with the schema they were written under; a bare message is of this build. */
