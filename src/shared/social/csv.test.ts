@@ -53,6 +53,18 @@ test('a header of any case is known, and what is wrong is said', () => {
   })
 })
 
+test('rows that a spreadsheet left blank make no posts, and an open quote is named by its row', () => {
+  const blank = ';;\r\n'.repeat(600)
+  const captions = (text: string) => {
+    const read = readCsvPosts(text)
+    return 'error' in read ? read.error : read.posts.map(({ caption }) => caption)
+  }
+  expect(captions(`${blank}caption;alt;cta\r\nYaz;;\r\n${blank};Deniz;\r\n ; ;\r\n`)).toEqual(['Yaz', ''])
+  expect(captions('caption,alt\n\n"Yaz\nGüz" ,x\n"Kış,y\nBahar,z\n')).toBe('A quote in row 4 never closes')
+  // the next quoted cell closes it, and would swallow all between
+  expect(captions('caption,alt\n"Yaz,x\nGüz,y\n"Kış",z\n')).toBe('A quote in row 2 never closes')
+})
+
 test.each<[string, string[][] | null]>([
   ['one word', null],
   ['two\nlines', null],

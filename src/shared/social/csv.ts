@@ -30,7 +30,15 @@ export function csvText(bytes: Uint8Array): string {
 }
 
 /** Rows of fields. Quotes hold delimiters and line breaks; a blank line is no row. */
-export function parseCsv(given: string, delimiter?: string): string[][] {
+export const parseCsv = (text: string, delimiter?: string): string[][] => readRows(text, delimiter).rows
+
+interface Rows {
+  rows: string[][]
+  /** The row of a quote that nobody closed, as spreadsheets number them; what follows lies in its cell. */
+  openRow: number | null
+}
+
+function readRows(given: string, delimiter?: string): Rows {
   const text = given.replace(/^\uFEFF/, '')
   const [first = ''] = text.split(/[\r\n]/, 1)
   const count = (sign: string) => first.split(sign).length
@@ -39,7 +47,12 @@ export function parseCsv(given: string, delimiter?: string): string[][] {
   let row: string[] = []
   let field = ''
   let quoted = false
+  let number = 1
+  let openRow: number | null = null
+  /** The quoted part holds a line break. */
+  let isLong = false
   const endRow = () => {
+    number++
     row.push(field)
     if (row.length > 1 || field) rows.push(row)
     row = []
@@ -48,13 +61,22 @@ export function parseCsv(given: string, delimiter?: string): string[][] {
   for (let at = 0; at < text.length; at++) {
     const sign = text[at]!
     if (quoted) {
-      if (sign !== '"') field += sign
-      else if (text[at + 1] === '"') {
+      if (sign !== '"') {
+        field += sign
+        isLong ||= sign === '\n' || sign === '\r'
+      } else if (text[at + 1] === '"') {
         field += '"'
         at++
-      } else quoted = false
-    } else if (sign === '"' && !field) quoted = true
-    else if (sign === ends) {
+      } else {
+        quoted = false
+        // rows further down a cell's opening quote looks like a closing one, but text follows it
+        const next = /[^ ]|$/.exec(text.slice(at + 1, at + 9))![0]
+        if (isLong && next && ![ends, '\n', '\r'].includes(next)) openRow ??= number
+      }
+    } else if (sign === '"' && !field) {
+      quoted = true
+      isLong = false
+    } else if (sign === ends) {
       row.push(field)
       field = ''
     } else if (sign === '\n' || sign === '\r') {
@@ -62,8 +84,9 @@ export function parseCsv(given: string, delimiter?: string): string[][] {
       endRow()
     } else field += sign
   }
+  if (quoted) openRow ??= number
   if (field || row.length) endRow()
-  return rows
+  return { rows, openRow }
 }
 
 export interface CsvPost {
@@ -84,7 +107,10 @@ export interface CsvRead {
 
 /** An error is a sentence for whoever chose the file. */
 export function readCsvPosts(text: string): { error: string } | CsvRead {
-  const [header, ...rows] = parseCsv(text)
+  const { rows: all, openRow } = readRows(text)
+  if (openRow !== null) return { error: t('A quote in row {n} never closes', { n: openRow }) }
+  // spreadsheets save rows that were emptied, too
+  const [header, ...rows] = all.filter((row) => row.some((cell) => cell.trim()))
   if (!header) return { error: t('The file is empty') }
   const names = header.map((cell) => cell.trim().toLowerCase())
   const places = new Map(CSV_COLUMNS.map((column) => [column, names.indexOf(column)]))

@@ -12,8 +12,7 @@ import { Button, IconButton, showToast, TextArea, useT, VirtualList } from '../.
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { applySelection } from '../../controller/select.ts'
 import { track } from '../../input/track.ts'
-import { type BoardPost, useSocialBoard } from '../../social/board.ts'
-import { postsInOrder } from '../../social/camera.ts'
+import { type BoardPost, postsInOrder, useSocialBoard } from '../../social/board.ts'
 import { editorWriter } from '../../social/records.ts'
 import { pasteCells } from '../../social/table.ts'
 import { slotsOf } from '../../social/templates/slots.ts'
@@ -166,6 +165,8 @@ function Cell({ label, value, disabled, onCommit, onGrid }: CellProps) {
     if (disabled || !pastedGrid(text)) return
     event.preventDefault()
     event.stopPropagation()
+    // Undo in a field is the browser's, which knows nothing of other cells
+    if (event.target instanceof HTMLElement) event.target.blur()
     onGrid(text)
   }
   return (
