@@ -27,8 +27,7 @@ const SLIP = 4
 export function CommentPins() {
   const ed = useEditor()
   const isHidden = useUi((ui) => ui.commentsHidden === true)
-  const isSocial = useUi((ui) => ui.mode === 'social')
-  return commentsOf(ed) && !isHidden && !isSocial ? <Pins /> : null
+  return commentsOf(ed) && !isHidden ? <Pins /> : null
 }
 
 function Pins() {
