@@ -92,7 +92,13 @@ export const viewCommands: Record<string, Command> = {
   ZOOM_OUT: command(undefined, ANIMATE, (it, { animate }) => step(it, false, animate)),
   ZOOM_TO_100: command(undefined, ANIMATE, (it, { animate }) => zoomTo(it, 1, animate)),
   ZOOM_TO_FIT: command(undefined, ANIMATE, (it, { animate }) => {
-    const box = contentBox(it)
+    let box = contentBox(it)
+    // a board's grids have free places around their posts
+    for (const { frame } of it.focused ? [] : it.board) {
+      if (!frame) continue
+      const [x, y, width, height] = frame
+      box = union(box, { x, y, width, height })
+    }
     if (box) go(it, cameraFor(it, box, 1), animate)
     else zoomTo(it, 1, animate)
   }),
