@@ -62,6 +62,7 @@ export const social: Catalogue = {
   'No campaign': 'Kampanya yok',
   'New campaign': 'Yeni kampanya',
   'Untitled campaign': 'Adsız kampanya',
+  'Campaign name': 'Kampanya adı',
   'Scheduled for': 'Planlanan zaman',
   'Published at': 'Yayımlanma zamanı',
   'Alternative text': 'Alternatif metin',
@@ -282,6 +283,7 @@ export const social: Catalogue = {
   '{n} rows name a product that their brand doesn’t have: they get none.':
     '{n} satır markalarında olmayan bir ürün adı veriyor: ürünsüz kalacaklar.',
   'The file is empty': 'Dosya boş',
+  'A quote in row {n} never closes': '{n}. satırda açılan tırnak kapanmıyor',
   'No known column in the first row ({columns})': 'İlk satırda bilinen bir sütun yok ({columns})',
   'At most {max} rows (this file has {n})': 'En fazla {max} satır (bu dosyada {n} var)',
   '{role} is locked in this template': '{role} bu şablonda kilitli',

@@ -95,9 +95,10 @@ function ExportPosts({ ids }: { ids: readonly string[] }) {
       const isNoted = result.posts.some(
         ({ error, warnings }, i) => error || warnings.length > (warned[i] ?? 0),
       )
-      if (isNoted) setNoted(result)
       // whoever thinks better of a place to save may choose again
-      else if (saved || !result.files.length) close()
+      if (!saved && result.files.length) return
+      if (isNoted) setNoted(result)
+      else close()
     } catch (error) {
       showToast({ kind: 'error', message: translated((error as Error).message) })
     } finally {

@@ -1,5 +1,6 @@
 import { intlLocale, tp } from '../../../../../shared/i18n/index.ts'
 import {
+  type Campaign,
   formatById,
   POST_STATUSES,
   type PostData,
@@ -18,18 +19,19 @@ import {
   Select,
   Switch,
   showToast,
+  TextInput,
   useT,
 } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { upFrom } from '../../../controller/geometry.ts'
 import { useDocumentVersion, useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
-import { type BoardPost, layoutOfBoard, type SocialBoard, useSocialBoard } from '../../../social/board.ts'
+import { type BoardPost, postsInOrder, type SocialBoard, useSocialBoard } from '../../../social/board.ts'
 import { formatLabel } from '../../../social/export/words.ts'
 import { formatItems, moveToNewCampaign } from '../../../social/menu.ts'
-import { resizePost, setPost } from '../../../social/posts.ts'
+import { resizePost, setCampaign, setPost } from '../../../social/posts.ts'
 import { editorWriter, socialId } from '../../../social/records.ts'
 import { BrandFields } from './BrandFields.tsx'
-import { commitPost, commitPosts } from './commit.ts'
+import { commitPost, commitPosts, useLeaving } from './commit.ts'
 import { Caption, CommitArea, DateTimeInput, Field, Hashtags, Problems } from './fields.tsx'
 
 /** The selected posts' fields, or what a template says of the selected layer. */
@@ -91,7 +93,9 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
         }
       })
     })
-  const campaign = (id: string) => {
+  const campaignId = common(posts, (data) => data.campaignId)
+  const campaign = board.campaigns.find(({ id }) => id === campaignId)
+  const moveTo = (id: string) => {
     if (id === NEW_CAMPAIGN) commitPosts(ed, () => void moveToNewCampaign(ed, ids, ed.store.page))
     else set({ campaignId: id || null })
   }
@@ -147,10 +151,13 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
               '-',
               { value: NEW_CAMPAIGN, label: t('New campaign') },
             ]}
-            onChange={campaign}
+            onChange={moveTo}
           />
         </Field>
       </div>
+      {campaign && (
+        <CampaignName key={campaign.id} page={board.page} campaign={campaign} disabled={disabled} />
+      )}
       <BrandFields posts={posts} disabled={disabled} />
       <Field label={t('Scheduled for')}>
         <DateTimeInput
@@ -185,6 +192,41 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   )
 }
 
+interface CampaignNameProps {
+  page: string
+  campaign: Campaign
+  disabled: boolean
+}
+
+/** Exported files are named after it. */
+function CampaignName({ page, campaign, disabled }: CampaignNameProps) {
+  const t = useT()
+  const ed = useEditor()
+  const rename = (text: string) => {
+    const name = text.trim()
+    if (name !== campaign.name)
+      commitPosts(ed, () => setCampaign(ed, editorWriter(ed), page, { ...campaign, name }))
+  }
+  const typed = useLeaving(rename)
+  return (
+    <Field label={t('Campaign name')}>
+      <TextInput
+        label={t('Campaign name')}
+        placeholder={t('Untitled campaign')}
+        value={campaign.name}
+        disabled={disabled}
+        onChange={(text) => {
+          typed.current = text
+        }}
+        onCommit={rename}
+        onExit={() => {
+          typed.current = null
+        }}
+      />
+    </Field>
+  )
+}
+
 /** Makes slides of posts. Their order is the board's. */
 function OneCarousel({
   board,
@@ -204,7 +246,7 @@ function OneCarousel({
     commitPosts(ed, () => {
       const writer = editorWriter(ed)
       const id = socialId()
-      const order = layoutOfBoard(board).sections.flatMap(({ grids }) => grids.flatMap(({ ids }) => ids))
+      const order = postsInOrder(board)
       const slides = [...posts].sort((a, b) => order.indexOf(a.id) - order.indexOf(b.id))
       writer(on ? 'One carousel' : 'Separate posts', () => {
         for (const [index, post] of slides.entries())
