@@ -1,4 +1,5 @@
-import { apply, invert, translation } from '../../src/shared/geometry/matrix.ts'
+import { placedAt, sameMatrix, translation } from '../../src/shared/geometry/matrix.ts'
+import { placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { BoardGrid, BoxNumbers } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -9,6 +10,8 @@ import type { Write } from '../steps/write.ts'
 /** Posts dragged over a board's grids: the others make room, as in a flow. */
 export class BoardDrag {
   #posts: readonly DocNode[] = []
+  /** Which of the carried posts comes first, second, …: as the board is read, not as they are painted. */
+  readonly #order: readonly number[]
   #moving: ReadonlySet<string> = new Set()
   #target: { grid: BoardGrid; index: number } | null = null
 
@@ -17,12 +20,15 @@ export class BoardDrag {
     readonly write: Write,
     posts: readonly DocNode[],
   ) {
+    const places = new Map(it.board.flatMap((grid) => grid.ids).map((id, at) => [id, at]))
+    const placeOf = (index: number) => places.get(posts[index]!.key) ?? places.size
+    this.#order = [...posts.keys()].sort((a, b) => placeOf(a) - placeOf(b))
     this.carry(posts)
   }
 
   /** The hand holds these now: copies, whose originals stand in their row like all others, or the posts again. */
   carry(posts: readonly DocNode[]) {
-    this.#posts = posts
+    this.#posts = this.#order.map((index) => posts[index]!)
     this.#moving = new Set(posts.map((post) => post.key))
   }
 
@@ -87,13 +93,10 @@ export class BoardDrag {
       const node = this.it.doc.node(id)
       const cell = cells[i]
       if (!node?.parent || !cell || (!all && this.#moving.has(id))) continue
-      const { parent, transform } = node
-      const place =
-        parent.type === 'CANVAS'
-          ? { x: cell[0], y: cell[1] }
-          : apply(invert(this.it.doc.pageMatrix(parent)), cell[0], cell[1])
-      if (transform.m02 !== place.x || transform.m12 !== place.y)
-        this.write.set(node, { transform: { ...transform, m02: place.x, m12: place.y } })
+      const [x, y] = cell
+      const onPage = placedAt(this.it.doc.pageMatrix(node), node.laid.size, { x, y })
+      const transform = placeUnder(node.parent, onPage)
+      if (!sameMatrix(node.transform, transform)) this.write.set(node, { transform })
     }
   }
 }

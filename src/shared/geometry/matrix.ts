@@ -93,6 +93,12 @@ export function boundsOf(m: Matrix, x: number, y: number, width: number, height:
 /** The upright box of a layer of that size under a matrix. */
 export const placedBox = (m: Matrix, size: Vector): Box => boundsOf(m, 0, 0, size.x, size.y)
 
+/** The same turn, with the corner of the layer's upright box at a point. */
+export function placedAt(m: Matrix, size: Vector, { x, y }: Point): Matrix {
+  const box = placedBox({ ...m, m02: 0, m12: 0 }, size)
+  return { ...m, m02: x - box.x, m12: y - box.y }
+}
+
 export function union(a: Box | null, b: Box): Box {
   if (!a) return b
   const x = Math.min(a.x, b.x)

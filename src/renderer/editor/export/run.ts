@@ -1,6 +1,7 @@
 import { MOST_FILES } from '../../../shared/export/paths.ts'
 import { readingOrder } from '../../../shared/export/reading-order.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
+import { IDENTITY, placedBox } from '../../../shared/geometry/matrix.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
 import { failureText } from '../../../shared/store/index.ts'
 import { dismissToast, showToast, updateToast } from '../../design/index.ts'
@@ -87,8 +88,9 @@ export function pageFrames(ed: EditorController): { ref: string; name: string }[
   const frames = engine.readNodes(ids, { fields }).flatMap((node) => {
     if (!node || node.visible === false || node.resizeToFit) return []
     if (!['FRAME', 'SYMBOL', 'INSTANCE'].includes(node.type)) return []
-    const { m02: x = 0, m12: y = 0 } = node.transform ?? {}
-    return { ref: node.guid, name: node.name ?? '', x, y, w: node.size?.x ?? 0, h: node.size?.y ?? 0 }
+    const { transform = IDENTITY, size = { x: 0, y: 0 } } = node
+    const { x, y, width: w, height: h } = placedBox(transform, size)
+    return { ref: node.guid, name: node.name ?? '', x, y, w, h }
   })
   return readingOrder(frames).map(({ ref, name }) => ({ ref, name }))
 }

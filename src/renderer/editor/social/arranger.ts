@@ -9,13 +9,13 @@ import { resizePost } from './posts.ts'
 import { withinWrite } from './records.ts'
 
 const LABEL = 'Arrange posts'
-/** Free cells that a grid offers to what is dragged over it. */
+/** Free cells that a grid offers to what is dragged over it, unless more is selected. */
 const MORE_CELLS = 6
 /** Colleagues' posts find their places so long after the last change of theirs. */
 const QUIET_MS = 1000
 
 /** What a hand that drags posts needs to know. */
-export function boardGrids(board: SocialBoard): BoardGrid[] {
+export function boardGrids(board: SocialBoard, carried = 0): BoardGrid[] {
   const posts = new Map(board.posts.map((post) => [post.id, post]))
   const { sections, places } = layoutOfBoard(board)
   const { columns, gap } = BOARD
@@ -27,7 +27,7 @@ export function boardGrids(board: SocialBoard): BoardGrid[] {
         const [place, post] = [places.get(id) ?? next, posts.get(id)]
         return [place.x, place.y, post?.width ?? column, post?.height ?? 0]
       }),
-      more: Array.from({ length: MORE_CELLS }, (_, i): BoxNumbers => {
+      more: Array.from({ length: Math.max(MORE_CELLS, carried) }, (_, i): BoxNumbers => {
         const k = (ids.length % columns) + i
         const row = Math.floor(k / columns)
         return [
@@ -53,7 +53,7 @@ export function adoptDrop(ed: EditorController, { grid, ids }: { grid: string; i
     withinWrite,
     others.map(({ id }) => id),
     grid,
-    { format },
+    { format, isPlaced: true },
   )
   return true
 }
@@ -92,12 +92,15 @@ export function attachArranger(ed: EditorController): () => void {
 
   let sent = '[]'
   let seen: SocialBoard | null = null
+  let carried = 0
   const sync = () => {
     if (engine.destroyed) return
     const board = onBoard(ed) ? index.get() : null
-    if (board === seen) return
+    const selected = Math.max(MORE_CELLS, board ? ed.selection.length : 0)
+    if (board === seen && selected === carried) return
     seen = board
-    const grids = board ? boardGrids(board) : []
+    carried = selected
+    const grids = board ? boardGrids(board, carried) : []
     const text = JSON.stringify(grids)
     if (text === sent) return
     sent = text
@@ -120,6 +123,7 @@ export function attachArranger(ed: EditorController): () => void {
     engine.on('DOCUMENT_CHANGED', followChange),
     engine.on('PEER_CHANGED', () => shown && tidyLater()),
     store.subscribe('page', () => shown && tidyLater()),
+    store.subscribe('selection', sync),
     ui.subscribe(followUi),
     index.subscribe(sync),
     () => clearTimeout(timer),

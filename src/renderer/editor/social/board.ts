@@ -1,6 +1,13 @@
 import { useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { type Box, union } from '../../../shared/geometry/matrix.ts'
+import {
+  type Box,
+  IDENTITY,
+  type Matrix,
+  type Point,
+  placedBox,
+  union,
+} from '../../../shared/geometry/matrix.ts'
 import {
   type BoardLayout,
   boardLayout,
@@ -20,8 +27,12 @@ import { deferredListener, useEditor } from '../controller/hooks.ts'
 import { isSocialFile, isViewOnly, modeOf } from '../controller/modes.ts'
 import { perFile } from '../per-file.ts'
 
+/** Its box is the upright one that it takes on the page, however it is turned. */
 export interface BoardPost extends Box {
   readonly id: string
+  /** Its own, as its format has it. */
+  readonly size: Point
+  readonly transform: Matrix
   readonly name: string
   readonly data: PostData
   readonly campaignId: string | null
@@ -80,12 +91,13 @@ export function mostCommon(ids: readonly (string | null)[]): string | null {
 
 const FIELDS = ['pluginData', 'name', 'size', 'transform', 'isStateGroup']
 
-const boxOfNode = ({ transform, size }: NodeRecord): Box => ({
-  x: transform?.m02 ?? 0,
-  y: transform?.m12 ?? 0,
-  width: size?.x ?? 0,
-  height: size?.y ?? 0,
-})
+const NO_SIZE = { x: 0, y: 0 }
+
+/** The room that a layer of the page takes there. */
+export const boxOfNode = ({
+  transform = IDENTITY,
+  size = NO_SIZE,
+}: Pick<NodeRecord, 'transform' | 'size'>): Box => placedBox(transform, size)
 
 interface Known {
   /** The record that the post was read from: what didn't change in it is the same object. */
@@ -145,19 +157,19 @@ export function readBoard(ed: Reading, page: string, known: Map<string, Known> =
 
 /** Null for what is no post. */
 function readPostNode(ed: Reading, node: NodeRecord, old: Known | undefined): Known | null {
-  const { guid: id, name = '', type, pluginData, isStateGroup } = node
+  const { guid: id, name = '', type, pluginData, isStateGroup, size = NO_SIZE, transform = IDENTITY } = node
   const text = socialText(pluginData, 'post')
   if (!text || !POST_TYPES.includes(type) || isStateGroup) return null
-  const box = boxOfNode(node)
   const found = socialText(pluginData, 'checks')
-  const key = [name, box.x, box.y, box.width, box.height, text, found].join('\0')
+  const { m00, m01, m02, m10, m11, m12 } = transform
+  const key = [name, m00, m01, m02, m10, m11, m12, size.x, size.y, text, found].join('\0')
   if (old?.key === key) return { ...old, node }
   const data = postIn(pluginData)
-  return data && { node, key, text, post: postOfData(ed, id, name, data, box) }
+  if (!data) return null
+  const { campaignId } = data
+  const post = { id, name, data, campaignId, size, transform, ...boxOfNode(node), duplicateOf: null }
+  return { node, key, text, post: withAnimated(ed, post) }
 }
-
-const postOfData = (ed: Reading, id: string, name: string, data: PostData, box: Box): BoardPost =>
-  withAnimated(ed, { id, name, data, campaignId: data.campaignId, ...box, duplicateOf: null })
 
 /** Two hundred timelines aren't read because one post moved. */
 const withAnimated = (ed: Reading, post: Omit<BoardPost, 'animated'>): BoardPost =>
@@ -172,9 +184,9 @@ const blanks = new WeakMap<PostData, boolean>()
 function isBlank(post: PostData): boolean {
   let blank = blanks.get(post)
   if (blank === undefined) {
-    const { problems, ...data } = post
-    const { problems: _, ...fresh } = postRecord(post.formatId, post)
-    blank = problems.every(isFinding) && JSON.stringify(data) === JSON.stringify(fresh)
+    const { problems, group } = post
+    const fresh = { ...postRecord(post.formatId, post), problems, group }
+    blank = problems.every(isFinding) && JSON.stringify(post) === JSON.stringify(fresh)
     blanks.set(post, blank)
   }
   return blank
@@ -219,6 +231,10 @@ export function layoutOfBoard(board: SocialBoard): BoardLayout {
 }
 export const layoutOf = (ed: EditorController, page: string = ed.store.page): BoardLayout =>
   layoutOfBoard(readBoard(ed, page))
+
+/** As the board is read: section by section, grid by grid. */
+export const postsInOrder = (board: SocialBoard): string[] =>
+  layoutOfBoard(board).sections.flatMap(({ grids }) => grids.flatMap(({ ids }) => ids))
 
 /** Whether two readings say the same: posts that do are the same objects already. */
 function isSameBoard(a: SocialBoard, b: SocialBoard): boolean {

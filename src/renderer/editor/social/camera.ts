@@ -5,7 +5,7 @@ import { BOARD } from '../../../shared/social/index.ts'
 import { glideMs } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { useEditor, useUi } from '../controller/hooks.ts'
-import { type BoardPost, focusedPost, layoutOfBoard, onBoard, type SocialBoard, socialOf } from './board.ts'
+import { type BoardPost, focusedPost, layoutOfBoard, onBoard, postsInOrder, socialOf } from './board.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
@@ -31,10 +31,6 @@ export const canvasSize = (): { width: number; height: number } =>
   document.querySelector('[data-canvas-view]')?.getBoundingClientRect() ?? NO_VIEW
 
 // ---------------------------------------------------------------- the post shown alone
-
-/** As the board is read: section by section, grid by grid. */
-export const postsInOrder = (board: SocialBoard): string[] =>
-  layoutOfBoard(board).sections.flatMap(({ grids }) => grids.flatMap(({ ids }) => ids))
 
 /** The post that is worked on, whatever of it is selected; without any the one before, else the first. */
 export function shownPost(ed: EditorController): string | null {

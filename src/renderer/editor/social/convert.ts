@@ -1,5 +1,5 @@
 import type { Brand } from '../../../shared/brands/records.ts'
-import { IDENTITY } from '../../../shared/geometry/matrix.ts'
+import { IDENTITY, placedAt } from '../../../shared/geometry/matrix.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import {
   BOARD,
@@ -20,7 +20,7 @@ import { upFrom } from '../controller/geometry.ts'
 import { isSocialFile, setMode } from '../controller/modes.ts'
 import { perFile } from '../per-file.ts'
 import type { FileOps } from '../source/contract.ts'
-import { canWritePosts } from './board.ts'
+import { boxOfNode, canWritePosts } from './board.ts'
 import { mustRun } from './brand-library/run.ts'
 import { boardView } from './camera.ts'
 import { editorWriter, readPost, type Writer, writePost } from './records.ts'
@@ -34,14 +34,11 @@ const HOLDERS = ['FRAME', 'SECTION']
 function readNodes({ engine }: EditorController, parent: string, deep: boolean): ConvertNode[] {
   const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
   const nodes = engine.readNodes(ids, { fields: FIELDS, childIds: true })
-  return nodes.map(({ guid: id, type, name = '', size, transform, childIds }) => ({
+  return nodes.map(({ guid: id, type, name = '', childIds, ...node }) => ({
     id,
     name,
     type,
-    x: transform?.m02 ?? 0,
-    y: transform?.m12 ?? 0,
-    width: size?.x ?? 0,
-    height: size?.y ?? 0,
+    ...boxOfNode(node),
     ...(deep &&
       HOLDERS.includes(type) &&
       childIds?.length && { children: readNodes({ engine } as EditorController, id, false) }),
@@ -102,8 +99,9 @@ export function applyConversion(ed: EditorController, writer: Writer, plan: Conv
         writePost(ed, id, postRecord(formatId, { brandId }))
         if (!isSocialFile(ed)) continue
         // in one row: the grids take their posts from there in this order
-        engine.setProps([id], { transform: { ...IDENTITY, ...node.transform, m02: x, m12: 0 } })
-        x += (node.size?.x ?? 0) + BOARD.gap
+        const { transform = IDENTITY, size = { x: 0, y: 0 } } = node
+        engine.setProps([id], { transform: placedAt(transform, size, { x, y: 0 }) })
+        x += boxOfNode(node).width + BOARD.gap
       }
     }
     const gone = plan.removePages.filter(isPage)

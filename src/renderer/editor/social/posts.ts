@@ -1,6 +1,6 @@
 import { OK } from '../../../../engine/index.ts'
 import type { Brand } from '../../../shared/brands/records.ts'
-import { IDENTITY, type Point } from '../../../shared/geometry/matrix.ts'
+import { IDENTITY, type Point, placedAt } from '../../../shared/geometry/matrix.ts'
 import { MADE } from '../../../shared/look/new-layers.ts'
 import {
   type BrandFormat,
@@ -18,7 +18,8 @@ import { knownBrand } from '../../brands/repo.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { createNode } from '../controller/create.ts'
 import { arrangeNow } from './arrange.ts'
-import { readBoard } from './board.ts'
+import { boxOfNode, onBoard, postsInOrder, readBoard } from './board.ts'
+import { inOtherFormat, newSlide } from './carousels.ts'
 import { spotFor } from './places.ts'
 import { readCampaigns, readPost, type Writer, writeCampaigns, writePost } from './records.ts'
 import { placeTemplatePostNow } from './templates/apply.ts'
@@ -48,6 +49,8 @@ export interface NewPostOptions {
   brand?: Brand | null
   /** One that is in this file; without it the post is blank. */
   template?: { key: string; variant?: string | null } | null
+  /** The slide that it comes behind, in the same carousel. */
+  behind?: PostData['group'] | undefined
   /** The upper left corner on the page. */
   at?: Point
 }
@@ -72,7 +75,10 @@ export function newPost(ed: EditorController, writer: Writer, options: NewPostOp
   const format = formatOf(formatId, options.format)
   const { page } = store
   const at = options.at ?? spotFor(ed, readBoard(ed, page), { campaignId, formatId, ...format })
-  const record = postRecord(formatId, { brandId, campaignId, productIds: productId ? [productId] : [] })
+  const record = {
+    ...postRecord(formatId, { brandId, campaignId, productIds: productId ? [productId] : [] }),
+    group: newSlide(formatId, options.behind),
+  }
   return writer('New post', () => {
     const guid = createNode(ed, page, {
       ...MADE.FRAME,
@@ -158,17 +164,26 @@ function duplicateFrame({ engine }: EditorController, id: string): string | null
   return copy && copy !== id ? copy : null
 }
 
-/** Gives posts another format, or copies of them. Answers those that have it now. */
+interface ResizeOptions {
+  duplicate?: boolean
+  format?: Sized | null
+  /** They were put into the cells of that format's grid. */
+  isPlaced?: boolean
+}
+
+/** Gives posts another format, or copies of them, in the board's order. Answers those that have it now. */
 export function resizePost(
   ed: EditorController,
   writer: Writer,
   ids: readonly string[],
   formatId: string,
-  { duplicate = false, format: given }: { duplicate?: boolean; format?: Sized | null } = {},
+  { duplicate = false, format: given, isPlaced = false }: ResizeOptions = {},
 ): string[] {
-  const posts = postsAmong(ed, ids)
-  if (!posts.length) return []
   const { engine, store } = ed
+  const order = new Map(postsInOrder(readBoard(ed, store.page)).map((id, at) => [id, at]))
+  const placeOf = ({ id }: { id: string }) => order.get(id) ?? order.size
+  const posts = postsAmong(ed, ids).sort((a, b) => placeOf(a) - placeOf(b))
+  if (!posts.length) return []
   const format = formatOf(formatId, given)
   const { name, width, height } = format
   /** Answers the post, which is another layer once it was detached from its template. */
@@ -186,7 +201,7 @@ export function resizePost(
         // one that nobody named is called after its format
         if (engine.readNode(now.id, { fields: ['name'] })?.name === formatById(data.formatId)?.name)
           engine.setProps([now.id], { name })
-        writePost(ed, now.id, { ...data, template: now.template, formatId, problems })
+        writePost(ed, now.id, { ...inOtherFormat(data, formatId), template: now.template, problems })
         return [now.id]
       }
       const made = duplicateFrame(ed, id)
@@ -195,8 +210,9 @@ export function resizePost(
       const others = { ...board, posts: board.posts.filter((post) => post.id !== made) }
       const spot = spotFor(ed, others, { campaignId: data.campaignId, formatId, width, height })
       const { id: copy, template } = adapt(made, data)
-      const transform = engine.readNode(copy, { fields: ['transform'] })?.transform ?? IDENTITY
-      engine.setProps([copy], { name, transform: { ...transform, m02: spot.x, m12: spot.y } })
+      const { transform = IDENTITY, size = { x: width, y: height } } =
+        engine.readNode(copy, { fields: ['transform', 'size'] }) ?? {}
+      engine.setProps([copy], { name, transform: placedAt(transform, size, spot) })
       writePost(ed, copy, {
         ...data,
         template,
@@ -209,9 +225,23 @@ export function resizePost(
       })
       return [copy]
     })
+    if (onBoard(ed) && !duplicate && !isPlaced) bringTogether(ed, done)
     arrangeNow(ed)
     return done
   })
+}
+
+/**
+ * Rows of low posts would count as one row of tall ones. So all come to the first, each a little further right: there
+ * their new grid takes them in this order.
+ */
+function bringTogether({ engine }: EditorController, ids: readonly string[]): void {
+  const nodes = engine.readNodes(ids, { fields: ['transform', 'size'] })
+  const [first] = nodes
+  if (!first) return
+  const { x, y } = boxOfNode(first)
+  for (const [at, { guid, transform = IDENTITY, size = { x: 0, y: 0 } }] of nodes.entries())
+    if (at) engine.setProps([guid], { transform: placedAt(transform, size, { x: x + at, y }) })
 }
 
 /** Adds a campaign, writes it anew, or removes it; its posts stay on the board. */

@@ -130,3 +130,69 @@ test('the slides of a carousel are numbered by the board', async () => {
   await settled()
   expect(posts.map((id) => readPost(ed, id)?.group?.index)).toEqual([2, 0, 1])
 })
+
+const copied = async (ids: readonly string[]) => {
+  ed.engine.setSelection(ids)
+  const { created } = ed.engine.runCommand('DUPLICATE', { refs: ids })
+  await settled()
+  return created
+}
+const slideOf = (id: string) => readPost(ed, id)!.group!
+
+test('slides added one behind another are one carousel, and copied whole they are another', async () => {
+  const formatId = 'instagram.carousel'
+  const slides = [newPost(ed, write, { formatId })]
+  for (let count = 1; count < 3; count++)
+    slides.push(newPost(ed, write, { formatId, behind: slideOf(slides.at(-1)!) }))
+  const other = newPost(ed, write, { formatId })
+  const carousel = slideOf(slides[0]!).id
+  expect(slides.map(slideOf)).toEqual([0, 1, 2].map((index) => ({ id: carousel, index })))
+  expect(slideOf(other).id).not.toBe(carousel)
+
+  const [copy] = await copied([slides[1]!])
+  expect(slideOf(copy!).id).toBe(carousel)
+  const all = [...slides, copy!]
+  const copies = await copied(all)
+  const second = slideOf(copies[0]!).id
+  expect(second).not.toBe(carousel)
+  expect(copies.map((id) => slideOf(id).id)).toEqual(copies.map(() => second))
+  expect(copies.map((id) => slideOf(id).index).sort()).toEqual([0, 1, 2, 3])
+  expect(new Set(all.map((id) => slideOf(id).id))).toEqual(new Set([carousel]))
+  resizePost(ed, write, [all[0]!], 'instagram.post')
+  expect(readPost(ed, all[0]!)?.group).toBeNull()
+})
+
+test.each<[string, [number, number, number, number], number]>([
+  ['mirrored', [-1, 0, 0, 1], 1080],
+  ['turned by a quarter', [0, -1, 1, 0], 1350],
+  ['turned by 30°', [Math.cos(Math.PI / 6), -0.5, 0.5, Math.cos(Math.PI / 6)], 1610],
+])('a post that is %s keeps its place, and covers none', async (_, [m00, m01, m10, m11], width) => {
+  const posts = [1, 2, 3].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
+  await settled()
+  const [x, y] = places()[posts[1]!]!
+  const middle = { x: x! + 540, y: y! + 675 }
+  const m02 = middle.x - 540 * m00 - 675 * m01
+  const m12 = middle.y - 540 * m10 - 675 * m11
+  ed.engine.setProps([posts[1]!], { transform: { m00, m01, m02, m10, m11, m12 } })
+  await settled()
+  expect(inOrder(posts)).toEqual(posts)
+  const boxes = posts.map((id) => places()[id]!.map(Math.round))
+  expect(boxes[1]![2]).toBe(width)
+  for (const [at, [left]] of boxes.entries())
+    if (at) expect(left).toBeGreaterThanOrEqual(boxes[at - 1]![0]! + boxes[at - 1]![2]!)
+})
+
+test('copies for another format keep the order of the board, whatever lies in front', async () => {
+  const posts = [1, 2, 3, 4, 5].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
+  for (const [at, id] of posts.entries()) setPost(ed, write, [id], { caption: String(at) })
+  const [first] = posts
+  ed.engine.moveNodes([first!], ed.store.page, 5)
+  const captions = (ids: readonly string[]) => inOrder(ids).map((id) => readPost(ed, id)!.caption)
+  const copies = resizePost(ed, write, posts.toReversed(), 'linkedin.landscape', { duplicate: true })
+  await settled()
+  expect(captions(copies)).toEqual(['0', '1', '2', '3', '4'])
+  // rows that lay close together are one for tall posts
+  const stories = resizePost(ed, write, copies, 'instagram.story')
+  await settled()
+  expect(captions(stories)).toEqual(['0', '1', '2', '3', '4'])
+})

@@ -1,5 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isDesign, isFlow, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
+import { apply } from '../../../../shared/geometry/matrix.ts'
 import { runEngine } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { topLevelOf } from '../../controller/geometry.ts'
@@ -28,8 +29,9 @@ export function findFrame(ed: EditorController, step: 1 | -1): void {
   if (!frame) return
   ed.engine.setSelection([frame.guid])
   const { transform, size } = frame
-  if (transform && size)
-    ed.engine.centerOn(transform.m02 + size.x / 2, transform.m12 + size.y / 2, ed.store.camera.zoom)
+  if (!transform || !size) return
+  const middle = apply(transform, size.x / 2, size.y / 2)
+  ed.engine.centerOn(middle.x, middle.y, ed.store.camera.zoom)
 }
 
 /** What is visible on the page beside the selection. */

@@ -35,6 +35,21 @@ test('slides are files of one folder, and documents one PDF that begins at its f
   ])
 })
 
+test('carousels of one name have a folder each, and a single slide none', () => {
+  const named = (count: number, id: string) =>
+    Array.from({ length: count }, (_, index) => {
+      const slide = post('instagram.carousel')
+      setPost(ed, write, [slide], { group: { id, index } })
+      return slide
+    })
+  const ids = [named(2, 'a'), named(2, 'b'), named(1, 'c')].flat()
+  expect(planExports(ed, ids).map(({ file }) => file)).toEqual([
+    ...['Instagram carousel/01.jpg', 'Instagram carousel/02.jpg'],
+    ...['Instagram carousel 2/01.jpg', 'Instagram carousel 2/02.jpg'],
+    'Instagram carousel.jpg',
+  ])
+})
+
 test('a moving post is a film whose length its platform has to take', () => {
   const story = post('instagram.story')
   const ball = put(ed, story, [0, 0, 99, 99], { type: 'ELLIPSE', name: 'Ball' })

@@ -7,6 +7,7 @@ import {
   type Quality,
   scaleFor,
 } from '../../../../shared/export/animated/settings.ts'
+import { safeParts } from '../../../../shared/export/paths.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { t, tp } from '../../../../shared/i18n/index.ts'
 import {
@@ -27,7 +28,7 @@ import {
   slideFileName,
 } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { boardWith, isAnimated, pageOfPost } from '../board.ts'
+import { boardWith, boxOfNode, isAnimated, pageOfPost } from '../board.ts'
 import { readCampaigns, readPost } from '../records.ts'
 import { formatLabel, secLabel, videoLimitsLabel } from './words.ts'
 
@@ -111,13 +112,15 @@ export function planPostExport(
 ): PostExportPlan | null {
   const post = readPost(ed, id)
   if (!post) return null
-  const node = ed.engine.readNode(id, { fields: ['name', 'size'] })
-  const [width, height] = [node?.size?.x ?? 0, node?.size?.y ?? 0]
+  const node = ed.engine.readNode(id, { fields: ['name', 'size', 'transform'] })
   const name = node?.name ?? ''
   const format = formatById(post.formatId)
   const chosen = presetById(presetId)
   const preset = chosen ?? autoPreset(post.formatId, isAnimated(ed, id))
   const limit = limitMB(preset, format)
+  // pictures show a post as it lies on the page, films as it is made
+  const { width, height } =
+    node && preset.still ? boxOfNode(node) : { width: node?.size?.x ?? 0, height: node?.size?.y ?? 0 }
   const campaign = readCampaigns(ed, pageOfPost(ed, id)).find((each) => each.id === post.campaignId)
   const label = formatLabel(post.formatId)
   const plan = {
@@ -173,6 +176,8 @@ function planStill(
       imageType,
       constraint: { type: 'CONTENT_SCALE', value: scale },
       colorProfile: 'SRGB',
+      // shadows and what sticks out would make it larger than its format
+      useAbsoluteBounds: true,
       ...(imageType === 'JPEG' && { quality: jpegQuality ?? quality ?? JPEG_STEPS[0] }),
       ...(imageType === 'PDF' && { contentsOnly: true }),
     },
@@ -258,7 +263,7 @@ function planVideo(
 type PresetOf = (post: string) => string
 type OverOf = (post: string) => Overrides | undefined
 
-/** One file a slide, in a folder of their own. Null for what is no slide of a carousel. */
+/** One file a slide, in a folder of their own unless there is only one. Null for what is no slide of a carousel. */
 export function planCarousel(
   ed: EditorController,
   id: string,
@@ -282,6 +287,7 @@ export function planCarousel(
         max: items.max,
       }),
     )
+  if (plans.length === 1) return plans
   const cover = first.file
   return plans.map((plan, i) => ({
     ...plan,
@@ -296,6 +302,20 @@ export function planCarousel(
   }))
 }
 
+/** Two carousels of one name would number each other's slides. */
+function inOwnFolder(slides: readonly PostExportPlan[], taken: Set<string>): readonly PostExportPlan[] {
+  const [first] = slides
+  const end = first?.file.lastIndexOf('/') ?? -1
+  if (!first || end < 0) return slides
+  const name = first.file.slice(0, end)
+  // as it will be called on the disk, where case may not count
+  const keyOf = (folder: string) => safeParts(folder).join('/').toLowerCase()
+  let folder = name
+  for (let number = 2; taken.has(keyOf(folder)); number++) folder = `${name} ${number}`
+  taken.add(keyOf(folder))
+  return slides.map((slide) => ({ ...slide, file: folder + slide.file.slice(end) }))
+}
+
 export type PresetChoice = string | Readonly<Record<string, string>>
 
 export function planExports(
@@ -307,6 +327,7 @@ export function planExports(
   const presetOf: PresetOf = (id) => (typeof preset === 'string' ? preset : (preset[id] ?? AUTO_PRESET))
   const overOf: OverOf = (id) => overrides[id]
   const covered = new Set<string>()
+  const folders = new Set<string>()
   const plans: PostExportPlan[] = []
   for (const id of ids) {
     if (covered.has(id)) continue
@@ -315,7 +336,7 @@ export function planExports(
     const isPdf = slides?.every(({ still }) => still?.imageType === 'PDF') ?? false
     if (slides && !isPdf) {
       for (const { post } of slides) covered.add(post)
-      plans.push(...slides)
+      plans.push(...inOwnFolder(slides, folders))
       continue
     }
     let plan = planPostExport(ed, id, presetOf(id), overOf(id))

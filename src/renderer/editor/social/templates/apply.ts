@@ -1,5 +1,5 @@
 import type { Brand } from '../../../../shared/brands/records.ts'
-import { IDENTITY, type Point } from '../../../../shared/geometry/matrix.ts'
+import type { Point } from '../../../../shared/geometry/matrix.ts'
 import {
   formatById,
   formatOfVariant,
@@ -15,8 +15,9 @@ import type { EditorController } from '../../controller/controller.ts'
 import { keepingSelection } from '../../controller/select.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { arrangeNow } from '../arrange.ts'
-import { readBoard } from '../board.ts'
+import { boxOfNode, readBoard } from '../board.ts'
 import { mustRun } from '../brand-library/run.ts'
+import { newSlide } from '../carousels.ts'
 import { spotFor } from '../places.ts'
 import { readPost, type Writer, writePost } from '../records.ts'
 import { applyBrandNow, fillSlotsNow, type SlotValues } from './fill.ts'
@@ -48,9 +49,11 @@ export function newTemplatePostNow(ed: EditorController, page: string, options: 
   const variant = pickVariant(templateVariants(ed, node, data), data, formatId, options.variant)
   if (!variant) throw new Error(`The template "${data.name}" has no variants`)
   const id = insertNow(ed, variant.id, page, at)
+  const given = formatId || formatOfVariant(data, variant.value) || record.formatId
   const post: PostData = {
     ...record,
-    formatId: formatId || formatOfVariant(data, variant.value) || record.formatId,
+    formatId: given,
+    group: record.group ?? newSlide(given),
     template: { key, variant: variant.value },
   }
   // one write: hundreds may be made at once
@@ -89,7 +92,7 @@ export function applyTemplateNow(
   return ids.flatMap((id) => {
     const post = readPost(ed, id)
     const variant = pickVariant(variants, template, post?.formatId, value)
-    const node = engine.readNode(id, { fields: ['transform', 'parentIndex', 'name'] })
+    const node = engine.readNode(id, { fields: ['transform', 'size', 'parentIndex', 'name'] })
     const parent = node?.parentIndex?.guid
     if (!variant || !node || !parent) return []
     const isNew = post?.template?.key !== key
@@ -98,8 +101,7 @@ export function applyTemplateNow(
     if (node.type === 'INSTANCE') mustRun(ed, 'SWAP_INSTANCE', { refs: [id], main: variant.id })
     else
       keepingSelection(ed, () => {
-        const { m02 = 0, m12 = 0 } = node.transform ?? IDENTITY
-        made = insertNow(ed, variant.id, parent, { x: m02, y: m12 })
+        made = insertNow(ed, variant.id, parent, boxOfNode(node))
         const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
         engine.moveNodes([made], parent, siblings.indexOf(id) + 1, { keepLocal: true })
         if (node.name) engine.setProps([made], { name: node.name })
@@ -146,6 +148,8 @@ interface PlaceOptions
   picture?: ImportedImage | null
   productId?: string | null
   campaignId?: string | null
+  /** The slide that it comes behind, in the same carousel. */
+  behind?: PostData['group'] | undefined
   /** Without it the board says where. */
   at?: Point | null
 }
@@ -162,7 +166,10 @@ export function placeTemplatePostNow(ed: EditorController, options: PlaceOptions
     const { width, height } = format ?? { width: size?.x ?? 1080, height: size?.y ?? 1080 }
     const at = options.at ?? spotFor(ed, readBoard(ed, page), { campaignId, formatId: given, width, height })
     const productIds = productId ? [productId] : []
-    const record = postRecord(given, { brandId: brand?.id, campaignId, productIds })
+    const record = {
+      ...postRecord(given, { brandId: brand?.id, campaignId, productIds }),
+      group: newSlide(given, options.behind),
+    }
     const name = options.name ?? format?.name
     const id = newTemplatePostNow(ed, page, { ...options, at, record, name })
     if (brand) applyBrandNow(ed, [id], brand)

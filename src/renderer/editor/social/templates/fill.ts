@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { modeName } from '../../../../shared/brands/colors.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
-import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
+import { IDENTITY, multiply, translation } from '../../../../shared/geometry/matrix.ts'
 import { isTextRole, type SlotRole, type TextRole } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { ImportedImage } from '../../images/import.ts'
@@ -61,11 +61,10 @@ function fitLogo({ engine }: EditorController, { guid, size, transform }: NodeRe
   const next = { x: Math.round(natural.x * scale), y: Math.round(natural.y * scale) }
   const now = sizeOf(guid)
   if (!next.x || !next.y || (now?.x === next.x && now.y === next.y)) return
-  const { m02 = 0, m12 = 0 } = transform ?? IDENTITY
-  const middle = { m02: m02 + (size.x - next.x) / 2, m12: m12 + (size.y - next.y) / 2 }
+  const corner = translation((size.x - next.x) / 2, (size.y - next.y) / 2)
   engine.setProps([guid], {
     size: next,
-    ...(!room && { transform: { ...IDENTITY, ...transform, ...middle } }),
+    ...(!room && { transform: multiply(transform ?? IDENTITY, corner) }),
   })
 }
 

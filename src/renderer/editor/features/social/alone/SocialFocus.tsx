@@ -4,14 +4,8 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { LayerThumb } from '../../../layers/LayerThumb.tsx'
 import { layerThumbnailsOf } from '../../../layers/thumbnails.ts'
-import { onBoard, useSocialBoard } from '../../../social/board.ts'
-import {
-  openPost,
-  postsInOrder,
-  setSocialView,
-  useFocusCamera,
-  useFocusedPost,
-} from '../../../social/camera.ts'
+import { onBoard, postsInOrder, useSocialBoard } from '../../../social/board.ts'
+import { openPost, setSocialView, useFocusCamera, useFocusedPost } from '../../../social/camera.ts'
 import { NewPostButton } from '../toolbar/SocialToolbarSlot.tsx'
 import './alone.css'
 

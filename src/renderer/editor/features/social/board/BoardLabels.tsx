@@ -86,7 +86,7 @@ function Container({ formatId, name, ids, frame, place, ...rest }: Omit<BoardCon
           <IconButton
             icon="24.plus"
             label={t('New post in {name}', { name })}
-            onClick={() => makePost(ed, formatId, { zoom: false })}
+            onClick={() => makePost(ed, formatId, { behind: ids.at(-1), zoom: false })}
             {...through}
           />
         </div>

@@ -1,7 +1,8 @@
 import { memo, type RefObject, useEffect, useMemo, useRef, useState } from 'react'
 import type { Camera } from '../../../../../../engine/index.ts'
+import { boundsOf } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
-import type { PostProblem } from '../../../../../shared/social/index.ts'
+import type { PostProblem, ProblemBox } from '../../../../../shared/social/index.ts'
 import { Button, Icon, Popover, showToast, tooltipProps, useT } from '../../../../design/index.ts'
 import { fixWithAgent } from '../../../agents/studio/ways-in.ts'
 import type { EditorController } from '../../../controller/controller.ts'
@@ -191,6 +192,12 @@ function useCameraPlacement(
   }, [ed, layer, rows, place])
 }
 
+/** Where a pin stands in the room that its post takes. */
+function pinPlace({ x, y, transform }: Pick<BoardPost, 'x' | 'y' | 'transform'>, box: ProblemBox) {
+  const seen = boundsOf(transform, box.x, box.y, box.width, box.height)
+  return { 'data-x': seen.x - x, 'data-y': seen.y - y }
+}
+
 const isSamePlace = ({ box: a }: PostProblem, { box: b }: PostProblem) => a?.x === b?.x && a?.y === b?.y
 
 function Pins({ rows }: { rows: readonly BoardPost[] }) {
@@ -209,7 +216,7 @@ function Pins({ rows }: { rows: readonly BoardPost[] }) {
   const row = rows.find(({ id }) => id === card?.post)
   return (
     <div ref={layer} className="social-pins">
-      {rows.map(({ id, data }) => (
+      {rows.map(({ id, data, ...post }) => (
         <div key={id} data-post={id}>
           {data.problems
             .filter((problem) => problem.box)
@@ -218,8 +225,7 @@ function Pins({ rows }: { rows: readonly BoardPost[] }) {
                 key={problem.id}
                 type="button"
                 className="social-pin"
-                data-x={problem.box!.x}
-                data-y={problem.box!.y}
+                {...pinPlace(post, problem.box!)}
                 // two about one layer stand beside each other
                 style={{
                   translate: `${20 * all.slice(0, index).filter((other) => isSamePlace(other, problem)).length}px`,

@@ -21,8 +21,7 @@ const SHARE = 0.15
 
 export type Tone = (typeof SAFE_COLORS)[number]['id']
 
-export const bandsOf = ({ data, width, height }: BoardPost): Insets =>
-  safeAreaOf(data.formatId, width, height).insets
+export const bandsOf = ({ data, size }: BoardPost): Insets => safeAreaOf(data.formatId, size.x, size.y).insets
 
 /** In degrees round the wheel, red at 0; null for greys and what is nearly black. */
 function hueOf(r: number, g: number, b: number): number | null {
@@ -65,7 +64,7 @@ export function bandTone(
 const toneOf = ({ engine }: EditorController, post: BoardPost): Tone => {
   try {
     const picture = engine.renderNodeThumbnailPixels({ node: post.id, maxSize: SAMPLE })
-    return picture ? bandTone(picture, post, bandsOf(post)) : 'red'
+    return picture ? bandTone(picture, { width: post.size.x, height: post.size.y }, bandsOf(post)) : 'red'
   } catch {
     return 'red'
   }

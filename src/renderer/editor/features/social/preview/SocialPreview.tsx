@@ -190,7 +190,7 @@ function Profile({ profile: { feed, rings, approved }, count, who, onPost, onRin
 
 function PostScreen({ post, who, onBack }: { post: BoardPost; who: BrandProfile; onBack: () => void }) {
   const t = useT()
-  const ratio = post.width > 0 ? post.height / post.width : 1.25
+  const ratio = post.size.x > 0 ? post.size.y / post.size.x : 1.25
   return (
     <>
       <header className="phone-top">

@@ -10,7 +10,7 @@ import { canWritePosts, socialOf } from '../../../social/board.ts'
 import { boardBrand } from '../../../social/board-brand.ts'
 import { formatItems } from '../../../social/menu.ts'
 import { newPost } from '../../../social/posts.ts'
-import { editorWriter } from '../../../social/records.ts'
+import { editorWriter, readPost } from '../../../social/records.ts'
 
 const ITEM = 'format:'
 
@@ -24,18 +24,32 @@ export function newPostEntries(brand: Brand | null): MenuEntry[] {
   return [...formatItems(ITEM), ...(own.length ? ['-' as const, { header: brand!.name }, ...own] : [])]
 }
 
-/** Makes a post and selects it; what goes wrong is told. */
+interface MakeOptions {
+  campaignId?: string | null
+  /** The last post of the grid that it comes into. */
+  behind?: string | undefined
+  zoom?: boolean
+}
+
+/** Makes a post and selects it; what goes wrong is told. Behind a slide it is the next one, in the same campaign. */
 export function makePost(
   ed: EditorController,
   formatId: string,
-  { campaignId = null, zoom = true }: { campaignId?: string | null; zoom?: boolean } = {},
+  { campaignId = null, behind, zoom = true }: MakeOptions = {},
 ): void {
   if (!canWritePosts(ed)) return
   try {
     const { brands } = brandList.get()
     const format = parseBrandFormatId(formatId) && resolveFormat(formatId, brands)
     const brandId = boardBrand(ed)?.id ?? socialOf(ed).get().brandId
-    const options = { formatId, format, brandId, campaignId }
+    const slide = behind ? readPost(ed, behind) : null
+    const options = {
+      formatId,
+      format,
+      brandId,
+      behind: slide?.group,
+      campaignId: slide?.group ? slide.campaignId : campaignId,
+    }
     applySelection(ed, [newPost(ed, editorWriter(ed), options)], zoom)
     ed.focusCanvas()
   } catch (error) {

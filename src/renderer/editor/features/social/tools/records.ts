@@ -9,6 +9,7 @@ import {
 } from '../../../../../shared/social/index.ts'
 import { mustAll, normId, pageOf, refuse, type ToolEnv } from '../../../agents/calls/env.ts'
 import { canWritePosts, POST_TYPES, readBoard } from '../../../social/board.ts'
+import { inOtherFormat } from '../../../social/carousels.ts'
 import { applyChecks, checkPost } from '../../../social/checks/check.ts'
 import { resizePost, setCampaign, setPost } from '../../../social/posts.ts'
 import { readPost, socialId, withinWrite, writePost } from '../../../social/records.ts'
@@ -74,7 +75,7 @@ export async function setPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
       if (formatId)
         for (const id of ids) {
           const known = readPost(ed, id)
-          writePost(ed, id, known ? { ...known, formatId } : postRecord(formatId))
+          writePost(ed, id, known ? inOtherFormat(known, formatId) : postRecord(formatId))
         }
       if (Object.keys(patch).length > 0) setPost(ed, withinWrite, ids, patch)
     },
