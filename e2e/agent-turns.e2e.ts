@@ -263,6 +263,10 @@ test('agents are found, signed in and installed; own servers are tried and forgo
   const { turnId } = await ask(files[0]!, 'Anybody?')
   expect(errorOf(await answered(files[0]!, turnId))).toBe("Claude Code isn't installed on this computer.")
 
+  // people are asked about what will run
+  const all = (await call('providers')) as ProviderInfo[]
+  expect(all.find(({ id }) => id === 'codex')!.install!.command).toContain('--prefix "$HOME/.local"')
+
   const own = join(home, '.local/bin')
   const curl = (script: string) => {
     writeFileSync(join(programs.bin, 'curl'), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
