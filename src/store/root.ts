@@ -150,6 +150,7 @@ export class LocalStore implements ServedStore {
     this.search = new SearchService({
       files: indexFilesOnDisk(join(parts.dirs.root, 'search'), parts.dirs.tmp),
       getMeta,
+      allFiles: () => parts.ws.files.values(),
       isShown: (file) => isFindable(parts.ws, file),
       log: parts.log,
       after,

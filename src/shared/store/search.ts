@@ -55,6 +55,8 @@ export interface SearchQuery {
 
 export interface SearchHit {
   doc: SearchDoc
+  /** What the file is called as a library, which an organisation's has a key of its own for. */
+  libraryKey: string
   /** 0 when the query had no vector. */
   score: number
   /** The name matched. */

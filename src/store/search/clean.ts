@@ -84,7 +84,7 @@ export function checkQuery(value: unknown): SearchQuery {
     sort,
     ...(kinds?.length ? { kinds } : {}),
     ...(fileKey === undefined ? {} : { fileKey: checkFileKey(fileKey) }),
-    ...(libraryKey === undefined ? {} : { libraryKey: checkFileKey(libraryKey) }),
+    ...(libraryKey === undefined ? {} : { libraryKey: textOf(libraryKey, LONGEST_ID, 'library key') }),
     ...(typeof text === 'string' ? { text } : {}),
     ...(clip === undefined ? {} : { clip: checkVector(clip, CLIP_DIM, 'clip') }),
     ...(textVec === undefined ? {} : { textVec: checkVector(textVec, TEXT_DIM, 'text') }),

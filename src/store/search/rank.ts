@@ -52,8 +52,13 @@ const byRelevance = (a: Found, b: Found) =>
 
 const byTime = (a: Found, b: Found) => b.entry.doc.modifiedAt - a.entry.doc.modifiedAt || b.score - a.score
 
-export async function rank(entries: Iterable<IndexEntry>, query: SearchQuery): Promise<SearchHit[]> {
-  const { kinds, fileKey, libraryKey, sort } = query
+/** `library`: the file of the one that is looked through. */
+export async function rank(
+  entries: Iterable<IndexEntry>,
+  query: SearchQuery,
+  library?: string,
+): Promise<Omit<SearchHit, 'libraryKey'>[]> {
+  const { kinds, fileKey, sort } = query
   const limit = Math.min(MAX_LIMIT, Math.max(1, Math.floor(query.limit ?? DEFAULT_LIMIT) || DEFAULT_LIMIT))
   const wanted = searchKey(query.text ?? '').trim()
   const words = wanted.split(/\s+/)
@@ -67,7 +72,7 @@ export async function rank(entries: Iterable<IndexEntry>, query: SearchQuery): P
     const isAsked =
       (!kinds || kinds.includes(doc.kind)) &&
       (!fileKey || doc.fileKey === fileKey) &&
-      (!libraryKey || (doc.fileKey === libraryKey && doc.kind !== 'frame'))
+      (!library || (doc.fileKey === library && doc.kind !== 'frame'))
     if (!isAsked) continue
     const tier = nameTier(entry.key, wanted, words)
     const likeness = score(entry)

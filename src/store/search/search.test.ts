@@ -109,6 +109,39 @@ test('nobody finds what is in trash, on a branch or of another account', async (
   expect(await found()).toEqual(['A'])
 })
 
+test('a library of an organisation is looked through by its own key, where a copy of it is here', async () => {
+  const { search, workspace, store } = await open()
+  const { fileKey } = await workspace.createFile({ name: 'Kit' })
+  store.ws.files.set(fileKey, { ...store.ws.getMeta(fileKey), space: { key: 'file-kit' } as never })
+  store.ws.account = 'ada'
+  await search.upsert([entry(fileKey, '1:1', { kind: 'component' }), entry(fileKey, '1:2')])
+  const inLibrary = async (libraryKey: string) =>
+    (await search.query({ sort: 'relevance', text: 'layer', libraryKey })).map((hit) => [
+      hit.libraryKey,
+      hit.doc.nodeId,
+    ])
+  expect(await inLibrary('file-kit')).toEqual([['file-kit', '1:1']])
+  expect(await inLibrary('file-other')).toEqual([])
+})
+
+test('pictures of an index that was cut short while it was in use come again', async () => {
+  const first = await open()
+  const { fileKey } = await first.workspace.createFile({ name: 'Plan' })
+  await first.search.upsert([entry(fileKey, '1:1'), entry(fileKey, '1:2')])
+  await first.store.shutdown()
+  const { search, indexOf, store, workspaceDir } = await open(first.workspaceDir)
+  const whole = await readFile(indexOf(fileKey))
+  expect(Object.keys(await search.versions(fileKey))).toHaveLength(2)
+  await writeFile(indexOf(fileKey), whole.subarray(0, -20))
+  await search.upsert([entry(fileKey, '1:3')])
+  await store.shutdown()
+  const again = await open(workspaceDir)
+  // an editor brings what has no version here
+  expect(await again.search.versions(fileKey)).toEqual({})
+  await again.search.upsert([entry(fileKey, '1:1')])
+  expect(await again.search.thumb(fileKey, '1:1')).toHaveLength('picture of 1:1'.length)
+})
+
 test('names come first, then likeness; a time orders only the most relevant', async () => {
   const { search, workspace } = await open()
   const { fileKey } = await workspace.createFile({ name: 'Plan' })

@@ -2,6 +2,7 @@ import {
   CLIP_DIM,
   type FileMeta,
   isFileKey,
+  libraryKeyOfFile,
   type SearchHit,
   type SearchRepository,
   StoreError,
@@ -21,6 +22,7 @@ import { rank } from './rank.ts'
 export interface SearchHost {
   files: IndexFiles
   getMeta(fileKey: string): FileMeta | null
+  allFiles(): Iterable<FileMeta>
   /** Whether whoever sits here may find what is in the file. */
   isShown(file: FileMeta): boolean
   log: Log
@@ -119,23 +121,32 @@ export class SearchService {
 
   async #query(asked: unknown): Promise<SearchHit[]> {
     const query = checkQuery(asked)
+    const library = query.libraryKey === undefined ? null : this.#fileOfLibrary(query.libraryKey)
+    // there may be no copy of it here
+    if (library === undefined) return []
     await this.#loadAll()
-    const only = query.fileKey ?? query.libraryKey
-    const names = new Map<string, string>()
+    const only = query.fileKey ?? library?.fileKey
+    const files = new Map<string, FileMeta>()
     const entries: IndexEntry[] = []
     for (const [fileKey, index] of only ? [[only, this.#held.get(only)] as const] : this.#held) {
       const file = this.#host.getMeta(fileKey)
       if (!file) this.#forget(fileKey)
       else if (index && this.#host.isShown(file)) {
-        names.set(fileKey, file.name)
+        files.set(fileKey, file)
         for (const entry of index.values()) entries.push(entry)
       }
     }
-    const hits = await rank(entries, query)
+    const hits = await rank(entries, query, library?.fileKey)
     return hits.map((hit) => {
-      const fileName = names.get(hit.doc.fileKey)!
-      return hit.doc.fileName === fileName ? hit : { ...hit, doc: { ...hit.doc, fileName } }
+      const file = files.get(hit.doc.fileKey)!
+      return { ...hit, libraryKey: libraryKeyOfFile(file), doc: { ...hit.doc, fileName: file.name } }
     })
+  }
+
+  #fileOfLibrary(key: string): FileMeta | undefined {
+    for (const file of this.#host.allFiles())
+      if (libraryKeyOfFile(file) === key && this.#host.isShown(file)) return file
+    return undefined
   }
 
   async #thumb(fileKey: string, nodeId: string): Promise<Uint8Array | null> {
@@ -144,7 +155,10 @@ export class SearchService {
     return this.#queue.run(async () => {
       const thumb = (await this.#load(fileKey))?.get(nodeId)?.thumb
       if (!thumb || thumb instanceof Uint8Array) return thumb ?? null
-      return this.#host.files.part(nameOf(fileKey), thumb.at, thumb.length).catch(() => null)
+      const bytes = await this.#host.files.part(nameOf(fileKey), thumb.at, thumb.length).catch(() => null)
+      if (bytes?.length === thumb.length) return bytes
+      this.#held.delete(fileKey)
+      return null
     })
   }
 
@@ -222,10 +236,11 @@ export class SearchService {
     if (!index) return
     const { files } = this.#host
     const entries = [...index.values()]
-    const hasPlaces = entries.some(({ thumb }) => !(thumb instanceof Uint8Array))
-    const old = hasPlaces ? await files.read(nameOf(fileKey)).catch(() => null) : null
-    // somebody deleted it: the next pass of an editor begins anew
-    if (hasPlaces && !old) return void this.#held.delete(fileKey)
+    const ends = entries.map(({ thumb }) => (thumb instanceof Uint8Array ? 0 : thumb.at + thumb.length))
+    const end = ends.reduce((last, each) => Math.max(last, each), 0)
+    const old = end > 0 ? await files.read(nameOf(fileKey)).catch(() => null) : null
+    // somebody deleted it, or a part of it: the next pass of an editor begins anew
+    if (end > (old?.length ?? 0)) return void this.#held.delete(fileKey)
     const { bytes, places } = await encodeIndex(fileKey, entries, old)
     await files.write(nameOf(fileKey), bytes)
     for (const [entry, thumb] of places) index.set(entry.doc.nodeId, { ...entry, thumb })

@@ -166,6 +166,12 @@ test('what the store refused, or a broken design, keeps nothing else from being 
   expect([...stored.keys()]).toEqual(['b'])
   state.on = false
   expect(await indexer.runNow()).toMatchObject({ skipped: 'disabled' })
+  // switched on again, the open file is found though nothing in it changes
+  stored.clear()
+  state.on = true
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect([...stored.keys()]).toEqual(['b'])
+  indexer.stop()
 })
 
 test('what a store forgot when it was killed comes again by itself', async () => {

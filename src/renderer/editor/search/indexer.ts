@@ -131,7 +131,7 @@ export class SearchIndexer {
   async #pass(): Promise<IndexPassResult> {
     const { source, repo, embedder, enabled, rest } = this.#parts
     const result: IndexPassResult = { indexed: 0, removed: 0, left: 0 }
-    if (!(await enabled())) return { ...result, skipped: 'disabled' }
+    if (!(await enabled())) return this.#off(result)
     const models = await embedder()
     const stored = await repo.versions(source.fileKey)
     await rest()
@@ -167,7 +167,7 @@ export class SearchIndexer {
       else if (made) entries.push(made)
     }
     // somebody may have turned it off meanwhile, which empties the index
-    if (entries.length > 0 && !(await enabled())) return { ...result, skipped: 'disabled' }
+    if (entries.length > 0 && !(await enabled())) return this.#off(result)
     if (entries.length > 0) await repo.upsert(entries)
     // not before: what the store refused would never be found
     for (const { doc } of entries) this.#settled(doc.nodeId, doc.version)
@@ -181,6 +181,12 @@ export class SearchIndexer {
       else if (result.indexed > 0) this.#schedule(QUIET_MS)
     }
     return waiting > 0 && entries.length === 0 ? { ...result, skipped: 'busy' } : result
+  }
+
+  /** No page hears of the switch: it is looked at again. */
+  #off(result: IndexPassResult): IndexPassResult {
+    this.#schedule(QUIET_MS)
+    return { ...result, skipped: 'disabled' }
   }
 
   #settled(nodeId: string, version: string | undefined) {

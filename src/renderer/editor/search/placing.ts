@@ -13,7 +13,10 @@ import { engineDocumentOf, tableOf } from '../load/table.ts'
 import { documentSide } from '../sides/side.ts'
 
 /** Answers the new layer; null when there is no place for it, or nothing to bring. Fails with a sentence. */
-export async function insertHit(ed: EditorController, { doc }: SearchHit): Promise<string | null> {
+export async function insertHit(
+  ed: EditorController,
+  { doc, libraryKey }: SearchHit,
+): Promise<string | null> {
   const { fileKey, nodeId, pageId, kind } = doc
   const isHere = fileKey === ed.source.fileKey
   if (kind !== 'frame') {
@@ -22,9 +25,10 @@ export async function insertHit(ed: EditorController, { doc }: SearchHit): Promi
       return target ? insertInstance(ed, target) : null
     }
     const libraries = librariesOf(ed)
-    const manifest = libraries.get().enabled.includes(fileKey) ? await libraries.manifest(fileKey) : null
+    const isEnabled = libraries.get().enabled.includes(libraryKey)
+    const manifest = isEnabled ? await libraries.manifest(libraryKey) : null
     const asset = manifest?.assets.find(({ guid, dependencyOnly }) => guid === nodeId && !dependencyOnly)
-    if (asset) return insertLibraryComponent(ed, fileKey, asset)
+    if (asset) return insertLibraryComponent(ed, libraryKey, asset)
   }
   const bytes = isHere
     ? ed.engine.encodeSelectionKiwi({ refs: [nodeId] })

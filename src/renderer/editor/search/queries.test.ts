@@ -13,7 +13,7 @@ const embedder: Embedder = {
 }
 const image = { width: 1, height: 1, pixels: new Uint8ClampedArray(4) }
 const hit = (nodeId: string, exact = false) =>
-  ({ doc: { fileKey: 'f', nodeId, name: nodeId }, score: 1, exact }) as SearchHit
+  ({ doc: { fileKey: 'f', nodeId, name: nodeId }, libraryKey: 'f', score: 1, exact }) as SearchHit
 
 function index(...hits: SearchHit[]) {
   const query = vi.fn(async (_query: SearchQuery) => hits)
@@ -41,7 +41,7 @@ test('a question is words, or a picture alone', async () => {
 
 test('similar components are neither listed already nor found by their names', async () => {
   const repo = index(hit('a'), hit('b', true), hit('c'))
-  const listed = [{ fileKey: 'f', nodeId: 'a' }]
+  const listed = [{ libraryKey: 'f', nodeId: 'a' }]
   expect(await similarComponents(repo, 'button', listed, null, embedder)).toEqual([hit('c')])
   expect(repo.asked()).toMatchObject({ kinds: ['component', 'componentSet'], limit: 13 })
   expect(await similarComponents(repo, 'button', listed, null, null)).toEqual([])

@@ -8,10 +8,10 @@ const SIMILAR_LIMIT = 12
 const TYPING_MS = 250
 
 export interface ListedAsset {
-  fileKey: string
+  libraryKey: string
   nodeId: string
 }
-const keyOf = ({ fileKey, nodeId }: ListedAsset) => `${fileKey}/${nodeId}`
+const keyOf = ({ libraryKey, nodeId }: ListedAsset) => `${libraryKey}/${nodeId}`
 
 /** Components that mean the same as the words, without those that are listed or bear the name. */
 export async function similarComponents(
@@ -33,7 +33,8 @@ export async function similarComponents(
     },
     embedder,
   )
-  return hits.filter(({ doc, exact }) => !exact && !known.has(keyOf(doc))).slice(0, SIMILAR_LIMIT)
+  const isKnown = ({ libraryKey, doc }: SearchHit) => known.has(keyOf({ libraryKey, nodeId: doc.nodeId }))
+  return hits.filter((hit) => !hit.exact && !isKnown(hit)).slice(0, SIMILAR_LIMIT)
 }
 
 const NONE: SearchHit[] = []

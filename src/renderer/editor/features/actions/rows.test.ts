@@ -56,6 +56,16 @@ test('commands are found by parts of words, slips of the finger and other names'
   expect(whole! - other!).toBeGreaterThan(0.3)
 })
 
+test.each([
+  ['Rename duplicated layers', 'Rename layers'],
+  // of two that fit as well, the one without AI
+  ['Rename layers', 'Rename layers'],
+])('beside “%s” AI’s “%s” has its place', (other, own) => {
+  const both = [item('ai.rename-layers', own, 'AI'), item('x', other, 'Preferences')]
+  const [first] = actionRows(both, 'rename lay', [], () => true, { frecency: NEVER })
+  expect(first!.ai).toBe(other !== own)
+})
+
 test('in Turkish both languages find a command, with or without marks', () => {
   setLocale('tr')
   const [found] = rows('otomatik yer')

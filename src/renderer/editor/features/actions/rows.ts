@@ -39,9 +39,9 @@ const popularity = (id: string): number => {
   return at < 0 ? 0 : POPULAR.length - at
 }
 
-/** An action that can't run now comes after one that can, unless it fits much better. */
+/** An action that can't run now comes after one that can, unless it fits much better; AI's after what fits as well. */
 const rankScore = (match: number, enabled: boolean, frecency: number, ai: boolean): number =>
-  match + (enabled ? 0.2 : 0) + 0.3 * frecency - (ai ? 0.02 : 0)
+  match + (enabled ? 0.2 : 0) + 0.3 * frecency - (ai ? 0.002 : 0)
 
 const toolIcon = (id: string) => TOOLS[id.replace(/^tool\./, '') as keyof typeof TOOLS]?.icon
 

@@ -267,11 +267,11 @@ function Found({ sources, query, within }: { sources: readonly Source[]; query: 
       }),
     [sources, query],
   )
-  const own = ed.source.fileKey ?? ''
+  const own = ed.source.libraries?.libraryKey ?? ed.source.fileKey ?? ''
   const listed = useMemo(
     () =>
       found.flatMap(({ library, hits }) =>
-        hits.map(({ id, remote }) => ({ fileKey: library || own, nodeId: remote?.guid ?? id })),
+        hits.map(({ id, remote }) => ({ libraryKey: library || own, nodeId: remote?.guid ?? id })),
       ),
     [found, own],
   )
