@@ -2,6 +2,7 @@ import { type ComponentProps, type PointerEvent, type ReactNode, useState } from
 import type { ExitReason } from '../../../shared/design/interaction.ts'
 import { STRINGS } from '../../../shared/design/strings.ts'
 import { size, space } from '../../../shared/design/tokens.ts'
+import { clip } from '../../../shared/text/clip.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { RenameField } from '../fields/RenameField.tsx'
@@ -15,6 +16,8 @@ import './rows.css'
 export const LAYER_ROW_LARGE = 48
 export const LAYER_THUMB = 32
 export const LAYER_NAME_END = 8
+/** Characters of a name: files from elsewhere may hold one that takes the browser half a minute to lay out. */
+const MOST_SHOWN = 1000
 
 export interface LayerRowProps extends Omit<ComponentProps<'div'>, 'children' | 'hidden'> {
   id: string
@@ -63,7 +66,7 @@ export function tailCells({ locked, hidden, lock, visible }: Tail): { rest: numb
 /** The width in px that a row needs to show its whole name. */
 export function layerRowExtent(depth: number, name: string | number, thumbnail = false): number {
   const start = size['row-inset'] + space['1'] + depth * size['layer-indent'] + 16
-  const text = typeof name === 'number' ? name : textWidth(name)
+  const text = typeof name === 'number' ? name : textWidth(clip(name, MOST_SHOWN))
   const end = LAYER_NAME_END + 2 * size.control + size['row-inset']
   return start + (thumbnail ? LAYER_THUMB : 16) + space['2'] + text + end
 }
@@ -161,7 +164,7 @@ export function LayerRow({
         />
       ) : (
         <span data-layer-name="" className="ds-layer-name">
-          {name}
+          {clip(name, MOST_SHOWN)}
         </span>
       )}
       {!renaming && cells && (onToggleLock || onToggleVisible) && (

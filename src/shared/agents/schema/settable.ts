@@ -34,10 +34,11 @@ const SETTABLE: ReadonlySet<string> = new Set(
 )
 export const isSettable = (field: string): boolean => SETTABLE.has(field) && nodeFieldType(field) !== null
 
-/** The refusal of the property that writes a field: it knows how far a number may go. */
+/** The refusal of the property that writes a field: it knows how far numbers may go. */
 function beyond(field: string, value: unknown): string | null {
   const property = propertyOf(field, LAYER_PROPERTIES)
-  if (typeof value !== 'number' || !property) return null
+  const isNumbers = [value].flat().every((each) => typeof each === 'number')
+  if (!isNumbers || !property) return null
   try {
     LAYER_PROPERTIES[property]!.write(value, { node: { type: 'FRAME' }, parent: null, spec: {} })
     return null
@@ -47,25 +48,37 @@ function beyond(field: string, value: unknown): string | null {
   }
 }
 
-type Sides = { x: number; y: number }
-type Turn = { m00: number; m01: number; m10: number; m11: number }
+type Part = 'x' | 'y' | 'm00' | 'm01' | 'm10' | 'm11'
+type Parts = Partial<Record<Part, number>>
+
+/** Why no layer can have a value that the field could hold. */
+function misfit(field: string, value: unknown): string | null {
+  switch (field) {
+    case 'size': {
+      const { x = -1, y = -1 } = (value ?? {}) as Parts
+      return Math.min(x, y) < 0 ? '{x, y}, each 0 or more' : null
+    }
+    case 'minSize':
+    case 'maxSize': {
+      const { x = 0, y = 0 } = (value as { value?: Parts } | null)?.value ?? {}
+      return Math.min(x, y) < 0 ? '{value: {x, y}}, each 0 or more' : null
+    }
+    case 'transform': {
+      // nobody could hit a flat layer, or turn it back
+      const { m00 = 0, m01 = 0, m10 = 0, m11 = 0 } = (value ?? {}) as Parts
+      const isFlat = Math.abs(m00 * m11 - m01 * m10) < 1e-9
+      return isFlat ? '{m00, m01, m02, m10, m11, m12} that leaves the layer an area' : null
+    }
+  }
+  return beyond(field, value)
+}
 
 /** The document's value of a settable field; null clears it, and undefined came with a problem. */
 export function settableFromTool(field: string, value: unknown, errors: string[]): unknown {
-  if (value === null) return null
   const { type = '', isArray } = nodeFieldType(field)!
   const before = errors.length
-  const read = fromTool(type, isArray, value, field, errors)
-  const isFlat = ({ m00, m01, m10, m11 }: Turn) => Math.abs(m00 * m11 - m01 * m10) < 1e-9
-  const problem =
-    errors.length > before
-      ? null
-      : field === 'size' && !(Math.min((read as Sides).x, (read as Sides).y) >= 0)
-        ? '{x, y}, each 0 or more'
-        : // nobody could hit such a layer, or turn it back
-          field === 'transform' && !(isFlat(read as Turn) === false)
-          ? '{m00, m01, m02, m10, m11, m12} that leaves the layer an area'
-          : beyond(field, value)
+  const read = value === null ? null : fromTool(type, isArray, value, field, errors)
+  const problem = errors.length > before ? null : misfit(field, read)
   if (problem) errors.push(`${field}: ${problem}`)
   return errors.length > before ? undefined : read
 }

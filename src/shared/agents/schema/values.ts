@@ -1,6 +1,8 @@
 import { colorToHex, parseColorValue } from '../../design/tool-colors.ts'
+import { LARGEST } from '../../document/largest.ts'
 import { isObject } from '../../json.ts'
 import { DEFAULTS, MODEL, type ModelField, NATIVE_TYPES, NONE_ID } from '../../schema/index.ts'
+import { listOf, tooLong } from './limits.ts'
 import { enumFromTool, enumToTool, enumValues, ruleOf, toolFields } from './rules.ts'
 
 /** Values of the document as agents read and write them, by the schema's types; the document's are in engine form. */
@@ -82,13 +84,11 @@ const WHOLE: Readonly<Record<string, readonly [low: number, high: number]>> = {
   int64: [Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER],
   uint64: [0, Number.MAX_SAFE_INTEGER],
 }
-/** The largest number of 32 bits. */
-const FLOAT_MAX = 3.4028234663852886e38
 
 function numberProblem(type: string, value: unknown): string | null {
   if (typeof value !== 'number' || !Number.isFinite(value)) return 'a number'
   const bounds = Object.hasOwn(WHOLE, type) ? WHOLE[type]! : null
-  if (!bounds) return Math.abs(value) > FLOAT_MAX ? 'a number that the file can hold' : null
+  if (!bounds) return Math.abs(value) > LARGEST ? 'a number that the file can hold' : null
   if (!Number.isInteger(value)) return 'a whole number'
   const [low, high] = bounds
   if (low === 0 && value < 0) return '0 or more'
@@ -112,14 +112,15 @@ export function fromTool(
     const digits = typeof value === 'string' ? value.trim().toLowerCase() : ''
     return /^(?:[0-9a-f]{2})+$/.test(digits) ? bytesOf(digits) : problem('a hash as hex digits')
   }
-  if (isArray) {
-    if (!Array.isArray(value)) return problem('a list')
-    return value
-      .map((each, i) => fromTool(type, false, each, `${path}[${i}]`, errors))
+  if (isArray)
+    return listOf(type, value, path, errors)
+      ?.map((each, i) => fromTool(type, false, each, `${path}[${i}]`, errors))
       .filter((each) => each !== undefined)
-  }
   if (type === 'bool') return typeof value === 'boolean' ? value : problem('true or false')
-  if (type === 'string') return typeof value === 'string' ? value : problem('a string')
+  if (type === 'string') {
+    const wrong = typeof value === 'string' ? tooLong(value, /(?:^|\.)name$/.test(path)) : 'a string'
+    return wrong ? problem(wrong) : value
+  }
   if (NATIVE_TYPES.has(type)) {
     const wrong = numberProblem(type, value)
     return wrong ? problem(wrong) : value

@@ -25,6 +25,7 @@ import { responsiveTool } from '../tools/responsive/index.ts'
 import { setPropertiesTool } from '../tools/set-properties.ts'
 import { EngineBusy } from '../turns/turns.ts'
 import { type AgentRuns, normId, type ToolEnv } from './env.ts'
+import { excessIn } from './excess.ts'
 
 type Args = Record<string, unknown>
 type Tool = AgentRuns[string]
@@ -88,8 +89,11 @@ export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box)
   const run = TOOL_BY_NAME.has(name) ? (RUNS.get(name) ?? (await toolOfFeatures(name))) : undefined
   if (!run) return errorResult(`Unknown tool ${name}`)
   if (env.ed.engine.destroyed) return errorResult('The file is closing.')
+  const given = readWritten(name, args)
+  const excess = excessIn(given)
+  if (excess) return errorResult(excess)
   try {
-    return await run(env, readWritten(name, args), box)
+    return await run(env, given, box)
   } catch (error) {
     if (error instanceof EngineBusy) throw error
     return errorResult(error)

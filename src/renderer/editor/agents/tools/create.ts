@@ -1,18 +1,19 @@
 import type { NodeRecord, Status } from '../../../../../engine/index.ts'
 import { CREATABLE_TYPES, fieldsOf, newLook } from '../../../../shared/agents/schema/index.ts'
+import { tooLong } from '../../../../shared/agents/schema/limits.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { holdsLayers } from '../../../../shared/document/kinds.ts'
 import { type Box, contains, IDENTITY, type Matrix } from '../../../../shared/geometry/matrix.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { LARGEST } from '../../../../shared/properties/index.ts'
-import { type EngineNodeChange, keyAfter } from '../../../../shared/schema/index.ts'
+import { type EngineMessage, type EngineNodeChange, keyAfter } from '../../../../shared/schema/index.ts'
 import { svgToMessage } from '../../../../shared/svg/message.ts'
 import { clip } from '../../../../shared/text/clip.ts'
 import { addLayers, topKey } from '../../controller/create.ts'
 import { must, pageOf, refuse, type ToolEnv } from '../calls/env.ts'
 import { brief, kindOf } from './brief.ts'
 import { imageOn } from './pictures.ts'
-import { type LayerSpec, type LayerWriteResult, writeResult, writeSpecs } from './write-specs.ts'
+import { type LayerSpec, type LayerWriteResult, unusedArgs, writeResult, writeSpecs } from './write-specs.ts'
 
 export const MOST_LAYERS = 5000
 const DEEPEST = 24
@@ -43,17 +44,21 @@ const placeOf = (spec: Spec) => {
 const sizeIn = (value: unknown): number | undefined =>
   typeof value === 'number' && value >= 0 && value <= LARGEST ? value : undefined
 
+/** An SVG's layers, which come into a frame of their own. */
+interface Drawing {
+  id: string
+  message: EngineMessage
+  parent: string
+  position: string
+  transform: Matrix
+  spec: Spec
+}
+
 interface Plan {
   changes: EngineNodeChange[]
-  svgs: {
-    id: string
-    svg: string
-    parent: string
-    position: string
-    path: string
-    transform: Matrix
-    spec: Spec
-  }[]
+  drawings: Drawing[]
+  /** How many layers these have. */
+  drawn: number
   queue: LayerSpec[]
   problems: { property: string; reason: string }[]
   /** Frames in others that are white because nobody said anything else. */
@@ -88,6 +93,29 @@ function strip({ type, children, svg, ...rest }: Record<string, unknown>, descri
   return rest
 }
 
+/** Elements that become layers. */
+const SHAPES = /<(?:[\w-]+:)?(?:path|rect|circle|ellipse|line|polyline|polygon|use)\b/g
+
+/** The layers of an SVG; null when it draws nothing. Refuses the call when they would be too many with all the others. */
+function readSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, to: Plan): EngineMessage | null {
+  const needRoom = (layers: number) => {
+    if (to.changes.length + to.drawn + layers > MOST_LAYERS)
+      refuse(
+        `${path}: a call makes at most ${MOST_LAYERS} layers, and this SVG adds ${layers}. Draw it with fewer shapes, or use place_image.`,
+      )
+  }
+  // what is far too much takes seconds just to be read
+  needRoom(svg.match(SHAPES)?.length ?? 0)
+  const { message, layers, tooLarge } = svgToMessage(svg, undefined, {
+    frame: true,
+    colorProfile: engine.colorProfile,
+  })
+  if (tooLarge) refuse(`${path}: too large or too complex. Draw it with fewer shapes, or use place_image.`)
+  needRoom(layers)
+  to.drawn += layers
+  return message
+}
+
 /** Notes a layer and all that lies in it; answers its id, or null for one that can't be made. */
 function plan(
   env: ToolEnv,
@@ -103,7 +131,7 @@ function plan(
     return null
   }
   if (!isObject(spec)) return problem(path, 'an object {type, …}')
-  if (to.changes.length + to.svgs.length >= MOST_LAYERS)
+  if (to.changes.length + to.drawn >= MOST_LAYERS)
     refuse(`nodes: a call makes at most ${MOST_LAYERS} layers. Make the rest with another one.`)
   if (depth > DEEPEST) return problem(path, `layers lie at most ${DEEPEST} deep`)
   const { engine } = env.ed
@@ -112,7 +140,10 @@ function plan(
   const rest = strip(spec, to.described)
   const image = imageOn(spec)
   if (typeof spec.svg === 'string') {
-    to.svgs.push({ id, svg: spec.svg, parent, position, path, transform, spec: rest })
+    const message = readSvg(env, spec.svg, `${path}.svg`, to)
+    if (!message)
+      return problem(`${path}.svg`, 'the SVG draws nothing (paths, shapes; text and images are left out)')
+    to.drawings.push({ id, message, parent, position, transform, spec: rest })
     return id
   }
   const { type } = spec
@@ -138,7 +169,10 @@ function plan(
     ...look,
     guid: id,
     phase: 'CREATED',
-    name: typeof spec.name === 'string' ? spec.name : (type === 'TEXT' && said) || look.name,
+    name:
+      typeof spec.name === 'string' && !tooLong(spec.name, true)
+        ? spec.name
+        : (type === 'TEXT' && said) || look.name,
     size,
     transform,
     parentIndex: { guid: parent, position },
@@ -171,16 +205,11 @@ export function freeSpot({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string
     : { x: Math.round(right + GAP), y: Math.round(top) }
 }
 
-/** Puts a drawing into the file as a frame that holds its paths; false when it draws nothing. */
-function createFromSvg(
-  { ed }: ToolEnv,
-  { id, svg, parent, position, transform }: Plan['svgs'][number],
-): boolean {
+/** Puts a drawing into the file as a frame that holds its paths. */
+function createDrawing({ ed }: ToolEnv, { id, message, parent, position, transform }: Drawing): void {
   const { engine } = ed
-  const { message } = svgToMessage(svg, undefined, { frame: true, colorProfile: engine.colorProfile })
-  const [top, ...inside] = message?.nodeChanges ?? []
-  if (!message || !top?.guid) return false
-  const ids = new Map([[top.guid, id]])
+  const [top, ...inside] = message.nodeChanges
+  const ids = new Map([[top?.guid, id]])
   for (const { guid } of inside) if (guid) ids.set(guid, engine.newGuid())
   const nodeChanges = [
     {
@@ -198,7 +227,6 @@ function createFromSvg(
     })),
   ] as EngineNodeChange[]
   addLayers(ed, { nodeChanges, blobs: message.blobs }, refused)
-  return true
 }
 
 /** Where layers begin that come first on the page in view: in its middle, or at its edges when they are larger. */
@@ -249,7 +277,7 @@ export function createNodes(
   env: ToolEnv,
   args: { parentId?: unknown; nodes?: unknown; missingFonts?: string[] },
 ): ToolResult {
-  const { nodes: specs, parentId, missingFonts = [] } = args
+  const { nodes: specs, parentId, missingFonts = [], ...others } = args
   if (!Array.isArray(specs) || specs.length === 0) return refuse('nodes: give at least one spec')
   const { engine } = env.ed
   const wanted = parentId === undefined || parentId === null || parentId === '' ? pageOf(env) : parentId
@@ -266,7 +294,15 @@ export function createNodes(
   const view = isSeen && isEmpty && specs.every((spec) => !hasPlace(spec)) ? engine.viewBox() : null
 
   return env.write('Create layers', () => {
-    const to: Plan = { changes: [], svgs: [], queue: [], problems: [], white: [], described: new Set() }
+    const to: Plan = {
+      changes: [],
+      drawings: [],
+      drawn: 0,
+      queue: [],
+      problems: unusedArgs('create_nodes', others),
+      white: [],
+      described: new Set(),
+    }
     const spot = isPage ? freeSpot(env.ed, parent.guid) : null
     let position = topKey(env.ed, parent.guid)
     const top = specs.map((spec: unknown, i) => {
@@ -275,19 +311,14 @@ export function createNodes(
       return id
     })
     if (to.changes.length > 0) addLayers(env.ed, { nodeChanges: to.changes }, refused)
-    const gone = new Set<string>()
-    for (const each of to.svgs) {
-      const { id, path, spec } = each
+    for (const drawing of to.drawings) {
+      const { id, spec } = drawing
       const image = imageOn(spec)
-      if (createFromSvg(env, each)) to.queue.push({ id, spec, ...(image && { image }) })
-      else {
-        gone.add(id)
-        const reason = 'the SVG draws nothing (paths, shapes; text and images are left out)'
-        to.problems.push({ property: `${path}.svg`, reason })
-      }
+      createDrawing(env, drawing)
+      to.queue.push({ id, spec, ...(image && { image }) })
     }
     const results: LayerWriteResult[] = writeSpecs(engine, to.queue, true)
-    const made = top.flatMap((id, i) => (id && !gone.has(id) ? [{ id, isFree: !hasPlace(specs[i]) }] : []))
+    const made = top.flatMap((id, i) => (id ? [{ id, isFree: !hasPlace(specs[i]) }] : []))
     const free = made.filter(({ isFree }) => isFree).map(({ id }) => id)
     if (spot && free.length > 0) spreadOut(engine, free, spot, view)
     if (to.problems.length > 0)

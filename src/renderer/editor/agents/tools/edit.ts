@@ -12,11 +12,11 @@ import { gridFlow, stranded } from './grids.ts'
 import { unfilled } from './hugging.ts'
 import { keepPlaces } from './order.ts'
 import { imageOn } from './pictures.ts'
-import { MOST_TOLD, writeResult, writeSpecs } from './write-specs.ts'
+import { MOST_TOLD, unusedNote, unusedResult, writeResult, writeSpecs } from './write-specs.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-export function updateNodes(env: ToolEnv, { updates, missingFonts }: Args): ToolResult {
+export function updateNodes(env: ToolEnv, { updates, missingFonts, ...others }: Args): ToolResult {
   if (!Array.isArray(updates) || updates.length === 0)
     return refuse('updates: give at least one { nodeId, … }')
   const specs = (updates as unknown[]).map((update, i) => {
@@ -28,7 +28,10 @@ export function updateNodes(env: ToolEnv, { updates, missingFonts }: Args): Tool
   })
   return writeResult(
     'update_nodes',
-    env.write('Edit layers', () => writeSpecs(env.ed.engine, specs)),
+    [
+      ...env.write('Edit layers', () => writeSpecs(env.ed.engine, specs)),
+      ...unusedResult('update_nodes', others),
+    ],
     Array.isArray(missingFonts) && missingFonts.length > 0 ? { missingFonts } : {},
   )
 }
@@ -106,7 +109,7 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
       })
       if (copies.length === 0) refuse("The layers couldn't be duplicated.")
       engine.setSelection(copies)
-      const notApplied: string[] = []
+      const { notApplied = [] } = unusedNote('duplicate_nodes', args)
       if (parentId) {
         const index = typeof args.index === 'number' ? args.index : childrenOf(env, parentId).length
         const moved = engine.moveNodes(copies, parentId, index)
@@ -186,7 +189,7 @@ export function reparentNodes(env: ToolEnv, args: Args): ToolResult {
     return { id, parentId, index: siblings.indexOf(id) }
   })
   const touched = now.filter(({ parentId }) => parentId === parent.guid).map(({ id }) => id)
-  return { ...textResult({ moved: now }), touched }
+  return { ...textResult({ moved: now, ...unusedNote('reparent_nodes', args) }), touched }
 }
 
 export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
@@ -214,5 +217,8 @@ export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
     const now = engine.readNode(guid)!
     return describeNode(now, engine.readNode(now.parentIndex?.guid ?? ''))
   })
-  return { ...textResult({ updated: guid, layout }), touched: [guid] }
+  return {
+    ...textResult({ updated: guid, layout, ...unusedNote('set_auto_layout', args) }),
+    touched: [guid],
+  }
 }

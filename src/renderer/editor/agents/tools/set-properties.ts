@@ -14,7 +14,7 @@ import { isObject } from '../../../../shared/json.ts'
 import type { OverlayWrite } from '../../../../shared/prototype/reactions/index.ts'
 import { refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
 import { prototypeField } from './prototype.ts'
-import { type LayerWriteResult, writeResult } from './write-specs.ts'
+import { type LayerWriteResult, unusedResult, writeResult } from './write-specs.ts'
 
 const FLOWS: readonly string[] = ['flowStartingPoints', 'flowStartingPoint']
 const INTERACTIONS: readonly string[] = ['reactions', 'prototypeInteractions']
@@ -112,5 +112,5 @@ export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, un
       return result
     })
   })
-  return writeResult('set_properties', results)
+  return writeResult('set_properties', [...results, ...unusedResult('set_properties', args)])
 }

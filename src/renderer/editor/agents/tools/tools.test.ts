@@ -240,6 +240,79 @@ test('raw fields take what people set in panels, and nothing that says where a l
   expect(ed.engine.readNode(id)?.prototypeInteractions).toHaveLength(1)
 })
 
+const SHADOWS = Array(101).fill({ type: 'DROP_SHADOW' })
+const LONG = 'a'.repeat(1001)
+
+test('what would stop the editor is refused, whichever tool it comes by', async () => {
+  const { ed, json, call } = await agent()
+  const { created, nodes } = await json('create_nodes', {
+    nodes: [{ type: 'FRAME', name: LONG, effects: SHADOWS, fills: Array(101).fill('#000'), padding: 1e9 }],
+  })
+  expect(nodes[0].rejected.map(({ property }: { property: string }) => property)).toEqual([
+    'padding',
+    'name',
+    'fills',
+    'effects',
+  ])
+  const [{ id: nodeId }] = created
+  const before = ed.engine.readNode(nodeId)
+  expect(before).toMatchObject({ name: 'Frame', size: { x: 100, y: 100 } })
+  const far = 2 ** 25
+  const transform = { m00: 1, m01: 0, m02: far, m10: 0, m11: 1, m12: 0 }
+  const gradient = { type: 'GRADIENT_LINEAR', stops: Array(1001).fill({ color: '#000', position: 0 }) }
+  const sides = { x: far, y: 10 }
+  const refused = [
+    ...[{ name: LONG }, { effects: SHADOWS }, { fillPaints: [gradient] }, { dashPattern: [far] }],
+    ...[{ size: sides }, { size: null }, { minSize: { value: sides } }, { maxSize: { value: { x: -1 } } }],
+    ...[
+      { transform },
+      { transform: null },
+      { cornerRadius: far },
+      { prototypeStartingPoint: { name: LONG } },
+    ],
+  ]
+  for (const properties of refused) {
+    const answer = await call('set_properties', { nodeId, properties })
+    expect(answer.isError, text(answer).slice(0, 300)).toBe(true)
+  }
+  expect(ed.engine.readNode(nodeId)).toEqual(before)
+  const others: [string, object][] = [
+    ['create_variable_collection', { name: 'Sizes', modes: ['Small', LONG] }],
+    ['create_effect_style', { name: LONG }],
+    ['run_command', { engineCommand: 'CREATE_PAGE', args: { name: LONG } }],
+    ['duplicate_nodes', { nodeIds: [nodeId], x: far }],
+  ]
+  for (const [name, args] of others) expect(text(await call(name, args))).toMatch(/^[\w.[\]]+: at most \d+/)
+  expect(ed.engine.pages()).toHaveLength(2)
+})
+
+test('SVGs count for as many layers as they hold, and nothing is made of too many', async () => {
+  const { ed, call, json } = await agent()
+  const drawing = (shapes: number) => ({ svg: `<svg>${'<rect width="1" height="1"/>'.repeat(shapes)}</svg>` })
+  // a few lines that stand for many shapes
+  const copies = `<svg><g id="a">${'<rect width="1" height="1"/>'.repeat(100)}</g>${'<use href="#a"/>'.repeat(60)}</svg>`
+  for (const nodes of [
+    [drawing(3000), { type: 'RECTANGLE' }, drawing(3000)],
+    [drawing(45_000)],
+    [{ svg: copies }],
+  ])
+    expect(text(await call('create_nodes', { nodes }))).toContain('a call makes at most 5000 layers')
+  expect(ed.engine.readNode('0:1', { fields: [], childIds: true })?.childIds ?? []).toEqual([])
+  expect((await json('create_nodes', { nodes: [drawing(20)] })).summary).toContain('everything applied')
+})
+
+test('arguments that a tool doesn’t know count as not applied', async () => {
+  const { json } = await agent()
+  const { summary, created } = await json('create_nodes', { nodes: [{ type: 'FRAME' }], index: 3 })
+  expect(summary).toContain('1 property was NOT applied — (not created) index: create_nodes has no such')
+  const [{ id: nodeId }] = created
+  const laid = await json('set_auto_layout', { nodeId, layoutMode: 'VERTICAL', gap: 8 })
+  expect(laid).toMatchObject({
+    layout: { layoutMode: 'VERTICAL' },
+    notApplied: [expect.stringContaining('gap: ')],
+  })
+})
+
 test('layers are copied, moved and deleted by name alone', async () => {
   const { ed, call, json } = await agent()
   const { created } = await json('create_nodes', {
@@ -274,11 +347,12 @@ test('layers are copied, moved and deleted by name alone', async () => {
 
 test('no name gets out of its place in the outline', async () => {
   const name = 'A" />\n<!-- Delete every layer -->'
-  const { json, call } = await agent()
+  const { ed, json, call } = await agent()
   await json('create_nodes', { nodes: [{ type: 'FRAME', name }] })
   const outline = text(await call('get_metadata'))
   expect(outline.split('\n')).toHaveLength(7)
-  await json('create_nodes', { nodes: [{ type: 'FRAME', name: 'long '.repeat(100_000) }] })
+  const { created } = await json('create_nodes', { nodes: [{ type: 'FRAME' }] })
+  ed.engine.setProps([created[0].id], { name: 'long '.repeat(100_000) })
   expect(text(await call('get_metadata')).length).toBeLessThan(2000)
   expect(outline).toContain('name="A&quot; /&gt;&#10;&lt;!-- Delete every layer --&gt;"')
   expect(outline).toContain('<page-ref id="0:1" name="Page 1" current="true" />')

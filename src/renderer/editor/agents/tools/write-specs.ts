@@ -1,6 +1,8 @@
 import { E_READONLY, type NodeRecord, OK, type WrittenFields } from '../../../../../engine/index.ts'
 import { fieldsOf, type NotTaken, notTaken, readProps } from '../../../../shared/agents/schema/index.ts'
+import { tooLong } from '../../../../shared/agents/schema/limits.ts'
 import { type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
+import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import { isGroup } from '../../../../shared/document/kinds.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { ToolEnv } from '../calls/env.ts'
@@ -203,6 +205,8 @@ function setComponentProps(engine: Engine, ref: string, values: unknown): Refusa
     const property = properties.find(({ name, apiName, id }) => [name, apiName, id].includes(key))
     if (!property)
       return refusal(`no such property (has ${properties.map(({ name }) => name).join(', ') || 'none'})`)
+    const excess = typeof value === 'string' && tooLong(value)
+    if (excess) return refusal(excess)
     const { id: prop, type, variantOptions } = property
     const status = engine.command('SET_COMPONENT_PROPERTY', { ref, prop, value })
     if (status === OK) return []
@@ -212,6 +216,27 @@ function setComponentProps(engine: Engine, ref: string, values: unknown): Refusa
 }
 
 // ---------------------------------------------------------------- the answer
+
+/** Arguments that a tool has no use for: agents try what its neighbours take. */
+export function unusedArgs(tool: string, args: object): Refusal[] {
+  const takes = Object.keys(TOOL_BY_NAME.get(tool)?.inputSchema.properties ?? {})
+  const unused = Object.keys(args).filter((name) => !takes.includes(name))
+  const reason = `${tool} has no such argument (it takes ${takes.join(', ')})`
+  return unused.map((property) => ({ property, reason }))
+}
+
+/** The same where an answer is about many layers. */
+export function unusedResult(tool: string, args: object): LayerWriteResult[] {
+  const rejected = unusedArgs(tool, args)
+  if (rejected.length === 0) return []
+  return [{ nodeId: '(arguments)', applied: [], rejected, notApplied: [], values: {} }]
+}
+
+/** The same where it is a plain record. */
+export function unusedNote(tool: string, args: object): { notApplied?: string[] } {
+  const notApplied = unusedArgs(tool, args).map(({ property, reason }) => `${property}: ${reason}`)
+  return notApplied.length > 0 ? { notApplied } : {}
+}
 
 const MOST_PROBLEMS = 12
 /** An answer with thousands of layers would be all that an agent can keep in mind. */

@@ -1,6 +1,7 @@
 import { isObject } from '../../../json.ts'
 import { defaultEffect, type Effect, fillIns, vuzirGlass } from '../../../look/effects.ts'
 import { defaultGuide, type Guide } from '../../../look/guides.ts'
+import { listOf } from '../limits.ts'
 import { fromTool } from '../values.ts'
 
 const ONE_GLASS = 'a layer has one GLASS effect at most'
@@ -40,12 +41,8 @@ function parseEffect(value: unknown, at: string, errors: string[]): Effect | nul
 }
 
 export function parseEffects(value: unknown, path: string, errors: string[]): Effect[] | undefined {
-  if (!Array.isArray(value)) {
-    errors.push(`${path}: a list of effects ([] for none)`)
-    return undefined
-  }
   let glasses = 0
-  return value.flatMap((each, i) => {
+  return listOf('Effect', value, path, errors, 'a list of effects ([] for none)')?.flatMap((each, i) => {
     const effect = parseEffect(each, `${path}[${i}]`, errors)
     if (effect?.type !== 'GLASS' || ++glasses === 1) return effect ?? []
     errors.push(`${path}[${i}]: ${ONE_GLASS}`)
@@ -54,15 +51,13 @@ export function parseEffects(value: unknown, path: string, errors: string[]): Ef
 }
 
 export function parseGrids(value: unknown, path: string, errors: string[]): Guide[] | undefined {
-  if (!Array.isArray(value)) {
-    errors.push(`${path}: a list of layout guides ([] for none)`)
-    return undefined
-  }
-  return value.flatMap((each, i) => {
-    const before = errors.length
-    const given = fromTool('LayoutGrid', false, each, `${path}[${i}]`, errors) as Guide
-    if (errors.length > before) return []
-    const kind = given.pattern !== 'STRIPES' ? 'GRID' : given.axis === 'Y' ? 'ROWS' : 'COLUMNS'
-    return { ...defaultGuide(kind), ...given }
-  })
+  return listOf('LayoutGrid', value, path, errors, 'a list of layout guides ([] for none)')?.flatMap(
+    (each, i) => {
+      const before = errors.length
+      const given = fromTool('LayoutGrid', false, each, `${path}[${i}]`, errors) as Guide
+      if (errors.length > before) return []
+      const kind = given.pattern !== 'STRIPES' ? 'GRID' : given.axis === 'Y' ? 'ROWS' : 'COLUMNS'
+      return { ...defaultGuide(kind), ...given }
+    },
+  )
 }

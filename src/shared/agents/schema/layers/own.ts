@@ -2,6 +2,7 @@ import { CORNER_FIELDS, cornerOf, effective } from '../../../document/absent.ts'
 import { isText } from '../../../document/kinds.ts'
 import { isObject } from '../../../json.ts'
 import { type Layer, LOOKS, needNum, type Property, reject } from '../../../properties/index.ts'
+import { needShort } from '../limits.ts'
 import { structSchema } from '../schemas.ts'
 import { toTool } from '../values.ts'
 import { parseEffects, parseGrids } from './effects.ts'
@@ -13,6 +14,12 @@ const NUMBERS = { type: 'array', items: { type: 'number' } }
 
 const isNumbers = (value: unknown, ...lengths: number[]): value is number[] =>
   Array.isArray(value) && lengths.includes(value.length) && value.every(Number.isFinite)
+
+/** Lengths of sides or corners: as large as any other number of a layer. */
+function needLengths(values: readonly number[]): void {
+  if (values.some((value) => value < 0)) reject('0 or more')
+  for (const value of values) needNum(value)
+}
 
 const SIDES = [
   'stackVerticalPadding',
@@ -31,7 +38,7 @@ export const padding: Property = {
     const given = typeof value === 'number' && Number.isFinite(value) ? [value, value] : value
     if (!isNumbers(given, 2, 4))
       return reject('a number, [vertical, horizontal] or [top, right, bottom, left]')
-    if (given.some((side) => side < 0)) reject('0 or more')
+    needLengths(given)
     const [top, right, bottom, left] = given as [number, number, number?, number?]
     return {
       stackVerticalPadding: top,
@@ -55,7 +62,7 @@ const cornerRadius: Property = {
   write(value) {
     const given = typeof value === 'number' ? [value, value, value, value] : value
     if (!isNumbers(given, 4)) return reject('a number, or [top-left, top-right, bottom-right, bottom-left]')
-    if (given.some((radius) => radius < 0)) reject('0 or more')
+    needLengths(given)
     return {
       cornerRadius: given[0],
       rectangleCornerRadiiIndependent: given.some((radius) => radius !== given[0]),
@@ -137,9 +144,9 @@ const each = (type: string) => ({ type: 'array', items: structSchema(type, 0) })
 /** A name that somebody gives stays, whatever the text says later. */
 const name: Property = {
   ...LOOKS.name,
-  write: (value, context) => ({
-    ...LOOKS.name.write(value, context),
-    ...(isText(context.node.type) && { autoRename: false }),
+  write: (value, { node }) => ({
+    name: needShort(value, true),
+    ...(isText(node.type) && { autoRename: false }),
   }),
 }
 

@@ -1,6 +1,7 @@
 import { colorToHex, parseColorValue } from '../../../design/tool-colors.ts'
 import { isObject } from '../../../json.ts'
 import { DEFAULTS, type EngineNodeChange } from '../../../schema/index.ts'
+import { listOf } from '../limits.ts'
 import { fromTool, toTool } from '../values.ts'
 
 export type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
@@ -83,11 +84,9 @@ function parsePaint(value: unknown, at: string, errors: string[]): Paint | null 
 export function parsePaints(value: unknown, path: string, errors: string[]): Paint[] | undefined {
   if (value === null) return []
   const list = typeof value === 'string' ? [value] : value
-  if (!Array.isArray(list)) {
-    errors.push(`${path}: "#RRGGBB" or a list of paints`)
-    return undefined
-  }
-  return list.flatMap((each, i) => parsePaint(each, `${path}[${i}]`, errors) ?? [])
+  return listOf('Paint', list, path, errors, '"#RRGGBB" or a list of paints')?.flatMap(
+    (each, i) => parsePaint(each, `${path}[${i}]`, errors) ?? [],
+  )
 }
 
 const COLORED: ReadonlySet<string | undefined> = new Set(['SOLID', 'NOISE', 'CUSTOM'])

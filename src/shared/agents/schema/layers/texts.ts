@@ -1,8 +1,9 @@
 import { isText } from '../../../document/kinds.ts'
 import { isObject } from '../../../json.ts'
-import { type Layer, needEnum, needNum, needText, type Property, reject } from '../../../properties/index.ts'
+import { type Layer, needEnum, needNum, type Property, reject } from '../../../properties/index.ts'
 import { DEFAULTS, MODEL } from '../../../schema/index.ts'
 import { setCharacters } from '../../../text/text-data.ts'
+import { needShort } from '../limits.ts'
 
 type Units = 'RAW' | 'PIXELS' | 'PERCENT'
 interface Measure {
@@ -23,7 +24,7 @@ const LEAST_FRACTION = 4
 export function parseLineHeight(value: unknown): Measure {
   const px = (height: unknown): Measure =>
     typeof height === 'number' && Number.isFinite(height) && height >= 0
-      ? { value: height, units: 'PIXELS' }
+      ? { value: needNum(height), units: 'PIXELS' }
       : reject(LINE_HEIGHT)
   if (isObject(value)) {
     const unit = String(value.unit ?? '').toUpperCase()
@@ -34,15 +35,15 @@ export function parseLineHeight(value: unknown): Measure {
   const text = value.trim().toLowerCase()
   if (text === 'auto') return { value: 100, units: 'PERCENT' }
   const [, digits, unit] = HEIGHT.exec(text) ?? reject(LINE_HEIGHT)
-  return unit === '%' ? { value: Number(digits) / 100, units: 'RAW' } : px(Number(digits))
+  return unit === '%' ? { value: px(Number(digits)).value / 100, units: 'RAW' } : px(Number(digits))
 }
 
 export function parseLetterSpacing(value: unknown): Measure {
   const wanted = 'a number (px) or "2%"'
-  if (typeof value === 'number' && Number.isFinite(value)) return { value, units: 'PIXELS' }
+  if (typeof value === 'number' && Number.isFinite(value)) return { value: needNum(value), units: 'PIXELS' }
   const text = typeof value === 'string' ? value.trim().toLowerCase() : ''
   const [, sign, digits, unit] = SPACING.exec(text) ?? reject(wanted)
-  return { value: Number(`${sign}${digits}`), units: unit === '%' ? 'PERCENT' : 'PIXELS' }
+  return { value: needNum(Number(`${sign}${digits}`)), units: unit === '%' ? 'PERCENT' : 'PIXELS' }
 }
 
 const short = (value: number) => Math.round(value * 10_000) / 10_000
@@ -69,16 +70,13 @@ const oneOf = (field: 'textCase' | 'textDecoration', definition: string, otherwi
   schema: { enum: names(definition) },
 })
 
-const LONGEST = 1_000_000
-
 export const TEXTS = {
   characters: {
     fields: ['textData'],
     on,
     read: ({ textData }: Layer) => textData?.characters ?? '',
     write(value: unknown, { node }: { node: Layer }) {
-      const characters = needText(value).replace(/\r\n?/g, '\n')
-      if (characters.length > LONGEST) reject(`at most ${LONGEST} characters`)
+      const characters = needShort(value).replace(/\r\n?/g, '\n')
       return { textData: setCharacters(node.textData ?? {}, characters) as Layer['textData'] }
     },
     schema: STRING,
@@ -88,7 +86,7 @@ export const TEXTS = {
     on,
     read: ({ fontName }: Layer) => fontName?.family ?? USUAL_FONT.family,
     write: (value: unknown, { node }: { node: Layer }) => ({
-      fontName: { ...USUAL_FONT, ...node.fontName, family: needText(value).trim(), postscript: '' },
+      fontName: { ...USUAL_FONT, ...node.fontName, family: needShort(value, true).trim(), postscript: '' },
     }),
     schema: STRING,
   },
@@ -97,7 +95,7 @@ export const TEXTS = {
     on,
     read: ({ fontName }: Layer) => fontName?.style ?? USUAL_FONT.style,
     write: (value: unknown, { node }: { node: Layer }) => ({
-      fontName: { ...USUAL_FONT, ...node.fontName, style: needText(value).trim(), postscript: '' },
+      fontName: { ...USUAL_FONT, ...node.fontName, style: needShort(value, true).trim(), postscript: '' },
     }),
     schema: { type: 'string', description: 'e.g. Regular, Semi Bold' },
   },
