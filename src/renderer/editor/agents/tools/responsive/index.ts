@@ -8,6 +8,7 @@ import { brief } from '../brief.ts'
 import { putInOrder } from '../order.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { runOrRefuse } from '../run-engine.ts'
+import { narrowsTo } from './columns.ts'
 import { isDrawing } from './drawings.ts'
 import { groundsIn } from './grounds.ts'
 import { type Plan, planVariant } from './plan.ts'
@@ -20,11 +21,11 @@ const MOST_DETACHED = 6
 
 const labelFor = (width: number) => (width <= 480 ? 'Mobile' : width <= 1024 ? 'Tablet' : String(width))
 
-/** A frame with all that lies in it, but not what lies in instances. */
-function treeOf(engine: Engine, id: string): LayerTree {
+/** A frame with all that lies in it, but not what lies in instances unless that is asked for. */
+function treeOf(engine: Engine, id: string, withDerived = false): LayerTree {
   const known = new Map<string, LayerTree>()
   for (const node of engine.readNodes([id], { subtree: true })) {
-    if (node.derived) continue
+    if (node.derived && !withDerived) continue
     const tree: LayerTree = { node, children: [] }
     known.set(node.guid, tree)
     if (node.guid !== id) known.get(node.parentIndex?.guid ?? '')?.children.push(tree)
@@ -37,12 +38,21 @@ function* wideInstances(tree: LayerTree, width: number): Generator<string> {
   else for (const each of tree.children) yield* wideInstances(each, width)
 }
 
-/** What an instance shows is its component's, made for the old width: it couldn't be laid out anew. */
+/** Around a design's layers on a phone, in px. */
+const SIDES = 2 * 24
+
+/** A column goes on following its component, as long as what is in it has room. */
+const staysColumn = (engine: Engine, id: string, width: number): boolean => {
+  const tree = treeOf(engine, id, true)
+  return tree.node.stackMode === 'VERTICAL' && narrowsTo(tree, width - SIDES)
+}
+
+/** What an instance shows is its component's, made for the old width: rows couldn't be laid out anew. */
 function detachWide(env: ToolEnv, id: string, width: number, notes: string[]): LayerTree {
   const { engine } = env.ed
   let tree = treeOf(engine, id)
   for (let round = 0; round < MOST_DETACHED; round++) {
-    const refs = [...wideInstances(tree, width)]
+    const refs = [...wideInstances(tree, width)].filter((each) => !staysColumn(engine, each, width))
     if (refs.length === 0) break
     runOrRefuse(env, 'DETACH_INSTANCE', { refs })
     notes.push(`detached ${refs.length} instance${refs.length === 1 ? '' : 's'} wider than ${width}`)

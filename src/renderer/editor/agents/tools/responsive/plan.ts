@@ -55,11 +55,11 @@ const TEXT_SIDES: Readonly<Record<string, 'CENTER' | 'RIGHT'>> = { CENTER: 'CENT
 
 const isFrameLike = (node: NodeRecord) => (node.type === 'FRAME' && !isGroup(node)) || node.type === 'SYMBOL'
 /** Grids are laid out anew: their columns belong to the old width. */
-const hasLayout = ({ stackMode }: NodeRecord) => stackMode === 'HORIZONTAL' || stackMode === 'VERTICAL'
+export const hasLayout = ({ stackMode }: NodeRecord) => stackMode === 'HORIZONTAL' || stackMode === 'VERTICAL'
 const hasPicture = ({ fillPaints }: NodeRecord) =>
   (fillPaints ?? []).some(({ type, visible }) => type === 'IMAGE' && visible !== false)
-const isShown = ({ node }: LayerTree) => node.visible !== false
-const isFree = ({ node }: LayerTree) => node.stackPositioning === 'ABSOLUTE'
+export const isShown = ({ node }: LayerTree) => node.visible !== false
+export const isFree = ({ node }: LayerTree) => node.stackPositioning === 'ABSOLUTE'
 
 export function planVariant(root: LayerTree, width: number, grounds: ReadonlySet<string> = new Set()): Plan {
   const plan: Plan = { writes: [], orders: [], backs: [], scales: [], notes: [], grounds }
@@ -71,7 +71,7 @@ export function planVariant(root: LayerTree, width: number, grounds: ReadonlySet
 }
 
 /** Sides, where the right and lower ones may follow the others. */
-const paddingOf = (node: Fields) => {
+export const paddingOf = (node: Fields) => {
   const { stackHorizontalPadding: left = 0, stackVerticalPadding: top = 0 } = node
   return { left, top, right: node.stackPaddingRight ?? left, bottom: node.stackPaddingBottom ?? top }
 }
@@ -121,11 +121,11 @@ function container(
   return fields
 }
 
-const fillsWidth = ({ node }: LayerTree, parent: Fields) =>
+export const fillsWidth = ({ node }: LayerTree, parent: Fields) =>
   sizingOf(node as SizingNode, parent as SizingNode, 'x') === 'FILL'
 
 /** What is left in a row for each layer that fills it. */
-function shareOf({ children }: LayerTree, row: Fields, inner: number): number {
+export function shareOf({ children }: LayerTree, row: Fields, inner: number): number {
   const items = children.filter((each) => isShown(each) && !isFree(each))
   const fillers = items.filter((each) => fillsWidth(each, row))
   if (fillers.length === 0) return inner
@@ -273,7 +273,7 @@ const LEAST_SHARE = 0.3
 const [LEAST_CELL, LEAST_CARD] = [120, 200]
 
 /** A row in which some take what the others leave, and go on doing so while that is enough. */
-function isElastic(tree: LayerTree, items: readonly LayerTree[], row: Fields, room: number): boolean {
+export function isElastic(tree: LayerTree, items: readonly LayerTree[], row: Fields, room: number): boolean {
   const fillers = items.filter((each) => fillsWidth(each, tree.node)).length
   if (fillers === 0) return false
   const share = shareOf(tree, row, room)
@@ -385,8 +385,10 @@ function child(
   else {
     Object.assign(fields, scaled(plan, node, parent, inner))
     // what stood side by side, as wide as there was room, does so one below the other
-    if (isColumn && filled && node.type === 'INSTANCE')
-      Object.assign(fields, sized(node, parent, 'x', 'FILL'))
+    if (isColumn && filled && isInstance(node)) Object.assign(fields, sized(node, parent, 'x', 'FILL'))
+    // its words break into more lines
+    if (w > inner && isInstance(node) && node.stackMode === 'VERTICAL')
+      Object.assign(fields, sized({ ...node, ...fields }, parent, 'y', 'HUG'))
   }
   if (Object.keys(fields).length > 0) plan.writes.push({ id: node.guid, fields })
 }

@@ -294,6 +294,46 @@ test('an instance is laid out anew in the copy alone, and only frames are taken'
   expect(await text('create_responsive_variant', { nodeId: '0:1' })).toBe('0:1 is a CANVAS: pick a frame')
 })
 
+test('a card that is a column goes on following its component, unless a row in it has no room', async () => {
+  const { json, ed } = await agent()
+  const shape = { type: 'RECTANGLE', width: 180, height: 40 }
+  const card = (name: string, shapes: number) => ({
+    type: 'FRAME',
+    name,
+    layoutMode: 'VERTICAL',
+    width: 420,
+    height: 130,
+    padding: 20,
+    children: [
+      { type: 'TEXT', characters: BODY, layoutSizingHorizontal: 'FILL' },
+      {
+        type: 'FRAME',
+        layoutMode: 'HORIZONTAL',
+        layoutSizingHorizontal: 'FILL',
+        children: Array(shapes).fill(shape),
+      },
+    ],
+  })
+  const { created } = await json('create_nodes', {
+    nodes: [card('Narrow', 1), card('Wide', 2), { type: 'FRAME', width: 1440, height: 400 }],
+  })
+  const [narrow, wide, page] = created.map(({ id }: { id: string }) => id)
+  await json('run_command', {
+    engineCommand: 'CREATE_COMPONENT',
+    nodeIds: [narrow, wide],
+    args: { mode: 'MULTIPLE' },
+  })
+  for (const [i, nodeId] of [narrow, wide].entries())
+    await json('duplicate_nodes', { nodeIds: [nodeId], parentId: page, x: 40 + i * 500, y: 40 })
+  const { created: copy, changes } = await json('create_responsive_variant', { nodeId: page })
+  expect(changes).toContain('detached 1 instance wider than 390')
+  const { childIds = [] } = ed.engine.readNode(copy.id, { childIds: true })!
+  const [stays, detached] = ed.engine.readNodes(childIds)
+  expect([stays!.type, detached!.type]).toEqual(['INSTANCE', 'FRAME'])
+  // as high as what is in it, though it had a height of its own
+  expect(stays!.size).toEqual({ x: 342, y: 120 })
+})
+
 test('what lies on a shape stays on it, and two widths stand beside each other', async () => {
   const box = (name: string, x: number, y: number, width: number, height: number) => ({
     type: 'RECTANGLE',
