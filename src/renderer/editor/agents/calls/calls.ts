@@ -99,6 +99,7 @@ export class ToolCalls {
         else this.#outsidePages.set(client, chosen)
       },
       ...(turnId && {
+        isOneStep: true,
         requestSelection: (refs: readonly string[]) => {
           const start = this.#starts.get(turnId)
           if (start) start.select = refs

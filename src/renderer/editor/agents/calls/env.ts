@@ -8,6 +8,8 @@ export interface ToolEnv {
   ed: EditorController
   /** Runs `fn` as one write of whoever calls. `refs`: the layers that it is about. */
   write<T>(label: string, fn: () => T, refs?: readonly string[]): T
+  /** Its writes are one step, which a later write joins: that of an answer in a chat. */
+  isOneStep?: boolean
   /** The caller's own page; null until it chose one. */
   page?(): string | null
   /** The person's view stays. */

@@ -12,7 +12,7 @@ const STATUSES: Readonly<Record<string, 'BUILD' | 'COMPLETED' | null>> = {
   COMPLETED: 'COMPLETED',
 }
 
-function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>>): ToolResult {
+async function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>>): Promise<ToolResult> {
   const nodes = [...new Set(writeTargets(env, args, 'set_dev_status'))]
   const asked = String(args.status ?? 'NONE')
     .trim()
@@ -24,7 +24,13 @@ function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>>): To
   if (wrong) refuse(`${wrong}: a status goes on a top-level frame, component or section (Dev Mode's rule).`)
   const { description } = args
   const more = typeof description === 'string' ? { description: description.slice(0, 1000) } : {}
-  env.write('Set status', () => markDesigns(env.ed, nodes, status, more), nodes)
+  const join = async (write: () => void) => {
+    await env.ed.whenFree()
+    env.write('Set status', write, nodes)
+  }
+  const mark = () => markDesigns(env.ed, nodes, status, more, env.isOneStep ? join : undefined)
+  // an answer that is over writes nothing more: it waits for the version
+  await env.write('Set status', () => ({ kept: mark() }), nodes).kept
   return {
     ...textResult({ status: status === 'BUILD' ? 'READY_FOR_DEV' : status, nodes }),
     touched: nodes,

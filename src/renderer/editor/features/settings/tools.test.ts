@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { ToolEnv } from '../../agents/calls/env.ts'
 import { agent } from '../../agents/tools/fixture.ts'
 import { register } from '../../registry.ts'
 import { tools as devMode } from '../dev-mode/tools.ts'
@@ -64,6 +65,30 @@ test('screens are marked as ready, layers in them are not', async () => {
   const inner = nodes.find(({ name }: { name: string }) => name === 'Inner').nodeId
   expect(await text('set_dev_status', { nodeId: inner, status: 'COMPLETED' })).toContain(`${inner}: a status`)
   expect(await text('set_dev_status', { nodeId, status: 'later' })).toMatch(/^status: /)
+})
+
+test('the version that is kept with a status belongs to the answer, whatever the person did meanwhile', async () => {
+  const { ed, turns, json } = await agent()
+  const { created } = await json('create_nodes', { nodes: [{ type: 'FRAME' }, { type: 'FRAME' }] })
+  const [nodeId, other] = created.map(({ id }: { id: string }) => id)
+  ed.source.saveVersion = async () => {
+    await ed.whenFree()
+    ed.setProps([other], { name: 'Theirs' }, 'Rename')
+    return { id: 'version-1' } as never
+  }
+  const env: ToolEnv = {
+    ed,
+    isOneStep: true,
+    write: (_label, fn, refs) => turns.write('answer', 'Agent', fn, { refs }),
+  }
+  await devMode.set_dev_status!(env, { nodeId, status: 'COMPLETED' })
+  turns.finish('answer')
+  expect(turns.get('answer')).toMatchObject({ state: 'applied', overwritten: [] })
+  const data = () => JSON.stringify(ed.engine.readNode(nodeId)?.pluginData ?? [])
+  ed.engine.undo()
+  expect([ed.engine.readNode(other)?.name, data()]).toEqual(['Frame', expect.stringContaining('version-1')])
+  turns.undo('answer')
+  expect(data()).toBe('[]')
 })
 
 test('a plugin is found by its name and gets its parameters', async () => {
