@@ -2,6 +2,7 @@ import { colorToHex, parseColorValue } from '../../design/tool-colors.ts'
 import { LARGEST } from '../../document/largest.ts'
 import { isObject } from '../../json.ts'
 import { DEFAULTS, MODEL, type ModelField, NATIVE_TYPES, NONE_ID } from '../../schema/index.ts'
+import { clip } from '../../text/clip.ts'
 import { listOf, tooLong } from './limits.ts'
 import { enumFromTool, enumToTool, enumValues, ruleOf, toolFields } from './rules.ts'
 
@@ -75,7 +76,7 @@ function recordToTool(type: string, value: Readonly<Record<string, unknown>>): R
 
 // ---------------------------------------------------------------- from agents
 
-const json = (value: unknown): string => JSON.stringify(value) ?? 'nothing'
+const json = (value: unknown): string => clip(JSON.stringify(value) ?? 'nothing', 200)
 
 /** The bounds of whole numbers. Beyond the last two a number no longer tells each whole one from the next. */
 const WHOLE: Readonly<Record<string, readonly [low: number, high: number]>> = {

@@ -1,11 +1,25 @@
 import type { ComponentInfo, Engine, NodeRecord } from '../../../../../engine/index.ts'
 import { toolType } from '../../../../shared/agents/schema/index.ts'
+import { clip } from '../../../../shared/text/clip.ts'
 
 const LONGEST_NAME = 200
 
 /** A layer's name as agents are told it: nobody's text fills all that they can keep in mind. */
 export const nameOf = ({ name = '' }: Pick<NodeRecord, 'name'>): string =>
   name.length <= LONGEST_NAME ? name : `${[...name.slice(0, LONGEST_NAME)].slice(0, -1).join('')}…`
+
+const LONGEST_TEXT = 5000
+
+export const cutText = (value: unknown): unknown =>
+  typeof value === 'string' ? clip(value, LONGEST_TEXT) : value
+
+/** The same for a text, with its length where it is cut. */
+export function withoutLongText(described: Record<string, unknown>): Record<string, unknown> {
+  const { characters } = described
+  return typeof characters === 'string' && characters.length > LONGEST_TEXT
+    ? { ...described, characters: cutText(characters), textLength: characters.length }
+    : described
+}
 
 /** A layer in a line: enough for an agent to name it and to know where it lies. */
 export function brief(node: NodeRecord, engine?: Pick<Engine, 'componentInfo'>) {

@@ -50,6 +50,13 @@ test('what can’t be run is refused with the reason, and tells the person nothi
   expect(await text('run_command', { command: 'edit.undo' })).toBe(
     '"Undo" is not available to agents. It is for the user alone.',
   )
+  const instead = {
+    'theme.dark': 'set_app_setting',
+    'text.bold': 'update_nodes',
+    'file.rename': 'file_action',
+  }
+  for (const [command, tool] of Object.entries(instead))
+    expect(await text('run_command', { command })).toContain(`Use ${tool}.`)
   expect(await text('run_command', { engineCommand: 'UNDO' })).toContain('for the user alone')
   expect(await text('run_command', { command: 'object.group' })).toBe(
     `"Group selection" is not available with no layers given — pass nodeIds (disabled in the app's menus).`,

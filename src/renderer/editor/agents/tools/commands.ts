@@ -13,18 +13,40 @@ type Args = Readonly<Record<string, unknown>>
 const HOW =
   'run_command {command: "<editor id>", nodeIds?} runs a menu / shortcut command on those layers (never the user\'s selection: without nodeIds nothing is selected); run_command {engineCommand: "<NAME>", args: {...}} runs an engine command with its arguments (refs: layer ids; created ids come back).'
 
-/** Tools for what the person does in a window. */
+/** Tools for what the person does by hand or in a window. A star stands for whatever follows. */
 const INSTEAD: Readonly<Record<string, string>> = {
-  'edit.paste': 'duplicate_nodes',
-  'edit.copy': 'duplicate_nodes',
-  'file.export': 'export_nodes',
-  'file.export-frames-to-pdf': 'export_nodes',
-  'file.publish-library': 'publish_library',
-  'file.create-branch': 'file_action',
-  'file.duplicate': 'file_action',
-  'file.share-preview': 'share_file',
-  'plugins.run-last': 'run_plugin',
+  create_nodes:
+    'tool.frame tool.section tool.rectangle tool.line tool.ellipse tool.polygon tool.star tool.text',
+  update_nodes: `object.rename edit.copy-properties edit.paste-properties text.create-link text.bold text.italic
+    text.bolder text.lighter text.larger text.smaller text.more-* text.less-*`,
+  duplicate_nodes: 'edit.copy edit.paste edit.paste-here edit.paste-over edit.paste-to-replace',
+  reparent_nodes: 'edit.cut',
+  place_image: 'tool.image',
+  animate: 'motion.add.*',
+  get_design_context: 'edit.copy-as-css edit.copy-as-css-all edit.copy-as-text',
+  get_metadata: 'edit.find',
+  set_current_page: 'view.next-page view.previous-page',
+  export_nodes: 'file.export file.export-frames-to-pdf edit.copy-as-svg edit.copy-as-png',
+  set_dev_status: 'object.mark-ready-for-dev object.remove-dev-status',
+  add_comment: 'tool.comment',
+  new_post: 'social.new-post',
+  save_version: 'file.save-version',
+  list_versions: 'file.version-history',
+  file_action: 'file.create-branch file.duplicate file.rename file.move',
+  share_file: 'file.share-preview',
+  get_libraries: 'view.team-library',
+  publish_library: 'file.publish-library',
+  run_plugin: 'plugins.run-last',
+  set_app_setting: `theme.* language.* prefs.nudge prefs.accessibility view.comments view.multiplayer-cursors
+    view.dev-mode view.switch-to-draw view.switch-to-motion`,
 }
+
+const toolFor = (id: string): string | undefined =>
+  Object.keys(INSTEAD).find((tool) =>
+    INSTEAD[tool]!.split(/\s+/).some((each) =>
+      each.endsWith('*') ? id.startsWith(each.slice(0, -1)) : id === each,
+    ),
+  )
 
 const ENGINE_COMMANDS = Object.keys(ENGINE_COMMAND_DOCS) as CommandName[]
 /** Those whose windows and views are the person's aren't told. */
@@ -75,7 +97,7 @@ function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonl
   const { ed } = env
   const { id, label } = command
   if (!command.agents) {
-    const tool = INSTEAD[id]
+    const tool = toolFor(id)
     const use = tool && TOOL_BY_NAME.has(tool) ? `Use ${tool}.` : 'It is for the user alone.'
     return errorResult(`"${label}" is not available to agents. ${use}`)
   }

@@ -72,6 +72,7 @@ const DESCRIBED: Readonly<Record<string, string | null>> = {
   id: null,
   css: null,
   mixedStyles: null,
+  textLength: null,
   component: null,
   codeConnect: null,
   childCount: null,

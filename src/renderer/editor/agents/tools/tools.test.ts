@@ -129,6 +129,12 @@ test('layers are made anew from what was read of them', async () => {
   const again = await json('create_nodes', { nodes })
   expect(again.summary).toBe('create_nodes: everything applied.')
   expect(again.note).toBe("Left out, since it isn't made here: id, css.")
+  const story = { type: 'TEXT', characters: 'word '.repeat(20_000) }
+  const long = await json('create_nodes', { nodes: [story] })
+  expect(long.nodes[0].values.textLength).toBe(100_000)
+  const read = await json('get_design_context', { nodeId: long.created[0].id })
+  expect(read.nodes[0]).toMatchObject({ characters: 'word '.repeat(1000), textLength: 100_000 })
+  expect(read.note).toContain('Long texts are cut')
   const { id } = again.created[0]
   const changed = await json('update_nodes', { updates: [{ id, name: 'Second' }] })
   expect(changed.nodes[0]).toMatchObject({ nodeId: id, name: 'Second' })
@@ -159,6 +165,16 @@ test('what comes first on the page in view comes where it is seen', async () => 
   const camera = ed.engine.getCamera()
   await json('create_nodes', { nodes: [{ ...place, x: 9000 }] })
   expect(ed.engine.getCamera()).toEqual(camera)
+})
+
+test('an agent that works on a page of its own hears where the person is', async () => {
+  const { env, json } = await agent()
+  expect(await json('get_selection')).not.toHaveProperty('yourPage')
+  env.page = () => '0:9'
+  expect(await json('get_selection')).toMatchObject({
+    page: { id: '0:1' },
+    yourPage: { id: '0:9', name: 'Page 2' },
+  })
 })
 
 test('a list that came as text is read, and one that is broken is refused', async () => {

@@ -6,7 +6,7 @@ import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import { isGroup } from '../../../../shared/document/kinds.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { ToolEnv } from '../calls/env.ts'
-import { nameOf } from './brief.ts'
+import { cutText, nameOf, withoutLongText } from './brief.ts'
 import { gridFlow, stranded } from './grids.ts'
 import { unfilled } from './hugging.ts'
 import type { PlacedImage } from './pictures.ts'
@@ -170,11 +170,11 @@ function readBack(engine: Engine, jobs: readonly Job[], creating: boolean) {
     if (!node) continue
     const parent = parentIn(now, node)
     result.name = nameOf(node)
-    result.notApplied = notTaken(result.applied, wanted, parentIn(expected, wanted), node, parent).filter(
-      ({ property }) => !creating || !isFitted(property, node, parent),
-    )
+    result.notApplied = notTaken(result.applied, wanted, parentIn(expected, wanted), node, parent)
+      .filter(({ property }) => !creating || !isFitted(property, node, parent))
+      .map((each) => ({ ...each, requested: cutText(each.requested), actual: cutText(each.actual) }))
     const asked = [...result.applied, ...result.rejected.map(({ property }) => property)]
-    result.values = readProps(node, parent, [...new Set(asked)])
+    result.values = withoutLongText(readProps(node, parent, [...new Set(asked)]))
     if (image && result.applied.includes('image')) {
       const { hash, width, height, scaleMode } = image
       if (image.isOn(node)) result.values.image = { imageHash: hash, width, height, scaleMode }

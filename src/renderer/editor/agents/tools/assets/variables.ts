@@ -4,6 +4,7 @@ import { parseColorValue } from '../../../../../shared/design/tool-colors.ts'
 import { LARGEST } from '../../../../../shared/document/largest.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { MODEL } from '../../../../../shared/schema/index.ts'
+import { clip } from '../../../../../shared/text/clip.ts'
 import { normId, refuse, type ToolEnv } from '../../calls/env.ts'
 import { valueText } from '../reading/variables.ts'
 import { runOrRefuse } from '../run-engine.ts'
@@ -47,7 +48,8 @@ function varValue({ ed }: ToolEnv, type: unknown, value: unknown): unknown {
     if (!ed.engine.variable(id)) refuse(`alias: no variable ${id}`)
     return { type: 'VARIABLE_ALIAS', id }
   }
-  const expected = (what: string) => refuse(`value: ${what} (got ${JSON.stringify(value)})`)
+  const expected = (what: string) =>
+    refuse(`value: ${what} (got ${clip(JSON.stringify(value) ?? 'nothing', 200)})`)
   switch (type) {
     case 'COLOR':
       return parseColorValue(value) ?? expected('a colour "#RRGGBB(AA)"')

@@ -5,7 +5,7 @@ import { isComponent, isComponentSet, isInstance } from '../../../../../shared/d
 import { cssOf } from '../../../../../shared/look/css.ts'
 import { reactionsFromDoc, settingsFromDoc } from '../../../../../shared/prototype/reactions/index.ts'
 import { limited, readTargets, type ToolEnv } from '../../calls/env.ts'
-import { componentDefinitions } from '../brief.ts'
+import { componentDefinitions, withoutLongText } from '../brief.ts'
 import { connectedSnippets } from './connect.ts'
 import { flat, type LayerTree, trees } from './trees.ts'
 import { boundVariables, stylesById, variableNames } from './variables.ts'
@@ -50,7 +50,7 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
     const reactions = reactionsFromDoc(node.prototypeInteractions)
     const settings = settingsFromDoc(node)
     const described: Described = {
-      ...describeNode(node, parent),
+      ...withoutLongText(describeNode(node, parent)),
       ...bindings(node.guid),
       ...stylesOf(node),
       ...(reactions.length > 0 && { reactions }),
@@ -78,6 +78,11 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
   )
   for (const [id, codeConnect] of (await connectedSnippets(env, connected)) ?? [])
     Object.assign(byId.get(id)!, { codeConnect })
-  const note = 'Deeper or further layers were left out: call get_design_context on a child id.'
-  return textResult({ nodes, layers: count, ...(truncated && { note }) })
+  const notes = [
+    ...(truncated ? ['Deeper or further layers were left out: call get_design_context on a child id.'] : []),
+    ...([...byId.values()].some(({ textLength }) => textLength !== undefined)
+      ? ['Long texts are cut: textLength says how many characters they have.']
+      : []),
+  ]
+  return textResult({ nodes, layers: count, ...(notes.length > 0 && { note: notes.join(' ') }) })
 }

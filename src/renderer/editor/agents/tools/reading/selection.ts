@@ -2,11 +2,14 @@ import { type ToolResult, textResult } from '../../../../../shared/agents/tool-c
 import type { ToolEnv } from '../../calls/env.ts'
 import { brief } from '../brief.ts'
 
-export function getSelection({ ed }: Pick<ToolEnv, 'ed'>): ToolResult {
+/** Where the person is. Agents who chose a page of their own go on working there. */
+export function getSelection({ ed, page }: Pick<ToolEnv, 'ed' | 'page'>): ToolResult {
   const pages = ed.engine.pages().map(({ guid, name }) => ({ id: guid, name }))
+  const own = page?.() ?? ed.store.page
   return textResult({
     file: ed.ui.get().fileName,
     page: pages.find(({ id }) => id === ed.store.page) ?? null,
+    ...(own !== ed.store.page && { yourPage: pages.find(({ id }) => id === own) }),
     pages,
     selection: ed.selectedNodes().map((node) => brief(node, ed.engine)),
   })
