@@ -47,6 +47,7 @@ beforeAll(async () => {
   site.prey = { port: (listener.address() as AddressInfo).port, udp: udp.address().port }
   const names = {
     'site.example': [[PUBLIC]],
+    'other.example': [[PUBLIC]],
     'api.github.com': [[PUBLIC]],
     'raw.githubusercontent.com': [[PUBLIC]],
     'inside.example': [['127.0.0.1']],
@@ -236,7 +237,9 @@ test('pages are read, and lead nowhere else', async () => {
   expect(await says('brief.pdf')).toContain('is a PDF, not a web page')
   expect(away).toMatch(/is a local or private address/)
   expect(prying).toContain('Camera: none')
-  expect(many).toContain('stopped loading early: the page made more than 500 requests')
+  // frames of other sites count, too
+  for (const asking of [many, await says('framed')])
+    expect(asking).toContain('stopped loading early: the page made more than 500 requests')
   expect(boxes).toContain('Still here')
   expect(large).toContain('stopped loading early: the page is larger than 30 MB')
   expect(orders!.match(/<\/untrusted-data>/g)).toHaveLength(1)

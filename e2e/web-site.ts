@@ -98,6 +98,8 @@ export class WebSite {
         return void html(
           '<title>Many</title><script>for (let i = 0; i < 10000; i++) new Image().src = `/x${i}`</script>',
         )
+      case '/framed':
+        return void html('<title>Framed</title><iframe src="http://other.example/many"></iframe>')
       case '/boxes':
         return void html(
           '<title>Boxes</title><p>Still here</p><script>for (let i = 0; i < 5; i++) { alert(i); confirm(i); prompt(i) }</script>',

@@ -45,21 +45,41 @@ export async function openPage(
     on('Page.javascriptDialogOpening', () => {
       send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
     })
-    on('Network.requestWillBeSent', asked)
-    on('Network.dataReceived', ({ dataLength }) => received(dataLength))
-    await Promise.all([send('Page.enable'), send('Network.enable', { maxTotalBufferSize: 0 })])
     const { userAgent } = await browser.send('Browser.getVersion')
+    const features = [
+      { name: 'prefers-color-scheme', value: colorScheme },
+      { name: 'prefers-reduced-motion', value: 'reduce' },
+    ]
+    /** What holds for the page, and for all that it starts. */
+    const rules: [method: string, params: object][] = [
+      ['Network.enable', { maxTotalBufferSize: 0 }],
+      ['Network.setUserAgentOverride', { userAgent: userAgent.replace('Headless', '') }],
+      ['Network.setCacheDisabled', { cacheDisabled: true }],
+      ['Emulation.setEmulatedMedia', { features }],
+      ['Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }],
+    ]
+    // frames of other sites and workers load in sessions of their own, from their first request on
+    const sessions = new Set([sessionId])
+    offs.push(
+      browser.on('Target.attachedToTarget', ({ sessionId: session }, parent) => {
+        if (!sessions.has(parent)) return
+        sessions.add(session)
+        // a worker knows no media, and any of them may go at any time
+        for (const [method, params] of [...rules, ['Runtime.runIfWaitingForDebugger', {}] as const])
+          browser.send(method, params, session).catch(() => {})
+      }),
+      browser.on('Network.requestWillBeSent', (_, session) => {
+        if (sessions.has(session)) asked()
+      }),
+      browser.on('Network.dataReceived', ({ dataLength }, session) => {
+        if (sessions.has(session)) received(dataLength)
+      }),
+    )
     await Promise.all([
-      send('Network.setUserAgentOverride', { userAgent: userAgent.replace('Headless', '') }),
-      send('Network.setCacheDisabled', { cacheDisabled: true }),
+      send('Page.enable'),
+      ...rules.map(([method, params]) => send(method, params)),
       send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false }),
       send('Emulation.setScrollbarsHidden', { hidden: true }),
-      send('Emulation.setEmulatedMedia', {
-        features: [
-          { name: 'prefers-color-scheme', value: colorScheme },
-          { name: 'prefers-reduced-motion', value: 'reduce' },
-        ],
-      }),
     ])
 
     const frame = async () => (await send('Page.getFrameTree')).frameTree.frame as { id: string; url: string }
