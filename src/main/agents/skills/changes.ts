@@ -28,10 +28,17 @@ const whole = ({ description, instructions }: SkillDraft, source = ''): string =
 const REPLACE = 'replace a skill that agents follow'
 const LATER = 'Agents are offered it from the next message on.'
 
-const create: Plan = async ({ args, store, all }) => {
+/** A skill of such a name would never be followed: agents get the built-in one. */
+const isTaken = (name: string, { builtIn }: Asked) => builtIn.some((skill) => skill.name === name)
+const taken = (name: string) =>
+  errorResult(`“${name}” is the name of one of Mirelo's built-in skills: give it another.`)
+
+const create: Plan = async (asked) => {
+  const { args, store, all } = asked
   const draft = draftOf(args)
   if ('error' in draft) return errorResult(draft.error)
   const { name } = draft
+  if (isTaken(name, asked)) return taken(name)
   // in place of a built-in one it is the owner's copy of that
   if (all.some((skill) => skill.name === name && skill.origin !== 'default'))
     return errorResult(`There is a skill named “${name}” already: update_skill changes it.`)
@@ -46,7 +53,8 @@ const create: Plan = async ({ args, store, all }) => {
   }
 }
 
-const update: Plan = async ({ args, store, all, builtIn }) => {
+const update: Plan = async (asked) => {
+  const { args, store, all, builtIn } = asked
   const skill = findSkill(args, all, builtIn)
   if (typeof skill === 'string') return errorResult(skill)
   const { newName, description, instructions, enabled } = args
@@ -60,6 +68,7 @@ const update: Plan = async ({ args, store, all, builtIn }) => {
   if (problem) return errorResult(problem)
   if (draft.name !== skill.name && skill.origin)
     return errorResult(`“${skill.name}” is a built-in skill: it keeps its name.`)
+  if (draft.name !== skill.name && isTaken(draft.name, asked)) return taken(draft.name)
   if (all.some((each) => each.name === draft.name && each.id !== skill.id))
     return errorResult(`There is a skill named “${draft.name}” already.`)
   const isOn = typeof enabled === 'boolean' ? enabled : skill.enabled
@@ -122,7 +131,8 @@ const folderIn = (source: string): string =>
     .split('/')
     .at(-1)!
 
-const install: Plan = async ({ args, store, all, read }) => {
+const install: Plan = async (asked) => {
+  const { args, store, all, read } = asked
   const found = await read()
   if ('content' in found) return found
   const { name, replace, enabled } = args
@@ -131,6 +141,7 @@ const install: Plan = async ({ args, store, all, read }) => {
     : parseSkillFile(found.text, folderIn(found.source))
   if ('error' in named)
     return errorResult(`${found.source} is no skill that can be installed: ${named.error}`)
+  if (isTaken(named.name, asked)) return taken(named.name)
   const there = all.find((skill) => skill.name === named.name && skill.origin !== 'default')
   if (there && replace !== true)
     return errorResult(

@@ -40,7 +40,7 @@ export function findSkill(
   const found = all.find((skill) => (wantedId ? skill.id === wantedId : skill.name === wanted))
   if (found) return found
   if (builtIn.some((skill) => skill.name === wanted))
-    return `“${wanted}” is one of Mirelo's built-in skills: it can't be changed or removed (create a skill of the same name to use your own instead).`
+    return `“${wanted}” is one of Mirelo's built-in skills: it can't be changed or removed.`
   return `No skill ${wantedId || `named “${wanted}”`} (list_skills lists them).`
 }
 

@@ -85,7 +85,9 @@ test.each([
   ['update_skill', { name: 'gone' }, 'No skill named “gone” (list_skills lists them).'],
   ['update_skill', { id: 's-9', name: 'old' }, 'No skill s-9 (list_skills lists them).'],
   ['update_skill', { name: 'old', newName: 'ux-notes' }, /already/],
-  ['update_skill', { name: 'use-local-files' }, /can't be changed or removed/],
+  ['update_skill', { name: 'use-local-files' }, /can't be changed or removed\.$/],
+  ['update_skill', { name: 'old', newName: 'read-the-web' }, /built-in skills: give it another/],
+  ['create_skill', { name: 'read-the-web', description: 'a', instructions: 'b' }, /give it another/],
   ['remove_skill', { name: 'old', reset: true }, /nothing to reset/],
 ])('%s %o asks nobody', async (name, args, why) => {
   expect(await run(name, args)).toMatch(why)
@@ -111,6 +113,7 @@ test('a skill from elsewhere says where it is from, and takes nobody’s place u
     confirm: { target: `ux-notes · ${source}`, preview: `${source}\n\nNew\n\nOther.` },
   })
   expect(own.find(({ id }) => id === 's-ux-notes')?.instructions).toBe('Other.')
+  expect(await run('install_skill', { name: 'read-the-web' })).toMatch('built-in skills: give it another')
   await run('install_skill', { name: 'mine' })
   expect(own.map(({ name }) => name)).toContain('mine')
   read.mockResolvedValue({ text: '<!doctype html>', source })

@@ -58,6 +58,8 @@ export const agentSettings: Catalogue = {
   'Default · edited': 'Varsayılan · düzenlendi',
   'Add skill': 'Beceri ekle',
   'This skill isn’t listed any more.': 'Bu beceri artık listede değil.',
+  '“{name}” is a built-in skill’s name. Choose another.':
+    '“{name}” yerleşik bir becerinin adı. Başka bir ad seç.',
   'Agents may use it': 'Ajanlar kullanabilir',
   'When agents should use it': 'Ajanların onu ne zaman kullanacağı',
   Instructions: 'Yönergeler',

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { REACH_SKILLS } from '../../../../shared/agents/reach/skills.ts'
 import { type SkillDraft, type SkillRecord, skillProblem } from '../../../../shared/ai/skills.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, Spinner, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
@@ -46,6 +47,9 @@ function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?
     const clean = { name: name.trim(), description: description.trim(), instructions: instructions.trim() }
     const found = skillProblem(clean)
     if (found) return setProblem(found)
+    // agents would get the built-in one
+    if (clean.name !== skill?.name && REACH_SKILLS.some((one) => one.name === clean.name))
+      return setProblem(t('“{name}” is a built-in skill’s name. Choose another.', { name: clean.name }))
     // a built-in one that was changed is the person's own from then on
     void run(() => ai.saveSkill({ ...clean, ...own, ...(skill && { enabled: skill.enabled }) }))
   }
