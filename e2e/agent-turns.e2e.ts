@@ -207,6 +207,24 @@ test('the owner decides what is put in the trash', async () => {
   expect(allowed).toMatchObject({ isError: false, text: expect.stringContaining(closed) })
 })
 
+test('a chat’s agent opens a new file, and knows that it still works in the chat’s', async () => {
+  const make = { call: 'create_file', args: { name: 'Landing', open: true } }
+  const draw = { call: 'create_nodes', args: { nodes: [{ type: 'FRAME', name: 'Hero' }] } }
+  programs.play({ turns: { 'Make a landing page': [make, { call: 'get_selection' }, draw] } })
+  const { turnId } = await ask(design, 'Make a landing page')
+  await answered(design, turnId)
+  const { pid } = programs.startOf('Make a landing page')!
+  const [made, looked] = programs.kept().filter((kept) => kept.pid === pid && kept.call)
+  expect(made!.text).toContain('This chat goes on working in its own file')
+  expect(JSON.parse(looked!.text)).toMatchObject({ file: 'Poster' })
+  const { fileKey } = JSON.parse(made!.text).created
+  const landing = await openEditor(app, 'Landing', fileKey)
+  const names = async (hands: EditorHands) =>
+    Object.values((await hands.document()) as Record<string, { name?: string }>).map(({ name }) => name)
+  expect(await names(landing)).not.toContain('Hero')
+  expect(await names(design)).toContain('Hero')
+})
+
 const files: EditorHands[] = []
 
 test('ten answers at once in three files each stay with their own', async () => {

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { resultText } from '../../shared/agents/tool-call.ts'
 import type { WorkspaceRepository } from '../../shared/store/index.ts'
 import { filesRoad } from './home-tools.ts'
+import type { RunningTurn } from './turn.ts'
 
 const file = (fileKey: string, more = {}) => ({
   fileKey,
@@ -39,13 +40,18 @@ const road = filesRoad({
 })
 beforeEach(() => vi.clearAllMocks())
 
-async function run(name: string, args: object = {}, fileKey: string | null = null) {
+async function run(
+  name: string,
+  args: object = {},
+  fileKey: string | null = null,
+  turn: object | null = null,
+) {
   const signal = new AbortController().signal
   const result = await road({
     name,
     args: { ...args },
     fileKey,
-    turn: null,
+    turn: turn as RunningTurn | null,
     turnId: null,
     client: '',
     signal,
@@ -111,4 +117,16 @@ test('a new file is opened when that is asked for; a branch is the page’s work
 test('a file whose owner lets nobody copy it isn’t copied', async () => {
   await expect(act('duplicate', { fileKey: 'theirs' })).rejects.toThrow("doesn't let viewers copy it")
   expect(await act('duplicate', { fileKey: 'own' })).toMatchObject({ duplicated: { fileKey: 'copy' } })
+})
+
+test('a chat’s agent stays in its file, and hears so', async () => {
+  const chat = (name: string, args: object) => run(name, args, 'own', { fileKey: 'own' })
+  const made = await chat('create_file', { open: true })
+  expect(made).toMatchObject({ created: { fileKey: 'new' }, note: expect.stringContaining('its own file') })
+  expect(made.session).toBeUndefined()
+  expect((await chat('file_action', { action: 'open', fileKey: 'k' })).note).toBe(made.note)
+  expect(open).toHaveBeenCalledTimes(2)
+  expect((await chat('file_action', { action: 'open', fileKey: 'own' })).note).toContain(
+    'your tools work on it',
+  )
 })

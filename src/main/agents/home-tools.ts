@@ -3,7 +3,11 @@ import type { FileMeta, FileQuery, WorkspaceRepository } from '../../shared/stor
 import type { Road } from './router.ts'
 
 const MOST_FILES = 500
-const NOTE = 'Opened; your tools now work on it.'
+const MOVED = 'Opened; your tools now work on it.'
+/** A chat's tools stay where its person reads and undoes what they did. */
+const STAYED =
+  'Opened in its own tab. This chat goes on working in its own file: ask the owner to start a chat there.'
+const STAYED_HERE = "This is the chat's own file: your tools work on it."
 
 export interface Files {
   workspace: WorkspaceRepository
@@ -13,7 +17,12 @@ export interface Files {
   mayCopy(fileKey: string): Promise<boolean>
 }
 type Args = Record<string, unknown>
-type Run = (files: Files, args: Args) => Promise<object>
+/** As a call has them. */
+interface CallFiles extends Omit<Files, 'open'> {
+  /** Answers what the agent is to know of it. */
+  open(file: Pick<FileMeta, 'fileKey' | 'name'>): Promise<string>
+}
+type Run = (files: CallFiles, args: Args) => Promise<object>
 
 const optional = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : undefined
@@ -38,14 +47,16 @@ export const filesRoad = (files: Files): Road => {
     ['create_file', createFile],
     ['file_action', fileAction],
   ])
-  return async ({ name, args, fileKey }) => {
+  return async ({ name, args, fileKey, turn }) => {
     const run = tools.get(name)
     // a branch is made by the page that has the file open
     if (!run || (name === 'file_action' && args.action === 'branch' && fileKey !== null)) return null
     let opened: string | undefined
-    const open: Files['open'] = async (file) => {
+    const open: CallFiles['open'] = async (file) => {
       await files.open(file)
+      if (turn) return file.fileKey === turn.fileKey ? STAYED_HERE : STAYED
       opened = file.fileKey
+      return MOVED
     }
     const answer = await run({ ...files, open }, args)
     return { ...textResult(answer), ...(opened ? { opened } : {}) }
@@ -67,7 +78,7 @@ function queryOf(args: Args): FileQuery {
   }
 }
 
-async function listFiles({ workspace }: Files, args: Args) {
+async function listFiles({ workspace }: CallFiles, args: Args) {
   const query = queryOf(args)
   const [files, folders] = await Promise.all([workspace.listFiles(query), workspace.listFolders()])
   const trashed = (at: number | null) => (at === null ? {} : { trashed: true })
@@ -87,7 +98,7 @@ async function listFiles({ workspace }: Files, args: Args) {
   }
 }
 
-async function createFile(files: Files, args: Args) {
+async function createFile(files: CallFiles, args: Args) {
   const name = optional(args.name)
   const file = await files.workspace.createFile({
     ...(name ? { name } : {}),
@@ -97,8 +108,7 @@ async function createFile(files: Files, args: Args) {
   const kind = file.editorType === 'buzz' ? 'social' : 'design'
   const answer = { created: { fileKey: file.fileKey, name: file.name, folderId: file.folderId, kind } }
   if (args.open !== true) return answer
-  await files.open(file)
-  return { ...answer, note: NOTE }
+  return { ...answer, note: await files.open(file) }
 }
 
 const ACTIONS: ReadonlyMap<unknown, Run> = new Map<string, Run>([
@@ -107,8 +117,7 @@ const ACTIONS: ReadonlyMap<unknown, Run> = new Map<string, Run>([
     async (files, args) => {
       const file = await files.workspace.getFile(required(args, 'fileKey'))
       if (file.trashedAt !== null) throw new Error('The file is in the trash: restore it first')
-      await files.open(file)
-      return { opened: file.fileKey, name: file.name, note: NOTE }
+      return { opened: file.fileKey, name: file.name, note: await files.open(file) }
     },
   ],
   [
@@ -164,20 +173,20 @@ const ACTIONS: ReadonlyMap<unknown, Run> = new Map<string, Run>([
   ['restore', async (files, args) => ({ restored: await move(files, args, 'restore') })],
 ])
 
-async function star({ workspace }: Files, args: Args, on: boolean) {
+async function star({ workspace }: CallFiles, args: Args, on: boolean) {
   const folderId = optional(args.folderId)
   await workspace.setStarred(folderId ? { folderId } : { fileKey: required(args, 'fileKey') }, on)
   return { starred: on }
 }
 
-async function move({ workspace }: Files, args: Args, to: 'trash' | 'restore') {
+async function move({ workspace }: CallFiles, args: Args, to: 'trash' | 'restore') {
   const items = { files: fileKeys(args), folders: texts(args.folderIds) }
   if (items.files.length + items.folders.length === 0) throw new Error('fileKeys or folderIds: what to move')
   await workspace[to](items)
   return items
 }
 
-async function fileAction(files: Files, args: Args) {
+async function fileAction(files: CallFiles, args: Args) {
   const run = ACTIONS.get(args.action)
   if (run) return run(files, args)
   throw new Error(`file_action ${args.action} needs a design file open (branch works on the open file)`)

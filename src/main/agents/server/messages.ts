@@ -2,7 +2,7 @@ import { MCP_SERVER_NAME } from '../../../shared/agents/prompts.ts'
 import { isObject } from '../../../shared/json.ts'
 import { prettyClient } from '../programs/client-names.ts'
 import type { McpHost } from './host.ts'
-import { MCP_INSTRUCTIONS } from './instructions.ts'
+import { mcpInstructions } from './instructions.ts'
 import type { Session } from './sessions.ts'
 import { callTool, listTools, refusalOf } from './tools.ts'
 
@@ -83,7 +83,7 @@ function initialize(host: McpHost, session: Session, { protocolVersion, clientIn
     protocolVersion: PROTOCOL_VERSIONS.find((version) => version === protocolVersion) ?? PROTOCOL_VERSIONS[0],
     capabilities: { tools: { listChanged: false } },
     serverInfo: { name: MCP_SERVER_NAME, title: 'Mirelo', version: host.version || '0' },
-    instructions: MCP_INSTRUCTIONS,
+    instructions: mcpInstructions(session.chat !== null),
   }
 }
 

@@ -39,7 +39,7 @@ export const FILE_TOOLS: readonly AgentTool[] = [
   {
     name: 'create_file',
     title: 'Create file',
-    description: 'Makes a file. With open: true your tools work on it from then on.',
+    description: 'Makes a file.',
     inputSchema: {
       type: 'object',
       properties: {
@@ -57,7 +57,7 @@ export const FILE_TOOLS: readonly AgentTool[] = [
     name: 'file_action',
     title: 'Work on files',
     description:
-      'open (your tools work on that file from then on), rename, duplicate, move, star, unstar, trash, restore or branch (the open one) files; create, rename, star, trash or restore folders.',
+      'open, rename, duplicate, move, star, unstar, trash, restore or branch (the open one) files; create, rename, star, trash or restore folders.',
     inputSchema: {
       type: 'object',
       properties: {
