@@ -1,8 +1,9 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { EditorBridge } from '../src/shared/bridge.ts'
 import { type Application, underMouse, until } from './application.ts'
-import { type EditorHands, editorOf, openEditor } from './editor.ts'
+import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
 import { CloudProcess, callsOf, makeStudio, startAs } from './people.ts'
 
 const cloud = new CloudProcess()
@@ -45,7 +46,7 @@ async function toFolder(app: Application, team: string, folder: string) {
 }
 
 async function shownFile(app: Application): Promise<EditorHands> {
-  const tab = await until('the file', async () => (await app.state()).windows[0].state.tabs[0])
+  const tab = await until('the file', async () => (await app.state()).windows[0].state.tabs.at(-1))
   const editor = await editorOf(app, tab.fileKey)
   await editor.page.waitForSelector('[role=toolbar]')
   await underMouse(app, editor.page)
@@ -146,8 +147,33 @@ test('one team uses what another publishes, also without a connection; of two wh
   await until('another instance', async () => (await instances(again)) === 2)
   await look(ben, '05-offline')
 
-  // both change the library and publish it
+  // her copy of the library can be searched by now, also from another file that uses it
   await cloud.start()
+  const library = await kit.page.evaluate(() => {
+    const { nav } = window.quorix as EditorBridge
+    void nav.goHome()
+    return window.__quorixEditor!.source.libraries!.libraryKey
+  })
+  await home.getByRole('button', { name: 'New design file' }).first().click()
+  await until('another tab', async () => (await ada.state()).windows[0].state.tabs.length === 2)
+  const poster = await shownFile(ada)
+  await poster.page.evaluate(async (key) => {
+    const { source, ui } = window.__quorixEditor!
+    await source.libraries!.setEnabled(key, true)
+    ui.set({ visualSearch: { count: 1 } })
+  }, library)
+  const search = poster.page.locator('.visual-search')
+  await search.getByRole('combobox', { name: 'Search in' }).click()
+  await poster.page.getByRole('option', { name: 'Kit' }).click()
+  await search.locator('input').first().fill('butt')
+  const tile = search.locator('.visual-search-grid > li', { hasText: 'Button' })
+  await tile.locator('img').waitFor()
+  await look(ada, '06-search')
+  await tile.locator('button').first().click()
+  await until('the instance that was found', async () => (await instances(poster)) === 1)
+  await switchTo(ada, 'Kit', kit)
+
+  // both change the library and publish it
   await asAda('PUT', `/teams/${systems}/members`, { email: 'ben@example.com', role: 'editor' })
   await ben.window.keyboard.press('Control+w')
   await until('Home', async () => (await ben.state()).windows[0].state.tabs.length === 0)
@@ -166,7 +192,7 @@ test('one team uses what another publishes, also without a connection; of two wh
     return null
   })
   await says(refused === kit ? bens : kit, 'Library published')
-  await look(refused === kit ? ada : ben, '06-refused')
+  await look(refused === kit ? ada : ben, '07-refused')
   await press(refused, 'Review')
   await refused.page.getByRole('dialog', { name: 'Publish changes' }).waitFor()
 })
