@@ -288,10 +288,11 @@ test('a colleague with other brands leaves the owner’s in the shared Brands fi
 
   await (await ada.frame('tabbar')).locator('.ds-strip-home').click()
   const home = await ada.frame('files')
-  await home.getByRole('button', { name: 'Brands', exact: true }).click()
+  const place = home.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Brands' })
+  await place.click()
   // the same place once more leads back to its list
   await home.getByRole('button', { name: 'Open Rose' }).click()
-  await home.getByRole('button', { name: 'Brands', exact: true }).click()
+  await place.click()
   await home.getByRole('button', { name: 'Create brands library' }).click()
   const tab = await until('the library', async () =>
     (await ada.state()).windows[0].state.tabs.find(({ title }: { title: string }) => title === 'Brands'),
