@@ -9,7 +9,8 @@ export const MOST_ANSWER_BYTES = 16 * 2 ** 20
 /** An outside server, however it is reached. */
 export interface McpClient {
   request(method: string, params?: object, options?: AskOptions): Promise<unknown>
-  notify(method: string, params?: object): void
+  /** Never fails; ends when the server has heard it, as far as that can be known. */
+  notify(method: string, params?: object): Promise<void> | void
   close(): void
 }
 

@@ -111,6 +111,32 @@ test('a server that has forgotten us is greeted again, once for all', async () =
   expect(methods.filter((method) => method === 'initialize')).toHaveLength(2)
 })
 
+test('the first request doesn’t overtake the end of the greeting, unless that is never answered', async () => {
+  const strict = (answersNotices: boolean) => {
+    let isReady = false
+    return client((message, response) => {
+      if (message.method === 'initialize') return reply(response, message)
+      if (!message.id) {
+        // others on its way were slower
+        setTimeout(() => {
+          isReady = true
+          if (answersNotices) response.writeHead(202).end()
+        }, 50)
+      } else reply(response, message, isReady ? 'ok' : 'too early')
+    })
+  }
+  expect(await new Connection(await strict(true)).request('tools/list')).toBe('ok')
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  let answer: unknown
+  void new Connection(await strict(false)).request('tools/list').then((said) => (answer = said))
+  while (answer === undefined) {
+    await new Promise(setImmediate)
+    await vi.advanceTimersByTimeAsync(10)
+  }
+  vi.useRealTimers()
+  expect(answer).toBe('ok')
+})
+
 test('a server hears that nobody waits for an answer any more', async () => {
   const heard: (Message & { params: object })[] = []
   const slow = await client((message, response) => {

@@ -6,6 +6,9 @@ const GREETING = {
   clientInfo: { name: 'quorix-connectors', title: 'Mirelo', version: '1' },
 }
 
+/** Many servers refuse whatever overtakes the notice that ends the greeting; some never answer it. */
+const HEARD_MS = 3000
+
 /** A server that is greeted once for all who ask, and again when it has forgotten us. */
 export class Connection {
   readonly #client: McpClient
@@ -31,7 +34,10 @@ export class Connection {
 
   #greet(): Promise<void> {
     this.#greeted ??= this.#client.request('initialize', GREETING).then(
-      () => this.#client.notify('notifications/initialized'),
+      async () => {
+        const heard = this.#client.notify('notifications/initialized')
+        await Promise.race([heard, new Promise((late) => setTimeout(late, HEARD_MS).unref())])
+      },
       (error) => {
         this.#greeted = null
         this.#client.close()

@@ -67,7 +67,7 @@ export class HttpMcpClient implements McpClient {
       return result
     } catch (error) {
       const givenUp = late.aborted ? noAnswer(timeoutMs) : signal?.aborted ? nobodyWaits() : null
-      if (givenUp && !isStart) this.notify(...cancelled(id, givenUp))
+      if (givenUp && !isStart) void this.notify(...cancelled(id, givenUp))
       throw givenUp ?? error
     } finally {
       // some keep their stream open after the answer
@@ -136,10 +136,14 @@ export class HttpMcpClient implements McpClient {
     throw new Error(t('The server leads in a circle.'))
   }
 
-  notify(method: string, params?: object): void {
-    this.#post(noticeOf(method, params), this.#lastToken, AbortSignal.timeout(ANSWER_MS))
-      .then((response) => response.body?.cancel())
-      .catch(() => {})
+  async notify(method: string, params?: object): Promise<void> {
+    try {
+      const late = AbortSignal.timeout(ANSWER_MS)
+      const response = await this.#post(noticeOf(method, params), this.#lastToken, late)
+      void response.body?.cancel().catch(() => {})
+    } catch {
+      // whatever it hinders fails by itself
+    }
   }
 
   close(): void {
