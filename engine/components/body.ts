@@ -4,7 +4,6 @@ import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { BoxFields } from '../doc/box-fields.ts'
 import { absentIn, type DocNode } from '../doc/node.ts'
-import { scaledFields } from '../doc/scaled.ts'
 import type { Fields, Laid, Layer, Posed, Vector } from '../layer.ts'
 import { type DerivedLayer, layOutInside } from '../layout/run.ts'
 import { spaceOf } from '../layout/store.ts'
@@ -12,7 +11,7 @@ import { scopeWith } from '../variables/scope.ts'
 import { Place } from '../variables/shown.ts'
 import { type Content, type Expansion, expand } from './content.ts'
 import { keptOf } from './kept.ts'
-import type { Merged } from './merge.ts'
+import { type Merged, scaledRecord } from './merge.ts'
 
 /** How late an instance plays what moves in its component, in microseconds. */
 export const offsetOf = ({ timelineAssignments }: Readonly<Partial<NodeChange>>): number =>
@@ -131,10 +130,7 @@ export class Sub implements DerivedLayer {
   get expansion(): Expansion {
     if (!this.#expansion) {
       const { content, merged, source } = this
-      const scaled =
-        content.scale === 1
-          ? merged
-          : { ...merged, rec: { ...merged.rec, ...scaledFields(merged.rec, content.scale, true) } }
+      const scaled = scaledRecord(merged, content.scale)
       this.#expansion = expand(content.doc, scaled, this.place, content.around, { content, source })
       if (!this.ended) this.#expansion.content?.hold()
     }
@@ -162,8 +158,7 @@ export class Sub implements DerivedLayer {
       else if (!this.isInstance) this.#over = content.values(this.merged, this.place)
       else {
         const { content: inner, own } = this.expansion
-        const { rec } = this.merged
-        const scaled = content.scale === 1 ? rec : { ...rec, ...scaledFields(rec, content.scale, true) }
+        const { rec: scaled } = scaledRecord(this.merged, content.scale)
         const size = inner && heldSize(scaled, this.parent, inner)
         this.#over = { ...scaled, ...inner?.shown, ...own, ...(size && { size }), type: 'INSTANCE' }
       }

@@ -81,6 +81,29 @@ test('changes two levels down outlive variants, swaps and a new frame in the com
   expect(engine.encodeDocumentKiwi()).toEqual(start)
 })
 
+test('an instance that was scaled looks the same once it is detached', () => {
+  const look = { strokePaints: red, strokeWeight: 4, cornerRadius: 6 }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', ...look }),
+      layer('1:2', '1:1', '!', look),
+      layer('1:3', '0:1', '"', {
+        type: 'INSTANCE',
+        symbolData: { symbolID: '1:1', uniformScaleFactor: 2 },
+        size: { x: 200, y: 200 },
+      }),
+    ),
+  )
+  const shown = () =>
+    engine
+      .readNodes(['1:3'], { subtree: true })
+      .map(({ strokeWeight, cornerRadius, size }) => [strokeWeight, cornerRadius, size])
+  const before = shown()
+  expect(before.map(([weight]) => weight)).toEqual([8, 8])
+  run(engine, 'DETACH_INSTANCE', { refs: ['1:3'] })
+  expect(shown()).toEqual(before)
+})
+
 test('a slot is filled with ordinary layers, emptied and reset', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })

@@ -8,6 +8,7 @@ import type {
 import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS } from '../../src/shared/styles/styles.ts'
 import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
 import { idText } from '../../src/shared/variables/values.ts'
+import { scaledFields } from '../doc/scaled.ts'
 
 type Rec = Readonly<NodeChange>
 
@@ -20,6 +21,10 @@ export interface Merged {
    */
   readonly fixed: ReadonlySet<string> | null
 }
+
+/** As an instance shows it that was scaled as a whole. */
+export const scaledRecord = (merged: Merged, scale: number): Merged =>
+  scale === 1 ? merged : { ...merged, rec: { ...merged.rec, ...scaledFields(merged.rec, scale, true) } }
 
 /** Fields of an entry that say where it belongs, not what it changes. */
 const PLACE = new Set(['guidPath', 'guid', 'overrideLevel', 'phase', 'parentIndex', 'clearedFields'])

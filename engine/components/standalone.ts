@@ -5,7 +5,6 @@ import { SLOT_FIELDS } from '../../src/shared/styles/styles.ts'
 import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import { DocNode } from '../doc/node.ts'
-import { scaledFields } from '../doc/scaled.ts'
 import { mapGuids } from '../doc/walk.ts'
 import type { Layer } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
@@ -13,7 +12,7 @@ import { schemaValue } from './assigned.ts'
 import { offsetOf, type Sub } from './body.ts'
 import type { Level } from './content.ts'
 import { InnerLayer, slotOfFilling } from './inner.ts'
-import { layOver, type Merged } from './merge.ts'
+import { layOver, type Merged, scaledRecord } from './merge.ts'
 
 type Fields = Partial<NodeChange>
 
@@ -132,8 +131,7 @@ const later = (time = 0n, by: bigint) => (time + by > 0n ? time + by : 0n)
 
 function layerFields(sub: Sub): Fields {
   const { merged, shown, content } = sub
-  const fields = standalone(merged, shown)
-  if (content.scale !== 1) Object.assign(fields, scaledFields(shown, content.scale, true))
+  const fields = standalone(scaledRecord(merged, content.scale), shown)
   if (!sub.isInstance) return { ...fields, isSlot: undefined }
   const inner = sub.expansion.content
   if (!inner) return fields

@@ -2,13 +2,13 @@ import { refs } from '../../../src/shared/calls/args.ts'
 import { SWAP_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
 import { command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
-import { scaledFields } from '../../doc/scaled.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import type { Sub } from '../body.ts'
 import { InnerLayer } from '../inner.ts'
 import { expansionOf, recordOf } from '../instances.ts'
+import { scaledRecord } from '../merge.ts'
 import { giveTracks, makeStandalone, standalone } from '../standalone.ts'
 import { isInstance, someInstance } from './common.ts'
 import { handOver } from './handover.ts'
@@ -31,10 +31,9 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
   }
   const { children } = content.body(node.laid.size).root
   const tell = handOver(it, node)
-  const own = standalone(content.root, content.shown)
+  const own = standalone(scaledRecord(content.root, content.scale), content.shown)
   const look: Record<string, unknown> = {}
   for (const field of SWAP_ROOT_FIELDS) look[field] = own[field]
-  if (content.scale !== 1) Object.assign(look, scaledFields(content.shown, content.scale, false))
   const modes = [content.main.node.rec, node.rec].flatMap((rec) => rec.variableModeBySetMap?.entries ?? [])
   const entries = recordOf(node).parameterConsumptionMap?.entries?.filter(
     ({ variableField }) => variableField !== 'OVERRIDDEN_SYMBOL_ID',
