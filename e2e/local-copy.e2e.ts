@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startLookInNode } from '../engine/look/fixture.ts'
-import { POSTER } from '../src/renderer/editor/export/fixture.ts'
+import { INSTANCES, POSTER } from '../src/renderer/editor/export/fixture.ts'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { developmentId } from '../src/shared/plugins/manifest.ts'
 import { type Application, startApplication, until } from './application.ts'
@@ -13,25 +13,30 @@ import { canvasShot, pictureOf } from './shots.ts'
 
 // What other programs don't know must look the same in the copies that they open.
 
+/** Plugins that draw a poster each. */
+const POSTERS = { Draw: POSTER, Instances: INSTANCES }
+
 let app: Application
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-copy-'))
 
 beforeAll(async () => {
   await startLookInNode()
-  const folder = join(userData, 'made')
-  mkdirSync(folder)
   mkdirSync(join(userData, 'plugins'))
-  const path = join(folder, 'manifest.json')
-  const manifest = {
-    name: 'Draw',
-    id: 'test-draw',
-    api: '1.0.0',
-    main: 'code.js',
-    documentAccess: 'dynamic-page',
-  }
-  writeFileSync(path, JSON.stringify(manifest))
-  writeFileSync(join(folder, 'code.js'), POSTER)
-  const list = [{ path, id: developmentId(path), name: 'Draw', addedAt: 0 }]
+  const list = Object.entries(POSTERS).map(([name, code]) => {
+    const folder = join(userData, name)
+    mkdirSync(folder)
+    const path = join(folder, 'manifest.json')
+    const manifest = {
+      name,
+      id: `test-${name}`,
+      api: '1.0.0',
+      main: 'code.js',
+      documentAccess: 'dynamic-page',
+    }
+    writeFileSync(path, JSON.stringify(manifest))
+    writeFileSync(join(folder, 'code.js'), code)
+    return { path, id: developmentId(path), name, addedAt: 0 }
+  })
   writeFileSync(join(userData, 'plugins/development.json'), JSON.stringify(list))
   app = await startApplication({ userData })
 })
@@ -51,40 +56,44 @@ async function posterOf(name: string, { page }: EditorHands): Promise<Picture> {
   return pictureOf(name, await canvasShot(page, id))
 }
 
-test('a local copy looks as the file does, from its tab and from the file browser', async () => {
-  const editor = await openEditor(app, 'Source')
-  const { page, fileKey } = editor
-  await page.locator('[data-tool="actions"]').click()
-  await page.getByLabel('Search actions').fill('Draw')
-  await page.getByRole('option', { name: 'Draw', exact: true }).first().click()
-  const drawn = await posterOf('poster', editor)
-  await editor.saved()
+test.each([
+  ['Draw', /^Saved a local copy\. A brush stroke is an outline in it\. A text .+ A grid/, [1, 1, 1]],
+  ['Instances', /^Saved a local copy\./, [7, 6, 6]],
+])(
+  'a local copy looks as the file does, from its tab and from the file browser (%s)',
+  async (plugin, told, [brushes, paths, grids]) => {
+    const editor = await openEditor(app, plugin)
+    const { page, fileKey } = editor
+    await page.locator('[data-tool="actions"]').click()
+    await page.getByLabel('Search actions').fill(plugin)
+    await page.getByRole('option', { name: plugin, exact: true }).first().click()
+    const drawn = await posterOf('poster', editor)
+    await editor.saved()
 
-  const copies = ['open', 'closed'].map((name) => join(userData, `${name}.fig`))
-  await app.chooseFiles(...copies.map((copy) => [copy]))
-  await app.window.keyboard.press('Escape')
-  await page.getByRole('button', { name: 'Main menu' }).click()
-  await page.getByRole('menuitem', { name: 'File', exact: true }).hover()
-  await page.getByRole('menuitem', { name: 'Save local copy…' }).click()
-  await page
-    .getByText(/^Saved a local copy\. A brush stroke is an outline in it\. A text .+ A grid/)
-    .waitFor()
+    const copies = ['open', 'closed'].map((name) => join(userData, `${plugin} ${name}.fig`))
+    await app.chooseFiles(...copies.map((copy) => [copy]))
+    await app.window.keyboard.press('Escape')
+    await page.getByRole('button', { name: 'Main menu' }).click()
+    await page.getByRole('menuitem', { name: 'File', exact: true }).hover()
+    await page.getByRole('menuitem', { name: 'Save local copy…' }).click()
+    await page.getByText(told).waitFor()
 
-  await app.command('file.close-tab')
-  await until('the end of the editor', () => page.isDetached())
-  const home = await app.frame('files')
-  const { saved, keys } = await home.evaluate(
-    async ([key, paths]) => {
-      const { files } = window.quorix as HomeBridge
-      const saved = await files.saveLocalCopy({ fileKey: key })
-      const { files: made } = await files.import({ paths })
-      return { saved, keys: made.map((file) => file.fileKey) }
-    },
-    [fileKey, copies] as const,
-  )
-  expect(saved).toMatchObject({ turned: { brushes: 1, paths: 1, grids: 1 } })
-  for (const [i, key] of keys.entries()) {
-    const copy = await openEditor(app, `Copy ${i}`, key)
-    expect(inkDifference(drawn, await posterOf(`copy ${i}`, copy))).toBeLessThan(0.1)
-  }
-})
+    await app.command('file.close-tab')
+    await until('the end of the editor', () => page.isDetached())
+    const home = await app.frame('files')
+    const { saved, keys } = await home.evaluate(
+      async ([key, paths]) => {
+        const { files } = window.quorix as HomeBridge
+        const saved = await files.saveLocalCopy({ fileKey: key })
+        const { files: made } = await files.import({ paths })
+        return { saved, keys: made.map((file) => file.fileKey) }
+      },
+      [fileKey, copies] as const,
+    )
+    expect(saved).toMatchObject({ turned: { brushes, paths, grids } })
+    for (const [i, key] of keys.entries()) {
+      const copy = await openEditor(app, `${plugin} copy ${i}`, key)
+      expect(inkDifference(drawn, await posterOf(`copy ${i}`, copy))).toBeLessThan(0.1)
+    }
+  },
+)

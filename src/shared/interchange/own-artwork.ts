@@ -1,10 +1,14 @@
 import type { Message, NodeChange } from '../schema/index.ts'
 
-const isOwn = ({ type, strokeBrush, textPathStart, stackMode, ...node }: NodeChange): boolean =>
-  strokeBrush !== undefined ||
-  (type === 'TEXT_PATH' && textPathStart !== undefined) ||
-  (stackMode === 'GRID' &&
-    [node.gridColumnSizes, node.gridRowSizes].some((sizes) => (sizes?.entries?.length ?? 0) > 0))
+const hasSizes = ({ gridColumnSizes, gridRowSizes }: NodeChange): boolean =>
+  [gridColumnSizes, gridRowSizes].some((sizes) => (sizes?.entries?.length ?? 0) > 0)
+
+const isOwn = (node: NodeChange): boolean =>
+  node.strokeBrush !== undefined ||
+  (node.type === 'TEXT_PATH' && node.textPathStart !== undefined) ||
+  (node.stackMode === 'GRID' && hasSizes(node)) ||
+  // an instance's changes don't say of which kind their layers are
+  (node.symbolData?.symbolOverrides ?? []).some((each) => each.strokeBrush !== undefined || hasSizes(each))
 
 /** Whether a document holds artwork that other programs can't keep as it is. */
 export const holdsOwnArtwork = ({ nodeChanges = [] }: Message): boolean => nodeChanges.some(isOwn)

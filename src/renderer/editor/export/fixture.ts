@@ -40,3 +40,64 @@ export const POSTER = `vuzir.on('run', async () => {
   console.log(poster.id)
   vuzir.closePlugin()
 })`
+
+/** Another one, which places a component with the same: as it is, wider, scaled, with other words, another colour and a brush of its own. */
+export const INSTANCES = `vuzir.on('run', async () => {
+  await vuzir.loadBrushesAsync('STRETCH')
+  const [black, grey] = [0, 0.4].map((r) => [{ type: 'SOLID', color: { r, g: r, b: r } }])
+  const ink = { type: 'BRUSH', brushType: 'STRETCH', brushName: 'INK', direction: 'FORWARD' }
+  const card = vuzir.createComponent()
+  card.resize(300, 140)
+  card.fills = []
+  const grid = vuzir.createFrame()
+  card.appendChild(grid)
+  grid.resize(300, 40)
+  grid.x = grid.y = 0
+  grid.constraints = { horizontal: 'STRETCH', vertical: 'MIN' }
+  grid.layoutMode = 'GRID'
+  grid.gridColumnCount = 3
+  grid.gridRowCount = 1
+  grid.gridColumnSizes = [{ type: 'FIXED', value: 60 }, { type: 'FLEX', value: 1 }, { type: 'FLEX', value: 2 }]
+  for (const i of [0, 1, 2]) {
+    const box = vuzir.createRectangle()
+    box.resize(30, 30)
+    box.fills = black
+    grid.appendChildAt(box, 0, i)
+  }
+  for (const [i, name] of ['Brushed', 'Plain', 'Path'].entries()) {
+    const round = vuzir.createEllipse()
+    round.resize(70, 70)
+    round.fills = []
+    round.strokes = black
+    round.strokeWeight = 10
+    round.name = name
+    card.appendChild(round)
+    round.x = 10 + 90 * i
+    round.y = 55
+    if (name === 'Brushed') round.complexStrokeProperties = ink
+    if (name === 'Path') {
+      const words = vuzir.createTextPath(round, 1, 0.5)
+      words.characters = 'Round and round'
+      words.name = 'Words'
+    }
+  }
+  const poster = vuzir.createFrame()
+  poster.name = 'Poster'
+  poster.resize(1000, 800)
+  const place = (name, x, y) => {
+    const instance = card.createInstance()
+    instance.name = name
+    poster.appendChild(instance)
+    instance.x = x
+    instance.y = y
+    return { instance, find: (inner) => instance.findOne((layer) => layer.name === inner) }
+  }
+  place('As it is', 10, 10)
+  place('Wider', 10, 160).instance.resize(600, 140)
+  place('Scaled', 10, 310).instance.rescale(1.5)
+  place('Words', 10, 560).find('Words').characters = 'Other words'
+  place('Colour', 350, 560).find('Brushed').strokes = grey
+  place('Brush', 650, 10).find('Plain').complexStrokeProperties = ink
+  console.log(poster.id)
+  vuzir.closePlugin()
+})`

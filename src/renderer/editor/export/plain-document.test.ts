@@ -2,9 +2,10 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { testEngine } from '../../../../engine/fixture.ts'
 import { startLookInNode } from '../../../../engine/look/fixture.ts'
-import { prepareFigImport, writeLocalCopy } from '../../../shared/interchange/index.ts'
+import { holdsOwnArtwork, prepareFigImport, writeLocalCopy } from '../../../shared/interchange/index.ts'
+import { decodeMessage } from '../../../shared/schema/index.ts'
 import { emptyDocument, runOn } from '../plugins/host/fixture.ts'
-import { POSTER } from './fixture.ts'
+import { INSTANCES, POSTER } from './fixture.ts'
 import { makePlain } from './plain-document.ts'
 
 let kit: CanvasKit
@@ -57,4 +58,21 @@ test('a local copy looks as the file does, also after a layer was moved in it', 
   expect(place()).toBe(60)
   copy.command('NUDGE', { refs: [first], dy: 10 })
   expect(place()).toBe(60)
+})
+
+test('instances that show artwork otherwise than their component keep that in a local copy', async () => {
+  const engine = emptyDocument(kit)
+  const logged = await runOn(engine, INSTANCES)
+  const before = drawn(engine, String(logged[0]))
+  const message = engine.encodeDocumentKiwi()
+  expect(holdsOwnArtwork(decodeMessage(message))).toBe(true)
+  const plain = testEngine(undefined, 1, kit)
+  plain.loadKiwi(message)
+  await makePlain(plain as never)
+  const copy = await copied(plain.encodeDocumentKiwi({ derived: true }))
+  const poster = posterIn(copy)
+  expect(difference(before, drawn(copy, poster))).toBeLessThan(0.0005)
+  // the others go on following it
+  const left = copy.readNodes([poster], { subtree: true }).filter(({ type }) => type === 'INSTANCE')
+  expect(left.map(({ name }) => name)).toEqual(['As it is'])
 })

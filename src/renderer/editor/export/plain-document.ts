@@ -1,5 +1,6 @@
-import { type Engine, OK } from '../../../../engine/index.ts'
-import { isInner } from '../../../shared/document/kinds.ts'
+import { type Engine, type NodeRecord, OK } from '../../../../engine/index.ts'
+import { sameValue } from '../../../shared/document/index.ts'
+import { isInner, isInstance } from '../../../shared/document/kinds.ts'
 import { tracksOf } from '../../../shared/geometry/grid-tracks.ts'
 import { NOTHING_TURNED, type PlainDocument, type Turned } from '../../../shared/store/turned.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
@@ -10,7 +11,14 @@ import { documentSide } from '../sides/side.ts'
 
 type Changing = Pick<
   Engine,
-  'pages' | 'readNodes' | 'readNode' | 'runCommand' | 'setProps' | 'setCurrentPage' | 'exportNodes'
+  | 'pages'
+  | 'readNodes'
+  | 'readNode'
+  | 'componentInfo'
+  | 'runCommand'
+  | 'setProps'
+  | 'setCurrentPage'
+  | 'exportNodes'
 >
 
 const FIELDS = [
@@ -18,27 +26,79 @@ const FIELDS = [
   ...['gridColumns', 'gridRows', 'gridColumnSizes', 'gridRowSizes'],
 ]
 
-/** The layers that are concerned, by page. Layers of instances follow their components. */
+const hasSizedGrid = (node: NodeRecord) =>
+  node.stackMode === 'GRID' &&
+  (['columns', 'rows'] as const).some((axis) =>
+    tracksOf(node, axis).some(({ sizing }) => sizing.type !== 'FLEX' || sizing.value !== 1),
+  )
+
+/** The layers that are concerned, by page. Those that instances show of a component are `shown`. */
 function concerned(engine: Pick<Changing, 'pages' | 'readNodes'>) {
   return engine.pages().flatMap(({ guid: page }) => {
-    const nodes = engine
-      .readNodes([page], { fields: FIELDS, subtree: true, rough: true })
-      .filter(({ guid }) => !isInner(guid))
-    const having = (test: (node: (typeof nodes)[number]) => unknown) =>
-      nodes.filter(test).map(({ guid }) => guid)
-    const isSized = (node: (typeof nodes)[number]) =>
-      (['columns', 'rows'] as const).some((axis) =>
-        tracksOf(node, axis).some(({ sizing }) => sizing.type !== 'FLEX' || sizing.value !== 1),
-      )
+    const nodes = engine.readNodes([page], { fields: FIELDS, subtree: true, rough: true })
+    const own = nodes.filter(({ guid }) => !isInner(guid))
+    const idsOf = (layers: NodeRecord[]) => layers.map(({ guid }) => guid)
+    const isPath = ({ type, textPathStart }: NodeRecord) => type === 'TEXT_PATH' && textPathStart
     const found = {
       page,
-      brushes: having(({ strokeBrush }) => strokeBrush),
-      paths: having(({ type, textPathStart }) => type === 'TEXT_PATH' && textPathStart),
-      grids: having((node) => node.stackMode === 'GRID' && isSized(node)),
+      brushes: idsOf(own.filter(({ strokeBrush }) => strokeBrush)),
+      paths: idsOf(own.filter(isPath)),
+      grids: idsOf(own.filter((node) => hasSizedGrid(node) && !isInstance(node))),
+      shown: nodes.filter((node) =>
+        isInner(node.guid)
+          ? node.strokeBrush || isPath(node) || hasSizedGrid(node)
+          : isInstance(node) && hasSizedGrid(node),
+      ),
     }
-    return found.brushes.length + found.paths.length + found.grids.length > 0 ? [found] : []
+    const { brushes, paths, grids, shown } = found
+    return brushes.length + paths.length + grids.length + shown.length > 0 ? [found] : []
   })
 }
+
+/** What a layer may have of its own while it follows its component in everything that counts here. */
+const OWN_FIELDS: ReadonlySet<string> = new Set([
+  'guid',
+  'parentIndex',
+  'childIds',
+  'derived',
+  'name',
+  'transform',
+  'visible',
+])
+
+/** Whether a shown layer looks as its component's does, and has its layers in the same places. */
+function isLike(engine: Changing, shown: string, source: string): boolean {
+  const [here, there] = engine.readNodes([shown, source], { childIds: true }) as [NodeRecord, NodeRecord?]
+  if (!there) return false
+  const boxesOf = ({ childIds = [] }: NodeRecord) =>
+    engine
+      .readNodes(childIds, { fields: ['transform', 'size'] })
+      .map(({ transform, size }) => [transform, size])
+  if (hasSizedGrid(here)) return sameValue(here.size, there.size) && sameValue(boxesOf(here), boxesOf(there))
+  return Object.keys({ ...here, ...there }).every(
+    (field) => OWN_FIELDS.has(field) || sameValue(here[field as never], there[field as never]),
+  )
+}
+
+/**
+ * Instances that follow their component no longer once its artwork is turned into something else: they show another size
+ * of it, another look or other words, or a component that can't be changed here.
+ */
+function apart(engine: Changing): { page: string; refs: string[] }[] {
+  const found = concerned(engine)
+  const turned = new Set(found.flatMap(({ brushes, paths, grids }) => [...brushes, ...paths, ...grids]))
+  return found.flatMap(({ page, shown }) => {
+    const refs = shown.flatMap(({ guid }) => {
+      const { source, holder = guid, main } = engine.componentInfo(guid) ?? {}
+      const origin = isInner(guid) ? source : main?.ref
+      return origin && turned.has(origin) && isLike(engine, guid, origin) ? [] : holder
+    })
+    return refs.length > 0 ? [{ page, refs: [...new Set(refs)] }] : []
+  })
+}
+
+/** Instances in instances. */
+const MOST_NESTED = 16
 
 /** Until a layer's letters are there: without them it would become nothing. */
 async function drawn(engine: Changing, id: string) {
@@ -50,6 +110,15 @@ async function drawn(engine: Changing, id: string) {
 /** Turns brush strokes and words on paths into outlines, and grids with sized tracks into layers in their places. */
 export async function makePlain(engine: Changing): Promise<Turned> {
   const turned = { ...NOTHING_TURNED }
+  // what lies in them may be instances again
+  for (let depth = 0; depth < MOST_NESTED; depth++) {
+    const instances = apart(engine)
+    if (instances.length === 0) break
+    for (const { page, refs } of instances) {
+      engine.setCurrentPage(page)
+      engine.runCommand('DETACH_INSTANCE', { refs })
+    }
+  }
   for (const { page, brushes, paths, grids } of concerned(engine)) {
     engine.setCurrentPage(page)
     const unlock = (id: string) => {
