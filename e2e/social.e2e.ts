@@ -165,6 +165,33 @@ test('a post alone shows what is wrong with it, and what can be mended is', asyn
   await button('Grid view').click()
 })
 
+test('a comment stands on its post, and never beside another that is shown alone', async () => {
+  const { keyboard } = app.window
+  const [first, second] = (await posts()) as [Post, Post]
+  await board.page.evaluate(() => window.__quorixEditor!.engine.command('ZOOM_TO_FIT'))
+  await select()
+  await keyboard.press('c')
+  await board.click(...(await at(first)))
+  await board.page.getByRole('textbox', { name: 'Add a comment' }).waitFor()
+  await keyboard.type('More sun')
+  await keyboard.press('Enter')
+  const pins = board.page.locator('.comment-pin')
+  await expect.poll(() => pins.count()).toBe(1)
+  await board.page.evaluate((id) => {
+    const { engine, ui } = window.__quorixEditor!
+    engine.setSelection([id])
+    ui.set({ socialView: 'asset' })
+  }, second.id)
+  await expect.poll(() => pins.count()).toBe(0)
+  // the panel leads to it
+  await board.page.getByRole('button', { name: /More sun/ }).click()
+  await expect.poll(() => board.page.evaluate(() => window.__quorixEditor!.selection)).toEqual([first.id])
+  await board.page.getByRole('dialog', { name: 'Comment thread' }).waitFor()
+  await keyboard.press('Escape')
+  await keyboard.press('v')
+  await button('Grid view').click()
+})
+
 test('posts leave as the files that their platforms take', async () => {
   const all = await posts()
   await select(...all.slice(0, 3).map(({ id }) => id))
@@ -182,6 +209,62 @@ test('posts leave as the files that their platforms take', async () => {
   await expect
     .poll(async () => (await posts()).map(({ data }) => data.status))
     .toEqual(['exported', 'exported', 'exported', 'draft'])
+})
+
+/** Of a picture, in px. */
+const sizeOf = (picture: Buffer) =>
+  board.page.evaluate(
+    async (bytes) => {
+      const { width, height } = await createImageBitmap(new Blob([Uint8Array.from(bytes)]))
+      return [width, height]
+    },
+    [...picture],
+  )
+
+test('the slides of a carousel leave in their order and size, and a copy of it in a folder of its own', async () => {
+  const kept = await posts()
+  const slides = async () =>
+    (await posts())
+      .filter(({ data }) => data.formatId === 'instagram.carousel')
+      .sort((a, b) => a.box[1] - b.box[1] || a.box[0] - b.box[0])
+  await board.page.locator('.social-slot .social-new-post').click()
+  await choose('Instagram', 'Instagram carousel')
+  for (let count = 2; count <= 3; count++) {
+    await board.page.evaluate(() => window.__quorixEditor!.engine.command('ZOOM_TO_FIT'))
+    await button('New post in Instagram carousel').click()
+    await expect.poll(async () => (await slides()).length).toBe(count)
+  }
+  const [first, second, last] = (await slides()) as [Post, Post, Post]
+  await board.page.evaluate((id) => {
+    const shadow = { type: 'DROP_SHADOW', visible: true, radius: 90, offset: { x: 0, y: 40 }, spread: 0 }
+    const effects = [{ ...shadow, color: { r: 0, g: 0, b: 0, a: 1 } }]
+    window.__quorixEditor!.engine.setProps([id], { name: 'Cover', effects } as never)
+  }, last.id)
+  await select()
+  await board.drag(await at(last), await at(first, 0.2))
+  const ids = [last, first, second].map(({ id }) => id)
+  await expect.poll(async () => (await slides()).map(({ id }) => id)).toEqual(ids)
+  await select(...ids)
+  await app.window.keyboard.press('Control+C')
+  await app.window.keyboard.press('Control+V')
+  await expect.poll(async () => (await slides()).length).toBe(6)
+
+  await button('Export Instagram carousel').click()
+  const zip = join(app.userData, 'Carousels.zip')
+  await app.chooseFiles([zip])
+  await button('Export').click()
+  await expect.poll(() => existsSync(zip)).toBe(true)
+  const unzip = (...args: string[]) => execFileSync('unzip', args)
+  const names = unzip('-Z1', zip).toString().trim().split('\n')
+  expect(names).toEqual(
+    ['Cover - Instagram carousel', 'Cover - Instagram carousel 2'].flatMap((folder) =>
+      ['01 Cover.jpg', '02.jpg', '03.jpg'].map((name) => `${folder}/${name}`),
+    ),
+  )
+  for (const name of names) expect(await sizeOf(unzip('-p', zip, name))).toEqual([1080, 1350])
+  await select(...(await slides()).map(({ id }) => id))
+  await board.page.evaluate(() => window.__quorixEditor!.engine.command('DELETE'))
+  await expect.poll(async () => (await posts()).map(({ id }) => id)).toEqual(kept.map(({ id }) => id))
 })
 
 // ---------------------------------------------------------------- in the colours of a brand
@@ -365,13 +448,19 @@ test('a spreadsheet makes many posts in one step, and cells of it land in their 
     { length: 100 },
     (_, at) => `Şölen ${at};"İki\nsatır; ${at}";${at % 2 ? 'ADA' : 'Yok'}`,
   )
-  const chooser = app.window.waitForEvent('filechooser')
-  await button('Choose a CSV file…').click()
-  await (await chooser).setFiles({
-    name: 'Yaz.csv',
-    mimeType: 'text/csv',
-    buffer: Buffer.from(`\uFEFFheadline;caption;brand\r\n${rows.join('\r\n')}`),
-  })
+  const chooseCsv = async (...lines: string[]) => {
+    const chooser = app.window.waitForEvent('filechooser')
+    await board.page
+      .getByRole('dialog')
+      .getByRole('button', { name: /Choose a CSV file|\.csv/ })
+      .click()
+    const buffer = Buffer.from(`\uFEFFheadline;caption;brand\r\n${lines.join('\r\n')}`)
+    await (await chooser).setFiles({ name: 'Yaz.csv', mimeType: 'text/csv', buffer })
+  }
+  await chooseCsv('Şölen;"Yaz;', ...rows)
+  await board.page.getByText('A quote in row 2 never closes').waitFor()
+  // as spreadsheets save what was emptied
+  await chooseCsv(...rows, ...Array.from({ length: 600 }, () => ';;'))
   await board.page.getByText('50 rows name a brand').waitFor()
   await board.page.getByRole('dialog').getByRole('checkbox').last().click()
   await button('Make 200 posts').click()
@@ -382,6 +471,8 @@ test('a spreadsheet makes many posts in one step, and cells of it land in their 
   await undo()
   expect(await posts()).toHaveLength(before)
 
+  const cells = async () => (await posts()).map(({ data }) => [data.caption, ...data.hashtags])
+  const beforePaste = await cells()
   const captions = board.page.locator('.posts-table').getByRole('textbox', { name: 'Caption' })
   await captions.first().click()
   await captions.first().evaluate((field) => {
@@ -389,7 +480,6 @@ test('a spreadsheet makes many posts in one step, and cells of it land in their 
     clipboardData.setData('text/plain', 'bir\t#a\r\n"iki\nsatır"\t#b\r\nüç\t#c\r\n')
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   })
-  const cells = async () => (await posts()).map(({ data }) => [data.caption, ...data.hashtags])
   await expect.poll(cells).toEqual(
     expect.arrayContaining([
       ['bir', 'a'],
@@ -397,6 +487,8 @@ test('a spreadsheet makes many posts in one step, and cells of it land in their 
       ['üç', 'c'],
     ]),
   )
+  await app.window.keyboard.press('Control+Z')
+  await expect.poll(cells).toEqual(beforePaste)
   await button('Table').click()
 })
 

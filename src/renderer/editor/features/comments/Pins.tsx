@@ -2,6 +2,7 @@ import { type PointerEvent as PressEvent, useEffect, useLayoutEffect, useMemo, u
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Avatar, cx, useT } from '../../../design/index.ts'
 import { useCamera, useEditor, useTopic, useUi } from '../../controller/hooks.ts'
+import { useFocusedPost } from '../../social/camera.ts'
 import { pointOf } from './anchors.ts'
 import { Composer } from './Composer.tsx'
 import { useComments, useCommentsView, usePins } from './hooks.ts'
@@ -36,12 +37,15 @@ function Pins() {
   const layer = useRef<HTMLDivElement>(null)
   const { data, open, draft, showResolved } = useCommentsView()
   const zoom = useTopic(store, 'camera', ({ camera }) => camera.zoom)
+  // beside a post that is shown alone the others aren't drawn
+  const alone = useFocusedPost()
   const threads = useMemo(
     () =>
       (data?.threads ?? []).filter(
-        ({ id, resolvedAt }) => showResolved || resolvedAt === null || id === open,
+        ({ id, resolvedAt, anchor }) =>
+          id === open || ((showResolved || resolvedAt === null) && (!alone || anchor.nodeId === alone)),
       ),
-    [data, showResolved, open],
+    [data, showResolved, open, alone],
   )
   const pins = usePins(threads)
   const clusters = useMemo(() => pinTabOrder(clusterPins(pins, zoom, open)), [pins, zoom, open])

@@ -5,6 +5,8 @@ import type { EditorController } from '../../controller/controller.ts'
 import { pageTransform, upFrom } from '../../controller/geometry.ts'
 import { modeOf } from '../../controller/modes.ts'
 import { perFile } from '../../per-file.ts'
+import { socialOf } from '../../social/board.ts'
+import { openPost, setSocialView, shownPost } from '../../social/camera.ts'
 import { anchorAt, type Layers, pointOf } from './anchors.ts'
 import { CommentsController, type CommentsHost, type CommentsRepository } from './controller.ts'
 
@@ -51,6 +53,12 @@ function hostOf(ed: EditorController, fileKey: string): CommentsHost {
       if (page !== ed.store.page) {
         if (!engine.pages().some(({ guid }) => guid === page)) return
         engine.setCurrentPage(page)
+      }
+      const { nodeId } = anchor
+      const alone = shownPost(ed)
+      if (alone && alone !== nodeId) {
+        if (nodeId && socialOf(ed).post(nodeId)) return openPost(ed, nodeId)
+        setSocialView(ed, 'grid')
       }
       engine.centerOn(x, y, ed.store.camera.zoom)
     },
