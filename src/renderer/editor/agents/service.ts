@@ -247,7 +247,7 @@ export class AgentsService {
 
   async #stopAll(): Promise<void> {
     const answers = Object.values(this.get().running).map((turnId) => this.#talk.stop(turnId))
-    await withPatience(Promise.all(answers))
+    await withPatience(Promise.all([...answers, this.studio.stopWorkers()]))
   }
 
   usable = (): ProviderInfo[] => usable(this.get())

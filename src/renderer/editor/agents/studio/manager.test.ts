@@ -91,6 +91,16 @@ test('each task is an agent’s own, with its layers, its log and a short word o
   expect(kept.map(({ id: each }) => each)).toEqual([one.id, two.id, three.id])
 })
 
+test('whoever leaves the file has its agents stopped first', async () => {
+  const { ed, env, hand } = await studio({ Slow: held().play })
+  const { id } = hand('Slow')
+  await soon()
+  await ed.flush('hide')
+  expect(env.queue.get(id)!.state).toBe('running')
+  await ed.flush('leave')
+  expect(env.queue.get(id)).toMatchObject({ state: 'stopped', worker: { state: 'stopped' } })
+})
+
 test('a task without its agent, and one whose agent fails, say why', async () => {
   const { agents, env, hand } = await studio({
     Bad: async (_, say) => say({ type: 'error', message: 'No credits left' }),

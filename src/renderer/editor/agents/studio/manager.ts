@@ -114,6 +114,13 @@ export class Manager implements Studio {
     this.queue.stopWhere((task) => task.chatId === chatId)
   }
 
+  /** Stops all agents that have a task; resolves once they have said what they used. */
+  async stopWorkers(): Promise<void> {
+    const ended = this.#workers.ended()
+    this.queue.stopWhere(({ kind }) => kind === 'agent')
+    await ended
+  }
+
   runWorker = (job: WorkerJob) => this.#workers.run(job)
   /** False for a turn of somebody else. */
   onEvent = (event: TurnEvent): boolean => this.#workers.onEvent(event)

@@ -41,7 +41,14 @@ interface WorkerTurn {
   provider: ProviderInfo
   model?: string
   log: WorkerLog
-  end(end: { log: WorkerLog; stopped: boolean; nodeIds: readonly string[] }): void
+  end(end: WorkerEnd): void
+  ended: Promise<WorkerEnd>
+}
+
+interface WorkerEnd {
+  log: WorkerLog
+  stopped: boolean
+  nodeIds: readonly string[]
 }
 
 export interface WorkerJob {
@@ -89,16 +96,16 @@ export class Workers {
     }
     signal.addEventListener('abort', stop, { once: true })
     try {
-      const ended = await new Promise<Parameters<WorkerTurn['end']>[0]>((end, fail) => {
+      const ended = new Promise<WorkerEnd>((end, fail) => {
         const start = async () => {
           ;({ turnId } = await api.turn(request))
           const log: WorkerLog = { turnId, provider: provider.label, parts: [], state: 'running' }
-          this.#begin({ task, provider, log, end, ...(model && { model }) })
+          this.#begin({ task, provider, log, end, ended, ...(model && { model }) })
           if (signal.aborted) stop()
         }
         starting.run(start).catch(fail)
       })
-      const { log, stopped, nodeIds } = ended
+      const { log, stopped, nodeIds } = await ended
       if (signal.aborted || stopped) throw new Error(t('Stopped'))
       if (log.state === 'error') throw new Error(log.error || t('{agent} failed.', { agent: provider.label }))
       return {
@@ -109,6 +116,11 @@ export class Workers {
     } finally {
       signal.removeEventListener('abort', stop)
     }
+  }
+
+  /** Resolves when those that are at work now have said their last, and what they used. */
+  async ended(): Promise<void> {
+    await Promise.all([...this.#turns.values()].map((worker) => worker.ended))
   }
 
   #begin(worker: WorkerTurn) {

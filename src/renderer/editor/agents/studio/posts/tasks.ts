@@ -125,9 +125,12 @@ function startPost(
 
   let picture: StudioImage | null = null
   const { beforeFlush } = env.ed
+  let filling: Promise<void> | null = null
+  /** Once: when the file is left its agents are stopped, too, and with them the layout is over. */
+  const fill = (made: StudioImage, mayDraw: boolean) => (filling ??= drawn.fill(made, { mayDraw }))
   /** Whoever closes the file while the layout goes on keeps what was paid for. */
   const leaving = async (why: FlushFor) => {
-    if (picture && why === 'leave') await drawn.fill(picture, { mayDraw: true })
+    if (picture && why === 'leave') await fill(picture, true)
   }
   const image = env.queue.add(
     taskOf(env, {
@@ -153,7 +156,7 @@ function startPost(
     const [laidOut] = await Promise.all([frame, image].map(({ id }) => env.queue.ended(id)))
     beforeFlush.delete(leaving)
     // it was paid for, so it goes in also when the layout failed
-    if (picture) await drawn.fill(picture, { mayDraw: laidOut?.worker?.state !== 'done' })
+    if (picture) await fill(picture, laidOut?.worker?.state !== 'done')
   }
   const placed = place()
   // whoever waits for it hears of it
