@@ -291,3 +291,28 @@ test('an agent’s face is followed from page to page, until the person moves', 
   await json('update_nodes', { updates: [{ nodeId: created[0].id, width: 500 }] })
   expect((await whereabouts()).page).toBe(ownPage)
 })
+
+test('what would hold the editor for long is refused with its reason, and nothing is half made', async () => {
+  const { page, yourPage } = await json('get_selection')
+  expect([page.name, yourPage.name]).toEqual(['Page 1', 'Thumbnail'])
+  const count = () =>
+    editor.page.evaluate(
+      (id) => window.__quorixEditor!.engine.readNodes([id], { fields: [], subtree: true }).length,
+      yourPage.id,
+    )
+  const before = await count()
+  const drawing = { svg: `<svg>${'<rect x="1" y="1" width="9" height="9"/>'.repeat(45_000)}</svg>` }
+  const refused = await call('create_nodes', { nodes: [{ type: 'FRAME' }, drawing, drawing, drawing] })
+  expect(refused.isError).toBe(true)
+  expect(refused.content[0]!.text).toMatch(/^nodes\[1\]\.svg: a call makes at most 5000 layers/)
+  expect(await count()).toBe(before)
+  const effects = Array(2000).fill({ type: 'DROP_SHADOW' })
+  const { nodes } = await json('create_nodes', {
+    nodes: [{ type: 'RECTANGLE', name: 'long '.repeat(200_000), effects }],
+  })
+  expect(nodes[0].rejected).toEqual([
+    { property: 'name', reason: 'at most 1000 characters' },
+    { property: 'effects', reason: 'effects: at most 100' },
+  ])
+  expect(await count()).toBe(before + 1)
+})
