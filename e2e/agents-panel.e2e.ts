@@ -113,7 +113,11 @@ test('an answer’s changes are taken back alone, while the person goes on', asy
         { say: 'Three **cards**.' },
         { call: 'create_nodes', args: { nodes: [card('One', 300), card('Two', 420)] } },
         { wait: 5200 },
-        { call: 'create_nodes', args: { nodes: [card('Three', 540)] } },
+        { call: 'create_nodes', args: { nodes: [{ ...card('Three', 540), type: 'FRAME' }] } },
+        {
+          call: 'set_dev_status',
+          args: { nodeId: '{{create_nodes.created.0.id}}', status: 'READY_FOR_DEV' },
+        },
         { say: 'There they are.' },
       ],
     },
@@ -143,6 +147,8 @@ test('an answer’s changes are taken back alone, while the person goes on', asy
   await over()
   await sees('Changed 3 layers')
   expect(await layers()).toEqual(['Rectangle 1', 'One', 'Two', 'Three'])
+  // the version that came with the status belongs to the answer
+  expect(await panel().getByText('Partly edited since').count()).toBe(0)
   await press('Undo')
   await sees('Undone')
   expect(await layers()).toEqual(['Rectangle 1'])
