@@ -1,5 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { fromTool } from '../../../../shared/agents/schema/index.ts'
+import { listOf } from '../../../../shared/agents/schema/limits.ts'
 import {
   docInteractions,
   isDocShape,
@@ -23,21 +24,20 @@ export function prototypeField(
   const path = 'prototypeInteractions'
   const overlays: OverlayWrite[] = []
   if (value === null || (Array.isArray(value) && value.length === 0)) return { value: null, overlays }
-  if (!Array.isArray(value)) {
-    errors.push(`${path}: a list of Reactions [{trigger, actions}] (or use add_interaction)`)
-    return { overlays }
-  }
+  const wanted = 'a list of Reactions [{trigger, actions}] (or use add_interaction)'
+  const list = listOf('PrototypeInteraction', value, path, errors, wanted)
+  if (!list) return { overlays }
   const lookup = reactionLookup(engine, (type, given, at, problems) =>
     fromTool(type, false, given, at, problems),
   )
   const before = errors.length
-  if (isDocShape(value)) {
-    const interactions = docInteractions(value, lookup, path, errors)
+  if (isDocShape(list)) {
+    const interactions = docInteractions(list, lookup, path, errors)
     return errors.length > before ? { overlays } : { value: interactions, overlays }
   }
   const source = lookup.node(targets[0] ?? '')
   if (!source) return { overlays }
-  const interactions = value.flatMap(
+  const interactions = list.flatMap(
     (each, i) => reactionToDoc(each, lookup, source, `${path}[${i}]`, errors, overlays) ?? [],
   )
   if (errors.length === before) return { value: interactions, overlays }
