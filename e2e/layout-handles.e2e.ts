@@ -101,6 +101,18 @@ it('tracks of a grid are sized, moved, added and deleted at their pills', async 
     tracksOf((await read('7:3')) as EngineNodeChange, 'columns').map(
       ({ sizing }) => `${sizing.value} ${sizing.type}`,
     )
+  const places = () =>
+    editor.page.evaluate(() => {
+      const { engine } = window.__quorixEditor!
+      return engine.readNode('7:3', { childIds: true })!.childIds!.map((id) => engine.pageBox([id]))
+    })
+  const placed = await places()
+  expect(new Set(placed.map((box) => JSON.stringify(box))).size).toBe(4)
+  await editor.page.getByRole('button', { name: 'Toggle automatic positioning' }).click()
+  expect((await read('7:3'))?.gridReflowEnabled).toBe(false)
+  expect(await places()).toEqual(placed)
+  await keyboard.press('Control+z')
+
   const Y = 169
   await editor.drag([500, Y], [480, Y])
   expect(await sizes()).toEqual(['80 FIXED', '1 FLEX', '1 FLEX'])
