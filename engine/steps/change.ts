@@ -9,6 +9,7 @@ import {
   textsBefore,
   valueIn,
 } from '../../src/shared/document/index.ts'
+import { isGroup } from '../../src/shared/document/kinds.ts'
 import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   DERIVED,
@@ -37,6 +38,11 @@ export interface NodeEdit {
   laid?: string[]
   /** How far fitting moved a group's origin, in its own space: taken back from the children it has then. */
   shift?: { x: number; y: number }
+  /**
+   * Of a layer in a group: where that began on its page when the step ended. When somebody moves another layer at its
+   * edge, it begins elsewhere, and all places in it count from there.
+   */
+  corner?: Matrix
   /** Children that the step and the fitting together left where they were, with that place. */
   still?: Record<string, NodeChange['transform']>
 }
@@ -72,7 +78,8 @@ export function editsOf(trace: Trace): Edits {
 }
 
 export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit {
-  if (notes.created) return { created: node.rec }
+  const corner = notes.created || 'transform' in notes.before ? cornerOf(node.parent) : undefined
+  if (notes.created) return { created: node.rec, ...(corner && { corner }) }
   if (notes.removed) return { removed: originalOf(node, notes), ancestors: ancestorsOf(node, trace) }
   const { before, laid, shift } = notes
   const after: Record<string, unknown> = {}
@@ -81,9 +88,14 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
     before,
     after,
     ...(laid && { laid }),
+    ...(corner && { corner }),
     ...(shift && { shift, still: stillIn(node, (child) => trace.get(child)) }),
   }
 }
+
+/** Where a group begins on its page; nothing for what doesn't go by the layers in it. */
+export const cornerOf = (parent: DocNode | null): Matrix | undefined =>
+  parent && isGroup(parent.rec) ? parent.doc.pageMatrix(parent) : undefined
 
 /** Whether layout moved it and nothing else happened to it: most layers of a large step, so they take a short way. */
 function onlyShoved({ created, before, laid, shift }: NodeTrace): boolean {

@@ -114,3 +114,35 @@ test('any mix of writes to groups and auto layout is undone and redone as a whol
     expect(places(engine), `redo of seed ${seed}: ${done.join(', ')}`).toEqual(end)
   }
 })
+
+test('what people do to other layers is as if there had been no answer, once that is undone', () => {
+  const [theirs, others] = [
+    ['1:3', '1:7', '1:9', '1:10'],
+    ['1:1', '1:2', '1:4', '1:5', '1:6'],
+  ]
+  let undone = 0
+  for (let seed = 0; seed < 80; seed++) {
+    const next = random(seed)
+    const some = (refs: readonly string[]) => refs[Math.floor(next() * refs.length)]!
+    const [engine, without] = [testEngine(groups), testEngine(groups)]
+    const done: string[] = []
+    for (let step = 0; step < 5; step++) {
+      const isAnswer = next() < 0.5
+      const [ref, into, by] = [some(isAnswer ? theirs : others), some(others), Math.floor(next() * 200) - 100]
+      const what = Math.floor(next() * 3)
+      done.push(`${isAnswer ? 'answer' : 'person'} ${what} ${ref} ${into} ${by}`)
+      const write = (at: TestEngine) => {
+        if (what === 0) move(at, ref, by)
+        else if (isAnswer && what === 1 && ref !== '1:9') at.moveNodes([ref], into, 0)
+        else at.setProps([ref], ref === '1:6' ? { stackSpacing: 33 } : { name: `Name ${by}` })
+      }
+      if (isAnswer) inOneStep(engine, 4, () => write(engine))
+      else for (const each of [engine, without]) write(each)
+    }
+    if (!engine.actorInfo(4).canUndo) continue
+    engine.actorUndo(4, false)
+    undone++
+    expect(places(engine), `seed ${seed}: ${done.join(', ')}`).toEqual(places(without))
+  }
+  expect(undone).toBeGreaterThan(60)
+})

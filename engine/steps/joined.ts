@@ -1,5 +1,5 @@
 import { carriedOver, changedItems, sameValue, withItems } from '../../src/shared/document/index.ts'
-import { IDENTITY, invert, multiply, storedMatrix, translation } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   type GUID,
   guidKey,
@@ -11,10 +11,38 @@ import { nameOf } from '../../src/shared/text/clip.ts'
 import type { Doc } from '../doc/doc.ts'
 import { MAX_DEPTH } from '../doc/node.ts'
 import { type Edits, type NodeEdit, stillIn } from './change.ts'
-import { isEdited, isElsewhere, isPushed, withoutFill } from './others.ts'
+import { isEdited, isElsewhere, isPushed, refitBy, withoutFill, withoutShift } from './others.ts'
 
-/** A record as the second of two steps found it. */
-type Found = (ref: GUID | string | undefined) => NodeChange | undefined
+/** What lay between two steps, the second of which left the document as it is. */
+class Between {
+  constructor(
+    readonly doc: Doc,
+    readonly first: Edits,
+    readonly second: Edits,
+  ) {}
+
+  /** A record as the second step found it. */
+  found(ref: GUID | string | undefined): NodeChange | undefined {
+    if (!ref) return undefined
+    const key = typeof ref === 'string' ? ref : guidKey(ref)
+    const edit = this.second.get(key)
+    const rec = this.doc.node(ref)?.rec
+    return edit?.removed ?? (rec ? { ...rec, ...edit?.before } : this.first.get(key)?.removed)
+  }
+
+  around = ({ parentIndex }: Partial<NodeChange>) => this.found(parentIndex?.guid)
+
+  /** What a layer's place counts from, on its page. */
+  spaceOf(rec: Partial<NodeChange>): Matrix {
+    let space = IDENTITY
+    let up = this.around(rec)
+    for (let depth = 0; up && up.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
+      space = multiply(up.transform ?? IDENTITY, space)
+      up = this.around(up)
+    }
+    return space
+  }
+}
 
 /**
  * Two steps as one: the first's old values, the second's new ones; what others changed in between goes back to what
@@ -23,25 +51,23 @@ type Found = (ref: GUID | string | undefined) => NodeChange | undefined
  */
 export function mergeEdits(doc: Doc, first: Edits, second: Edits, isAnswer = false): Edits {
   const merged: Edits = new Map(first)
-  const found: Found = (ref) => {
-    if (!ref) return undefined
-    const key = typeof ref === 'string' ? ref : guidKey(ref)
-    const edit = second.get(key)
-    const rec = doc.node(ref)?.rec
-    return edit?.removed ?? (rec ? { ...rec, ...edit?.before } : first.get(key)?.removed)
-  }
-  if (isAnswer) for (const key of takenOver(doc, first, second, found)) merged.delete(key)
+  const between = new Between(doc, first, second)
+  if (isAnswer) for (const key of takenOver(between)) merged.delete(key)
   for (const [key, later] of second) {
     const earlier = merged.get(key)
     if (!earlier) merged.set(key, later)
     else if (earlier.created) {
       if (later.removed) merged.delete(key)
-      else merged.set(key, { created: withFields(earlier.created, later.after ?? later.created!) })
+      else {
+        const corner = cornerOfBoth(earlier, later)
+        const created = withFields(earlier.created, later.after ?? later.created!)
+        merged.set(key, { created, ...(corner && { corner }) })
+      }
     } else if (earlier.removed) {
       if (later.created) merged.set(key, changeOf(earlier.removed, later.created))
     } else {
-      const own = sincePut(earlier, found, key)
-      const before = firstValues(own, later, found, key, isAnswer)
+      const own = sincePut(earlier, between.found(key)!)
+      const before = firstValues(own, later, between, key, isAnswer)
       if (later.removed) {
         merged.set(key, { removed: withFields(later.removed, before), ancestors: later.ancestors })
         continue
@@ -49,10 +75,12 @@ export function mergeEdits(doc: Doc, first: Edits, second: Edits, isAnswer = fal
       const laid = later.laid?.filter((field) => !(field in own.before!) || own.laid?.includes(field))
       const shift = sum(own.shift, later.shift)
       const still = shift && { ...own.still, ...later.still }
+      const corner = cornerOfBoth(own, later)
       merged.set(key, {
         before: { ...later.before, ...before },
         after: { ...own.after, ...later.after },
         ...(laid?.length && { laid }),
+        ...(corner && { corner }),
         ...(shift && { shift, still }),
       })
     }
@@ -69,11 +97,16 @@ export function mergeEdits(doc: Doc, first: Edits, second: Edits, isAnswer = fal
   return merged
 }
 
+/** That of the step which gave the layer its place. */
+const cornerOfBoth = (earlier: NodeEdit, later: NodeEdit) =>
+  'transform' in (later.after ?? {}) ? later.corner : earlier.corner
+
 /**
  * Of the layers that the first step made those that somebody changed before the second wrote over that, or took them
  * away, with what lies in them. Of what went, all that went with it: it can only come back as a whole.
  */
-function takenOver(doc: Doc, first: Edits, second: Edits, found: Found): Set<string> {
+function takenOver(between: Between): Set<string> {
+  const { doc, first, second } = between
   const theirs = new Set<string>()
   const isOwn = (key: string) => !!first.get(key)?.created
   const topOf = (key: string) =>
@@ -81,12 +114,12 @@ function takenOver(doc: Doc, first: Edits, second: Edits, found: Found): Set<str
   const tops = new Set<string | undefined>()
   for (const [key, { before, removed }] of second) {
     const made = first.get(key)?.created
-    const rec = made && found(key)
+    const rec = made && between.found(key)
     if (removed) {
       // somebody else's layer in there needs what it lay in, too
-      const isTheirs = rec ? isEdited(rec, found(rec.parentIndex?.guid), made) : !first.has(key)
+      const isTheirs = rec ? isEdited(rec, between.around(rec), made) : !first.has(key)
       if (isTheirs) tops.add(topOf(key))
-    } else if (rec && isEdited(rec, found(rec.parentIndex?.guid), made, before)) {
+    } else if (rec && isEdited(rec, between.around(rec), made, before)) {
       const tree = [doc.node(key)!]
       for (const node of tree) {
         if (isOwn(node.key)) theirs.add(node.key)
@@ -100,8 +133,8 @@ function takenOver(doc: Doc, first: Edits, second: Edits, found: Found): Set<str
 }
 
 /** Where others have put a layer somewhere else since, that is theirs, and so is its place there. */
-function sincePut(edit: NodeEdit, found: Found, key: string): NodeEdit {
-  if (!edit.before!.parentIndex || !isElsewhere(found(key)!, edit.after!)) return edit
+function sincePut(edit: NodeEdit, rec: NodeChange): NodeEdit {
+  if (!edit.before!.parentIndex || !isElsewhere(rec, edit.after!)) return edit
   const without = ({ parentIndex, transform, ...fields }: Partial<NodeChange>) => fields
   return { ...edit, before: without(edit.before!), after: without(edit.after!) }
 }
@@ -110,7 +143,7 @@ function sincePut(edit: NodeEdit, found: Found, key: string): NodeEdit {
 function firstValues(
   earlier: NodeEdit,
   { before: next = {}, removed }: NodeEdit,
-  found: Found,
+  between: Between,
   key: string,
   isAnswer: boolean,
 ): Partial<NodeChange> {
@@ -126,12 +159,12 @@ function firstValues(
       values[field] = isAnswer
         ? withItems(field, before[field], now, theirs)
         : carriedOver(field, left, now, before[field])
-    else if (BOX.has(field)) values[field] = boxValue(field, earlier, found(key)!, found)
+    else if (BOX.has(field)) values[field] = boxValue(field, earlier, between.found(key)!, between)
     else values[field] = now
   }
   // a text that was put together of what two people typed is named by all of it
   const text = values.textData as TextData | undefined
-  if ('name' in values && text !== before.textData && found(key)!.autoRename)
+  if ('name' in values && text !== before.textData && between.found(key)!.autoRename)
     values.name = nameOf(text?.characters ?? '') || values.name
   return values as Partial<NodeChange>
 }
@@ -141,30 +174,26 @@ const BOX: ReadonlySet<string> = new Set(['parentIndex', 'transform', 'size'])
 /** The same for where a layer lies and how large it is, which layout may have changed alone. */
 function boxValue(
   field: string,
-  { before = {}, after = {}, shift }: NodeEdit,
+  { before = {}, after = {}, shift, corner }: NodeEdit,
   rec: NodeChange,
-  found: Found,
+  between: Between,
 ) {
-  const around = found(rec.parentIndex?.guid)
+  const around = between.around(rec)
   if (field === 'size') return withoutFill(rec, around, after.size, before.size) ?? rec.size
   // among the same layers another place says nothing about where it lay before
   if (field === 'parentIndex') return isElsewhere(before, after) ? before.parentIndex : rec.parentIndex
-  if (isPushed(rec, around, after.transform)) return before.transform
-  const own = multiply(rec.transform ?? IDENTITY, translation(-(shift?.x ?? 0), -(shift?.y ?? 0)))
-  if (!before.parentIndex || !isElsewhere(before, rec)) return own
-  const place = multiply(spaceOf(rec, found), own)
-  return storedMatrix(multiply(invert(spaceOf(before, found)), place))
-}
-
-/** What a layer's place counts from, on its page. */
-function spaceOf({ parentIndex }: Partial<NodeChange>, found: Found): Matrix {
-  let space = IDENTITY
-  let up = found(parentIndex?.guid)
-  for (let depth = 0; up && up.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
-    space = multiply(up.transform ?? IDENTITY, space)
-    up = found(up.parentIndex?.guid)
+  const returns = isElsewhere({ ...rec, ...before }, rec)
+  const by = corner && refitBy(rec, after.transform, corner, between.spaceOf(rec))
+  if (by && !returns) return moved(before.transform ?? IDENTITY, -by.x, -by.y)
+  if (by || isPushed(rec, around, after.transform)) return before.transform
+  const own = withoutShift(rec.transform, shift)
+  if (returns) {
+    const place = multiply(between.spaceOf(rec), own)
+    return storedMatrix(multiply(invert(between.spaceOf(before)), place))
   }
-  return space
+  // a group that goes back takes what fitting added to its corner from all places in it
+  const { x = 0, y = 0 } = (around && between.first.get(guidKey(around.guid!))?.shift) ?? {}
+  return moved(own, x, y)
 }
 
 function sum(a?: { x: number; y: number }, b?: { x: number; y: number }) {

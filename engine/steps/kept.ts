@@ -9,13 +9,13 @@ import {
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
-import { depthOf, type Edits, editOf } from './change.ts'
+import { cornerOf, depthOf, type Edits, editOf } from './change.ts'
 
 /** Of a step's edits, or of its changed fields, so many are measured; the others are taken to be like them. */
 const MEASURED = 200
 
 /** The places of a changed field's row, and how many they are. */
-export const [GUID, FIELD, BEFORE, AFTER, LAID, ROW] = [0, 1, 2, 3, 4, 5] as const
+export const [GUID, FIELD, BEFORE, AFTER, LAID, CORNER, ROW] = [0, 1, 2, 3, 4, 5, 6] as const
 
 /** So many numbers say where a layer was and is, or how large. */
 const BOX = 4
@@ -50,6 +50,7 @@ export class KeptEdits {
     let plain = true
     let depth = 0
     let parent: DocNode | null = null
+    let [around, corner]: [DocNode | null, Matrix | undefined] = [null, undefined]
     trace.forEach((notes, node) => {
       if (isWhole(notes)) {
         plain = false
@@ -64,11 +65,16 @@ export class KeptEdits {
       }
       const { guid, rec } = node
       const { before, laid } = notes
+      if (node.parent !== around) {
+        around = node.parent
+        corner = cornerOf(around)
+      }
       for (const field in before) {
         const [was, now] = [valueIn(before, field), valueIn(rec, field)]
         rows[at + GUID] = guid
         rows[at + FIELD] = field
         rows[at + LAID] = laid
+        rows[at + CORNER] = 'transform' in before ? corner : undefined
         if (was && now && (field === 'size' || (field === 'transform' && bothUpright(was, now)))) {
           rows[at + BEFORE] = PACKED
           rows[at + AFTER] = packed
@@ -153,13 +159,14 @@ export class KeptEdits {
     const { rows } = this
     const edits: Edits = new Map(this.whole)
     for (let at = 0; at < rows.length; at += ROW) {
-      const [key, field, laid] = [
-        guidKey(rows[at + GUID] as Guid),
-        rows[at + FIELD] as string,
-        rows[at + LAID],
-      ]
+      const key = guidKey(rows[at + GUID] as Guid)
+      const field = rows[at + FIELD] as string
       let edit = edits.get(key)
-      if (!edit) edits.set(key, (edit = { before: {}, after: {}, ...(!!laid && { laid: laid as string[] }) }))
+      if (!edit) {
+        edits.set(key, (edit = { before: {}, after: {} }))
+        if (rows[at + LAID]) edit.laid = rows[at + LAID] as string[]
+        if (rows[at + CORNER]) edit.corner = rows[at + CORNER] as Matrix
+      }
       ;(edit.before as Record<string, unknown>)[field] = this.valueAt(at, BEFORE)
       ;(edit.after as Record<string, unknown>)[field] = this.valueAt(at, AFTER)
     }

@@ -1,9 +1,11 @@
 import { isGroup } from '../../src/shared/document/kinds.ts'
-import { exactMatrix, exactSize, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { exactMatrix, exactSize, invert, moved, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
 import type { Matrix } from '../layer.ts'
+import { depthOf } from './change.ts'
 
 /** Smaller differences between a record and its layout aren't worth a write. */
 const TOLERANCE = 0.001
@@ -22,6 +24,7 @@ const isElsewhere = (a: Matrix, b: Matrix) =>
 
 /** Copies what layout changed, starting from what the step wrote, into the records, and notes that it was layout. */
 export function storeLayout(doc: Doc, trace: Trace) {
+  const groups: [DocNode, Matrix][] = []
   for (const node of hooks.stored(doc, trace)) {
     const { size, transform, rec } = node
     const old = node.boxed?.of === rec ? node.boxed : rec
@@ -31,22 +34,26 @@ export function storeLayout(doc: Doc, trace: Trace) {
     if (!resized && !shoved) continue
     let notes = trace.get(node)
     const sized = resized && !(notes && 'size' in notes.before)
-    const moved = shoved && !(notes && 'transform' in notes.before)
-    const laid = sized ? (moved ? BOX : SIZE) : moved ? PLACE : undefined
+    const placed = shoved && !(notes && 'transform' in notes.before)
+    const laid = sized ? (placed ? BOX : SIZE) : placed ? PLACE : undefined
     if (!notes) {
-      const before = !sized ? { transform: m } : moved ? { size: was, transform: m } : { size: was }
+      const before = !sized ? { transform: m } : placed ? { size: was, transform: m } : { size: was }
       trace.set(node, (notes = { before, laid }))
     } else {
       if (sized && !notes.created) notes.before.size = was
-      if (moved && !notes.created) notes.before.transform = m
+      if (placed && !notes.created) notes.before.transform = m
       notes.laid = laid
     }
-    if (shoved && m && isGroup(old)) {
-      const shift = multiply(invert(m), transform)
-      notes.shift = { x: shift.m02, y: shift.m12 }
-    }
+    if (shoved && m && isGroup(old)) groups.push([node, m])
     if (shoved && doc.fits.size) doc.fits.delete(node)
     doc.keepLaid(node, resized ? exactSize(size) : null, shoved ? exactMatrix(transform) : null)
+  }
+  // one's place counts from the corner of the one around, which may have moved, too
+  if (groups.length > 1) groups.sort(([a], [b]) => depthOf(a) - depthOf(b))
+  for (const [group, was] of groups) {
+    const { x, y } = (group.parent && trace.get(group.parent)?.shift) ?? { x: 0, y: 0 }
+    const shift = multiply(invert(was), moved(group.transform, x, y))
+    trace.get(group)!.shift = { x: shift.m02, y: shift.m12 }
   }
   // the layout that these values came from is done
   doc.marked.clear()

@@ -1,6 +1,6 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY, invert, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import { DERIVED, guidKey, type Matrix, type NodeChange, type Vector } from '../../src/shared/schema/index.ts'
 
@@ -56,6 +56,26 @@ export function withoutFill(rec: Rec, around: Around, left?: Vector, before?: Ve
   const [x, y] = AXES.map((axis, at) => (fills[at] || size[axis] === left[axis] ? before : size)[axis])
   return { x: x!, y: y! }
 }
+
+/**
+ * How far a group's corner has moved since a step, when that alone gave a layer in it another place: somebody moved what
+ * lies at the group's edge. `corner` is where it began then, `now` where it does.
+ */
+export function refitBy(rec: Rec, left?: Matrix, corner?: Matrix, now?: Matrix): Vector | null {
+  if (!left || !corner || !now || !rec.transform || isTurned(rec, left)) return null
+  const by = multiply(invert(corner), now)
+  const { m02, m12 } = rec.transform
+  const isFit = isNear(by.m00, 1) && isNear(by.m11, 1) && isNear(by.m01, 0) && isNear(by.m10, 0)
+  if (!isFit || !isNear(m02, left.m02 - by.m02) || !isNear(m12, left.m12 - by.m12)) return null
+  return { x: by.m02, y: by.m12 }
+}
+
+/** Records hold single precision, and places on a page are put together of several. */
+const isNear = (a: number, b: number) => Math.abs(a - b) < 0.01
+
+/** A group's place without what fitting had added to it. */
+export const withoutShift = (place: Matrix = IDENTITY, shift?: Vector): Matrix =>
+  shift ? multiply(place, translation(-shift.x, -shift.y)) : place
 
 /** Whether a layer lies in something else now: a place beside others there says nothing about that. */
 export const isElsewhere = (rec: Rec, left: Rec): boolean => parentOf(rec) !== parentOf(left)

@@ -2,6 +2,7 @@ import { BlobPool, DenseBlobs, rebaseBlobIndices } from '../../src/shared/docume
 import {
   decodeMessage,
   type GUID as Guid,
+  type Matrix,
   type Message,
   MODEL,
   type NodeChange,
@@ -10,7 +11,7 @@ import {
 import type { Doc } from '../doc/doc.ts'
 import { encodeChange } from '../doc/message.ts'
 import type { Edits, NodeEdit } from './change.ts'
-import { AFTER, BEFORE, FIELD, GUID, KeptEdits, LAID, ROW } from './kept.ts'
+import { AFTER, BEFORE, CORNER, FIELD, GUID, KeptEdits, LAID, ROW } from './kept.ts'
 import type { Step } from './steps.ts'
 
 const VERSION = 2
@@ -24,8 +25,8 @@ const MOST_NEWEST = 32 << 20
 /** What of a step no message can hold. */
 interface Head extends Omit<Step, 'edits'> {
   ancestors: Record<string, string[]>
-  /** What layout wrote, for so many edits in a row each. */
-  laid: [count: number, fields?: string[]][]
+  /** What layout wrote and where the group around began, for so many edits in a row each. */
+  laid: [count: number, fields?: string[] | null, corner?: Matrix][]
   shift: Record<string, { x: number; y: number }>
   still?: Record<string, NodeEdit['still']>
 }
@@ -85,19 +86,20 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   if (known) return known
   const { whole, rows } = edits
   const head = { ...rest, ancestors: {}, laid: [], shift: {}, still: {} } as Required<Head>
-  const noteLaid = (fields?: string[]) => {
+  const noteLaid = (fields: string[] | null = null, corner?: Matrix) => {
     const last = head.laid.at(-1)
-    if (last && last[1] === fields) last[0]++
-    else head.laid.push(fields ? [1, fields] : [1])
+    if (last && (last[1] ?? null) === fields && last[2] === corner) last[0]++
+    else head.laid.push(corner ? [1, fields, corner] : fields ? [1, fields] : [1])
   }
-  for (const [key, { ancestors, laid, shift, still }] of whole) {
+  for (const [key, { ancestors, laid, shift, still, corner }] of whole) {
     if (ancestors) head.ancestors[key] = ancestors
     if (shift) head.shift[key] = shift
     if (still) head.still[key] = still
-    noteLaid(laid)
+    noteLaid(laid, corner)
   }
   for (let at = 0; at < rows.length; at += ROW)
-    if (rows[at + GUID] !== rows[at + GUID - ROW]) noteLaid(rows[at + LAID] as string[] | undefined)
+    if (rows[at + GUID] !== rows[at + GUID - ROW])
+      noteLaid(rows[at + LAID] as string[] | undefined, rows[at + CORNER] as Matrix | undefined)
   const sections = [
     new TextEncoder().encode(JSON.stringify(head)),
     encodeSide(doc, edits, 'before'),
@@ -131,11 +133,12 @@ export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo
       } = JSON.parse(new TextDecoder().decode(sections[i + 1])) as Head
       const edits = joinSides(doc, decodeMessage(sections[i + 2]!), decodeMessage(sections[i + 3]!))
       const each = edits.entries()
-      for (const [count, fields] of laid)
+      for (const [count, fields, corner] of laid)
         for (let k = 0; k < count; k++) {
           const [key, edit] = each.next().value!
           if (ancestors[key]) edit.ancestors = ancestors[key]
           if (fields) edit.laid = fields
+          if (corner) edit.corner = corner
           if (shift[key]) edit.shift = shift[key]
           if (still[key]) edit.still = still[key]
         }

@@ -6,8 +6,16 @@ import { nameOf } from '../../src/shared/text/clip.ts'
 import { isTakenApart } from '../../src/shared/text/merge-text.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
-import { depthOf, type Edits, hasKeys, type NodeEdit } from './change.ts'
-import { followsLayout, isEdited, isElsewhere, isPushed, withoutFill } from './others.ts'
+import { cornerOf, depthOf, type Edits, hasKeys, type NodeEdit } from './change.ts'
+import {
+  followsLayout,
+  isEdited,
+  isElsewhere,
+  isPushed,
+  refitBy,
+  withoutFill,
+  withoutShift,
+} from './others.ts'
 
 /** The fields that each node is about to get. */
 type Plan = Map<DocNode, Record<string, unknown>>
@@ -45,7 +53,12 @@ export function revert(doc: Doc, edits: Edits, spared: ReadonlySet<DocNode> = ne
   avoidCircles(doc, plan)
   for (const [key, { shift, still }] of edits) {
     const group = shift && doc.node(key)
-    if (group && 'transform' in plan.get(group)!) shiftChildren(group, shift, still ?? {}, plan, back)
+    const fields = group && plan.get(group)
+    if (!fields) continue
+    // where somebody has put it since, it only loses what fitting had added to its place
+    if (!('transform' in fields) && !goesElsewhere(group, fields))
+      fields.transform = withoutShift(group.rec.transform, shift)
+    shiftChildren(group, shift, still ?? {}, plan, back)
   }
   const kept = keptPlaces(doc, plan, edits)
   for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
@@ -97,12 +110,17 @@ function withParent(doc: Doc, edit: NodeEdit, rec: NodeChange): NodeChange {
   return rec
 }
 
+const goesElsewhere = ({ rec }: DocNode, fields: Record<string, unknown>): boolean =>
+  !!fields.parentIndex && isElsewhere(rec, fields)
+
 /** Where those lie on their page that go back into what they lay in, but stay where others have put them since. */
 function keptPlaces(doc: Doc, plan: Plan, edits: Edits): [DocNode, Matrix][] {
   const kept: [DocNode, Matrix][] = []
-  for (const [node, fields] of plan)
-    if (fields.parentIndex && !('transform' in fields) && 'transform' in edits.get(node.key)!.before!)
-      if (isElsewhere(node.rec, fields)) kept.push([node, doc.pageMatrix(node)])
+  for (const [node, fields] of plan) {
+    const { before = {}, shift } = edits.get(node.key)!
+    if (goesElsewhere(node, fields) && !('transform' in fields) && 'transform' in before)
+      kept.push([node, withoutShift(doc.pageMatrix(node), shift)])
+  }
   // one may lie in another
   return kept.sort(([a], [b]) => depthOf(a) - depthOf(b))
 }
@@ -125,7 +143,10 @@ function standingFields(node: DocNode, edit: NodeEdit, edits: Edits): Record<str
       const texts = textsBefore(field, after[field], items)
       fields[field] = withItems(field, now, before[field], items, false, texts)
     } else if (field === 'transform') {
-      if (isPushed(rec, around, edit.after!.transform)) fields.transform = before.transform
+      const by = refitOf(node, edit, edit.after!)
+      if (by && !isElsewhere({ ...rec, ...edit.before }, rec))
+        fields.transform = moved(edit.before!.transform ?? IDENTITY, -by.x, -by.y)
+      else if (by || isPushed(rec, around, edit.after!.transform)) fields.transform = before.transform
     } else if (field === 'size') {
       const size = !isStretched(node, edits) && withoutFill(rec, around, edit.after!.size, edit.before!.size)
       if (size) fields.size = size
@@ -139,6 +160,17 @@ function standingFields(node: DocNode, edit: NodeEdit, edits: Edits): Record<str
     fields.name = nameOf(text?.characters ?? '') || rec.name
   }
   return fields
+}
+
+/** How far the corner of a layer's group has moved since, when that alone gave it another place. */
+const refitOf = ({ rec, parent }: DocNode, { corner }: NodeEdit, { transform }: Partial<NodeChange>) =>
+  corner ? refitBy(rec, transform, corner, cornerOf(parent)) : null
+
+/** Whether somebody changed a layer that a step made. */
+function isOthersNow(node: DocNode, edit: NodeEdit): boolean {
+  const made = edit.created!
+  const { transform } = refitOf(node, edit, made) ? node.rec : made
+  return isEdited(node.rec, node.parent?.rec, { ...made, transform })
 }
 
 /** Whether a layer still lies in what a step put it into: its place among others there says nothing about the old one. */
@@ -205,7 +237,7 @@ function avoidCircles(doc: Doc, plan: Plan) {
     for (const [node, fields] of plan) {
       if (!fields.parentIndex || !isStuck(node)) continue
       // its old place counts from what it lay in
-      if (isElsewhere(node.rec, fields)) delete fields.transform
+      if (goesElsewhere(node, fields)) delete fields.transform
       delete fields.parentIndex
       again = true
     }
@@ -234,14 +266,14 @@ function bare(value: unknown): unknown {
 
 /** Of the layers that a step made those that others changed since, with what lies in them and what they lie in. */
 export function editedSince(doc: Doc, edits: Edits): Set<DocNode> {
-  const made = new Map<DocNode, NodeChange>()
-  for (const [key, { created }] of edits) {
-    const node = created && doc.node(key)
-    if (node) made.set(node, created)
+  const made = new Map<DocNode, NodeEdit>()
+  for (const [key, edit] of edits) {
+    const node = edit.created && doc.node(key)
+    if (node) made.set(node, edit)
   }
   const found = new Set<DocNode>()
-  for (const [node, created] of made) {
-    if (found.has(node) || !isEdited(node.rec, node.parent?.rec, created)) continue
+  for (const [node, edit] of made) {
+    if (found.has(node) || !isOthersNow(node, edit)) continue
     const tree = [node]
     for (const each of tree) {
       found.add(each)
@@ -269,7 +301,7 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
       continue
     }
     if (edit.created) {
-      if (isEdited(node.rec, node.parent?.rec, edit.created)) refs.push(key)
+      if (isOthersNow(node, edit)) refs.push(key)
       if (!spared.has(node)) standing = true
       continue
     }
@@ -278,7 +310,8 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
     if (hasKeys(edit.still ?? {}) && !differs(node, edit.after!, 'transform')) standing = true
     for (const field in edit.after!) {
       if (field === 'editInfo' || edit.laid?.includes(field)) continue
-      if (!differs(node, edit.after!, field)) standing = true
+      if (!differs(node, edit.after!, field) || (field === 'transform' && refitOf(node, edit, edit.after!)))
+        standing = true
       else if (!followsLayout(node.rec, node.parent?.rec, edit.after!, field)) changed = true
       if (field === 'parentIndex' && isOnlyReordered(node, edit)) standing = true
     }
