@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { E_INVALID, OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { Moving } from '../input/gestures/move.ts'
+import type { PointerInput } from '../kernel.ts'
 import { buildCards, fill, find, run } from './fixture.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
@@ -303,6 +305,20 @@ test('what a component put into a slot is copied there', () => {
   expect(inSlot(first)).toHaveLength(3)
   expect(engine.getSelection().refs).toEqual(inSlot(first)!.slice(-1))
   expect([card, second].map((ref) => inSlot(ref)!.length)).toEqual([1, 1])
+
+  // dragged with Alt
+  const shown = inside('Dot', second).guid
+  engine.setSelection([shown])
+  const from = engine.pageBox([shown])!
+  const to = (by: number) =>
+    ({ x: 0, y: 0, page: { x: from.x + 1 + by, y: from.y + 1 }, alt: true }) as PointerInput
+  const drag = new Moving(engine.it, to(0), [shown], true)
+  drag.move(to(12))
+  drag.release()
+  engine.it.steps.commit()
+  const [own, dragged] = inSlot(second)!.map((ref) => engine.pageBox([ref])!)
+  expect(dragged).toMatchObject({ x: own!.x + 12, y: own!.y })
+  expect(inSlot(card)).toHaveLength(1)
 })
 
 test('a component that a value swaps in goes on being followed', () => {

@@ -352,13 +352,18 @@ export class CanvasInput implements Hands {
     }
   }
 
-  #startMove(p: PointerInput, _to: PointerInput, mayWrite: boolean): Gesture | null {
+  #startMove(p: PointerInput, to: PointerInput, mayWrite: boolean): Gesture | null {
     const { it } = this
     if (!mayWrite) return null
     const refs = it.selection
     const layers = it.layers(refs)
-    if (layers.some((layer) => !isPinned(layer) && !layer.get('locked'))) return new Moving(it, p, refs)
-    if (layers.some(isPinned)) it.raise({ type: 'REFUSED', code: 'inside-instance' })
+    const pinned = layers.some(isPinned)
+    if ((pinned && to.alt) || layers.some((layer) => !isPinned(layer) && !layer.get('locked'))) {
+      const moving = new Moving(it, p, refs, to.alt)
+      if (moving.carried.length) return moving
+      it.steps.cancel()
+    }
+    if (pinned) it.raise({ type: 'REFUSED', code: 'inside-instance' })
     return null
   }
 

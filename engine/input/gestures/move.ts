@@ -61,10 +61,15 @@ export class Moving implements Gesture {
     readonly it: EngineInstance,
     readonly press: PointerInput,
     refs: readonly string[],
+    /** What a component put into a slot can be carried as well: copies of it stay there. */
+    copying = false,
   ) {
-    const free = it
-      .layers(refs)
-      .filter((layer) => !isPinned(layer) && !layer.get('locked') && layer.parent) as DocNode[]
+    this.#write = it.steps.begin('gesture', 'Move')
+    const given = copying ? hooks.ownInSlots(it, it.layers(refs)) : it.layers(refs)
+    if (copying) it.settle()
+    const free = given.filter(
+      (layer) => !isPinned(layer) && !layer.get('locked') && layer.parent,
+    ) as DocNode[]
     // what lay in front stays in front wherever they go, whatever was selected first
     const layers = inOrder(it, free)
     let box: Box | null = null
@@ -93,7 +98,6 @@ export class Moving implements Gesture {
       if (positioning !== 'ABSOLUTE' && isFlow(parent.get('stackMode'))) this.#flows.add(parent)
     this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
     this.#snap = new Snapping(it, layers)
-    this.#write = it.steps.begin('gesture', 'Move')
     this.#board = BoardDrag.of(it, this.#write, layers)
   }
 
