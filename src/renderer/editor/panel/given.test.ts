@@ -22,4 +22,13 @@ test('layers of two modes share a paint with a variable, and keep their colours 
   const paints = read().map(({ fillPaints }) => fillPaints![0]!)
   expect(paints.map(({ opacity }) => opacity)).toEqual([0.5, 0.5])
   expect(paints.every(({ colorVar }) => colorVar)).toBe(true)
+
+  // as the end of a gradient, beside a new stop
+  const { color, colorVar } = paint!
+  const white = { color: { r: 1, g: 1, b: 1, a: 1 }, position: 0 }
+  const end = { color: color!, position: 1 }
+  const gradient = { type: 'GRADIENT_LINEAR', stops: [white, end], stopsVar: [white, { ...end, colorVar }] }
+  writePaints(ed, refs, 'fillPaints', [gradient as typeof paint & object], 'Fill')
+  const ends = read().map(({ fillPaints: [each] = [] }) => Math.round(each!.stops![1]!.color.r * 255))
+  expect(ends).toEqual([0xf5, 0x1e])
 })

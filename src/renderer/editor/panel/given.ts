@@ -8,50 +8,44 @@ import { writeEach } from './handlers.ts'
 type ListField = 'fillPaints' | 'strokePaints' | 'effects'
 type Item = NonNullable<EngineNodeChange[ListField]>[number]
 type Values = Readonly<Record<string, unknown>>
+/** What a variable gives a member, such as "color", instead of what it has `now`. */
+type Given = (member: string, variable: unknown, now: unknown) => unknown
 
-/** Where a paint's or an effect's variables put their values. */
-const bound = (item: Values): string[] =>
-  Object.keys(item).filter((name) => name.endsWith('Var') && name !== 'stopsVar' && item[name])
-
-/** `item` with the values that its variables have in `own`; without any for null. */
-function withValuesOf(item: Values, own: Values | null): Values {
-  const next: Record<string, unknown> = { ...item }
-  for (const name of bound(item)) {
+/** An item with other values in the places of its variables. */
+function withGiven<T extends Item>(item: T, given: Given): T {
+  const values = item as Values
+  const next: Record<string, unknown> = { ...values }
+  for (const name in values) {
+    if (!name.endsWith('Var') || name === 'stopsVar' || !values[name]) continue
     const member = name.slice(0, -'Var'.length)
-    if (member === 'x' || member === 'y')
-      next.offset = { ...(next.offset as object), [member]: (own?.offset as Values | undefined)?.[member] }
-    else next[member] = own?.[member]
+    if (member === 'x' || member === 'y') {
+      const offset = next.offset as Values | undefined
+      next.offset = { ...offset, [member]: given(member, values[name], offset?.[member]) }
+    } else next[member] = given(member, values[name], values[member])
   }
-  const stopsVar = item.stopsVar as readonly Values[] | undefined
-  if (!stopsVar) return next
-  const colored = (list: unknown, theirs: unknown) =>
-    (list as readonly Values[] | undefined)?.map((stop, i) =>
-      stopsVar[i]?.colorVar
-        ? { ...stop, color: (theirs as readonly Values[] | undefined)?.[i]?.color }
-        : stop,
-    )
-  next.stops = colored(item.stops, own?.stops)
-  next.stopsVar = colored(stopsVar, own?.stopsVar)
-  return next
+  const stops = (values.stops ?? []) as readonly Values[]
+  const stopsVar = values.stopsVar as readonly Values[] | undefined
+  if (!stopsVar) return next as T
+  const colors = stopsVar.map(({ colorVar }, i) => {
+    const now = stops[i]?.color
+    return colorVar ? given('color', colorVar, now) : now
+  })
+  next.stops = stops.map((stop, i) => ({ ...stop, color: colors[i] }))
+  next.stopsVar = stopsVar.map((stop, i) => ({ ...stop, color: colors[i] }))
+  return next as T
 }
 
-const isBound = (item: Values) => item.stopsVar !== undefined || bound(item).length > 0
+const withoutGiven = <T extends Item>(item: T): T => withGiven(item, () => null)
 
 /** Whether two lists are the same but for what their variables are at the moment. */
 export const sameBound = <T extends Item>(a: readonly T[], b: readonly T[]): boolean =>
-  sameData(a, b) ||
-  (a.length === b.length &&
-    sameData(
-      a.map((item) => withValuesOf(item as Values, null)),
-      b.map((item) => withValuesOf(item as Values, null)),
-    ))
+  sameData(a, b) || (a.length === b.length && sameData(a.map(withoutGiven), b.map(withoutGiven)))
 
-const sameVariables = (a: Values, b: Values) =>
-  bound(a).every((name) => sameData(a[name], b[name])) &&
-  sameData(
-    (a.stopsVar as readonly Values[] | undefined)?.map(({ colorVar }) => colorVar ?? null),
-    (b.stopsVar as readonly Values[] | undefined)?.map(({ colorVar }) => colorVar ?? null),
-  )
+function givenIn(list: readonly Item[]): Parameters<Given>[] {
+  const found: Parameters<Given>[] = []
+  for (const item of list) withGiven(item, (...each) => void found.push(each))
+  return found
+}
 
 /**
  * Writes one list to several layers, to each in the values that it has for the variables: another one would count as
@@ -63,14 +57,13 @@ export function setBoundList(
   field: ListField,
   list: readonly Item[],
 ): void {
-  if (refs.length < 2 || !list.some((item) => isBound(item as Values)))
-    return void ed.engine.setProps(refs, { [field]: list })
+  if (refs.length < 2 || givenIn(list).length === 0) return void ed.engine.setProps(refs, { [field]: list })
   writeEach(ed, refs, (node) => {
-    const own = (node[field] ?? []) as readonly Item[]
-    const next = list.map((item) => {
-      const theirs = own.find((each) => sameVariables(item as Values, each as Values))
-      return theirs ? withValuesOf(item as Values, theirs as Values) : item
-    })
-    return { [field]: next }
+    const known = givenIn(node[field] ?? [])
+    const own: Given = (member, variable, now) => {
+      const found = known.find(([theirs, other]) => theirs === member && sameData(other, variable))
+      return found ? found[2] : now
+    }
+    return { [field]: list.map((item) => withGiven(item, own)) }
   })
 }

@@ -33,6 +33,10 @@ test('a gradient keeps the variables of the stops that were only moved', () => {
     { color: color(1), position: 0.2, colorVar: alias },
     { color: color(0.5), position: 1 },
   ])
+  // turned round, with a new one of the first one's colour
+  const turned = [color(0), color(1), color(1)].map((each, i) => ({ color: each, position: i / 2 }))
+  const { stopsVar: after } = editedPaint(gradient, { ...toPicker(gradient), stops: turned })
+  expect(after?.map(({ colorVar }) => !!colorVar)).toEqual([true, true, false])
 })
 
 test('cropping starts from what the picture showed, and stays inside it', () => {
