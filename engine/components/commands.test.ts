@@ -318,6 +318,15 @@ test('what a component put into a slot is copied there', () => {
   engine.it.steps.commit()
   const [own, dragged] = inSlot(second)!.map((ref) => engine.pageBox([ref])!)
   expect(dragged).toMatchObject({ x: own!.x + 12, y: own!.y })
+  engine.undo()
+
+  // out of the card, which goes on following its component
+  const away = new Moving(engine.it, to(0), [shown], true)
+  away.move(to(5000))
+  away.release()
+  engine.it.steps.commit()
+  expect(engine.readNode(engine.getSelection().refs[0]!)!.parentIndex!.guid).toBe('0:1')
+  expect(inSlot(second)).toEqual([shown])
   expect(inSlot(card)).toHaveLength(1)
 })
 

@@ -20,6 +20,13 @@ interface Home {
   isFitted: boolean
 }
 
+/** A slot's new content, and what its instance had before. */
+interface Filled {
+  content: DocNode
+  instance: DocNode
+  before: Partial<NodeChange>
+}
+
 interface Moved {
   source: DocNode
   transform: NodeChange['transform']
@@ -45,7 +52,9 @@ export class Moving implements Gesture {
   #places: number[] | null = null
   #slot: { container: Layer; slot: DropSlot } | null = null
   /** An instance's slot that got a node of its own while the pointer is over it. */
-  #filled: { content: DocNode; instance: DocNode; before: Partial<NodeChange> } | null = null
+  #filled: Filled | null = null
+  /** Slots that got a node of their own for what is copied. */
+  readonly #opened: Filled[] = []
   /** A neighbour that takes the layers when they are let go: before, its row would close up under the pointer. */
   #into: DocNode | null = null
   readonly #refused = new Map<DocNode, boolean>()
@@ -65,8 +74,7 @@ export class Moving implements Gesture {
     copying = false,
   ) {
     this.#write = it.steps.begin('gesture', 'Move')
-    const given = copying ? hooks.ownInSlots(it, it.layers(refs)) : it.layers(refs)
-    if (copying) it.settle()
+    const given = copying ? this.#ownInSlots(it.layers(refs)) : it.layers(refs)
     const free = given.filter(
       (layer) => !isPinned(layer) && !layer.get('locked') && layer.parent,
     ) as DocNode[]
@@ -99,6 +107,18 @@ export class Moving implements Gesture {
     this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
     this.#snap = new Snapping(it, layers)
     this.#board = BoardDrag.of(it, this.#write, layers)
+  }
+
+  #ownInSlots(layers: readonly Layer[]): readonly Layer[] {
+    const before = layers.map(filling)
+    const own = hooks.ownInSlots(this.it, layers)
+    for (const [i, layer] of own.entries()) {
+      const content = layer !== layers[i] && chain(layer).find((up) => up.node.rec.isSlotContent)
+      if (!content || this.#opened.some((each) => each.content === content)) continue
+      this.#opened.push({ ...before[i]!, content: content as DocNode })
+    }
+    if (this.#opened.length) this.it.settle()
+    return own
   }
 
   get cursor() {
@@ -171,15 +191,14 @@ export class Moving implements Gesture {
     // neighbours in a row change places with the layer, and take it in only with Mod
     if (flow && !enters) return flow
     if (found?.holder && this.carried.every((node) => canFill(node, found))) {
-      const instance = chain(found).find((up) => !up.holder) as DocNode
+      const start = filling(found)
       if (this.#filled) {
         for (const node of this.carried) this.#write.move(node, it.page!, Number.POSITIVE_INFINITY)
         this.#leaveSlot()
       }
-      const { componentPropAssignments, symbolData } = instance.rec
       const content = hooks.slotContent(it, found)
       if (content) {
-        this.#filled = { content, instance, before: { componentPropAssignments, symbolData } }
+        this.#filled = { ...start, content }
         return content
       }
     }
@@ -220,8 +239,12 @@ export class Moving implements Gesture {
   }
 
   #leaveSlot() {
-    const { content, instance, before } = this.#filled!
+    const filled = this.#filled!
     this.#filled = null
+    this.#empty(filled)
+  }
+
+  #empty({ content, instance, before }: Filled) {
     this.#write.remove(content)
     this.#write.set(instance, before)
   }
@@ -288,6 +311,10 @@ export class Moving implements Gesture {
         this.#write.set(node, { stackPositioning: this.#moved[i]!.positioning, ...slot.fields })
       this.#write.moveAll(nodes, container as DocNode, slot.index, { keepLocal: true })
     }
+    // a slot whose copies went elsewhere follows its component as before
+    if (this.#copies)
+      for (const filled of this.#opened)
+        if (!nodes.some((node) => chain(node).includes(filled.content))) this.#empty(filled)
   }
 
   draw(pen: ChromePen) {
@@ -308,6 +335,13 @@ export class Moving implements Gesture {
     const to = this.it.toScreen(b.x, b.y)
     pen.line(from.x, from.y, to.x, to.y, 'selection', 2)
   }
+}
+
+/** What an instance has that changes when one of its slots is filled. */
+function filling(layer: Layer): Omit<Filled, 'content'> {
+  const instance = chain(layer).find((up) => !up.holder) as DocNode
+  const { componentPropAssignments, symbolData } = instance.rec
+  return { instance, before: { componentPropAssignments, symbolData } }
 }
 
 function homesOf(it: EngineInstance, parent: DocNode): Home[] {
