@@ -233,7 +233,13 @@ export function PresentationView(props: Props) {
       )}
       <div className="present-stage">
         <div ref={films} aria-hidden />
-        <canvas ref={canvas} className="present-canvas" tabIndex={0} aria-label={t('Prototype')} />
+        <canvas
+          ref={canvas}
+          className="present-canvas"
+          data-empty={!state || undefined}
+          tabIndex={0}
+          aria-label={t('Prototype')}
+        />
         {engine && state?.device && (
           <Device
             engine={engine}
