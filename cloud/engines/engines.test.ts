@@ -93,6 +93,8 @@ inFolder('brings an older database up to date', async () => {
     await db.all(`DROP INDEX ${index}`)
     await db.all(`ALTER TABLE files DROP COLUMN ${column}`)
   }
+  await db.all('DROP INDEX objects_arriving')
+  await db.all('ALTER TABLE objects DROP COLUMN arriving_for')
   for (const table of [
     'comments',
     'comment_reactions',
