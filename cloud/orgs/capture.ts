@@ -1,5 +1,5 @@
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
-import { userEntity } from '../../src/shared/cloud/orgs/desk.ts'
+import { type IdentityState, userEntity } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgSettings } from '../../src/shared/cloud/orgs/records.ts'
 import type { User } from '../../src/shared/cloud/records.ts'
 import { type Db, one } from '../engines/db.ts'
@@ -8,14 +8,22 @@ import { orgNamed } from './domains.ts'
 import { noteCaptured } from './joining.ts'
 import { note } from './log.ts'
 
-/** Whether an identity provider said that somebody isn't active any more: nothing but its word brings them back. */
+/**
+ * Whether an identity provider said that somebody isn't active any more, and nothing but its word brings them back; or an
+ * admin removed them, and they wait to be invited again.
+ */
 export async function isTakenOut(t: Db, orgId: string, email: string): Promise<boolean> {
   const links = await t.all<{ record: string }>(
     `SELECT l.record FROM scim_links l JOIN org_names n ON n.kind = 'tenant' AND n.name = l.tenant
      WHERE n.org_id = $1 AND l.kind = 'user' AND l.target = $2`,
     [orgId, email],
   )
-  return links.some(({ record }) => JSON.parse(record).active === false)
+  if (links.some(({ record }) => JSON.parse(record).active === false)) return true
+  const identity = await one(
+    t.all<{ value: string }>("SELECT value FROM org_parts WHERE org_id = $1 AND part = 'identity'", [orgId]),
+  )
+  const { removed = [] }: Pick<IdentityState, 'removed'> = identity ? JSON.parse(identity.value) : {}
+  return removed.includes(email)
 }
 
 /**

@@ -3,6 +3,7 @@ import { provisioning } from '../../src/shared/cloud/orgs/provisioning.ts'
 import { publicUser, type UserRow } from '../accounts/users.ts'
 import { isTakenOut } from '../orgs/capture.ts'
 import { partOf, storePart } from '../orgs/desk.ts'
+import { noteCaptured } from '../orgs/joining.ts'
 import { type Org, tellOrg } from '../orgs/orgs.ts'
 import { withRules } from '../orgs/rules.ts'
 import type { Service } from '../service.ts'
@@ -27,6 +28,7 @@ export async function joinBySignIn(
     await withRules(service, t, org, { ...from, caller: { user: account } }, (_, desk) =>
       provisioning(desk).add({ email, account }, idp),
     )
+    await noteCaptured(t, org.id, user.id, service.now())
     return true
   })
   if (hasJoined) await tellOrg(service, org.id, { what: 'orgs' })

@@ -25,6 +25,7 @@ const person = (name: string, domain = 'corp.test') => ({ mail: `${name}@${domai
 const PEOPLE = {
   ada: person('ada'),
   ben: person('ben'),
+  cem: person('cem'),
   eve: person('eve', 'elsewhere.test'),
   owner: person('owner', 'example.com'),
 }
@@ -88,6 +89,12 @@ async function send({ fields }: Posted) {
 }
 const signIn = async (name: keyof typeof PEOPLE) => send(await answerFor(name))
 
+async function headersOf(name: keyof typeof PEOPLE) {
+  const { code } = await signIn(name)
+  const { token } = (await cloud.call(null, 'POST /auth/token', { body: { code, verifier } })).json
+  return { authorization: `Bearer ${token}` }
+}
+
 withProvider('logs somebody in who was never here, and makes them a member', async () => {
   expect((await settle({ authMethod: 'saml' })).json.error).toBe('Test SAML SSO first')
   const answer = await answerFor('ada')
@@ -107,6 +114,27 @@ withProvider('logs somebody in who was never here, and makes them a member', asy
   )
   expect((await overview()).idp.testedAt).toEqual(expect.any(Number))
   expect(await send(answer)).toMatchObject({ status: 400, code: '' })
+  const headers = { authorization: `Bearer ${session.token}` }
+  const bell = async () => (await cloud.call(null, 'GET /notifications', { headers })).json.items
+  expect(await bell()).toMatchObject([{ kind: 'org_domain_captured', text: 'Studio' }])
+})
+
+withProvider('keeps out whom an admin removed, until they are invited again', async () => {
+  const cem = async () => (await people()).find(({ email }) => email === 'cem@corp.test')
+  await signIn('cem')
+  const { id } = (await cem())!
+  await cloud.call('owner', 'POST /orgs/:org/admin/people/remove', { params, body: { userIds: [id] } })
+  expect((await signIn('cem')).code).toBeTruthy()
+  await settle({ domainCapture: true })
+  expect(await cem()).toBeUndefined()
+  await settle({ domainCapture: false })
+  const body = { emails: ['cem@corp.test'], role: 'member' as const }
+  await cloud.call('owner', 'POST /orgs/:org/admin/people', { params, body })
+  expect(await cem()).toMatchObject({ pending: false, role: 'member' })
+  // from now on the provider's word counts again
+  await cloud.call(null, 'DELETE /orgs/:org/me', { params, headers: await headersOf('cem') })
+  await signIn('cem')
+  expect(await cem()).toBeDefined()
 })
 
 withProvider('takes people of proven domains only, whoever the provider says they are', async () => {
@@ -238,9 +266,12 @@ withProvider(
     expect(String(await byPassword('wrong'))).toContain('SAMLRequest=')
     expect((await signIn('ada')).code).toBeTruthy()
     const ada = (await people()).find(({ email }) => email === 'ada@corp.test')!
-    const of = (role: 'guest' | 'member') => ({ params, body: { userIds: [ada.id], role } })
-    await cloud.call('owner', 'PATCH /orgs/:org/admin/people', of('guest'))
-    expect(String(await byPassword())).toContain('/callback?code=')
+    const of = (role: 'guest' | 'member' | 'admin') => ({ params, body: { userIds: [ada.id], role } })
+    // a provider that is down mustn't keep out who can change it
+    for (const role of ['guest', 'admin'] as const) {
+      await cloud.call('owner', 'PATCH /orgs/:org/admin/people', of(role))
+      expect(String(await byPassword())).toContain('/callback?code=')
+    }
 
     // a connection that nobody tried yet keeps nobody out
     await connect({ metadataXml: idp.metadata })

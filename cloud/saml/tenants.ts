@@ -67,21 +67,28 @@ export async function requiredTenant(db: Db, email: string): Promise<Tenant | nu
 
 type Asked = { by: 'saml'; tenant: string } | { by: 'google' }
 
-/** How the organisations of somebody have them log in; null where any way will do. Guests choose for themselves. */
+/**
+ * How the organisations of somebody have them log in; null where any way will do. Guests choose for themselves. A
+ * provider that is down, or doesn't know them, keeps out neither admins nor who runs the service: nobody else could mend it.
+ */
 export async function methodAsked(
   { db, provider }: Service,
   { id, email }: { id: string; email: string },
 ): Promise<Asked | null> {
-  const orgs = await db.all<{ id: string; settings: string }>(
-    `SELECT o.id, o.settings FROM org_people p JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL
+  const orgs = await db.all<{ id: string; settings: string; role: string; operator: number }>(
+    `SELECT o.id, o.settings, p.role, u.operator FROM org_people p
+     JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL JOIN users u ON u.id = p.user_id
      WHERE p.user_id = $1 AND p.role <> 'guest'`,
     [id],
   )
   if (orgs.length === 0) return null
   // who owns the address has the first word, so that two organisations never ask for two ways at once
   const required = await requiredTenant(db, email)
-  if (required && orgs.some((org) => org.id === required.org.id))
-    return { by: 'saml', tenant: required.idp.tenantId }
+  const owner = required && orgs.find((org) => org.id === required.org.id)
+  if (owner)
+    return owner.role === 'admin' || owner.operator === 1
+      ? null
+      : { by: 'saml', tenant: required.idp.tenantId }
   const isGoogle = provider !== null && orgs.some((org) => settingsOf(org).authMethod === 'google')
   return isGoogle ? { by: 'google' } : null
 }

@@ -47,7 +47,9 @@ export function AuthenticationDialog({ value, idp, google, onSave, onClose }: Au
       {!google && <p className="admin-note">{t('This service has no log-in with Google.')}</p>}
       {method === 'saml' && (
         <p className="admin-note">
-          {t('This counts for members at your verified domains. Others log in as before.')}
+          {t(
+            'This counts for members at your verified domains. Others log in as before. Admins, and whoever runs the service, can still use their password: if the provider fails, they get in.',
+          )}
         </p>
       )}
       <p className="admin-note">

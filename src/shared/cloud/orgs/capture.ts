@@ -2,11 +2,14 @@ import { emailDomain } from '../governance.ts'
 import { type Desk, log, userEntity } from './desk.ts'
 import type { OrgPerson } from './records.ts'
 
-/** Accounts at the organisation's verified domains become members. */
+/** Accounts at the organisation's verified domains become members, but for those whom an admin removed. */
 export function captureAccounts(desk: Desk): void {
   const { org } = desk
   const ours = new Set(org.identity.domains.filter(({ verified }) => verified).map(({ domain }) => domain))
-  const caught = org.identity.outside.filter(({ email }) => ours.has(emailDomain(email) ?? ''))
+  const removed = new Set(org.identity.removed)
+  const caught = org.identity.outside.filter(
+    ({ email }) => ours.has(emailDomain(email) ?? '') && !removed.has(email),
+  )
   org.identity.outside = org.identity.outside.filter((account) => !caught.includes(account))
   for (const { id, email, name, picture } of caught) {
     const person: OrgPerson = {

@@ -52,6 +52,8 @@ export interface IdentityState {
   objects: { key: string; kind: 'file' | 'library'; name: string; region: DataRegion }[]
   /** Accounts with addresses at the organisation's domains that don't belong to it. */
   outside: PersonRef[]
+  /** Addresses that admins removed: they stay out until somebody invites them again. */
+  removed?: string[]
 }
 
 export interface GovernanceState {
@@ -135,6 +137,12 @@ export function personOf({ org }: Desk, id: string): OrgPerson {
 export function refOf(desk: Desk, id: string): PersonRef {
   const { email, name, picture, role } = personOf(desk, id)
   return { id, email, name, picture, role }
+}
+
+/** Nothing that an admin did before keeps these addresses out any more. */
+export function letBack({ org }: Desk, emails: ReadonlySet<string>): void {
+  const { identity } = org
+  if (identity.removed) identity.removed = identity.removed.filter((email) => !emails.has(email))
 }
 
 export const isAdmin = (desk: Desk): boolean =>

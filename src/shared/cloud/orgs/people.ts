@@ -5,6 +5,7 @@ import { searchKey } from '../../store/browse.ts'
 import {
   DAY,
   type Desk,
+  letBack,
   log,
   named,
   nextNumber,
@@ -165,6 +166,7 @@ export const peopleOperations = (desk: Desk) => {
         log(desk, 'org_invite_create', userEntity(person), { role: person.role, seat: person.seat })
         return person
       })
+      letBack(desk, emails)
       recount(desk)
       return added
     },
@@ -211,6 +213,9 @@ export const peopleOperations = (desk: Desk) => {
       const leaving = [...new Set(ids)].map((id) => personOf(desk, id))
       const gone = new Set(ids)
       org.people = org.people.filter(({ id }) => !gone.has(id))
+      org.identity.removed = [
+        ...new Set([...(org.identity.removed ?? []), ...leaving.map(({ email }) => email)]),
+      ]
       for (const person of leaving) {
         const guest = person.role === 'guest'
         log(desk, guest ? 'org_user_delete_external' : 'org_user_delete', userEntity(person))
@@ -258,6 +263,7 @@ export const peopleOperations = (desk: Desk) => {
       const guest = newPerson(desk, request.email.toLowerCase(), 'guest', 'view')
       guest.teams = request.resource.type === 'team' ? 1 : 0
       org.people.push(guest)
+      letBack(desk, new Set([guest.email]))
       log(desk, 'org_user_create_external', userEntity(guest), { resource: request.resource })
       return request
     },

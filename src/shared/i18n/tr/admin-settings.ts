@@ -37,8 +37,8 @@ export const adminSettings: Catalogue = {
     'Üyelere SAML SSO’yu zorunlu kılmadan önce onu kur ve dene.',
   "Guests can always log in with Google SSO or email and password. A change applies at each member's next login.":
     'Konuklar her zaman Google SSO ya da e-posta ve parolayla giriş yapabilir. Değişiklik her üyenin bir sonraki girişinde geçerli olur.',
-  'This counts for members at your verified domains. Others log in as before.':
-    'Bu, doğrulanmış alan adlarındaki üyeler için geçerlidir. Diğerleri eskisi gibi giriş yapar.',
+  'This counts for members at your verified domains. Others log in as before. Admins, and whoever runs the service, can still use their password: if the provider fails, they get in.':
+    'Bu, doğrulanmış alan adlarındaki üyeler için geçerlidir. Diğerleri eskisi gibi giriş yapar. Yöneticiler ve hizmeti işleten kişi parolalarını kullanmaya devam edebilir: sağlayıcı çalışmazsa yine girebilirler.',
   'SAML SSO': 'SAML SSO',
   'Identity providers': 'Kimlik sağlayıcılar',
   '{n} identity provider': '{n} kimlik sağlayıcı',
