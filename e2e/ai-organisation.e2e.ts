@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { answered, ask, errorOf, openChats } from './agent-chat.ts'
 import type { Application } from './application.ts'
-import { openEditor } from './editor.ts'
+import { type EditorHands, openEditor } from './editor.ts'
 import { CloudProcess, startAs } from './people.ts'
 
 const cloud = new CloudProcess()
@@ -47,7 +47,6 @@ test('an organisation hears what AI cost, once, and its limit and “off” hold
   app = await app.restart()
   ;({ page } = await openEditor(app, 'Notes'))
   await record(4)
-  /** Counts from the next start on. */
   const rule = (settings: { aiEnabled?: boolean; aiCreditLimit?: number }) =>
     page.evaluate(
       async ([id, change]) => {
@@ -56,9 +55,7 @@ test('an organisation hears what AI cost, once, and its limit and “off” hold
       },
       [org, settings] as const,
     )
-  const refusedChat = async () => {
-    const chats = await openChats(app, 'Notes')
-    page = chats.page
+  const refused = async (chats: EditorHands) => {
     const { turnId } = await ask(chats, 'Draw a frame')
     return errorOf(await answered(chats, turnId))
   }
@@ -68,14 +65,17 @@ test('an organisation hears what AI cost, once, and its limit and “off” hold
   const headers = { authorization: `Bearer ${token}` }
   const usage = await fetch(`${cloud.origin}/v1/ai_usage`, { headers }).then((answer) => answer.json())
   expect(usage.rows).toMatchObject([{ email: 'ada@example.com', editor_type: 'design', credits: 12 }])
-  expect(await refusedChat()).toMatch(
+  let chats = await openChats(app, 'Notes')
+  page = chats.page
+  expect(await refused(chats)).toMatch(
     /^You've used all 10 AI credits for this month\. They reset on \w+ 1\.$/,
   )
+  // whoever is in the middle of their work hears of it at once
   await rule({ aiEnabled: false })
-  app = await app.restart()
-  expect(await refusedChat()).toBe('Your organization has turned off AI features.')
+  await expect.poll(() => refused(chats)).toBe('Your organization has turned off AI features.')
   // nobody gets round it by going offline: the last known rules count
   await cloud.kill()
   app = await app.restart()
-  expect(await refusedChat()).toBe('Your organization has turned off AI features.')
+  chats = await openChats(app, 'Notes')
+  expect(await refused(chats)).toBe('Your organization has turned off AI features.')
 })

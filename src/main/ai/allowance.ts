@@ -28,9 +28,17 @@ export function overLimitMessage({ allowance, resetsAt }: Pick<AiBalance, 'allow
 export class Allowance {
   readonly #needs: AllowanceNeeds
   #known: { account: string | null; at: number; policy: AiPolicy } | null = null
+  /** How often it heard of a change. */
+  #told = 0
 
   constructor(needs: AllowanceNeeds) {
     this.#needs = needs
+  }
+
+  /** An organisation changed: it is asked anew. */
+  forget(): void {
+    this.#known = null
+    this.#told++
   }
 
   async policy(): Promise<AiPolicy> {
@@ -39,6 +47,7 @@ export class Allowance {
     if (account === null) return FREE
     if (this.#known?.account === account && now() - this.#known.at < POLICY_TTL_MS) return this.#known.policy
     let isRead = true
+    const told = this.#told
     const { orgs } = store
     const list = () =>
       orgs.list().catch((error: unknown) => {
@@ -46,8 +55,8 @@ export class Allowance {
         throw error
       })
     const policy = await loadAiPolicy({ orgs: { list, get: (id: string) => orgs.get(id) } as typeof orgs })
-    // the store may only have started
-    if (isRead) this.#known = { account, at: now(), policy }
+    // the store may only have started, and a change may have come meanwhile
+    if (isRead && told === this.#told) this.#known = { account, at: now(), policy }
     return policy
   }
 

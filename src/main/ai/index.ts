@@ -48,6 +48,9 @@ export function startAi(given: AiNeeds): Ai {
   const { channels } = platform
   const settings = new AiSettingsFile(data, platform.keys)
   const allowance = new Allowance({ settings: () => settings.read(), store, account })
+  const unfollow = store.orgs.watch(({ type }) => {
+    if (type === 'org.updated' || type === 'orgs.changed') allowance.forget()
+  })
   const refusal = (action: string) => allowance.refusal(action)
   const runs = new TrackedRuns()
   const models = openModels(
@@ -115,6 +118,7 @@ export function startAi(given: AiNeeds): Ai {
   return {
     refusal,
     stop() {
+      unfollow()
       models.end()
       runs.cancelAll()
     },
