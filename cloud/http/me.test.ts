@@ -118,6 +118,8 @@ it('suspends an account: logged out everywhere, its files served to nobody until
     return json.accounts.map(({ email, overrides }) => [email, overrides])
   }
   expect(await found(' THREE@')).toEqual([['three@example.com', { previews: 7 }]])
+  await cloud.service.db.all("UPDATE users SET name = 'Şule Demir' WHERE id = $1", [id])
+  expect((await found('ŞULE DEMİR')).length).toBe(1)
   expect(await found('%')).toEqual([])
   expect((await limit(null)).json.account.overrides).toEqual({})
 })

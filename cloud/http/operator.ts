@@ -1,4 +1,5 @@
 import type { Account } from '../../src/shared/cloud/records.ts'
+import { searchKey } from '../../src/shared/store/browse.ts'
 import { raiseOwned, raiseRights, tellRights } from '../access/revs.ts'
 import { orgsMadeBy, usageOf } from '../accounts/quotas.ts'
 import { changeServer, serverSettings, signupModeOf, spendingOf } from '../accounts/server.ts'
@@ -11,6 +12,8 @@ import type { Group } from './serve.ts'
 const MOST_ALLOWED = 1000
 /** Accounts of one answer: each is counted up. */
 const PAGE = 50
+/** Accounts looked at together for those that a search wants. */
+const READ = 1000
 
 /** What those who run the service do with accounts. */
 export const registerOperator: Group = (serve, service) => {
@@ -57,16 +60,24 @@ export const registerOperator: Group = (serve, service) => {
   serve('POST /operator/spend-guard/check', () => guard(true))
 
   serve('GET /operator/accounts', async ({ query }) => {
-    const text = query.text?.trim().toLowerCase() ?? ''
-    const users = await db.all<UserRow>(
-      `SELECT * FROM users WHERE lower(email) > $1
-         AND ($2 = '' OR replace(lower(email), $2, '') <> lower(email) OR replace(lower(name), $2, '') <> lower(name))
-       ORDER BY lower(email) LIMIT ${PAGE + 1}`,
-      [query.cursor ?? '', text],
-    )
+    const wanted = searchKey(query.text?.trim() ?? '')
+    // databases know no other letters than English ones
+    const fits = ({ email, name }: UserRow) =>
+      searchKey(email).includes(wanted) || searchKey(name).includes(wanted)
+    const most = wanted ? READ : PAGE + 1
+    const users: (UserRow & { place: string })[] = []
+    for (let after = query.cursor ?? ''; ; ) {
+      const rows = await db.all<UserRow & { place: string }>(
+        `SELECT *, lower(email) AS place FROM users WHERE lower(email) > $1 ORDER BY lower(email) LIMIT ${most}`,
+        [after],
+      )
+      users.push(...rows.filter(fits))
+      after = rows.at(-1)?.place ?? ''
+      if (users.length > PAGE || rows.length < most) break
+    }
     const shown = users.slice(0, PAGE)
     const accounts = await Promise.all(shown.map((user) => accountOf(service, user)))
-    return { accounts, cursor: users.length > PAGE ? (shown.at(-1)?.email.toLowerCase() ?? null) : null }
+    return { accounts, cursor: users.length > PAGE ? (shown.at(-1)?.place ?? null) : null }
   })
 
   serve('POST /operator/accounts/:id/quota', async ({ params: { id }, body: { kind, limit } }) => {

@@ -1,6 +1,7 @@
 import type { ActivityKind } from '../../shared/cloud/activity.ts'
 import type { Answer } from '../../shared/cloud/routes.ts'
 import { t } from '../../shared/i18n/index.ts'
+import { searchKey } from '../../shared/store/browse.ts'
 import type { ActivityEntry } from '../../shared/store/index.ts'
 
 export type ServerPage = Answer<'GET /files/:key/activity'>
@@ -71,11 +72,11 @@ export function mergeActivity(local: readonly ActivityEntry[], server: readonly 
 }
 
 export function filterActivity(events: readonly Event[], filter: Filter, search: string): Event[] {
-  const wanted = search.trim().toLowerCase()
+  const wanted = searchKey(search.trim())
   const kinds: readonly string[] = [...FILTERS[filter].kinds, ...FILTERS[filter].local]
   return events.filter(
     (event) =>
       (filter === 'all' || kinds.includes(event.kind)) &&
-      [actionText(event), event.actor, event.detail].some((text) => text?.toLowerCase().includes(wanted)),
+      [actionText(event), event.actor, event.detail].some((text) => searchKey(text ?? '').includes(wanted)),
   )
 }

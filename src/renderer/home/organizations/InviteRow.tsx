@@ -2,6 +2,7 @@
 import { type KeyboardEvent, useId, useState } from 'react'
 import { addressesIn } from '../../../shared/cloud/emails.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
+import { searchKey } from '../../../shared/store/browse.ts'
 import type { MemberRole, OrgMember, OrgPeople } from '../../../shared/store/index.ts'
 import { Avatar, Button, Select, TextInput, useT } from '../../design/index.ts'
 import { tell } from '../messages.ts'
@@ -34,7 +35,7 @@ const MOST_SHOWN = 6
 
 /** People and groups of the organisation that the text names, but for those who are there. */
 function suggest({ people, groups }: OrgPeople, text: string, members: readonly OrgMember[]): Suggestion[] {
-  const wanted = text.trim().toLocaleLowerCase()
+  const wanted = searchKey(text.trim())
   if (!wanted) return []
   const there = new Set(members.flatMap(({ principal, inherited }) => (inherited ? [] : principal)))
   const found = [
@@ -53,7 +54,7 @@ function suggest({ people, groups }: OrgPeople, text: string, members: readonly 
     })),
   ]
   const fits = ({ name, second, key }: Suggestion) =>
-    !there.has(key) && `${name} ${second}`.toLocaleLowerCase().includes(wanted)
+    !there.has(key) && searchKey(`${name} ${second}`).includes(wanted)
   return found.filter(fits).slice(0, MOST_SHOWN)
 }
 

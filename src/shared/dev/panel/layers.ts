@@ -1,4 +1,5 @@
 import type { GuidText } from '../../schema/index.ts'
+import { searchKey } from '../../store/browse.ts'
 
 /** The lists of layers and pages beside a design that developers look at. */
 
@@ -9,6 +10,6 @@ export function pressedSelection(selection: readonly GuidText[], id: GuidText, a
 }
 
 export function pagesNamed<Page extends { name: string }>(pages: readonly Page[], query: string): Page[] {
-  const wanted = query.trim().toLowerCase()
-  return pages.filter(({ name }) => name.toLowerCase().includes(wanted))
+  const wanted = searchKey(query.trim())
+  return pages.filter(({ name }) => searchKey(name).includes(wanted))
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { t as say, tp } from '../../../../../shared/i18n/index.ts'
+import { searchKey } from '../../../../../shared/store/browse.ts'
 import { type BranchRecord, failureText } from '../../../../../shared/store/index.ts'
 import { useAccount } from '../../../../account/use-account.ts'
 import {
@@ -69,9 +70,9 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
         </Button>
       </div>
     )
-  const wanted = search.trim().toLowerCase()
+  const wanted = searchKey(search.trim())
   const shown = people?.filter(({ name, email }) =>
-    [name ?? '', email].some((text) => text.toLowerCase().includes(wanted)),
+    [name ?? '', email].some((text) => searchKey(text).includes(wanted)),
   )
   return (
     <div className="branch-step">

@@ -5,6 +5,7 @@ import {
   parsePieces,
 } from '../../../../../shared/prototype/expressions/index.ts'
 import type { EngineVariableData } from '../../../../../shared/schema/index.ts'
+import { searchKey } from '../../../../../shared/store/browse.ts'
 import type { VarType } from '../../../../../shared/variables/values.ts'
 import { Button, Icon, Popover, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
@@ -50,8 +51,8 @@ export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClos
   const [cursor, setCursor] = useState<number | null>(null)
   const [error, setError] = useState('')
 
-  const query = typed.trim().toLowerCase()
-  const listed = variables.filter(({ name }) => name.toLowerCase().includes(query)).slice(0, MOST_LISTED)
+  const query = searchKey(typed.trim())
+  const listed = variables.filter(({ name }) => searchKey(name).includes(query)).slice(0, MOST_LISTED)
   // without a word nothing is highlighted: Enter then ends the condition
   const matches = query ? listed : []
   const names = matches.map(({ name }) => name)
