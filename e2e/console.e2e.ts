@@ -95,9 +95,12 @@ test('proves a domain, lets an identity provider manage people, and closes a net
   await home.getByRole('tab', { name: 'Settings' }).click()
 
   await press('Change: Domains')
-  await home.getByRole('textbox', { name: 'Domain' }).fill('https://Example.com/')
-  await press('Add domain')
+  const domain = home.getByRole('textbox', { name: 'Domain' })
+  await domain.fill('https://Example.com/')
+  // in a line with a button of its own Enter adds, and the next line may follow
+  await domain.press('Enter')
   await press('Verify')
+  expect(await domain.inputValue()).toBe('')
   await home.getByText('The record wasn’t found.').waitFor()
   const [{ txtRecord }] = (await ada('GET', `${org}/admin/identity`)).domains
   names.records.set('example.com', [txtRecord])
@@ -132,8 +135,16 @@ test('proves a domain, lets an identity provider manage people, and closes a net
   await area('People')
   await grace.waitFor({ state: 'detached' })
 
-  // a range that was tested since yesterday
+  // a new policy stands before what she reads of files, and she agrees without leaving the console
   await ada('PUT', `${org}/admin/governance`, { governancePlus: true })
+  const policy = { title: 'Care', text: 'Be careful.', audience: 'members', cadence: 'once' }
+  await ada('POST', `${org}/admin/policies`, policy)
+  await area('Fonts')
+  await press('Review policies')
+  await press('Agree')
+  await home.locator('.admin-failure').waitFor({ state: 'detached' })
+
+  // a range that was tested since yesterday
   const clock = (ahead: number) => ada('POST', '/dev/clock', { ahead })
   await clock(-25 * 3_600_000)
   await ada('POST', `${org}/admin/network-ranges`, { cidr: '127.0.0.0/16' })

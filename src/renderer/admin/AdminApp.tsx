@@ -1,5 +1,7 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
+import type { OrgInfo } from '../../shared/cloud/orgs/records.ts'
 import { t } from '../../shared/i18n/index.ts'
+import { readGate } from '../account/read-gate.ts'
 import { useLocale } from '../boot/locale.ts'
 import { Avatar, Badge, Button, Icon, IconButton, moveFocus } from '../design/index.ts'
 import './admin.css'
@@ -25,17 +27,14 @@ export function AdminApp({ onBack, initial, ...inputs }: AdminAppProps) {
   )
 }
 
-function OrgHeader() {
-  const { store, orgId, workspace } = useAdmin()
-  const { orgs } = store
-  const { data } = useLoad(async () => {
-    if (workspace) return { name: workspace.name, iconUrl: null }
-    return orgs ? orgs.get(orgId) : { name: t('Organization'), iconUrl: null }
-  }, [orgId, orgs, workspace?.name])
+type Shown = Pick<OrgInfo, 'name' | 'iconUrl' | 'gate'>
+
+function OrgHeader({ org }: { org: Shown | undefined }) {
+  const { workspace } = useAdmin()
   return (
     <div className="admin-org">
-      {data && !workspace && <Avatar name={data.name} src={data.iconUrl} />}
-      <h1>{data?.name}</h1>
+      {org && !workspace && <Avatar name={org.name} src={org.iconUrl} />}
+      <h1>{workspace?.name ?? org?.name}</h1>
       <Badge>{t('Admin')}</Badge>
     </div>
   )
@@ -52,6 +51,11 @@ function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initia
     async () => (workspace || groupsOnly ? undefined : store.admin.dashboard(orgId)),
     [orgId],
   )
+  const { orgs } = store
+  const { data: org } = useLoad(
+    async (): Promise<Shown> => (orgs ? orgs.get(orgId) : { name: t('Organization'), iconUrl: null }),
+    [orgId, orgs],
+  )
   const waiting: Partial<Record<AreaId, number>> = {
     seatRequests: counts?.pendingSeatRequests,
     guestRequests: counts?.pendingGuestRequests,
@@ -62,13 +66,20 @@ function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initia
   }
   const { forget, failure, changed } = state
   useEffect(() => forget, [forget, area.id])
+  const gate = readGate(org?.gate)
+  const policies = gate?.kind === 'policy' ? gate : null
+  const agree = async () => {
+    // over the console: nothing half typed is lost
+    const { showWay } = await import('../account/way-past.tsx')
+    if (policies && (await showWay(policies, orgId))) changed()
+  }
   const Page = area.page
   return (
     <div className="admin">
       <nav className="admin-side">
         <header>
           {onBack && <IconButton icon="24.arrow.left" label={t('Back')} onClick={onBack} />}
-          <OrgHeader />
+          <OrgHeader org={org} />
         </header>
         <div
           role="tablist"
@@ -104,7 +115,11 @@ function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initia
         {failure !== null && (
           <p className="admin-failure" role="alert">
             <span>{failure}</span>
-            <Button onClick={changed}>{t('Try again')}</Button>
+            {policies ? (
+              <Button onClick={() => void agree()}>{t('Review policies')}</Button>
+            ) : (
+              <Button onClick={changed}>{t('Try again')}</Button>
+            )}
           </p>
         )}
         <Page key={area.id} onView={setShown} />

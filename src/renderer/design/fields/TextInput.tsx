@@ -3,6 +3,7 @@ import { type ExitReason, isMixed, type Mixed } from '../../../shared/design/int
 import { STRINGS } from '../../../shared/design/strings.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
+import { backInto, SUBMIT } from '../overlay/focus.tsx'
 import { FieldPrefix } from './FieldPrefix.tsx'
 import './field.css'
 import { selectAllOnClick } from './select-all.ts'
@@ -65,12 +66,16 @@ export function TextInput({
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     const reason = draft.key(event)
     if (reason === 'enter' || reason === 'escape') {
-      const { form } = event.currentTarget
+      const submit = event.currentTarget.form?.querySelector<HTMLButtonElement>(SUBMIT)
+      const back = backInto(event.currentTarget)
       event.preventDefault()
       event.currentTarget.blur()
-      // as in any form, once it knows what the field said when it was left; a dialog presses its main button itself
-      if (reason === 'enter' && form && !form.closest('[role$="dialog"]'))
-        setTimeout(() => form.querySelector<HTMLButtonElement>('button[type="submit"]')?.click())
+      // as in any form, once it knows what the field said when it was left; the next line may follow
+      if (reason === 'enter' && submit)
+        setTimeout(() => {
+          submit.click()
+          back()
+        })
     }
   }
   return (

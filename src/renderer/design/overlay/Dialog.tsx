@@ -4,7 +4,7 @@ import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
 import './Dialog.css'
-import { leaveField, ReturnFocusProvider, useFocusScope } from './focus.tsx'
+import { backInto, leaveField, ReturnFocusProvider, SUBMIT, useFocusScope } from './focus.tsx'
 import { startHeaderDrag } from './header-drag.ts'
 import { Portal } from './portal.tsx'
 
@@ -63,24 +63,22 @@ const OWN_ENTER = 'textarea, button, a, [role="menu"], [role="listbox"], [conten
 const MAIN_ACTION =
   'button[data-autofocus]:not(:disabled), [data-ds="Button"]:is([data-variant="primary"], [data-variant="destructive"]):not(:disabled)'
 
-/** Enter clicks the main action, also from a text field, which keeps its keys to itself. */
+/**
+ * Enter clicks the main action, also from a text field, which keeps its keys to itself. A field whose form has a button
+ * of its own, such as "Add" beside a line, sends that form instead.
+ */
 function useMainAction(panel: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const element = panel.current
     if (!element) return
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
-      if (event.key !== 'Enter' || event.isComposing || (event.target as Element).closest(OWN_ENTER)) return
+      const target = event.target as Element
+      if (event.key !== 'Enter' || event.isComposing || target.closest(OWN_ENTER)) return
+      if (target.closest('form')?.querySelector(SUBMIT)) return
       const main = element.querySelector<HTMLElement>(MAIN_ACTION)
       if (!main) {
         // nothing is ready yet, so the field it left goes on taking what is typed
-        const field = event.target
-        if (!(field instanceof HTMLInputElement)) return
-        const caret = field.selectionEnd
-        setTimeout(() => {
-          field.focus({ preventScroll: true })
-          // fields select their text when they are entered
-          if (caret !== null) field.setSelectionRange(caret, caret)
-        })
+        if (target instanceof HTMLInputElement) setTimeout(backInto(target))
         return
       }
       event.preventDefault()

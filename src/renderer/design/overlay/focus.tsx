@@ -3,6 +3,9 @@ import { createContext, type ReactNode, type RefObject, useContext, useEffect, u
 const FOCUSABLE =
   'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable="true"], [contenteditable=""]'
 
+/** What sends a form. */
+export const SUBMIT = 'button[type="submit"]'
+
 /** What Tab reaches inside a container, in order. */
 export const focusables = (container: Element): HTMLElement[] =>
   [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
@@ -16,6 +19,15 @@ export const focusables = (container: Element): HTMLElement[] =>
 export function leaveField(container: Element | null): void {
   const active = container?.ownerDocument.activeElement as HTMLElement | null
   if (active?.matches('input, textarea, [contenteditable]') && container?.contains(active)) active.blur()
+}
+
+/** Brings the focus back into a field that Enter is about to end, with the caret where it is: entered, fields select all. */
+export function backInto(field: HTMLInputElement): () => void {
+  const caret = field.selectionEnd
+  return () => {
+    field.focus({ preventScroll: true })
+    if (caret !== null) field.setSelectionRange(caret, caret)
+  }
 }
 
 /** Gives the focus back to what opened a menu, unless the choice took it elsewhere: a tool, to the canvas. */
