@@ -49,6 +49,9 @@ const camera = ({ page }: EditorHands) => page.evaluate(() => window.__quorixEdi
 
 test('whoever came by the link is asked for its new password, and can put that off', async () => {
   await button(first, 'Share').click()
+  // an address can be typed at once
+  const label = () => first.page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+  await expect.poll(label).toBe('Email')
   await first.page.getByRole('button', { name: /Anyone/ }).click()
   await first.page.getByRole('switch', { name: 'Require a password' }).click()
   await first.page.getByRole('textbox', { name: /password/i }).fill('open sesame')

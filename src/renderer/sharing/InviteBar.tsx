@@ -15,7 +15,13 @@ function invitedText(invited: readonly string[], asked: readonly string[]): stri
     : t('Invited {n} people', { n: invited.length })
 }
 
-export function InviteBar({ people }: { people: SharedPeople }) {
+interface InviteBarProps {
+  people: SharedPeople
+  /** Takes the focus when it appears: what is around it stands already by then. */
+  isFirst: boolean
+}
+
+export function InviteBar({ people, isFirst }: InviteBarProps) {
   const t = useT()
   const [emails, setEmails] = useState<readonly string[]>([])
   const [text, setText] = useState('')
@@ -73,7 +79,7 @@ export function InviteBar({ people }: { people: SharedPeople }) {
           value={text}
           onChange={type}
           disabled={isBusy}
-          data-autofocus=""
+          autoFocus={isFirst}
         />
         <Select
           label={t('Role of the invited')}

@@ -9,10 +9,12 @@ import './sharing.css'
 
 interface PeopleViewProps {
   people: SharedPeople
+  /** A dialog of its own: whoever opens it types an address. */
+  isFirst?: boolean
   onSettings: () => void
 }
 
-export function PeopleView({ people, onSettings }: PeopleViewProps) {
+export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewProps) {
   const t = useT()
   const { info, members, requests, team } = usePeople(people)
   const { state, available, run } = useAccount()
@@ -54,7 +56,7 @@ export function PeopleView({ people, onSettings }: PeopleViewProps) {
       {info?.access.capped === 'seat' && (
         <Banner tone="warning">{t('Your seat only lets you view this file.')}</Banner>
       )}
-      {people.canShare && <InviteBar people={people} />}
+      {people.canShare && <InviteBar people={people} isFirst={isFirst} />}
       <h3>{t('Who has access')}</h3>
       <ul>
         <LinkRow people={people} onSettings={onSettings} />

@@ -82,7 +82,7 @@ function OpenDialog() {
         </>
       }
     >
-      <PeopleView people={people} onSettings={() => setView('settings')} />
+      <PeopleView people={people} isFirst onSettings={() => setView('settings')} />
     </Dialog>
   )
 }
