@@ -20,6 +20,11 @@ test('says what changed in the words of the settings', () => {
     said({ link_access: 'none', org_link_access: 'viewer', proto_link_access: 'none' }),
     said({ link_access: 'none', org_link_access: 'none', proto_link_access: 'none' }),
     said({ from: { full: 'admin' }, to: { full: 'automatic' } }),
+    said({ setting: 'pluginApproval', from: 'all', to: 'approved' }),
+    said({ domain: 'example.com' }, 'org_domain_verify'),
+    said({ tenant_id: '417', idp_name: 'Okta' }, 'idp_config_create'),
+    said({ domain: 'example.com', from: null, to: '417', to_label: 'Okta' }, 'org_domain_idp_mapping_change'),
+    said({ domain: 'example.com', from: '417', to: null }, 'org_domain_idp_mapping_change'),
   ]).toEqual([
     'None → 30 days',
     'Every member → Admins only',
@@ -34,5 +39,10 @@ test('says what changed in the words of the settings', () => {
     'Organization can view',
     'Anyone with the link · Off',
     '',
+    'All plugins → Only admin-approved plugins',
+    'example.com',
+    'Okta',
+    'example.com · None → Okta',
+    'example.com · Identity provider → None',
   ])
 })

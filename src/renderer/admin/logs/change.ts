@@ -2,6 +2,7 @@ import {
   DATA_REGION_LABEL,
   FILE_EXPORTING_LABEL,
   IDLE_DEFAULT_HOURS,
+  IDP_PROVIDER_LABEL,
 } from '../../../shared/cloud/governance.ts'
 import type { ActivityEvent, OrgRole, Seat } from '../../../shared/cloud/orgs/records.ts'
 import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
@@ -24,6 +25,9 @@ type Words = Partial<Record<string, string>>
 /** What the values of an event are called where people choose them, by its setting or its type. */
 const LABELS: Partial<Record<string, Words>> = {
   ...SETTING_LABEL,
+  openSessions: { on: 'On', off: 'Off' },
+  pluginApproval: { all: 'All plugins', approved: 'Only admin-approved plugins' },
+  widgetApproval: { all: 'All widgets', approved: 'Only admin-approved widgets' },
   authMethod: AUTH_METHOD_SHORT,
   fileExporting: FILE_EXPORTING_LABEL,
   data_storage_localization_change: DATA_REGION_LABEL,
@@ -77,16 +81,34 @@ function doorsOf({ link_access: link, proto_link_access: proto, org_link_access:
   return link === 'none' && doors.length === 0 ? [anyone, t('Off')] : doors
 }
 
+const MAPPING = 'org_domain_idp_mapping_change'
+
+/** An identity provider by the name that admins gave it, or by its maker. */
+const idpWords = (name: string): string => (name === IDP_PROVIDER_LABEL.other ? t(name) : name)
+
+/** Older events have no more than its number, which nobody knows it by. */
+const mappedTo = (id: unknown, name: unknown): string =>
+  id === null ? t('None') : typeof name === 'string' ? idpWords(name) : t('Identity provider')
+
 /** What an event changed, in the words of the settings: "from" and "to", if it has them, and whom it was about. */
 export function changeOf({ action }: ActivityEvent): string {
-  const { setting, from, to, role, seat, email, user_group: group, org_access: access } = action.details
-  const what = typeof setting === 'string' ? setting : action.type
-  if (from !== undefined && isPlain(from) && isPlain(to))
-    return `${wordsFor(from, what)} → ${wordsFor(to, what)}`
-  const whom = [email, group].filter((value) => typeof value === 'string')
+  const { details, type } = action
+  const { setting, from, to, role, seat, email, user_group: group, org_access: access } = details
+  const { domain, range, idp_name: idp } = details
+  const what = typeof setting === 'string' ? setting : type
+  const whom = [domain, range, typeof idp === 'string' && idpWords(idp), email, group].filter(
+    (value) => typeof value === 'string',
+  )
+  if (from !== undefined && isPlain(from) && isPlain(to)) {
+    const sides =
+      type === MAPPING
+        ? [mappedTo(from, details.from_label), mappedTo(to, details.to_label)]
+        : [wordsFor(from, what), wordsFor(to, what)]
+    return [...whom, sides.join(' → ')].join(' · ')
+  }
   const words = [role, seat, from === undefined && access !== undefined && to]
     .filter((value) => typeof value === 'string')
     .map((value) => (PLACE_WORDS[value] ? t(PLACE_WORDS[value]) : wordsFor(value, what)))
   const open = typeof access === 'string' && ORG_ACCESS[access]
-  return [...whom, ...words, ...(open ? [t(open)] : []), ...doorsOf(action.details)].join(' · ')
+  return [...whom, ...words, ...(open ? [t(open)] : []), ...doorsOf(details)].join(' · ')
 }

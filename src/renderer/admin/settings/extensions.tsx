@@ -81,6 +81,11 @@ export function ApprovalDialog({ kind, settings, onSave, onClose }: ApprovalDial
           ? t("Private plugins published by members of the organization don't need approval.")
           : t("Private widgets published by members of the organization don't need approval.")}
       </p>
+      <p className="admin-note">
+        {plugin
+          ? t('Neither do plugins in development, on the computer of whoever develops them.')
+          : t('Neither do widgets in development, on the computer of whoever develops them.')}
+      </p>
     </AskDialog>
   )
 }

@@ -8,7 +8,7 @@ import {
   normalizeDomain,
 } from '../governance.ts'
 import { captureAccounts } from './capture.ts'
-import { type Desk, log, orgEntity, personOf, randomHex, refuse, userEntity } from './desk.ts'
+import { type Desk, log, personOf, randomHex, refuse, userEntity } from './desk.ts'
 import type {
   GeneratedScimToken,
   IdentityOverview,
@@ -17,7 +17,7 @@ import type {
   OrgDomain,
   RegionStatus,
 } from './identity-records.ts'
-import { makeIdp, newScimToken, scimAddress } from './idp.ts'
+import { identityLog, makeIdp, newScimToken, scimAddress } from './idp.ts'
 import type { PersonRef } from './records.ts'
 
 const NOT_SET_UP = "SAML SSO isn't set up"
@@ -25,7 +25,7 @@ const NOT_SET_UP = "SAML SSO isn't set up"
 export const identityOperations = (desk: Desk) => {
   const { org } = desk
   const state = org.identity
-  const tell = (type: string, details: Record<string, unknown>) => log(desk, type, orgEntity(desk), details)
+  const tell = identityLog(desk)
   const current = (): IdpConfig => state.idp ?? refuse('not-found', NOT_SET_UP)
   const domainOf = (domain: string): OrgDomain =>
     state.domains.find((one) => one.domain === domain) ??
@@ -92,9 +92,9 @@ export const identityOperations = (desk: Desk) => {
       const { tenantId } = current()
       if (org.settings.authMethod === 'saml')
         refuse('conflict', 'Members must log in with SAML SSO. Change the authentication method first.')
-      state.idp = null
       revoke(tenantId)
       tell('idp_config_delete', { tenant_id: tenantId })
+      state.idp = null
     },
 
     generateScimToken(_org: string): GeneratedScimToken {

@@ -1,5 +1,17 @@
 /** An identity provider's configuration, made of what an admin pastes. */
-import { DAY, type Desk, type OrgState, randomDigits, randomHex, randomKey, refOf, refuse } from './desk.ts'
+import { IDP_PROVIDER_LABEL } from '../governance.ts'
+import {
+  DAY,
+  type Desk,
+  log,
+  type OrgState,
+  orgEntity,
+  randomDigits,
+  randomHex,
+  randomKey,
+  refOf,
+  refuse,
+} from './desk.ts'
 import type { GeneratedScimToken, IdpConfig, IdpConnection, IdpInput } from './identity-records.ts'
 
 const invalid = (message: string): never => refuse('invalid', message)
@@ -106,6 +118,15 @@ export function markTested(org: Pick<OrgState, 'identity' | 'governance'>, tenan
   const idp = allIdps(org).find((one) => one.tenantId === tenantId)
   if (idp) idp.testedAt = now
 }
+
+/** The organisation's log of its sign-in, which names providers as people know them. */
+export const identityLog = (desk: Desk) => (type: string, details: Record<string, unknown>) => {
+  const idp = allIdps(desk.org).find(({ tenantId }) => tenantId === details.tenant_id)
+  log(desk, type, orgEntity(desk), { ...details, ...(idp && { idp_name: idpLabel(idp) }) })
+}
+
+export const idpLabel = ({ name, provider }: Pick<IdpConfig, 'name' | 'provider'>): string =>
+  name || IDP_PROVIDER_LABEL[provider]
 
 /** An organisation's identity providers. Domains that nobody gave to another one belong to the first. */
 export const allIdps = ({ identity, governance }: Pick<OrgState, 'identity' | 'governance'>): IdpConfig[] => [

@@ -1,8 +1,8 @@
 /** Several identity providers beside each other, each with its domains and its SCIM token. */
 import { t } from '../../i18n/index.ts'
-import { type Desk, log, orgEntity, refuse } from './desk.ts'
+import { type Desk, refuse } from './desk.ts'
 import type { GeneratedScimToken, IdpConfig, IdpInput, OrgDomain, ScimTokenInfo } from './identity-records.ts'
-import { allIdps, makeIdp, newScimToken, scimAddress } from './idp.ts'
+import { allIdps, identityLog, idpLabel, makeIdp, newScimToken, scimAddress } from './idp.ts'
 
 export type IdpChange = IdpInput | { name: string }
 
@@ -12,7 +12,19 @@ const isRename = (input: IdpChange): input is { name: string } =>
 export const providerOperations = (desk: Desk, requirePlus: () => void) => {
   const { org } = desk
   const { governance, identity } = org
-  const tell = (type: string, details: Record<string, unknown>) => log(desk, type, orgEntity(desk), details)
+  const tell = identityLog(desk)
+  const labelOf = (tenantId: string | null) => {
+    const idp = all().find((one) => one.tenantId === tenantId)
+    return idp ? idpLabel(idp) : null
+  }
+  const tellMapping = (domain: string, from: string | null, to: string | null) =>
+    tell('org_domain_idp_mapping_change', {
+      domain,
+      from,
+      to,
+      from_label: labelOf(from),
+      to_label: labelOf(to),
+    })
   const all = () => allIdps(org)
   const find = (tenantId: string): IdpConfig =>
     all().find((idp) => idp.tenantId === tenantId) ??
@@ -74,8 +86,9 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
       const before = find(tenantId)
       if (isRename(input)) {
         const name = (input.name ?? '').trim()
+        const renamed = putBack({ ...before, name, updatedAt: desk.now() })
         tell('idp_config_update', { tenant_id: tenantId, name })
-        return putBack({ ...before, name, updatedAt: desk.now() })
+        return renamed
       }
       checkUnused(tenantId)
       const idp = makeIdp(desk, input, tenantId, before)
@@ -102,9 +115,10 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
       checkUnused(tenantId)
       for (const domain of domainsOf(tenantId)) {
         delete governance.domainIdp[domain]
-        tell('org_domain_idp_mapping_change', { domain, from: tenantId, to: null })
+        tellMapping(domain, tenantId, null)
       }
       revoke(tenantId)
+      tell('idp_config_delete', { tenant_id: tenantId })
       if (identity.idp?.tenantId === tenantId) {
         // the next one takes its place, with its token
         const next = governance.extraIdps.shift() ?? null
@@ -113,7 +127,6 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
         identity.idp = next
         identity.scimToken = token
       } else governance.extraIdps = governance.extraIdps.filter((idp) => idp.tenantId !== tenantId)
-      tell('idp_config_delete', { tenant_id: tenantId })
     },
 
     generateIdpScimToken(_org: string, tenantId: string): GeneratedScimToken {
@@ -142,7 +155,7 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
       if (from !== tenantId) {
         if (tenantId === null) delete governance.domainIdp[name]
         else governance.domainIdp[name] = tenantId
-        tell('org_domain_idp_mapping_change', { domain: name, from, to: tenantId })
+        tellMapping(name, from, tenantId)
       }
       return { ...domain, tenantId }
     },

@@ -40,6 +40,7 @@ export const adminSettings: Catalogue = {
   'This counts for members at your verified domains. Others log in as before. Admins, and whoever runs the service, can still use their password: if the provider fails, they get in.':
     'Bu, doğrulanmış alan adlarındaki üyeler için geçerlidir. Diğerleri eskisi gibi giriş yapar. Yöneticiler ve hizmeti işleten kişi parolalarını kullanmaya devam edebilir: sağlayıcı çalışmazsa yine girebilirler.',
   'SAML SSO': 'SAML SSO',
+  'Identity provider': 'Kimlik sağlayıcı',
   'Identity providers': 'Kimlik sağlayıcılar',
   '{n} identity provider': '{n} kimlik sağlayıcı',
   '{n} identity providers': '{n} kimlik sağlayıcı',
@@ -336,6 +337,10 @@ export const adminSettings: Catalogue = {
     'Kuruluş üyelerinin yayımladığı özel eklentilere onay gerekmez.',
   "Private widgets published by members of the organization don't need approval.":
     'Kuruluş üyelerinin yayımladığı özel widget’lara onay gerekmez.',
+  'Neither do plugins in development, on the computer of whoever develops them.':
+    'Geliştirilmekte olan eklentiler de, onları geliştirenin bilgisayarında, onay gerektirmez.',
+  'Neither do widgets in development, on the computer of whoever develops them.':
+    'Geliştirilmekte olan widget’lar da, onları geliştirenin bilgisayarında, onay gerektirmez.',
   'AI features': 'Yapay zekâ özellikleri',
   'For every member of the organization.': 'Kuruluşun her üyesi için.',
   'AI credit limit': 'Yapay zekâ kredi sınırı',
