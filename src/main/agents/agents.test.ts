@@ -341,6 +341,15 @@ test('a call ends with its time, its client or its page, and the page hears of i
   await vi.advanceTimersByTimeAsync(10 * 60_000)
   answer(called().at(-1)!.reqId, {})
   expect(await textOf(film)).toBe('(no result)')
+  // what a page gives its manager says so itself
+  Object.assign(agents.turns.get('turn')!, {
+    role: 'manager',
+    managerTools: [{ name: 'wait_tasks', description: '', inputSchema: {}, takesLong: true }],
+  })
+  const tasks = run('wait_tasks')
+  await vi.advanceTimersByTimeAsync(10 * 60_000)
+  answer(called().at(-1)!.reqId, {})
+  expect(await textOf(tasks)).toBe('(no result)')
 
   const broken = textOf(run('get_selection'))
   await vi.advanceTimersByTimeAsync(0)
