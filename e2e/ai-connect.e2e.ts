@@ -291,6 +291,11 @@ test('skills and connectors are added, changed and removed from one list', async
   await files.locator('.agents-page textarea').nth(1).fill('Line them up.')
   await files.locator('.agents-page button[type=submit]').click()
   await files.getByRole('alert').waitFor()
+  // agents would go on with the built-in one
+  await files.locator('.agents-page input').fill('read-the-web')
+  await files.locator('.agents-page button[type=submit]').click()
+  await files.getByRole('alert').getByText('“read-the-web” is a built-in skill’s name').waitFor()
+  await shot('skill-taken')
   await files.locator('.agents-page input').fill('tidy-up')
   await shot('skill')
   await files.locator('.agents-page button[type=submit]').click()
