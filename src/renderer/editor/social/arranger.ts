@@ -4,7 +4,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { deferredListener } from '../controller/hooks.ts'
 import { endAll } from '../ends.ts'
 import { arrangeNow, misplaced, tidyNow } from './arrange.ts'
-import { canWritePosts, layoutOfBoard, onBoard, type SocialBoard, socialOf } from './board.ts'
+import { canWritePosts, layoutOfBoard, onBoard, type SocialBoard, selectedPosts, socialOf } from './board.ts'
 import { resizePost } from './posts.ts'
 import { withinWrite } from './records.ts'
 
@@ -96,7 +96,7 @@ export function attachArranger(ed: EditorController): () => void {
   const sync = () => {
     if (engine.destroyed) return
     const board = onBoard(ed) ? index.get() : null
-    const selected = Math.max(MORE_CELLS, board ? ed.selection.length : 0)
+    const selected = Math.max(MORE_CELLS, board ? selectedPosts(ed).length : 0)
     if (board === seen && selected === carried) return
     seen = board
     carried = selected
