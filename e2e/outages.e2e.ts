@@ -1,5 +1,6 @@
-import { writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, createServer, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -48,6 +49,8 @@ const line = new Line()
 let ada: Application
 let ben: Application
 const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
+const bensFolder = mkdtempSync(join(tmpdir(), 'mirelo-ben-'))
+let bensWorld: Record<string, string>
 let first: EditorHands
 let second: EditorHands
 const dev = (path: string, body: object) =>
@@ -74,14 +77,14 @@ globalThis.Date = class Date extends Real {
   ada = await startApplication({ env: adasBrowser.env })
   first = await openEditor(ada, 'Plan')
   const link = await shareByLink(ada, first, adasBrowser, cloud.origin)
-  ben = await startApplication({
-    env: { ...bensBrowser.env, MIRELO_SERVER: line.origin, NODE_OPTIONS: `--require ${clock}` },
-  })
+  bensWorld = { ...bensBrowser.env, MIRELO_SERVER: line.origin, NODE_OPTIONS: `--require ${clock}` }
+  ben = await startApplication({ userData: bensFolder, env: bensWorld })
   second = await openLink(ben, bensBrowser, 'Ben', link.replace(cloud.origin, line.origin))
 }, 240_000)
 afterAll(async () => {
   await Promise.all([ada?.stop(), ben?.stop()])
   await cloud.stop()
+  rmSync(bensFolder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
 const names = ({ page }: EditorHands) =>
@@ -166,6 +169,55 @@ test('with its disk full the service loses nothing, and takes all of it once the
   expect(await names(second)).not.toContain('Waits')
   await dev('fault', { full: false })
   await agreeOn(...before, 'Waits', 'Waits too')
+})
+
+test('a colleague’s letters stand once, though the application is killed while they come', {
+  timeout: 240_000,
+}, async () => {
+  const textOf = ({ page }: EditorHands) =>
+    page.evaluate(() => {
+      const { engine } = window.__quorixEditor!
+      const nodes = engine.readNodes([engine.pages()[0]!.guid], { subtree: true })
+      const text = nodes.find(({ type }) => type === 'TEXT')
+      return { words: text?.textData?.characters, name: text?.name }
+    })
+  const { keyboard } = ada.window
+  await keyboard.press('t')
+  await first.click(400, 600)
+  await keyboard.type('Hello wonderful world')
+  await expect.poll(() => textOf(second), patience).toMatchObject({ words: 'Hello wonderful world' })
+  const written = ['Hello wonderful world']
+  for (const round of ['online', 'offline']) {
+    line.cut(round === 'offline')
+    if (round === 'offline') {
+      await keyboard.type(' and moon')
+      await second.page.evaluate(() => {
+        const { engine } = window.__quorixEditor!
+        const nodes = engine.readNodes([engine.pages()[0]!.guid], { subtree: true })
+        const { guid, textData } = nodes.find(({ type }) => type === 'TEXT')!
+        const characters = textData!.characters!.replace('Hello wonderful', 'Good morning')
+        engine.setProps([guid], { textData: { characters } })
+      })
+      await second.saved()
+      line.cut(false)
+    }
+    const typing = keyboard.type(`, ${round} `.repeat(6), { delay: 60 })
+    // until something of it came, and a little longer
+    await expect.poll(async () => (await textOf(second)).words, patience).toContain(round)
+    process.kill((await ben.state()).store.pid, 'SIGKILL')
+    await ben.end('kill')
+    await typing
+    ben = await startApplication({ userData: bensFolder, env: bensWorld })
+    second = await openEditor(ben, 'Plan', second.fileKey)
+    written.push(round)
+    const words = (await textOf(first)).words!
+    expect(words.match(/, (on|off)line /g)).toHaveLength(6 * (written.length - 1))
+    await expect.poll(() => textOf(second), patience).toEqual(await textOf(first))
+  }
+  await keyboard.press('Escape')
+  const { words, name } = await textOf(first)
+  expect(words).toMatch(/^Good morning world/)
+  expect(name).toBe(words!.slice(0, 40).trim())
 })
 
 test('a session that is revoked in the middle of a stroke loses none', { timeout: 240_000 }, async () => {

@@ -11,6 +11,7 @@ import { CloudProcess } from './people.ts'
 const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
 let browser: Browser
 let ada: Page
+let ben: Page
 let link = ''
 beforeAll(async () => {
   await cloud.start()
@@ -90,7 +91,7 @@ test('somebody logs in, draws, and shares by a link that opens for people withou
 })
 
 test('what is drawn without a network is there after the page was closed, and reaches the others', async () => {
-  const ben = await person()
+  ben = await person()
   await ben.goto(cloud.origin)
   await signUp(ben, 'Ben')
   await ben.goto(link)
@@ -103,12 +104,36 @@ test('what is drawn without a network is there after the page was closed, and re
   await ben.evaluate(() => window.__quorixEditor!.flush())
   await ben.close()
   await cloud.start()
-  const again = await ben.context().newPage()
-  await again.goto(link)
-  await opened(again)
-  await drawn(again, 4)
+  ben = await ben.context().newPage()
+  await ben.goto(link)
+  await opened(ben)
+  await drawn(ben, 4)
   await drawn(ada, 4)
-  await shot(again, 'web-together')
+  await shot(ben, 'web-together')
+})
+
+test('what somebody types while a colleague’s tab closes stands there once, for that colleague and a newcomer', async () => {
+  const words = (page: Page) =>
+    page.evaluate(() => {
+      const { engine, store } = window.__quorixEditor!
+      const text = engine.readNodes([store.page], { subtree: true }).find(({ type }) => type === 'TEXT')
+      return text?.textData?.characters
+    })
+  await ada.keyboard.press('t')
+  await ada.mouse.click(500, 600)
+  const typing = ada.keyboard.type('one two three four five six seven eight nine ten', { delay: 60 })
+  await expect.poll(() => words(ben)).toContain('three')
+  await ben.close()
+  await typing
+  await ada.keyboard.press('Escape')
+  const again = await ben.context().newPage()
+  const newcomer = await person()
+  for (const page of [again, newcomer]) {
+    await page.goto(link)
+    await opened(page)
+    await expect.poll(() => words(page)).toBe('one two three four five six seven eight nine ten')
+  }
+  await newcomer.context().close()
 })
 
 test('logging out hides the files, and they are back for whoever logs in again', async () => {
