@@ -310,7 +310,8 @@ const lastPaste = new WeakMap<EngineInstance, { id: number; keys: readonly strin
 
 /** On top in a container that was named; null when it is gone or takes nothing. */
 function placeIn(it: EngineInstance, into: string | undefined): { parent: DocNode; index: number } | null {
-  const parent = it.doc.node(into)
+  const layer = into ? it.doc.layer(into) : null
+  const parent = layer?.holder ? hooks.slotContent(it, layer) : it.doc.node(into)
   return parent?.page && canMoveInto(parent) ? { parent, index: parent.nodes.length } : null
 }
 

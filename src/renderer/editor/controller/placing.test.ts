@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest'
-import { sideBySide } from './placing.ts'
+import { buildCards, find, run } from '../../../../engine/components/fixture.ts'
+import { testEngine } from '../../../../engine/fixture.ts'
+import type { EditorController } from './controller.ts'
+import { frameAt, placeImages, sideBySide } from './placing.ts'
 
 it('lays files side by side, as wide as all of them and as high as the highest', () => {
   const sizes = [10, 30, 10].map((y) => ({ x: 10, y }))
@@ -7,4 +10,27 @@ it('lays files side by side, as wide as all of them and as high as the highest',
     corners: [0, 30, 60].map((x) => ({ x, y: 0 })),
     size: { x: 70, y: 30 },
   })
+})
+
+it('puts down what comes over an instance in the frame around it, or in its slot', () => {
+  const engine = testEngine()
+  const { star, card, cards } = buildCards(engine)
+  const ed = {
+    engine,
+    store: { page: '0:1', readNode: engine.readNode.bind(engine) },
+  } as unknown as EditorController
+  const over = (ref: string) => {
+    const { x, y } = engine.pageBox([ref])!
+    const { zoom, ...camera } = engine.getCamera()
+    return { x: (x + 2) * zoom + camera.x, y: (y + 2) * zoom + camera.y }
+  }
+  const [icon] = run(engine, 'INSERT_INSTANCE', { main: star, parent: card })
+  const at = over(icon!)
+  expect(frameAt(ed, at.x, at.y)).toBe(card)
+
+  const slot = find(engine, cards[0]!, 'More').guid
+  const image = { hash: 'ab'.repeat(20), name: 'Photo', width: 4, height: 4 }
+  placeImages(ed, [image as never], over(slot))
+  const [photo] = engine.getSelection().refs
+  expect(engine.readNode(photo!)!.parentIndex!.guid).toBe(find(engine, cards[0]!, 'More').guid)
 })

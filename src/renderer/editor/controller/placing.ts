@@ -1,3 +1,4 @@
+import type { NodeRecord } from '../../../../engine/index.ts'
 import { isDesign } from '../../../shared/document/kinds.ts'
 import { contains, translation } from '../../../shared/geometry/matrix.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
@@ -159,9 +160,13 @@ export function toPage(ed: EditorController, x: number, y: number): Point {
   return { x: (x - camera.x) / camera.zoom, y: (y - camera.y) / camera.zoom }
 }
 
-/** The frame that holds what lies under a point of the canvas. */
+/** Of an instance only the slots do: what is put down on a button goes into the frame around it. */
+const takesLayers = (node: NodeRecord) =>
+  isDesign(node) && node.type !== 'INSTANCE' && (!node.derived || node.isSlot === true)
+
+/** The frame that takes in what is put down at a point of the canvas. */
 export function frameAt(ed: EditorController, x: number, y: number): string | null {
   for (const ref of ed.engine.hitTest(x, y))
-    for (const node of upFrom(ed, ref)) if (isDesign(node)) return node.guid
+    for (const node of upFrom(ed, ref)) if (takesLayers(node)) return node.guid
   return null
 }
