@@ -216,6 +216,7 @@ export function canvasMenu(
   const autoLayout = nodes.some((node) => node.autoLayout && !isInstance(node))
   const plainFrame = topFrame && isPlainFrame(single) && !isComponentSet(single)
   const mode = modeOf(ed)
+  const edits = !isViewOnly(ed) && !isDevMode(ed)
   const when = (condition: boolean, ...specs: MenuSpec[]) => (condition ? specs : [])
 
   const specs: MenuSpec[] = [
@@ -237,7 +238,7 @@ export function canvasMenu(
     },
     'canvas.send-to-make',
     ...when(!multi, 'canvas.find-similar'),
-    ...when(!allComponents && !isViewOnly(ed) && !isDevMode(ed), (controller) =>
+    ...when(!allComponents && edits, (controller) =>
       whole(controller, 'add-motion', 'Add motion', ADD_MOTION),
     ),
     ...when(mode === 'motion' && applies(ed, 'motion.mute-audio'), 'motion.mute-audio'),
@@ -254,7 +255,7 @@ export function canvasMenu(
     ...when(!allComponents, { id: 'object.ungroup', label: 'Ungroup' }),
     ...when(row, 'object.rename', { id: 'canvas.rename-layers-ai', badge: 'AI' }),
     'vector.flatten',
-    'vector.outline-stroke',
+    ...when(edits, 'vector.outline-stroke'),
     ...when(mode === 'draw' && single !== undefined, {
       label: 'Create brush',
       items: ['object.create-brush.stretch', 'object.create-brush.scatter'],
