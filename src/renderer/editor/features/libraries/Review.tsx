@@ -59,8 +59,11 @@ function usePictureSizes(update: LibraryUpdate | undefined): readonly [old: numb
   return [Math.round(old * scale), Math.round(published * scale)]
 }
 
-const holderOf = (ed: EditorController, ref: string, page: string) =>
-  [...upFrom(ed, ref)].slice(1).find(({ guid }) => guid !== page)?.guid
+/** What it lies in; nothing for one that stands on the page itself. */
+function holderOf(ed: EditorController, ref: string, page: string): string | undefined {
+  const [, around] = upFrom(ed, ref)
+  return around?.guid === page ? undefined : around?.guid
+}
 
 /** An instance by its name, what it lies in, and the page. */
 const placeOf = (ed: EditorController, ref: string, page: string): string =>
