@@ -32,6 +32,9 @@ export const registerFile = (
       if (known.owner_id !== user.id || known.deleted_at !== null)
         throw new Refusal('taken', 'Another file has this key')
       if (place && known.org_id === null) await bringPeople(service, t, by, key, place.orgId)
+      // nobody takes a file out of a deleted team, or a folder in the trash
+      else if (place && !(await accessOf(service, person, key, undefined, t)).rights.canEdit)
+        throw forbidden()
       if (place) await putInto(t, key, place, service.now())
       return answer(known)
     }

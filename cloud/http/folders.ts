@@ -1,4 +1,6 @@
 import type { FileRow } from '../access/access.ts'
+import { boundsOf } from '../access/bounds.ts'
+import { closeForbidden } from '../access/forbidden.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { noteFile } from '../files/org-log.ts'
 import {
@@ -91,7 +93,13 @@ export const registerFolders: Group = (serve, service) => {
         throw new Refusal('invalid', 'A folder can’t be moved into itself', { field: 'parentId' })
       const height = Math.max(...moved.map(({ depth }) => depth)) - from.folder.depth + 1
       requirePlace(to, to.id === from.team.id ? from.folders : await foldersOf(t, to), parentId, height)
-      for (const { id } of moved) await t.all('UPDATE folders SET team_id = $2 WHERE id = $1', [id, to.id])
+      // another team's workspace may have other rules
+      const old = { org_id: to.org_id, folder_id: from.folder.id }
+      const rules = to.id === from.team.id ? null : (await boundsOf(t, old, ''))?.settings
+      for (const { id } of moved) {
+        if (rules) await closeForbidden(t, rules, service.now(), 'folder_id = $1', [id])
+        await t.all('UPDATE folders SET team_id = $2 WHERE id = $1', [id, to.id])
+      }
       await t.all('UPDATE folders SET parent_id = $2 WHERE id = $1', [from.folder.id, parentId])
       return { from, to, parentId }
     })

@@ -112,6 +112,9 @@ it('keeps previews to the same rules, and closes them with what closes their fil
   const { team, project } = place
   await cloud.call('owner', 'DELETE /teams/:team', { params: { team } })
   expect(await read()).toBe(404)
+  // nor does the file's owner take it out of there
+  const out = await cloud.call('editor', 'POST /files', { body: { key, name: 'Poster', orgId: place.org } })
+  expect(out.json.code).toBe('place_closed')
   await cloud.call('owner', 'POST /teams/:team/restore', { params: { team } })
   expect(await read()).toBe(200)
   await cloud.call('owner', 'POST /projects/:project/trash', { params: { project } })
@@ -135,7 +138,8 @@ it('opens nothing by way of another workspace, or of the organisation’s end', 
   const { id } = workspace.json.workspace
   const create = (who: Person) =>
     cloud.call(who, 'POST /orgs/:org/teams', { params, body: { name: 'Way round', workspaceId: id } })
-  expect([(await create('editor')).status, (await create('owner')).status]).toEqual([404, 200])
+  expect((await create('editor')).status).toBe(404)
+  const { team: other } = (await create('owner')).json
 
   const change = (body: Body<'PATCH /orgs/:org/admin/workspaces/:id'>) =>
     cloud.call('owner', 'PATCH /orgs/:org/admin/workspaces/:id', { params: { org, id }, body })
@@ -146,16 +150,29 @@ it('opens nothing by way of another workspace, or of the organisation’s end', 
     await link({ linkAccess: 'editor', linkPassword: null, linkExpiresAt: null })
     await publish()
   }
-  // forbidden where they lay, links and previews stay closed where their team goes
-  for (const rule of [{ publicLinks: false }, { passwordRequired: true }]) {
-    await settle(free)
-    await share()
-    expect(await shown()).toEqual([200, 200])
-    await settle(rule)
-    await change({ teams: { add: [place.team] } })
-    expect([(await info()).policy, await shown()]).toMatchObject([free, [404, 404]])
-    await change({ teams: { remove: [place.team] } })
-  }
+  const moveFolder = (teamId: string) =>
+    cloud.call('owner', 'POST /projects/:project/move', {
+      params: { project: place.project },
+      body: { teamId },
+    })
+  const ways = [
+    {
+      go: () => change({ teams: { add: [place.team] } }),
+      back: () => change({ teams: { remove: [place.team] } }),
+    },
+    { go: () => moveFolder(other.id), back: () => moveFolder(place.team) },
+  ]
+  // forbidden where they lay, links and previews stay closed where their team or folder goes
+  for (const { go, back } of ways)
+    for (const rule of [{ publicLinks: false }, { passwordRequired: true }]) {
+      await settle(free)
+      await share()
+      expect(await shown()).toEqual([200, 200])
+      await settle(rule)
+      await go()
+      expect([(await info()).policy, await shown()]).toMatchObject([free, [404, 404]])
+      await back()
+    }
 
   await change({ teams: { add: [place.team] } })
   await share()

@@ -87,7 +87,7 @@ export async function moveUnassigned(
 
 export async function deleteUnassigned({ db, now }: Service, files: readonly OrgFile[]): Promise<void> {
   for (const { key } of files) {
-    await db.all('UPDATE files SET deleted_at = $2 WHERE key = $1', [key, now()])
+    await db.all('UPDATE files SET deleted_at = $2 WHERE key = $1 OR main_key = $1', [key, now()])
     await raiseRights(db, `file:${key}`)
   }
 }
