@@ -155,6 +155,14 @@ it('lets admins of a workspace decide for it alone', async () => {
   expect((await ask('stranger')).status).toBe(403)
   const { id } = (await ask('viewer')).json.request
   expect((await ask('viewer')).json.request).toMatchObject({ id, reason: 'please' })
+  // they are in nobody's storage: whoever waits for an answer can't pile them up
+  const manifest = { notes: 'x'.repeat(600_000) }
+  const large = (pluginId: string) =>
+    cloud.call('editor', 'POST /orgs/:org/plugins/requests', {
+      params,
+      body: { pluginId, kind: 'plugin', name: 'Large', manifest, reason: '' },
+    })
+  expect([(await large('1')).status, (await large('2')).status]).toEqual([200, 400])
   const answer = (who: Person) =>
     cloud.call(who, 'POST /orgs/:org/admin/plugins/requests/:id', {
       params: { org, id },
@@ -163,7 +171,10 @@ it('lets admins of a workspace decide for it alone', async () => {
   expect((await answer('editor')).status).toBe(403)
   expect((await answer('owner')).json.request).toMatchObject({ state: 'declined', declineReason: 'No' })
   const bell = (who: Person) => cloud.call(who, 'GET /notifications')
-  expect((await bell('owner')).json.items).toMatchObject([{ kind: 'plugin_request', text: 'Chart' }])
+  expect((await bell('owner')).json.items).toMatchObject([
+    { kind: 'plugin_request', text: 'Large' },
+    { kind: 'plugin_request', text: 'Chart' },
+  ])
   expect((await bell('viewer')).json.items).toMatchObject([
     { kind: 'plugin_request_answer', state: 'denied' },
     { kind: 'org_invite' },

@@ -28,6 +28,9 @@ export interface PluginWish {
   workspaceId?: string
 }
 
+/** Characters of what one person asks for and nobody has answered: all requests lie in a record that each rule reads. */
+const MOST_WAITING = 1_000_000
+
 const placeOf = ({ scope }: PluginApproval) => (scope.type === 'org' ? null : scope.id)
 const REQUESTS = { plugin: 'pluginRequests', widget: 'widgetRequests' } as const
 
@@ -129,14 +132,11 @@ export const pluginOperations = (desk: Desk) => {
       const { id, email, name, role, workspaceId: own } = personOf(desk, desk.me)
       if (role === 'guest' || !org.settings[REQUESTS[wish.kind]])
         refuse('forbidden', "Members can't request plugins here")
-      const known = org.pluginRequests.find(
-        (one) =>
-          one.state === 'pending' &&
-          one.requestedBy.id === id &&
-          one.pluginId === wish.pluginId &&
-          one.kind === wish.kind,
-      )
+      const waiting = org.pluginRequests.filter((one) => one.state === 'pending' && one.requestedBy.id === id)
+      const known = waiting.find((one) => one.pluginId === wish.pluginId && one.kind === wish.kind)
       if (known) return known
+      if (JSON.stringify([...waiting, wish]).length > MOST_WAITING)
+        refuse('invalid', 'An admin has to answer your other requests first')
       const request: PluginRequest = {
         id: `pr${nextNumber(desk)}`,
         orgId: org.id,

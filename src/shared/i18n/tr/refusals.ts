@@ -37,6 +37,8 @@ export const refusals: Catalogue = {
   'A group needs a name': 'Grubun bir adı olmalı',
   'Choose a workspace': 'Bir çalışma alanı seç',
   "Members can't request plugins here": 'Üyeler burada eklenti isteyemez',
+  'An admin has to answer your other requests first':
+    'Önce bir yöneticinin diğer isteklerini yanıtlaması gerekiyor',
   'Only PNG, JPEG, WebP and GIF images can be used as an icon':
     'Simge olarak yalnızca PNG, JPEG, WebP ve GIF görselleri kullanılabilir',
 
