@@ -369,7 +369,8 @@ test('400 layers get names in one step from a model that takes no pictures, thei
   const lists = await make(rows('List'), rows('Copy'))
   await select(lists)
   const refusal = { status: 400, text: '{"error":{"message":"image input is not supported"}}' }
-  const asked = server.requests.length
+  const questions = () => server.requests.filter(({ body }) => body).length
+  const asked = questions()
   server.replies = [
     { refuse: refusal },
     (body) =>
@@ -381,7 +382,7 @@ test('400 layers get names in one step from a model that takes no pictures, thei
   await closed()
   const names = (await read((await inside(lists)).map(([id]) => id))).map((node) => node?.name)
   expect(names.filter((name) => name === 'Row part')).toHaveLength(396)
-  expect(server.requests.length - asked).toBeLessThan(8)
+  expect(questions() - asked).toBeLessThan(5)
   await start('Rename layers')
   await editor.page
     .getByText(locale === 'tr' ? 'Adlandırılacak katman yok' : 'No layers need renaming')
