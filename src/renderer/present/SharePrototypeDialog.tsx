@@ -93,15 +93,15 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
     }
   }
   const shared = info === 'unshared' ? null : info
-  const { shown, least } = shared ? audiencesOf(shared) : { shown: null, least: 'invited' as const }
+  const { own, byFile } = shared ? audiencesOf(shared) : { own: 'invited' as const, byFile: null }
   const labels: Record<Audience, string> = {
     invited: t('Only people invited'),
     org: t('Everyone in the organization'),
     anyone: t('Anyone with the link'),
   }
-  const offered = AUDIENCES.slice(AUDIENCES.indexOf(least)).filter(
+  const offered = AUDIENCES.filter(
     (each) =>
-      each === shown ||
+      each === own ||
       each === 'invited' ||
       (each === 'org' ? shared && inOrg(shared) : shared?.policy?.publicLinks !== false),
   )
@@ -157,11 +157,16 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
           <Select<Audience>
             variant="outlined"
             label={t('Who can open the prototype')}
-            value={shown}
-            options={offered.map((value) => ({ value, label: labels[value] }))}
+            value={own}
+            // the field says who gets in; what is chosen in the list stays when the file's own link closes
+            options={offered.map((value) => ({
+              value,
+              label: labels[value],
+              ...(byFile && { valueLabel: labels[byFile] }),
+            }))}
             onChange={(audience) => void choose(audience, shared)}
           />
-          {least !== 'invited' && (
+          {byFile && (
             <p className="present-share-note">
               {t('The file’s own link lets these people in. Its share dialog can change that.')}
             </p>

@@ -9,11 +9,11 @@ export type Audience = 'invited' | 'org' | 'anyone'
 /** From the fewest people to the most. */
 export const AUDIENCES: readonly Audience[] = ['invited', 'org', 'anyone']
 
-/** Whom the prototype's own access lets in, and whom the file's does anyway: it has no doors that the file lacks. */
-export function audiencesOf(info: FileInfo): { shown: Audience; least: Audience } {
+/** Whom the prototype's own access lets in, and whom the file's does anyway, where those are more. */
+export function audiencesOf(info: FileInfo): { own: Audience; byFile: Audience | null } {
   const own = prototypeAudience(info)
-  const least = reachOf(info).audience
-  return { shown: AUDIENCES.indexOf(least) > AUDIENCES.indexOf(own) ? least : own, least }
+  const { audience } = reachOf(info)
+  return { own, byFile: AUDIENCES.indexOf(audience) > AUDIENCES.indexOf(own) ? audience : null }
 }
 
 export function prototypeAudience(info: ProtoAccess): Audience {
