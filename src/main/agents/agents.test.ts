@@ -143,7 +143,9 @@ test('an agent that heard a “no” asks the same thing no more until its answe
   const both = [run('file_action', TRASH), run('file_action', TRASH)]
   await expect.poll(asked).toHaveLength(2)
   say(2, { allow: false })
-  for (const refused of [...both, run('file_action', TRASH)])
+  // nor in other words, or with something added
+  const more = { action: 'trash', fileKeys: ['new', 'k', 'k'] }
+  for (const refused of [...both, run('file_action', TRASH), run('file_action', more)])
     expect(await textOf(refused)).toContain("The owner didn't allow file_action")
   expect(asked()).toHaveLength(2)
 

@@ -1,9 +1,15 @@
+import type { Subject } from '../../shared/agents/questions.ts'
 import { errorResult } from '../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../shared/agents/tools/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { type NameSources, ownersWords } from './owner-words.ts'
 import type { ConsentQuestions } from './questions.ts'
 import type { Road } from './router.ts'
+
+function thingsOf(about: Subject): readonly unknown[] {
+  if ('files' in about) return [...about.files, ...about.folders]
+  return 'comment' in about ? [about.comment] : []
+}
 
 /** Puts to the owner what can't be taken back. Somebody's own agent works under their eyes and asks them itself. */
 export const ownersRoad =
@@ -25,7 +31,7 @@ export const ownersRoad =
       target: target && ((about && (await ownersWords(about, call, names))) || t(target)),
       ...(preview && { preview }),
     }
-    const { allow } = await questions.ask(turn.id, { tool: name, confirm }, signal)
+    const { allow } = await questions.ask(turn.id, { tool: name, confirm }, signal, about && thingsOf(about))
     if (allow) return null
     return errorResult(`The owner didn't allow ${name} (${target}). Don't call it again for this request.`)
   }

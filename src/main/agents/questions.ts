@@ -14,6 +14,7 @@ const MOST_WINDOW_ID = 200
 /** A question that was put to the owner. */
 interface Asked {
   words: object
+  things: readonly unknown[]
   /** The owner said no, which holds longer than silence does. */
   isRefused: boolean
   answer: Promise<ConsentAnswer>
@@ -34,6 +35,10 @@ function wordsOf(question: ConsentQuestion): object {
   return { tool: question.tool, capability, action, target }
 }
 
+/** Names can be changed, and something added: who said no to a thing is asked about it no more, whatever it is called. */
+const holds = (things: readonly unknown[], refused: readonly unknown[]) =>
+  refused.length > 0 && refused.every((thing) => things.includes(thing))
+
 /**
  * What agents want to do and their owner decides, on a card in the chat. Silence is a "no". One that the owner said goes
  * for the rest of the answer: a misled agent would ask until it hears a "yes".
@@ -48,15 +53,23 @@ export class ConsentQuestions {
     this.#turns = turns
   }
 
-  /** The signal ends when nobody waits for the answer any more: a late "yes" must start nothing. */
-  ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer> {
+  /**
+   * The signal ends when nobody waits for the answer any more: a late "yes" must start nothing. `things`: the ids of what
+   * would be gone.
+   */
+  ask(
+    turnId: string,
+    question: ConsentQuestion,
+    signal: AbortSignal,
+    things: readonly unknown[] = [],
+  ): Promise<ConsentAnswer> {
     const turn = this.#turns.get(turnId)
     if (!turn) return Promise.resolve(NO)
     const list = this.#asked.get(turn) ?? []
     this.#asked.set(turn, list)
     const words = wordsOf(question)
-    const before = list.findLast((one) => isDeepStrictEqual(one.words, words))
-    const asked: Asked = { words, isRefused: false, answer: Promise.resolve(NO) }
+    const before = list.filter((one) => isDeepStrictEqual(one.words, words) || holds(things, one.things))
+    const asked: Asked = { words, things, isRefused: false, answer: Promise.resolve(NO) }
     list.push(asked)
     asked.answer = this.#put(turn, question, signal, asked, before)
     return asked.answer
@@ -67,11 +80,11 @@ export class ConsentQuestions {
     question: ConsentQuestion,
     signal: AbortSignal,
     asked: Asked,
-    before: Asked | undefined,
+    before: readonly Asked[],
   ): Promise<ConsentAnswer> {
     // the same call several times at once: each is a deed of its own, but one "no" is enough
-    await before?.answer
-    asked.isRefused = before?.isRefused ?? false
+    await Promise.all(before.map(({ answer }) => answer))
+    asked.isRefused = before.some(({ isRefused }) => isRefused)
     if (asked.isRefused || turn.view.destroyed || turn.view.state === 'gone' || signal.aborted) return NO
     const reqId = ++this.#count
     return new Promise((done) => {

@@ -7,8 +7,8 @@ const MOST_NAMED = 10
 function trashing({ fileKeys, fileKey, folderIds }: Record<string, unknown>): ToolQuestion {
   const counted = (list: readonly string[], kind: string) =>
     list.length > 0 ? `${list.length} ${kind}(s): ${list.slice(0, MOST_NAMED).join(', ')}` : ''
-  const files = [...textsOf(fileKeys), ...textsOf([fileKey]).filter(Boolean)]
-  const folders = textsOf(folderIds)
+  const files = [...new Set([...textsOf(fileKeys), ...textsOf([fileKey]).filter(Boolean)])]
+  const folders = [...new Set(textsOf(folderIds))]
   return {
     action: 'move files to the trash',
     target: joined([counted(files, 'file'), counted(folders, 'folder')]) || '(nothing given)',
