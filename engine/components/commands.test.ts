@@ -555,6 +555,19 @@ test('a property goes by its new name once all variants have that', () => {
   expect(properties(instance!)[0]).toEqual(['Property', 'Variant 2'])
 })
 
+test('of two properties that get new names at once, each keeps its values', () => {
+  const engine = testEngine()
+  const { set, variants } = buildCards(engine)
+  const idOf = (property: string) =>
+    engine.componentInfo(set)!.properties.find(({ name }) => name === property)!.id
+  const before = ['Size', 'Tone'].map(idOf)
+  for (const ref of Object.values(variants)) {
+    const [size, tone] = engine.readNode(ref)!.name!.split(', ')
+    engine.setProps([ref], { name: `${tone!.replace('Tone', 'Colour')}, ${size!.replace('Size', 'Height')}` })
+  }
+  expect(['Height', 'Colour'].map(idOf)).toEqual(before)
+})
+
 test('a component’s first variant property is the only one of its set', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })

@@ -119,7 +119,14 @@ function definitionsAfter(write: Write, set: DocNode, variant: DocNode, pairs: r
   const lost = defs.filter(
     ({ type, name }) => type === 'VARIANT' && !variants.some(({ names }) => names.has(name ?? '')),
   )
-  const renamed = new Map(lost.slice(0, shared.length).map(({ name }, i) => [name, shared[i]!]))
+  const renamed = new Map<string | undefined, string>()
+  const before = new Map(parseVariantName(variant.rec.name ?? ''))
+  const now = new Map(pairs)
+  for (const { name = '' } of lost.slice(0, shared.length)) {
+    // of several new names it is the one with the value, wherever that stands
+    const same = shared.findIndex((next) => now.get(next) === before.get(name))
+    renamed.set(name, shared.splice(Math.max(0, same), 1)[0]!)
+  }
   if (!renamed.size) return defs
   const next = defs.map((def) =>
     def.type === 'VARIANT' && renamed.has(def.name) ? { ...def, name: renamed.get(def.name) } : def,
