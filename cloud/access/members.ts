@@ -83,7 +83,7 @@ export async function joinInvited(t: Db, userId: string, email: string, now: num
      RETURNING file_key, 'viewer' AS role, created_at`,
     [userId, email.toLowerCase()],
   )
-  const isExpected = await meetInvitations(t, userId, email.toLowerCase())
+  const isExpected = await meetInvitations(t, userId, email.toLowerCase(), now)
   for (const news of await invitationsFor(t, { email: email.toLowerCase() })) await notify(t, news, now)
   // the bell lists the way there: a letter that was read elsewhere has none
   for (const { file_key: fileKey, role, created_at } of [...joined, ...players]) {

@@ -101,6 +101,17 @@ it('takes people at its own domain in without asking, and withdraws what it aske
   expect((await add(params, 'viewer', 'member')).json.people).toMatchObject([{ pending: false }])
   const { items } = (await cloud.call('viewer', 'GET /notifications')).json
   expect(items).toMatchObject([{ kind: 'org_domain_captured', text: 'Trap' }])
+
+  // whoever was invited before they had an account hears of it with their first log-in
+  await cloud.call('stranger', 'POST /orgs/:org/admin/people', {
+    params,
+    body: { emails: ['new@example.com'], role: 'member', seat: 'full' },
+  })
+  const made = await cloud.call(null, 'POST /dev/token', { body: { email: 'new@example.com' } })
+  const headers = { authorization: `Bearer ${made.json.token}` }
+  expect((await cloud.call(null, 'GET /notifications', { headers })).json.items).toMatchObject([
+    { kind: 'org_domain_captured', text: 'Trap' },
+  ])
 })
 
 it('rings whoever is asked, and whoever asked', async () => {

@@ -40,19 +40,20 @@ export async function enterAsGuest(t: Db, orgId: string, email: string): Promise
 }
 
 /** An address was proven to be somebody's: what waited for it in organisations opens, or asks them. */
-export async function meetInvitations(t: Db, userId: string, email: string): Promise<boolean> {
+export async function meetInvitations(t: Db, userId: string, email: string, now: number): Promise<boolean> {
   const waiting = await t.all<{ org_id: string; joined_at: number }>(
     'SELECT org_id, joined_at FROM org_people WHERE email = $1 AND user_id IS NULL',
     [email],
   )
   for (const { org_id: orgId } of waiting)
-    if (await isAtDomain(t, orgId, email))
+    if (await isAtDomain(t, orgId, email)) {
       await t.all('UPDATE org_people SET user_id = $3 WHERE org_id = $1 AND email = $2', [
         orgId,
         email,
         userId,
       ])
-    else if (await hasPlace(t, orgId, email)) await enterAsGuest(t, orgId, email)
+      await noteCaptured(t, orgId, userId, now)
+    } else if (await hasPlace(t, orgId, email)) await enterAsGuest(t, orgId, email)
   return waiting.length > 0
 }
 

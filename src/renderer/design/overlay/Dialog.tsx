@@ -56,8 +56,9 @@ function Scrim(props: DialogProps) {
   )
 }
 
-/** Where Enter has a meaning of its own. */
-const OWN_ENTER = 'textarea, button, a, [role="menu"], [role="listbox"], [contenteditable="true"]'
+/** Where Enter has a meaning of its own. A choice that is made has none left. */
+const OWN_ENTER =
+  'textarea, button:not([role="radio"][aria-checked="true"]), a, [role="menu"], [role="listbox"], [contenteditable="true"]'
 
 /** What Enter clicks: only buttons count, so that a text field marked for the first focus doesn't swallow it. */
 const MAIN_ACTION =

@@ -27,14 +27,21 @@ test('the bell’s dot shows what came since it was opened, also after a restart
     setItem: (key: string, value: string) => void kept.set(key, value),
   })
   let tell: Parameters<NotificationsService['watch']>[0] = () => {}
+  let isLoggedIn = false
   const service: NotificationsService = {
-    list: async () => ({ items: [item('a', 1000)], unread: 1, pending: 0 }),
+    list: async () => {
+      if (!isLoggedIn) throw new Error('the account changed meanwhile')
+      return { items: [item('a', 1000)], unread: 1, pending: 0 }
+    },
     watch(listener) {
       tell = listener
       return () => {}
     },
   }
   const bell = new Bell(service, 'me')
+  await tick()
+  isLoggedIn = true
+  tell({ unread: 1, pending: 0 })
   await tick()
   expect(bell.state).toEqual({ unread: 1, pending: 0, fresh: true })
   bell.markSeen()

@@ -17,7 +17,7 @@ export interface BellState {
 
 const seenKey = (userId: string) => `quorix-notifications-seen-${userId}`
 
-/** One person's bell. It reads once, then listens. */
+/** One person's bell. It reads, then listens. */
 export class Bell {
   state: BellState = { unread: 0, pending: 0, fresh: false }
   #newest = 0
@@ -30,11 +30,18 @@ export class Bell {
     readonly userId: string,
   ) {
     this.#seen = Number(kept(seenKey(userId))) || 0
-    this.#stop = service.watch(({ unread, pending, item }) => this.#hear(unread, pending, item?.updatedAt))
-    service.list({ limit: 1 }).then(
-      ({ unread, pending, items }) => this.#hear(unread, pending, items[0]?.updatedAt),
-      () => {},
-    )
+    const read = () =>
+      service.list({ limit: 1 }).then(
+        ({ unread, pending, items }) => this.#hear(unread, pending, items[0]?.updatedAt),
+        () => {},
+      )
+    this.#stop = service.watch(({ unread, pending, item }) => {
+      // counted anew, as after logging in: that alone doesn't tell how old the news are
+      const isCounted = !item && unread > this.state.unread
+      this.#hear(unread, pending, item?.updatedAt)
+      if (isCounted) void read()
+    })
+    void read()
   }
 
   readonly subscribe = (listener: () => void): (() => void) => {
