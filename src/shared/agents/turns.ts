@@ -58,8 +58,8 @@ export interface UsageWindow {
 }
 
 export type AgentEvent =
-  /** Shown until the answer's first word. */
-  | { type: 'status'; text: string }
+  /** Shown until the answer's first word. `model`: the one of a server that answers. */
+  | { type: 'status'; text: string; model?: string }
   | { type: 'text'; delta: string }
   | {
       type: 'tool'

@@ -29,7 +29,7 @@ export async function runServer(
     // the page may know an older list
     const model = await Promise.race([modelOn(server, [request.model]), stopped])
     if (!model) return finish(t('Pick a model of {agent} first.', { agent: label }))
-    emit({ type: 'status', text: t('Asking {model} on {label}…', { model, label }) })
+    emit({ type: 'status', text: t('Asking {model} on {label}…', { model, label }), model })
     await runOpenAiTurn({
       baseUrl,
       model,

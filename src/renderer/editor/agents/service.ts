@@ -93,6 +93,11 @@ export class AgentsService {
         if (target.role === 'manager') this.studio.endManager(turnId, target, stopped)
       },
       refreshUsage: (providerId) => void this.refreshUsage(providerId, true),
+      answersWith: (providerId, model) => {
+        const { models } = this.get().providers.find(({ id }) => id === providerId) ?? {}
+        // a server's models were changed since we looked
+        if (models && !models.includes(model)) void this.refreshProviders({ fresh: true, quietly: true })
+      },
       managerSettings: () => this.managerSettings(),
       say: (text) => this.send(text, []),
       chatFor: (text) => this.currentChat() ?? this.#newChat(text, null),
@@ -260,21 +265,28 @@ export class AgentsService {
     currentOf(provider, this.modelOf(provider), this.effortOf(provider), this.get().resolved)
   managerSettings = (): ManagerSettings => managerSettingsOf(this.get())
 
+  /** For the open chat and those that begin from now on. */
   choose(providerId: string, model?: string, effort?: string): void {
+    const chosen = this.beginWith(providerId, model, effort)
+    const chat = this.currentChat()
+    if (chat) this.#talk.patchChat(chat.id, { providerId, model: chosen.model, effort: chosen.effort })
+  }
+
+  /** Chats that have begun keep their agent. */
+  beginWith(providerId: string, model?: string, effort?: string): Choice {
     const provider = this.get().providers.find(({ id }) => id === providerId)
     const chosen = model ?? (provider && this.modelOf(provider))
     const effortNow = effort ?? (provider && this.effortOf(provider))
     this.#choice = { providerId, ...(chosen && { model: chosen }), ...(effortNow && { effort: effortNow }) }
     keepChoice(this.#file, this.#choice)
-    const chat = this.currentChat()
-    if (chat) this.#talk.patchChat(chat.id, { providerId, model: chosen, effort: effortNow })
-    else this.state.set({ chats: [...this.get().chats] })
+    this.state.set({ chats: [...this.get().chats] })
     void this.refreshUsage(providerId)
     const models = chosen ? { [providerId]: chosen } : undefined
     this.api?.setSettings({ providerId, ...(models && { models }) }).then(
       (settings) => this.state.set({ settings }),
       () => {},
     )
+    return this.#choice
   }
 
   /** In a Social file: an agent answers by itself; null gives the chat back to the manager. */

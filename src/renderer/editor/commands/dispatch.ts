@@ -28,6 +28,9 @@ const VECTOR_SHIFT_KEYS: ReadonlyMap<string, VectorTool> = new Map([
   ['KeyW', 'VARIABLE_WIDTH'],
 ])
 
+/** Where Tab goes on to the next control. Elsewhere it selects the next layer. */
+const TABBED = '[data-panel=right], .agents-panel'
+
 /** A presentation over the editor takes every key. */
 export const presentationHasKeys = (ed: EditorController, target: EventTarget | null) =>
   ed.ui.get().presenting !== null ||
@@ -69,7 +72,7 @@ export function attachKeyboard(ed: EditorController): () => void {
     if (event.target !== ed.canvas) {
       if (isControl(event.target)) {
         if (event.code === 'Enter' || event.code === 'NumpadEnter' || event.code === 'Space') return false
-        if (event.code === 'Tab' && (event.target as Element).closest('[data-panel=right]')) return false
+        if (event.code === 'Tab' && (event.target as Element).closest(TABBED)) return false
       }
       if (ed.engineKey('down', event, modifiersOf(event))) return true
     }

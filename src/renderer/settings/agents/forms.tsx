@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { Button, TextInput } from '../../design/index.ts'
 import { Field } from './rows.tsx'
 
@@ -27,21 +27,26 @@ interface AddFormProps {
   children: ReactNode
 }
 
-/** A page that adds one thing to a list. */
-export const AddForm = ({ label, note, busy, disabled, onAdd, children }: AddFormProps) => (
-  <form
-    className="agents-page"
-    onSubmit={(event) => {
-      event.preventDefault()
-      void onAdd()
-    }}
-  >
-    {children}
-    <div className="settings-actions">
-      <Button variant="primary" type="submit" loading={busy} disabled={disabled}>
-        {label}
-      </Button>
-    </div>
-    <p className="agents-note">{note}</p>
-  </form>
-)
+/** A page that adds one thing to a list. Whoever opens it writes at once. */
+export function AddForm({ label, note, busy, disabled, onAdd, children }: AddFormProps) {
+  const form = useRef<HTMLFormElement>(null)
+  useEffect(() => form.current?.querySelector('input')?.focus(), [])
+  return (
+    <form
+      ref={form}
+      className="agents-page"
+      onSubmit={(event) => {
+        event.preventDefault()
+        void onAdd()
+      }}
+    >
+      {children}
+      <div className="settings-actions">
+        <Button variant="primary" type="submit" loading={busy} disabled={disabled}>
+          {label}
+        </Button>
+      </div>
+      <p className="agents-note">{note}</p>
+    </form>
+  )
+}

@@ -86,6 +86,7 @@ export interface TalkParts {
   /** An answer is over: its agent leaves soon. */
   left(turnId: string, target: TurnTarget, stopped: boolean): void
   refreshUsage(providerId: string): void
+  answersWith(providerId: string, model: string): void
 }
 
 export interface Sending {
@@ -280,6 +281,9 @@ export class Talk {
       case 'usage':
         this.patchChat(target.chat, ({ tokens }) => ({ tokens: addTokens(tokens, event.usage) }))
         return this.patchAnswer(target, ({ usage }) => ({ usage: addTokens(usage, event.usage) }))
+      case 'status':
+        if (event.model) this.parts.answersWith(target.providerId, event.model)
+        break
       case 'limits':
         return noteLimits(state, target.providerId, event.windows)
       case 'done':

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ProviderInfo, ProviderTest } from '../../../../shared/agents/providers.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
-import { Button, Dialog, showToast, useT } from '../../../design/index.ts'
+import { Button, Dialog, showToast, unlessDouble, useT } from '../../../design/index.ts'
 import { openOutside } from '../../../files/desktop.ts'
 import { attempt } from '../../../reads.ts'
 import { useAskAgain } from '../ask-again.ts'
@@ -41,7 +41,8 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
       variant={primary ? 'primary' : 'secondary'}
       loading={busy === what}
       disabled={busy !== null}
-      onClick={() => void run(what, step)}
+      // "Remove" comes under the pointer where a button before it goes
+      onClick={unlessDouble(() => void run(what, step))}
     >
       {label}
     </Button>
@@ -102,7 +103,9 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
           {testText(provider, tested, t)}
         </p>
       )}
-      {settings.providerId === id && <p className="agents-note">{t('New chats begin with this agent.')}</p>}
+      {available && settings.providerId === id && (
+        <p className="agents-note">{t('New chats begin with this agent.')}</p>
+      )}
       {isServer(provider) && (
         <p className="agents-note">
           {t(

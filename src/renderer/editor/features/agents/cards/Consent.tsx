@@ -75,7 +75,10 @@ function AskDetails({ text, isOpen }: { text: string; isOpen: boolean }) {
   const missing = isWhole ? 0 : text.length - DETAILS_CHARS
   return (
     <details className="agent-details" open={isOpen}>
-      <summary>{t('Details')}</summary>
+      <summary>
+        <Icon name="16.chevron.right" />
+        {t('Details')}
+      </summary>
       <pre>{missing > 0 ? text.slice(0, DETAILS_CHARS) : text}</pre>
       {missing > 0 && (
         <Button variant="link" onClick={() => setWhole(true)}>

@@ -149,9 +149,12 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
         : providersLoading
           ? t('Looking for agents…')
           : t('Set up an agent to send messages.')
-  useEffect(() => setHint(''), [why])
+  /** Sent while agents or files were on their way: it goes once they are there, unless it was changed. */
+  const early = useRef<{ id: string; text: string } | null>(null)
+  const isSoon = !running && (adding > 0 || (!provider && providersLoading))
   const send = () => {
     if (!text.trim()) return
+    early.current = isSoon ? { id, text } : null
     if (why) return setHint(why)
     const layers = context.map((item) => item.id)
     void drafts.hand(id, agents.send(text, layers, files))
@@ -159,6 +162,12 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     writeOn()
     setCaret(0)
   }
+  useEffect(() => {
+    setHint('')
+    if (isSoon) return
+    if (early.current?.id === id && early.current.text === text && problems.length === 0) send()
+    early.current = null
+  }, [why])
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     event.stopPropagation()

@@ -8,11 +8,20 @@ export function useKeyboard(message: RefObject<HTMLTextAreaElement | null>): voi
   useEffect(() => {
     const chat = message.current?.closest<HTMLElement>('.agent-chat')
     if (!chat) return undefined
+    let writes = false
     const onPress = (event: MouseEvent) => {
-      const { activeElement } = document
-      const button = (event.target as Element).closest('button')
-      if (!button || button.closest('.agent-composer')) return
-      if (activeElement === message.current || activeElement?.matches('canvas')) event.preventDefault()
+      const { activeElement, body } = document
+      const target = event.target as Element
+      writes = activeElement === message.current || (writes && activeElement === body)
+      if (target.closest('.agent-composer')) return
+      if (target.closest('button, summary, a') && (writes || activeElement?.matches('canvas')))
+        event.preventDefault()
+    }
+    // a press beside the buttons may begin to select words, so its end decides
+    const onClick = () => {
+      const isReading = getSelection()?.isCollapsed === false
+      if (writes && !isReading && document.activeElement === document.body)
+        message.current?.focus({ preventScroll: true })
     }
     const onLeave = ({ target, relatedTarget }: FocusEvent) => {
       if (relatedTarget) return
@@ -25,9 +34,11 @@ export function useKeyboard(message: RefObject<HTMLTextAreaElement | null>): voi
       })
     }
     chat.addEventListener('mousedown', onPress)
+    chat.addEventListener('click', onClick)
     chat.addEventListener('focusout', onLeave)
     return () => {
       chat.removeEventListener('mousedown', onPress)
+      chat.removeEventListener('click', onClick)
       chat.removeEventListener('focusout', onLeave)
     }
   }, [message])

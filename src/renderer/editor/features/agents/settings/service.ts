@@ -34,7 +34,7 @@ export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsServ
       state.set({ mcp, clients })
     },
     modelOf: (provider, wanted) => keptModel(state.get().settings, provider, wanted),
-    choose: async (providerId, model) => agents.choose(providerId, model),
+    choose: async (providerId, model) => void agents.beginWith(providerId, model),
     keepModel: (providerId, model) => change({}, { models: { [providerId]: model } }),
     managerSettings: agents.managerSettings,
     setManager(patch) {
