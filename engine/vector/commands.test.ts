@@ -439,6 +439,14 @@ describe('tracing a picture', () => {
     ])
   })
 
+  it('keeps a faint layer as faint as it is', () => {
+    const engine = engineOf(kit, [{ w: 100, h: 100, fillPaints: blue }])
+    const pixels = new Uint8ClampedArray(20 * 20 * 4).fill(51)
+    const begun = hooks.calls.vectorizeBegin?.(engine, '1:10', { pixels, width: 20, height: 20 })
+    expect(hooks.calls.vectorizeUpdate?.(engine, { colors: 8 })?.layers).toBe(1)
+    expect(engine.doc.node((begun as { frame: string }).frame)?.get('opacity')).toBeCloseTo(0.2)
+  })
+
   it('finds its colours and areas, and leaves nothing when it is not wanted', () => {
     const engine = engineOf(kit, [{ w: 100, h: 100, fillPaints: blue }])
     const stored = records(engine)

@@ -12,9 +12,10 @@ const NONE = 255
 
 /** Shapes of even colour for a picture, the largest first; each lies a little under the next. */
 export function tracePixels(image: EnginePixels, options: TraceOptions): Traced {
-  const first = traceAt(image, options)
+  const full = atFullStrength(image)
+  const first = traceAt(full, options)
   if (first) return { layers: first, exceeded: false }
-  let [small, scale] = [halved(image), 2]
+  let [small, scale] = [halved(full), 2]
   for (;;) {
     const layers = traceAt(small, options, small.width <= 64)
     if (layers) {
@@ -24,6 +25,22 @@ export function tracePixels(image: EnginePixels, options: TraceOptions): Traced 
     small = halved(small)
     scale *= 2
   }
+}
+
+/** How opaque the most opaque pixel is: what the whole layer is, from 0 to 1. */
+export function strengthOf({ pixels }: EnginePixels): number {
+  let most = 0
+  for (let i = 3; i < pixels.length && most < 255; i += 4) most = Math.max(most, pixels[i])
+  return most / 255
+}
+
+/** Pixels of a faint layer would count as clear ones. */
+function atFullStrength(image: EnginePixels): EnginePixels {
+  const strength = strengthOf(image)
+  if (strength === 0 || strength === 1) return image
+  const pixels = image.pixels.slice()
+  for (let i = 3; i < pixels.length; i += 4) pixels[i] = Math.round(pixels[i] / strength)
+  return { ...image, pixels }
 }
 
 function traceAt(image: EnginePixels, options: TraceOptions, anyway = false): Traced['layers'] | null {

@@ -10,7 +10,7 @@ import type { EngineInstance } from '../instance.ts'
 import { OpenStep } from './edit/gesture.ts'
 import { fittedFields, networkOfPath } from './network.ts'
 import { placeOf } from './targets.ts'
-import { tracePixels } from './trace.ts'
+import { strengthOf, tracePixels } from './trace.ts'
 
 interface Session {
   step: OpenStep
@@ -86,6 +86,7 @@ export const vectorizeCalls = {
         size: { x: width, y: height },
         transform: placeUnder(node.parent, translation(x, y)),
         fillPaints: [],
+        opacity: Math.round(strengthOf(image) * 100) / 100 || 1,
         ...(flow ? { stackPositioning: 'ABSOLUTE' } : {}),
       },
       placeOf(node) + 1,

@@ -322,7 +322,10 @@ export class ImageTools {
   }
 
   async applyVectorize(): Promise<string | null> {
-    const frame = (await this.state.get().vectorize?.apply()) ?? null
+    const session = this.state.get().vectorize
+    // Enter came before the preview
+    if (!session) return null
+    const frame = await session.apply()
     this.state.set({ vectorize: null, mode: null, target: null })
     return frame
   }

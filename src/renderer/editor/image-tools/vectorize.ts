@@ -2,6 +2,7 @@
 import type { EnginePixels, Traced, TraceOptions } from '../../../../engine/index.ts'
 import { creditsFor } from '../../../shared/ai/actions.ts'
 import { AiRunError } from '../../../shared/ai/errors.ts'
+import { apply, invert, type Matrix, type Point, placedBox } from '../../../shared/geometry/matrix.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import {
   VECTORIZE_DEFAULTS,
@@ -9,6 +10,7 @@ import {
   VECTORIZE_RENDER,
 } from '../../../shared/look/constants.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { pageTransform } from '../controller/geometry.ts'
 import type { ToolEnv } from './env.ts'
 import { mustTake } from './writes.ts'
 
@@ -78,12 +80,27 @@ export function vectorizeRenderSize({ x, y }: { x: number; y: number }): { width
   return { width, height }
 }
 
+/** Beside a turned layer its upright box shows shadows and outer strokes. */
+function clearAround({ pixels, width, height }: EnginePixels, onPage: Matrix, size: Point): void {
+  if (onPage.m01 === 0 && onPage.m10 === 0) return
+  const box = placedBox(onPage, size)
+  const back = invert(onPage)
+  const [stepX, stepY] = [box.width / width, box.height / height]
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const at = apply(back, box.x + (x + 0.5) * stepX, box.y + (y + 0.5) * stepY)
+      if (at.x < 0 || at.y < 0 || at.x > size.x || at.y > size.y) pixels[(y * width + x) * 4 + 3] = 0
+    }
+  }
+}
+
 /** The layer alone, as it is drawn, once its pictures are there. */
 export async function contentsPixels(
-  { engine }: Pick<EditorController, 'engine'>,
+  ed: Pick<EditorController, 'engine' | 'store'>,
   id: string,
   tries = TRIES,
 ): Promise<EnginePixels> {
+  const { engine } = ed
   const size = engine.readNode(id, { fields: ['size'] })?.size
   const scale = Math.min(2, MAX_SIDE / Math.max(1, size?.x ?? 1, size?.y ?? 1))
   const settings = {
@@ -96,7 +113,10 @@ export async function contentsPixels(
   for (let attempt = 0; attempt < tries && !engine.destroyed; attempt++) {
     const answer = engine.exportNodes([id], settings)
     if (answer.status === 'error') throw new AiRunError('unsupported', t("This layer couldn't be read."))
-    if (answer.status === 'ok' && 'pixels' in answer) return answer.pixels
+    if (answer.status === 'ok' && 'pixels' in answer) {
+      if (size) clearAround(answer.pixels, pageTransform(ed, id), size)
+      return answer.pixels
+    }
     await new Promise((done) => setTimeout(done, RETRY_MS))
   }
   throw new AiRunError('unsupported', t("This layer's image hasn't loaded yet."))

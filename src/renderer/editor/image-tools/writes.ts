@@ -131,11 +131,14 @@ export function setFill(
   checked(ed.engine.setProps([target.id], { ...extra, fillPaints: fills }, options))
 }
 
-/** Moves all that lies in a layer, in its own units. */
+/** Moves all that lies in a layer, in its own units, unless its layout does. */
 export function moveInside({ engine }: EditorController, id: string, x: number, y: number): void {
-  const { childIds = [] } = engine.readNode(id, { fields: [], childIds: true }) ?? {}
-  for (const { guid, transform } of engine.readNodes(childIds, { fields: ['transform'] }))
-    engine.setProps([guid], { transform: multiply(translation(x, y), transform ?? IDENTITY_MATRIX) })
+  const { childIds = [], stackMode } = engine.readNode(id, { fields: ['stackMode'], childIds: true }) ?? {}
+  for (const { guid, transform, stackPositioning } of engine.readNodes(childIds, {
+    fields: ['transform', 'stackPositioning'],
+  }))
+    if (!isFlow(stackMode) || stackPositioning === 'ABSOLUTE')
+      engine.setProps([guid], { transform: multiply(translation(x, y), transform ?? IDENTITY_MATRIX) })
 }
 
 interface NewLayer {

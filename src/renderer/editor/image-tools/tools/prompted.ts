@@ -1,10 +1,13 @@
 /** Tools whose pictures a provider makes: Expand, Edit with prompt, Make an image. */
 import { AiRunError } from '../../../../shared/ai/errors.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
-import { takesPicture } from '../../../../shared/document/kinds.ts'
+import { effective } from '../../../../shared/document/absent.ts'
+import { isFlow, takesPicture } from '../../../../shared/document/kinds.ts'
 import { multiply, translation } from '../../../../shared/geometry/matrix.ts'
+import { type Axis, sizingChanges, sizingOf } from '../../../../shared/geometry/sizing.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { clip } from '../../../../shared/text/clip.ts'
+import type { EditorController } from '../../controller/controller.ts'
 import { IDENTITY_MATRIX, imagePaint } from '../../images/paints.ts'
 import { placedFile, type Run, type ToolEnv, writeStep } from '../env.ts'
 import type { Insets } from '../pixels/picture.ts'
@@ -32,6 +35,20 @@ export interface PromptOptions extends Run {
 const referenceOf = async ({ pictures }: ToolEnv, { reference, signal }: PromptOptions) =>
   reference ? { reference: await pictures('reference', { file: reference.slice() }, { signal }) } : {}
 
+/** A flow lays its layers out by these. */
+const grownPaddings = (node: ImageTarget['node'], { left, top, right, bottom }: Insets) => ({
+  stackHorizontalPadding: effective(node, 'stackHorizontalPadding') + left,
+  stackVerticalPadding: effective(node, 'stackVerticalPadding') + top,
+  stackPaddingRight: effective(node, 'stackPaddingRight') + right,
+  stackPaddingBottom: effective(node, 'stackPaddingBottom') + bottom,
+})
+
+/** A layer that fills its container can't grow. */
+function ownSize({ engine }: EditorController, node: ImageTarget['node'], axis: Axis) {
+  const parent = node.parentIndex?.guid ? engine.readNode(node.parentIndex.guid) : null
+  return sizingOf(node, parent, axis) === 'FILL' ? sizingChanges(node, parent, axis, 'FIXED').node : {}
+}
+
 export async function expandImage(
   env: ToolEnv,
   target: ImageTarget,
@@ -56,7 +73,7 @@ export async function expandImage(
   )
   const made = await io.put(picture, targetName(target))
   await writeStep(env, 'Expand', run, () => {
-    const node = ed.engine.readNode(target.id, { fields: ['size', 'transform'] }) ?? target.node
+    const node = ed.engine.readNode(target.id) ?? target.node
     const size = node.size ?? { x: placed.placement.size.width, y: placed.placement.size.height }
     setFill(
       ed,
@@ -66,6 +83,9 @@ export async function expandImage(
         size: { x: size.x + left + right, y: size.y + top + bottom },
         // what was there stays where it was, also what lies in a frame
         transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(-left, -top)),
+        ...(isFlow(node.stackMode) && grownPaddings(node, insets)),
+        ...(left + right > 0 && ownSize(ed, node, 'x')),
+        ...(top + bottom > 0 && ownSize(ed, node, 'y')),
       },
       { keepChildren: true },
     )
