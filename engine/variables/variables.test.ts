@@ -220,3 +220,15 @@ test('a number larger than records can hold keeps nobody from adding modes', () 
   expect(engine.command('CREATE_VARIABLE', huge)).toBe(OK)
   expect(engine.command('ADD_VARIABLE_MODE', { collection: THEME })).toBe(OK)
 })
+
+test('a variable for the left padding leaves the right one alone, also where that isn’t stored', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackHorizontalPadding: 24, size: { x: 98, y: 50 } }
+  const nodeChanges = [layer('9:1', '0:1', '~', row), layer('9:2', '9:1', '!', { size: { x: 50, y: 50 } })]
+  engine.applyChanges({ nodeChanges } as never, 'user')
+  const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', {}).created
+  const made = engine.runCommand('CREATE_VARIABLE', { collection: collection!, type: 'FLOAT', value: 40 })
+  const [variable] = made.created
+  expect(engine.command('BIND_VARIABLE', { refs: ['9:1'], target: 'STACK_PADDING_LEFT', variable })).toBe(OK)
+  expect(engine.readNode('9:1')).toMatchObject({ stackHorizontalPadding: 40, stackPaddingRight: 24 })
+})
