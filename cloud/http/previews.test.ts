@@ -56,6 +56,15 @@ it('shows a preview to everybody from its last step on, until its end', async ()
     picture,
   )
 
+  // whoever may only look at the file by now changes nothing that people see of it
+  const setRole = (role: string) =>
+    cloud.service.db.all('UPDATE members SET role = $2 WHERE user_id = $1', [cloud.people.editor.id, role])
+  await setRole('viewer')
+  expect((await cloud.call('editor', 'PUT /previews/:id/doc', { params, bytes: picture })).status).toBe(403)
+  const asAnother = { params, body: { manifest: manifest(), fileKey: 'another' } }
+  expect((await cloud.call('editor', 'PUT /previews/:id/manifest', asAnother)).status).toBe(403)
+  await setRole('editor')
+
   await publish({ expiresAt: cloud.service.now() + 1000 })
   cloud.service.faults.ahead += 2000
   expect((await cloud.call(null, 'GET /previews/:id/doc', { params })).status).toBe(410)

@@ -10,6 +10,7 @@ import { type Db, one } from '../engines/db.ts'
 import { keep, takeIn, wrongHash } from '../files/bytes.ts'
 import { dropPreviews } from '../files/previews.ts'
 import { closedBy } from '../orgs/folders.ts'
+import type { By } from '../orgs/orgs.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { html, notice, page } from './page.ts'
 import type { BytesAnswer, Group } from './serve.ts'
@@ -87,8 +88,21 @@ export const registerPreviews: Group = (serve, service) => {
     if ((await rowOf(db, id))?.user_id !== user.id) throw forbidden()
   }
 
-  async function put(id: string, name: string, bytes: Parameters<typeof takeIn>[1], caller: Caller) {
-    await ownPreview(id, caller)
+  async function requirePublisher({ caller, ip }: By, key: string): Promise<void> {
+    const { rights } = await accessOf(service, { id: caller.user.id, guest: false, ip }, key)
+    if (rights.role === 'viewer' || !rights.canExport) throw forbidden()
+  }
+
+  /** People open it as the file's: whoever was taken out of the file changes nothing there any more. */
+  async function requireChange(by: By, id: string): Promise<void> {
+    await ownPreview(id, by.caller)
+    const key = (await rowOf(db, id))?.file_key
+    if (key && (await fileOf(key))?.deleted_at === null) await requirePublisher(by, key)
+  }
+
+  async function put(by: By, id: string, name: string, bytes: Parameters<typeof takeIn>[1]) {
+    const { caller } = by
+    await requireChange(by, id)
     await takeIn(service, bytes, { owner_id: caller.user.id, org_id: null }, async (received) => {
       if (name !== 'doc' && received.sha1 !== name) throw wrongHash()
       await keep(service, received, (t, object) =>
@@ -120,23 +134,22 @@ export const registerPreviews: Group = (serve, service) => {
     const there = new Set(rows.map(({ name }) => name))
     return { missing: [...new Set(body.sha1s)].filter((sha1) => !there.has(sha1)) }
   })
-  serve('PUT /previews/:id/images/:sha1', ({ params, bytes, caller }) =>
-    put(params.id, params.sha1, bytes, caller),
-  )
+  serve('PUT /previews/:id/images/:sha1', (call) => put(call, call.params.id, call.params.sha1, call.bytes))
   serve('GET /previews/:id/images/:sha1', ({ params }) => get(params.id, params.sha1, {}))
-  serve('PUT /previews/:id/doc', ({ params, bytes, caller }) => put(params.id, 'doc', bytes, caller))
+  serve('PUT /previews/:id/doc', (call) => put(call, call.params.id, 'doc', call.bytes))
   serve('GET /previews/:id/doc', ({ params }) => get(params.id, 'doc', FRESH))
   serve('GET /previews/:id/manifest', async ({ params }) => JSON.parse((await published(params.id)).manifest))
 
-  serve('PUT /previews/:id/manifest', async ({ params: { id }, body, caller, ip }) => {
-    await ownPreview(id, caller)
+  serve('PUT /previews/:id/manifest', async (call) => {
+    const { params, body } = call
+    const { id } = params
+    await requireChange(call, id)
     const manifest = readManifest(body.manifest)
     if (manifest?.previewId !== id)
       throw new Refusal('invalid', 'That isn’t a preview', { field: 'manifest' })
     const known = await fileOf(body.fileKey)
     if (known) {
-      const { rights } = await accessOf(service, { id: caller.user.id, guest: false, ip }, body.fileKey)
-      if (rights.role === 'viewer' || !rights.canExport) throw forbidden()
+      await requirePublisher(call, body.fileKey)
       const fault = await faultOf(known, manifest.expiresAt)
       if (fault) throw new Refusal('forbidden', fault)
     }
