@@ -287,50 +287,6 @@ test('a provider makes a picture for the selected frame and grows another one al
   expect((await fills(frame!)).map(({ image }) => image?.name)).toEqual(['A fox in the snow'])
 })
 
-test('a photo grows around what lies in it, also in auto layout', async () => {
-  const { page } = editor
-  const fillPaints = [await photo(editor)]
-  const [photoFrame, headline] = await draw(editor, [
-    {
-      type: 'FRAME',
-      transform: at(0, 0),
-      fillPaints,
-      stackMode: 'VERTICAL',
-      stackPrimarySizing: 'RESIZE_TO_FIT',
-      stackCounterSizing: 'RESIZE_TO_FIT',
-      stackHorizontalPadding: 80,
-      stackVerticalPadding: 60,
-    },
-    {
-      type: 'ROUNDED_RECTANGLE',
-      size: { x: 80, y: 40 },
-      parentIndex: { guid: '9:1', position: '!' },
-    },
-  ])
-  const boxes = () =>
-    page.evaluate(
-      (ids) => ids.map((id) => window.__quorixEditor!.engine.pageBox([id])),
-      [photoFrame!, headline!],
-    )
-  expect(await boxes()).toEqual([
-    { x: 0, y: 0, width: 240, height: 160 },
-    { x: 80, y: 60, width: 80, height: 40 },
-  ])
-  await select(photoFrame!)
-  await tool('expand-image')
-  const handle = (await (await page.waitForSelector('[data-expand-handle="w"]')).boundingBox())!
-  const { mouse, keyboard } = app.window
-  await mouse.move(handle.x + 5, handle.y + 5)
-  await mouse.down()
-  await mouse.move(handle.x - 55, handle.y + 5, { steps: 4 })
-  await mouse.up()
-  await changed(photoFrame!, () => keyboard.press('Enter'))
-  expect(await boxes()).toEqual([
-    { x: -60, y: 0, width: 300, height: 160 },
-    { x: 80, y: 60, width: 80, height: 40 },
-  ])
-})
-
 test('a photo is edited by each of the other providers', async () => {
   const { page } = editor
   const [id] = await draw(editor, [
@@ -461,4 +417,48 @@ test('a logo becomes as many shapes as it has colours: Escape leaves nothing, En
     // the frame and its shapes
     expect([key, count, await label()]).toEqual(key === 'Enter' ? [key, 4, 'Vectorize'] : [key, 0, step])
   }
+})
+
+test('a photo grows around what lies in it, also in auto layout', async () => {
+  const { page } = editor
+  const fillPaints = [await photo(editor)]
+  const [photoFrame, headline] = await draw(editor, [
+    {
+      type: 'FRAME',
+      transform: at(0, 0),
+      fillPaints,
+      stackMode: 'VERTICAL',
+      stackPrimarySizing: 'RESIZE_TO_FIT',
+      stackCounterSizing: 'RESIZE_TO_FIT',
+      stackHorizontalPadding: 80,
+      stackVerticalPadding: 60,
+    },
+    {
+      type: 'ROUNDED_RECTANGLE',
+      size: { x: 80, y: 40 },
+      parentIndex: { guid: '9:1', position: '!' },
+    },
+  ])
+  const boxes = () =>
+    page.evaluate(
+      (ids) => ids.map((id) => window.__quorixEditor!.engine.pageBox([id])),
+      [photoFrame!, headline!],
+    )
+  expect(await boxes()).toEqual([
+    { x: 0, y: 0, width: 240, height: 160 },
+    { x: 80, y: 60, width: 80, height: 40 },
+  ])
+  await select(photoFrame!)
+  await tool('expand-image')
+  const handle = (await (await page.waitForSelector('[data-expand-handle="w"]')).boundingBox())!
+  const { mouse, keyboard } = app.window
+  await mouse.move(handle.x + 5, handle.y + 5)
+  await mouse.down()
+  await mouse.move(handle.x - 55, handle.y + 5, { steps: 4 })
+  await mouse.up()
+  await changed(photoFrame!, () => keyboard.press('Enter'))
+  expect(await boxes()).toEqual([
+    { x: -60, y: 0, width: 300, height: 160 },
+    { x: 80, y: 60, width: 80, height: 40 },
+  ])
 })
