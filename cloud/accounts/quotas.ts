@@ -35,7 +35,8 @@ export async function usageOf(db: Db, userId: string) {
   }>(
     `SELECT (SELECT COUNT(*) FROM files WHERE owner_id = $1 AND deleted_at IS NULL) AS files,
        ${sum('file_blobs', `file_key IN (${own})`)} AS blobs,
-       ${sum('snapshots', `room IN (${own})`)} AS documents,
+       ${sum('snapshots', `room IN (${own})`)}
+         + ${sum('thumbnails', `file_key IN (${own})`, 'octet_length(bytes)')} AS documents,
        ${sum('rooms', `key IN (${own})`, 'bytes')} AS changes,
        ${sum('versions', `room IN (${own})`)} AS versions,
        ${sum('branch_bases', `branch IN (${own})`)} AS bases,

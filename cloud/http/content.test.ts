@@ -331,10 +331,12 @@ it('keeps an account within its storage, however many blobs come at once', async
     }),
   )
   expect(shown.sort()).toEqual([200, 403, 403])
-  // nor by pictures of files, once there is no room for changes either
-  await db.all("UPDATE quotas SET most = 1000 WHERE user_id = $1 AND kind = 'storage_bytes'", [owner])
-  const picture = { params: { key }, bytes: new Uint8Array(400) }
-  expect((await cloud.call('editor', 'PUT /files/:key/thumbnail', picture)).json.code).toBe('quota_exceeded')
+  // nor by pictures of files, which take the room that is left for changes
+  const picture = new Uint8Array(400)
+  picture.set(png)
+  const pictured = async (key: string) =>
+    (await cloud.call('editor', 'PUT /files/:key/thumbnail', { params: { key }, bytes: picture })).status
+  expect([await pictured(key), await pictured(await cloud.addFile({ owner_id: owner }))]).toEqual([200, 403])
 })
 
 it('counts what is on its way, so that nobody fills the disk with halves', async () => {
