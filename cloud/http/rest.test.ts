@@ -182,9 +182,15 @@ it('gives addresses of pictures, which open without a token and never run', asyn
   expect((await draw('svg'))[0]).toBe('application/octet-stream')
   // what is lacking is read whole: a few packed bytes mustn't fill the memory
   const large = Buffer.alloc(SIZES.json + 1, ' ')
-  for (const [i, bytes] of [gzipSync(large), large].entries()) {
+  const cut = gzipSync('[]').subarray(0, 15)
+  const sent = [
+    { bytes: gzipSync(large), status: 413 },
+    { bytes: large, status: 413 },
+    { bytes: cut, status: 503 },
+  ]
+  for (const [i, { bytes, status }] of sent.entries()) {
     list = { json: ['application/json', bytes] }
-    expect((await ask('png', `${i + 1}`)).status).toBe(413)
+    expect((await ask('png', `${i + 1}`)).status).toBe(status)
   }
 })
 

@@ -60,7 +60,7 @@ export const registerRest: Group = (serve, service) => {
 
   async function json(asking: Asking, job: RestJob): Promise<BytesAnswer> {
     const part = (await ask(asking, job)).find(({ name }) => name === 'json')
-    if (!part) throw new Refusal('busy', 'The answer didn’t arrive whole. Try again.')
+    if (!part) throw notWhole()
     const answer = await unpacked(await objects.get(part.object), part.size, SIZES.restPart)
     return { ...answer, headers: { 'content-type': 'application/json; charset=utf-8' } }
   }
@@ -82,7 +82,11 @@ export const registerRest: Group = (serve, service) => {
     for (const { name, object, size, contentType } of parts) {
       if (name === 'json') {
         // only a list, read whole: it has to be as short as what programs send
-        lacking = await jsonIn((await unpacked(await objects.get(object), size, SIZES.json)).bytes)
+        const { bytes } = await unpacked(await objects.get(object), size, SIZES.json)
+        // what an editor sends may be anything
+        lacking = await jsonIn(bytes).catch((error) => {
+          throw error instanceof Refusal ? error : notWhole()
+        })
         continue
       }
       const data: Render = { object, size, contentType }
@@ -165,6 +169,7 @@ async function unpacked(
   return { bytes: ending(Readable.from(plain, { objectMode: false })), size: null }
 }
 
+const notWhole = () => new Refusal('busy', 'The answer didn’t arrive whole. Try again.')
 const tooLarge = () => new Refusal('too_large', 'That is too large')
 
 /** Breaks off what grows larger. */
