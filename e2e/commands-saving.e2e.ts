@@ -16,7 +16,11 @@ test('changes that wait are told, and so is their end; a lost document comes bac
   await hands.click(600, 500)
   await keyboard.press('r')
   await hands.drag([500, 300], [600, 400])
-  await hands.saved()
+  // as a tab that closes does: a document whose journal goes back to its first change is whole without its snapshots
+  await page.evaluate(() => window.__quorixEditor!.flush())
+  const folder = join(app.userData, 'workspace/files', hands.fileKey)
+  const snapshots = () => readdirSync(folder).filter((name) => name.startsWith('snapshot-'))
+  await until('a snapshot with the change', () => snapshots().length > 1)
   await page.locator('#engine-canvas').focus()
   await keyboard.press('Control+S')
   await page.getByText("You don't need to save.").waitFor()
@@ -39,8 +43,7 @@ test('changes that wait are told, and so is their end; a lost document comes bac
 
   const layers = Object.keys(await hands.document())
   await app.end('kill')
-  const folder = join(app.userData, 'workspace/files', hands.fileKey)
-  for (const name of readdirSync(folder)) if (name.startsWith('snapshot-')) rmSync(join(folder, name))
+  for (const name of snapshots()) rmSync(join(folder, name))
   app = await app.restart()
   const lost = await app.frame(hands.fileKey)
   await lost.getByRole('button', { name: 'Recover as a copy' }).click()
