@@ -7,7 +7,7 @@ import type { AiCalls } from '../src/shared/ai/calls.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { AgentPrograms } from './agent-programs.ts'
 import { type Application, pressClosing, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type EditorHands, openEditor, switchTo } from './editor.ts'
 import { ModelServerStandIn } from './model-server.ts'
 
 // People talk with agents beside the canvas. Each test begins where the one before ended.
@@ -422,7 +422,7 @@ test('an agent hears a no and goes on, and a yes lets it happen', async () => {
   const trash = (fileKey: string) => ({ call: 'file_action', args: { action: 'trash', fileKeys: [fileKey] } })
   const old = await openEditor(app, 'Old')
   const older = await openEditor(app, 'Older')
-  await openEditor(app, 'Cards', editor.fileKey)
+  await switchTo(app, 'Cards', editor)
   // the same again has its answer already
   const calls = [trash(old.fileKey), trash(old.fileKey), trash(older.fileKey)]
   programs.play({ turns: { clean: [...calls, { say: 'Clean.' }] } })
@@ -557,7 +557,7 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   await other.page.getByText('Half').waitFor()
   pressClosing(app.window, 'Control+w')
   await until('its credits', async () => (await used()) > stopped)
-  await openEditor(app, 'Cards', editor.fileKey)
+  await switchTo(app, 'Cards', editor)
   await choose('Opus')
 })
 

@@ -79,12 +79,21 @@ export function pressClosing(window: Page, keys: string) {
 export async function underMouse(app: Application, page: Frame): Promise<void> {
   const pointer = await page.evaluateHandle(() => {
     const seen = { came: false }
-    addEventListener('pointermove', () => (seen.came = true), { once: true, capture: true })
+    const start = performance.now()
+    const hear = ({ timeStamp }: PointerEvent) => {
+      // one from before, when another page may have come between
+      if (timeStamp < start) return
+      seen.came = true
+      removeEventListener('pointermove', hear, true)
+    }
+    addEventListener('pointermove', hear, true)
     return seen
   })
   let x = 600
   await until('the mouse in the page', async () => {
-    await app.window.mouse.move(++x, 300, { steps: 4 })
+    // a page that was just hidden takes seconds to answer
+    const moved = app.window.mouse.move(++x, 300).catch(() => {})
+    await Promise.race([moved, new Promise((done) => setTimeout(done, 50))])
     return pointer.evaluate(({ came }) => came)
   })
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, startApplication, underMouse, until } from './application.ts'
 import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
 
 let app: Application
@@ -248,6 +248,7 @@ test('a version is named, looked at, restored and taken back', async () => {
 test('a file’s card leads to its branches', async () => {
   const home = await app.frame('files')
   await main.page.evaluate(() => (window.quorix as EditorBridge).nav.goHome())
+  await underMouse(app, home)
   await home.getByRole('button', { name: '1 branch' }).click()
   await shot('card')
   await home.getByRole('menuitem', { name: 'See all branches' }).click()

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type EditorHands, openEditor, switchTo } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -122,7 +122,7 @@ test('a shortcut of one’s own takes the key from another command, and holds af
   const { keyboard } = app.window
   // another tab that is open already
   const other = await openEditor(app, 'Leaflet')
-  await openEditor(app, 'Poster', hands.fileKey)
+  await switchTo(app, 'Poster', hands)
   await hands.click(600, 500)
   await keyboard.press('Control+Shift+?')
   const { page } = hands
@@ -151,7 +151,8 @@ test('a shortcut of one’s own takes the key from another command, and holds af
     await until('a component', async () => (await state(editor)).undo === 'Create component')
     await editor.saved()
   }
-  await tryKeys(await openEditor(app, 'Leaflet', other.fileKey))
+  await switchTo(app, 'Leaflet', other)
+  await tryKeys(other)
   app = await app.restart()
   await tryKeys(await openEditor(app, 'Poster', hands.fileKey))
   // the menu bar shows it

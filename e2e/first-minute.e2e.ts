@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, startApplication, underMouse, until } from './application.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -56,6 +56,7 @@ test('a first minute by keys on a small screen, and the one after a restart', as
   await app.command('file.new')
   await until('the file', async () => (await app.state()).windows[0].state.tabs.length === 1)
   await app.command('file.open-file-browser')
+  await underMouse(app, home)
   await search.click()
   await window.keyboard.type('Unti')
   // how many letters one press takes back is the browser's choice

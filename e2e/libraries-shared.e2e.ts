@@ -154,6 +154,7 @@ test('one team uses what another publishes, also without a connection; of two wh
     void nav.goHome()
     return window.__quorixEditor!.source.libraries!.libraryKey
   })
+  await underMouse(ada, home)
   await home.getByRole('button', { name: 'New design file' }).first().click()
   await until('another tab', async () => (await ada.state()).windows[0].state.tabs.length === 2)
   const poster = await shownFile(ada)

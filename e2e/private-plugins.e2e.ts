@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, test } from 'vitest'
 import { developmentId } from '../src/shared/plugins/manifest.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import type { Application } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type Application, underMouse } from './application.ts'
+import { type EditorHands, openEditor, switchTo } from './editor.ts'
 import { CloudProcess, startAs } from './people.ts'
 
 const cloud = new CloudProcess()
@@ -106,6 +106,7 @@ test('a plugin of one organisation runs where another approved it, and nowhere e
   await said(inWeb, 'Asked your admins to approve Greeter')
   await app.command('file.open-file-browser')
   const home = await app.frame('files')
+  await underMouse(app, home)
   await home.locator('.home-space').click()
   await home.getByRole('menuitemradio', { name: 'Studio' }).click()
   await home.getByRole('button', { name: 'Admin', exact: true }).click()
@@ -119,7 +120,7 @@ test('a plugin of one organisation runs where another approved it, and nowhere e
   const inBrand = await openEditor(app, 'Brand', brand)
   await run(inBrand, 'recent')
   await said(inBrand, 'Hello there')
-  await openEditor(app, 'Web', web)
+  await switchTo(app, 'Web', inWeb)
   await run(inWeb, 'recent')
   await said(inWeb, 'Your organization only allows approved plugins')
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { newRoomKey } from '../src/shared/cloud/keys.ts'
-import type { Application } from './application.ts'
+import { type Application, underMouse } from './application.ts'
 import { codeOf, scan } from './authenticator.ts'
 import { openEditor } from './editor.ts'
 import { renamed } from './faces.ts'
@@ -269,6 +269,7 @@ test('a library chosen for drafts is there in those that exist', async () => {
 
 test('a file tells its place, size, people and history', async () => {
   await app.command('file.open-file-browser')
+  await underMouse(app, home)
   const dialog = home.getByRole('dialog', { name: 'File settings' })
   await home.getByText('Plan').first().click({ button: 'right' })
   await home.getByRole('menuitem', { name: 'File settings…' }).click()

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import type { PostData } from '../src/shared/social/index.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, startApplication, underMouse, until } from './application.ts'
 import { type EditorHands, editorOf, openBoard, openEditor, switchTo } from './editor.ts'
 
 // A board of posts. Each test begins where the one before ended.
@@ -293,6 +293,7 @@ test('brands are kept once: a form loses nothing, and every window shows them at
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
   const field = (name: string) => home.getByRole('textbox', { name, exact: true })
   await board.page.evaluate(() => (window.quorix as EditorBridge).nav.goHome())
+  await underMouse(app, home)
   await press('Brands')
   await press('New brand')
   await field('Name').fill('Ada')

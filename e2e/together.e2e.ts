@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { connectAgent } from './agent-client.ts'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, startApplication, underMouse, until } from './application.ts'
 import { type EditorHands, editorOf, openEditor } from './editor.ts'
 import { plainPng } from './image-service.ts'
 import { CloudProcess, copyLink, followLink, openLink, ownBrowser, shareByLink } from './people.ts'
@@ -203,6 +203,7 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
   // he hears of it among his files
   await (await ben.frame('tabbar')).locator('.ds-strip-home').click()
   const files = await ben.frame('files')
+  await underMouse(ben, files)
   await files.getByRole('button', { name: /Notifications, \d unread/ }).click()
   await shot('bell')
   await files.getByRole('button', { name: /Ada mentioned you/ }).click()
@@ -291,6 +292,7 @@ test('a colleague with other brands leaves the owner’s in the shared Brands fi
 
   await (await ada.frame('tabbar')).locator('.ds-strip-home').click()
   const home = await ada.frame('files')
+  await underMouse(ada, home)
   const place = home.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Brands' })
   await place.click()
   // the same place once more leads back to its list
