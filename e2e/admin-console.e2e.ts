@@ -101,7 +101,7 @@ test('settings are found, changed and kept by mouse and keys', async () => {
   await press(page, 'Done')
   await setting('Authentication').click()
   await page.getByRole('radio', { name: /SAML/ }).click()
-  await press(page, 'Done')
+  await page.keyboard.press('Enter')
   await told(page, 'Settings saved')
 
   // a secret is shown until its reader says so: Escape doesn't take it away

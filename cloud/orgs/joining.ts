@@ -113,7 +113,11 @@ export async function noteCaptured(
   )
   const by = actorId ?? org?.admin ?? null
   if (org && by !== userId)
-    await notify(t, { userId, kind: 'org_domain_captured', actorId: by, text: org.name }, now)
+    await notify(
+      t,
+      { userId, kind: 'org_domain_captured', actorId: by, threadId: orgId, text: org.name },
+      now,
+    )
 }
 
 /** There is nothing left to say yes to. */

@@ -1,4 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
+import { organizationOf } from '../../shared/notifications/actions.ts'
 import type { NotificationItem } from '../../shared/notifications/records.ts'
 import { AccountButton } from '../account/AccountButton.tsx'
 import { useAccount } from '../account/use-account.ts'
@@ -8,12 +9,24 @@ import { openSharedFile } from '../files/shared.ts'
 import { attempt } from '../reads.ts'
 import { DeveloperButton } from './account/DeveloperButton.tsx'
 import { NotificationsBell } from './account/NotificationsBell.tsx'
-import { useBrowser, useBrowserState } from './browser.ts'
+import { type Browser, useBrowser, useBrowserState } from './browser.ts'
 import { enterList } from './keys.ts'
+import { tell } from './messages.ts'
 import { slots } from './slots.ts'
 
 /** The bell names files as their server does. */
-async function openNews({ fileKey, threadId }: NotificationItem) {
+async function openNews(browser: Browser, item: NotificationItem) {
+  const { fileKey, threadId } = item
+  const orgId = organizationOf(item)
+  if (orgId) {
+    await attempt(async () => {
+      // they may have left it since
+      const isIn = (await browser.backend.org.orgs.list()).some(({ id }) => id === orgId)
+      if (isIn) await browser.switchSpace(orgId)
+      else tell({ message: t('You’re no longer in this organization') })
+    })
+    return
+  }
   if (!fileKey) return
   const intent = threadId ? { commentId: threadId } : {}
   await attempt(
@@ -67,7 +80,7 @@ export function TopBar() {
           <NotificationsBell
             service={browser.backend.notifications}
             userId={person.id}
-            onOpen={(item) => void openNews(item)}
+            onOpen={(item) => void openNews(browser, item)}
           />
         )}
         <AccountButton onSettings={slots.openSettings && (() => slots.openSettings?.('account'))} />

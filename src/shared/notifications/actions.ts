@@ -90,6 +90,10 @@ export function notificationLink({ kind, fileKey, threadId }: NotificationItem):
   return `quorix://open?${query}${thread}`
 }
 
+/** The organisation that an entry leads to: the person is in it since. */
+export const organizationOf = ({ kind, state, threadId }: NotificationItem): string | undefined =>
+  kind === 'org_domain_captured' || (kind === 'org_invite' && state === 'approved') ? threadId : undefined
+
 /** What the desktop shows: who, then what they did and where. */
 export function desktopText(item: NotificationItem): { title: string; body: string } {
   const action = notificationAction(item) || t('New notification')

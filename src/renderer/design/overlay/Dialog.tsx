@@ -74,7 +74,8 @@ function useMainAction(panel: RefObject<HTMLElement | null>): void {
     if (!element) return
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
       const target = event.target as Element
-      if (event.key !== 'Enter' || event.isComposing || target.closest(OWN_ENTER)) return
+      // the key that opened the dialog may still be down
+      if (event.key !== 'Enter' || event.repeat || event.isComposing || target.closest(OWN_ENTER)) return
       if (target.closest('form')?.querySelector(SUBMIT)) return
       const main = element.querySelector<HTMLElement>(MAIN_ACTION)
       if (!main) {

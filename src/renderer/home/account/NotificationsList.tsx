@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useReducer, useState } from 'react'
 import { intlLocale, t, tx } from '../../../shared/i18n/index.ts'
 import { notificationDate } from '../../../shared/i18n/times.ts'
-import { notificationAction } from '../../../shared/notifications/actions.ts'
+import { notificationAction, organizationOf } from '../../../shared/notifications/actions.ts'
 import type { NotificationItem } from '../../../shared/notifications/records.ts'
 import type { NotificationQuery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
@@ -107,7 +107,7 @@ export function NotificationsList({ service, onOpen, onClose }: NotificationsLis
           <div key={item.id} className="home-news-item">
             <button
               type="button"
-              disabled={!item.fileKey}
+              disabled={!item.fileKey && !organizationOf(item)}
               onClick={() => {
                 markRead({ ids: [item.id] })
                 onOpen(item)

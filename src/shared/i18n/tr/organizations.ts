@@ -231,4 +231,5 @@ export const organizations: Catalogue = {
     '{name} seni davet etti. Katılınca kuruluşun ekiplerini ve dosyalarını görürsün.',
   'This invitation is for another address, or was taken back.':
     'Bu davet başka bir adres için ya da geri alındı.',
+  'You’re no longer in this organization': 'Artık bu kuruluşta değilsin',
 }
