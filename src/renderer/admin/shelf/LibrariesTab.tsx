@@ -97,6 +97,7 @@ export function LibrariesTab() {
       render: ({ lastPublishedAt }) => <span className="admin-quiet">{daysAgo(lastPublishedAt, now())}</span>,
     },
   ]
+  const none = text.trim() || approved ? t('No libraries match') : t('No libraries yet')
   return (
     <>
       <div className="admin-toolbar">
@@ -109,7 +110,7 @@ export function LibrariesTab() {
         columns={columns}
         rowKey={({ key }) => key}
         onRowClick={({ key }) => setOpen(key)}
-        empty={data ? t('No libraries match') : t('Loading…')}
+        empty={data ? none : t('Loading…')}
       />
       {open && <ManageLibraryDialog libraryKey={open} names={names} onClose={() => setOpen(undefined)} />}
     </>
