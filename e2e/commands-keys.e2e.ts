@@ -48,6 +48,9 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   const hands = await start()
   const { keyboard } = app.window
   await hands.click(600, 500)
+  // something behind takes the keyboard, as a dialog does that closes late
+  await (await app.frame('files')).evaluate(() => document.querySelector<HTMLElement>('button')!.focus())
+  await expect.poll(() => hands.page.evaluate(() => document.hasFocus())).toBe(true)
   await keyboard.press('r')
   expect((await state(hands)).tool).toBe('RECTANGLE')
   await hands.drag([500, 300], [600, 400])

@@ -177,9 +177,13 @@ export class BrowserView extends Events<ViewEvents> implements View {
         this.loaded = true
         this.#layer.blank.makeLater()
         return this.emit('loaded')
-      case 'focus':
+      case 'focus': {
+        const { focusedView } = this.#window
+        // a page behind took the keys of whoever works in front, such as a list that chose a new file
+        if (!this.#place.shown && focusedView && focusedView !== this) return focusedView.focus(true)
         this.#window.viewFocused(this)
         return this.emit('focus')
+      }
       case 'blur':
         return this.#window.tell({ t: 'state' })
       case 'storeLost':

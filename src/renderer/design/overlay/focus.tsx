@@ -84,7 +84,8 @@ export function useFocusScope(
       if (event.relatedTarget) return
       // within this task: the next key may already be waiting
       queueMicrotask(() => {
-        if (element.isConnected && doc.activeElement === doc.body) element.focus({ preventScroll: true })
+        if (element.isConnected && doc.activeElement === doc.body && doc.visibilityState !== 'hidden')
+          element.focus({ preventScroll: true })
       })
     }
     if (trap) {
