@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { CLOSE, encodeChangeDown } from '../../shared/cloud/room.ts'
+import { LayerNumbers } from './copies/numbers.ts'
 import { Visits } from './copies/visits.ts'
 import { idle, Line, SlowTime } from './fixture.ts'
 import type { LinkEnd } from './link-host.ts'
@@ -95,6 +96,29 @@ test('signing in names the installation and joins the rooms worth it, signing ou
   await there.links.close()
   expect(there.states.at(-1)!.links.plan!.since).toBe(4)
   expect(there.links.state('plan')).toMatchObject({ shared: true, connection: 'offline' })
+})
+
+test('numbers for new layers are asked for once the service knows the computer', async () => {
+  const asked: string[] = []
+  const answers = new Proxy(SERVICE, {
+    get(service, path: string) {
+      asked.push(path)
+      return path.endsWith('/ids') ? [200, { ordinal: 7, start: 1, end: 1025 }] : service[path]
+    },
+  })
+  const { links, ordinals } = start({ installationId: 'i'.repeat(20), links: { plan: RECORD } }, answers)
+  const taken: object[] = []
+  const numbers = new LayerNumbers(links, {
+    numbersOf: async () => ({ left: 0, used: 0 }),
+    takeNumbers: async (_file, block) => void taken.push(block),
+    highest: async () => 0,
+    ordinal: () => ordinals.at(-1) ?? 1,
+    log: () => {},
+  })
+  const signingIn = links.setSession(SESSION)
+  await Promise.all([numbers.ensure('plan'), signingIn])
+  expect(taken).toEqual([{ ordinal: 7, next: 1, end: 1025 }])
+  expect(asked.slice(0, 3)).toEqual(['GET /me', 'POST /devices', 'POST /files/file-1234567890/ids'])
 })
 
 test('a server that is away keeps nobody from signing in, one that refuses the session ends it', async () => {

@@ -76,6 +76,8 @@ export class CloudLinks {
   userId: string | null = null
   /** Reads only, and has no number of its own. */
   isGuest = false
+  /** Resolves once the service knows this computer, or couldn't be reached. */
+  introduced: Promise<void> = Promise.resolve()
   readonly #schemas: Schemas
   readonly #clientId: string
   readonly #live = new Map<string, RoomLink>()
@@ -120,20 +122,14 @@ export class CloudLinks {
     if (!session) return { signedIn: false }
     this.userId = session.userId ?? null
     const isCurrent = () => this.client.session === session
-    const state = await this.#load()
-    try {
-      const { id, email } = await this.client.call('GET /me', {})
-      if (!isCurrent()) return { signedIn: this.signedIn }
-      this.userId = id
-      this.isGuest = email === ''
-      if (this.isGuest) return { signedIn: true }
-      const { installationId } = state
-      const { ordinal } = await this.client.call('POST /devices', { body: { installationId } })
-      if (isCurrent()) await this.host.setDeviceOrdinal(ordinal)
-    } catch (error) {
-      this.host.log('warn', "multiplayer: couldn't reach the server", error)
-    }
-    if (!isCurrent()) return { signedIn: this.signedIn }
+    const loading = this.#load()
+    const introduced = this.#introduce(isCurrent, loading)
+    this.introduced = introduced.then(
+      () => {},
+      () => {},
+    )
+    const [state, isMember] = await Promise.all([loading, introduced])
+    if (!isCurrent() || !isMember) return { signedIn: this.signedIn }
     const fileKeys = Object.keys(state.links)
     // an interrupted upload goes on by itself
     const wanted = new Set([
@@ -142,6 +138,23 @@ export class CloudLinks {
     ])
     for (const fileKey of wanted) if (isCurrent()) this.join(fileKey)
     return { signedIn: this.signedIn }
+  }
+
+  /** Tells the service of this computer, and learns who is signed in. False for a guest, who has no files here. */
+  async #introduce(isCurrent: () => boolean, loading: Promise<CloudState>): Promise<boolean> {
+    const { installationId } = await loading
+    try {
+      const { id, email } = await this.client.call('GET /me', {})
+      if (!isCurrent()) return false
+      this.userId = id
+      this.isGuest = email === ''
+      if (this.isGuest) return false
+      const { ordinal } = await this.client.call('POST /devices', { body: { installationId } })
+      if (isCurrent()) await this.host.setDeviceOrdinal(ordinal)
+    } catch (error) {
+      this.host.log('warn', "multiplayer: couldn't reach the server", error)
+    }
+    return true
   }
 
   #leave(): void {

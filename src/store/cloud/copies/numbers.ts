@@ -38,6 +38,8 @@ export class LayerNumbers {
 
   async #ensure(fileKey: string): Promise<void> {
     const { links, host } = this
+    // a computer that the service doesn't know yet is refused, and its own number may be another new one's as well
+    await links.introduced
     const record = links.record(fileKey)
     if (!record || record.role === 'viewer' || !links.signedIn || links.isGuest) return
     const { left, used } = await host.numbersOf(fileKey)
