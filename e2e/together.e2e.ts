@@ -333,13 +333,17 @@ test('a colleague with other brands leaves the owner’s in the shared Brands fi
     page.evaluate(() => {
       const { engine, store } = window.__quorixEditor!
       return JSON.stringify(
-        engine.readNodes([store.page], { subtree: true }).map(({ pluginData }) => pluginData),
+        // what is wrong with a post is noted later
+        engine
+          .readNodes([store.page], { subtree: true })
+          .map(({ pluginData }) => pluginData?.filter(({ key }) => key === 'post')),
       )
     })
   await board.page.getByRole('combobox', { name: 'Brand' }).first().click()
   await board.page.getByRole('option', { name: 'Rose' }).click()
   await expect.poll(() => records(board)).toContain(rose)
   const shared = await followLink(ben, await share(board))
+  await expect.poll(() => records(shared)).toContain(rose)
   const before = await records(shared)
   await shared.page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: 400, y: 300, zoom: 0.2 }))
   await shared.page.locator('.canvas-profile .phone-name').dblclick()

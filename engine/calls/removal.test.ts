@@ -48,3 +48,10 @@ test('Delete with layers named means those alone', () => {
   expect(engine.runCommand('DELETE').status).toBe(OK)
   expect(engine.readNode('0:1')?.guides ?? []).toEqual([])
 })
+
+test('nobody’s change takes an open document away from under its pages', () => {
+  const engine = testEngine()
+  const { length } = engine.pages()
+  engine.applyChanges(change(gone('0:0'), { guid: '0:0', type: 'FRAME' }), 'remote')
+  expect(engine.pages()).toHaveLength(length)
+})
