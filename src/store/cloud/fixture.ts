@@ -65,6 +65,17 @@ export function openCopy(disk: Disk, outside: Outside) {
   return { disk, link, ends, edit }
 }
 
+/** Numbers that are the same for the same seed. */
+export function seeded(seed: number) {
+  let state = seed * 0x9e3779b9
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let t = Math.imul(state ^ (state >>> 15), 1 | state)
+    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t
+    return ((t ^ (t >>> 14)) >>> 0) / 4294967296
+  }
+}
+
 /** A clock that stands until it is told to go on. */
 export class SlowTime {
   #now = 0

@@ -12,6 +12,7 @@ import {
 } from '../../shared/schema/index.ts'
 import { replaceText } from '../../shared/text/text-data.ts'
 import { messagesOf } from '../batches.ts'
+import { seeded } from './fixture.ts'
 import { Merge } from './merge.ts'
 import { Waiting } from './waiting.ts'
 
@@ -90,17 +91,6 @@ function loose(table: NodeTable): string[] {
     }
     return at !== '0:0'
   })
-}
-
-/** Numbers that are the same for the same seed. */
-function seeded(seed: number) {
-  let state = seed * 0x9e3779b9
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let t = Math.imul(state ^ (state >>> 15), 1 | state)
-    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t
-    return ((t ^ (t >>> 14)) >>> 0) / 4294967296
-  }
 }
 
 // the last two once found layers left in the air

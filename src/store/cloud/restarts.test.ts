@@ -11,7 +11,7 @@ import {
 } from '../../shared/schema/index.ts'
 import { nameOf } from '../../shared/text/clip.ts'
 import { replaceText } from '../../shared/text/text-data.ts'
-import { type Disk, idle, newDisk, openCopy, SlowTime } from './fixture.ts'
+import { type Disk, idle, newDisk, openCopy, SlowTime, seeded } from './fixture.ts'
 import type { SocketEvents } from './link-host.ts'
 import type { LinkRecord } from './link-record.ts'
 
@@ -162,17 +162,6 @@ class Person {
   get isBusy(): boolean {
     const { up, down } = this.road!
     return up.length > 0 || down.length > 0 || this.copy.link.pendingCount > 0
-  }
-}
-
-/** Numbers that are the same for the same seed. */
-function seeded(seed: number) {
-  let state = seed * 0x9e3779b9
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let t = Math.imul(state ^ (state >>> 15), 1 | state)
-    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t
-    return ((t ^ (t >>> 14)) >>> 0) / 4294967296
   }
 }
 
