@@ -15,7 +15,9 @@ import { parentChannel } from ${JSON.stringify(pathToFileURL(join(import.meta.di
 const parent = parentChannel()
 parent.listen({ init() {}, locale() {}, port: (_, port) => port.listen((said) => port.send(said), () => {}) })
 parent.post({ type: 'up' })
-setInterval(() => parent.post({ type: 'data', data: new Uint8Array(2 ** 20) }), 5)
+// one after the other: on a slow machine they would fill the memory in place of keeping main busy
+const tell = () => process.send({ type: 'data', data: new Uint8Array(2 ** 20) }, undefined, {}, () => setImmediate(tell))
+tell()
 `
 
 /** A page speaks as soon as it may, on a thread of its own: this one is busy then. */

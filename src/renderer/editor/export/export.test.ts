@@ -2,6 +2,7 @@ import { unzipSync } from 'fflate'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
+import { translation } from '../../../shared/geometry/matrix.ts'
 import { currentToast, dismissToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { writeKeepingAnimated } from '../panel/export/settings.ts'
@@ -90,7 +91,7 @@ test('what the owner forbids is refused with a word', async () => {
 test('frames become pages in the order in which they are read', async () => {
   const at = (x: number, y: number, more: object = {}) => ({
     type: 'FRAME',
-    transform: { m02: x, m12: y },
+    transform: translation(x, y),
     size: { x: 100, y: 100 },
     ...more,
   })
