@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { Hand } from '../../../cloud/testing/edits.ts'
 import { diffTables, NodeTable, newDocumentMessage, textsBefore } from '../../shared/document/index.ts'
 import {
+  DOCUMENT_GUID,
   decodeMessage,
   encodeMessage,
   FIRST_PAGE_GUID,
@@ -166,6 +167,30 @@ test('a page that didn’t know yet what a colleague did to the tree breaks noth
     ],
     ['remote', [{ guid: b, parentIndex: at(a!) }]],
   ])
+})
+
+test.each(['theirs', 'mine'])('what is drawn on a page while %s deletes it stays in sight', async (side) => {
+  const [page, frame, made] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]
+  const at = (guid: GUID, position = '!') => ({ guid, position })
+  const transform = (m02: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12: 0 })
+  const document: Message = {
+    nodeChanges: [
+      ...newDocumentMessage().nodeChanges!,
+      { guid: page, phase: 'CREATED', type: 'CANVAS', parentIndex: at(DOCUMENT_GUID, '#') },
+      { guid: frame, phase: 'CREATED', parentIndex: at(page), transform: transform(100) },
+    ],
+  }
+  const drawn = encodeMessage({
+    nodeChanges: [{ guid: made, phase: 'CREATED', parentIndex: at(frame), transform: transform(10) }],
+  })
+  const deleted = encodeMessage({ nodeChanges: [frame, page].map((guid) => ({ guid, phase: 'REMOVED' })) })
+  const [mine, theirs] = side === 'mine' ? [deleted, drawn] : [drawn, deleted]
+  const waiting = new Waiting()
+  waiting.add(9, [mine])
+  const [correction] = await new Merge(waiting, () => {}).take(theirs, async () => [document])
+  const { nodeChanges = [] } = decodeMessage(correction!.message)
+  const kept = { guid: made, parentIndex: at(FIRST_PAGE_GUID), transform: transform(110) }
+  expect([correction!.kind, ...nodeChanges]).toEqual(['merge', kept])
 })
 
 test.each([3, 4, 11])(

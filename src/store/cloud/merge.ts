@@ -212,16 +212,18 @@ export class Merge {
     if (kept) applyStructure(local, decodeMessage(kept))
     const ancestry = new Map([...this.#gone, ...before])
     const input = { local, room, ancestry, ...structureTouched(mine) }
-    const { corrections, reasserts } = repairStructure(input)
+    const repair = repairStructure(input)
+    // nobody sees what lies beside the pages
+    const corrections = repair.corrections.filter(({ parentIndex }) => !isDocument(parentIndex))
     if (tree) this.#noteGone(before, tree)
     applyStructure(local, { nodeChanges: corrections })
     corrections.push(...ontoPage(local, input))
-    await this.#keepInSight(corrections, mine, ancestry, readRoom)
+    await this.#keepInSight(corrections, frame, ancestry, local, readRoom)
     if (corrections.length > 0)
       this.log('info', `${corrections.length} layer(s) put back after a concurrent move or delete`)
     return {
       correction: corrections.length > 0 ? encodeMessage(messageOf(corrections)) : undefined,
-      reasserts,
+      reasserts: repair.reasserts,
     }
   }
 
@@ -249,27 +251,30 @@ export class Merge {
   /** What was drawn into a frame that is gone stays where it was drawn: that frame's place goes into its own. */
   async #keepInSight(
     corrections: NodeChange[],
-    mine: readonly Message[],
+    theirs: Uint8Array | undefined,
     ancestry: Structure,
+    now: Structure,
     readRoom: ReadRoom,
   ) {
+    if (corrections.length === 0) return
+    const waiting = this.waiting.parts().map(({ message }) => message)
+    const drawing = [...(theirs ? [theirs] : []), ...waiting].map((message) => decodeMessage(message))
     const lost = new Map<NodeChange, string[]>()
     for (const correction of corrections) {
       const key = guidKey(correction.guid!)
-      const placed = mine.flatMap(({ nodeChanges = [] }) =>
-        nodeChanges.filter(({ guid, parentIndex }) => parentIndex && guidKey(guid!) === key),
+      const placed = drawing.flatMap(({ nodeChanges = [] }) =>
+        nodeChanges.filter(({ guid, parentIndex }) => guid && parentIndex && guidKey(guid) === key),
       )
       const parent = placed.at(-1)?.parentIndex
       const around = parent
-        ? frames(ancestry, guidKey(parent.guid), guidKey(correction.parentIndex!.guid))
+        ? frames(ancestry, now, guidKey(parent.guid), guidKey(correction.parentIndex!.guid))
         : []
       if (around.length > 0) lost.set(correction, around)
     }
     if (lost.size === 0) return
     const wanted = new Set([...lost].flatMap(([{ guid }, around]) => [guidKey(guid!), ...around]))
     const transforms = new Map<string, Matrix>()
-    const waiting = this.waiting.parts().map(({ message }) => decodeMessage(message))
-    for (const { nodeChanges = [] } of [...((await readRoom(this.waiting.seqs())) ?? []), ...waiting])
+    for (const { nodeChanges = [] } of [...((await readRoom(this.waiting.seqs())) ?? []), ...drawing])
       for (const { guid, transform } of nodeChanges)
         if (guid && transform && wanted.has(guidKey(guid))) transforms.set(guidKey(guid), transform)
     for (const [correction, around] of lost) {
@@ -304,12 +309,16 @@ export class Merge {
   }
 }
 
-/** The frames from one up to another, which isn't part of them; none where that doesn't lie around it. */
-function frames(tree: Structure, from: string, to: string): string[] {
+/**
+ * The frames from one up to another, which isn't part of them, or up to their page, if that is gone `now`; none where the
+ * other doesn't lie around the first.
+ */
+function frames(tree: Structure, now: Structure, from: string, to: string): string[] {
   const found: string[] = []
   for (let at = from; at !== to; ) {
     const place = tree.get(at)
     if (!place || found.includes(at)) return []
+    if (isDocument(place)) return now.has(at) ? [] : found
     found.push(at)
     at = guidKey(place.guid)
   }
@@ -317,6 +326,7 @@ function frames(tree: Structure, from: string, to: string): string[] {
 }
 
 const DOCUMENT = guidKey(DOCUMENT_GUID)
+const isDocument = (place: NodeChange['parentIndex'] | null) => !!place && guidKey(place.guid) === DOCUMENT
 const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
 
 /** Where nobody knows any more what a lost parent lay in, the first page takes what this copy's changes leave loose. */
@@ -326,9 +336,7 @@ function ontoPage(tree: Structure, mine: ReturnType<typeof structureTouched>): N
     return parent !== null && !tree.has(parent) && (mine.placed.has(key) || mine.removed.has(parent))
   })
   if (loose.length === 0) return []
-  const pages = [...tree].filter(
-    ([key, place]) => place && guidKey(place.guid) === DOCUMENT && key !== INTERNAL,
-  )
+  const pages = [...tree].filter(([key, place]) => isDocument(place) && key !== INTERNAL)
   const [page] = pages.sort(([, a], [, b]) => compareKeys(a!.position ?? '', b!.position ?? ''))[0] ?? []
   if (!page) return []
   return loose.map(([key, place]) => ({
