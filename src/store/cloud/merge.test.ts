@@ -193,6 +193,26 @@ test.each(['theirs', 'mine'])('what is drawn on a page while %s deletes it stays
   expect([correction!.kind, ...nodeChanges]).toEqual(['merge', kept])
 })
 
+test('of two frames that go into one another, the one that comes back stays where it was dropped', async () => {
+  const [a, b] = [1, 2].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID]
+  const at = (guid: GUID, m02: number) => ({
+    parentIndex: { guid, position: '!' },
+    transform: { m00: 1, m01: 0, m02, m10: 0, m11: 1, m12: 0 },
+  })
+  const document: Message = {
+    nodeChanges: [
+      ...newDocumentMessage().nodeChanges!,
+      { guid: a, phase: 'CREATED', ...at(FIRST_PAGE_GUID, 100) },
+      { guid: b, phase: 'CREATED', ...at(FIRST_PAGE_GUID, 500) },
+    ],
+  }
+  const waiting = new Waiting()
+  waiting.add(9, [encodeMessage({ nodeChanges: [{ guid: a, ...at(b, 20) }] })])
+  const theirs = encodeMessage({ nodeChanges: [{ guid: b, ...at(a, 30) }] })
+  const [correction] = await new Merge(waiting, () => {}).take(theirs, async () => [document])
+  expect(decodeMessage(correction!.message).nodeChanges).toEqual([{ guid: a, ...at(FIRST_PAGE_GUID, 520) }])
+})
+
 test.each([3, 4, 11])(
   'letters that several type in one text, offline in between, are all there (%i)',
   async (seed) => {

@@ -258,13 +258,13 @@ export class Merge {
     readRoom: ReadRoom,
   ) {
     if (corrections.length === 0) return
-    const waiting = this.waiting.parts().map(({ message }) => message)
-    const drawing = [...(theirs ? [theirs] : []), ...waiting].map((message) => decodeMessage(message))
+    const waiting = this.waiting.parts().map(({ message }) => decodeMessage(message))
+    const incoming = theirs ? (decodeMessage(theirs).nodeChanges ?? []) : []
     const lost = new Map<NodeChange, string[]>()
     for (const correction of corrections) {
       const key = guidKey(correction.guid!)
-      const placed = drawing.flatMap(({ nodeChanges = [] }) =>
-        nodeChanges.filter(({ guid, parentIndex }) => guid && parentIndex && guidKey(guid) === key),
+      const placed = [...incoming, ...waiting.flatMap(({ nodeChanges = [] }) => nodeChanges)].filter(
+        ({ guid, parentIndex }) => guid && parentIndex && guidKey(guid) === key,
       )
       const parent = placed.at(-1)?.parentIndex
       const around = parent
@@ -275,7 +275,11 @@ export class Merge {
     if (lost.size === 0) return
     const wanted = new Set([...lost].flatMap(([{ guid }, around]) => [guidKey(guid!), ...around]))
     const transforms = new Map<string, Matrix>()
-    for (const { nodeChanges = [] } of [...((await readRoom(this.waiting.seqs())) ?? []), ...drawing])
+    // the frames around it count as they were when it was put there
+    const corrected = new Set([...lost.keys()].map(({ guid }) => guidKey(guid!)))
+    const drawn = { nodeChanges: incoming.filter(({ guid }) => guid && corrected.has(guidKey(guid))) }
+    const room = (await readRoom(this.waiting.seqs())) ?? []
+    for (const { nodeChanges = [] } of [...room, drawn, ...waiting])
       for (const { guid, transform } of nodeChanges)
         if (guid && transform && wanted.has(guidKey(guid))) transforms.set(guidKey(guid), transform)
     for (const [correction, around] of lost) {
