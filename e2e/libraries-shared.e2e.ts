@@ -147,7 +147,7 @@ test('one team uses what another publishes, also without a connection; of two wh
   await until('another instance', async () => (await instances(again)) === 2)
   await look(ben, '05-offline')
 
-  // her copy of the library can be searched by now, also from another file that uses it
+  // her copy of the library can be searched, also from another file that uses it
   await cloud.start()
   const library = await kit.page.evaluate(() => {
     const { nav } = window.quorix as EditorBridge
@@ -166,8 +166,13 @@ test('one team uses what another publishes, also without a connection; of two wh
   const search = poster.page.locator('.visual-search')
   await search.getByRole('combobox', { name: 'Search in' }).click()
   await poster.page.getByRole('option', { name: 'Kit' }).click()
-  await search.locator('input').first().fill('butt')
   const tile = search.locator('.visual-search-grid > li', { hasText: 'Button' })
+  // her editor looks through the library once nothing in it has changed for half a minute
+  await until('the component in the index', async () => {
+    for (const typed of ['', 'butt']) await search.locator('input').first().fill(typed)
+    await poster.page.waitForTimeout(1000)
+    return (await tile.count()) > 0
+  })
   await tile.locator('img').waitFor()
   await look(ada, '06-search')
   await tile.locator('button').first().click()
