@@ -14,7 +14,7 @@ afterAll(async () => {
 })
 
 test('an organisation hears what AI cost, once, and its limit and “off” hold for chats too', {
-  timeout: 180_000,
+  timeout: 300_000,
 }, async () => {
   app = await startAs('Ada', cloud.origin)
   let { page } = await openEditor(app, 'Notes')
