@@ -120,8 +120,16 @@ test('a model server that starts is found, tried, and answers from then on', asy
   }
   await servers.getByText('Mistyped').click()
   await shot('key-refused')
+  // as it was kept before addresses were completed
+  const kept = join(app.userData, 'agents/settings.json')
+  writeFileSync(kept, readFileSync(kept, 'utf8').replaceAll(`${address}/v1`, address))
   await files.locator('.agents-page .settings-actions button').last().click()
   await servers.getByText('Mistyped').waitFor({ state: 'detached' })
+  await until('the whole address', () => readFileSync(kept, 'utf8').includes(`${address}/v1`))
+  await servers
+    .locator('.agents-row', { hasText: 'Hosted' })
+    .getByText(/Connected|Bağlı/)
+    .waitFor()
   await shot('agents-servers')
   await openTab('ai')
   await files.getByText(/\(Ollama\)/).waitFor()

@@ -26,6 +26,9 @@ const VERSION_MS = 8000
 const TEST_MS = 3000
 const MOST_LABEL = 80
 
+/** What people know of a server is often its name and port. */
+const isBare = (baseUrl: string) => URL.parse(baseUrl)?.pathname === '/'
+
 export interface ProvidersNeeds extends ProgramPlaces {
   settings: PrivateFile
   keys: SealedKeys
@@ -65,16 +68,38 @@ export class Providers {
   }
 
   async #detect(): Promise<ProviderInfo[]> {
-    const { keys } = this.#needs
+    const { keys, settings } = this.#needs
     const own = await this.#own()
     const custom = await Promise.all(
       own.map(async (server) => ({ ...server, hasKey: await keys.has(server.id) })),
     )
-    return detectProviders(custom, (id) => keys.get(id), {
+    const list = await detectProviders(custom, (id) => keys.get(id), {
       authOf: (spec, path) => this.accounts.cliAuthStatus(spec, path),
       modelsOf: ({ id }) => this.accounts.models.get(id),
       found: this.#needs.found,
     })
+    // some were added before a new address was completed
+    const silent = own.filter(
+      ({ id, baseUrl }) => isBare(baseUrl) && list.some((info) => info.id === id && !info.available),
+    )
+    const listing = await Promise.all(
+      silent.map(async ({ id, baseUrl }) => {
+        const apiKey = await keys.get(id)
+        const models = await listModels(`${baseUrl}/v1`, { apiKey }).catch(() => [])
+        return models.length > 0 ? id : []
+      }),
+    )
+    const found = listing.flat()
+    if (found.length === 0) return list
+    await settings.change((now) => ({
+      ...now,
+      custom: settingsOf(now).custom.map((server) =>
+        found.includes(server.id) && isBare(server.baseUrl)
+          ? { ...server, baseUrl: `${server.baseUrl}/v1` }
+          : server,
+      ),
+    }))
+    return this.#detect()
   }
 
   /** A model server with its key; null when there is none of that id. */
@@ -128,8 +153,7 @@ export class Providers {
     if (!/^https?:\/\/\S+$/i.test(baseUrl) || !URL.canParse(baseUrl))
       throw new Error(t('A base URL like {example}', { example: 'http://localhost:8080/v1' }))
     const { apiKey } = given
-    // what people know of a server is often its name and port
-    if (new URL(baseUrl).pathname === '/') {
+    if (isBare(baseUrl)) {
       const models = await listModels(baseUrl, { apiKey }).catch(() => [])
       if (models.length === 0) baseUrl += '/v1'
     }
