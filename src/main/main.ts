@@ -138,6 +138,9 @@ agents.chats.forbidden = async () => {
   const refusal = await ai.refusal('agent')
   return refusal?.code === 'disabled' ? refusal.message : null
 }
+store.workspaceEvents.on((event) => {
+  if (event.type === 'file.deleted') agents.fileDeleted()
+})
 shell.stopping.push(() => agents.stop())
 
 const quietly = async () => {

@@ -56,7 +56,7 @@ beforeEach(async () => {
     dialogs: { open: async () => [], folder: async () => null },
     orgs: { list: async () => [], get: async () => Promise.reject(new Error('none')) },
     account: () => null,
-    chatsOfFiles: { unusedAttachments },
+    chatsOfFiles: { unusedAttachments, gone: async (ids) => ids.filter((id) => id === 'gone') },
     ai: { skills: async () => [], defaultSkillsOff: async () => [] } as Partial<AiRepository> as AiRepository,
     questions: { ask: async () => 'Cancel' },
     mayCopy: async () => true,
@@ -468,6 +468,19 @@ test('a chat’s folder goes with it, and no other; what it exported moves to th
   for (const name of ['mcp.json', '.env', 'link.png'])
     await expect(stat(join(downloads, name))).rejects.toThrow('ENOENT')
   await expect(agents.forgetChat('..')).rejects.toThrow('not a chat')
+})
+
+test('what the chats of a deleted file exported moves to the downloads, too', async () => {
+  const { downloads } = platform.app.paths
+  for (const [chat, name] of Object.entries({ gone: 'Poster.png', kept: 'Scene.png' })) {
+    await mkdir(join(agents.work, chat, 'exports'), { recursive: true })
+    await writeFile(join(agents.work, chat, 'exports', name), name)
+  }
+  agents.fileDeleted()
+  agents.fileDeleted()
+  await expect.poll(() => readdir(agents.work)).toEqual(['chat', 'kept'])
+  expect(await readFile(join(downloads, 'Poster.png'), 'utf8')).toBe('Poster.png')
+  await expect(stat(join(downloads, 'Scene.png'))).rejects.toThrow('ENOENT')
 })
 
 test('attachments go with their chip, and at the next start when no message has them', async () => {

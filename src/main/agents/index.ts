@@ -1,4 +1,4 @@
-import { chmod, mkdir, rm } from 'node:fs/promises'
+import { chmod, mkdir, readdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -20,7 +20,7 @@ import { Discovery } from './discovery.ts'
 import { Editors } from './editors.ts'
 import { sweepAttachments } from './files/attachments.ts'
 import { isChatId } from './files/names.ts'
-import { EXPORTS_DIR, rescueExports } from './files/tool-files.ts'
+import { EXPORTS_DIR, exportsOf, rescueExports } from './files/tool-files.ts'
 import { filesRoad } from './home-tools.ts'
 import { SealedKeys } from './keys.ts'
 import { admitApps, withRevoked } from './outside-apps/access.ts'
@@ -44,7 +44,7 @@ export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'gith
   workspace: WorkspaceRepository
   /** Where skills are. */
   ai: AiRepository
-  chatsOfFiles: Pick<ChatsRepository, 'unusedAttachments'>
+  chatsOfFiles: Pick<ChatsRepository, 'unusedAttachments' | 'gone'>
   dialogs: Pick<FileDialogs, 'open' | 'folder'>
   questions: Pick<Questions, 'ask'>
   /** Whether the person may copy a file that others share. */
@@ -65,6 +65,8 @@ const BARRED = [4045, 4190]
 const ENDING_MS = 1500
 /** Of other ports, before any will do. */
 const MOST_PORTS = 20
+/** Files that are deleted together are looked after together. */
+const DELETED_MS = 500
 
 function anyPort(): number {
   const port = FIRST_PORT + Math.floor(Math.random() * PORTS)
@@ -100,6 +102,8 @@ export class Agents {
   readonly #since = Date.now() - 1000
   #stopped = false
   #untilQuit = false
+  #deletion: NodeJS.Timeout | undefined
+  #forgetting = Promise.resolve()
 
   constructor(needs: AgentsNeeds) {
     this.needs = needs
@@ -213,6 +217,25 @@ export class Agents {
     await rm(folder, { recursive: true, force: true })
   }
 
+  /** A file was deleted for good, and its chats with it. */
+  fileDeleted(): void {
+    clearTimeout(this.#deletion)
+    this.#deletion = setTimeout(() => {
+      this.#forgetting = this.#forgetting
+        .then(() => this.#forgetGone())
+        .catch((error: Error) => console.warn(`[agents] old chats’ exports stay: ${error.message}`))
+    }, DELETED_MS).unref()
+  }
+
+  async #forgetGone(): Promise<void> {
+    const exported: string[] = []
+    for (const id of (await readdir(this.work)).filter(isChatId))
+      if ((await exportsOf(this.chatFolder(id))).length > 0) exported.push(id)
+    const gone = exported.length > 0 ? await this.needs.chatsOfFiles.gone(exported) : []
+    const answering = new Set([...this.turns.values()].map(({ chatId }) => chatId))
+    for (const id of gone) if (!answering.has(id)) await this.forgetChat(id)
+  }
+
   state(): McpState {
     const { server } = this
     return {
@@ -240,6 +263,8 @@ export class Agents {
     sweepAttachments(this.work, this.#since, unused).catch((error: Error) =>
       console.warn(`[agents] old attachments stay: ${error.message}`),
     )
+    // it may have ended just after a deletion
+    this.fileDeleted()
   }
 
   /** Where it was last time. Null when that can't be. */
@@ -294,6 +319,7 @@ export class Agents {
 
   stop(): void {
     this.#stopped = true
+    clearTimeout(this.#deletion)
     this.chats.stopAll()
     this.providers.stop()
     this.connectors.close()

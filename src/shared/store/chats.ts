@@ -9,4 +9,6 @@ export interface ChatsRepository {
   remove(fileKey: string, chatId: string): Promise<void>
   /** Of files that were attached to chats, by the chats' ids, the names that no chat of any file has any more. */
   unusedAttachments(kept: Record<string, string[]>): Promise<Record<string, string[]>>
+  /** Those of these chats that went with their file. */
+  gone(ids: string[]): Promise<string[]>
 }

@@ -172,7 +172,13 @@ export const FAMILIES = {
     sweepExpired: ONCE,
     exportHtml: ONCE,
   }),
-  chats: family<ChatsRepository>({ list: AGAIN, save: AGAIN, remove: AGAIN, unusedAttachments: AGAIN }),
+  chats: family<ChatsRepository>({
+    list: AGAIN,
+    save: AGAIN,
+    remove: AGAIN,
+    unusedAttachments: AGAIN,
+    gone: AGAIN,
+  }),
   comments: family<CommentsRepository, CommentsEvent>({
     list: AGAIN,
     add: ONCE,

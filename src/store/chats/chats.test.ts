@@ -48,6 +48,7 @@ test('attachments count as unused once no chat of any file has them, a damaged o
   await writeFile(join(folder, 'c2.json.damaged-1'), `{"path":"${path('b-Plan.pdf')}"`)
   const kept = { c1: ['a-Ev.png', 'x-Ev.png'], c2: ['b-Plan.pdf'], c3: ['c.png'] }
   expect(await chats.unusedAttachments(kept)).toEqual({ c1: ['x-Ev.png'], c2: [], c3: ['c.png'] })
+  expect(await chats.gone(Object.keys(kept))).toEqual(['c3'])
 })
 
 test('no id leads out of the folder', async () => {

@@ -79,6 +79,11 @@ export function chatsService({ texts, checkFile, log }: ChatsHost): ChatsReposit
       }
       return Object.fromEntries([...unused].map(([id, names]) => [id, [...names]]))
     },
+    async gone(ids) {
+      const gone = new Set(ids)
+      for await (const { id } of texts.everywhere(new Set(ids))) gone.delete(id)
+      return [...gone]
+    },
     remove: async (fileKey, chatId) => inTurn(fileKey, () => texts.remove(fileKey, needId(chatId))),
   }
 }

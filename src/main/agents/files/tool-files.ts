@@ -31,13 +31,18 @@ export async function saveToolFiles(folder: string, files: readonly ToolFile[]):
   return paths
 }
 
-/** Copies what a chat has exported to another folder. No file that is there is replaced. */
-export async function rescueExports(chat: string, folder: string): Promise<void> {
+/** What was exported in a chat. */
+export async function exportsOf(chat: string): Promise<string[]> {
   const exports = join(chat, EXPORTS_DIR)
-  const files = [
+  return [
     ...(await filesIn(exports)).map((name) => join(exports, name)),
     ...(await filesIn(chat)).filter((name) => EXPORTED.test(extname(name))).map((name) => join(chat, name)),
   ]
+}
+
+/** Copies what a chat has exported to another folder. No file that is there is replaced. */
+export async function rescueExports(chat: string, folder: string): Promise<void> {
+  const files = await exportsOf(chat)
   if (files.length > 0) await mkdir(folder, { recursive: true })
   for (const file of files) await copyNew(file, folder)
 }
