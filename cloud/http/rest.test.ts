@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { type IncomingMessage, request } from 'node:http'
 import { gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
@@ -243,3 +245,38 @@ it('holds no more of a packed answer than of a plain one, however much is in it'
   const large = await fetch(`${address}?depth=2`, { headers })
   await expect(large.arrayBuffer()).rejects.toThrow()
 }, 120_000)
+
+it('keeps room for everybody’s answers, however much one account’s files take', async () => {
+  const greedy = await cloud.addFile()
+  const headers = await tokenOf('viewer', 'files:read')
+  const read = (key: string) => cloud.call(null, 'GET /v1/files/:key', { params: { key }, headers })
+  let job = ''
+  const { socket } = await renderer(greedy, 'owner', (_, id) => {
+    job = id
+    return null
+  })
+  const asked = read(greedy)
+  await expect.poll(() => job).not.toBe('')
+  // only announced: that counts from the start
+  const parts = [1, 2, 3, 4, 5].map((name) => {
+    const part = request(`${cloud.service.origin}/files/${greedy}/rest-jobs/${job}/parts/${name}`, {
+      method: 'PUT',
+      headers: {
+        authorization: `Bearer ${cloud.people.owner.token}`,
+        'content-type': 'application/octet-stream',
+        'content-length': SIZES.restPart,
+      },
+    })
+    part.on('error', () => {})
+    part.write('x')
+    return part
+  })
+  const [refused] = (await Promise.race(parts.map((part) => once(part, 'response')))) as [IncomingMessage]
+  expect(refused.statusCode).toBe(503)
+  const other = await cloud.addFile({ owner_id: cloud.people.editor.id })
+  await renderer(other, 'editor', () => json('here'))
+  expect((await read(other)).status).toBe(200)
+  for (const part of parts) part.destroy()
+  socket.terminate()
+  await asked
+})

@@ -109,10 +109,12 @@ export const registerRest: Group = (serve, service) => {
     }
   })
 
-  serve('PUT /files/:key/rest-jobs/:id/parts/:name', async ({ params: { key, id, name }, bytes, caller }) => {
-    const arrived = jobs.expect(id, key, caller.session.id, bytes.size)
+  serve('PUT /files/:key/rest-jobs/:id/parts/:name', async ({ params, access, bytes, caller }) => {
+    const { key, id, name } = params
+    const owner = access.file.owner_id
+    const arrived = jobs.expect(id, key, caller.session.id, { size: bytes.size, owner })
     const part = await receive(service, bytes).finally(arrived)
-    jobs.keep(id, name, part)
+    jobs.keep(id, name, part, owner)
     return {}
   })
 }

@@ -9,7 +9,7 @@ const PATIENCE = 20_000
 const SUMMONED = 60_000
 const LOOK = 200
 /** Bytes that all answers may take on the disk together, until they are forgotten. */
-const MOST = 4 * SIZES.restPart
+const MOST = 8 * SIZES.restPart
 
 /** A part on the disk. */
 export interface StoredPart extends RestPart {
@@ -29,6 +29,12 @@ interface Received {
   id: string
   sha1: string
   size: number
+}
+
+interface Held {
+  size: number
+  /** Who owns the file: whoever answers for it or asks of it can only fill that account's share. */
+  owner: string
 }
 
 interface Given {
@@ -54,8 +60,8 @@ const nobody = () =>
 export class RestJobs {
   readonly #given = new Map<string, Given>()
   readonly #answers = new Map<string, Promise<StoredPart[]>>()
-  /** Parts on the disk and on their way, with their sizes. */
-  readonly #held = new Map<string, number>()
+  /** Parts on the disk and on their way. */
+  readonly #held = new Map<string, Held>()
   /** Set by the rooms. */
   sessionsOf: (key: string) => Iterable<Renderer> = () => []
 
@@ -152,23 +158,29 @@ export class RestJobs {
   }
 
   /**
-   * Refuses parts of jobs that the sign-in's session doesn't have; `size` must fit in beside the others. Answers what to
+   * Refuses parts of jobs that the sign-in's session doesn't have, and those for which there is no room. Answers what to
    * call once it is here, or isn't coming.
    */
-  expect(id: string, key: string, signInId: string, size: number): () => void {
+  expect(id: string, key: string, signInId: string, part: Held): () => void {
     const given = this.#given.get(id)
     if (given?.key !== key || given.to.sitter.signInId !== signInId) throw notFound()
-    const held = [...this.#held.values()].reduce((sum, each) => sum + each, 0)
-    if (held + size > MOST) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
+    if (!this.#hasRoom(part)) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
     given.renew()
     const arriving = random(20)
-    this.#held.set(arriving, size)
+    this.#held.set(arriving, part)
     return () => this.#held.delete(arriving)
   }
 
-  keep(id: string, name: string, received: Received): void {
+  /** Nobody holds more than is left for others: however many fill their shares, the next one has one too. */
+  #hasRoom({ size, owner }: Held): boolean {
+    const held = [...this.#held.values()]
+    const sum = (parts: Held[]) => parts.reduce((bytes, part) => bytes + part.size, size)
+    return sum(held.filter((part) => part.owner === owner)) <= MOST - sum(held)
+  }
+
+  keep(id: string, name: string, received: Received, owner: string): void {
     const given = this.#given.get(id)
-    this.#held.set(received.id, received.size)
+    this.#held.set(received.id, { size: received.size, owner })
     if (!given) {
       this.#drop(received)
       throw notFound()
