@@ -1,8 +1,11 @@
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { request } from 'node:http'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { packFrames, readFrames } from '../../src/shared/cloud/frames.ts'
 import { newRoomKey } from '../../src/shared/cloud/keys.ts'
 import type { LibraryCommit } from '../../src/shared/cloud/library-routes.ts'
+import { SIZES } from '../../src/shared/cloud/limits.ts'
 import { sweep } from '../jobs/sweep.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -265,4 +268,22 @@ it('puts a library into new files where the organisation says so', async () => {
   expect(off.status, off.text).toBe(200)
   const { items } = (await cloud.call('owner', 'GET /notifications')).json
   expect(items).toMatchObject([{ kind: 'library_default_override', text: 'Lab', actor: { name: 'viewer' } }])
+})
+
+it('answers strangers before their large bodies are read', async () => {
+  for (const [path, type] of [
+    ['diff', 'json'],
+    ['bundle', 'octet-stream'],
+  ]) {
+    const call = request(`${cloud.service.origin}/libraries/${newKey()}/${path}`, {
+      method: 'POST',
+      headers: { 'content-type': `application/${type}`, 'content-length': SIZES.bundle },
+    })
+    call.on('error', () => {})
+    // the rest never comes
+    call.write('[')
+    const [answer] = await once(call, 'response')
+    expect(answer.statusCode).toBe(401)
+    call.destroy()
+  }
 })

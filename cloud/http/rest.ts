@@ -110,11 +110,13 @@ export const registerRest: Group = (serve, service) => {
   })
 
   serve('PUT /files/:key/rest-jobs/:id/parts/:name', async ({ params, access, bytes, caller }) => {
-    const { key, id, name } = params
-    const owner = access.file.owner_id
-    const arrived = jobs.expect(id, key, caller.session.id, { size: bytes.size, owner })
-    const part = await receive(service, bytes).finally(arrived)
-    jobs.keep(id, name, part, owner)
+    const { id, name } = params
+    const free = jobs.expect(id, access.file, caller.session.id, bytes.size)
+    const part = await receive(service, bytes).catch((error) => {
+      free()
+      throw error
+    })
+    jobs.keep(id, name, part, free)
     return {}
   })
 }

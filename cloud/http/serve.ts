@@ -22,6 +22,7 @@ import { forbidden, notFound, Refusal, refusalFrom } from '../refusal.ts'
 import { fingerprint } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { isOwnAddress, isPrivate } from '../settings.ts'
+import { bodiesInMemory } from './held.ts'
 import { notice, SCRIPT_HASH } from './page.ts'
 import { minuteLimits } from './rates.ts'
 
@@ -69,6 +70,7 @@ export type Group = (serve: Serve, service: Service) => void
 export function routesOf(app: FastifyInstance, service: Service): Serve {
   const count = minuteLimits()
   const atOnce = callsAtOnce()
+  const hold = bodiesInMemory()
   const watchOutside = outsideWatch(service)
 
   return (name, run) => {
@@ -99,9 +101,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
         throw new Refusal('invalid', 'This sign-in link isn’t complete. Start again from Mirelo.')
       const kind = route.rate ?? 'api'
       const ownHeader = (route.scope || route.plan) && request.headers['x-vuzir-token']
-      const token = ownHeader
-        ? String(ownHeader)
-        : /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
+      const token = ownHeader ? String(ownHeader) : bearerOf(request)
       const ip = service.passing.originOf(request.raw)?.ip ?? request.ip
       const byAddress =
         kind === 'page' || kind === 'token' || !token || (route.who === 'anybody' && !route.plan)
@@ -154,16 +154,30 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       if (isRoomKey(key)) await service.passing.call(request, reply, key)
     }
     const atRoom = route.inRoom || route.atRoom
+    const mostHeld = route.json ?? (route.held ? mostBytes : null)
+    // before its body is read, too: strangers fill no memory
+    const beforeHeld = async (request: FastifyRequest, reply: FastifyReply) => {
+      const { user } = await callerFor(service, route, bearerOf(request), request.ip)
+      const most = mostHeld ?? 0
+      const size = Math.min(Number(request.headers['content-length'] ?? most), most)
+      await hold(user.id, route.json ? size * PARSED : size, reply)
+    }
     app.route({
       method,
       url,
       exposeHeadRoute: false,
       handler,
       ...(atRoom && { onRequest }),
+      ...(mostHeld && { onRequest: beforeHeld }),
       ...(route.json && { bodyLimit: route.json }),
     })
   }
 }
+
+const bearerOf = ({ headers }: FastifyRequest) => /^Bearer (\S+)$/i.exec(headers.authorization ?? '')?.[1]
+
+/** How many times the memory of its text JSON takes once it is read. */
+const PARSED = 4
 
 /** Calls of one caller whose answers aren't read yet: each holds memory. */
 const AT_ONCE = 64

@@ -2,6 +2,7 @@ import { LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
 import type { FromRoom, RestJob, RestPart, ToRoom } from '../../src/shared/cloud/room.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
+import { Shares } from '../shares.ts'
 
 /** ms that an editor gets for a job, and again for each part that it sends. */
 const PATIENCE = 20_000
@@ -31,12 +32,6 @@ interface Received {
   size: number
 }
 
-interface Held {
-  size: number
-  /** Who owns the file: whoever answers for it or asks of it can only fill that account's share. */
-  owner: string
-}
-
 interface Given {
   key: string
   kind: RestJob['kind']
@@ -60,8 +55,9 @@ const nobody = () =>
 export class RestJobs {
   readonly #given = new Map<string, Given>()
   readonly #answers = new Map<string, Promise<StoredPart[]>>()
-  /** Parts on the disk and on their way. */
-  readonly #held = new Map<string, Held>()
+  readonly #room = new Shares(MOST)
+  /** Parts on the disk, with what gives their room back. */
+  readonly #held = new Map<string, () => void>()
   /** Set by the rooms. */
   sessionsOf: (key: string) => Iterable<Renderer> = () => []
 
@@ -158,29 +154,22 @@ export class RestJobs {
   }
 
   /**
-   * Refuses parts of jobs that the sign-in's session doesn't have, and those for which there is no room. Answers what to
-   * call once it is here, or isn't coming.
+   * Refuses parts of jobs that the sign-in's session doesn't have, and those for which there is no room. Answers what
+   * gives it back if the part doesn't come.
    */
-  expect(id: string, key: string, signInId: string, part: Held): () => void {
+  expect(id: string, file: { key: string; owner_id: string }, signInId: string, size: number): () => void {
     const given = this.#given.get(id)
-    if (given?.key !== key || given.to.sitter.signInId !== signInId) throw notFound()
-    if (!this.#hasRoom(part)) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
+    if (given?.key !== file.key || given.to.sitter.signInId !== signInId) throw notFound()
+    // whoever answers for a file, or asks of it, fills its owner's share alone
+    const free = this.#room.take(file.owner_id, size)
+    if (!free) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
     given.renew()
-    const arriving = random(20)
-    this.#held.set(arriving, part)
-    return () => this.#held.delete(arriving)
+    return free
   }
 
-  /** Nobody holds more than is left for others: however many fill their shares, the next one has one too. */
-  #hasRoom({ size, owner }: Held): boolean {
-    const held = [...this.#held.values()]
-    const sum = (parts: Held[]) => parts.reduce((bytes, part) => bytes + part.size, size)
-    return sum(held.filter((part) => part.owner === owner)) <= MOST - sum(held)
-  }
-
-  keep(id: string, name: string, received: Received, owner: string): void {
+  keep(id: string, name: string, received: Received, free: () => void): void {
     const given = this.#given.get(id)
-    this.#held.set(received.id, { size: received.size, owner })
+    this.#held.set(received.id, free)
     if (!given) {
       this.#drop(received)
       throw notFound()
@@ -194,7 +183,11 @@ export class RestJobs {
   }
 
   #drop({ id }: Received): void {
-    if (this.#held.delete(id)) this.drop(id)
+    const free = this.#held.get(id)
+    if (!free) return
+    this.#held.delete(id)
+    free()
+    this.drop(id)
   }
 
   hear(from: Renderer, message: Told): void {

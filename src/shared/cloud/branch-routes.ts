@@ -58,6 +58,7 @@ export const branchRoutes = {
     whole: true,
     account: true,
     body: { bytes: SIZES.envelope },
+    held: true,
     answer: Type.Object({ branch: Branch, seq: Count, versionId: Type.String() }),
   },
   'POST /branches/:key/merge': {
@@ -65,6 +66,7 @@ export const branchRoutes = {
     whole: true,
     account: true,
     body: { bytes: SIZES.envelope },
+    held: true,
     answer: Type.Object({
       branch: Branch,
       mainSeq: Count,

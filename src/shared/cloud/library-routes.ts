@@ -125,6 +125,7 @@ export const libraryRoutes = {
     ...publisher,
     rate: 'blobs',
     body: { bytes: SIZES.bundle },
+    held: true,
     answer: Nothing,
   },
   'PUT /libraries/:key/payloads/:asset/:hash': {

@@ -37,6 +37,8 @@ export interface Route {
   atRoom?: true
   /** Takes JSON of up to so many bytes, more than others. */
   json?: number
+  /** Its bytes wait in memory until all are there. */
+  held?: true
   /** Counted by another limit than the API's. */
   rate?: RateKind
 }
