@@ -78,15 +78,18 @@ export function pressClosing(window: Page, keys: string) {
 /** Waits for the mouse to reach a page that came forward: until the window has drawn it, it reaches the one before. */
 export async function underMouse(app: Application, page: Frame): Promise<void> {
   const pointer = await page.evaluateHandle(() => {
-    const seen = { came: false }
     const start = performance.now()
-    const hear = ({ timeStamp }: PointerEvent) => {
-      // one from before, when another page may have come between
-      if (timeStamp < start) return
-      seen.came = true
-      removeEventListener('pointermove', hear, true)
+    // benches run this too, whose build gives named functions a helper that the page hasn't
+    const seen = {
+      came: false,
+      handleEvent({ timeStamp }: Event) {
+        // one from before, when another page may have come between
+        if (timeStamp < start) return
+        seen.came = true
+        removeEventListener('pointermove', seen, true)
+      },
     }
-    addEventListener('pointermove', hear, true)
+    addEventListener('pointermove', seen, true)
     return seen
   })
   let x = 600
