@@ -105,7 +105,8 @@ export class WebSite {
           '<title>Boxes</title><p>Still here</p><script>for (let i = 0; i < 5; i++) { alert(i); confirm(i); prompt(i) }</script>',
         )
       case '/large':
-        return void html(`<title>Large</title><script>fetch('/endless')</script><img src="/endless">`)
+        // a style sheet keeps the page waiting; a broken picture would let it go on
+        return void html('<title>Large</title><link rel="stylesheet" href="/endless">')
       case '/layers':
         return void html(
           `<title>Layers</title><main>${'<p style="background:#eee">x</p>'.repeat(3000)}</main>`,
@@ -136,7 +137,7 @@ export class WebSite {
   }
 
   #endless(response: ServerResponse): void {
-    response.setHeader('content-type', 'image/png')
+    response.setHeader('content-type', 'text/css')
     const piece = Buffer.alloc(1024 * 1024, 'x')
     const more = () => {
       while (!response.destroyed && response.write(piece));

@@ -317,8 +317,8 @@ export interface UnseenOptions {
   width: number
   height: number
   colorScheme: 'light' | 'dark'
-  /** "127.0.0.1:1234": all that the page loads goes through there, also what leads to this computer. */
-  proxy: string
+  /** With its name and password: all that the page loads goes through there, also what leads to this computer. */
+  proxy: URL
   /** Before each request of the page. */
   asked(): void
   /** So many bytes more are in the page's memory: unpacked, they may be a thousand times what came. */

@@ -7,7 +7,7 @@ export async function openPage(
   { width, height, colorScheme, proxy, asked, received }: UnseenOptions,
 ): Promise<UnseenPage> {
   const { browserContextId } = await browser.send('Target.createBrowserContext', {
-    proxyServer: proxy,
+    proxyServer: proxy.host,
     proxyBypassList: '<-loopback>',
     disposeOnDetach: true,
   })
@@ -56,6 +56,8 @@ export async function openPage(
       ['Network.setUserAgentOverride', { userAgent: userAgent.replace('Headless', '') }],
       ['Network.setCacheDisabled', { cacheDisabled: true }],
       ['Emulation.setEmulatedMedia', { features }],
+      // only of requests that stop here does the browser ask for a name and password
+      ['Fetch.enable', { handleAuthRequests: true }],
       ['Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }],
     ]
     // frames of other sites and workers load in sessions of their own, from their first request on
@@ -67,6 +69,19 @@ export async function openPage(
         // a worker knows no media, and any of them may go at any time
         for (const [method, params] of [...rules, ['Runtime.runIfWaitingForDebugger', {}] as const])
           browser.send(method, params, session).catch(() => {})
+      }),
+      browser.on('Fetch.requestPaused', ({ requestId }, session) => {
+        if (sessions.has(session))
+          browser.send('Fetch.continueRequest', { requestId }, session).catch(() => {})
+      }),
+      browser.on('Fetch.authRequired', ({ requestId, authChallenge }, session) => {
+        if (!sessions.has(session)) return
+        // a site that asks for a name would wait for a person to type one
+        const authChallengeResponse =
+          authChallenge.source === 'Proxy'
+            ? { response: 'ProvideCredentials', username: proxy.username, password: proxy.password }
+            : { response: 'CancelAuth' }
+        browser.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }, session).catch(() => {})
       }),
       browser.on('Network.requestWillBeSent', (_, session) => {
         if (sessions.has(session)) asked()

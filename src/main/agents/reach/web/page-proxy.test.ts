@@ -42,7 +42,7 @@ beforeEach(async () => {
       return connect(port, '127.0.0.1')
     },
   })
-  at = new URL(`http://${await proxy.start()}`)
+  at = await proxy.start()
 })
 afterEach(() => {
   proxy.close()
@@ -77,9 +77,16 @@ test('where a proxy is the only way out, pages take it too', async () => {
   next.closeAllConnections()
 })
 
-const load = (url: string) =>
+/** What the browser says to the proxy. */
+const said = (by = at) => ({
+  host: by.hostname,
+  port: by.port,
+  agent: false,
+  headers: { 'proxy-authorization': `Basic ${btoa(`${by.username}:${by.password}`)}` },
+})
+const load = (url: string, by?: URL) =>
   new Promise<string>((done) => {
-    const asked = get({ host: at.hostname, port: at.port, path: url, agent: false }, (answer) => {
+    const asked = get({ ...said(by), path: url }, (answer) => {
       let text = ''
       answer.on('data', (chunk) => {
         text += chunk
@@ -89,9 +96,9 @@ const load = (url: string) =>
     })
     asked.on('error', () => done('cut off'))
   })
-const tunnel = (target: string) =>
+const tunnel = (target: string, by?: URL) =>
   new Promise<string>((done) => {
-    const asked = request({ host: at.hostname, port: at.port, method: 'CONNECT', path: target, agent: false })
+    const asked = request({ ...said(by), method: 'CONNECT', path: target })
     asked.on('connect', (answer, socket) => {
       if (answer.statusCode !== 200) return done(String(answer.statusCode))
       socket.end('GET /in HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n')
@@ -107,6 +114,14 @@ test('a page reaches the public web and what the owner allowed, by the address t
   expect(await load('http://localhost:5173/')).toBe('seen /')
   expect(reached).toEqual([`${ONE}:80`, `${ONE}:443`, '127.0.0.1:5173'])
   expect(proxy.bytes).toBeGreaterThan(20)
+})
+
+test('others on this computer get nothing through the port of a page', async () => {
+  const stranger = new URL(at)
+  stranger.password = 'x'.repeat(at.password.length)
+  expect(await load('http://site.example/', stranger)).toBe('407')
+  expect(await tunnel('site.example:443', stranger)).toBe('407')
+  expect([looked, reached]).toEqual([[], []])
 })
 
 test('no name, number or second look-up leads into the person’s network', async () => {

@@ -5,6 +5,7 @@ import { connect as secured } from 'node:tls'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { proxyFor } from '../../../../shared/cloud/proxies.ts'
 import type { Address } from '../../../guarded-request.ts'
+import { newToken, sameSecret } from '../../server/tokens.ts'
 import { checkedPlace, type PlaceParts } from '../places.ts'
 
 export interface PageProxyParts extends PlaceParts {
@@ -17,6 +18,11 @@ export interface PageProxyParts extends PlaceParts {
 }
 
 const MIB = 1024 * 1024
+const NAME = 'page'
+const ASKS_WHO = { 'proxy-authenticate': 'Basic realm="Mirelo"', 'content-length': '0', connection: 'close' }
+const ASKS_TUNNEL = `HTTP/1.1 407 Proxy Authentication Required\r\n${Object.entries(ASKS_WHO)
+  .map(([name, value]) => `${name}: ${value}\r\n`)
+  .join('')}\r\n`
 /** Of one connection to its next server. */
 const CONNECT_MS = 20_000
 /** Those that belong to one connection, and not to the request. */
@@ -33,6 +39,8 @@ export class PageProxy {
   readonly #parts: PageProxyParts
   readonly #server: Server
   readonly #sockets = new Set<Duplex>()
+  /** Every user of this computer can reach the port; only the page's browser knows this. */
+  readonly #password = newToken()
   /** Why each host wasn't reached, by name and port. */
   readonly refused = new Map<string, string>()
   /** What the page has loaded. */
@@ -43,24 +51,32 @@ export class PageProxy {
   constructor(parts: PageProxyParts) {
     this.#parts = parts
     this.#server = createServer((asked, answer) => {
+      if (!this.#knows(asked)) return void answer.writeHead(407, ASKS_WHO).end()
       this.#forward(asked, answer).catch(() => answer.destroy())
     })
     this.#server.on('connection', (socket) => this.#keep(socket))
     this.#server.on('connect', (asked: IncomingMessage, client: Duplex, head: Buffer) => {
       client.on('error', () => client.destroy())
+      if (!this.#knows(asked)) return void client.end(ASKS_TUNNEL)
       this.#tunnel(asked.url ?? '', client, head).catch(() => client.destroy())
     })
     // a socket of the web comes as a tunnel; another change of protocol leads past the counting
     this.#server.on('upgrade', (_: IncomingMessage, client: Duplex) => client.destroy())
   }
 
-  /** Resolves with its address for the browser. */
-  async start(): Promise<string> {
+  /** Resolves with its address for the browser, and with what the browser has to say there. */
+  async start(): Promise<URL> {
     await new Promise<void>((done, fail) => {
       this.#server.once('error', fail)
       this.#server.listen(0, '127.0.0.1', done)
     })
-    return `127.0.0.1:${(this.#server.address() as AddressInfo).port}`
+    return new URL(
+      `http://${NAME}:${this.#password}@127.0.0.1:${(this.#server.address() as AddressInfo).port}`,
+    )
+  }
+
+  #knows({ headers }: IncomingMessage): boolean {
+    return sameSecret(headers['proxy-authorization'] ?? '', basic(NAME, this.#password))
   }
 
   close(): void {
@@ -161,10 +177,12 @@ interface Way {
   by: URL | null
 }
 
+const basic = (name: string, password: string): string =>
+  `Basic ${Buffer.from(`${name}:${password}`).toString('base64')}`
+
 const keyOf = (by: URL | null): Record<string, string> => {
   if (!by?.username) return {}
-  const name = `${decodeURIComponent(by.username)}:${decodeURIComponent(by.password)}`
-  return { 'proxy-authorization': `Basic ${Buffer.from(name).toString('base64')}` }
+  return { 'proxy-authorization': basic(decodeURIComponent(by.username), decodeURIComponent(by.password)) }
 }
 
 /** Asks the proxy to lead on; null when it won't. */

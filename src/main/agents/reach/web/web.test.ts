@@ -21,10 +21,11 @@ const runInFile = vi.fn(
   async (_: { name: string; args: Record<string, unknown> }): Promise<ToolResult> => textResult('made'),
 )
 
-function load(proxy: string, url: string): Promise<{ url: string; error?: string }> {
-  const [host, port] = proxy.split(':')
+function load(proxy: URL, url: string): Promise<{ url: string; error?: string }> {
+  const { hostname: host, port, username, password } = proxy
+  const headers = { 'proxy-authorization': `Basic ${btoa(`${username}:${password}`)}` }
   return new Promise((done) => {
-    const asked = get({ host, port, path: url, agent: false }, ({ statusCode, headers }) => {
+    const asked = get({ host, port, headers, path: url, agent: false }, ({ statusCode, headers }) => {
       if (headers.location) done(load(proxy, new URL(headers.location, url).href))
       else done({ url, ...(statusCode === 200 ? {} : { error: 'net::ERR_TUNNEL' }) })
     })
