@@ -15,6 +15,7 @@ import {
   parseGuid,
 } from '../schema/index.ts'
 import { isMain } from './kinds.ts'
+import { pageForLost } from './structure.ts'
 import { asCreated, NodeTable, withoutDerived } from './table.ts'
 import { rebaseBlobIndices } from './values.ts'
 
@@ -256,7 +257,7 @@ class Mending {
     if (up === null || up === DOCUMENT || gone.has(up)) {
       const pages = [...places].filter(([id, { parent }]) => parent === DOCUMENT && id !== INTERNAL)
       pages.sort(([, a], [, b]) => compareKeys(a.position, b.position))
-      up = pages[0]?.[0] ?? DOCUMENT
+      up = pageForLost(pages.map(([id]) => id)) ?? DOCUMENT
     }
     return { parent: up, position: places.get(key)!.position }
   }

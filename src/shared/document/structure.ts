@@ -7,8 +7,11 @@ import {
   type NodeChange,
   type ParentIndex,
   parseGuid,
+  THUMBNAIL_PAGE_GUID,
 } from '../schema/index.ts'
 import { endsDocument } from './kinds.ts'
+
+const COVER = guidKey(THUMBNAIL_PAGE_GUID)
 
 /** Where each node lies; null for one without a parent. */
 export type Structure = Map<GuidText, ParentIndex | null>
@@ -134,6 +137,10 @@ export function repairStructure(input: RepairInput): Repair {
 
 const isSamePlace = (a: ParentIndex | null | undefined, b: ParentIndex): boolean =>
   a != null && guidKey(a.guid) === guidKey(b.guid) && a.position === b.position
+
+/** Of pages in their order, the one for layers whose own is gone: nobody looks for them on the file's cover. */
+export const pageForLost = (pages: readonly GuidText[]): GuidText | undefined =>
+  pages.find((page) => page !== COVER) ?? pages[0]
 
 /** The nearest ancestor of a missing parent that still exists and isn't below the node to save. */
 export function rescue(

@@ -8,6 +8,7 @@ import {
   mainsIn,
   NodeTable,
   OrderedTexts,
+  pageForLost,
   repairStructure,
   type Structure,
   structureTouched,
@@ -30,7 +31,6 @@ import {
   type Message,
   type NodeChange,
   parseGuid,
-  THUMBNAIL_PAGE_GUID,
 } from '../../shared/schema/index.ts'
 import type { Log } from '../log.ts'
 import { treeOf, type Waiting } from './waiting.ts'
@@ -333,7 +333,6 @@ function frames(tree: Structure, now: Structure, from: string, to: string): stri
 const DOCUMENT = guidKey(DOCUMENT_GUID)
 const isDocument = (place: NodeChange['parentIndex'] | null) => !!place && guidKey(place.guid) === DOCUMENT
 const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
-const COVER = guidKey(THUMBNAIL_PAGE_GUID)
 
 /** Where nobody knows any more what a lost parent lay in, the first page takes what this copy's changes leave loose. */
 function ontoPage(tree: Structure, mine: ReturnType<typeof structureTouched>): NodeChange[] {
@@ -345,8 +344,7 @@ function ontoPage(tree: Structure, mine: ReturnType<typeof structureTouched>): N
   const pages = [...tree]
     .filter(([key, place]) => isDocument(place) && key !== INTERNAL)
     .sort(([, a], [, b]) => compareKeys(a!.position ?? '', b!.position ?? ''))
-  // nobody looks for it on the file's cover
-  const [page] = pages.find(([key]) => key !== COVER) ?? pages[0] ?? []
+  const page = pageForLost(pages.map(([key]) => key))
   if (!page) return []
   return loose.map(([key, place]) => ({
     guid: parseGuid(key),

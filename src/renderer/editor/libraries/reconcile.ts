@@ -74,7 +74,7 @@ export function reconcileMarks(engine: Engine, libraryKey: string, { record, man
 }
 
 /** Stored and sent like an edit, but no step that undo takes back. Busy while another write is open. */
-export const writeSystem = (engine: Engine, nodes: readonly object[]): Status =>
+export const writeSystem = (engine: Pick<Engine, 'applyChanges'>, nodes: readonly object[]): Status =>
   engine.applyChanges(
     { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: nodes } as unknown as EngineMessage,
     'system',

@@ -24,6 +24,7 @@ import { applyFontScope, planFonts, requestFonts } from '../session/session-font
 import { trackSnapshot } from '../session/snapshot.ts'
 import { trackThumbnail } from '../session/thumbnail.ts'
 import { attachPageCameras, restoreUiState, trackUiState, trackUndoHistory } from '../session/ui-memory.ts'
+import { showUnseen } from '../session/unseen.ts'
 import type { DocumentSource } from '../source/contract.ts'
 import { takeStage } from './stage.ts'
 
@@ -211,6 +212,7 @@ function showFirst(engine: Engine, view: InitialView, element: HTMLElement) {
 function attach(ed: EditorController, parts: EditorParts, started: Started) {
   const { engine, source } = ed
   started.add(followColleagues(ed))
+  started.add(showUnseen(ed))
   started.add(trackUndoHistory(ed))
   started.add(trackUiState(ed))
   started.add(attachPageCameras(ed))
