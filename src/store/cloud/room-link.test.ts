@@ -161,6 +161,25 @@ const CLOSES: [code: number, ms: number | null][] = [
   [1006, 1000],
 ]
 
+test('knows a change that it sent before an update of the application wrote its journal in another form', async () => {
+  const first = start()
+  await first.welcome(5)
+  await first.edit(rename('mine'))
+  await idle()
+  first.link.stop()
+
+  const inOlderForm = (message: Uint8Array) => Uint8Array.from([0, ...message])
+  const again = start(first.disk, { reader: async () => (message) => message.slice(1) })
+  await idle()
+  again.line().events.open()
+  again.line().say({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
+  again.line().say({ t: 'schema', sha1: 'b'.repeat(40) })
+  const message = inOlderForm(encodeMessage(rename('mine')))
+  again.line().events.message(encodeChangeDown({ seq: 1, sessionID: 5, batch: 1, message }))
+  await idle()
+  expect([again.link.pendingCount, again.disk.journal.length]).toEqual([0, 1])
+})
+
 test.each(CLOSES)('closed with %i it comes back after %s ms', async (code, ms) => {
   const copy = start()
   await copy.welcome(1)

@@ -399,7 +399,8 @@ export class RoomLink {
     if (this.#sessions.has(sessionID)) return true
     if (!sessions.includes(sessionID) && !copied.includes(sessionID)) return false
     const [part] = this.#waiting.partsOf(batch)
-    return part !== undefined && bytesEqual(part.message, message)
+    // an update may have brought the journal into another form since it went out: both are compared in this build's
+    return part !== undefined && bytesEqual(part.message, this.#readable(message)?.frame ?? message)
   }
 
   async #compact(seq: number): Promise<boolean> {
