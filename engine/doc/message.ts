@@ -3,6 +3,7 @@ import {
   itemMerger,
   rebaseBlobIndices,
   withOldGeometry,
+  withOwnRecord,
 } from '../../src/shared/document/index.ts'
 import {
   endsDocument,
@@ -16,6 +17,7 @@ import {
   compareGuids,
   DERIVED,
   DERIVED_DATA_VERSION,
+  DOCUMENT_GUID,
   EncodedNodes,
   encodeMessage,
   type GUID,
@@ -36,7 +38,7 @@ const fieldById = MODEL.def('NodeChange').byId
 /** Loads a whole document from its message, which is the document's from now on. */
 export function loadMessage(doc: Doc, message: Message) {
   const keep = message.derivedDataVersion === DERIVED_DATA_VERSION
-  const records = (message.nodeChanges ?? []).filter((rec) => rec.guid)
+  const records = (withOwnRecord(message).nodeChanges ?? []).filter((rec) => rec.guid)
   doc.load(
     records.map((rec) => asStored(rec, keep)),
     (message.blobs ?? []).map((blob) => blob.bytes ?? new Uint8Array()),
@@ -57,7 +59,10 @@ export function loadEncoded(doc: Doc, bytes: Uint8Array): boolean {
   if (!index) return false
   const nodes = new EncodedNodes(bytes, index.nodes)
   const keep = nodes.derivedDataVersion === DERIVED_DATA_VERSION
-  doc.loadUnread(new UnreadTree(nodes, index.tree, (rec) => asStored(rec, keep)))
+  const unread = new UnreadTree(nodes, index.tree, (rec) => asStored(rec, keep))
+  // pages without the record that they hang on get a new one
+  if (unread.indexOf(DOCUMENT_GUID.sessionID, DOCUMENT_GUID.localID) < 0) return false
+  doc.loadUnread(unread)
   return true
 }
 

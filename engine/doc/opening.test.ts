@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
 import { generateDocument } from '../../scripts/generate-document.ts'
+import { NodeTable } from '../../src/shared/document/index.ts'
 import {
   decodeMessage,
   EncodedNodes,
@@ -78,6 +79,14 @@ test.each([
 ])('a document opened from bytes is the one opened from its decoded message: %s', (_, listed) => {
   const bytes = documentBytes(listed)
   expect(whole(opened(bytes))).toEqual(whole(opened(decodeMessage(bytes))))
+})
+
+test('pages whose document lost its own record show all the same, and are stored with a new one', () => {
+  const bytes = documentBytes((nodes) => nodes.filter(({ type }) => type !== 'DOCUMENT'))
+  const engine = opened(bytes)
+  expect(engine.pages()).toHaveLength(2)
+  expect(whole(opened(engine.encodeDocumentKiwi()))).toEqual(whole(engine))
+  expect(NodeTable.fromMessage(decodeMessage(bytes)).get('0:0')?.type).toBe('DOCUMENT')
 })
 
 test.each([1, 2, 8])('and stays so, whatever is done to parts that nobody has looked at (%i)', (seed) => {

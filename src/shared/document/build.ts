@@ -2,6 +2,7 @@ import {
   type Color,
   DOCUMENT_GUID,
   FIRST_PAGE_GUID,
+  guidKey,
   IDENTITY,
   INTERNAL_CANVAS_GUID,
   type Message,
@@ -67,6 +68,23 @@ export function newDocumentNodes(options: NewDocumentOptions = {}): NodeChange[]
     },
     ...(thumbnail === false ? [] : thumbnailNodes(THUMBNAIL_BACKGROUNDS[backgroundIndex(thumbnail)])),
   ]
+}
+
+const DOCUMENT = guidKey(DOCUMENT_GUID)
+const isOwnRecord = ({ guid, type }: NodeChange) =>
+  type === 'DOCUMENT' && guid !== undefined && guidKey(guid) === DOCUMENT
+const isPage = ({ type, parentIndex }: NodeChange) =>
+  type === 'CANVAS' && parentIndex !== undefined && guidKey(parentIndex.guid) === DOCUMENT
+
+/**
+ * A whole document, with a new record of its own where that is lost: all pages hang on it, and earlier builds let anybody
+ * remove it. The very message where nothing is missing.
+ */
+export function withOwnRecord(document: Message): Message {
+  const { nodeChanges = [] } = document
+  if (nodeChanges.some(isOwnRecord) || !nodeChanges.some(isPage)) return document
+  const others = nodeChanges.filter(({ guid }) => guid && guidKey(guid) !== DOCUMENT)
+  return { ...document, nodeChanges: [newDocumentNodes()[0]!, ...others] }
 }
 
 /** The page that holds the thumbnail frame, and the frame. */

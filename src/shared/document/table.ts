@@ -14,6 +14,7 @@ import {
   UNCLEARABLE,
 } from '../schema/index.ts'
 import { BlobPool, DenseBlobs } from './blobs.ts'
+import { withOwnRecord } from './build.ts'
 import { isFlat } from './fields.ts'
 import { itemMerger } from './items.ts'
 import { endsDocument } from './kinds.ts'
@@ -54,9 +55,10 @@ export class NodeTable {
 
   constructor(readonly model: SchemaModel = MODEL) {}
 
+  /** A table of a whole document. */
   static fromMessage(message: Message, model: SchemaModel = MODEL): NodeTable {
     const table = new NodeTable(model)
-    table.apply(message)
+    table.apply(withOwnRecord(message))
     return table
   }
 

@@ -4,6 +4,7 @@ import {
   decodeOlderMessage,
   messageImageHashes,
   NodeTable,
+  withOwnRecord,
   withoutDerived,
 } from '../../shared/document/index.ts'
 import {
@@ -154,7 +155,8 @@ const anomaliesOf = ({ missing, invalidClears, badBlobRefs }: ApplyReport) => ({
 })
 
 /** A table made of a snapshot's very nodes. They keep their phase, which nobody asks for here. */
-function takeOver({ nodeChanges = [], blobs = [], derivedDataVersion = 0 }: Message): NodeTable {
+function takeOver(document: Message): NodeTable {
+  const { nodeChanges = [], blobs = [], derivedDataVersion = 0 } = withOwnRecord(document)
   const table = new NodeTable()
   table.blobs = BlobPool.of(blobs.map(({ bytes }) => bytes ?? new Uint8Array()))
   table.derivedDataVersion = derivedDataVersion

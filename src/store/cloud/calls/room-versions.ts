@@ -1,6 +1,6 @@
 import type { Version } from '../../../shared/cloud/records.ts'
 import { decodeChangeDown } from '../../../shared/cloud/room.ts'
-import { NodeTable, restoreDiff } from '../../../shared/document/index.ts'
+import { NodeTable, restoreDiff, withOwnRecord } from '../../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
 import type {
   FileMeta,
@@ -81,7 +81,7 @@ export class RoomVersions {
     const params = { key, id }
     const { version } = await client.call('GET /files/:key/versions/:id', { params })
     const { bytes, headers } = await client.bytes('GET /files/:key/versions/:id/snapshot', { params })
-    const document = decodeMessage(await messageOf(bytes, this.host.unpack))
+    const document = withOwnRecord(decodeMessage(await messageOf(bytes, this.host.unpack)))
     let after = Number(headers.get('x-seq')) || 0
     if (after >= version.seq) return { record: versionRecordOf(version), document }
     const table = NodeTable.fromMessage(document)

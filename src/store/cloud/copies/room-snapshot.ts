@@ -1,14 +1,7 @@
 import { PRELUDE_OWN } from '../../../shared/container/index.ts'
-import { newDocumentNodes } from '../../../shared/document/index.ts'
+import { withOwnRecord } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import {
-  DOCUMENT_GUID,
-  decodeMessage,
-  encodeMessage,
-  guidKey,
-  type Message,
-  type NodeChange,
-} from '../../../shared/schema/index.ts'
+import { decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
 import { type Opening, StoreError } from '../../../shared/store/index.ts'
 import type { CloudClient } from '../client.ts'
 import type { Time } from '../link-host.ts'
@@ -54,7 +47,8 @@ export async function readRoomSnapshot(
       const message = await messageOf(bytes, unpack)
       const document = decodeMessage(message)
       if (document.nodeChanges?.some(({ type }) => type === 'DOCUMENT')) return { seq, message, document }
-      bare ??= withRecord(seq, document)
+      const mended = withOwnRecord(document)
+      if (mended !== document) bare ??= { seq, message: encodeMessage(mended), document: mended }
       throw new Error('no document')
     } catch (error) {
       // somebody stored what nobody can read: the room keeps an older document, and all that was done since
@@ -67,19 +61,6 @@ export async function readRoomSnapshot(
       throw new StoreError('corrupt', t('This file arrived damaged. Try again.'), { cause: String(error) })
     }
   }
-}
-
-const DOCUMENT = guidKey(DOCUMENT_GUID)
-
-/** A snapshot whose pages lost the document's own record, with a new one; undefined where there are no pages either. */
-function withRecord(seq: number, snapshot: Message): RoomSnapshot | undefined {
-  const { nodeChanges = [] } = snapshot
-  const isPage = ({ type, parentIndex }: NodeChange) =>
-    type === 'CANVAS' && parentIndex && guidKey(parentIndex.guid) === DOCUMENT
-  if (!nodeChanges.some(isPage)) return undefined
-  const others = nodeChanges.filter(({ guid }) => guid && guidKey(guid) !== DOCUMENT)
-  const document = { ...snapshot, nodeChanges: [newDocumentNodes()[0]!, ...others] }
-  return { seq, message: encodeMessage(document), document }
 }
 
 /** Rooms keep documents as files do, with the schema they were written under; a bare message is of this build. */
