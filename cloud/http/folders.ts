@@ -179,7 +179,8 @@ export const registerFolders: Group = (serve, service) => {
       if (typeof entry === 'string') await setFolderMember(t, id, email, body.role)
       return { place, org, entry, known }
     })
-    const invited = { kind: 'project_invite' as const, role: body.role, text: place.folder.name }
+    const { id, name: text } = place.folder
+    const invited = { kind: 'project_invite' as const, id, role: body.role, text }
     await tellInvited(service, call, org, email, entry, known.length === 0 ? invited : undefined)
     await tell(place.team, place.folder.id)
     return { members: await members(place), ...(typeof entry === 'object' && { asked: true }) }

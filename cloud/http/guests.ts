@@ -19,15 +19,18 @@ export async function tellInvited(
   email: string,
   entry: Entry,
   /** What they were invited to, unless they had it before. */
-  place?: { kind: 'team_invite' | 'project_invite'; role: string; text: string },
+  place?: { kind: 'team_invite' | 'project_invite'; id: string; role: string; text: string },
 ): Promise<void> {
   if (place && typeof entry === 'string') {
     const [person] = await service.db.all<{ user_id: string | null }>(
       'SELECT user_id FROM org_people WHERE org_id = $1 AND email = $2',
       [org.id, email],
     )
-    if (person?.user_id && person.user_id !== user.id)
-      await ring(service, [{ userId: person.user_id, actorId: user.id, ...place }])
+    if (person?.user_id && person.user_id !== user.id) {
+      const { id, ...news } = place
+      const threadId = askName(org.id, id)
+      await ring(service, [{ userId: person.user_id, actorId: user.id, threadId, ...news }])
+    }
   }
   if (entry === 'known') return
   if (entry === 'new') {

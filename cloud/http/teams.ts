@@ -204,7 +204,7 @@ export const registerTeams: Group = (serve, service) => {
       await noteTeam(t, call, team, 'team_member_add', { email, role: body.role })
       return { team, org, entry, isNew }
     })
-    const place = { kind: 'team_invite' as const, role: body.role, text: team.name }
+    const place = { kind: 'team_invite' as const, id: team.id, role: body.role, text: team.name }
     await tellInvited(service, call, org, email, entry, isNew ? place : undefined)
     await tell(team)
     return { members: await teamMembers(db, team), ...(typeof entry === 'object' && { asked: true }) }

@@ -17,12 +17,13 @@ import { slots } from './slots.ts'
 /** The bell names files as their server does. */
 async function openNews(browser: Browser, item: NotificationItem) {
   const { fileKey, threadId } = item
-  const orgId = organizationOf(item)
-  if (orgId) {
+  const inside = organizationOf(item)
+  if (inside) {
+    const { orgId, place } = inside
     await attempt(async () => {
       // they may have left it since
       const isIn = (await browser.backend.org.orgs.list()).some(({ id }) => id === orgId)
-      if (isIn) await browser.switchSpace(orgId)
+      if (isIn) await browser.switchSpace(orgId, place)
       else tell({ message: t('You’re no longer in this organization') })
     })
     return

@@ -228,7 +228,10 @@ export class Browser {
   }
 
   async switchSpace(space: string, place?: HomeLocation): Promise<void> {
-    if (space === this.#state.space) return
+    if (space === this.#state.space) {
+      if (place) this.go(place)
+      return
+    }
     this.enterSpace(space, place ?? (space === 'local' ? { kind: 'drafts' } : undefined))
     await this.#browse({ space })
   }
@@ -319,7 +322,6 @@ export class Browser {
       if (file.space) {
         const { orgId, projectId } = file.space
         const folder: HomeLocation = projectId ? { kind: 'project', projectId } : { kind: 'org-drafts' }
-        if (orgId === this.#state.space) return this.go(folder)
         return await this.switchSpace(orgId, folder)
       }
       if (this.#state.space !== 'local') await this.switchSpace('local')

@@ -90,9 +90,20 @@ export function notificationLink({ kind, fileKey, threadId }: NotificationItem):
   return `quorix://open?${query}${thread}`
 }
 
-/** The organisation that an entry leads to: the person is in it since. */
-export const organizationOf = ({ kind, state, threadId }: NotificationItem): string | undefined =>
-  kind === 'org_domain_captured' || (kind === 'org_invite' && state === 'approved') ? threadId : undefined
+interface Leads {
+  orgId: string
+  place?: { kind: 'team'; teamId: string } | { kind: 'project'; projectId: string }
+}
+
+/** The organisation that an entry leads to, and the team or folder there: the person is in it since. */
+export function organizationOf({ kind, state, threadId = '' }: NotificationItem): Leads | null {
+  const [orgId = '', id] = threadId.split('/')
+  // older entries name no place
+  if (kind === 'team_invite') return id ? { orgId, place: { kind: 'team', teamId: id } } : null
+  if (kind === 'project_invite') return id ? { orgId, place: { kind: 'project', projectId: id } } : null
+  const isMember = kind === 'org_domain_captured' || (kind === 'org_invite' && state === 'approved')
+  return isMember && orgId ? { orgId } : null
+}
 
 /** What the desktop shows: who, then what they did and where. */
 export function desktopText(item: NotificationItem): { title: string; body: string } {
