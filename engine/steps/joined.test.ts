@@ -73,6 +73,26 @@ test('an agent that moved only the outermost layer of a group can undo it', () =
   expect(places(engine)).toEqual(start)
 })
 
+test('layers of a group in a row lie where they are put, and stay there when a push of the row is undone', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 10 }),
+      layer('1:2', '1:1', '!'),
+      layer('1:3', '1:1', '"', { ...group, ...at(110), size: { x: 150, y: 100 } }),
+      layer('1:4', '1:3', '!'),
+      layer('1:5', '1:3', '"', at(50)),
+    ),
+  )
+  const placeOf = (ref: string) => engine.readNode(ref)!.transform!.m02
+  move(engine, '1:4', 10)
+  engine.setProps(['1:5'], at(70))
+  expect(placeOf('1:5')).toBe(70)
+  inOneStep(engine, 4, () => engine.moveNodes(['1:2'], '0:1', 0))
+  move(engine, '1:5', 30)
+  engine.actorUndo(4, false)
+  expect(['1:3', '1:4', '1:5'].map(placeOf)).toEqual([110, 0, 100])
+})
+
 test('a layer that was moved and then deleted in one step comes back into what it lay in', () => {
   const engine = testEngine(groups)
   const start = places(engine)

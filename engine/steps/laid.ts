@@ -1,11 +1,8 @@
-import { isGroup } from '../../src/shared/document/kinds.ts'
-import { exactMatrix, exactSize, invert, moved, multiply } from '../../src/shared/geometry/matrix.ts'
+import { exactMatrix, exactSize } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
-import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
 import type { Matrix } from '../layer.ts'
-import { depthOf } from './change.ts'
 
 /** Smaller differences between a record and its layout aren't worth a write. */
 const TOLERANCE = 0.001
@@ -24,7 +21,7 @@ const isElsewhere = (a: Matrix, b: Matrix) =>
 
 /** Copies what layout changed, starting from what the step wrote, into the records, and notes that it was layout. */
 export function storeLayout(doc: Doc, trace: Trace) {
-  const groups: [DocNode, Matrix][] = []
+  const fits = [...doc.fits]
   for (const node of hooks.stored(doc, trace)) {
     const { size, transform, rec } = node
     const old = node.boxed?.of === rec ? node.boxed : rec
@@ -44,16 +41,16 @@ export function storeLayout(doc: Doc, trace: Trace) {
       if (placed && !notes.created) notes.before.transform = m
       notes.laid = laid
     }
-    if (shoved && m && isGroup(old)) groups.push([node, m])
-    if (shoved && doc.fits.size) doc.fits.delete(node)
+    if (shoved && doc.fits.size) {
+      doc.fits.delete(node)
+      // a flow keeps a group in its place: then only the layers in it tell that it begins elsewhere
+      if (node.parent) doc.fits.delete(node.parent)
+    }
     doc.keepLaid(node, resized ? exactSize(size) : null, shoved ? exactMatrix(transform) : null)
   }
-  // one's place counts from the corner of the one around, which may have moved, too
-  if (groups.length > 1) groups.sort(([a], [b]) => depthOf(a) - depthOf(b))
-  for (const [group, was] of groups) {
-    const { x, y } = (group.parent && trace.get(group.parent)?.shift) ?? { x: 0, y: 0 }
-    const shift = multiply(invert(was), moved(group.transform, x, y))
-    trace.get(group)!.shift = { x: shift.m02, y: shift.m12 }
+  for (const [group, shift] of fits) {
+    const notes = !doc.fits.has(group) && trace.get(group)
+    if (notes) notes.shift = shift
   }
   // the layout that these values came from is done
   doc.marked.clear()

@@ -51,12 +51,12 @@ export function revert(doc: Doc, edits: Edits, spared: ReadonlySet<DocNode> = ne
     if (node) plan.set(node, standingFields(node, edit, edits))
   }
   avoidCircles(doc, plan)
-  for (const [key, { shift, still }] of edits) {
+  for (const [key, { before = {}, shift, still }] of edits) {
     const group = shift && doc.node(key)
     const fields = group && plan.get(group)
     if (!fields) continue
     // where somebody has put it since, it only loses what fitting had added to its place
-    if (!('transform' in fields) && !goesElsewhere(group, fields))
+    if ('transform' in before && !('transform' in fields) && !goesElsewhere(group, fields))
       fields.transform = withoutShift(group.rec.transform, shift)
     shiftChildren(group, shift, still ?? {}, plan, back)
   }
@@ -117,7 +117,8 @@ const goesElsewhere = ({ rec }: DocNode, fields: Record<string, unknown>): boole
 function keptPlaces(doc: Doc, plan: Plan, edits: Edits): [DocNode, Matrix][] {
   const kept: [DocNode, Matrix][] = []
   for (const [node, fields] of plan) {
-    const { before = {}, shift } = edits.get(node.key)!
+    // a layer that only goes along with its group is in no edit
+    const { before = {}, shift } = edits.get(node.key) ?? {}
     if (goesElsewhere(node, fields) && !('transform' in fields) && 'transform' in before)
       kept.push([node, withoutShift(doc.pageMatrix(node), shift)])
   }
