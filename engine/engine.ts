@@ -570,6 +570,8 @@ export interface ViewCalls {
   setBottomBar(height: number): void
   /** How far a panel that floats over the canvas reaches in from the right; 0 without one. */
   setRightCard(width: number): void
+  /** How far a card over a board's first grid reaches up from there; 0 without one. */
+  setBoardCard(height: number): void
   setViewOptions(options: ViewOptions): void
   setCamera(camera: Camera): void
   centerOn(x: number, y: number, zoom: number): void

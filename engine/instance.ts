@@ -137,6 +137,8 @@ export class EngineInstance implements StepsHost {
   bottomBar = 0
   /** How far a panel that floats over the canvas reaches in from the right; around it the canvas shows. */
   rightCard = 0
+  /** How far the card over a board's first grid reaches up from there. */
+  boardCard = 0
   tool: EngineToolName = 'MOVE'
   hover: string | null = null
   /** More layers that a page points out with that one. */

@@ -121,6 +121,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   setViewportInsets: nothing,
   setBottomBar: nothing,
   setRightCard: nothing,
+  setBoardCard: nothing,
   setViewOptions: nothing,
   setCamera: nothing,
   centerOn: nothing,

@@ -27,6 +27,9 @@ export const viewCalls = {
       it.rightCard = width
     })
   },
+  setBoardCard(it, height) {
+    it.boardCard = height
+  },
   setCamera(it, { x, y, zoom }) {
     it.glide = null
     if (!(Number.isFinite(x) && Number.isFinite(y) && zoom > 0)) return

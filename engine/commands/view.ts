@@ -99,7 +99,7 @@ export const viewCommands: Record<string, Command> = {
       const [x, y, width, height] = frame
       box = union(box, { x, y, width, height })
     }
-    if (box) go(it, cameraFor(it, box, 1), animate)
+    if (box) go(it, cameraFor(it, box, 1, it.boardCard), animate)
     else zoomTo(it, 1, animate)
   }),
   ZOOM_TO_SELECTION: command(undefined, { refs, ...ANIMATE, ...MOST }, (it, { animate, most }, refs) => {

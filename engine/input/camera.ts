@@ -11,6 +11,7 @@ const MOST_STEP = 40
 const MARGIN = 48
 /** Above a bar there is room for the selection's size. */
 const BAR_MARGIN = 32
+const CARD_MARGIN = 16
 
 export function clampZoom(zoom: number): number {
   return Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, zoom))
@@ -112,18 +113,20 @@ export function keepInView(it: EngineInstance, box: Box) {
   it.redraw()
 }
 
-/** The camera that shows a box whole in the free part, in its middle if the bar at the bottom leaves room. */
-export function cameraFor(it: EngineInstance, box: Box, most = MOST_ZOOM) {
+/** The camera that shows a box whole in the free part, in its middle if what lies above and below leaves room. */
+export function cameraFor(it: EngineInstance, box: Box, most = MOST_ZOOM, card = 0) {
   const free = freeView(it)
+  const above = Math.max(MARGIN, card + CARD_MARGIN)
   const below = Math.max(MARGIN, it.bottomBar + BAR_MARGIN)
   const room = {
     x: Math.max(1, free.width - 2 * MARGIN),
-    y: Math.max(1, free.height - MARGIN - below),
+    y: Math.max(1, free.height - above - below),
   }
   const zoom = clampZoom(
     Math.min(most, room.x / Math.max(box.width, 0.01), room.y / Math.max(box.height, 0.01)),
   )
-  const middle = Math.min(free.height / 2, free.height - below - (box.height * zoom) / 2)
+  const half = (box.height * zoom) / 2
+  const middle = Math.max(above + half, Math.min(free.height / 2, free.height - below - half))
   return {
     x: free.x + free.width / 2 - (box.x + box.width / 2) * zoom,
     y: free.y + middle - (box.y + box.height / 2) * zoom,

@@ -27,6 +27,10 @@ test.each<[string, number[]]>([
   expect(csvText(Uint8Array.from(bytes))).toBe('Şölı')
 })
 
+test.each(['caption\talt\nYaz, güz\tx', 'sep=;\r\ncaption;alt,x\r\nYaz, güz;x'])('cells of %j', (text) => {
+  expect(readCsvPosts(text)).toMatchObject({ posts: [{ caption: 'Yaz, güz' }] })
+})
+
 test('a header of any case is known, and what is wrong is said', () => {
   expect(readCsvPosts(' Headline ;Caption;Hashtags;Price\nŞölen;"İki\nsatır";#yaz, güz kış;5')).toEqual({
     columns: ['headline', 'caption', 'hashtags'],

@@ -42,7 +42,7 @@ function readRows(given: string, delimiter?: string): Rows {
   const text = given.replace(/^\uFEFF/, '')
   const [first = ''] = text.split(/[\r\n]/, 1)
   const count = (sign: string) => first.split(sign).length
-  const ends = delimiter ?? (count(';') > count(',') ? ';' : ',')
+  const ends = delimiter ?? [',', ';', '\t'].reduce((best, sign) => (count(sign) > count(best) ? sign : best))
   const rows: string[][] = []
   let row: string[] = []
   let field = ''
@@ -106,8 +106,10 @@ export interface CsvRead {
 }
 
 /** An error is a sentence for whoever chose the file. */
-export function readCsvPosts(text: string): { error: string } | CsvRead {
-  const { rows: all, openRow } = readRows(text)
+export function readCsvPosts(given: string): { error: string } | CsvRead {
+  // some spreadsheets say first what parts their cells
+  const [said = '', sign] = /^\uFEFF?sep=(.)(?:\r\n|[\r\n])/i.exec(given) ?? []
+  const { rows: all, openRow } = readRows(given.slice(said.length), sign)
   if (openRow !== null) return { error: t('A quote in row {n} never closes', { n: openRow }) }
   // spreadsheets save rows that were emptied, too
   const [header, ...rows] = all.filter((row) => row.some((cell) => cell.trim()))

@@ -1,7 +1,7 @@
 import { hasBrands, useBrands } from '../../brands/repo.ts'
 import { Select, type SelectOption, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
-import { pickBoardBrand, useBoardBrand } from './board-brand.ts'
+import { pickBoardBrand, useBoardBrandId } from './board-brand.ts'
 
 const NONE = ''
 const MANAGE = 'manage'
@@ -10,8 +10,11 @@ const MANAGE = 'manage'
 export function BrandPicker() {
   const t = useT()
   const ed = useEditor()
-  const brands = useBrands().brands ?? []
-  const value = useBoardBrand()?.id ?? NONE
+  const { brands: known } = useBrands()
+  const brands = known ?? []
+  const brandId = useBoardBrandId()
+  // one that lies on another computer has no entry
+  const value = !brandId ? NONE : brands.some(({ id }) => id === brandId) ? brandId : null
   const options: SelectOption<string>[] = [
     ...brands.map(({ id, name }) => ({ value: id, label: name })),
     ...(brands.length ? (['-'] as const) : []),
@@ -22,6 +25,7 @@ export function BrandPicker() {
     <Select
       label={t('Brand')}
       value={value}
+      placeholder={known ? t('Unknown brand') : ''}
       options={options}
       onChange={(next) => {
         if (next === MANAGE) ed.ui.set({ railTab: 'brands', variablesOpen: false })

@@ -16,6 +16,15 @@ declare module '../controller/ui-state.ts' {
 export const boardBrand = (ed: EditorController): Brand | null =>
   knownBrand(socialOf(ed).get().brandId ?? ed.ui.get().socialBrandId)
 
+/** Also one that lies on another computer: new posts wear its name all the same. */
+export const boardBrandId = (ed: EditorController): string | null =>
+  socialOf(ed).get().brandId ?? boardBrand(ed)?.id ?? null
+
+export function useBoardBrandId(): string | null {
+  const brand = useBoardBrand()
+  return useSocialBoard().brandId ?? brand?.id ?? null
+}
+
 export function useBoardBrand(): Brand | null {
   const { brands } = useBrands()
   const { brandId } = useSocialBoard()

@@ -33,6 +33,7 @@ export interface ImportOptions {
   /** The template's. */
   key: string
   brands: readonly Brand[]
+  /** For rows without one of `brands`; it may lie on another computer. */
   brandId: string | null
   /** The new campaign's name. */
   name: string
@@ -59,12 +60,7 @@ export async function importCsvPosts(
   const make = () =>
     keepingSelection(ed, () => {
       const { page } = ed.store
-      const campaign = {
-        id: socialId(),
-        name,
-        created: Date.now(),
-        brandId: brands.some(({ id }) => id === brandId) ? brandId : null,
-      }
+      const campaign = { id: socialId(), name, created: Date.now(), brandId }
       writeCampaigns(ed, page, [...readCampaigns(ed, page), campaign])
       const board = readBoard(ed, page)
       const first = formatById(formats[0]) ?? { width: 1080, height: 1080 }
@@ -81,7 +77,7 @@ export async function importCsvPosts(
         for (const formatId of formats) {
           const record: PostData = {
             ...postRecord(formatId, {
-              brandId: brand?.id,
+              brandId: brand?.id ?? brandId,
               campaignId: campaign.id,
               productIds: product ? [product.id] : [],
             }),

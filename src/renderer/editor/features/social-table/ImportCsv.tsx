@@ -21,7 +21,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { useBoardBrand } from '../../social/board-brand.ts'
+import { useBoardBrandId } from '../../social/board-brand.ts'
 import { editorWriter } from '../../social/records.ts'
 import { importCsvPosts } from '../../social/table.ts'
 import { rolesOf } from '../../social/templates/list.ts'
@@ -35,7 +35,7 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
   const ed = useEditor()
   const brands = useBrands().brands ?? []
   const templates = useTemplates()
-  const boardBrand = useBoardBrand()?.id ?? NONE
+  const boardBrand = useBoardBrandId() ?? NONE
   const [file, setFile] = useState<{ name: string; read: ReturnType<typeof readCsvPosts> } | null>(null)
   const [chosenKey, setKey] = useState<string | null>(null)
   const [picked, setPicked] = useState<string | null>(null)
@@ -162,7 +162,8 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
             <Select
               label={t('Brand')}
               size="large"
-              value={brandId}
+              value={brandId && !brands.some(({ id }) => id === brandId) ? null : brandId}
+              placeholder={t('Unknown brand')}
               options={[
                 { value: NONE, label: t('No brand') },
                 ...brands.map((brand) => ({ value: brand.id, label: brand.name })),

@@ -10,6 +10,7 @@ import { toPage } from '../../controller/placing.ts'
 import { applySelection } from '../../controller/select.ts'
 import { followPointer } from '../../layers/follow-pointer.ts'
 import { canWritePosts, selectedPosts } from '../../social/board.ts'
+import { boardBrandId } from '../../social/board-brand.ts'
 import { editorWriter, readPost } from '../../social/records.ts'
 import { insertTemplate } from '../../social/templates/apply.ts'
 import type { TemplateEntry } from '../../social/templates/list.ts'
@@ -44,7 +45,7 @@ export async function placeTemplate(
       formatId,
       at,
       productId,
-      brandId: brand?.id ?? null,
+      brandId: brand?.id ?? boardBrandId(ed),
     })
     if (id) applySelection(ed, [id], true)
     ed.focusCanvas()

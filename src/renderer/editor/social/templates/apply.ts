@@ -144,6 +144,8 @@ export async function applyTemplate(
 
 interface PlaceOptions
   extends Pick<NewTemplatePost, 'key' | 'node' | 'data' | 'formatId' | 'variant' | 'name'> {
+  /** Also one that isn't on this computer, and so has no `brand`. */
+  brandId?: string | null
   brand?: Brand | null
   picture?: ImportedImage | null
   productId?: string | null
@@ -156,7 +158,7 @@ interface PlaceOptions
 
 /** A post of a template on the shown page, in its brand and with its product. The selection stays. */
 export function placeTemplatePostNow(ed: EditorController, options: PlaceOptions): string {
-  const { node, data, formatId, brand, picture, productId, campaignId = null } = options
+  const { node, data, formatId, brandId, brand, picture, productId, campaignId = null } = options
   return keepingSelection(ed, () => {
     const { page } = ed.store
     const variant = pickVariant(templateVariants(ed, node, data), data, formatId, options.variant)
@@ -167,7 +169,7 @@ export function placeTemplatePostNow(ed: EditorController, options: PlaceOptions
     const at = options.at ?? spotFor(ed, readBoard(ed, page), { campaignId, formatId: given, width, height })
     const productIds = productId ? [productId] : []
     const record = {
-      ...postRecord(given, { brandId: brand?.id, campaignId, productIds }),
+      ...postRecord(given, { brandId: brand?.id ?? brandId, campaignId, productIds }),
       group: newSlide(given, options.behind),
     }
     const name = options.name ?? format?.name
@@ -195,6 +197,6 @@ export async function insertTemplate(
   const brand = brandId ? await brandOf(brandId).catch(() => null) : null
   const picture = brand && productId ? await productPicture(ed, brand.id, productId).catch(() => null) : null
   if (!(await ed.whenFree())) return null
-  const options = { key, node, data, formatId, variant: value, brand, picture, productId, campaignId, at }
-  return writer('New post', () => placeTemplatePostNow(ed, options))
+  const post = { formatId, variant: value, brandId, brand, productId, picture, campaignId, at }
+  return writer('New post', () => placeTemplatePostNow(ed, { key, node, data, ...post }))
 }

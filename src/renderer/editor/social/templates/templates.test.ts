@@ -5,6 +5,7 @@ import { updateBrandLibrary } from '../brand-library/write.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
 import { newPost, resizePost } from '../posts.ts'
 import { editorWriter, readPost } from '../records.ts'
+import { importCsvPosts } from '../table.ts'
 import { applyTemplate, insertTemplate } from './apply.ts'
 import { applyBrandNow, fillSlotsNow } from './fill.ts'
 import { localTemplates } from './list.ts'
@@ -144,6 +145,17 @@ test('another brand changes colours, fonts and logo of a post; a locked slot sta
     over: [{ role: 'body', chars: 5, maxChars: 4 }],
   })
   expect([textOf(id, 'headline'), textOf(id, 'body')]).toEqual(['Big news', 'Fresh'])
+})
+
+test('posts of a template, and those of a spreadsheet, keep a brand that lies on another computer', async () => {
+  const { key } = save((await finishedPost()).post)
+  const brandId = 'elsewhere'
+  const one = await insertTemplate(ed, write, { key, brandId })
+  const row = { values: {}, caption: '', hashtags: [], altText: '', product: '', brand: '' }
+  const options = { key, brands, brandId, name: 'Spring', formats: ['instagram.post'] }
+  const rows = await importCsvPosts(ed, editorWriter(ed), [row, { ...row, brand: 'Bora' }], options)
+  const wearing = [one!, ...rows].map((id) => readPost(ed, id)?.brandId)
+  expect(wearing).toEqual([brandId, brandId, 'b'])
 })
 
 test('a plain post takes a template over with its own words, in its place', async () => {

@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { tp } from '../../../../../shared/i18n/index.ts'
 import { hasBrands } from '../../../../brands/repo.ts'
 import { useT } from '../../../../design/index.ts'
@@ -31,6 +31,19 @@ function Card() {
   const layer = useRef<HTMLDivElement>(null)
   const frame = layoutOfBoard(board).sections[0]?.grids[0]?.frame
   useCanvasBoxes(ed, layer, [frame?.x, frame?.y])
+  useEffect(() => {
+    const card = layer.current?.firstElementChild as HTMLElement | null | undefined
+    if (!card) return
+    const { engine } = ed
+    const observer = new ResizeObserver(() => {
+      if (!engine.destroyed) engine.setBoardCard(ABOVE + card.offsetHeight)
+    })
+    observer.observe(card)
+    return () => {
+      observer.disconnect()
+      if (!engine.destroyed) engine.setBoardCard(0)
+    }
+  }, [ed, !frame])
   if (!frame) return null
   return (
     <div ref={layer} className="social-containers">

@@ -6,8 +6,8 @@ import type { MenuEntry } from '../../../../design/index.ts'
 import { showToast } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { applySelection } from '../../../controller/select.ts'
-import { canWritePosts, socialOf } from '../../../social/board.ts'
-import { boardBrand } from '../../../social/board-brand.ts'
+import { canWritePosts } from '../../../social/board.ts'
+import { boardBrandId } from '../../../social/board-brand.ts'
 import { formatItems } from '../../../social/menu.ts'
 import { newPost } from '../../../social/posts.ts'
 import { editorWriter, readPost } from '../../../social/records.ts'
@@ -41,12 +41,11 @@ export function makePost(
   try {
     const { brands } = brandList.get()
     const format = parseBrandFormatId(formatId) && resolveFormat(formatId, brands)
-    const brandId = boardBrand(ed)?.id ?? socialOf(ed).get().brandId
     const slide = behind ? readPost(ed, behind) : null
     const options = {
       formatId,
       format,
-      brandId,
+      brandId: boardBrandId(ed),
       behind: slide?.group,
       campaignId: slide?.group ? slide.campaignId : campaignId,
     }
