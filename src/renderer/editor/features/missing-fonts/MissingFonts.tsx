@@ -6,7 +6,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { type FontName, fonts } from '../../fonts/index.ts'
 import { useMissingFonts } from '../../session/session-fonts.ts'
 import './missing-fonts.css'
-import { replaceFonts } from './replace.ts'
+import { type FontReplacement, replaceFonts } from './replace.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -52,16 +52,12 @@ function MissingFontsDialog({ missing, onClose }: { missing: readonly FontName[]
     return fonts.onListChange(load)
   }, [])
 
-  const replacements = new Map<string, FontName>()
-  for (const font of missing) {
-    const family = families.find((group) => group.family === chosen[fontKey(font)])
-    if (family) {
-      replacements.set(fontKey(font), {
-        family: family.family,
-        style: closestStyle(family.styles, font.style),
-      })
-    }
-  }
+  const replacements = missing.flatMap((from): FontReplacement[] => {
+    const found = families.find(({ family }) => family === chosen[fontKey(from)])
+    return found
+      ? [{ from, to: { family: found.family, style: closestStyle(found.styles, from.style) } }]
+      : []
+  })
   const replace = () => {
     try {
       replaceFonts(ed, replacements)
@@ -77,7 +73,7 @@ function MissingFontsDialog({ missing, onClose }: { missing: readonly FontName[]
     ...families.map(({ family }) => ({ value: family, label: family })),
   ]
   const footer = (
-    <Button variant="primary" disabled={replacements.size === 0} onClick={replace}>
+    <Button variant="primary" disabled={replacements.length === 0} onClick={replace}>
       {t('Replace fonts')}
     </Button>
   )

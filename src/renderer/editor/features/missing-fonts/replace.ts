@@ -1,42 +1,23 @@
-import type { NodeRecord } from '../../../../../engine/index.ts'
 import { fontKey } from '../../../../shared/fonts/match.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { FontName } from '../../fonts/index.ts'
 
-/** Sets every text of the file that names one of the fonts in its replacement, as one undo step. */
-export function replaceFonts(ed: EditorController, replacements: ReadonlyMap<string, FontName>): void {
-  const { engine } = ed
-  const pages = engine.pages().map((page) => page.guid)
-  const texts = engine.readNodes(pages, { subtree: true, fields: ['fontName', 'textData'] })
-  ed.batch('Replace fonts', () => {
-    for (const node of texts) {
-      const fields = replaced(node, replacements)
-      if (fields) engine.setProps([node.guid], fields)
-    }
-  })
+export interface FontReplacement {
+  from: FontName
+  to: FontName
 }
 
-function replaced(node: NodeRecord, replacements: ReadonlyMap<string, FontName>): Partial<NodeRecord> | null {
-  const instead = (font: NodeRecord['fontName']) => {
-    const found = font && replacements.get(fontKey(font))
-    return found && { ...found, postscript: '' }
-  }
-  const fontName = instead(node.fontName)
-  const runs = node.textData?.styleOverrideTable
-  const styled = runs?.some((run) => instead(run.fontName))
-  if (!fontName && !styled) return null
-  return {
-    ...(fontName ? { fontName } : {}),
-    ...(styled
-      ? {
-          textData: {
-            ...node.textData,
-            styleOverrideTable: runs?.map((run) => ({
-              ...run,
-              fontName: instead(run.fontName) ?? run.fontName,
-            })),
-          },
-        }
-      : {}),
-  }
+/** Sets every text of the file that is in one of the fonts in its replacement, as one undo step. */
+export function replaceFonts(ed: EditorController, fonts: readonly FontReplacement[]): void {
+  const { engine } = ed
+  const replacements = new Map(fonts.map(({ from, to }) => [fontKey(from), to]))
+  ed.batch('Replace fonts', () => {
+    engine.runCommand('REPLACE_FONTS', { fonts })
+    // what is left has its font from a variable, such as a brand's, whose other texts keep theirs
+    const pages = engine.pages().map((page) => page.guid)
+    for (const node of engine.readNodes(pages, { subtree: true, fields: ['fontName'] })) {
+      const to = node.fontName && replacements.get(fontKey(node.fontName))
+      if (to) engine.setProps([node.guid], { fontName: { ...to, postscript: '' } })
+    }
+  })
 }
