@@ -5,22 +5,21 @@ import type { ManagerSettings } from '../../../../shared/agents/manager.ts'
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import type { TeamMember } from '../../../../shared/agents/team.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
-import type { AspectRatio, ImageRouteEntry } from '../../../../shared/ai/images.ts'
-import type { Box } from '../../../../shared/geometry/matrix.ts'
+import type { AspectRatio, ImageRouteEntry, Size } from '../../../../shared/ai/images.ts'
+import type { Box, Matrix } from '../../../../shared/geometry/matrix.ts'
 import type { PostProblem, ProblemBox } from '../../../../shared/social/index.ts'
 import type { BrandsRepository } from '../../../../shared/store/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { SocialContext } from '../chats/social-prompt.ts'
 import type { TaskNote, TaskOutcome, TaskQueue } from '../tasks/queue.ts'
 
-/** A layer as the manager's tools look at it. */
-export interface LayerBox {
+/** A layer as the manager's tools look at it. Its box is the upright one that it takes in its parent. */
+export interface LayerBox extends Box {
   name: string
   type: string
-  x: number
-  y: number
-  width: number
-  height: number
+  transform: Matrix
+  /** Its own. */
+  size: Size
   childIds: readonly string[]
 }
 

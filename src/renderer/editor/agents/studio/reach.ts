@@ -1,5 +1,6 @@
 import type { AgentChat } from '../../../../shared/agents/chats.ts'
 import { errorResult } from '../../../../shared/agents/tool-call.ts'
+import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
 import type { ProblemBox } from '../../../../shared/social/index.ts'
@@ -10,6 +11,7 @@ import { imageTargetOf } from '../../image-tools/target.ts'
 import { blurAreas } from '../../image-tools/tools/areas.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
+import { boxOfNode } from '../../social/board.ts'
 import { isBrandsLibrary } from '../../social/brand-library/marker.ts'
 import { updateBrandLibrary } from '../../social/brand-library/write.ts'
 import { glide, headedView } from '../../social/camera.ts'
@@ -29,17 +31,16 @@ export function readBox({ engine }: Pick<EditorController, 'engine'>, id: string
   const node = engine.destroyed
     ? null
     : engine.readNode(id, { fields: ['name', 'transform', 'size'], childIds: true })
-  return (
-    node && {
-      name: node.name ?? '',
-      type: node.type,
-      x: node.transform?.m02 ?? 0,
-      y: node.transform?.m12 ?? 0,
-      width: node.size?.x ?? 0,
-      height: node.size?.y ?? 0,
-      childIds: node.childIds ?? [],
-    }
-  )
+  if (!node) return null
+  const { name = '', type, transform = IDENTITY, size, childIds = [] } = node
+  return {
+    ...boxOfNode(node),
+    name,
+    type,
+    transform,
+    size: { width: size?.x ?? 0, height: size?.y ?? 0 },
+    childIds,
+  }
 }
 
 const pictured = ({ engine }: EditorController, id: string) =>

@@ -3,6 +3,7 @@ import type { TurnAttachment } from '../../../../../shared/agents/files.ts'
 import { resultText, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Size } from '../../../../../shared/ai/images.ts'
 import { type Brand, logoOf, PICTURE_EXTENSION } from '../../../../../shared/brands/records.ts'
+import { IDENTITY, type Matrix, multiply } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import { base64ToBytes, bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import { shrinkPicture } from '../../../images/scale.ts'
@@ -77,7 +78,7 @@ export async function pictureLayer(env: Frames, frameId: string): Promise<string
     env.pictureSlot(frameId) ?? frame.childIds.find((child) => env.read(child)?.name === PICTURE_LAYER)
   if (known) return known
   const failed = t("Couldn't make the frame's Picture layer.")
-  const { width, height } = frame
+  const { width, height } = frame.size
   const spec = { type: 'RECTANGLE', name: PICTURE_LAYER, x: 0, y: 0, width, height }
   const made = await env.tool('create_nodes', { parentId: frameId, nodes: [spec] })
   const layer = made.touched?.[0]
@@ -87,17 +88,13 @@ export async function pictureLayer(env: Frames, frameId: string): Promise<string
   return layer
 }
 
-/** A layer's upper left corner in a frame that holds it, however deep. */
-export function offsetIn(
-  env: Pick<ManagerEnv, 'read'>,
-  frameId: string,
-  nodeId: string,
-): { x: number; y: number } | null {
-  if (nodeId === frameId) return { x: 0, y: 0 }
+/** How a layer lies in a frame that holds it, however deep. */
+export function placeIn(env: Pick<ManagerEnv, 'read'>, frameId: string, nodeId: string): Matrix | null {
+  if (nodeId === frameId) return IDENTITY
   for (const child of env.read(frameId)?.childIds ?? []) {
-    const within = offsetIn(env, child, nodeId)
+    const within = placeIn(env, child, nodeId)
     const layer = within && env.read(child)
-    if (within && layer) return { x: within.x + layer.x, y: within.y + layer.y }
+    if (within && layer) return multiply(layer.transform, within)
   }
   return null
 }

@@ -229,12 +229,9 @@ test('in a design file workers draw frames in rows, and a picture without a fram
 })
 
 test('a row begins right of everything on the page, as high as the highest layer', () => {
-  const layer = { name: '', type: 'FRAME', childIds: [], height: 100 }
-  const boxes = {
-    page: { ...layer, x: 0, y: 0, width: 0, childIds: ['a', 'b'] },
-    a: { ...layer, x: -200, y: 300, width: 300 },
-    b: { ...layer, x: 400.4, y: 40, width: 500 },
-  }
-  const read = (id: string) => boxes[id as 'a'] ?? null
-  expect(rowStart({ ...at.env, read }, 'page')).toEqual({ x: 1060, y: 40 })
+  put(ed, ed.store.page, [-200, 300, 300, 100], { type: 'FRAME' })
+  // turned by 90° about the corner that now lies on the right
+  const transform = { m00: 0, m01: -1, m02: 900.4, m10: 1, m11: 0, m12: 40 }
+  put(ed, ed.store.page, [0, 0, 100, 500], { type: 'FRAME', transform })
+  expect(rowStart(at.env, ed.store.page)).toEqual({ x: 1060, y: 40 })
 })

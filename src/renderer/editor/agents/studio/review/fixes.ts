@@ -4,10 +4,11 @@ import { oneLine } from '../../../../../shared/agents/one-line.ts'
 import { quoted } from '../../../../../shared/agents/quoted.ts'
 import { aspectOf, type Size } from '../../../../../shared/ai/images.ts'
 import { type Brand, defaultFormats } from '../../../../../shared/brands/records.ts'
+import { boundsOf, IDENTITY, invert } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { PostProblem } from '../../../../../shared/social/index.ts'
 import type { ManagerEnv } from '../env.ts'
-import { offsetIn, pictureLayer, placePicture, runPicture } from '../pictures/place.ts'
+import { pictureLayer, placeIn, placePicture, runPicture } from '../pictures/place.ts'
 import { type BuiltPrompt, buildFixLabelPrompt, buildImagePrompt } from '../pictures/prompts.ts'
 import { postFormatId } from '../posts/formats.ts'
 import { workerPrompt } from '../posts/prompts.ts'
@@ -120,8 +121,8 @@ export function postFor(
   const post = env.data().posts?.find(({ frameNodeId }) => frameNodeId === nodeId)
   const own = post && brief.formats.find((format) => postFormatId(brand, format) === post.formatId)
   if (own) return { format: own, variation: post.variation }
-  const frame = env.read(nodeId)
-  const aspect = frame ? frame.width / Math.max(1, frame.height) : 1
+  const size = env.read(nodeId)?.size
+  const aspect = size ? size.width / Math.max(1, size.height) : 1
   const far = ({ width, height }: Format) => Math.abs(width / height - aspect)
   const [first = defaultFormats()[0]!, ...others] = brief.formats
   return { format: others.reduce((best, one) => (far(one) < far(best) ? one : best), first), variation: 1 }
@@ -175,10 +176,10 @@ export async function dispatchFixes(
     const boxed = soft.flatMap(({ box }) => box ?? [])
     if (boxed.length > 0) {
       const layer = await pictureLayer(env, nodeId)
-      const { x, y } = offsetIn(env, nodeId, layer) ?? { x: 0, y: 0 }
+      const inLayer = invert(placeIn(env, nodeId, layer) ?? IDENTITY)
       await env.blur(
         layer,
-        boxed.map((box) => ({ ...box, x: box.x - x, y: box.y - y })),
+        boxed.map(({ x, y, width, height }) => boundsOf(inLayer, x, y, width, height)),
       )
       fixing.blurred.push(nodeId)
       fixing.solved.push(...soft.flatMap(({ id, box }) => (box ? [id] : [])))
@@ -195,8 +196,7 @@ export async function dispatchFixes(
       // a new picture has no small print of the old one either
       start(pictureTask(env, wanted), of('regenerate', 'fix-label', 'blur'))
     } else if (brief && brand && labels.length > 0) {
-      const { width, height } = frame ?? { width: 1080, height: 1080 }
-      const size = { width, height }
+      const size = frame?.size ?? { width: 1080, height: 1080 }
       const built = buildFixLabelPrompt(brand, products, labels)
       built.aspectRatio = aspectOf(size) ?? built.aspectRatio
       const title = t('Fix label: {name}', { name })

@@ -40,7 +40,7 @@ export async function runAgain(env: ManagerEnv, task: StudioTask, given: string)
   if (!nodeId || !frame)
     throw new Error(t('The frame “{name}” isn’t on the canvas any more.', { name: frameName }))
   const { format, variation } = postFor(env, nodeId, brief, brand)
-  const { width, height } = edit ? frame : format
+  const { width, height } = edit ? frame.size : format
   const size = { width, height }
   const built = edit
     ? { ...buildFixLabelPrompt(brand, products, []), aspectRatio: aspectOf(size) ?? '1:1' }
