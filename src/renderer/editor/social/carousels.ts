@@ -8,6 +8,10 @@ import { pluginDataOf, socialId } from './records.ts'
 
 export const hasSlides = (formatId: string): boolean => formatById(formatId)?.items !== undefined
 
+/** Posts that once were slides may keep the record of it. */
+export const isLaterSlide = ({ formatId, group }: Pick<PostData, 'formatId' | 'group'>): boolean =>
+  !!group?.index && hasSlides(formatId)
+
 /** A new post's: the next slide behind another, or the first of a carousel of its own. */
 export function newSlide(formatId: string, behind?: PostData['group']): PostData['group'] {
   if (!hasSlides(formatId)) return null

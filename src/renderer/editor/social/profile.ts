@@ -13,6 +13,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { useDocumentVersion, useEditor } from '../controller/hooks.ts'
 import { type BoardPost, canWritePosts, type SocialBoard, socialOf, useSocialBoard } from './board.ts'
 import { useBoardBrand } from './board-brand.ts'
+import { isLaterSlide } from './carousels.ts'
 import { setPost } from './posts.ts'
 import { editorWriter, writePageBrand } from './records.ts'
 
@@ -155,7 +156,7 @@ export function profileOf({ groups, posts }: SocialBoard): PreviewProfile {
   for (const { campaign, posts: own } of groups) {
     const stories = own.filter(isStory)
     // a carousel shows once
-    feed.push(...own.filter((post) => !isStory(post) && !post.data.group?.index))
+    feed.push(...own.filter((post) => !isStory(post) && !isLaterSlide(post.data)))
     if (stories.length)
       rings.push({ id: campaign?.id ?? 'none', name: campaign ? campaign.name : t('Stories'), stories })
   }

@@ -3,6 +3,7 @@ import { attachArranger } from './arranger.ts'
 import { socialOf } from './board.ts'
 import { closeBoard, put, type TestBoard, testBoard } from './fixture.ts'
 import { newPost, resizePost, setCampaign, setPost } from './posts.ts'
+import { profileOf } from './profile.ts'
 import { editorWriter, readPost, type Writer } from './records.ts'
 
 let ed: TestBoard
@@ -121,6 +122,13 @@ test('a campaign that goes leaves its posts', () => {
   expect(socialOf(ed).get().groups).toMatchObject([{ campaign: { name: 'Kış' }, posts: [{ id: post }] }])
   setCampaign(ed, write, page, { id: 'c', remove: true })
   expect(socialOf(ed).get().groups).toMatchObject([{ campaign: null, posts: [{ id: post }] }])
+})
+
+test('a post that took a format without slides shows in the profile, though it kept its place in a carousel', () => {
+  const formats = ['instagram.post', 'instagram.post', 'instagram.carousel', 'instagram.carousel']
+  const posts = formats.map((formatId) => newPost(ed, write, { formatId }))
+  for (const [at, id] of posts.entries()) setPost(ed, write, [id], { group: { id: 'g', index: at % 2 } })
+  expect(profileOf(socialOf(ed).get()).feed.map(({ id }) => id)).toEqual(posts.slice(0, 3))
 })
 
 test('the slides of a carousel are numbered by the board', async () => {

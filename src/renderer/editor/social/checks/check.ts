@@ -16,6 +16,7 @@ import {
 } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isAnimated } from '../board.ts'
+import { isLaterSlide } from '../carousels.ts'
 import { pluginDataOf, readPost, type Writer, writePost } from '../records.ts'
 import { backdropOf, leastContrast, sampleOf, textColour } from './contrast.ts'
 import { bandsHit, layersOf, outermostLogos, type PostLayer } from './layers.ts'
@@ -45,7 +46,7 @@ export function checkPost(ed: Reading, id: string): PostProblem[] {
 
 /** Of a carousel, the first slide has the caption. */
 function captionProblems(post: PostData, format: SocialFormat | null): PostProblem[] {
-  if (!format || (post.group && post.group.index !== 0)) return []
+  if (!format || isLaterSlide(post)) return []
   const { count, max, over, hashtags, mentions } = captionReport(post.caption, post.hashtags, format)
   const params = (n: number, most: number | null) => ({
     count: String(n),

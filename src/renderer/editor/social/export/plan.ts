@@ -29,6 +29,7 @@ import {
 } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { boardWith, boxOfNode, isAnimated, pageOfPost } from '../board.ts'
+import { hasSlides } from '../carousels.ts'
 import { readCampaigns, readPost } from '../records.ts'
 import { formatLabel, secLabel, videoLimitsLabel } from './words.ts'
 
@@ -92,7 +93,7 @@ export async function learnCodecs(plans: readonly PostExportPlan[]): Promise<boo
 
 /** The slides of a post's carousel in their order, or the post alone. */
 export function groupSlides(ed: EditorController, id: string, post: PostData): string[] {
-  if (!post.group) return [id]
+  if (!post.group || !hasSlides(post.formatId)) return [id]
   const slides = boardWith(ed, id)
     .posts.filter(({ data }) => data.group?.id === post.group?.id && data.formatId === post.formatId)
     .sort((a, b) => a.data.group!.index - b.data.group!.index)

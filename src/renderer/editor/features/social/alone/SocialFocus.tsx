@@ -69,11 +69,15 @@ const PostCell = memo(function PostCell({ ed, id, name, selected }: PostCellProp
   )
 })
 
-/** A post's small picture. Lists give its name instead. */
-export function PostThumb({ post }: { post: string }) {
+/** A post's small picture, upright or `asPlaced` on the page. Lists give its name instead. */
+export function PostThumb({ post, asPlaced = false }: { post: string; asPlaced?: boolean }) {
   const ed = useEditor()
+  const placed = asPlaced && ed.engine.readNode(post, { fields: ['transform'] })?.transform
+  const transform = placed
+    ? `matrix(${placed.m00}, ${placed.m10}, ${placed.m01}, ${placed.m11}, 0, 0)`
+    : undefined
   return (
-    <span className="social-thumb" aria-hidden>
+    <span className="social-thumb" style={{ transform }} aria-hidden>
       <LayerThumb thumbs={layerThumbnailsOf(ed)} node={post} icon="24.frame" />
     </span>
   )

@@ -186,7 +186,7 @@ function PlanRow({ plan, disabled, onPreset, onChange }: PlanRowProps) {
   }
   return (
     <li>
-      <PostThumb post={plan.post} />
+      <PostThumb post={plan.post} asPlaced={plan.still !== undefined} />
       <div className="social-export-what">
         <strong>{plan.name}</strong>
         <small>{planSummary(plan)}</small>
