@@ -24,7 +24,7 @@ const LOCK_MS = 5000
 /** With a pause between two, they outlast such a lock. */
 const MOST_ATTEMPTS = 150
 
-function doorOf(userData: string): string {
+async function doorOf(userData: string): Promise<string> {
   // loaded only where it is needed: the browser's start waits for this file
   const digest = () =>
     process.getBuiltinModule('node:crypto').createHash('sha1').update(userData).digest('hex').slice(0, 16)
@@ -33,7 +33,7 @@ function doorOf(userData: string): string {
   if (inside.length <= LONGEST) return inside
   // a folder of our own, so that nobody else can stand at the door
   const folder = join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), `mirelo-${userInfo().uid}`)
-  return join(isOurs(folder) ? folder : namedFolder(userData), `${digest()}.sock`)
+  return join(isOurs(folder) ? folder : await namedFolder(userData), `${digest()}.sock`)
 }
 
 /** Whether a folder is this user's own and closed to others. Where it is missing, it is made. */
@@ -49,20 +49,40 @@ function isOurs(folder: string): boolean {
 }
 
 /** Somebody else made the usual folder first: one whose name nobody can guess, which the data folder tells. */
-function namedFolder(userData: string): string {
+async function namedFolder(userData: string): Promise<string> {
   const name = join(userData, 'door')
-  const read = () => (existsSync(name) ? readFileSync(name, 'utf8') : '')
-  const known = read()
-  if (known && existsSync(known) && isOurs(known)) return known
-  const made = mkdtempSync(join(tmpdir(), 'mirelo-'))
-  // of two starts at once one names the folder, and both use that one
-  if (known) rmSync(name, { force: true })
+  const known = () => {
+    const folder = existsSync(name) ? readFileSync(name, 'utf8') : ''
+    return folder && existsSync(folder) && isOurs(folder) ? folder : null
+  }
+  for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+    const folder =
+      known() ??
+      (await alone(name, () => {
+        const made = known() ?? mkdtempSync(join(tmpdir(), 'mirelo-'))
+        writeFileSync(name, made, { mode: 0o600 })
+        return made
+      }))
+    if (folder) return folder
+  }
+  throw new Error(`Mirelo can't write in ${userData}`)
+}
+
+/** Of two starts at once only one does this; the other one gets null after a moment. */
+async function alone<Result>(place: string, run: () => Result | Promise<Result>): Promise<Result | null> {
+  const lock = `${place}.lock`
   try {
-    writeFileSync(name, made, { flag: 'wx', mode: 0o600 })
-    return made
+    mkdirSync(lock)
   } catch {
-    rmSync(made, { recursive: true, force: true })
-    return read()
+    const age = Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0)
+    if (age > LOCK_MS) rmSync(lock, { recursive: true, force: true })
+    await sleep(50)
+    return null
+  }
+  try {
+    return await run()
+  } finally {
+    rmSync(lock, { recursive: true, force: true })
   }
 }
 
@@ -81,7 +101,7 @@ export async function becomeOnly(userData: string, args: string[]): Promise<Inst
   let onSecond: Take = (given) => void early.push(given)
   const waiting = new Set<Socket>()
   keepToOwner(userData)
-  const door = doorOf(userData)
+  const door = await doorOf(userData)
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     const server = await listen(door, waiting, (given) => onSecond(given))
     if (server) {
@@ -121,22 +141,12 @@ function keepToOwner(folder: string) {
  * has taken the arguments.
  */
 async function clearDoor(door: string, args: string[]): Promise<boolean> {
-  const lock = `${door}.lock`
-  try {
-    mkdirSync(lock)
-  } catch {
-    const age = Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0)
-    if (age > LOCK_MS) rmSync(lock, { recursive: true, force: true })
-    await sleep(50)
-    return false
-  }
-  try {
+  const taken = await alone(door, async () => {
     const answer = await handOver(door, args)
     if (answer === 'nobody') rmSync(door, { force: true })
     return answer === 'taken'
-  } finally {
-    rmSync(lock, { recursive: true, force: true })
-  }
+  })
+  return taken ?? false
 }
 
 function listen(door: string, waiting: Set<Socket>, onSecond: Take): Promise<Server | null> {
