@@ -6,7 +6,14 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AttachAnswer } from '../../shared/agents/files.ts'
 import { type PageToolCall, resultText, type ToolResult, textResult } from '../../shared/agents/tool-call.ts'
-import type { AiRepository, FileMeta, FolderRecord, WorkspaceRepository } from '../../shared/store/index.ts'
+import type {
+  AiRepository,
+  FileMeta,
+  FileQuery,
+  FolderRecord,
+  ListedFile,
+  WorkspaceRepository,
+} from '../../shared/store/index.ts'
 import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
 import { Agents } from './index.ts'
 import type { Session } from './server/sessions.ts'
@@ -26,7 +33,18 @@ const trash = vi.fn(async () => ({ files: [] }))
 const getFile = async (key: string) =>
   key === 'k' ? ({ name: 'Plan' } as FileMeta) : Promise.reject(new Error('none'))
 const unusedAttachments = vi.fn(async (kept: Record<string, string[]>) => kept)
-const listFolders = async () => [{ id: 'f', name: 'Old' }] as FolderRecord[]
+const listFolders = async () =>
+  [
+    { id: 'f', name: 'Old', parentId: null, trashedAt: null },
+    { id: 'in', name: 'Older', parentId: 'f', trashedAt: null },
+  ] as FolderRecord[]
+const listFiles = async (query: FileQuery) => {
+  const folder = 'folderId' in query ? query.folderId : ''
+  const created = { f: [7, 6, 5, 4, 3, 2], in: [1] }[folder] ?? []
+  return created.map(
+    (at) => ({ fileKey: at === 1 ? 'moved' : `${at}`, name: `N${at}`, createdAt: at }) as ListedFile,
+  )
+}
 
 let stopped: AbortController
 beforeEach(async () => {
@@ -52,6 +70,7 @@ beforeEach(async () => {
       trash,
       getFile,
       listFolders,
+      listFiles,
     } as Partial<WorkspaceRepository> as WorkspaceRepository,
     dialogs: { open: async () => [], folder: async () => null },
     orgs: { list: async () => [], get: async () => Promise.reject(new Error('none')) },
@@ -148,21 +167,28 @@ test('an agent that heard a “no” asks the same thing no more until its answe
   for (const refused of [...both, run('file_action', TRASH), run('file_action', more)])
     expect(await textOf(refused)).toContain("The owner didn't allow file_action")
   expect(asked()).toHaveLength(2)
+  // nor by way of a folder
+  const kept = run('file_action', { action: 'trash', fileKey: 'moved' })
+  await expect.poll(asked).toHaveLength(3)
+  say(3, { allow: false })
+  await kept
+  expect((await run('file_action', { action: 'trash', folderIds: ['f'] })).isError).toBe(true)
+  expect(asked()).toHaveLength(3)
 
   const other = run('file_action', { action: 'trash', fileKey: 'gone' })
-  await expect.poll(asked).toHaveLength(3)
-  say(3, {})
+  await expect.poll(asked).toHaveLength(4)
+  say(4, {})
   expect((await other).isError).toBeUndefined()
   agents.turns.set('turn', { ...agents.turns.get('turn')! })
   void run('file_action', TRASH)
-  await expect.poll(asked).toHaveLength(4)
+  await expect.poll(asked).toHaveLength(5)
 })
 
 test.each<[string, object, string, object?]>([
   [
     'file_action',
     { action: 'trash', fileKeys: ['k', 'gone'], folderIds: ['f'] },
-    '2 files: “Plan”, “gone” · 1 folder with everything in it: “Old”',
+    '2 files: “Plan”, “gone” · 1 folder with everything in it: “Old” (7 files: “N1”, “N2”, “N3”, “N4”, “N5”, 2 more)',
   ],
   [
     'share_file',

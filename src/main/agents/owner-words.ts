@@ -3,14 +3,17 @@ import { resultText, type ToolResult } from '../../shared/agents/tool-call.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { momentText } from '../../shared/i18n/times.ts'
 import { isObject } from '../../shared/json.ts'
-import type { WorkspaceRepository } from '../../shared/store/index.ts'
+import type { FileMeta, FolderRecord, WorkspaceRepository } from '../../shared/store/index.ts'
 import type { RoutedCall } from './router.ts'
 
 /** A card doesn't wait longer for a name: then it shows what the agent has given. */
 const PATIENCE_MS = 3000
+/** Of each folder's files. */
+const MOST_INSIDE = 5
 
+type Workspace = Pick<WorkspaceRepository, 'getFile' | 'listFolders' | 'listFiles'>
 export interface NameSources {
-  workspace: Pick<WorkspaceRepository, 'getFile' | 'listFolders'>
+  workspace: Workspace
   /** Reads in the file that the call is about. */
   page(call: RoutedCall): Promise<ToolResult>
 }
@@ -72,10 +75,28 @@ async function namesFor(
   return plugin && [plugin.name, command?.name ?? subject.command].filter(Boolean).join(' › ')
 }
 
-/** All of them: nobody allows what they couldn't read. */
+/**
+ * The files in a folder, however deep. The oldest first: whoever would hide one among others has only just made those.
+ */
+export async function filesInside(
+  id: string,
+  folders: readonly FolderRecord[],
+  workspace: Workspace,
+): Promise<FileMeta[]> {
+  const within = new Set([id])
+  for (const parent of within)
+    for (const folder of folders)
+      if (folder.parentId === parent && folder.trashedAt === null) within.add(folder.id)
+  const found = await Promise.all(
+    [...within].map((folderId) => workspace.listFiles({ in: 'folder', folderId }).catch(() => [])),
+  )
+  return found.flat().sort((a, b) => a.createdAt - b.createdAt)
+}
+
+/** All that the agent names: nobody allows what they couldn't read. */
 async function trashed(
   { files: keys, folders: ids }: Extract<Subject, { files: unknown }>,
-  workspace: NameSources['workspace'],
+  workspace: Workspace,
 ): Promise<string> {
   const nameOf = (key: string) =>
     workspace.getFile(key).then(
@@ -86,20 +107,31 @@ async function trashed(
     Promise.all(keys.map(nameOf)),
     ids.length > 0 ? workspace.listFolders() : [],
   ])
-  const folders = ids.map((id) => known.find((folder) => folder.id === id)?.name ?? id)
+  const folderNamed = async (id: string) => {
+    const name = quoted([known.find((folder) => folder.id === id)?.name ?? id])
+    const inside = (await filesInside(id, known, workspace)).map((file) => file.name)
+    const more = inside.length - MOST_INSIDE
+    const names = [quoted(inside.slice(0, MOST_INSIDE)), more > 0 && t('{n} more', { n: more })]
+    return inside.length > 0
+      ? `${name} (${filesNamed(inside.length, names.filter(Boolean).join(', '))})`
+      : name
+  }
+  const folders = await Promise.all(ids.map(folderNamed))
   return [
-    files.length > 0 && tp(files.length, '{n} file: {names}', '{n} files: {names}', { names: quoted(files) }),
+    files.length > 0 && filesNamed(files.length, quoted(files)),
     folders.length > 0 &&
       tp(
         folders.length,
         '{n} folder with everything in it: {names}',
         '{n} folders with everything in them: {names}',
-        { names: quoted(folders) },
+        { names: folders.join(', ') },
       ),
   ]
     .filter(Boolean)
     .join(' · ')
 }
+
+const filesNamed = (n: number, names: string) => tp(n, '{n} file: {names}', '{n} files: {names}', { names })
 
 const RIGHTS: Readonly<Record<string, string>> = {
   none: 'No access',

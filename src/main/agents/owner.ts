@@ -2,13 +2,21 @@ import type { Subject } from '../../shared/agents/questions.ts'
 import { errorResult } from '../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../shared/agents/tools/index.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { type NameSources, ownersWords } from './owner-words.ts'
+import { filesInside, type NameSources, ownersWords } from './owner-words.ts'
 import type { ConsentQuestions } from './questions.ts'
 import type { Road } from './router.ts'
 
 function thingsOf(about: Subject): readonly unknown[] {
   if ('files' in about) return [...about.files, ...about.folders]
   return 'comment' in about ? [about.comment] : []
+}
+
+/** A file that its owner wants to keep may have been moved into a folder that is to go. */
+async function goneAlong(about: Subject, { workspace }: NameSources): Promise<readonly unknown[]> {
+  if (!('folders' in about) || about.folders.length === 0) return []
+  const known = await workspace.listFolders().catch(() => [])
+  const files = await Promise.all(about.folders.map((id) => filesInside(id, known, workspace)))
+  return files.flat().map(({ fileKey }) => fileKey)
 }
 
 /** Puts to the owner what can't be taken back. Somebody's own agent works under their eyes and asks them itself. */
@@ -31,7 +39,12 @@ export const ownersRoad =
       target: target && ((about && (await ownersWords(about, call, names))) || t(target)),
       ...(preview && { preview }),
     }
-    const { allow } = await questions.ask(turn.id, { tool: name, confirm }, signal, about && thingsOf(about))
+    const { allow } = await questions.ask(
+      turn.id,
+      { tool: name, confirm },
+      signal,
+      about && { things: thingsOf(about), along: await goneAlong(about, names) },
+    )
     if (allow) return null
     return errorResult(`The owner didn't allow ${name} (${target}). Don't call it again for this request.`)
   }

@@ -54,21 +54,22 @@ export class ConsentQuestions {
   }
 
   /**
-   * The signal ends when nobody waits for the answer any more: a late "yes" must start nothing. `things`: the ids of what
-   * would be gone.
+   * The signal ends when nobody waits for the answer any more: a late "yes" must start nothing. `things` are the ids of
+   * what would be gone, `along` those of what lies in them.
    */
   ask(
     turnId: string,
     question: ConsentQuestion,
     signal: AbortSignal,
-    things: readonly unknown[] = [],
+    { things, along }: { things: readonly unknown[]; along: readonly unknown[] } = { things: [], along: [] },
   ): Promise<ConsentAnswer> {
     const turn = this.#turns.get(turnId)
     if (!turn) return Promise.resolve(NO)
     const list = this.#asked.get(turn) ?? []
     this.#asked.set(turn, list)
     const words = wordsOf(question)
-    const before = list.filter((one) => isDeepStrictEqual(one.words, words) || holds(things, one.things))
+    const gone = [...things, ...along]
+    const before = list.filter((one) => isDeepStrictEqual(one.words, words) || holds(gone, one.things))
     const asked: Asked = { words, things, isRefused: false, answer: Promise.resolve(NO) }
     list.push(asked)
     asked.answer = this.#put(turn, question, signal, asked, before)
