@@ -644,8 +644,16 @@ export interface PictureCalls {
   exportNodes(
     refs: readonly string[],
     settings: Record<string, unknown>,
-    /** `rows`: of a picture only those from the first up to the second, for whoever draws it in pieces. */
-    options?: { allowPending?: boolean; motionTimeUs?: number; rows?: readonly [number, number] },
+    /**
+     * `rows`: of a picture only those from the first up to the second, for whoever draws it in pieces; `shadowless`: a
+     * picture without the shadows that the layers themselves cast.
+     */
+    options?: {
+      allowPending?: boolean
+      motionTimeUs?: number
+      rows?: readonly [number, number]
+      shadowless?: boolean
+    },
   ): ExportResult
   exportInfo(
     refs: readonly string[],

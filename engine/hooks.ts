@@ -204,6 +204,8 @@ export interface Look {
   readonly view: Required<ViewOptions>
   /** The picture leaves the engine: marks that only help on the canvas stay away. */
   readonly leaves?: boolean
+  /** Layers that are wanted without the shadows that they cast. */
+  readonly shadowless?: readonly Layer[]
   /** What a layer's video or animation shows while it plays. */
   mediaFrame?(layer: Layer): Image | undefined
   /** Where a layer lies in its parent, while that isn't what layout says. */

@@ -84,7 +84,10 @@ class LayerPainter {
     this.shape = outline(layer)
     this.group = !paintsItself(layer)
     this.text = isText(this.type)
-    this.effects = layer.get('effects')
+    const effects = layer.get('effects')
+    this.effects = look.shadowless?.includes(layer)
+      ? effects.filter((e) => !isShadow(e, 'DROP_SHADOW'))
+      : effects
     this.fills = this.group ? NOTHING : shown(layer.get('fillPaints'))
     this.strokes = this.group ? NOTHING : shown(layer.get('strokePaints'))
     this.opaque = this.fills.some(isOpaque)

@@ -68,6 +68,19 @@ describe('the size of an export', () => {
   })
 })
 
+it('leaves out the shadow that a layer casts, not those of layers in it', () => {
+  const black = { r: 0, g: 0, b: 0, a: 1 }
+  const effects = [{ type: 'DROP_SHADOW', radius: 0, spread: 30, offset: { x: 0, y: 0 }, color: black }]
+  const round = { type: 'ELLIPSE', fillPaints: red, effects } as Drawn
+  const corner = (layer: Drawn, options = {}) => {
+    const settings = { useAbsoluteBounds: true }
+    const answer = hooks.calls.exportNodes?.(engineOf(kit, [layer]), ['1:10'], settings, options)
+    return answer?.status === 'ok' && 'pixels' in answer && answer.pixels.pixels[3]
+  }
+  expect([corner(round), corner(round, { shadowless: true })]).toEqual([255, 0])
+  expect(corner({ type: 'FRAME', children: [round] }, { shadowless: true })).toBe(255)
+})
+
 it('says which pictures it lacks, and refuses what it would take for a scale', () => {
   const hash = Uint8Array.from({ length: 20 }, (_, i) => i)
   const engine = engineOf(kit, [{ fillPaints: [{ type: 'IMAGE', image: { hash } } as Paint] }])

@@ -3,7 +3,14 @@ import type { ExportSettings } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
-import { E_INVALID, E_MEMORY, E_UNSUPPORTED, type ExportResult, type Lacking } from '../engine.ts'
+import {
+  E_INVALID,
+  E_MEMORY,
+  E_UNSUPPORTED,
+  type ExportResult,
+  type Lacking,
+  type PictureCalls,
+} from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { isP3 } from '../look/blend.ts'
@@ -59,7 +66,7 @@ export function exportNodes(
   instance: EngineInstance,
   refs: readonly string[],
   settings: Settings,
-  options: { allowPending?: boolean; motionTimeUs?: number; rows?: readonly [number, number] } = {},
+  options: NonNullable<Parameters<PictureCalls['exportNodes']>[2]> = {},
 ): ExportResult {
   const format = settings.imageType ?? 'PNG'
   if (format !== 'PNG' && format !== 'JPEG' && format !== 'SVG' && format !== 'PDF') {
@@ -83,7 +90,8 @@ export function exportNodes(
     from !== undefined && to !== undefined
       ? { from, to, reach: backdropReach(drawn) * target.scale }
       : undefined
-  const made = makeFile(instance, refs, target, { ...settings, imageType: format }, piece)
+  const { shadowless } = options
+  const made = makeFile(instance, refs, target, { ...settings, imageType: format }, { piece, shadowless })
   const lacking = made.status === 'ok' && lackingIn(instance, drawn)
   return lacking ? { ...made, lacking } : made
 }
@@ -112,7 +120,7 @@ function makeFile(
   refs: readonly string[],
   target: Target,
   settings: Settings & { imageType: 'PNG' | 'JPEG' | 'SVG' | 'PDF' },
-  piece?: Rows,
+  { piece, shadowless }: { piece?: Rows; shadowless?: boolean },
 ): Exclude<ExportResult, { status: 'busy' }> {
   const format = settings.imageType
   if (format === 'SVG') return { status: 'ok', format, bytes: svgFile(instance, target, settings) }
@@ -139,7 +147,8 @@ function makeFile(
     isP3(layer.node),
     (canvas) => {
       const look = piece ? pieceLook(instance, target.scale) : pictureLook(instance, target.scale)
-      if (alone || !page) return drawOnPage(canvas, look, target.layers)
+      const layers = shadowless ? target.layers.map((each) => each.layer) : undefined
+      if (alone || !page) return drawOnPage(canvas, { ...look, shadowless: layers }, target.layers)
       if (format === 'JPEG' && ground && ground.a > 0) {
         fillGround(canvas, ground, isP3(layer.node))
       }

@@ -80,7 +80,7 @@ export function vectorizeRenderSize({ x, y }: { x: number; y: number }): { width
   return { width, height }
 }
 
-/** Beside a turned layer its upright box shows shadows and outer strokes. */
+/** Beside a turned layer its upright box shows outer strokes. */
 function clearAround({ pixels, width, height }: EnginePixels, onPage: Matrix, size: Point): void {
   if (onPage.m01 === 0 && onPage.m10 === 0) return
   const box = placedBox(onPage, size)
@@ -106,12 +106,13 @@ export async function contentsPixels(
   const settings = {
     imageType: 'PNG',
     contentsOnly: true,
-    // shadows and outer strokes would squeeze what is traced
+    // outer strokes would squeeze what is traced
     useAbsoluteBounds: true,
     constraint: { type: 'CONTENT_SCALE', value: scale },
   }
   for (let attempt = 0; attempt < tries && !engine.destroyed; attempt++) {
-    const answer = engine.exportNodes([id], settings)
+    // within the box a shadow shows in round corners, and would become a shape
+    const answer = engine.exportNodes([id], settings, { shadowless: true })
     if (answer.status === 'error') throw new AiRunError('unsupported', t("This layer couldn't be read."))
     if (answer.status === 'ok' && 'pixels' in answer) {
       if (size) clearAround(answer.pixels, pageTransform(ed, id), size)
