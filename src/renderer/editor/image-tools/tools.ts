@@ -40,7 +40,7 @@ export interface ImageToolsState {
   pad: Insets
   aspect: string
   vectorize: VectorizeSession | null
-  busy: { label: string; ids: string[]; progress?: number } | null
+  busy: { label: string; ids: string[]; progress?: number; secondsLeft?: number } | null
   /** A question that waits for the user. */
   confirm: { info: AiModelInfo; provider?: string } | null
   download: { id: string; label: string; share: number } | null
@@ -190,9 +190,16 @@ export class ImageTools {
     const abort = new AbortController()
     this.#abort = abort
     this.state.set({ busy: { label, ids } })
+    let first: { progress: number; at: number } | undefined
     const onProgress = (progress: number) => {
       const { busy } = this.state.get()
-      if (busy && this.#abort === abort) this.state.set({ busy: { ...busy, progress } })
+      if (!busy || this.#abort !== abort) return
+      const at = performance.now()
+      // counted from the first step's end: the model was still opened before
+      first ??= { progress, at }
+      const done = progress - first.progress
+      const secondsLeft = done > 0 ? ((at - first.at) / 1000 / done) * (1 - progress) : undefined
+      this.state.set({ busy: { ...busy, progress, secondsLeft } })
     }
     try {
       await work({ signal: abort.signal, onProgress })

@@ -12,6 +12,7 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
+import { timeLeftText } from '../../../transfers/texts.ts'
 import {
   useEditor,
   useEngineSelection,
@@ -116,10 +117,14 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
   )
 }
 
+/** Seconds; whoever waits longer wants to know for how long. */
+const LONG_S = 60
+
 function BusyBar({ tools }: { tools: ImageTools }) {
   const t = useT()
   const { busy, download } = useStoreSlice(tools.state, (state) => state)
   const share = download?.share ?? busy?.progress
+  const left = download ? undefined : busy?.secondsLeft
   const label = download ? t('Downloading {model}…', { model: download.label }) : t(busy?.label ?? '')
   return (
     <Toolbar secondary label={t('Image tools')} className="image-bar">
@@ -131,7 +136,9 @@ function BusyBar({ tools }: { tools: ImageTools }) {
             <div className="image-bar-progress">
               <div style={{ width: `${share * 100}%` }} />
             </div>
-            <span className="image-bar-value">{Math.round(share * 100)}%</span>
+            <span className="image-bar-value">
+              {left && left > LONG_S ? timeLeftText(left) : `${Math.round(share * 100)}%`}
+            </span>
           </>
         )}
       </div>

@@ -131,6 +131,28 @@ async function largeAlpha(tile: PixelImage, model: string, run: RunModel): Promi
   return plain ? first : upscaleTile(alphaOf(tile), model, run)
 }
 
+/** Steps of a colour that nobody sees. */
+const SAME = 2
+
+/** Whether a tile holds no more than its colour: a plain background, or what was cut away. */
+function isPlain({ data }: PixelImage): boolean {
+  const least = [255, 255, 255, 255]
+  const most = [0, 0, 0, 0]
+  for (const [i, value] of data.entries()) {
+    const k = i % 4
+    if (value < least[k]!) least[k] = value
+    if (value > most[k]!) most[k] = value
+  }
+  return most[3] === 0 || most.every((value, k) => value - least[k]! <= SAME)
+}
+
+/** As the model answers: what lies under clear pixels counts until alpha is put back. */
+function opaque(image: PixelImage): PixelImage {
+  const out = copy(image)
+  for (let i = 3; i < out.data.length; i += 4) out.data[i] = 255
+  return out
+}
+
 export interface BoostOptions {
   model: string
   run: RunModel
@@ -161,8 +183,12 @@ export async function boost(
   const sums = new Uint16Array(W * H * channels)
   for (const [done, rect] of tiles.entries()) {
     options.signal.throwIfAborted()
-    const large = await upscaleTile(crop(seen, rect), options.model, options.run)
-    const alpha = clear ? await largeAlpha(crop(image, rect), options.model, options.run) : 255
+    const [tile, own] = [crop(seen, rect), crop(image, rect)]
+    // the model would take seconds and bring nothing out
+    const large = isPlain(own)
+      ? resize(opaque(tile), tile.width * SCALE, tile.height * SCALE)
+      : await upscaleTile(tile, options.model, options.run)
+    const alpha = clear ? await largeAlpha(own, options.model, options.run) : 255
     const [wx, wy] = [across.get(rect.x)!, down.get(rect.y)!]
     const add = (from: number, to: number, share: number) => {
       for (let k = 0; k < 3; k++) sums[to + k]! += large.data[from + k]! * share + 0.5

@@ -59,6 +59,25 @@ test('a boosted photo is shrunk to its size tile by tile, as if at once', async 
   expect(worst).toBeLessThan(1)
 })
 
+test('plain tiles of a boosted photo need no model, and join as all do', async () => {
+  // a thing with a soft edge on white, and nothing at all on the right
+  const image = ramp(500, 20, (x) => (x < 300 ? 255 : 0))
+  for (let i = 0; i < image.data.length; i += 4)
+    if (Math.abs(((i >> 2) % 500) - 60) > 20) image.data.fill(255, i, i + 3)
+  let runs = 0
+  const run: RunModel = (...given) => {
+    runs++
+    return enlarge(...given)
+  }
+  const options = { model: 'upscaler', run, signal: new AbortController().signal, onTile() {} }
+  const { data } = await boost(image, options)
+  // the thing, then white and its edge
+  expect(runs).toBe(3)
+  const [white, clear] = [0xffffffff, 0x00ffffff]
+  const pixels = new Uint32Array(data.buffer, 40 * 2000 * 4, 2000)
+  expect([480, 900, 1199, 1200, 1900].map((x) => pixels[x])).toEqual([white, white, white, clear, clear])
+})
+
 test('a cancelled boost runs no other tile', async () => {
   const stop = new AbortController()
   let runs = 0
