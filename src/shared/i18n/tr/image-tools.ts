@@ -63,6 +63,8 @@ export const imageTools: Catalogue = {
   'Draw around what you want to change': 'Değiştirmek istediğin yerin çevresini çiz',
   'What should appear (optional)': 'Ne görünsün (isteğe bağlı)',
   'Too detailed to preview': 'Önizleme için fazla ayrıntılı',
+  'The shapes are coarser than the image. Fewer colors can make them finer.':
+    'Şekiller görselden daha kaba. Daha az renk onları inceltebilir.',
   Grays: 'Griler',
   Threshold: 'Eşik',
   'Black and white': 'Siyah beyaz',

@@ -6,6 +6,7 @@ import {
   Spinner,
   Toolbar,
   ToolbarDivider,
+  tooltipProps,
   useT,
 } from '../../../design/index.ts'
 import { useStoreSlice } from '../../controller/hooks.ts'
@@ -80,7 +81,14 @@ function Settings({ session }: { session: VectorizeSession }) {
           onChange={(next) => session.set({ [mode.setting]: next })}
         />
         <span className="image-bar-value">{mode.setting === 'threshold' ? value.toFixed(2) : value}</span>
-        {stats?.exceeded && <span className="image-bar-note">{t('Too detailed to preview')}</span>}
+        {stats?.exceeded && (
+          <span
+            className="image-bar-note"
+            {...tooltipProps(t('The shapes are coarser than the image. Fewer colors can make them finer.'))}
+          >
+            {t('Too detailed to preview')}
+          </span>
+        )}
       </div>
       <ToolbarDivider />
     </>
