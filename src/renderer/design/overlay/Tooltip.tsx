@@ -140,6 +140,14 @@ export function TooltipManager() {
     }
   }, [doc])
 
+  // "Send" may have become "Stop" under the pointer
+  useEffect(() => {
+    if (!shown) return
+    const watcher = new MutationObserver(() => setShown(tooltipOf(shown.element)))
+    watcher.observe(shown.element, { attributeFilter: ['data-tooltip', 'disabled'] })
+    return () => watcher.disconnect()
+  }, [shown])
+
   return shown && <FloatingTooltip key={shown.text} {...shown} />
 }
 
