@@ -499,7 +499,8 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   await over()
   expect(JSON.stringify(server.requests.at(-1)!.body.messages)).toContain('teal')
   await choose('Opus')
-  await field().fill('again')
+  // who has picked a model goes on writing
+  await app.window.keyboard.type('again')
   await press('Send')
   // who has pressed the button writes on, too
   expect(await field().evaluate((element) => element === document.activeElement)).toBe(true)

@@ -200,6 +200,10 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
         event.preventDefault()
         focus()
       }}
+      // a menu that closes gives the keyboard to its button, and people write on
+      onFocus={({ currentTarget, target, relatedTarget }) => {
+        if (currentTarget.contains(target) && relatedTarget?.closest('[data-ds="Menu"]')) focus()
+      }}
       onDragOver={(event) => {
         if (!event.dataTransfer.types.includes('Files')) return
         event.preventDefault()
