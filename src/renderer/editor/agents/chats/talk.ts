@@ -282,7 +282,10 @@ export class Talk {
         this.patchChat(target.chat, ({ tokens }) => ({ tokens: addTokens(tokens, event.usage) }))
         return this.patchAnswer(target, ({ usage }) => ({ usage: addTokens(usage, event.usage) }))
       case 'status':
-        if (event.model) this.parts.answersWith(target.providerId, event.model)
+        if (event.model) {
+          target.model = event.model
+          this.parts.answersWith(target.providerId, event.model)
+        }
         break
       case 'limits':
         return noteLimits(state, target.providerId, event.windows)

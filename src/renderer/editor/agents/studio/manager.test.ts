@@ -37,7 +37,7 @@ async function studio(plays: Record<string, Step>, abilities: Partial<StudioPart
         title: prompt,
         chatId: chat,
         messageId: answer.id,
-        route: { providerId: 'claude-code' },
+        route: { providerId: 'claude-code', model: 'sonnet' },
         dependsOn,
       },
       (signal, task) => env.runWorker(task, prompt, signal),
@@ -48,6 +48,7 @@ async function studio(plays: Record<string, Step>, abilities: Partial<StudioPart
 test('each task is an agent’s own, with its layers, its log and a short word of what came of it', async () => {
   let id = ''
   const first = held(async (call, say) => {
+    say({ type: 'status', text: 'Asking opus', model: 'opus' })
     id = await made(call, 'Screen')
     await call('set_selection', { nodeIds: [id] })
     say({ type: 'usage', usage: { input: 1000, output: 100 } })
@@ -69,6 +70,8 @@ test('each task is an agent’s own, with its layers, its log and a short word o
   first.release()
   const done = await env.queue.ended(one.id)
   expect(done).toMatchObject({ state: 'done', nodeIds: [id], worker: { state: 'done', provider: 'Claude' } })
+  // the wanted model was gone, and another one answered
+  expect(done.route.model).toBe('opus')
   expect(done.summary).toBe(`${'a'.repeat(299)}b`)
   expect(done.credits).toBeGreaterThan(0)
   expect(await env.queue.ended(three.id)).toMatchObject({ state: 'done', summary: 'Done' })

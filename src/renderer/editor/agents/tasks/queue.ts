@@ -8,8 +8,8 @@ export interface TaskOutcome {
   nodeIds?: readonly string[]
   credits?: number
 }
-/** How a task can be done again, and what its agent has said so far. */
-export type TaskNote = Pick<StudioTask, 'prompt' | 'post' | 'again' | 'worker'>
+/** How a task can be done again, who really does it, and what they have said so far. */
+export type TaskNote = Partial<Pick<StudioTask, 'prompt' | 'post' | 'again' | 'worker' | 'route'>>
 export type TaskRun = (signal: AbortSignal, task: StudioTask) => Promise<TaskOutcome>
 
 /** Pictures that are made side by side. */

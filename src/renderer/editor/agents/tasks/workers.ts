@@ -16,7 +16,7 @@ import { type AgentsState, dropQuestions } from '../chats/state.ts'
 import { changesOf } from '../chats/talk.ts'
 import type { StartingTurns } from '../turns/starting.ts'
 import type { AgentTurns } from '../turns/turns.ts'
-import type { TaskOutcome } from './queue.ts'
+import type { TaskNote, TaskOutcome } from './queue.ts'
 
 /** What stays of a worker's answer in the record of its task. */
 const MOST_SUMMARY = 300
@@ -31,7 +31,7 @@ export interface WorkerParts {
   calls: ToolCalls
   starting: StartingTurns
   /** Merges into the task's record. */
-  note(taskId: string, patch: Pick<StudioTask, 'worker'>): void
+  note(taskId: string, patch: TaskNote): void
   joined(task: StudioTask): void
   left(taskId: string): void
 }
@@ -153,7 +153,15 @@ export class Workers {
     if (event.type === 'usage') return this.#log(worker, { usage: addTokens(log.usage, event.usage) })
     if (event.type === 'limits') return noteLimits(this.parts.state, provider.id, event.windows)
     if (event.type === 'done') return this.#finish(worker, event.stopped === true)
+    if (event.type === 'status' && event.model) this.#answersWith(worker, event.model)
     this.#log(worker, applyEvent(log, event))
+  }
+
+  /** A server that has lost the wanted model goes on with another. */
+  #answersWith(worker: WorkerTurn, model: string) {
+    const { id, route } = worker.task
+    worker.model = model
+    if (route.model && route.model !== model) this.parts.note(id, { route: { ...route, model } })
   }
 
   #finish(worker: WorkerTurn, stopped: boolean) {
