@@ -10,7 +10,7 @@ import {
   valueIn,
 } from '../../src/shared/document/index.ts'
 import { isGroup } from '../../src/shared/document/kinds.ts'
-import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY, sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   DERIVED,
   type ItemChange,
@@ -43,10 +43,18 @@ export interface NodeEdit {
    * edge, it begins elsewhere, and all places in it count from there.
    */
   corner?: Matrix
+  /** Of a layer that the step took out of a group, or away with its place in one. */
+  left?: LeftGroup
   /** Children that the step and the fitting together left where they were, with that place. */
   still?: Record<string, NodeChange['transform']>
 }
 export type Edits = Map<string, NodeEdit>
+
+/** Where a group began on its page when a step ended, and where some of the layers in it lay. */
+export interface LeftGroup {
+  corner: Matrix
+  beside: [key: string, place: Matrix][]
+}
 
 /** Drops what ended as it began. */
 export function trimTrace(trace: Trace) {
@@ -80,8 +88,14 @@ export function editsOf(trace: Trace): Edits {
 export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit {
   const corner = notes.created || 'transform' in notes.before ? cornerOf(node.parent) : undefined
   if (notes.created) return { created: node.rec, ...(corner && { corner }) }
-  if (notes.removed) return { removed: originalOf(node, notes), ancestors: ancestorsOf(node, trace) }
   const { before, laid, shift } = notes
+  if (notes.removed) {
+    const removed = originalOf(node, notes)
+    const around = removed.parentIndex && node.doc.node(removed.parentIndex.guid)
+    const left = around && isGroup(around.rec) && leftGroup(around)
+    return { removed, ancestors: ancestorsOf(node, trace), ...(left && { left }) }
+  }
+  const group = groupLeft(node, before)
   const after: Record<string, unknown> = {}
   for (const field in before) putIn(after, field, valueIn(node.rec, field))
   return {
@@ -89,6 +103,7 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
     after,
     ...(laid && { laid }),
     ...(corner && { corner }),
+    ...(group && { left: leftGroup(group) }),
     ...(shift && { shift, still: stillIn(node, (child) => trace.get(child)) }),
   }
 }
@@ -96,6 +111,20 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
 /** Where a group begins on its page; nothing for what doesn't go by the layers in it. */
 export const cornerOf = (parent: DocNode | null): Matrix | undefined =>
   parent && isGroup(parent.rec) ? parent.doc.pageMatrix(parent) : undefined
+
+/** So many layers are enough to tell whether a group begins elsewhere because of one at its edge. */
+const BESIDE = 4
+
+/** The group that a step took a layer out of, if it is still there. */
+export function groupLeft({ doc, rec }: DocNode, before: Partial<NodeChange>): DocNode | null {
+  const group = before.parentIndex && isElsewhere(before, rec) && doc.node(before.parentIndex.guid)
+  return group && isGroup(group.rec) ? group : null
+}
+
+export const leftGroup = (group: DocNode): LeftGroup => ({
+  corner: group.doc.pageMatrix(group),
+  beside: group.nodes.slice(0, BESIDE).map(({ key, rec }) => [key, rec.transform ?? IDENTITY]),
+})
 
 /** Whether layout moved it and nothing else happened to it: most layers of a large step, so they take a short way. */
 function onlyShoved({ created, before, laid, shift }: NodeTrace): boolean {

@@ -93,6 +93,20 @@ test('layers of a group in a row lie where they are put, and stay there when a p
   expect(['1:3', '1:4', '1:5'].map(placeOf)).toEqual([110, 0, 100])
 })
 
+test.each<[string, (engine: TestEngine) => void]>([
+  ['moved out of', (engine) => engine.moveNodes(['1:3'], '1:6', 0)],
+  ['deleted from', (engine) => engine.runCommand('DELETE', { refs: ['1:3'] })],
+])('a layer %s a group comes back where it lay, though others moved what lies at the edge', (_, take) => {
+  const engine = testEngine(groups)
+  inOneStep(engine, 4, () => take(engine))
+  move(engine, '1:2', 40)
+  // a later write of the same answer knows of that, too
+  inOneStep(engine, 4, () => engine.setProps(['1:10'], { name: 'Renamed' }))
+  move(engine, '1:2', -10)
+  engine.actorUndo(4, false)
+  expect(engine.pageBox(['1:3'])).toMatchObject({ x: 650, y: 0 })
+})
+
 test('a layer that was moved and then deleted in one step comes back into what it lay in', () => {
   const engine = testEngine(groups)
   const start = places(engine)

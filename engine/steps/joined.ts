@@ -10,8 +10,8 @@ import {
 import { nameOf } from '../../src/shared/text/clip.ts'
 import type { Doc } from '../doc/doc.ts'
 import { MAX_DEPTH } from '../doc/node.ts'
-import { type Edits, type NodeEdit, stillIn } from './change.ts'
-import { isEdited, isElsewhere, isPushed, refitBy, withoutFill, withoutShift } from './others.ts'
+import { type Edits, leftGroup, type NodeEdit, stillIn } from './change.ts'
+import { isEdited, isElsewhere, isPushed, refitBy, refitted, withoutFill, withoutShift } from './others.ts'
 
 /** What lay between two steps, the second of which left the document as it is. */
 class Between {
@@ -49,7 +49,8 @@ class Between {
  * they made of it. Their letters stand among the old ones; but what an `answer` wrote over is theirs as a whole, a text
  * as well as a layer that the answer had made. The document is as the second step left it.
  */
-export function mergeEdits(doc: Doc, first: Edits, second: Edits, isAnswer = false): Edits {
+export function mergeEdits(doc: Doc, earliest: Edits, second: Edits, isAnswer = false): Edits {
+  const first = asFound(new Between(doc, earliest, second))
   const merged: Edits = new Map(first)
   const between = new Between(doc, first, second)
   if (isAnswer) for (const key of takenOver(between)) merged.delete(key)
@@ -68,8 +69,10 @@ export function mergeEdits(doc: Doc, first: Edits, second: Edits, isAnswer = fal
     } else {
       const own = sincePut(earlier, between.found(key)!)
       const before = firstValues(own, later, between, key, isAnswer)
+      const { left } = own.before!.parentIndex ? own : later
       if (later.removed) {
-        merged.set(key, { removed: withFields(later.removed, before), ancestors: later.ancestors })
+        const removed = withFields(later.removed, before)
+        merged.set(key, { removed, ancestors: later.ancestors, ...(left && { left }) })
         continue
       }
       const laid = later.laid?.filter((field) => !(field in own.before!) || own.laid?.includes(field))
@@ -81,6 +84,7 @@ export function mergeEdits(doc: Doc, first: Edits, second: Edits, isAnswer = fal
         after: { ...own.after, ...later.after },
         ...(laid?.length && { laid }),
         ...(corner && { corner }),
+        ...(left && { left }),
         ...(shift && { shift, still }),
       })
     }
@@ -95,6 +99,19 @@ export function mergeEdits(doc: Doc, first: Edits, second: Edits, isAnswer = fal
       })
   }
   return merged
+}
+
+/** The first step's edits with what layers go back to in groups as the second found it, and left it. */
+function asFound(between: Between): Edits {
+  const { doc, first } = between
+  const spaceIn = (guid: GUID) => between.spaceOf({ parentIndex: { guid, position: '' } })
+  const edits = new Map(refitted(first, (key) => between.found(key), spaceIn))
+  for (const [key, edit] of edits) {
+    if (!edit.left) continue
+    const group = doc.node((edit.removed ?? edit.before)?.parentIndex?.guid)
+    edits.set(key, { ...edit, left: group ? leftGroup(group) : undefined })
+  }
+  return edits
 }
 
 /** That of the step which gave the layer its place. */

@@ -9,7 +9,7 @@ import {
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
-import { cornerOf, depthOf, type Edits, editOf } from './change.ts'
+import { cornerOf, depthOf, type Edits, editOf, groupLeft } from './change.ts'
 
 /** Of a step's edits, or of its changed fields, so many are measured; the others are taken to be like them. */
 const MEASURED = 200
@@ -36,8 +36,8 @@ export class KeptEdits {
   static of(trace: Trace): KeptEdits {
     const whole: Edits = new Map()
     let [count, boxes] = [0, 0]
-    trace.forEach((notes) => {
-      if (isWhole(notes)) return
+    trace.forEach((notes, node) => {
+      if (isWhole(notes, node)) return
       for (const field in notes.before) {
         count++
         if (field === 'size' || field === 'transform') boxes++
@@ -52,7 +52,7 @@ export class KeptEdits {
     let parent: DocNode | null = null
     let [around, corner]: [DocNode | null, Matrix | undefined] = [null, undefined]
     trace.forEach((notes, node) => {
-      if (isWhole(notes)) {
+      if (isWhole(notes, node)) {
         plain = false
         whole.set(node.key, editOf(node, notes, trace))
         return
@@ -176,7 +176,8 @@ export class KeptEdits {
 
 const bothUpright = (a: unknown, b: unknown) => isUpright(a as Matrix) && isUpright(b as Matrix)
 
-const isWhole = ({ created, removed, shift }: NodeTrace) => created || removed || shift !== undefined
+const isWhole = ({ created, removed, before, shift }: NodeTrace, node: DocNode) =>
+  created || removed || shift !== undefined || !!groupLeft(node, before)
 
 function editBytes(edits: Edits): number {
   let [bytes, count] = [0, 0]

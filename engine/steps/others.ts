@@ -1,8 +1,16 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { isSizedByContent } from '../../src/shared/document/kinds.ts'
-import { IDENTITY, invert, multiply, translation } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY, invert, moved, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
-import { DERIVED, guidKey, type Matrix, type NodeChange, type Vector } from '../../src/shared/schema/index.ts'
+import {
+  DERIVED,
+  type GUID,
+  guidKey,
+  type Matrix,
+  type NodeChange,
+  type Vector,
+} from '../../src/shared/schema/index.ts'
+import type { Edits, LeftGroup } from './change.ts'
 
 /*
  * What of a layer is somebody else's work since a step left it, and what only layout made of that. Each asks for the
@@ -68,6 +76,45 @@ export function refitBy(rec: Rec, left?: Matrix, corner?: Matrix, now?: Matrix):
   const isFit = isNear(by.m00, 1) && isNear(by.m11, 1) && isNear(by.m01, 0) && isNear(by.m10, 0)
   if (!isFit || !isNear(m02, left.m02 - by.m02) || !isNear(m12, left.m12 - by.m12)) return null
   return { x: by.m02, y: by.m12 }
+}
+
+/**
+ * Edits with the places that layers go back to in groups, as these count now: somebody may have moved what lies at the
+ * group's edge since. `found` and `cornerOf` tell of a layer and of where a group begins.
+ */
+export function refitted(
+  edits: Edits,
+  found: (key: string) => Rec | undefined,
+  cornerOf: (group: GUID) => Matrix | undefined,
+): Edits {
+  let result = edits
+  for (const [key, edit] of edits) {
+    const { before, after, removed, left } = edit
+    const old = removed ?? before
+    // one that came back into the same group counts anew by itself
+    if (!left || !old?.parentIndex || (after && !isElsewhere(old, after))) continue
+    const { guid } = old.parentIndex
+    const by = refitOf(left, guidKey(guid), found, cornerOf(guid))
+    if (!by) continue
+    if (result === edits) result = new Map(edits)
+    const transform = moved(old.transform ?? IDENTITY, -by.x, -by.y)
+    result.set(key, { ...edit, [removed ? 'removed' : 'before']: { ...old, transform } })
+  }
+  return result
+}
+
+function refitOf(
+  { corner, beside }: LeftGroup,
+  group: string,
+  found: (key: string) => Rec | undefined,
+  now: Matrix | undefined,
+): Vector | null {
+  for (const [key, place] of beside) {
+    const rec = found(key)
+    const by = rec && parentOf(rec) === group && refitBy(rec, place, corner, now)
+    if (by && !(isNear(by.x, 0) && isNear(by.y, 0))) return by
+  }
+  return null
 }
 
 /** Records hold single precision, and places on a page are put together of several. */

@@ -2,6 +2,7 @@ import { BlobPool, DenseBlobs, rebaseBlobIndices } from '../../src/shared/docume
 import {
   decodeMessage,
   type GUID as Guid,
+  guidKey,
   type Matrix,
   type Message,
   MODEL,
@@ -10,7 +11,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { encodeChange } from '../doc/message.ts'
-import type { Edits, NodeEdit } from './change.ts'
+import type { Edits, LeftGroup, NodeEdit } from './change.ts'
 import { AFTER, BEFORE, CORNER, FIELD, GUID, KeptEdits, LAID, ROW } from './kept.ts'
 import type { Step } from './steps.ts'
 
@@ -29,6 +30,8 @@ interface Head extends Omit<Step, 'edits'> {
   laid: [count: number, fields?: string[] | null, corner?: Matrix][]
   shift: Record<string, { x: number; y: number }>
   still?: Record<string, NodeEdit['still']>
+  /** By group. */
+  left?: Record<string, LeftGroup>
 }
 
 const fieldsByName = MODEL.def('NodeChange').byName
@@ -85,16 +88,18 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   const known = encoded.get(edits)
   if (known) return known
   const { whole, rows } = edits
-  const head = { ...rest, ancestors: {}, laid: [], shift: {}, still: {} } as Required<Head>
+  const head = { ...rest, ancestors: {}, laid: [], shift: {}, still: {}, left: {} } as Required<Head>
   const noteLaid = (fields: string[] | null = null, corner?: Matrix) => {
     const last = head.laid.at(-1)
     if (last && (last[1] ?? null) === fields && last[2] === corner) last[0]++
     else head.laid.push(corner ? [1, fields, corner] : fields ? [1, fields] : [1])
   }
-  for (const [key, { ancestors, laid, shift, still, corner }] of whole) {
+  for (const [key, edit] of whole) {
+    const { ancestors, laid, shift, still, corner, left } = edit
     if (ancestors) head.ancestors[key] = ancestors
     if (shift) head.shift[key] = shift
     if (still) head.still[key] = still
+    if (left) head.left[oldParentOf(edit)!] = left
     noteLaid(laid, corner)
   }
   for (let at = 0; at < rows.length; at += ROW)
@@ -129,6 +134,7 @@ export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo
         laid,
         shift,
         still = {},
+        left = {},
         ...rest
       } = JSON.parse(new TextDecoder().decode(sections[i + 1])) as Head
       const edits = joinSides(doc, decodeMessage(sections[i + 2]!), decodeMessage(sections[i + 3]!))
@@ -141,6 +147,8 @@ export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo
           if (corner) edit.corner = corner
           if (shift[key]) edit.shift = shift[key]
           if (still[key]) edit.still = still[key]
+          const group = left[oldParentOf(edit) ?? '']
+          if (group) edit.left = group
         }
       lists[sections[i]![0] ? 1 : 0].unshift({ ...rest, edits: new KeptEdits(edits) })
     }
@@ -148,6 +156,12 @@ export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo
     return null
   }
   return { undo: lists[0], redo: lists[1] }
+}
+
+/** What a layer lay in that the step took out of it. */
+function oldParentOf({ removed, before }: NodeEdit): string | undefined {
+  const { parentIndex } = removed ?? before ?? {}
+  return parentIndex && guidKey(parentIndex.guid)
 }
 
 function encodeSide(doc: Doc, edits: KeptEdits, side: 'before' | 'after'): Uint8Array {

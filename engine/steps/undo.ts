@@ -13,6 +13,7 @@ import {
   isElsewhere,
   isPushed,
   refitBy,
+  refitted,
   withoutFill,
   withoutShift,
 } from './others.ts'
@@ -24,7 +25,12 @@ type Plan = Map<DocNode, Record<string, unknown>>
  * Takes a step's edits back where they still stand: what somebody else wrote since stays. The caller keeps the
  * notes of what really changed, which are the way back. `spared` layers stay although the step made them.
  */
-export function revert(doc: Doc, edits: Edits, spared: ReadonlySet<DocNode> = new Set()) {
+export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new Set()) {
+  const edits = refitted(
+    made,
+    (key) => doc.node(key)?.rec,
+    (group) => cornerOf(doc.node(group)),
+  )
   const created: NodeEdit[] = []
   const removed: NodeEdit[] = []
   for (const edit of edits.values()) {
