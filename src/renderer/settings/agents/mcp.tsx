@@ -1,6 +1,7 @@
+import { useState } from 'react'
 import type { OutsideApp } from '../../../shared/agents/calls.ts'
 import { tp } from '../../../shared/i18n/index.ts'
-import { Button, showToast, useT } from '../../design/index.ts'
+import { Button, showToast, unlessDouble, useT } from '../../design/index.ts'
 import { attempt } from '../../reads.ts'
 import { About, Dot, Field, Group, PathText, Row2, shortPath } from './rows.tsx'
 import type { AgentSettingsService } from './service.ts'
@@ -75,7 +76,9 @@ export function ClientPage({ service, client }: ServiceProps & { client: Outside
   const { api } = service
   const { untilQuit } = useSetup(service).mcp
   const { id, label: name, connected, installed, configPath } = client
+  const [busy, setBusy] = useState(false)
   const change = async (call: 'connect' | 'disconnect') => {
+    setBusy(true)
     const done = await attempt(() => api![call]({ client: id }))
     // whoever said no needn't read that they did
     if (done && !done.value.ok && done.value.error) showToast({ kind: 'error', message: done.value.error })
@@ -86,6 +89,7 @@ export function ClientPage({ service, client }: ServiceProps & { client: Outside
           : t('Connected {name}. Restart it if it was open.', { name }),
       })
     await service.refreshSetup().catch(() => {})
+    setBusy(false)
   }
   const copy = async () => {
     const { path, text } = await api!.clientConfig({ client: id })
@@ -103,9 +107,16 @@ export function ClientPage({ service, client }: ServiceProps & { client: Outside
       </Field>
       <div className="settings-actions">
         {connected ? (
-          <Button onClick={() => void change('disconnect')}>{t('Disconnect')}</Button>
+          <Button loading={busy} onClick={unlessDouble(() => void change('disconnect'))}>
+            {t('Disconnect')}
+          </Button>
         ) : (
-          <Button variant="primary" disabled={!installed} onClick={() => void change('connect')}>
+          <Button
+            variant="primary"
+            loading={busy}
+            disabled={!installed}
+            onClick={unlessDouble(() => void change('connect'))}
+          >
             {t('Connect to {name}', { name })}
           </Button>
         )}
