@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { fontFile, plainFont } from '../../src/shared/fonts/fixture.ts'
 import { sweep } from '../jobs/sweep.ts'
@@ -82,6 +83,26 @@ it('shares fonts with those who may use them, and lets their managers alone chan
   expect((await cloud.call('viewer', 'DELETE /orgs/:org/fonts/:font', { params })).status).toBe(403)
   expect((await cloud.call('editor', 'DELETE /orgs/:org/fonts/:font', { params })).json.faces).toEqual([])
   expect(await usable('editor')).toEqual(['House Regular'])
+})
+
+it('gives a font that one organisation keeps from somebody, where another shares it with them', async () => {
+  const font = new Uint8Array(plainFont('Both'))
+  const strict = (await cloud.call('owner', 'POST /orgs', { body: { name: 'Strict' } })).json.org.id
+  const upload = (org: string) =>
+    cloud.call('owner', 'PUT /orgs/:org/fonts', { params: { org }, bytes: font, headers: HEADERS })
+  expect((await upload(strict)).status).toBe(200)
+  const policy = { id: 'p', title: 'Rules', text: '', audience: 'everyone', cadence: 'once' }
+  await cloud.service.db.all('UPDATE orgs SET gates = $1 WHERE id = $2', [
+    JSON.stringify({ policies: [policy], allowed: null, guestTwoFactor: false }),
+    strict,
+  ])
+  const sha1 = createHash('sha1').update(font).digest('hex')
+  const status = async () => (await cloud.call('owner', 'GET /fonts/:sha1', { params: { sha1 } })).status
+  expect(await status()).toBe(403)
+  expect((await upload(org)).status).toBe(200)
+  expect(await status()).toBe(200)
+  const query = { family: 'Both' }
+  await cloud.call('owner', 'DELETE /orgs/:org/fonts', { params: { org }, query })
 })
 
 it('takes the files of a family one by one, and another file for a style only when told to', async () => {

@@ -15,7 +15,7 @@ import {
   styleCount,
   tellFonts,
 } from '../orgs/fonts.ts'
-import { passGates } from '../orgs/gates.ts'
+import { gateBefore, passGates } from '../orgs/gates.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import { fingerprint, random } from '../secrets.ts'
 import type { Call, Group } from './serve.ts'
@@ -34,9 +34,13 @@ export const registerFonts: Group = (serve, service) => {
   })
 
   serve('GET /fonts/:sha1', async ({ caller, params, ip }) => {
-    const [font] = await fontsFor(service, caller, params.sha1)
+    const person = { id: caller.user.id, ip }
+    const fonts = await fontsFor(service, caller, params.sha1)
+    // several organisations may share it: where one is closed to them, another gives it
+    const gates = await Promise.all(fonts.map((font) => gateBefore(service, font.org_id, person)))
+    const font = fonts[gates.indexOf(null)] ?? fonts[0]
     if (!font) throw notFound()
-    await passGates(service, db, font.org_id, { id: caller.user.id, ip })
+    await passGates(service, db, font.org_id, person)
     return {
       bytes: await service.objects.get(font.object),
       size: font.size,
