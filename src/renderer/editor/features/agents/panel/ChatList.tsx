@@ -72,7 +72,10 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
           className="agent-chat-row"
           data-chat={id}
           data-marked={menu?.id === id ? '' : undefined}
-          onClick={() => service.openChat(id)}
+          onClick={() => {
+            drafts.writesOn = true
+            service.openChat(id)
+          }}
           onContextMenu={(event: MouseEvent) => {
             event.preventDefault()
             setMenu({ at: { x: event.clientX, y: event.clientY }, id })
@@ -88,7 +91,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
         </button>
       )
     },
-    [shown, query, running, consents, renaming, menu, now, service, t],
+    [shown, query, running, consents, renaming, menu, now, service, drafts, t],
   )
   const choose = (choice: string) => {
     if (!menu) return
