@@ -14,8 +14,8 @@ export function useKeyboard(message: RefObject<HTMLTextAreaElement | null>): voi
       const target = event.target as Element
       writes = activeElement === message.current || (writes && activeElement === body)
       if (target.closest('.agent-composer')) return
-      if (target.closest('button, summary, a') && (writes || activeElement?.matches('canvas')))
-        event.preventDefault()
+      const draws = activeElement?.matches('canvas, [data-canvas-text]')
+      if (target.closest('button, summary, a') && (writes || draws)) event.preventDefault()
     }
     // a press beside the buttons may begin to select words, so its end decides
     const onClick = () => {
