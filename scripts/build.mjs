@@ -61,22 +61,6 @@ function isFresh(name, inputs) {
   return existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint(inputs)
 }
 
-let said = false
-
-async function whenChanged(name, inputs, build) {
-  if (isFresh(name, inputs)) return
-  // the first build takes minutes on a slow computer
-  if (!said) console.error('Building ...')
-  said = true
-  await build()
-  writeFileSync(join(out, `.${name}`), fingerprint(inputs))
-}
-
-const LAUNCH = ['src/main/launch.ts', 'src/main/platform']
-
-/** Whether the program that starts the browser may run before anything else is looked at. */
-export const canLaunch = () => isFresh('launch', LAUNCH)
-
 /** What has run before the main program is loaded must not run again as a part of it. */
 const launchedApart = {
   name: 'launched-apart',
@@ -200,15 +184,21 @@ async function buildPreview() {
   writeFileSync(join(out, 'preview/index.html'), page)
 }
 
-export async function buildAll() {
-  mkdirSync(out, { recursive: true })
-  await whenChanged('launch', LAUNCH, () => buildPrograms({ launch: 'src/main/launch.ts' }))
-  await whenChanged('programs', ['src/main', 'src/store', 'src/shared', 'engine'], () =>
-    buildPrograms(PROGRAMS),
-  )
-  await whenChanged(
-    'shell',
-    [
+/** In the order in which they are built. */
+const BUILDS = [
+  {
+    name: 'launch',
+    inputs: ['src/main/launch.ts', 'src/main/platform'],
+    build: () => buildPrograms({ launch: 'src/main/launch.ts' }),
+  },
+  {
+    name: 'programs',
+    inputs: ['src/main', 'src/store', 'src/shared', 'engine'],
+    build: () => buildPrograms(PROGRAMS),
+  },
+  {
+    name: 'shell',
+    inputs: [
       'src/renderer/bridge',
       'src/renderer/host',
       'src/renderer/design',
@@ -217,14 +207,31 @@ export async function buildAll() {
       'src/shared',
       'engine',
     ],
-    buildShell,
-  )
-  await whenChanged(
-    'pages',
-    ['src/renderer', 'src/shared', 'src/store', 'engine', 'scripts/device-frames'],
-    buildPages,
-  )
-  await whenChanged('preview', ['src/renderer', 'src/shared', 'engine'], buildPreview)
+    build: buildShell,
+  },
+  {
+    name: 'pages',
+    inputs: ['src/renderer', 'src/shared', 'src/store', 'engine', 'scripts/device-frames'],
+    build: buildPages,
+  },
+  { name: 'preview', inputs: ['src/renderer', 'src/shared', 'engine'], build: buildPreview },
+]
+
+const changed = () => BUILDS.filter(({ name, inputs }) => !isFresh(name, inputs))
+
+/** Whether nothing changed since the last build. */
+export const isBuilt = () => changed().length === 0
+
+export async function buildAll() {
+  const due = changed()
+  if (due.length === 0) return
+  // the first build takes minutes on a slow computer
+  console.error('Building ...')
+  mkdirSync(out, { recursive: true })
+  for (const { name, inputs, build } of due) {
+    await build()
+    writeFileSync(join(out, `.${name}`), fingerprint(inputs))
+  }
 }
 
 if (process.argv[1] && import.meta.url.endsWith('/build.mjs') && process.argv[1].endsWith('build.mjs'))
