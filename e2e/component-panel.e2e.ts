@@ -185,7 +185,15 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   ])
   await shot('set')
 
+  // edited together, layers go by one property
+  await button('Multi-edit variants').click()
+  await row('Save')
+  await expect.poll(async () => (await hands.selection()).length).toBe(4)
+  await panel.getByRole('button', { name: 'Words' }).waitFor()
+  await button('Multi-edit variants').click()
+
   // a property's layers light up in every variant; properties are dragged into another order
+  await row('Size=Small, State=Rest')
   await button('Select component').click()
   await settled()
   const [set] = (await hands.selection()) as [string]

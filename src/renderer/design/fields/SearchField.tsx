@@ -3,6 +3,7 @@ import { STRINGS } from '../../../shared/design/strings.ts'
 import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
+import { isInDialog } from '../overlay/focus.tsx'
 import { FieldPrefix } from './FieldPrefix.tsx'
 import './field.css'
 
@@ -49,7 +50,7 @@ export function SearchField({
     const { isComposing } = event.nativeEvent
     // with nothing to take back, the key closes the dialog around the field
     const isFree = event.key === 'Escape' && !isComposing && !value && !onExit
-    if (isFree && event.currentTarget.closest('[role="dialog"][aria-modal="true"]')) return
+    if (isFree && isInDialog(event.currentTarget)) return
     event.stopPropagation()
     if (isComposing) return
     if (event.key === 'Escape') {

@@ -21,6 +21,10 @@ export function leaveField(container: Element | null): void {
   if (active?.matches('input, textarea, [contenteditable]') && container?.contains(active)) active.blur()
 }
 
+/** Whether Escape, where a field has nothing to take back, closes what is around it. */
+export const isInDialog = (field: Element): boolean =>
+  field.closest('[role="dialog"][aria-modal="true"]') !== null
+
 /** Brings the focus back into a field that Enter is about to end, with the caret where it is: entered, fields select all. */
 export function backInto(field: HTMLInputElement): () => void {
   const caret = field.selectionEnd

@@ -60,7 +60,7 @@ export function swapInstance(
 interface NewProperty {
   name?: string
   value?: PropertyValue
-  bind?: { layer: string; field: string }
+  bind?: { layer: string; also?: readonly string[]; field: string }
 }
 
 export function addProperty(
@@ -75,7 +75,7 @@ export function addProperty(
     type,
     ...(name?.trim() && { name: name.trim() }),
     ...(value && { defaultValue: plain(type, value) }),
-    ...(bind && { bind: [bind.layer] }),
+    ...(bind && { bind: [bind.layer, ...(bind.also ?? [])] }),
     ...more,
   })
   if (refusal) tellRefusal(refusal)
@@ -196,12 +196,12 @@ export function boundProperty(
 }
 
 /** Null takes the binding away. */
-export const bindLayer = (
+export const bindLayers = (
   ed: EditorController,
-  layer: string,
+  refs: readonly string[],
   field: string,
   def: PropertyDef | null,
-): boolean => engineDidOrTold(ed, 'BIND_COMPONENT_PROPERTY', { refs: [layer], field, prop: def?.id ?? '' })
+): boolean => engineDidOrTold(ed, 'BIND_COMPONENT_PROPERTY', { refs, field, prop: def?.id ?? '' })
 
 /** A library's component is changed in its library. */
 export const canAddProperty = (ed: EditorController, owner: string): boolean => {

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { LibraryVersion } from '../../../shared/store/index.ts'
 import { Icon } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
+import { useLibraries } from './hooks.ts'
 import { librariesOf } from './library-index.ts'
 
 const isMain = (kind: string) => kind === 'COMPONENT' || kind === 'COMPONENT_SET'
@@ -16,19 +17,21 @@ const pictureOf = (manifest: LibraryVersion | null) => {
 export function LibraryThumb({ library }: { library: string | null }) {
   const ed = useEditor()
   const [url, setUrl] = useState('')
+  const version = useLibraries().manifests.get(library ?? '')?.version
+  // each version may have another picture
   useEffect(() => {
     let wanted = true
-    setUrl('')
-    if (library)
+    if (!library) setUrl('')
+    else
       void librariesOf(ed)
         .manifest(library)
         .then((manifest) => {
           const picture = pictureOf(manifest)
-          if (wanted && picture) setUrl(ed.source.libraries?.blobUrl(picture.sha1) ?? '')
+          if (wanted) setUrl((picture && ed.source.libraries?.blobUrl(picture.sha1)) ?? '')
         })
     return () => {
       wanted = false
     }
-  }, [ed, library])
+  }, [ed, library, version])
   return url ? <img src={url} alt="" draggable={false} /> : <Icon name="24.library" />
 }

@@ -8,7 +8,8 @@ import {
   useSyncExternalStore,
 } from 'react'
 import { TILE_GAP, tileGrid } from '../../../../shared/components/lists.ts'
-import { tp } from '../../../../shared/i18n/index.ts'
+import { t, tp } from '../../../../shared/i18n/index.ts'
+import { useLocale } from '../../../boot/locale.ts'
 import {
   Button,
   EmptyState,
@@ -49,7 +50,7 @@ const Actions = createContext<TileActions | null>(null)
 /** The file's components and those of each library that it has added. */
 function useSources(): { sources: Source[]; loading: boolean } {
   const ed = useEditor()
-  const t = useT()
+  const locale = useLocale()
   const components = componentsOf(ed)
   const version = useSyncExternalStore(components.subscribeAssets, components.getAssetsVersion)
   const { enabled, manifests, names, loading } = useLibraries()
@@ -61,7 +62,8 @@ function useSources(): { sources: Source[]; loading: boolean } {
       return manifest ? [{ library, name, assets: remoteItems(manifest, library, name) }] : []
     })
     return { loading, sources: [{ library: '', name: t('Created in this file'), assets: own }, ...libraries] }
-  }, [own, enabled, manifests, names, loading, t])
+    // names follow the language
+  }, [own, enabled, manifests, names, loading, locale])
 }
 
 export function Assets() {

@@ -21,6 +21,7 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { keyOf, useEditor } from '../../controller/hooks.ts'
 import { BindOffer, BoundPropertyRow } from '../components/BindButton.tsx'
+import { layersTogether } from '../components/bind-data.ts'
 import {
   cancelScrub,
   editEach,
@@ -60,7 +61,7 @@ interface Props {
 const percentOf = (node: NodeRecord) => Math.round((node.opacity ?? 1) * 10000) / 100
 const hold = (value: number) => Math.min(100, Math.max(0, value))
 
-const visibilityOf = (layer: string) => ({ layer, field: 'VISIBLE', type: 'BOOL' }) as const
+const VISIBILITY = { field: 'VISIBLE', type: 'BOOL' } as const
 
 /** How layers look as a whole, and the shape of their outline. */
 export function AppearanceSection({ nodes }: Props) {
@@ -70,7 +71,7 @@ export function AppearanceSection({ nodes }: Props) {
   const refs = refsOf(nodes)
   const [asked, setAsked] = useState<{ open: boolean; layers: string } | null>(null)
   const visible = common(nodes, (node) => node.visible !== false)
-  const only = refs.length === 1 ? refs[0] : undefined
+  const bound = layersTogether(refs)
   const corners = nodes.every(hasCorners)
   const round = nodes.every(hasRadius)
   const differ = corners && cornersDiffer(nodes)
@@ -85,7 +86,7 @@ export function AppearanceSection({ nodes }: Props) {
         <>
           <ApplyModeButton refs={refs} />
           <VisibilityVariableButton nodes={nodes} />
-          {only && <BindOffer {...visibilityOf(only)} />}
+          {bound && <BindOffer {...bound} {...VISIBILITY} />}
           <ToggleIconButton
             icon={visible === false ? '24.hidden.small' : '24.eye.small'}
             label={visible === false ? t('Show') : t('Hide')}
@@ -137,7 +138,7 @@ export function AppearanceSection({ nodes }: Props) {
         {(all('STAR') || all('REGULAR_POLYGON')) && <CountRow nodes={nodes} stars={all('STAR')} />}
         {all('ELLIPSE') && <ArcRow nodes={nodes} />}
         <VisibilityVariableRow nodes={nodes} />
-        {only && <BoundPropertyRow {...visibilityOf(only)} />}
+        {bound && <BoundPropertyRow {...bound} {...VISIBILITY} />}
         {nodes.every((node) => node.variableModeBySetMap?.entries?.length) && <ModeRows refs={refs} />}
       </PropertyGrid>
     </PanelSection>

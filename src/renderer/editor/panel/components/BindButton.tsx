@@ -11,7 +11,7 @@ import {
 } from '../../../design/index.ts'
 import type { PropertyDef } from '../../components/instance-model.ts'
 import { PROPERTY_ICON, PROPERTY_TYPE_LABEL } from '../../components/labels.ts'
-import { bindLayer } from '../../components/properties.ts'
+import { bindLayers } from '../../components/properties.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { SectionProps } from '../places.ts'
 import { type BindData, type BindTarget, useBindData } from './bind-data.ts'
@@ -35,14 +35,15 @@ function useBinding(target: BindTarget, data: BindData | null) {
   const ed = useEditor()
   const [picking, setPicking] = useState<Element | null>(null)
   const [creating, setCreating] = useState<Element | DOMRect | null>(null)
-  const bind = (def: PropertyDef | null) => void bindLayer(ed, target.layer, target.field, def)
+  const { layer, also = [], field, type } = target
+  const bind = (def: PropertyDef | null) => void bindLayers(ed, [layer, ...also], field, def)
   const popovers = data && (
     <>
       {picking && (
         <PropertyPicker
           anchor={picking}
           definer={data.definer}
-          type={target.type}
+          type={type}
           defs={data.defs}
           current={data.bound}
           onPick={bind}
@@ -56,7 +57,7 @@ function useBinding(target: BindTarget, data: BindData | null) {
       {creating && (
         <PropertyEditor
           owner={data.definer}
-          target={{ mode: 'create', type: target.type, bind: { layer: target.layer, field: target.field } }}
+          target={{ mode: 'create', type, bind: { layer, also, field } }}
           anchor={creating}
           onClose={() => setCreating(null)}
         />

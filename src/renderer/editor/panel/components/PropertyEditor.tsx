@@ -24,7 +24,11 @@ import { SlotEditor } from './SlotEditor.tsx'
 import { PropertyNumber, PropertyText } from './value-fields.tsx'
 
 export type PropertyTarget =
-  | { mode: 'create'; type: ComponentPropType; bind?: { layer: string; field: string } }
+  | {
+      mode: 'create'
+      type: ComponentPropType
+      bind?: { layer: string; also?: readonly string[]; field: string }
+    }
   | { mode: 'edit'; def: PropertyDef }
 
 export interface PropertyEditorProps {

@@ -16,6 +16,7 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { BindOffer, BoundPropertyRow } from '../components/BindButton.tsx'
+import { layersTogether } from '../components/bind-data.ts'
 import { cancelScrub, exitToCanvas } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import type { Shows } from '../looks.ts'
@@ -49,7 +50,7 @@ const lineHeightIn = (unit: string | undefined, typed: number): Letters['lineHei
   return unit ? { value: value / 100, units: 'RAW' } : { value, units: 'PIXELS' }
 }
 
-const wordsOf = (layer: string) => ({ layer, field: 'TEXT_DATA', type: 'TEXT' }) as const
+const WORDS = { field: 'TEXT_DATA', type: 'TEXT' } as const
 
 /** Font, size, lines and alignment of the selected texts, or of the selected words of one. */
 export function TypographySection({ nodes }: SectionProps) {
@@ -60,22 +61,22 @@ export function TypographySection({ nodes }: SectionProps) {
   const { nodes: words } = useSelectedWords(nodes)
   const style = sharedStyle(words, 'text')
   const styled = style !== null && !isMixed(style)
-  const only = nodes.length === 1 && !isInner(nodes[0]?.guid ?? '') ? nodes[0]?.guid : undefined
+  const bound = nodes.some(({ guid }) => isInner(guid)) ? null : layersTogether(refsOf(nodes))
   return (
     <PanelSection
       title={t('Typography')}
       actions={
         <>
-          {only && <BindOffer {...wordsOf(only)} />}
+          {bound && <BindOffer {...bound} {...WORDS} />}
           <StylesButton nodes={words} slot="text" />
         </>
       }
     >
       <LayoutVersionBanner nodes={nodes} />
       {styled && <AppliedStyle nodes={words} slot="text" />}
-      {only && (
+      {bound && (
         <PropertyGrid className="bound-words">
-          <BoundPropertyRow {...wordsOf(only)} />
+          <BoundPropertyRow {...bound} {...WORDS} />
         </PropertyGrid>
       )}
       <PropertyGrid labels={labels} className={styled ? 'after-style' : undefined}>

@@ -1,5 +1,6 @@
 import { useMemo, useRef } from 'react'
 import { BOARD } from '../../../../../shared/social/index.ts'
+import { useLocale } from '../../../../boot/locale.ts'
 import { useBrands } from '../../../../brands/repo.ts'
 import { IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
@@ -19,7 +20,7 @@ export function BoardLabels() {
 }
 
 function Containers() {
-  const t = useT()
+  const locale = useLocale()
   const ed = useEditor()
   const board = useSocialBoard()
   const { brands } = useBrands()
@@ -28,7 +29,7 @@ function Containers() {
     const heights = new Map(board.posts.map(({ id, height }) => [id, height]))
     return containersOf(layoutOfBoard(board), (id) => heights.get(id) ?? 0)
     // names follow the language, and the brands' own formats
-  }, [board, t, brands])
+  }, [board, locale, brands])
   useCanvasBoxes(ed, layer, [containers])
   return (
     <div ref={layer} className="social-containers">
