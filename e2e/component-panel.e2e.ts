@@ -186,14 +186,19 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   await shot('set')
 
   // edited together, layers go by one property
+  const last = await hands.selection()
   await button('Multi-edit variants').click()
-  await row('Save')
+  await page.evaluate((variant) => {
+    const { engine } = window.__quorixEditor!
+    const text = engine.readNodes([variant], { subtree: true }).find(({ type }) => type === 'TEXT')
+    engine.setSelection([text!.guid])
+  }, last[0]!)
   await expect.poll(async () => (await hands.selection()).length).toBe(4)
-  await panel.getByRole('button', { name: 'Words' }).waitFor()
+  await panel.getByRole('button', { name: 'Words', exact: true }).waitFor()
   await button('Multi-edit variants').click()
+  await page.evaluate((refs) => window.__quorixEditor!.engine.setSelection(refs), last)
 
   // a property's layers light up in every variant; properties are dragged into another order
-  await row('Size=Small, State=Rest')
   await button('Select component').click()
   await settled()
   const [set] = (await hands.selection()) as [string]

@@ -34,6 +34,10 @@ it('commits a dialog’s field and clicks its main action with one Enter', async
   expect(await dialog().getByRole('textbox').inputValue()).toBe('Card')
   await page.keyboard.press('Escape')
   await dialog().waitFor({ state: 'detached' })
+  // with nothing typed, at once
+  await page.getByRole('button', { name: 'Dialog', exact: true }).click()
+  await page.keyboard.press('Escape')
+  await dialog().waitFor({ state: 'detached' })
 })
 
 it('drags a dialog by its title, never out of the window, and closes it by the scrim', async () => {
