@@ -17,18 +17,18 @@ function forgotPage(server: string): string {
   return page.href
 }
 
-export function Password({ isSignedIn }: { isSignedIn: boolean }) {
+export function Password() {
   const t = useT()
   const { state } = useAccount()
   const { profile, error, load } = useProfile()
   // who manages the password is known from the profile alone
-  if (isSignedIn && !profile)
+  if (!profile)
     return (
       <SettingsSection title={t('Password')} name="password">
         <Waiting error={error} onRetry={load} />
       </SettingsSection>
     )
-  const provider = profile?.provider ?? 'google'
+  const { provider } = profile
   const server = state?.server
   const page = provider === 'password' && server ? forgotPage(server) : GOOGLE_PASSWORD
   const note = {
@@ -45,7 +45,7 @@ export function Password({ isSignedIn }: { isSignedIn: boolean }) {
         </div>
       )}
       <p>{note}</p>
-      {isSignedIn && <TwoFactor />}
+      <TwoFactor />
     </SettingsSection>
   )
 }

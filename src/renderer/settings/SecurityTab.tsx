@@ -12,14 +12,15 @@ export function SecurityTab() {
   const user = state?.user
   return (
     <div data-settings-security="">
-      <Password key={`password ${user?.id}`} isSignedIn={Boolean(user)} />
       {user ? (
         <>
+          <Password key={`password ${user.id}`} />
           <Sessions key={`sessions ${user.id}`} />
           <Tokens key={`tokens ${user.id}`} />
         </>
       ) : (
         <>
+          <LogInFirst title={t('Password')} text={t('Log in to change your password.')} />
           <LogInFirst title={t('Sessions')} text={t('Log in to see where your account is logged in.')} />
           <LogInFirst
             title={t('Personal access tokens')}

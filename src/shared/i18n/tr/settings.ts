@@ -73,6 +73,7 @@ export const settings: Catalogue = {
   'Keep these codes somewhere safe. If you lose your device, each code logs you in once. They won’t be shown again.':
     'Bu kodları güvenli bir yerde sakla. Cihazını kaybedersen her kod bir kez giriş yapmanı sağlar. Bir daha gösterilmezler.',
   Sessions: 'Oturumlar',
+  'Log in to change your password.': 'Parolanı değiştirmek için giriş yap.',
   'Log in to see where your account is logged in.':
     'Hesabının nerelerde açık olduğunu görmek için giriş yap.',
   'Open my files unseen on this computer when a program asks for them':
