@@ -85,8 +85,8 @@ export const ORDINALS = { first: 2, lastDevice: 1295, lastInFamily: 4095 } as co
 export const TOKEN_DAYS = [1, 7, 30, 90] as const
 export const TOKEN_SCOPES = ['files:read', 'variables:read', 'variables:write', 'teams:read'] as const
 
-/** Calls a minute; `page` and `token` by address, the others by session. */
-export const RATES = { page: 20, token: 30, api: 600, blobs: 6000, hello: 600 } as const
+/** Calls a minute; `page` and `token` by address, which a whole office may share, the others by session. */
+export const RATES = { page: 60, token: 60, api: 600, blobs: 6000, hello: 600 } as const
 export type RateKind = keyof typeof RATES
 
 /** Tries before the next one has to wait for the window's end, in ms. */
@@ -109,7 +109,8 @@ export const QUOTAS = {
   invitations_per_day: 200,
   comments_per_minute: 30,
   rest_calls_per_day: 10_000,
-  signups_per_ip_per_day: 20,
+  /** A company's first day: everybody signs up behind one address. */
+  signups_per_ip_per_day: 100,
   signups_per_day: 500,
 } as const
 export type QuotaKind = keyof typeof QUOTAS
