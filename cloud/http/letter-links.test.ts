@@ -1,5 +1,6 @@
 import { createServer } from 'node:net'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { TRIES } from '../../src/shared/cloud/limits.ts'
 import { type Letter, smtpMail } from '../engines/mail.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -80,6 +81,20 @@ it('changes a forgotten password once, and logs everybody out who knew the old o
   const key = await cloud.addFile()
   expect((await cloud.call(null, 'GET /v1/files/:key', { params: { key }, headers })).status).toBe(401)
   expect(await logIn('viewer@example.com', 'a new password')).toBe(303)
+})
+
+it('sends somebody the letter that they asked for, however many others wrote to them', async () => {
+  cloud.countTries(TRIES.letters.window)
+  const email = 'popular@example.com'
+  for (let i = 0; i <= TRIES.letters.each; i++) {
+    const params = { key: await cloud.addFile() }
+    await cloud.call('owner', 'POST /files/:key/members', { params, body: { email, role: 'viewer' } })
+  }
+  await expect.poll(() => letters.length).toBe(TRIES.letters.each)
+  letters = []
+  await signUp(email)
+  await nextCode()
+  cloud.service.faults.limits = false
 })
 
 it('writes names into letters, but no lines of their own', async () => {

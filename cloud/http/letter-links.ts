@@ -115,11 +115,11 @@ const outdated = () => new Refusal('invalid', 'This link is out of date. Ask for
 export const askToConfirm = (service: Service, account: NewAccount, near: boolean, languages: string) =>
   unseen(service, async () => {
     if (await userByEmail(service.db, account.email))
-      return sendLetter(service, account.email, languages, () => knownAddress())
+      return sendLetter(service, account.email, languages, () => knownAddress(), true)
     if (!(await maySignUp(service, account.email, near))) return
     const code = await makeCode(service, service.db, 'confirm', { data: account, life: LIFETIMES.letterCode })
     const address = `${service.origin}/auth/confirm?code=${code}`
-    await sendLetter(service, account.email, languages, () => confirmation(address))
+    await sendLetter(service, account.email, languages, () => confirmation(address), true)
   })
 
 /** A letter with a way to a new password, if the address has an account. Don't wait for it either. */
@@ -129,7 +129,7 @@ export const askToReset = (service: Service, email: string, languages: string) =
     if (!user || user.suspended_at !== null) return
     const code = await makeCode(service, service.db, 'reset', { userId: user.id, life: LIFETIMES.letterCode })
     const address = `${service.origin}/auth/reset?code=${code}`
-    await sendLetter(service, user.email, languages, () => newPassword(address))
+    await sendLetter(service, user.email, languages, () => newPassword(address), true)
   })
 
 const unseen = (service: Service, work: () => Promise<unknown>) =>

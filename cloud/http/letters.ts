@@ -32,11 +32,13 @@ export async function sendLetter(
   to: string,
   languages: string,
   write: () => LetterText,
+  /** Whoever reads it asked for it: what others write to them doesn't count there. */
+  isAsked = false,
 ): Promise<boolean> {
   try {
     await countTry(
       service,
-      `letters:${to.toLowerCase()}`,
+      `${isAsked ? 'asked' : 'letters'}:${to.toLowerCase()}`,
       'letters',
       TRIES.letters.each,
       TRIES.letters.window,
