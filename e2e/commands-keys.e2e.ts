@@ -61,6 +61,17 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await keyboard.press('ArrowRight')
   expect(await state(hands)).toMatchObject({ x: drawn.x! + 1, layers: 1, undo: 'Move' })
 
+  // Space pans also when a button of a panel was clicked last, and doesn't press it again
+  const camera = () => hands.page.evaluate(() => window.__quorixEditor!.engine.getCamera().x)
+  const before = await camera()
+  await hands.page.getByRole('button', { name: 'Hide', exact: true }).last().click()
+  await keyboard.down('Space')
+  await hands.drag([700, 500], [650, 500])
+  await keyboard.up('Space')
+  expect(await camera()).not.toBe(before)
+  expect(await state(hands)).toMatchObject({ undo: 'Visibility', selected: 1 })
+  await keyboard.press('Control+Z')
+
   // digits: alone, and two that make one number
   await keyboard.press('5')
   expect((await state(hands)).opacity).toBe(50)

@@ -54,6 +54,8 @@ export function attachKeyboard(ed: EditorController): () => void {
   shortcutPrefs.start()
   const unfollow = followEditor(ed)
   let digits: DigitPress | null = null
+  /** What the mouse pressed last, with all around it, until Tab goes on from there. */
+  let pressed: readonly EventTarget[] = []
 
   const setOpacity = (digit: number, time: number) => {
     const next = opacityForDigit(digits, digit, time)
@@ -71,7 +73,9 @@ export function attachKeyboard(ed: EditorController): () => void {
     const vector = ed.vector.state.get().active
     if (event.target !== ed.canvas) {
       if (isControl(event.target)) {
-        if (event.code === 'Enter' || event.code === 'NumpadEnter' || event.code === 'Space') return false
+        if (event.code === 'Enter' || event.code === 'NumpadEnter') return false
+        // whoever clicked a button goes back to the canvas by mouse, and pans there
+        if (event.code === 'Space' && !pressed.includes(event.target!)) return false
         if (event.code === 'Tab' && (event.target as Element).closest(TABBED)) return false
       }
       if (ed.engineKey('down', event, modifiersOf(event))) return true
@@ -113,6 +117,7 @@ export function attachKeyboard(ed: EditorController): () => void {
   }
 
   const down = (event: KeyboardEvent) => {
+    if (event.code === 'Tab') pressed = []
     if (ed.engine.destroyed || presentationHasKeys(ed, event.target)) return
     if (event.isComposing || event.defaultPrevented) return
     const { target } = event
@@ -124,9 +129,14 @@ export function attachKeyboard(ed: EditorController): () => void {
     if (ed.engine.destroyed || event.target === ed.canvas || presentationHasKeys(ed, event.target)) return
     if (!isEditable(event.target) && !inOverlay(event.target)) ed.engineKey('up', event, modifiersOf(event))
   }
+  const press = (event: PointerEvent) => {
+    pressed = event.composedPath()
+  }
+  window.addEventListener('pointerdown', press, { capture: true })
   window.addEventListener('keydown', down)
   window.addEventListener('keyup', up)
   return () => {
+    window.removeEventListener('pointerdown', press, { capture: true })
     window.removeEventListener('keydown', down)
     window.removeEventListener('keyup', up)
     unfollow()
