@@ -29,6 +29,9 @@ export function folderMail(folder: string, say: (line: string) => void): Mail {
   }
 }
 
+/** Letters under way to a mail server: many refuse who comes with more, and sixty colleagues may be invited at once. */
+const AT_ONCE = 3
+
 /** Letters by a mail server: smtp://name:password@host:port?from=sender, or smtps:// for one that starts secured. */
 export function smtpMail(address: string): Mail {
   const url = new URL(address)
@@ -48,10 +51,16 @@ export function smtpMail(address: string): Mail {
     },
     { from: from.includes('<') ? from : { name: 'Mirelo', address: from } },
   )
+  const lines = Array.from({ length: AT_ONCE }, () => Promise.resolve())
+  let count = 0
   return {
-    async send(letter) {
+    send(letter) {
+      const line = count++ % AT_ONCE
       // as an object it stays one address: a comma in a text would begin another person's
-      await transport.sendMail({ ...letter, to: { name: '', address: letter.to } })
+      const to = { name: '', address: letter.to }
+      const sent = lines[line]!.then(async () => void (await transport.sendMail({ ...letter, to })))
+      lines[line] = sent.catch(() => {})
+      return sent
     },
   }
 }

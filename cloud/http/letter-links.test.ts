@@ -1,4 +1,4 @@
-import { createServer } from 'node:net'
+import { createServer, type Socket } from 'node:net'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import { type Letter, smtpMail } from '../engines/mail.ts'
@@ -108,15 +108,22 @@ it('writes names into letters, but no lines of their own', async () => {
   expect(text.split('\n')[0]).toBe('owner shared the file “Plan Set-up code: [2J1234” with you in Mirelo.')
 })
 
-it('sends letters by a mail server', async () => {
+it('sends letters by a mail server, few at a time', async () => {
   let heard = ''
+  const open = new Set<Socket>()
+  let most = 0
   const server = createServer((socket) => {
+    open.add(socket)
+    most = Math.max(most, open.size)
+    socket.on('close', () => open.delete(socket))
     let reading = false
+    let letter = ''
     socket.write('220 test\r\n')
     socket.on('data', (bytes) => {
       const text = bytes.toString()
       heard += text
-      if (reading && !heard.endsWith('\r\n.\r\n')) return
+      letter += text
+      if (reading && !letter.endsWith('\r\n.\r\n')) return
       const answer = reading ? '250 kept' : /^DATA/i.test(text) ? '354 go on' : '250 AUTH PLAIN'
       reading = answer.startsWith('354')
       socket.write(/^AUTH/i.test(text) ? '235 welcome\r\n' : `${answer}\r\n`)
@@ -126,12 +133,15 @@ it('sends letters by a mail server', async () => {
   const { port } = server.address() as { port: number }
   const mail = smtpMail(`smtp://me%40example.com:pass@127.0.0.1:${port}`)
   const letter = { subject: 'Çizim', text: 'Merhaba', html: '<p>Merhaba</p>' }
-  await mail.send({ to: 'ada@example.com', ...letter })
+  const people = Array.from({ length: 20 }, (_, i) => `ada${i}@example.com`)
+  await Promise.all(people.map((to) => mail.send({ to, ...letter })))
+  // a connection may still be closing
+  expect(most).toBeLessThan(7)
   // not two addresses: letters to the second would pass its limit
   await expect(mail.send({ to: 'eve,ben@example.com', ...letter })).rejects.toThrow()
   server.close()
   expect(heard).toContain(`AUTH PLAIN ${Buffer.from('\0me@example.com\0pass').toString('base64')}`)
-  expect(heard).toContain('RCPT TO:<ada@example.com>')
+  for (const to of people) expect(heard).toContain(`RCPT TO:<${to}>`)
   expect(heard).not.toContain('<ben@example.com>')
   expect(heard).toContain('From: Mirelo <me@example.com>')
 })
