@@ -1,14 +1,16 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { MODEL, type NodeChange, toEngineValue } from '../../src/shared/schema/index.ts'
+import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { directionOfText } from '../../src/shared/text/direction.ts'
-import { boundVariable } from '../../src/shared/variables/records.ts'
+import type { DocNode } from '../doc/node.ts'
 import { E_INVALID, E_NOT_FOUND, E_READONLY, type FontInfo, OK, type TextLayoutInfo } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { TextEdit } from './edit/text-edit.ts'
+import { familiesIn, fontVariables } from './font-variables.ts'
 import { pairKey } from './fonts.ts'
 import { textLayoutOf, textStarted, texts } from './texts.ts'
 import { RUN_FIELDS, runValue, styleTargetOf } from './write.ts'
@@ -20,23 +22,6 @@ const textOf = (it: EngineInstance, ref: string): Layer | null => {
 
 const editOf = (it: EngineInstance): TextEdit | null => (it.mode instanceof TextEdit ? it.mode : null)
 
-/** The families that a variable gives a text, by mode. */
-function familiesOf(it: EngineInstance, { parameterConsumptionMap }: Partial<NodeChange>): Set<string> {
-  const shelf = shelfOf(it.doc)
-  const families = new Set<string>()
-  const seen = new Set<string | null | undefined>()
-  const read = (id: string | null | undefined) => {
-    const variable = !seen.has(id) && id ? shelf.variable(id) : undefined
-    seen.add(id)
-    for (const value of variable?.values.values() ?? [])
-      if (value.kind === 'alias') read(value.id)
-      else if (typeof value.value === 'string' && value.value) families.add(value.value)
-  }
-  for (const { variableField, variableData } of parameterConsumptionMap?.entries ?? [])
-    if (variableField === 'FONT_FAMILY') read(boundVariable(variableData))
-  return families
-}
-
 export const textCalls = {
   documentFonts(it) {
     const fonts = new Map<string, { family: string; style: string }>()
@@ -44,14 +29,18 @@ export const textCalls = {
       const { family, style } = fields.fontName ?? {}
       if (family && style) fonts.set(pairKey(family, style), { family, style })
       // an instance may show the text in any mode
-      for (const other of familiesOf(it, fields))
-        if (style) fonts.set(pairKey(other, style), { family: other, style })
+      for (const variable of fontVariables(it, fields))
+        for (const other of familiesIn(variable))
+          if (style) fonts.set(pairKey(other, style), { family: other, style })
       for (const entry of fields.textData?.styleOverrideTable ?? []) add(entry)
     }
+    /** A library's style stays in the file when no text has it any more. */
+    const isLeft = ({ rec, key }: DocNode) =>
+      !!rec.sourceLibraryKey && isStyleNode(rec) && !shelfOf(it.doc).users(key).length
     for (const node of it.doc.all()) {
       if (node.type === 'INSTANCE')
         for (const entry of node.get('symbolData')?.symbolOverrides ?? []) add(entry)
-      else if (isText(node.type))
+      else if (isText(node.type) && !isLeft(node))
         add({ ...node.rec, fontName: node.get('fontName'), textData: node.get('textData') })
     }
     return [...fonts.values()]

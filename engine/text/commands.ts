@@ -1,10 +1,14 @@
 import { list, members, number, optional, refs, text } from '../../src/shared/calls/args.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { FontName, NodeChange } from '../../src/shared/schema/index.ts'
+import { withValue } from '../../src/shared/variables/values.ts'
 import { command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Variable } from '../variables/shelf.ts'
 import { TextEdit } from './edit/text-edit.ts'
+import { fontVariables } from './font-variables.ts'
 import { pairKey } from './fonts.ts'
 
 const font = members({ family: text(), style: text(), postscript: optional(text()) })
@@ -23,6 +27,7 @@ export const textCommands: Hooks['commands'] = {
         ? among.flatMap((ref) => [...below(it.doc.node(ref))])
         : [...it.doc.all()]
       it.write('Replace fonts', (write) => {
+        if (!among) replaceInVariables(it, given)
         for (const node of nodes) {
           const { symbolData } = node.rec
           const overrides = symbolData?.symbolOverrides ?? []
@@ -62,6 +67,36 @@ function replacedIn(
   if (!font && !inRuns) return null
   const styleOverrideTable = table.map((entry) => ({ ...entry, ...replacedIn(entry, replaced) }))
   return { ...(font && { fontName: font }), ...(inRuns && { textData: { ...textData, styleOverrideTable } }) }
+}
+
+type Replacement = Readonly<Record<'from' | 'to', Pick<FontName, 'family'>>>
+
+/** A variable names a family for all its styles. A library's own would come back with its next update: they stay. */
+function replaceInVariables(it: EngineInstance, fonts: readonly Replacement[]) {
+  const variables = new Set<Variable>()
+  const note = (fields: NodeChange) => {
+    for (const variable of fontVariables(it, fields)) variables.add(variable)
+    fields.textData?.styleOverrideTable?.forEach(note)
+  }
+  for (const { rec } of it.doc.all()) {
+    if (isText(rec.type)) note(rec)
+    rec.symbolData?.symbolOverrides?.forEach(note)
+  }
+  for (const { id, type, values } of variables) {
+    const node = it.doc.node(id)
+    if (!node || node.rec.sourceLibraryKey) continue
+    let variableDataValues = node.rec.variableDataValues
+    for (const [mode, value] of values) {
+      const family = value.kind === 'literal' ? String(value.value).toLowerCase() : null
+      const found = fonts.find(({ from }) => from.family?.toLowerCase() === family)
+      if (found)
+        variableDataValues = withValue(variableDataValues, type, mode, {
+          kind: 'literal',
+          value: found.to.family!,
+        })
+    }
+    if (variableDataValues !== node.rec.variableDataValues) it.steps.write!.set(node, { variableDataValues })
+  }
 }
 
 function* below(node: DocNode | null): Iterable<DocNode> {

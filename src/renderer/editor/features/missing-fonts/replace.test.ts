@@ -41,6 +41,7 @@ test('a font is replaced where a style gives it, which stays, and where an insta
   expect(families()).toEqual(['Lora', 'Gone', 'Gone', 'Gone'])
   replaceFonts(ed, [{ from: regular('Gone'), to: regular('Karla') }])
   expect(families()).toEqual(['Lora', 'Karla', 'Karla', 'Karla'])
+  expect(engine.documentFonts().map(({ family }) => family)).not.toContain('Gone')
   expect(read(styled).styleIdForText).toEqual(style)
   engine.undo()
   expect(families()).toEqual(['Lora', 'Gone', 'Gone', 'Gone'])

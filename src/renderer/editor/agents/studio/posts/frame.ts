@@ -73,9 +73,14 @@ export class PostFrame {
 /** Of the posts of a chat whose pictures had arrived when the application ended. */
 export async function fillWaiting(env: ManagerEnv): Promise<void> {
   const { posts = [] } = env.data()
+  const others = posts.flatMap(({ frameNodeId }) => frameNodeId ?? [])
   for (const post of posts) {
-    const data = post.waitingBlob && (await env.ed.images.bytes(post.waitingBlob))
-    const others = posts.flatMap(({ frameNodeId }) => frameNodeId ?? [])
-    if (data) await new PostFrame(env, post, others).fill({ data }, { mayDraw: true })
+    try {
+      const data = post.waitingBlob && (await env.ed.images.bytes(post.waitingBlob))
+      if (data) await new PostFrame(env, post, others).fill({ data }, { mayDraw: true })
+    } catch (error) {
+      // one that takes no picture now keeps none from the others
+      console.error('agents: a picture isn’t in its post', error)
+    }
   }
 }

@@ -1,0 +1,28 @@
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { boundVariable } from '../../src/shared/variables/records.ts'
+import type { EngineInstance } from '../instance.ts'
+import { shelfOf, type Variable } from '../variables/shelf.ts'
+
+/** The variables that give a text its family, through others or by themselves. */
+export function fontVariables(
+  it: EngineInstance,
+  { parameterConsumptionMap }: Partial<NodeChange>,
+): Set<Variable> {
+  const shelf = shelfOf(it.doc)
+  const found = new Set<Variable>()
+  const read = (id: string | null | undefined) => {
+    const variable = id ? shelf.variable(id) : undefined
+    if (!variable || found.has(variable)) return
+    found.add(variable)
+    for (const value of variable.values.values()) if (value.kind === 'alias') read(value.id)
+  }
+  for (const { variableField, variableData } of parameterConsumptionMap?.entries ?? [])
+    if (variableField === 'FONT_FAMILY') read(boundVariable(variableData))
+  return found
+}
+
+/** What a variable says in any of its modes. */
+export const familiesIn = ({ values }: Variable): string[] =>
+  [...values.values()].flatMap((value) =>
+    value.kind === 'literal' && typeof value.value === 'string' && value.value ? [value.value] : [],
+  )
