@@ -139,6 +139,8 @@ export class EngineInstance implements StepsHost {
   rightCard = 0
   /** How far the card over a board's first grid reaches up from there. */
   boardCard = 0
+  /** The view that shows everything, until it moves. */
+  fitted: Camera | null = null
   tool: EngineToolName = 'MOVE'
   hover: string | null = null
   /** More layers that a page points out with that one. */

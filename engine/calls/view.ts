@@ -1,3 +1,4 @@
+import { zoomToFit } from '../commands/view.ts'
 import { E_BUSY, E_READONLY, OK } from '../engine.ts'
 import { clampZoom, freeView, resizeView, wheel } from '../input/camera.ts'
 import { guideAt } from '../input/gestures/guide.ts'
@@ -28,7 +29,10 @@ export const viewCalls = {
     })
   },
   setBoardCard(it, height) {
+    const isNew = !it.boardCard && height > 0
     it.boardCard = height
+    // a file that opens shows its board before the card is there
+    if (isNew && it.fitted === it.camera && !it.glide) zoomToFit(it)
   },
   setCamera(it, { x, y, zoom }) {
     it.glide = null

@@ -641,6 +641,21 @@ test('what was in the middle of the view stays there when the window and then it
   expect(x + 50 * zoom).toBe((280 + 1438 - 252) / 2)
 })
 
+test('a board shows whole under the card over it, also when that comes after the view was fitted', () => {
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { ...at(0, 0), size: { x: 400, y: 4000 } })))
+  engine.setViewport(800, 800, 1, 800, 800)
+  const top = () => engine.getCamera().y
+  engine.command('ZOOM_TO_FIT')
+  expect(top()).toBe(48)
+  engine.setBoardCard(110)
+  expect(top()).toBe(126)
+  // whoever moved the view since keeps it
+  engine.setBoardCard(0)
+  engine.setCamera({ x: 0, y: 5, zoom: 1 })
+  engine.setBoardCard(110)
+  expect(top()).toBe(5)
+})
+
 test('from all layers the next one is the first, and from there the next', () => {
   const engine = testEngine(scene())
   const selected = () => engine.getSelection().refs

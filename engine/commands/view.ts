@@ -87,21 +87,24 @@ function toFrame(it: EngineInstance, by: number, animate: unknown) {
   go(it, cameraFor(it, layerBox(next), 1), animate)
 }
 
+export function zoomToFit(it: EngineInstance, animate?: unknown) {
+  let box = contentBox(it)
+  // a board's grids have free places around their posts
+  for (const { frame } of it.focused ? [] : it.board) {
+    if (!frame) continue
+    const [x, y, width, height] = frame
+    box = union(box, { x, y, width, height })
+  }
+  if (box) go(it, cameraFor(it, box, 1, it.boardCard), animate)
+  else zoomTo(it, 1, animate)
+  it.fitted = it.camera
+}
+
 export const viewCommands: Record<string, Command> = {
   ZOOM_IN: command(undefined, ANIMATE, (it, { animate }) => step(it, true, animate)),
   ZOOM_OUT: command(undefined, ANIMATE, (it, { animate }) => step(it, false, animate)),
   ZOOM_TO_100: command(undefined, ANIMATE, (it, { animate }) => zoomTo(it, 1, animate)),
-  ZOOM_TO_FIT: command(undefined, ANIMATE, (it, { animate }) => {
-    let box = contentBox(it)
-    // a board's grids have free places around their posts
-    for (const { frame } of it.focused ? [] : it.board) {
-      if (!frame) continue
-      const [x, y, width, height] = frame
-      box = union(box, { x, y, width, height })
-    }
-    if (box) go(it, cameraFor(it, box, 1, it.boardCard), animate)
-    else zoomTo(it, 1, animate)
-  }),
+  ZOOM_TO_FIT: command(undefined, ANIMATE, (it, { animate }) => zoomToFit(it, animate)),
   ZOOM_TO_SELECTION: command(undefined, { refs, ...ANIMATE, ...MOST }, (it, { animate, most }, refs) => {
     let box: Box | null = null
     for (const layer of it.layers(refs)) box = union(box, layerBox(layer))
