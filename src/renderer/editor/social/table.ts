@@ -19,7 +19,7 @@ import { spotFor } from './places.ts'
 import { setPost } from './posts.ts'
 import { readCampaigns, socialId, type Writer, writeCampaigns } from './records.ts'
 import { newTemplatePostNow } from './templates/apply.ts'
-import { applyBrandNow, fillSlotsNow, type SlotValues } from './templates/fill.ts'
+import { applyBrandNow, fillSlotsNow, type SlotValues, wearLikeOthersNow } from './templates/fill.ts'
 import { ensureTemplate } from './templates/list.ts'
 import { productPicture } from './templates/pictures.ts'
 
@@ -71,7 +71,7 @@ export async function importCsvPosts(
         : spotFor(ed, board, { campaignId: campaign.id, formatId: formats[0] ?? '', ...first })
       let { x } = start
       const made: string[] = []
-      const wearing = new Map<Brand, string[]>()
+      const wearing = new Map<Brand | null, string[]>()
       for (const { row, brand, product } of matched) {
         const picture = product && pictures.get(product.id)
         for (const formatId of formats) {
@@ -93,10 +93,12 @@ export async function importCsvPosts(
           fillSlotsNow(ed, id, row.values, picture)
           x += (format?.width ?? first.width) + GAP
           made.push(id)
-          if (brand) wearing.set(brand, [...(wearing.get(brand) ?? []), id])
+          wearing.set(brand, [...(wearing.get(brand) ?? []), id])
         }
       }
-      for (const [brand, ids] of wearing) applyBrandNow(ed, ids, brand)
+      for (const [brand, ids] of wearing)
+        if (brand) applyBrandNow(ed, ids, brand)
+        else if (brandId) wearLikeOthersNow(ed, ids, brandId)
       arrangeNow(ed)
       return made
     })

@@ -20,7 +20,7 @@ import { mustRun } from '../brand-library/run.ts'
 import { newSlide } from '../carousels.ts'
 import { spotFor } from '../places.ts'
 import { readPost, type Writer, writePost } from '../records.ts'
-import { applyBrandNow, fillSlotsNow, type SlotValues } from './fill.ts'
+import { applyBrandNow, fillSlotsNow, type SlotValues, wearLikeOthersNow } from './fill.ts'
 import { ensureTemplate, templateVariants } from './list.ts'
 import { productPicture } from './pictures.ts'
 import { inferSlots, slotsOf } from './slots.ts'
@@ -175,6 +175,7 @@ export function placeTemplatePostNow(ed: EditorController, options: PlaceOptions
     const name = options.name ?? format?.name
     const id = newTemplatePostNow(ed, page, { ...options, at, record, name })
     if (brand) applyBrandNow(ed, [id], brand)
+    else if (brandId) wearLikeOthersNow(ed, [id], brandId)
     if (picture) fillSlotsNow(ed, id, {}, picture)
     arrangeNow(ed)
     return id

@@ -7,6 +7,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { imagePaint } from '../../images/paints.ts'
 import { assets } from '../../variables/variable-index.ts'
+import { readBoard } from '../board.ts'
 import { BRAND_PROPERTY } from '../brand-library/logos.ts'
 import { BRAND_COLLECTION } from '../brand-library/modes.ts'
 import { mustRun } from '../brand-library/run.ts'
@@ -19,7 +20,29 @@ import { type FoundSlot, logosIn, slotsOf } from './slots.ts'
 /** Posts show the brand's colours and fonts, and its logo where it has one. */
 export function applyBrandNow(ed: EditorController, postIds: readonly string[], brand: Brand): void {
   if (!postIds.length) return
-  const name = modeName(brand)
+  wearNow(ed, postIds, modeName(brand))
+  for (const id of postIds) {
+    const post = readPost(ed, id)
+    if (post && post.brandId !== brand.id) writePost(ed, id, { ...post, brandId: brand.id, productIds: [] })
+  }
+}
+
+/** Of a brand that lies on another computer only the posts that wear it say how it looks. */
+export function wearLikeOthersNow(ed: EditorController, postIds: readonly string[], brandId: string): void {
+  const { lookup } = assets(ed)
+  for (const { id, data } of readBoard(ed, ed.store.page).posts) {
+    if (data.brandId !== brandId) continue
+    for (const { collectionId, explicitModeId } of ed.engine.variableModes(id)) {
+      const collection = explicitModeId === null ? undefined : lookup.collection(collectionId)
+      const mode =
+        collection?.name === BRAND_COLLECTION && collection.modes.find((each) => each.id === explicitModeId)
+      if (mode) return wearNow(ed, postIds, mode.name)
+    }
+  }
+}
+
+/** `name`: what the brands library calls the brand. */
+function wearNow(ed: EditorController, postIds: readonly string[], name: string): void {
   const { collections, library } = assets(ed)
   for (const { id, name: collection, modes } of [...collections, ...library.collections]) {
     const mode = collection === BRAND_COLLECTION && modes.find((each) => each.name === name)
@@ -37,10 +60,6 @@ export function applyBrandNow(ed: EditorController, postIds: readonly string[], 
     const before = ed.engine.readNodes(wearing, { fields: ['size', 'transform'] })
     mustRun(ed, 'SET_COMPONENT_PROPERTY', { refs: wearing, prop: BRAND_PROPERTY, value: name })
     for (const logo of before) fitLogo(ed, logo)
-  }
-  for (const id of postIds) {
-    const post = readPost(ed, id)
-    if (post && post.brandId !== brand.id) writePost(ed, id, { ...post, brandId: brand.id, productIds: [] })
   }
 }
 

@@ -3,7 +3,7 @@ import { type Brand, defaultFormats } from '../../../../shared/brands/records.ts
 import { socialOf } from '../board.ts'
 import { updateBrandLibrary } from '../brand-library/write.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
-import { newPost, resizePost } from '../posts.ts'
+import { newPost, resizePost, setPost } from '../posts.ts'
 import { editorWriter, readPost } from '../records.ts'
 import { importCsvPosts } from '../table.ts'
 import { applyTemplate, insertTemplate } from './apply.ts'
@@ -150,12 +150,16 @@ test('another brand changes colours, fonts and logo of a post; a locked slot sta
 test('posts of a template, and those of a spreadsheet, keep a brand that lies on another computer', async () => {
   const { key } = save((await finishedPost()).post)
   const brandId = 'elsewhere'
+  const known = newPost(ed, write, { formatId: 'instagram.post', template: { key }, brand: brands[1] })
+  setPost(ed, write, [known], { brandId })
   const one = await insertTemplate(ed, write, { key, brandId })
   const row = { values: {}, caption: '', hashtags: [], altText: '', product: '', brand: '' }
   const options = { key, brands, brandId, name: 'Spring', formats: ['instagram.post'] }
   const rows = await importCsvPosts(ed, editorWriter(ed), [row, { ...row, brand: 'Bora' }], options)
   const wearing = [one!, ...rows].map((id) => readPost(ed, id)?.brandId)
   expect(wearing).toEqual([brandId, brandId, 'b'])
+  // their look is that of the post that was there
+  for (const id of [one!, ...rows]) expect(fill(id)).toMatchObject({ r: 0, g: 1, b: 0 })
 })
 
 test('a plain post takes a template over with its own words, in its place', async () => {
