@@ -610,6 +610,9 @@ test('a chat is found among 200 after a restart, and nothing in it is dead', asy
   await editor.page.getByRole('menuitem', { name: 'Delete' }).click()
   await sees('No chats found')
   await search.fill('first again')
+  // nothing was typed there that could go: what another field says stays
+  await field().press('Control+z')
+  expect(await search.inputValue()).toBe('first again')
   await rows.click()
   await sees('Stopped')
   expect(await field().inputValue()).toBe('Half a thought')

@@ -16,6 +16,31 @@ function textField(target: EventTarget | null): Field | HTMLElement | null {
 export const isRestingNumber = (target: EventTarget | null): boolean =>
   target instanceof Element && target.matches('[data-ds=NumericInput] input:not([data-typed])')
 
+const FOCUS_EVENTS = ['focus', 'blur', 'focusin', 'focusout'] as const
+
+/**
+ * The one way to reach a field's own history. The browser has one for all fields, and takes back what was typed last,
+ * wherever that was: what another field says comes back at once, and nobody hears of it.
+ */
+export function undoInField(field: HTMLElement, command: 'undo' | 'redo'): void {
+  const { ownerDocument: document } = field
+  let changed: EventTarget | null = field
+  const onInput = (event: Event) => {
+    changed = event.target
+    if (changed !== field) event.stopImmediatePropagation()
+  }
+  const hush = (event: Event) => event.stopImmediatePropagation()
+  document.addEventListener('input', onInput, true)
+  for (const type of FOCUS_EVENTS) document.addEventListener(type, hush, true)
+  document.execCommand(command)
+  if (changed !== field) {
+    document.execCommand(command === 'undo' ? 'redo' : 'undo')
+    field.focus({ preventScroll: true })
+  }
+  document.removeEventListener('input', onInput, true)
+  for (const type of FOCUS_EVENTS) document.removeEventListener(type, hush, true)
+}
+
 /**
  * Select all, undo and redo in text fields. The application's own menu and shortcuts take these keys, so
  * that without this a field would neither select nor undo.
@@ -41,8 +66,8 @@ export function installTextFieldKeys(win: Window = window): () => void {
     if (!command || (command !== 'selectAll' && isRestingNumber(field))) return
     event.preventDefault()
     if (command === 'selectAll' && 'select' in field) field.select()
-    // the one way to reach a field's own undo history
-    else win.document.execCommand(command)
+    else if (command === 'selectAll') win.document.execCommand(command)
+    else undoInField(field, command)
   }
   win.addEventListener('keydown', onKeyDown, true)
   return () => win.removeEventListener('keydown', onKeyDown, true)

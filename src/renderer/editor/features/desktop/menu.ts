@@ -2,7 +2,7 @@ import { FieldGroup, MOD_CTRL, MOD_META, MOD_PRIMARY, MOD_SHIFT } from '../../..
 import type { EditorBridge, MenuCommand, MenuStatePatch } from '../../../../shared/bridge.ts'
 import { COMMANDS as MENU_BAR } from '../../../../shared/commands/menu.ts'
 import { IS_MAC } from '../../../../shared/design/keys.ts'
-import { isRestingNumber } from '../../../boot/text-field-keys.ts'
+import { isRestingNumber, undoInField } from '../../../boot/text-field-keys.ts'
 import {
   COMMAND_BY_ID,
   type EditorCommand,
@@ -61,6 +61,7 @@ function run(ed: EditorController, { id, source }: MenuCommand) {
     const isStep = isRestingNumber(target) && (id === 'edit.undo' || id === 'edit.redo')
     if (who === 'native' && action && !isStep) {
       if (onCanvas) editCanvasText(ed, action)
+      else if (action === 'undo' || action === 'redo') undoInField(target as HTMLElement, action)
       else document.execCommand(action)
       return
     }
