@@ -12,6 +12,7 @@ import {
   SearchField,
   showToast,
   TextInput,
+  unlessDouble,
 } from '../design/index.ts'
 import { AdminContext } from './context.ts'
 import { Who } from './Table.tsx'
@@ -25,12 +26,12 @@ type Writing<Props> = Omit<Props, 'onClick' | 'loading'> & { onClick: () => Answ
 /** Whether an answer is on its way; a second press meanwhile would only be refused. */
 function useWriting(write: () => Answer) {
   const [busy, setBusy] = useState(false)
-  const onClick = async () => {
+  const send = async () => {
     setBusy(true)
     await write()
     setBusy(false)
   }
-  return { busy, onClick }
+  return { busy, onClick: unlessDouble(() => void send()) }
 }
 
 /** A button that rests until what it sent is answered. */

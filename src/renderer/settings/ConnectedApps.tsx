@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button, Icon, showToast, useT } from '../design/index.ts'
+import { Button, Icon, showToast, unlessDouble, useT } from '../design/index.ts'
 import { bridge } from '../files/desktop.ts'
 import { useRead } from '../reads.ts'
 import { SettingsSection } from './SettingsSection.tsx'
@@ -50,7 +50,10 @@ export function ConnectedApps() {
                 <b>{label}</b>
                 <span>{data.url}</span>
               </div>
-              <Button aria-label={`${t('Revoke access')}: ${label}`} onClick={() => void revoke(id)}>
+              <Button
+                aria-label={`${t('Revoke access')}: ${label}`}
+                onClick={unlessDouble(() => void revoke(id))}
+              >
                 {t('Revoke access')}
               </Button>
             </li>

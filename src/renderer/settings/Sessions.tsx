@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Answer } from '../../shared/cloud/routes.ts'
 import { timeAgo } from '../../shared/i18n/times.ts'
 import { accountCall } from '../account/call.ts'
-import { Badge, Button, useNow, useT } from '../design/index.ts'
+import { Badge, Button, unlessDouble, useNow, useT } from '../design/index.ts'
 import { attempt, useRead } from '../reads.ts'
 import { deviceName } from './device-name.ts'
 import { SettingsSection } from './SettingsSection.tsx'
@@ -40,7 +40,7 @@ export function Sessions() {
                 <Button
                   aria-label={t('Log out {device}', { device: deviceName(client) })}
                   loading={ending === id}
-                  onClick={() => void end(id)}
+                  onClick={unlessDouble(() => void end(id))}
                 >
                   {t('Log out')}
                 </Button>

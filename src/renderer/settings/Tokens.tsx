@@ -14,6 +14,7 @@ import {
   showToast,
   TextInput,
   tooltipProps,
+  unlessDouble,
   useNow,
   useT,
 } from '../design/index.ts'
@@ -74,7 +75,10 @@ export function Tokens() {
                   {expiryText(expiresAt, now)}
                 </span>
               </div>
-              <Button aria-label={`${t('Revoke access')}: ${description}`} onClick={() => void revoke(id)}>
+              <Button
+                aria-label={`${t('Revoke access')}: ${description}`}
+                onClick={unlessDouble(() => void revoke(id))}
+              >
                 {t('Revoke access')}
               </Button>
             </li>

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { FontCalls, UploadedFace } from '../../shared/fonts/calls.ts'
-import { Button, Dialog, IconButton, showToast, useT } from '../design/index.ts'
+import { Button, Dialog, IconButton, showToast, unlessDouble, useT } from '../design/index.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { attempt, useRead } from '../reads.ts'
 import { SettingsSection } from './SettingsSection.tsx'
@@ -115,7 +115,7 @@ export function UploadedFonts() {
                   icon="24.trash"
                   label={t('Remove {font}', { font: title })}
                   disabled={busy}
-                  onClick={() => (mates(font) > 1 ? setRemoving(font) : remove(font))}
+                  onClick={unlessDouble(() => (mates(font) > 1 ? setRemoving(font) : remove(font)))}
                 />
               </li>
             )

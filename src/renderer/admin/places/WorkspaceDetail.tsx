@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { OrgPerson, OrgTeam, OrgWorkspace } from '../../../shared/cloud/orgs/records.ts'
 import type { WorkspacePatch } from '../../../shared/cloud/orgs/workspaces.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { Badge, Button, IconButton, Switch } from '../../design/index.ts'
+import { Badge, Button, IconButton, Switch, unlessDouble } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { ConfirmDialog, NameDialog, PickDialog, personItem } from '../dialogs.tsx'
 import { Row } from '../settings/Row.tsx'
@@ -57,9 +57,9 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
       render: (person) => (
         <Button
           variant="ghost"
-          onClick={() =>
-            change({ members: { remove: [person.id] } }, t('Removed {who}', { who: nameOf(person) }))
-          }
+          onClick={unlessDouble(() =>
+            change({ members: { remove: [person.id] } }, t('Removed {who}', { who: nameOf(person) })),
+          )}
         >
           {t('Remove')}
         </Button>
@@ -106,7 +106,9 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
       render: (team) => (
         <Button
           variant="ghost"
-          onClick={() => change({ teams: { remove: [team.id] } }, t('Removed {who}', { who: team.name }))}
+          onClick={unlessDouble(() =>
+            change({ teams: { remove: [team.id] } }, t('Removed {who}', { who: team.name })),
+          )}
         >
           {t('Remove')}
         </Button>

@@ -59,7 +59,10 @@ export function Button({
   )
 }
 
-/** For what is paid for each time, and for a "Stop" in the place of what it stops: a double click is one click. */
+/**
+ * For what is paid for each time, for a "Stop" in the place of what it stops, and for a list from which a line goes: the
+ * next one comes under the pointer. A double click is one click.
+ */
 export const unlessDouble =
   (run: () => void) =>
   ({ detail }: Pick<MouseEvent, 'detail'>): void => {

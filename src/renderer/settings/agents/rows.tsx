@@ -1,6 +1,16 @@
 import { type ReactNode, useId } from 'react'
 import type { IconName } from '../../design/icons/icons.ts'
-import { AgentLogo, Badge, Button, cx, hasAgentLogo, Icon, IconButton, useT } from '../../design/index.ts'
+import {
+  AgentLogo,
+  Badge,
+  Button,
+  cx,
+  hasAgentLogo,
+  Icon,
+  IconButton,
+  unlessDouble,
+  useT,
+} from '../../design/index.ts'
 import { openOutside } from '../../files/desktop.ts'
 import './agents.css'
 
@@ -146,7 +156,7 @@ export function ListLine({ text, onRemove }: ListLineProps) {
         icon="24.close.small"
         label={t('Remove')}
         aria-label={`${t('Remove')}: ${text}`}
-        onClick={onRemove}
+        onClick={unlessDouble(onRemove)}
       />
     </li>
   )

@@ -3,7 +3,7 @@ import { SIGNUP_MODES } from '../../../shared/cloud/limits.ts'
 import type { SignupSettings } from '../../../shared/cloud/records.ts'
 import { tp } from '../../../shared/i18n/index.ts'
 import { accountCall } from '../../account/call.ts'
-import { Button, Select, TextInput, useT } from '../../design/index.ts'
+import { Button, Select, TextInput, unlessDouble, useT } from '../../design/index.ts'
 import { useRead } from '../../reads.ts'
 import { formatBytes } from '../../transfers/texts.ts'
 import { SettingsSection } from '../SettingsSection.tsx'
@@ -95,7 +95,7 @@ export function Signup() {
                     variant="link"
                     className="settings-danger"
                     aria-label={t('Remove {name}', { name: address })}
-                    onClick={() => void save({ disallow: address })}
+                    onClick={unlessDouble(() => void save({ disallow: address }))}
                   >
                     {t('Remove')}
                   </Button>
