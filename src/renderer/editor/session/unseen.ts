@@ -2,6 +2,7 @@ import { type Engine, OK, type Status } from '../../../../engine/index.ts'
 import { pageForLost } from '../../../shared/document/index.ts'
 import { isListed } from '../../../shared/document/kinds.ts'
 import { DOCUMENT_GUID, guidKey } from '../../../shared/schema/index.ts'
+import type { Together } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { writeSystem } from '../libraries/reconcile.ts'
@@ -39,12 +40,13 @@ export function showUnseen(ed: EditorController): () => void {
   if (!fileKey) return () => {}
   const { multiplayer } = getStoreClient()
   let off = () => {}
-  const whenInStep = ({ shared, connection }: { shared: boolean; connection: string }) => {
-    if (shared && connection !== 'live') return
+  const whenInStep = ({ shared, connection, role, limited }: Partial<Together>) => {
+    // whoever may only look has a copy that says nothing of its own
+    if (shared && (connection !== 'live' || role === 'viewer' || limited)) return
     off()
     void ed.whenFree().then((isOpen) => isOpen && bringToLight(ed.engine))
   }
   off = multiplayer.watch((event) => event.fileKey === fileKey && whenInStep(event.state))
-  multiplayer.fileState(fileKey).then(whenInStep, () => whenInStep({ shared: false, connection: 'offline' }))
+  multiplayer.fileState(fileKey).then(whenInStep, () => whenInStep({}))
   return () => off()
 }
