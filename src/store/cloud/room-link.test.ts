@@ -6,7 +6,7 @@ import {
   HEARTBEAT_REPLY,
   HEARTBEAT_TEXT,
 } from '../../shared/cloud/room.ts'
-import { encodeMessage, FIRST_PAGE_GUID, type Message } from '../../shared/schema/index.ts'
+import { encodeMessage, FIRST_PAGE_GUID, type GUID, type Message } from '../../shared/schema/index.ts'
 import { type Disk, idle, Line, newDisk, openCopy, SlowTime } from './fixture.ts'
 import type { LinkHost } from './link-host.ts'
 
@@ -178,6 +178,24 @@ test('knows a change that it sent before an update of the application wrote its 
   again.line().events.message(encodeChangeDown({ seq: 1, sessionID: 5, batch: 1, message }))
   await idle()
   expect([again.link.pendingCount, again.disk.journal.length]).toEqual([0, 1])
+})
+
+test('a program that ended right after a deletion still keeps what a colleague had drawn there', async () => {
+  const [frame, drawn] = [1, 2].map((localID) => ({ sessionID: 9, localID })) as [GUID, GUID]
+  const made = (guid: GUID, parent: GUID): Message => ({
+    nodeChanges: [{ guid, phase: 'CREATED', type: 'FRAME', parentIndex: { guid: parent, position: '!' } }],
+  })
+  const first = start()
+  await first.welcome(5)
+  await first.frame(1, 4, 1, made(frame, FIRST_PAGE_GUID))
+  await first.frame(2, 4, 2, made(drawn, frame))
+  first.link.stop()
+  // its page hadn't heard of the drawing yet
+  await first.edit({ nodeChanges: [{ guid: frame, phase: 'REMOVED' }] })
+  const again = start(first.disk)
+  await again.welcome(6)
+  expect(again.disk.table.get(drawn)?.parentIndex?.guid).toEqual(FIRST_PAGE_GUID)
+  expect(again.sent()).toEqual([3, 4])
 })
 
 test.each(CLOSES)('closed with %i it comes back after %s ms', async (code, ms) => {

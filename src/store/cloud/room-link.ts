@@ -77,6 +77,8 @@ export class RoomLink {
   #head = 0
   #offlineSince: number | null = null
   #structureAt = Number.NEGATIVE_INFINITY
+  /** What waited at the start was compared with the room's tree. */
+  #checked = false
   #read = (message: Uint8Array) => message
   /** What went out on this socket. */
   #sent = new WeakSet<Part>()
@@ -131,11 +133,16 @@ export class RoomLink {
     // the content that is still to arrive has it, or the journal is read once it did
     if (this.#stopped || pendingUpload || seq <= acked || !this.#adopt(seq, message, decoded)) return
     const isRecent = this.host.time.now() - this.#structureAt < STRUCTURE_RECENT
-    if (isRecent && this.#canWrite && this.#waiting.partsOf(seq).some(({ tree }) => tree))
-      void this.#inbox
-        .run(() => this.host.journal((readRoom) => this.#merge.check(readRoom)))
-        .catch((error) => this.host.log('error', "the tree wasn't checked", error))
+    if (isRecent && this.#waiting.partsOf(seq).some(({ tree }) => tree))
+      void this.#inbox.run(() => this.#checkTree())
     this.#flush()
+  }
+
+  async #checkTree(): Promise<void> {
+    if (!this.#canWrite) return
+    await this.host
+      .journal((readRoom) => this.#merge.check(readRoom))
+      .catch((error) => this.host.log('error', "the tree wasn't checked", error))
   }
 
   /** Silently nothing while the room isn't there. */
@@ -331,6 +338,9 @@ export class RoomLink {
     const offline = this.#offlineSince === null ? 0 : host.time.now() - this.#offlineSince
     if (offline >= ROOM_TIMES.savepointEvery && this.#waiting.size > 0 && this.#canWrite)
       await host.savepoint?.().catch((error) => host.log('warn', 'no savepoint before the changes', error))
+    // the program may have ended between a change and its check
+    if (!this.#checked && this.#waiting.parts().some(({ tree }) => tree)) await this.#checkTree()
+    this.#checked = true
     if (!isCurrent()) return
     this.#attempt = 0
     this.#offlineSince = null
