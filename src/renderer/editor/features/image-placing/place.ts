@@ -14,8 +14,10 @@ import type { Detach } from '../../registry.ts'
 const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false } as const
 
 /** When nothing came in, one sentence says it. */
+const tellUnreadable = () => showToast({ kind: 'error', message: t("Couldn't read that file") })
+
 function tellFailed({ images, failed }: ImportResult): void {
-  if (images.length === 0) showToast({ kind: 'error', message: t("Couldn't read that file") })
+  if (images.length === 0) tellUnreadable()
   else tellUnread(failed)
 }
 
@@ -83,9 +85,10 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
     'drop',
     (event) => {
       const files = [...(event.dataTransfer?.files ?? [])]
-      // a type is known without reading the file; one without may still be a picture
-      if (!files.some(({ type }) => type === '' || /^(image|video)\//.test(type))) return
+      if (files.length === 0) return
       event.preventDefault()
+      // a type is known without reading the file; one without may still be a picture
+      if (!files.some(({ type }) => type === '' || /^(image|video)\//.test(type))) return tellUnreadable()
       const box = (ed.canvas ?? area).getBoundingClientRect()
       void dropFiles(ed, files, { x: event.clientX - box.left, y: event.clientY - box.top })
     },
@@ -100,6 +103,7 @@ async function dropFiles(ed: EditorController, files: readonly File[], at: { x: 
   ed.focusCanvas()
   const known = await Promise.all(files.map(isMediaFile))
   const media = files.filter((_, i) => known[i])
+  if (media.length === 0 && !files.some(isSvgFile)) return tellUnreadable()
   const { drawings, result } = await readFiles(ed, files, media)
   if ((!result && drawings.length === 0) || !(await ed.whenFree())) return
   if (result) tellFailed(result)
