@@ -27,3 +27,48 @@ test.each([
   await handImages(engine as never, async () => data, ['1:1'], { imageType: 'SVG' })
   expect(given).toEqual([type === null ? data : new TextEncoder().encode(type)])
 })
+
+/** An upright JPEG of three channels; `name` is that of its colour profile. */
+function jpegIn(name: string): Uint8Array {
+  const icc = Buffer.alloc(170)
+  icc.write('acsp', 36)
+  icc.writeUInt32BE(1, 128)
+  icc.write('desc', 132)
+  icc.writeUInt32BE(144, 136)
+  icc.writeUInt32BE(26, 140)
+  icc.write('desc', 144)
+  icc.writeUInt32BE(name.length, 152)
+  icc.write(name, 156)
+  const profile = [...Buffer.from('ICC_PROFILE\0'), 1, 1, ...icc]
+  const frame = [0xff, 0xc0, 0, 11, 8, 0, 1, 0, 1, 3, 0, 0, 0, 0xff, 0xd9]
+  return Uint8Array.of(0xff, 0xd8, 0xff, 0xe2, 0, profile.length + 2, ...profile, ...frame)
+}
+
+test.each([
+  ['as it is where its colours are', 'sRGB', 'SRGB', null],
+  ['in the colours of', 'Display P3', 'SRGB', 'srgb'],
+  ['in the wide colours of', 'sRGB', 'DISPLAY_P3', 'display-p3'],
+])('a PDF gets a photo %s the document’s', async (_, name, colorProfile, drawnIn) => {
+  const spaces: unknown[] = []
+  vi.stubGlobal('createImageBitmap', async () => ({ width: 1, height: 1, close() {} }))
+  vi.stubGlobal(
+    'OffscreenCanvas',
+    class {
+      getContext(_kind: string, { colorSpace }: { colorSpace: string }) {
+        spaces.push(colorSpace)
+        return { drawImage() {}, fillRect() {}, getImageData: () => ({ data: [0, 0, 0, 255] }) }
+      }
+      convertToBlob = async () => new Blob(['drawn'])
+    },
+  )
+  const given: Uint8Array[] = []
+  const engine = {
+    colorProfile,
+    exportInfo: () => ({ images: ['a'] }),
+    exportImage: (_hash: string, image: { data: Uint8Array }) => given.push(image.data),
+  }
+  const data = jpegIn(name)
+  await handImages(engine as never, async () => data, ['1:1'], { imageType: 'PDF' })
+  expect(given).toEqual([drawnIn === null ? data : new TextEncoder().encode('drawn')])
+  if (drawnIn) expect(spaces).toEqual([drawnIn])
+})

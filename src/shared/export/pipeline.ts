@@ -1,3 +1,4 @@
+import { classifyIccProfile, jpegIccProfile } from '../media/color-profile.ts'
 import { encodeCanvas } from './encode.ts'
 import {
   convertPixels,
@@ -128,7 +129,7 @@ export async function handImages(
     if (settings.imageType === 'SVG')
       engine.exportImage(hash, { kind: 'file', width, height, data: await commonFile(bitmap, data) })
     else {
-      const image = await jpegOf(bitmap, data, qualityOf(settings))
+      const image = await jpegOf(bitmap, data, qualityOf(settings), engine.colorProfile)
       if (image) engine.exportImage(hash, image)
     }
     bitmap.close()
@@ -145,28 +146,38 @@ async function commonFile(bitmap: ImageBitmap, data: Uint8Array): Promise<Uint8A
   return new Uint8Array(await blob.arrayBuffer())
 }
 
-function drawnPicture(bitmap: ImageBitmap) {
+function drawnPicture(bitmap: ImageBitmap, colorSpace: PredefinedColorSpace = 'srgb') {
   const { width, height } = bitmap
   const canvas = new OffscreenCanvas(width, height)
-  const context = canvas.getContext('2d')
+  const context = canvas.getContext('2d', { colorSpace })
   if (!context) return null
   context.drawImage(bitmap, 0, 0)
   const pixels = context.getImageData(0, 0, width, height).data
   return { canvas, context, alpha: Uint8Array.from({ length: width * height }, (_, i) => pixels[i * 4 + 3]) }
 }
 
-/** A JPEG and, for pictures that can be seen through, their alpha beside it. */
-async function jpegOf(bitmap: ImageBitmap, data: Uint8Array, quality: number): Promise<HandedImage | null> {
+/**
+ * A JPEG and, for pictures that can be seen through, their alpha beside it. Its numbers mean colours of the document: a PDF
+ * takes no notice of a profile within.
+ */
+async function jpegOf(
+  bitmap: ImageBitmap,
+  data: Uint8Array,
+  quality: number,
+  profile: Profile,
+): Promise<HandedImage | null> {
   const { width, height } = bitmap
-  const drawn = drawnPicture(bitmap)
+  const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
+  const drawn = drawnPicture(bitmap, colorSpace)
   if (!drawn) return null
   const { canvas, context, alpha } = drawn
   const opaque = alpha.every((each) => each === 255)
-  if (opaque && isPlainJpeg(data)) return { kind: 'jpeg', width, height, data, alpha: null }
+  if (opaque && isPlainJpeg(data) && classifyIccProfile(jpegIccProfile(data)) === profile)
+    return { kind: 'jpeg', width, height, data, alpha: null }
   context.fillStyle = 'white'
   context.fillRect(0, 0, width, height)
   context.drawImage(bitmap, 0, 0)
-  const blob = await encodeCanvas(canvas, { type: 'image/jpeg', quality })
+  const blob = await encodeCanvas(canvas, { type: 'image/jpeg', quality }, colorSpace)
   return {
     kind: 'jpeg',
     width,

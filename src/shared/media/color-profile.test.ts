@@ -1,6 +1,6 @@
 import { deflateSync } from 'node:zlib'
 import { describe, expect, test } from 'vitest'
-import { classifyIccProfile, isMultiFrameGif, prepareImage } from './profile.ts'
+import { classifyIccProfile, isMultiFrameGif, prepareImage } from './color-profile.ts'
 
 const ascii = (text: string) => [...text].map((c) => c.charCodeAt(0))
 const u32 = (n: number) => [(n >>> 24) & 255, (n >>> 16) & 255, (n >>> 8) & 255, n & 255]

@@ -2,6 +2,7 @@ import { t } from '../i18n/index.ts'
 
 const REASONS: Readonly<Record<string, string>> = {
   ENOENT: "The file's folder is missing",
+  ENOTDIR: "The file's folder is missing",
   EACCES: "The file's folder can't be written to",
   EPERM: "The file's folder can't be written to",
   EROFS: "The file's folder can't be written to",

@@ -1,4 +1,4 @@
-import { type ColorProfile, prepareImage } from './profile.ts'
+import { type ColorProfile, prepareImage } from '../../../shared/media/color-profile.ts'
 
 export interface DecodedImage {
   /** With untouched colours, unless the profile is `OTHER`: then converted by the platform. */
