@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { AiSettingsView, ImageKeyProvider } from '../../../shared/ai/settings.ts'
-import { Button, showToast, TextInput, useT } from '../../design/index.ts'
+import { Button, showToast, TextInput, unlessDouble, useT } from '../../design/index.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { aiClient } from './client.ts'
 
@@ -29,7 +29,8 @@ export function ImageKey({ provider, label, kept, onChange }: ImageKeyProps) {
   return (
     <SettingsRow label={label} value={kept ? t('Saved in your keychain') : t('Not set')}>
       {kept ? (
-        <Button onClick={() => void keep()}>{t('Remove key')}</Button>
+        // it comes under the pointer that has just saved the key
+        <Button onClick={unlessDouble(() => void keep())}>{t('Remove key')}</Button>
       ) : (
         <form
           className="settings-actions"

@@ -1,7 +1,7 @@
 import { type AiModelInfo, type AiModelState, isPinned } from '../../../shared/ai/models.ts'
 import { tx } from '../../../shared/i18n/index.ts'
 import { formatMegabytes } from '../../../shared/i18n/sizes.ts'
-import { Button, showToast, useT } from '../../design/index.ts'
+import { Button, showToast, unlessDouble, useT } from '../../design/index.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { aiClient } from './client.ts'
 
@@ -39,10 +39,13 @@ export function ModelRow({ model, state }: { model: AiModelInfo; state?: AiModel
       }
     >
       {state?.state === 'ready' ? (
-        <Button onClick={() => void ask('modelRemove')}>{t('Remove')}</Button>
+        <Button onClick={unlessDouble(() => void ask('modelRemove'))}>{t('Remove')}</Button>
       ) : (
         isPinned(model) && (
-          <Button disabled={state?.state === 'downloading'} onClick={() => void ask('modelDownload')}>
+          <Button
+            disabled={state?.state === 'downloading'}
+            onClick={unlessDouble(() => void ask('modelDownload'))}
+          >
             {t('Download')}
           </Button>
         )
