@@ -136,11 +136,14 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
               onChange={(on) => change({ linkPassword: on || passwordRequired ? newPassword() : null })}
             />
             {typeof changes.linkPassword === 'string' && (
-              <TextInput
-                label={t('Password')}
-                value={changes.linkPassword}
-                onChange={(linkPassword) => passwordMode !== 'generated' && change({ linkPassword })}
-              />
+              <>
+                <TextInput
+                  label={t('Password')}
+                  value={changes.linkPassword}
+                  onChange={(linkPassword) => passwordMode !== 'generated' && change({ linkPassword })}
+                />
+                <p className="sharing-note">{t('Copy it now: it isn’t shown again once it’s saved.')}</p>
+              </>
             )}
           </>
         )}

@@ -67,6 +67,8 @@ export const share: Catalogue = {
   'Link expires': 'Bağlantının süresi',
   Never: 'Süresiz',
   'Require a password': 'Parola iste',
+  'Copy it now: it isn’t shown again once it’s saved.':
+    'Şimdi kopyala: kaydedildikten sonra bir daha gösterilmez.',
   Password: 'Parola',
   'Viewers can copy, share, and export from this file':
     'Görüntüleyenler bu dosyadan kopyalayabilir, paylaşabilir ve dışa aktarabilir',
