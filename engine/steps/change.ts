@@ -92,7 +92,7 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
   if (notes.removed) {
     const removed = originalOf(node, notes)
     const around = removed.parentIndex && node.doc.node(removed.parentIndex.guid)
-    const left = around && isGroup(around.rec) && leftGroup(around)
+    const left = around && isGroup(around.rec) && leftGroup(around, trace)
     return { removed, ancestors: ancestorsOf(node, trace), ...(left && { left }) }
   }
   const group = groupLeft(node, before)
@@ -103,7 +103,7 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
     after,
     ...(laid && { laid }),
     ...(corner && { corner }),
-    ...(group && { left: leftGroup(group) }),
+    ...(group && { left: leftGroup(group, trace) }),
     ...(shift && { shift, still: stillIn(node, (child) => trace.get(child)) }),
   }
 }
@@ -121,10 +121,22 @@ export function groupLeft({ doc, rec }: DocNode, before: Partial<NodeChange>): D
   return group && isGroup(group.rec) ? group : null
 }
 
-export const leftGroup = (group: DocNode): LeftGroup => ({
-  corner: group.doc.pageMatrix(group),
-  beside: group.nodes.slice(0, BESIDE).map(({ key, rec }) => [key, rec.transform ?? IDENTITY]),
-})
+/** One for all layers that a step took out of the group: they may be thousands. `step` stands for it. */
+export function leftGroup(group: DocNode, step: object): LeftGroup {
+  const known = leftGroups.get(step) ?? new Map<DocNode, LeftGroup>()
+  leftGroups.set(step, known)
+  let left = known.get(group)
+  if (!left) {
+    const beside = group.nodes.slice(0, BESIDE)
+    left = {
+      corner: group.doc.pageMatrix(group),
+      beside: beside.map(({ key, rec }) => [key, rec.transform ?? IDENTITY]),
+    }
+    known.set(group, left)
+  }
+  return left
+}
+const leftGroups = new WeakMap<object, Map<DocNode, LeftGroup>>()
 
 /** Whether layout moved it and nothing else happened to it: most layers of a large step, so they take a short way. */
 function onlyShoved({ created, before, laid, shift }: NodeTrace): boolean {
