@@ -64,13 +64,16 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   // Space pans also when a button of a panel was clicked last, and doesn't press it again
   const camera = () => hands.page.evaluate(() => window.__quorixEditor!.engine.getCamera().x)
   const before = await camera()
-  await hands.page.getByRole('button', { name: 'Hide', exact: true }).last().click()
+  const row = hands.page.locator('[data-ds=LayerRow]').first()
+  await row.hover()
+  await row.locator('[data-cell=visible]').click()
   await keyboard.down('Space')
   await hands.drag([700, 500], [650, 500])
   await keyboard.up('Space')
   expect(await camera()).not.toBe(before)
-  expect(await state(hands)).toMatchObject({ undo: 'Visibility', selected: 1 })
+  await expect(row.locator('[data-cell=visible]').getAttribute('aria-pressed')).resolves.toBe('true')
   await keyboard.press('Control+Z')
+  expect(await state(hands)).toMatchObject({ undo: 'Move', selected: 1 })
 
   // digits: alone, and two that make one number
   await keyboard.press('5')
