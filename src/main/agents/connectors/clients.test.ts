@@ -25,7 +25,7 @@ async function serve(answer: Answer): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
 }
 const client = async (answer: Answer, more: Partial<HttpServer> = {}) =>
-  new HttpMcpClient({ url: await serve(answer), ...more })
+  new HttpMcpClient({ name: 'Tickets', url: await serve(answer), ...more })
 const reply = (response: ServerResponse, { id }: Message, result: unknown = 'ok') =>
   response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ id, result }))
 
@@ -61,6 +61,7 @@ test.each<[string, Answer, Partial<HttpServer>]>([
     (_, response) => response.writeHead(307, { Location: 'http://elsewhere.test/mcp' }).end(),
     {},
   ],
+  ['Tickets can’t be reached at http://127.0.0.1:1/mcp.', () => {}, { url: 'http://127.0.0.1:1/mcp' }],
   ['The answer is larger than 16 MB.', (_, response) => response.end(Buffer.alloc(17 * 2 ** 20)), {}],
 ])('fails with “%s”', async (text, answer, more) => {
   const asking = (await client(answer, more)).request(

@@ -25,6 +25,7 @@ export interface TokenSource {
 }
 
 export interface HttpServer {
+  name: string
   url: string
   key?: string | null
   auth?: TokenSource
@@ -112,7 +113,7 @@ export class HttpMcpClient implements McpClient {
   /** What is sent stays with the server that the owner named: it is led on within its own origin alone. */
   async #post(message: object, token: string | null, signal: AbortSignal): Promise<Response> {
     if (token) this.#lastToken = token
-    const { fetch: ask = fetch } = this.#server
+    const { name, fetch: ask = fetch } = this.#server
     const body = JSON.stringify(message)
     let url = this.#server.url
     for (let turn = 0; turn <= MOST_REDIRECTS; turn++) {
@@ -122,6 +123,10 @@ export class HttpMcpClient implements McpClient {
         body,
         redirect: 'manual',
         signal,
+      }).catch(() => {
+        throw new Error(
+          t('{agent} can’t be reached at {address}. Is it running?', { agent: name, address: url }),
+        )
       })
       const to = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
       if (to === null) return response

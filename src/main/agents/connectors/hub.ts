@@ -175,20 +175,21 @@ export class ConnectorHub {
 
   // ---------------------------------------------------------------- servers
 
-  #connect({ id, transport }: ConnectorRecord): Promise<Connection> {
+  #connect(connector: ConnectorRecord): Promise<Connection> {
+    const { id } = connector
     const known = this.#live.get(id)
     if (known) return known
-    const made = this.#clientFor(id, transport).then((client) => new Connection(client))
+    const made = this.#clientFor(connector).then((client) => new Connection(client))
     this.#live.set(id, made)
     made.catch(() => this.#live.get(id) === made && this.#live.delete(id))
     return made
   }
 
-  async #clientFor(id: string, transport: ConnectorRecord['transport']) {
+  async #clientFor({ id, name, transport }: ConnectorRecord) {
     const { keys, work } = this.#needs
     if (transport.kind === 'http') {
       const [key, auth] = await Promise.all([keys.get(keyName(id)), this.#tokens.sourceFor(id)])
-      return new HttpMcpClient({ url: transport.url, key, ...(auth && { auth }) })
+      return new HttpMcpClient({ name, url: transport.url, key, ...(auth && { auth }) })
     }
     const { command, args } = transport
     // our own PATH may know less than the person's
