@@ -304,6 +304,10 @@ test('skills and connectors are added, changed and removed from one list', async
   await files.locator('.agents-page button[type=submit]').click()
   await files.getByRole('alert').getByText('“read-the-web” is a built-in skill’s name').waitFor()
   await shot('skill-taken')
+  // a look at the others loses nothing
+  await back()
+  await row('add-skill').click()
+  expect(await files.locator('.agents-page textarea').nth(1).inputValue()).toBe('Line them up.')
   await files.locator('.agents-page input').fill('tidy-up')
   await shot('skill')
   await files.locator('.agents-page button[type=submit]').click()

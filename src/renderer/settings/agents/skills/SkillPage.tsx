@@ -4,6 +4,7 @@ import { type SkillDraft, type SkillRecord, skillProblem } from '../../../../sha
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, Spinner, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
+import { useDraft } from '../drafts.ts'
 import { Field } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { skillsBox, useSkills } from './box.ts'
@@ -27,7 +28,7 @@ const EMPTY: SkillDraft = { name: '', description: '', instructions: '' }
 
 function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?: SkillRecord }) {
   const t = useT()
-  const [draft, setDraft] = useState<SkillDraft>(skill ?? EMPTY)
+  const [draft, setDraft, forget] = useDraft<SkillDraft>(`skill:${skill?.id}`, skill ?? EMPTY)
   const [problem, setProblem] = useState<string | null>(null)
   const { ai } = getStoreClient()
   const isBuiltIn = skill?.origin === 'default'
@@ -41,7 +42,9 @@ function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?
     const done = await attempt(step)
     if (!done) return
     await skillsBox.refresh()
-    if (leaves) service.openSetting(null)
+    if (!leaves) return
+    forget()
+    service.openSetting(null)
   }
   const save = () => {
     const clean = { name: name.trim(), description: description.trim(), instructions: instructions.trim() }
@@ -76,6 +79,7 @@ function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?
           label={t('Name')}
           placeholder="tidy-up"
           disabled={isBuiltIn}
+          autoFocus={!skill}
           value={name}
           onChange={(value) => edit({ name: value })}
         />

@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import { memberName, memberRole, withOwnWords } from '../../../../shared/agents/member-words.ts'
 import { TEAM_LIMITS, type TeamMember } from '../../../../shared/agents/team.ts'
 import {
@@ -11,6 +10,7 @@ import { TOOL_GROUP_IDS, TOOL_GROUPS } from '../../../../shared/agents/tool-grou
 import { skillNameOf } from '../../../../shared/ai/skills.ts'
 import { Button, Checkbox, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { attempt } from '../../../reads.ts'
+import { useDraft } from '../drafts.ts'
 import { Field, Part } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSkills } from '../skills/box.ts'
@@ -44,7 +44,8 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
   const t = useT()
   useSetup(service)
   const skills = useSkills().list
-  const [draft, setDraft] = useState<ShownMember>(
+  const [draft, setDraft, forget] = useDraft<ShownMember>(
+    `member:${member?.id}`,
     member ? { ...member, name: memberName(member), role: memberRole(member) } : NEW,
   )
   const edit = (patch: Partial<TeamMember>) => setDraft({ ...draft, ...patch })
@@ -52,7 +53,9 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
   const team = service.team()
   const isFull = !member && team.length >= TEAM_LIMITS.members
   const run = async (change: () => Promise<void>) => {
-    if (await attempt(change)) service.openSetting(null)
+    if (!(await attempt(change))) return
+    forget()
+    service.openSetting(null)
   }
   const save = () =>
     void run(() =>
@@ -77,6 +80,7 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
         <TextInput
           label={t('Name')}
           maxLength={TEAM_LIMITS.name}
+          autoFocus={!member}
           value={name}
           onChange={(value) => edit({ name: value })}
         />
