@@ -169,6 +169,30 @@ test('a page that didn’t know yet what a colleague did to the tree breaks noth
   ])
 })
 
+test('a page that didn’t know yet that a colleague placed a component leaves it to be shown', async () => {
+  const [main, instance] = [1, 2].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID]
+  const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
+  const placed: Message = {
+    nodeChanges: [
+      { guid: instance, phase: 'CREATED', type: 'INSTANCE', parentIndex, symbolData: { symbolID: main } },
+    ],
+  }
+  const document: Message = {
+    nodeChanges: [
+      ...newDocumentMessage().nodeChanges!,
+      { guid: main, phase: 'CREATED', type: 'SYMBOL', parentIndex },
+    ],
+  }
+  const waiting = new Waiting()
+  const merge = new Merge(waiting, () => {})
+  await merge.take(encodeMessage(placed), async () => [document])
+  waiting.add(9, [encodeMessage({ nodeChanges: [{ guid: main, phase: 'REMOVED' }] })])
+  const entries = await merge.check(async () => [document, placed])
+  expect(entries.map(({ kind, message }) => [kind, decodeMessage(message).nodeChanges])).toMatchObject([
+    ['merge', [{ guid: main, phase: 'CREATED', type: 'SYMBOL', isSoftDeleted: true }]],
+  ])
+})
+
 test.each(['theirs', 'mine'])('what is drawn on a page while %s deletes it stays in sight', async (side) => {
   const [page, frame, made] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]
   const at = (guid: GUID, position = '!') => ({ guid, position })

@@ -25,6 +25,7 @@ import {
   DOCUMENT_GUID,
   decodeMessage,
   encodeMessage,
+  type GuidText,
   guidKey,
   INTERNAL_CANVAS_GUID,
   type Matrix,
@@ -65,6 +66,8 @@ export class Merge {
   #room: Structure | null = null
   /** Where nodes lay that went meanwhile: the way up from what somebody still puts into them. */
   #gone: Structure = new Map()
+  /** The components that others gave instances to show. */
+  readonly #shown = new Set<GuidText>()
   /** What others and this copy write in at once. */
   readonly #texts = new OrderedTexts()
   /**
@@ -132,11 +135,13 @@ export class Merge {
     await this.learn(decoded, readRoom)
     const typed = this.#typed()
     this.#texts.follow(decoded)
+    const mains = mainsIn(decoded)
+    for (const main of mains.shown) this.#shown.add(main)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
     const tree = treeOf(decoded)
     const mending = tree && canMend ? await this.#mend(readRoom, tree, frame) : null
     const correction = canMend
-      ? await this.#keepMains(decoded, readRoom, mending?.correction)
+      ? await this.#keepMains(mains, [decoded], readRoom, mending?.correction)
       : mending?.correction
     const left = this.#kept(frame, correction)
     const kept = left && this.#texts.together(left, decoded, typed)
@@ -152,8 +157,10 @@ export class Merge {
    */
   async check(readRoom: ReadRoom): Promise<Entry[]> {
     const mending = await this.#mend(readRoom)
+    const known = { shown: [...this.#shown], ended: [] }
+    const correction = await this.#keepMains(known, [], readRoom, mending?.correction)
     const entries: Entry[] = []
-    if (mending?.correction) entries.push({ kind: 'merge', message: mending.correction })
+    if (correction) entries.push({ kind: 'merge', message: correction })
     if (mending?.reasserts.length)
       entries.push({ kind: 'remote', message: encodeMessage(messageOf(mending.reasserts)) })
     return entries
@@ -229,8 +236,12 @@ export class Merge {
   }
 
   /** A component that one side deletes while the other places it goes on being shown. Answers the whole correction. */
-  async #keepMains(frame: Message, readRoom: ReadRoom, correction?: Uint8Array) {
-    const theirs = mainsIn(frame)
+  async #keepMains(
+    theirs: ReturnType<typeof mainsIn>,
+    frames: readonly Message[],
+    readRoom: ReadRoom,
+    correction?: Uint8Array,
+  ) {
     const parts = this.waiting.parts()
     const [shown, ended] = [new Set(theirs.shown), new Set(theirs.ended)]
     const mains = parts.flatMap((part) => [
@@ -243,7 +254,7 @@ export class Merge {
       each.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
     const placed = correction ? [decodeMessage(correction)] : []
-    const mending = keepMains([...room, ...echoed, frame, ...waiting, ...placed], new Set(mains))
+    const mending = keepMains([...room, ...echoed, ...frames, ...waiting, ...placed], new Set(mains))
     if (!mending) return correction
     const nodeChanges = [...placed.flatMap((message) => message.nodeChanges ?? []), ...mending.nodeChanges!]
     return encodeMessage({ ...mending, nodeChanges })
