@@ -45,6 +45,28 @@ test('pasted layers lie over each other as they did, whatever they lay in', () =
   )
 })
 
+test('a component that is cut and pasted lies where it lay, as any layer does', () => {
+  const transform = { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 100 }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', transform }),
+      layer('1:2', '0:1', '"', {
+        type: 'INSTANCE',
+        symbolData: { symbolID: '1:1' },
+        transform: { ...transform, m02: 300 },
+      }),
+    ),
+  )
+  engine.setFileKey('own')
+  engine.setViewport(800, 600, 1, 800, 600)
+  engine.setSelection(['1:1'])
+  const copy = engine.encodeSelectionKiwi({ cut: true })!
+  engine.runCommand('DELETE')
+  engine.pasteKiwi(copy)
+  const { refs } = engine.getSelection()
+  expect(engine.pageBox(refs)).toMatchObject({ x: 100, y: 100 })
+})
+
 test('what is pasted lies in front of all that is selected', () => {
   const engine = testEngine(documentOf(...['!', '"', '#', '$'].map((at, i) => layer(`1:${i}`, '0:1', at))))
   engine.setSelection(['1:0', '1:2'])

@@ -242,7 +242,9 @@ function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: P
         return [node, moved(node.transform, offset.x, offset.y)]
       }),
     )
-    const beside = inPlace ? null : shownOf(it, parent, nodes, [again, sources])
+    // a component that was cut is itself what comes back: it has its place
+    const originals = sources.filter((node) => !nodes.includes(node))
+    const beside = inPlace ? null : shownOf(it, parent, nodes, [again, originals])
     const by = inPlace
       ? { x: 0, y: 0 }
       : beside
