@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { ConnectorView, ToolPolicy } from '../../../../shared/agents/connectors.ts'
-import { Button, Select, Spinner, Switch, useT } from '../../../design/index.ts'
+import { Button, Select, Spinner, Switch, unlessDouble, useT } from '../../../design/index.ts'
 import { Dot, Field, Part } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { changeConnectors, connectorStatus, testConnector, updateConnector, useConnectors } from './box.ts'
@@ -26,16 +26,18 @@ function Connector({ service, connector }: { service: AgentSettingsService; conn
   const [busy, setBusy] = useState<string | null>(null)
   const { id, name, enabled, state, error, tools, transport } = connector
   const api = service.api!
+  const run = async (what: string, step: () => Promise<boolean>) => {
+    setBusy(what)
+    await step()
+    setBusy(null)
+  }
   const button = (what: string, label: string, step: () => Promise<boolean>, primary = false) => (
     <Button
       variant={primary ? 'primary' : 'secondary'}
       loading={busy === what}
       disabled={busy !== null}
-      onClick={async () => {
-        setBusy(what)
-        await step()
-        setBusy(null)
-      }}
+      // "Remove" comes under the pointer where a button before it goes
+      onClick={unlessDouble(() => void run(what, step))}
     >
       {label}
     </Button>
