@@ -3,6 +3,7 @@ import { link, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, extname, join, resolve } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
+import { plainReason } from '../../shared/store/reasons.ts'
 import type { FolderData, FromHost } from '../../shared/wire.ts'
 import { followDownload } from './download.ts'
 import type { Layer } from './layer.ts'
@@ -167,7 +168,8 @@ export class BrowserDialogs implements Dialogs {
       }
       await readdir(path)
     } catch (error) {
-      problem = (error as Error).message
+      const { code, message } = error as NodeJS.ErrnoException
+      problem = code === 'EEXIST' ? t('The name {name} is taken', { name: make }) : t(plainReason(message))
       while (!existsSync(path)) path = dirname(path)
     }
     const entries = await readdir(path, { withFileTypes: true }).catch(() => [])
