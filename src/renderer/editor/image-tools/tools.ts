@@ -196,9 +196,9 @@ export class ImageTools {
       if (!busy || this.#abort !== abort) return
       const at = performance.now()
       // counted from the first step's end: the model was still opened before
-      first ??= { progress, at }
-      const done = progress - first.progress
-      const secondsLeft = done > 0 ? ((at - first.at) / 1000 / done) * (1 - progress) : undefined
+      if (progress > 0) first ??= { progress, at }
+      const done = first ? progress - first.progress : 0
+      const secondsLeft = first && done > 0 ? ((at - first.at) / 1000 / done) * (1 - progress) : undefined
       this.state.set({ busy: { ...busy, progress, secondsLeft } })
     }
     try {

@@ -82,6 +82,8 @@ export async function boostResolution(
   }
   if (planned.length === 0 && refusal) throw refusal
   const model = (await isReady(hooks, MODEL)) ? MODEL : BUILT_IN
+  // the first step takes seconds
+  run.onProgress(0)
   return repaintEach(env, 'Boost resolution', run, planned, async ({ target, file, to }, i) => {
     await hooks.checkCredits('boost-resolution')
     const step = { action: 'boost-resolution', model, megapixels: (to.width * to.height) / 1e6 } as const
