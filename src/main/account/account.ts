@@ -101,7 +101,7 @@ export class Account {
   get state(): AccountState {
     const own = this.#accounts
       ? { ...this.#accounts.state, server: this.#server, google: this.#google }
-      : NOBODY
+      : { ...NOBODY, lastServer: this.#needs.settings.read().lastServer }
     const state = this.#wentIdle && !own.user ? { ...own, wentIdle: true } : own
     return this.#joining?.state.signingIn ? { ...state, signingIn: true } : state
   }
@@ -227,9 +227,10 @@ export class Account {
   async disconnect(): Promise<AccountState> {
     await this.#accounts?.signOutAll()
     if (this.session) return this.state
+    const lastServer = this.#server ?? undefined
     this.#accounts = null
     this.#belongTo(null)
-    this.#needs.settings.change({ server: undefined })
+    this.#needs.settings.change({ server: undefined, lastServer })
     this.#tell()
     await this.#needs.store.renew()
     this.sessions.emit()

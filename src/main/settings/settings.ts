@@ -22,6 +22,8 @@ export interface ShellSettings {
   graphicsBackend?: Exclude<GraphicsBackend, 'default'>
   /** The address of the cloud service that people here sign in to. */
   server?: string
+  /** The one before, for who comes back to it. */
+  lastServer?: string
   /** The addresses of services that somebody runs in another's place, and this build's id at GitHub: only ever read. */
   vuzirServer?: string
   googleFontsServer?: string
@@ -44,7 +46,10 @@ export function sanitizeSettings(saved: unknown): ShellSettings {
   if (given.graphicsBackend === 'webgl2' || given.graphicsBackend === 'webgpu') {
     clean.graphicsBackend = given.graphicsBackend
   }
-  if (typeof given.server === 'string' && /^https?:\/\/[^/\s]/.test(given.server)) clean.server = given.server
+  for (const name of ['server', 'lastServer'] as const) {
+    const address = given[name]
+    if (typeof address === 'string' && /^https?:\/\/[^/\s]/.test(address)) clean[name] = address
+  }
   for (const name of KEPT) {
     const value = given[name]
     if (typeof value === 'string') clean[name] = value

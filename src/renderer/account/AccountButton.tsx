@@ -35,7 +35,9 @@ export function AccountButton({ onSettings }: { onSettings?: () => void }) {
           <Icon name="24.person" />
         )}
       </MenuButton>
-      {connects && <ServerDialog server={state.server} onClose={() => setConnects(false)} />}
+      {connects && (
+        <ServerDialog server={state.server ?? state.lastServer} onClose={() => setConnects(false)} />
+      )}
     </>
   )
 }

@@ -9,7 +9,7 @@ export async function logInFor(server: string | null): Promise<boolean> {
   const state = await account?.get()
   // then the store says what is missing
   if (!state || !isDesktopAccount(account)) return true
-  if (!state.user) return askServer(server ?? state.server)
+  if (!state.user) return askServer(server ?? state.server ?? state.lastServer ?? null)
   if (server === null || server === state.server) return true
   throw new Error(
     t('The link leads to {server}, and you’re logged in to {other}.', { server, other: state.server ?? '' }),

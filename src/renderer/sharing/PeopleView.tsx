@@ -35,7 +35,7 @@ export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewPr
         <Button variant="primary" loading={state?.signingIn} onClick={() => void logIn()}>
           {state?.google ? t('Log in with Google…') : t('Log in…')}
         </Button>
-        {connects && <ServerDialog onClose={() => setConnects(false)} />}
+        {connects && <ServerDialog server={state?.lastServer} onClose={() => setConnects(false)} />}
       </div>
     )
   }

@@ -10,6 +10,8 @@ export interface AccountState {
   signingIn: boolean
   /** The server that people sign in to; null while this installation has none. */
   server: string | null
+  /** The one that they last left. */
+  lastServer?: string
   /** The server also lets people in through Google. */
   google?: boolean
   /** They were away for too long: whoever comes back reads why nobody is signed in. */
