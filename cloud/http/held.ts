@@ -5,7 +5,7 @@ import { Shares } from '../shares.ts'
 /** Bytes of bodies that may wait in memory at once. */
 const MOST = 512 * 1024 * 1024
 /** ms that a call waits for its place, and between two looks. */
-const PATIENCE = 30_000
+const PATIENCE = 120_000
 const LOOK = 100
 
 /** Lets a body come in once there is room for it, until its call is answered. */
