@@ -26,8 +26,8 @@ function Containers() {
   const { brands } = useBrands()
   const layer = useRef<HTMLDivElement>(null)
   const containers = useMemo(() => {
-    const heights = new Map(board.posts.map(({ id, height }) => [id, height]))
-    return containersOf(layoutOfBoard(board), (id) => heights.get(id) ?? 0)
+    const posts = new Map(board.posts.map((post) => [post.id, post]))
+    return containersOf(layoutOfBoard(board), posts)
     // names follow the language, and the brands' own formats
   }, [board, locale, brands])
   useCanvasBoxes(ed, layer, [containers])

@@ -24,13 +24,15 @@ test.each([
 test('a container leaves no gap between its posts and what is free', () => {
   const posts: BoardItem[] = [
     { id: '1:1', formatId: 'brand:b:own', x: 0, y: 0, width: 100, height: 200 },
-    { id: '1:2', formatId: 'brand:b:own', x: 200, y: 0, width: 100, height: 150 },
+    { id: '1:2', formatId: 'brand:b:own', x: 200, y: 0, width: 70, height: 150 },
   ]
-  const heights = new Map(posts.map(({ id, height }) => [id, height]))
-  const [own] = containersOf(boardLayout(posts, SOCIAL_ORDER), (id) => heights.get(id)!)
+  const [own] = containersOf(boardLayout(posts, SOCIAL_ORDER), new Map(posts.map((post) => [post.id, post])))
   expect(own).toMatchObject({ name: 'Other sizes', ids: ['1:1', '1:2'] })
   // two gutters between three columns, and none between rows
   expect(own!.ring.map(({ w }) => w)).toEqual([80, 80])
   expect(own!.place).toMatchObject({ x: 64 + 2 * 180, w: 100, h: 200 })
-  expect(own!.empty).toEqual([{ x: 64 + 180, y: 224 + 150, w: 100, h: 50 }])
+  expect(own!.empty).toEqual([
+    { x: 64 + 180, y: 224 + 150, w: 100, h: 50 },
+    { x: 64 + 180 + 70, y: 224, w: 30, h: 150 },
+  ])
 })

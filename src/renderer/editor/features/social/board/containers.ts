@@ -24,11 +24,12 @@ export interface BoardContainer {
 
 const CLOSE = 0.5
 
-/** `height`: of a post, by its id. */
+/** `posts`: their boxes by their ids. */
 export function containersOf(
   { sections, places }: BoardLayout,
-  height: (id: string) => number,
+  posts: ReadonlyMap<string, Pick<Box, 'width' | 'height'>>,
 ): BoardContainer[] {
+  const sizeOf = (id: string) => posts.get(id) ?? { width: 0, height: 0 }
   const { pad, gap, columns } = BOARD
   return sections.flatMap(({ platform, grids }) =>
     grids.map(({ formatId, ids, x, width, column, next, nextHeight, frame }) => {
@@ -62,14 +63,17 @@ export function containersOf(
       const rows = new Map<number, number>()
       for (const id of ids) {
         const top = places.get(id)?.y ?? Number.NaN
-        rows.set(top, Math.max(rows.get(top) ?? 0, height(id)))
+        rows.set(top, Math.max(rows.get(top) ?? 0, sizeOf(id).height))
       }
       for (const id of ids) {
         const place = places.get(id)
         if (!place) continue
         const bottom = place.y + rows.get(place.y)!
-        const own = place.y + height(id)
-        if (bottom > own + CLOSE) empty.push({ x: place.x, y: own, w: column, h: bottom - own })
+        const { width: own, height } = sizeOf(id)
+        const end = place.y + height
+        if (bottom > end + CLOSE) empty.push({ x: place.x, y: end, w: column, h: bottom - end })
+        // a turned post makes all columns of its grid wider
+        if (column > own + CLOSE) empty.push({ x: place.x + own, y: place.y, w: column - own, h: height })
       }
       const place = { ...next, w: column, h: nextHeight }
       return { key: formatId, formatId, name, ids, frame, ring, place, empty }
