@@ -18,11 +18,11 @@ export function newSlide(formatId: string, behind?: PostData['group']): PostData
   return behind ? { id: behind.id, index: behind.index + 1 } : { id: socialId(), index: 0 }
 }
 
-/** A post's record in another format, which may have no slides. */
+/** A post's record in another format: it may have no slides, or be where its carousel begins. */
 export const inOtherFormat = (post: PostData, formatId: string): PostData => ({
   ...post,
   formatId,
-  group: hasSlides(formatId) ? post.group : null,
+  group: (hasSlides(formatId) && post.group) || newSlide(formatId),
 })
 
 interface Slide extends Pick<BoardPost, 'id' | 'data'> {

@@ -168,6 +168,9 @@ test('slides added one behind another are one carousel, and copied whole they ar
   expect(new Set(all.map((id) => slideOf(id).id))).toEqual(new Set([carousel]))
   resizePost(ed, write, [all[0]!], 'instagram.post')
   expect(readPost(ed, all[0]!)?.group).toBeNull()
+  // where it has slides again, the next one finds something to join
+  resizePost(ed, write, [all[0]!], formatId)
+  expect(slideOf(all[0]!)).toMatchObject({ id: expect.not.stringMatching(second), index: 0 })
 })
 
 test.each<[string, [number, number, number, number], number]>([

@@ -6,6 +6,7 @@ import { brandOf } from '../../../brands/repo.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type BoardPost, canWritePosts } from '../../social/board.ts'
 import { fixProblem } from '../../social/checks/fix.ts'
+import { problemText } from '../../social/checks/words.ts'
 import { uid } from '../chats/talk.ts'
 import { agentsOf } from '../index.ts'
 import type { ManagerEnv } from './env.ts'
@@ -23,7 +24,7 @@ const open = (ed: EditorController) => ed.ui.set({ railTab: 'agents', uiHidden: 
 export async function fixWithAgent(ed: EditorController, post: Post, problem: Problem): Promise<void> {
   if (canWritePosts(ed) && fixProblem(ed, post.id, problem.id)) return
   const agents = agentsOf(ed)
-  const label = t('Fix on {name}: {detail}', { name: post.name, detail: problem.detail })
+  const label = t('Fix on {name}: {detail}', { name: post.name, detail: problemText(problem) })
   ed.ui.set({ socialProblem: { post: post.id, problem: problem.id } })
   open(ed)
   if (agents.get().available) {
