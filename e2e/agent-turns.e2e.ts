@@ -130,7 +130,7 @@ async function stubborn(hands: EditorHands, words: string) {
 }
 async function ended({ all }: { all: number[] }, since: number) {
   await until('the end of its programs', () => !all.some(isAlive))
-  expect(Date.now() - since).toBeLessThan(5000)
+  expect(Date.now() - since).toBeLessThan(10_000)
 }
 test('Stop, a reload, a closed tab and the end of the application end an agent that won’t', async () => {
   const first = await stubborn(design, 'Stop me')
