@@ -9,7 +9,7 @@ import {
   textsBefore,
   valueIn,
 } from '../../src/shared/document/index.ts'
-import { isGroup } from '../../src/shared/document/kinds.ts'
+import { isGroup, isLayer } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   DERIVED,
@@ -42,15 +42,20 @@ export interface NodeEdit {
    * Of a layer in a group: where that began on its page when the step ended. When somebody moves another layer at its
    * edge, it begins elsewhere, and all places in it count from there.
    */
-  corner?: Matrix
-  /** Of a layer that the step took out of a group, or away with its place in one. */
+  corner?: Corner
+  /** Of a layer that the step took out of a group, or away out of anything. */
   left?: LeftGroup
   /** Children that the step and the fitting together left where they were, with that place. */
   still?: Record<string, NodeChange['transform']>
 }
 export type Edits = Map<string, NodeEdit>
 
-/** Where a group began on its page when a step ended, and where some of the layers in it lay. */
+/** Where a group begins on its page, and which one it is: what somebody groups anew counts from another. */
+export interface Corner extends Matrix {
+  of?: string
+}
+
+/** Where a layer's parent began on its page when a step ended, and of a group where some of the layers in it lay. */
 export interface LeftGroup {
   corner: Matrix
   beside: [key: string, place: Matrix][]
@@ -92,7 +97,7 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
   if (notes.removed) {
     const removed = originalOf(node, notes)
     const around = removed.parentIndex && node.doc.node(removed.parentIndex.guid)
-    const left = around && isGroup(around.rec) && leftGroup(around, trace)
+    const left = around && isLayer(around.type) && leftGroup(around, trace)
     return { removed, ancestors: ancestorsOf(node, trace), ...(left && { left }) }
   }
   const group = groupLeft(node, before)
@@ -109,8 +114,8 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
 }
 
 /** Where a group begins on its page; nothing for what doesn't go by the layers in it. */
-export const cornerOf = (parent: DocNode | null): Matrix | undefined =>
-  parent && isGroup(parent.rec) ? parent.doc.pageMatrix(parent) : undefined
+export const cornerOf = (parent: DocNode | null): Corner | undefined =>
+  parent && isGroup(parent.rec) ? { ...parent.doc.pageMatrix(parent), of: parent.key } : undefined
 
 /** So many layers are enough to tell whether a group begins elsewhere because of one at its edge. */
 const BESIDE = 4
@@ -127,7 +132,7 @@ export function leftGroup(group: DocNode, step: object): LeftGroup {
   leftGroups.set(step, known)
   let left = known.get(group)
   if (!left) {
-    const beside = group.nodes.slice(0, BESIDE)
+    const beside = isGroup(group.rec) ? group.nodes.slice(0, BESIDE) : []
     left = {
       corner: group.doc.pageMatrix(group),
       beside: beside.map(({ key, rec }) => [key, rec.transform ?? IDENTITY]),

@@ -107,6 +107,28 @@ test.each<[string, (engine: TestEngine) => void]>([
   expect(engine.pageBox(['1:3'])).toMatchObject({ x: 650, y: 0 })
 })
 
+test.each(['1:2', '1:3'])(
+  'what an answer deleted from a group comes back in its place after somebody ungrouped that (%s)',
+  (ref) => {
+    const engine = testEngine(groups)
+    const { x, y } = engine.pageBox([ref])!
+    inOneStep(engine, 4, () => engine.runCommand('DELETE', { refs: [ref] }))
+    engine.runCommand('UNGROUP', { refs: ['1:1'] })
+    engine.actorUndo(4, false)
+    expect(engine.pageBox([ref])).toMatchObject({ x, y })
+  },
+)
+
+test('layers that somebody grouped in a group stay there when an answer’s move at its edge is undone', () => {
+  const engine = testEngine(groups)
+  const boxes = () => ['1:3', '1:4'].map((ref) => engine.pageBox([ref]))
+  const before = boxes()
+  inOneStep(engine, 4, () => move(engine, '1:2', -64))
+  engine.runCommand('GROUP', { refs: ['1:3', '1:4'] })
+  engine.actorUndo(4, false)
+  expect(boxes()).toEqual(before)
+})
+
 test('a layer that was moved and then deleted in one step comes back into what it lay in', () => {
   const engine = testEngine(groups)
   const start = places(engine)

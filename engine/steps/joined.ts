@@ -109,7 +109,7 @@ function asFound(between: Between): Edits {
   for (const [key, edit] of edits) {
     if (!edit.left) continue
     const group = doc.node((edit.removed ?? edit.before)?.parentIndex?.guid)
-    edits.set(key, { ...edit, left: group ? leftGroup(group, between) : undefined })
+    edits.set(key, { ...edit, left: group ? leftGroup(group, between) : edit.left })
   }
   return edits
 }

@@ -10,7 +10,7 @@ import {
   type NodeChange,
   type Vector,
 } from '../../src/shared/schema/index.ts'
-import type { Edits, LeftGroup } from './change.ts'
+import type { Corner, Edits, LeftGroup } from './change.ts'
 
 /*
  * What of a layer is somebody else's work since a step left it, and what only layout made of that. Each asks for the
@@ -69,8 +69,9 @@ export function withoutFill(rec: Rec, around: Around, left?: Vector, before?: Ve
  * How far a group's corner has moved since a step, when that alone gave a layer in it another place: somebody moved what
  * lies at the group's edge. `corner` is where it began then, `now` where it does.
  */
-export function refitBy(rec: Rec, left?: Matrix, corner?: Matrix, now?: Matrix): Vector | null {
+export function refitBy(rec: Rec, left?: Matrix, corner?: Corner, now?: Matrix): Vector | null {
   if (!left || !corner || !now || !rec.transform || isTurned(rec, left)) return null
+  if (corner.of && corner.of !== parentOf(rec)) return null
   const by = multiply(invert(corner), now)
   const { m02, m12 } = rec.transform
   const isFit = isNear(by.m00, 1) && isNear(by.m11, 1) && isNear(by.m01, 0) && isNear(by.m10, 0)

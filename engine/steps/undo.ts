@@ -48,7 +48,7 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
         const parent: NodeChange['parentIndex'] = at.removed.parentIndex
         at = parent && edits.get(guidKey(parent.guid))
       }
-      for (const each of [...missing].reverse()) back.add(doc.put(withParent(doc, each, each.removed!)))
+      for (const each of [...missing].reverse()) back.add(doc.put(withParent(doc, each, edits)))
     }
   })
   const plan: Plan = new Map()
@@ -106,12 +106,20 @@ function keepFilled(instance: DocNode, edits: Edits) {
 }
 
 /** The nearest of its old parents that is still there takes a node back. */
-function withParent(doc: Doc, edit: NodeEdit, rec: NodeChange): NodeChange {
+function withParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange {
+  const rec = edit.removed!
   const parent = rec.parentIndex
   if (!parent || doc.node(parent.guid)) return rec
   for (const key of edit.ancestors!) {
     const up = doc.node(key)
-    if (up && up !== doc.root) return { ...rec, parentIndex: { guid: up.guid, position: parent.position } }
+    if (!up || up === doc.root) continue
+    const found = { ...rec, parentIndex: { guid: up.guid, position: parent.position } }
+    if (!edit.left) return found
+    // its place counts from where the one that is gone began before the step
+    const corner = withoutShift(edit.left.corner, edits.get(guidKey(parent.guid))?.shift)
+    const place = multiply(corner, rec.transform ?? IDENTITY)
+    const around = up.type === 'CANVAS' ? IDENTITY : doc.pageMatrix(up)
+    return { ...found, transform: storedMatrix(multiply(invert(around), place)) }
   }
   return rec
 }
