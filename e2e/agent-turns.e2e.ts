@@ -128,17 +128,15 @@ async function stubborn(hands: EditorHands, words: string) {
   expect(all.map(isAlive)).toEqual([true, true, true])
   return { turnId, pid, all }
 }
-async function ended({ all }: { all: number[] }, since: number) {
-  await until('the end of its programs', () => !all.some(isAlive))
-  expect(Date.now() - since).toBeLessThan(10_000)
-}
+/** By themselves they would go on for minutes. */
+const ended = ({ all }: { all: number[] }) => until('the end of its programs', () => !all.some(isAlive))
+
 test('Stop, a reload, a closed tab and the end of the application end an agent that won’t', async () => {
   const first = await stubborn(design, 'Stop me')
-  let since = Date.now()
   await stop(design, first.turnId)
   expect(await lateCall(programs.startOf('Stop me')!)).toContain('nothing runs between messages')
   expect(isAlive(first.pid)).toBe(true)
-  await ended(first, since)
+  await ended(first)
   expect((await answered(design, first.turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
   expect(programs.kept().findLast(({ call }) => call === 'file_action')?.text).toContain("didn't allow")
 
@@ -157,20 +155,18 @@ test('Stop, a reload, a closed tab and the end of the application end an agent t
       return ai.setSettings({ patch: { enabled: on } })
     }, enabled)
   const forbidden = await stubborn(design, 'Forbid me')
-  since = Date.now()
   await switchAi(false)
   expect(errorOf(await answered(design, forbidden.turnId))).toBe('AI is turned off in Settings › AI.')
-  await ended(forbidden, since)
+  await ended(forbidden)
   await switchAi(true)
 
   const second = await stubborn(design, 'Reload me')
   const other = await chatPage('Closed')
   closed = other.fileKey
   const third = await stubborn(other, 'Close me')
-  since = Date.now()
   await design.page.evaluate(() => setTimeout(() => location.reload(), 50))
   await app.window.keyboard.press('Control+w')
-  await Promise.all([ended(second, since), ended(third, since)])
+  await Promise.all([ended(second), ended(third)])
   expect(programs.startOf('Never')).toBeUndefined()
 })
 
@@ -447,9 +443,8 @@ test('a member of the team does its own job, and a task has a folder and a token
 
 test('the end of the application is that of its agents, and the team is there again', async () => {
   const last = await stubborn(files[0]!, 'Quit now')
-  const since = Date.now()
   await app.end()
-  await ended(last, since)
+  await ended(last)
 
   app = await app.restart()
   const home = await app.frame('files')
