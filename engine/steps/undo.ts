@@ -50,6 +50,13 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
       }
       for (const each of [...missing].reverse()) back.add(doc.put(withParent(doc, each, edits)))
     }
+    for (const edit of removed) {
+      const node = doc.node(edit.removed!.guid)!
+      if (!node.rec.isSoftDeleted || edit.removed!.isSoftDeleted) continue
+      // somebody had placed the component meanwhile: for them it was hidden away
+      const { parentIndex, transform } = withParent(doc, edit, edits)
+      doc.assign(node, { parentIndex, transform, isSoftDeleted: undefined })
+    }
   })
   const plan: Plan = new Map()
   for (const [key, edit] of edits) {

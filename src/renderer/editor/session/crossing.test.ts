@@ -99,6 +99,12 @@ test.each(['deletes', 'takes back'])(
       expect(names(engine, copy)).toEqual(['1:2'])
       expect(names(engine, '0:1')).toEqual(what === 'deletes' ? [] : ['1:1'])
     }
+    if (what === 'takes back') return
+    // the component was only hidden away, and comes back to its place
+    ben.does((engine) => engine.undo())
+    for (const engine of await settled()) expect(names(engine, '0:1')).toEqual(['1:1'])
+    ben.does((engine) => engine.redo())
+    for (const engine of await settled()) expect(names(engine, '0:1')).toEqual([])
   },
 )
 
