@@ -84,7 +84,11 @@ function Settings({ session }: { session: VectorizeSession }) {
         {stats?.exceeded && (
           <span
             className="image-bar-note"
-            {...tooltipProps(t('The shapes are coarser than the image. Fewer colors can make them finer.'))}
+            {...tooltipProps(
+              t('The shapes are coarser than the image. Fewer colors can make them finer.'),
+              undefined,
+              'top',
+            )}
           >
             {t('Too detailed to preview')}
           </span>
