@@ -29,9 +29,17 @@ export function adoptDefs(
   const renamed = new Map<string, GUID>()
   for (const main of mains) {
     for (const def of main.rec.componentPropDefs ?? []) {
+      const id = textOf(def.id)
       const same = kept.find((each) => each.name === def.name && each.type === def.type)
-      if (!same) kept.push(def)
-      else if (textOf(same.id) !== textOf(def.id)) renamed.set(textOf(def.id), same.id!)
+      // every file counts its ids from one: components of two files may call different properties alike
+      const taken =
+        kept.some((each) => each !== same && textOf(each.id) === id) ||
+        (renamed.has(id) && renamed.get(id) !== same?.id)
+      const own = same ?? (taken ? { ...def, id: write.doc.newGuid() } : def)
+      if (!same) kept.push(own)
+      if (textOf(own.id) === id) continue
+      if (taken) renameIn(write, main, new Map([[id, own.id!]]))
+      else renamed.set(id, own.id!)
     }
     if (main.rec.componentPropDefs) write.set(main, { componentPropDefs: undefined })
   }
