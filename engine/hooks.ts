@@ -70,6 +70,8 @@ export interface Hooks {
    * below it.
    */
   copyAs(node: DocNode, home: DocNode | null): Partial<NodeChange> | null
+  /** What a copied node needs in its record when what it lies in isn't copied with it. */
+  alone(node: DocNode): Partial<NodeChange> | null
   /** Nodes were made from these records, perhaps another file's: keep or drop layer keys and marks of assets. */
   copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, otherFile?: string): void
   /** The effective record in schema form, with the box after layout. */
@@ -261,6 +263,7 @@ export const hooks: Hooks = {
   assets: () => [],
   pasteAssets() {},
   copyAs: () => null,
+  alone: () => null,
   copied() {},
   moved() {},
   widened: () => false,

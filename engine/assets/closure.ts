@@ -4,6 +4,7 @@ import { definerOf, mainAround } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { NodeChange } from '../layer.ts'
+import { assetRefs } from '../variables/refs.ts'
 import { shelfOf } from '../variables/shelf.ts'
 
 /** The asset that a reference means: a variant's is its set, a variable's also its collection. */
@@ -22,19 +23,25 @@ export function assetRoots(doc: Doc, nodes: Iterable<DocNode>): DocNode[] {
   const shelf = shelfOf(doc)
   const found = new Set<DocNode>()
   const own = new Set(nodes)
-  const visit = (node: DocNode) => {
-    for (const ref of shelf.refs(node)) {
+  const follow = (refs: readonly string[]) => {
+    for (const ref of refs) {
       const asset = assetFor(doc, ref)
-      if (!asset || found.has(asset) || own.has(asset)) continue
+      // a variant may be here without its set
+      if (!asset || found.has(asset) || own.has(asset) || own.has(doc.node(ref)!)) continue
       found.add(asset)
       subtree(asset)
     }
   }
   const subtree = (node: DocNode) => {
-    visit(node)
+    follow(shelf.refs(node))
     for (const child of node.nodes) subtree(child)
   }
-  for (const node of own) visit(node)
+  for (const node of own) {
+    follow(shelf.refs(node))
+    // a variant takes its set's properties along where that stays behind
+    const set = definerOf(node)
+    if (!own.has(set)) follow(assetRefs({ componentPropDefs: set.rec.componentPropDefs }))
+  }
   return [...found]
 }
 

@@ -109,11 +109,16 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   const copied = encodeNodes(it.doc, [...nodes, ...assets], { sessionID: it.doc.sessionID })
   // components come along hidden, wherever they lie here
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
-    const change = it.isLibrary ? each : { ...each, publishedVersion: undefined }
-    const around = turned.size > 0 && turned.get(nodes[i]?.parent!)
+    const node = nodes[i]
+    const change: NodeChange = { ...each, ...(node && regions.has(node.parent!) && hooks.alone(node)) }
+    if (!it.isLibrary) change.publishedVersion = undefined
+    const around = turned.size > 0 && turned.get(node?.parent!)
     if (around) return { ...change, transform: multiply(around, change.transform ?? IDENTITY) }
     const asset = assets[i - nodes.length]
     if (!asset || (asset.parent && inside.has(asset.parent))) return change
+    // a deleted variant that still shows has left its set
+    const { componentPropDefs } = hooks.alone(asset) ?? {}
+    if (componentPropDefs) Object.assign(change, { componentPropDefs, variantPropSpecs: undefined })
     return { ...change, parentIndex: { guid: INTERNAL_CANVAS_GUID, position: '!' } }
   })
   return {

@@ -27,7 +27,7 @@ import { barredFrom, expansionOf, overlay, paintedAs, recordOf } from './instanc
 import { keptOf } from './kept.ts'
 import { catchUp } from './later.ts'
 import { copied, keepShown } from './lifecycle.ts'
-import { settleMoved } from './membership.ts'
+import { alone, settleMoved } from './membership.ts'
 import { insideOf } from './natural.ts'
 import { overhang } from './overhang.ts'
 import { preview } from './preview.ts'
@@ -61,6 +61,7 @@ export function installComponents(hooks: Hooks) {
   hooks.loose = looseLayers
   hooks.barredFrom = barredFrom
   hooks.copyAs = copyAs
+  hooks.alone = alone
   hooks.copied = copied
   hooks.moved = settleMoved
   hooks.widened = widenSets

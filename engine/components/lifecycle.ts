@@ -8,7 +8,7 @@ import { internalCanvas } from '../variables/lists.ts'
 import { keyRef } from '../variables/refs.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { definerOf, effectiveKey, familyOf, mainAround } from './mains.ts'
-import { leaveSet } from './membership.ts'
+import { leaveSet, settleCopied } from './membership.ts'
 
 /** What makes a node a published asset: a copy is a new one. */
 const UNPUBLISHED: Partial<NodeChange> = {
@@ -33,7 +33,9 @@ export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, o
       const libraryMoveInfo = moves ? { oldKey: rec.key, pasteFileKey: otherFile } : undefined
       write.set(copy, { ...UNPUBLISHED, libraryMoveInfo })
     }
-    if (here && copy.type === 'SYMBOL' && !isComponentSet(copy.parent)) leaveSet(write, copy)
+    const withSet = isComponentSet(copy.parent) && copies.has(copy.parent!)
+    if (copy.type === 'SYMBOL' && !withSet)
+      settleCopied(write, copy, here ? write.doc.node(rec.parentIndex?.guid) : null)
     const main = mainAround(copy.parent)
     const keeps = main && (copies.has(main) || (here && continues(source, main, effectiveKey(rec))))
     if (keeps || copy.rec.layerKey)

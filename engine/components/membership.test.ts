@@ -16,9 +16,9 @@ beforeEach(() => {
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property('Words'), value: 'Buy' })
 })
 
-const property = (name: string, ref = instance) =>
-  engine.componentInfo(ref)!.properties.find((each) => each.name === name)?.id
-const words = (ref = instance) => find(engine, ref, 'Label').textData?.characters
+const property = (name: string, ref = instance, at = engine) =>
+  at.componentInfo(ref)!.properties.find((each) => each.name === name)?.id
+const words = (ref = instance, at = engine) => find(at, ref, 'Label').textData?.characters
 const red = () => engine.readNode(made.variants['Small Red'])!
 
 test('a variant that leaves its set keeps its properties, and is the same variant when it comes back', () => {
@@ -57,4 +57,95 @@ test('a component that is put into a set becomes a variant of it, with its own p
   expect(engine.readNode(made.cards[0]!)!.componentPropAssignments).toMatchObject([
     { defID: engine.readNode(made.set)!.componentPropDefs!.find(({ name }) => name === 'Words')!.id },
   ])
+})
+
+test('a variant that is copied without its set into another file is a component there, with the properties it had', () => {
+  const defs = engine.readNode(made.set)!.componentPropDefs!
+  const names = defs.filter(({ type }) => type !== 'VARIANT').map(({ name }) => name)
+  // in a duplicate of the file the same ids mean a set with other words
+  const twin = testEngine()
+  twin.loadKiwi(engine.encodeDocumentKiwi())
+  run(twin, 'EDIT_COMPONENT_PROPERTY', { ref: made.set, prop: property('Words'), defaultValue: 'Theirs' })
+  // a component that only a property names comes along too
+  run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: made.set, prop: property('Icon'), defaultValue: made.dot })
+  run(engine, 'DELETE', { refs: [find(engine, red().guid, 'Dot').guid] })
+  engine.setFileKey('own')
+  for (const there of [testEngine(), twin])
+    for (const refs of [[red().guid], [red().guid, instance]]) {
+      there.setFileKey('other')
+      engine.setSelection(refs)
+      there.pasteKiwi(engine.encodeSelectionKiwi()!)
+      const [copy, shown] = there.getSelection().refs as [string, string?]
+      expect(there.readNode(copy)).toMatchObject({ type: 'SYMBOL', name: 'Button/Small/Red' })
+      expect(words(copy, there)).toBe('Button')
+      const user = shown ?? run(there, 'INSERT_INSTANCE', { main: copy, x: 0, y: 0 })[0]!
+      const { main, properties } = there.componentInfo(user)!
+      const icon = properties.find(({ name }) => name === 'Icon')!.value as string
+      expect(there.readNode(icon)).toMatchObject({ type: 'SYMBOL', name: 'Dot' })
+      expect(main).toMatchObject({ ref: copy })
+      expect(properties.map(({ name }) => name)).toEqual(names)
+      expect(words(user, there)).toBe(shown ? 'Buy' : 'Button')
+      run(there, 'SET_COMPONENT_PROPERTY', { ref: user, prop: property('Words', user, there), value: 'Sell' })
+      expect(words(user, there)).toBe('Sell')
+      there.setSelection([])
+    }
+
+  run(engine, 'DELETE', { refs: [red().guid] })
+  engine.setSelection([instance])
+  twin.pasteKiwi(engine.encodeSelectionKiwi()!)
+  expect(words(twin.getSelection().refs[0], twin), 'of a deleted variant').toBe('Buy')
+})
+
+test('a variant that was cut or comes from another file is one where it is pasted into a set', () => {
+  engine.setFileKey('own')
+  const cut = made.variants['Large Green']
+  const { name, variantPropSpecs } = engine.readNode(cut)!
+  const twin = testEngine()
+  twin.loadKiwi(engine.encodeDocumentKiwi())
+  engine.setSelection([cut])
+  const bytes = engine.encodeSelectionKiwi({ cut: true })!
+  run(engine, 'DELETE')
+  const pasted = (there: TestEngine, set = made.set) => {
+    there.setSelection([set])
+    there.pasteKiwi(bytes)
+    return there.readNode(there.getSelection().refs[0]!)!
+  }
+  for (const there of [engine, twin]) {
+    const copy = pasted(there)
+    expect(copy).toMatchObject({ parentIndex: { guid: made.set }, name, variantPropSpecs })
+    expect(copy.componentPropDefs).toBeUndefined()
+  }
+
+  // another set, whose properties have the same ids by chance
+  const there = testEngine()
+  const { set } = buildCards(there)
+  there.setProps([set], { name: 'Chip' })
+  run(there, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: 'Tone', name: 'Colour' })
+  run(there, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: 'Words', name: 'Caption' })
+  const copy = pasted(there, set)
+  expect(copy.name).toBe('Size=Large, Colour=Green')
+  const [user] = run(there, 'INSERT_INSTANCE', { main: copy.guid, x: 0, y: 900 }) as [string]
+  for (const [prop, value] of Object.entries({ Words: 'Sell', Caption: 'Not this' }))
+    run(there, 'SET_COMPONENT_PROPERTY', { ref: user, prop: property(prop, user, there), value })
+  expect(words(user, there)).toBe('Sell')
+})
+
+test('components of several files become variants of one set, though their properties have the same ids', () => {
+  const copies = ['Caption', 'Words', 'Words'].map((name) => {
+    const there = testEngine()
+    const { card } = buildCards(there)
+    const bind = [find(there, card, 'Title').guid]
+    run(there, 'ADD_COMPONENT_PROPERTY', { ref: card, type: 'TEXT', name, bind })
+    there.setFileKey(`with ${name}`)
+    there.setSelection([card])
+    engine.setSelection([])
+    engine.pasteKiwi(there.encodeSelectionKiwi()!)
+    return engine.getSelection().refs[0]!
+  })
+  const [set] = run(engine, 'COMBINE_AS_VARIANTS', { refs: copies })
+  const defs = engine.readNode(set!)!.componentPropDefs!.filter(({ type }) => type === 'TEXT')
+  expect(defs.map(({ name }) => name)).toEqual(['Caption', 'Words'])
+  run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: defs[1]!.id, defaultValue: 'Ours' })
+  const titles = copies.map((copy) => find(engine, copy, 'Title').textData!.characters)
+  expect(titles).toEqual(['A card', 'Ours', 'Ours'])
 })

@@ -12,10 +12,11 @@ import { guidKey } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Notes } from '../hooks.ts'
+import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { adoptDefs } from './commands/defs.ts'
-import { variantsIn } from './mains.ts'
+import { familyOf, variantsIn } from './mains.ts'
 
 /**
  * In a set a component is a variant and goes by the set's properties; anywhere else it has its own. Run when a step ends,
@@ -31,11 +32,15 @@ export function settleMoved(write: Write, written: Notes) {
   })
   for (const [main, from] of moved) {
     const set = isComponentSet(main.parent) ? main.parent! : null
-    const first = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
-    if (first && set?.rec.componentPropDefs?.some(({ id }) => idText(id) === first)) continue
+    if (set && isVariantOf(main, set)) continue
     leaveSet(write, main, from)
     if (set) joinSet(write, main, set)
   }
+}
+
+function isVariantOf({ rec }: DocNode, set: DocNode): boolean {
+  const first = idText(rec.variantPropSpecs?.[0]?.propDefId)
+  return !!first && !!set.rec.componentPropDefs?.some(({ id }) => idText(id) === first)
 }
 
 /** A variant that comes to lie alone takes the properties that its layers and instances go by with it. */
@@ -44,10 +49,46 @@ export function leaveSet(write: Write, main: DocNode, from: DocNode | null = nul
   const set = isComponentSet(from) ? from : property && shelfOf(write.doc).definer(property)
   if (!property || !set) return
   write.set(main, {
-    name: name ?? [set.rec.name, ...main.rec.variantPropSpecs!.map(({ value }) => value)].join('/'),
+    name: name ?? nameAlone(main, set),
     variantPropSpecs: undefined,
-    componentPropDefs: set.rec.componentPropDefs?.filter(({ type }) => type !== 'VARIANT'),
+    componentPropDefs: ownDefs(set),
   })
+}
+
+const nameAlone = ({ rec }: DocNode, set: DocNode) =>
+  [set.rec.name, ...(rec.variantPropSpecs ?? []).map(({ value }) => value)].join('/')
+
+const ownDefs = (set: DocNode) => set.rec.componentPropDefs?.filter(({ type }) => type !== 'VARIANT')
+
+/**
+ * What a variant that is copied without its set takes along, to lie alone in a file that doesn't know the set. Its
+ * values stay with it, by which it is a variant again where it comes back to the set.
+ */
+export function alone(main: DocNode): Partial<NodeChange> | null {
+  const set = familyOf(main)
+  if (set === main || !main.rec.variantPropSpecs?.length) return null
+  return { name: nameAlone(main, set), componentPropDefs: ownDefs(set) ?? [] }
+}
+
+/** A component was copied without what it lay in: `from`, where that is in this file. */
+export function settleCopied(write: Write, main: DocNode, from: DocNode | null) {
+  const set = isComponentSet(main.parent) ? main.parent : null
+  const { name, variantPropSpecs, componentPropDefs } = main.rec
+  if (variantPropSpecs && componentPropDefs) {
+    // every file counts its ids from one: the name tells whether this is its set, or that of a duplicate
+    if (set && isVariantOf(main, set) && nameAlone(main, set) === name) {
+      const values = variantValues(main.rec, set.rec.componentPropDefs as readonly DefLike[])
+      write.set(main, { name: formatVariantName(values), componentPropDefs: undefined })
+      return
+    }
+    write.set(main, { variantPropSpecs: undefined })
+  } else if (set && set === from) return
+  else if (variantPropSpecs) {
+    // a copy that doesn't bring its properties finds them only where it was made
+    if (!from) return
+    leaveSet(write, main, from)
+  }
+  if (set) joinSet(write, main, set)
 }
 
 /** A component's name says which values it has in its new set; it is like the set's first variant in all others. */
