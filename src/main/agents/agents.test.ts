@@ -75,7 +75,7 @@ beforeEach(async () => {
     dialogs: { open: async () => [], folder: async () => null },
     orgs: { list: async () => [], get: async () => Promise.reject(new Error('none')) },
     account: () => null,
-    chatsOfFiles: { unusedAttachments, gone: async (ids) => ids.filter((id) => id === 'gone') },
+    chatsOfFiles: { unusedAttachments, gone: async (ids) => ids.filter((id) => id.startsWith('gone')) },
     ai: { skills: async () => [], defaultSkillsOff: async () => [] } as Partial<AiRepository> as AiRepository,
     questions: { ask: async () => 'Cancel' },
     mayCopy: async () => true,
@@ -507,6 +507,15 @@ test('what the chats of a deleted file exported moves to the downloads, too', as
   await expect.poll(() => readdir(agents.work)).toEqual(['chat', 'kept'])
   expect(await readFile(join(downloads, 'Poster.png'), 'utf8')).toBe('Poster.png')
   await expect(stat(join(downloads, 'Scene.png'))).rejects.toThrow('ENOENT')
+})
+
+test('a chat’s folder from before the start goes with the chat’s file, too, unless something waits there to be sent', async () => {
+  for (const chat of ['gone', 'goneNow', 'goneUnsent', 'kept'])
+    await mkdir(join(agents.work, chat, 'attachments'), { recursive: true })
+  await writeFile(join(agents.work, 'goneUnsent/attachments/Brief.pdf'), '%PDF-1.4')
+  for (const chat of ['gone', 'goneUnsent', 'kept']) await utimes(join(agents.work, chat), 1, 1)
+  agents.fileDeleted()
+  await expect.poll(() => readdir(agents.work)).toEqual(['chat', 'goneNow', 'goneUnsent', 'kept'])
 })
 
 test('attachments go with their chip, and at the next start when no message has them', async () => {

@@ -1,4 +1,4 @@
-import { chmod, mkdir, readdir, rm } from 'node:fs/promises'
+import { chmod, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -18,7 +18,7 @@ import { answerPages } from './channels.ts'
 import { ConnectorHub } from './connectors/hub.ts'
 import { Discovery } from './discovery.ts'
 import { Editors } from './editors.ts'
-import { sweepAttachments } from './files/attachments.ts'
+import { ATTACHMENTS_DIR, sweepAttachments } from './files/attachments.ts'
 import { isChatId } from './files/names.ts'
 import { EXPORTS_DIR, exportsOf, rescueExports } from './files/tool-files.ts'
 import { filesRoad } from './home-tools.ts'
@@ -223,17 +223,24 @@ export class Agents {
     this.#deletion = setTimeout(() => {
       this.#forgetting = this.#forgetting
         .then(() => this.#forgetGone())
-        .catch((error: Error) => console.warn(`[agents] old chats’ exports stay: ${error.message}`))
+        .catch((error: Error) => console.warn(`[agents] old chats’ folders stay: ${error.message}`))
     }, DELETED_MS).unref()
   }
 
   async #forgetGone(): Promise<void> {
-    const exported: string[] = []
+    const asked: string[] = []
     for (const id of (await readdir(this.work)).filter(isChatId))
-      if ((await exportsOf(this.chatFolder(id))).length > 0) exported.push(id)
-    const gone = exported.length > 0 ? await this.needs.chatsOfFiles.gone(exported) : []
+      if ((await exportsOf(this.chatFolder(id))).length > 0 || (await this.#isLeft(id))) asked.push(id)
+    const gone = asked.length > 0 ? await this.needs.chatsOfFiles.gone(asked) : []
     const answering = new Set([...this.turns.values()].map(({ chatId }) => chatId))
     for (const id of gone) if (!answering.has(id)) await this.forgetChat(id)
+  }
+
+  /** Not used since the start, nor by a message that is still to be sent: no file has such a chat yet. */
+  async #isLeft(chatId: string): Promise<boolean> {
+    const folder = this.chatFolder(chatId)
+    const attached = await readdir(join(folder, ATTACHMENTS_DIR)).catch(() => [])
+    return attached.length === 0 && (await stat(folder)).mtimeMs < this.#since
   }
 
   state(): McpState {
@@ -260,11 +267,10 @@ export class Agents {
     await this.#admitApps()
     this.tellState()
     const unused = (kept: Record<string, string[]>) => this.needs.chatsOfFiles.unusedAttachments(kept)
-    sweepAttachments(this.work, this.#since, unused).catch((error: Error) =>
-      console.warn(`[agents] old attachments stay: ${error.message}`),
-    )
-    // it may have ended just after a deletion
-    this.fileDeleted()
+    sweepAttachments(this.work, this.#since, unused)
+      .catch((error: Error) => console.warn(`[agents] old attachments stay: ${error.message}`))
+      // it may have ended just after a deletion
+      .then(() => this.#stopped || this.fileDeleted())
   }
 
   /** Where it was last time. Null when that can't be. */
