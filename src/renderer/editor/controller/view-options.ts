@@ -1,4 +1,6 @@
 import type { ViewOptions } from '../../../../engine/index.ts'
+import { onLocaleChange } from '../../../shared/i18n/index.ts'
+import { endAll } from '../ends.ts'
 import type { EditorController } from './controller.ts'
 import { type PreferenceKey, pref } from './preferences.ts'
 import type { EditorUiState } from './ui-state.ts'
@@ -66,5 +68,13 @@ export function attachViewOptions(ed: EditorController): () => void {
     ed.engine.setViewOptions(options)
   }
   send()
-  return ed.ui.subscribe(send)
+  const ends = [
+    ed.ui.subscribe(send),
+    // the canvas has words of its own, and is drawn again when it is told how to look
+    onLocaleChange(() => {
+      sent = ''
+      send()
+    }),
+  ]
+  return () => endAll(ends)
 }
