@@ -73,9 +73,12 @@ export function attachKeyboard(ed: EditorController): () => void {
     const vector = ed.vector.state.get().active
     if (event.target !== ed.canvas) {
       if (isControl(event.target)) {
-        if (event.code === 'Enter' || event.code === 'NumpadEnter') return false
         // whoever clicked a button goes back to the canvas by mouse, and pans there
-        if (event.code === 'Space' && !pressed.includes(event.target!)) return false
+        const clicked = pressed.includes(event.target!)
+        if (event.code === 'Space' && !clicked) return false
+        // a layer's own buttons lie in its row, where Enter goes into the layer
+        const inRow = (event.target as Element).closest('[data-ds=LayerRow]') !== null
+        if ((event.code === 'Enter' || event.code === 'NumpadEnter') && !(clicked && inRow)) return false
         if (event.code === 'Tab' && (event.target as Element).closest(TABBED)) return false
       }
       if (ed.engineKey('down', event, modifiersOf(event))) return true
