@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
+import type { EngineMessage } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor, switchTo } from './editor.ts'
 
@@ -132,6 +133,40 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await field.click()
   await app.command('edit.select-none')
   await until('nothing selected', async () => (await state(hands)).selected === 0)
+
+  // Enter goes into a layer also when a button in its row was clicked last
+  await keyboard.press('Escape')
+  await hands.page.evaluate(() => window.__quorixEditor!.focusCanvas())
+  await keyboard.press('f')
+  await hands.drag([500, 150], [700, 350])
+  await keyboard.press('r')
+  await hands.drag([550, 200], [600, 250])
+  const selected = () => hands.page.evaluate(() => window.__quorixEditor!.selection)
+  const inner = await selected()
+  await keyboard.press('Shift+Enter')
+  expect(await selected()).not.toEqual(inner)
+  await row.hover()
+  await row.locator('[data-cell=lock]').dblclick()
+  await keyboard.press('Enter')
+  expect(await selected()).toEqual(inner)
+
+  // whoever types into a text that a colleague deletes chooses no tools, until they pause
+  await keyboard.press('t')
+  await hands.click(400, 200)
+  await keyboard.type('Over')
+  await hands.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const nodeChanges = [{ guid: engine.textEdit!.ref, phase: 'REMOVED' }]
+    const message = { type: 'NODE_CHANGES', sessionID: 77, nodeChanges } as unknown as EngineMessage
+    engine.applyChanges(message, 'peer')
+    // at once, however busy the machine is
+    const key = { key: 'r', code: 'KeyR', bubbles: true, cancelable: true }
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', key))
+  })
+  expect(await state(hands)).toMatchObject({ tool: 'MOVE' })
+  await hands.page.waitForTimeout(1100)
+  await keyboard.press('r')
+  expect(await state(hands)).toMatchObject({ tool: 'RECTANGLE' })
 })
 
 test('a shortcut of one’s own takes the key from another command, and holds after a restart', async () => {

@@ -28,6 +28,9 @@ const VECTOR_SHIFT_KEYS: ReadonlyMap<string, VectorTool> = new Map([
   ['KeyW', 'VARIABLE_WIDTH'],
 ])
 
+/** Keys that follow one another faster come from somebody who types on without having looked up. */
+const TYPING_MS = 1000
+
 /** Where Tab goes on to the next control. Elsewhere it selects the next layer. */
 const TABBED = '[data-panel=right], .agents-panel'
 
@@ -47,12 +50,46 @@ export function commandForKey(event: KeyboardEvent, mode?: string): EditorComman
 }
 
 /**
+ * Keeps letters from the shortcuts when a colleague deletes the text that they are typed into: until the person
+ * pauses, clicks or presses something else, they choose nothing.
+ */
+function attachTypingOn({ engine }: EditorController): () => void {
+  /** A text is edited, and the person did nothing since that could end it. */
+  let typing = false
+  let until = 0
+  const off = engine.on('TEXT_EDIT', ({ active, ref }) => {
+    if (!active && typing && !engine.readNode(ref)) until = performance.now() + TYPING_MS
+    typing = active
+  })
+  const press = () => {
+    typing = false
+    until = 0
+  }
+  const down = (event: KeyboardEvent) => {
+    const types = !event.ctrlKey && !event.metaKey && !event.altKey && event.key !== 'Escape'
+    if (!types) return press()
+    if (event.timeStamp > until || isEditable(event.target)) return
+    until = event.timeStamp + TYPING_MS
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  window.addEventListener('pointerdown', press, { capture: true })
+  window.addEventListener('keydown', down, { capture: true })
+  return () => {
+    off()
+    window.removeEventListener('pointerdown', press, { capture: true })
+    window.removeEventListener('keydown', down, { capture: true })
+  }
+}
+
+/**
  * Gives each key press to one of the engine, the path being edited, the opacity digits and the commands. It comes
  * last: whatever has the focus, the canvas included, saw the key before.
  */
 export function attachKeyboard(ed: EditorController): () => void {
   shortcutPrefs.start()
   const unfollow = followEditor(ed)
+  const typedOn = attachTypingOn(ed)
   let digits: DigitPress | null = null
   /** What the mouse pressed last, with all around it, until Tab goes on from there. */
   let pressed: readonly EventTarget[] = []
@@ -142,6 +179,7 @@ export function attachKeyboard(ed: EditorController): () => void {
     window.removeEventListener('pointerdown', press, { capture: true })
     window.removeEventListener('keydown', down)
     window.removeEventListener('keyup', up)
+    typedOn()
     unfollow()
   }
 }
