@@ -149,11 +149,10 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
             handle(request, reply).catch((error) => sendRefusedPage(service, request, reply, error))
         : handle
     // before its body is read: the process that has the room gets it whole
-    const onRequest = async (request: FastifyRequest, reply: FastifyReply) => {
+    const toRoom = async (request: FastifyRequest, reply: FastifyReply) => {
       const { key = '' } = request.params as { key?: string }
       if (isRoomKey(key)) await service.passing.call(request, reply, key)
     }
-    const atRoom = route.inRoom || route.atRoom
     const mostHeld = route.json ?? (route.held ? mostBytes : null)
     // before its body is read, too: strangers fill no memory
     const beforeHeld = async (request: FastifyRequest, reply: FastifyReply) => {
@@ -167,8 +166,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       url,
       exposeHeadRoute: false,
       handler,
-      ...(atRoom && { onRequest }),
-      ...(mostHeld && { onRequest: beforeHeld }),
+      onRequest: [...(route.inRoom || route.atRoom ? [toRoom] : []), ...(mostHeld ? [beforeHeld] : [])],
       ...(route.json && { bodyLimit: route.json }),
     })
   }

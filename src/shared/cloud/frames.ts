@@ -1,3 +1,5 @@
+import { joinBytes } from '../bytes.ts'
+
 /**
  * Several pieces of bytes in one body: their count, then each with the length of its head, the head in JSON, which says
  * the piece's `size`, and the piece. Numbers are whole, of four bytes, the lowest first.
@@ -19,24 +21,14 @@ export const frameCount = number
 /** What stands before a frame's bytes. */
 export function frameHead(head: object, size: number): Uint8Array {
   const text = new TextEncoder().encode(JSON.stringify({ ...head, size }))
-  return joined([number(text.length), text])
+  return joinBytes([number(text.length), text])
 }
 
 export const packFrames = (frames: readonly Frame<object>[]): Uint8Array =>
-  joined([
+  joinBytes([
     frameCount(frames.length),
     ...frames.flatMap(({ head, bytes }) => [frameHead(head, bytes.length), bytes]),
   ])
-
-function joined(pieces: readonly Uint8Array[]): Uint8Array {
-  const whole = new Uint8Array(pieces.reduce((size, piece) => size + piece.length, 0))
-  let at = 0
-  for (const piece of pieces) {
-    whole.set(piece, at)
-    at += piece.length
-  }
-  return whole
-}
 
 /** Null where the bytes are no frames. They stay where they are: each frame's are a view of them. */
 export function readFrames(bytes: Uint8Array): Frame[] | null {

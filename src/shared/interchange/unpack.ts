@@ -1,5 +1,6 @@
 import { Inflate } from 'fflate'
 import { Decompress } from 'fzstd'
+import { joinBytes } from '../bytes.ts'
 import type { CanvasCodecs } from '../container/index.ts'
 import { StoreError } from '../store/index.ts'
 
@@ -26,7 +27,7 @@ export function boundedCodecs(most = MOST_BYTES): CanvasCodecs {
     for (let at = 0; at === 0 || at < bytes.length; at += PIECE) {
       unpacker.push(bytes.subarray(at, at + PIECE), at + PIECE >= bytes.length)
     }
-    return join(chunks)
+    return joinBytes(chunks)
   }
   return {
     inflateRaw: unpack((take) => new Inflate(take)),
@@ -35,13 +36,3 @@ export function boundedCodecs(most = MOST_BYTES): CanvasCodecs {
 }
 
 const PIECE = 64 * 1024
-
-function join(chunks: Uint8Array[]): Uint8Array {
-  const bytes = new Uint8Array(chunks.reduce((sum, chunk) => sum + chunk.length, 0))
-  let at = 0
-  for (const chunk of chunks) {
-    bytes.set(chunk, at)
-    at += chunk.length
-  }
-  return bytes
-}

@@ -1,5 +1,7 @@
 /** Which colours a picture's bytes mean. Runs in the decode worker, and on the page when that broke. */
 
+import { joinBytes } from '../bytes.ts'
+
 /** `OTHER` profiles are converted by the platform: taken as they are, their colours would be wrong. */
 export type ColorProfile = 'SRGB' | 'DISPLAY_P3' | 'OTHER'
 
@@ -80,17 +82,7 @@ export function stripPngColorChunks(bytes: Uint8Array): StrippedPng {
     if (type === 'IEND') break
     at = end
   }
-  return stripped ? { ...found, png: joined(kept) } : unchanged
-}
-
-function joined(parts: readonly Uint8Array[]): Uint8Array {
-  const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))
-  let at = 0
-  for (const part of parts) {
-    whole.set(part, at)
-    at += part.length
-  }
-  return whole
+  return stripped ? { ...found, png: joinBytes(kept) } : unchanged
 }
 
 /** A JPEG's profile, which comes in numbered pieces. */
@@ -115,7 +107,7 @@ export function jpegIccProfile(bytes: Uint8Array): Uint8Array | null {
     at = end
   }
   if (pieces.size === 0) return null
-  return joined([...pieces].sort(([a], [b]) => a - b).map(([, piece]) => piece))
+  return joinBytes([...pieces].sort(([a], [b]) => a - b).map(([, piece]) => piece))
 }
 
 export function webpIccProfile(bytes: Uint8Array): Uint8Array | null {

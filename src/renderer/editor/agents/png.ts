@@ -1,3 +1,4 @@
+import { joinBytes } from '../../../shared/bytes.ts'
 import { crc32 } from '../../../shared/container/crc32.ts'
 
 const SIGNATURE = [137, 80, 78, 71, 13, 10, 26, 10]
@@ -31,17 +32,10 @@ export async function encodePng(
   const view = new DataView(head.buffer)
   view.setUint32(0, width)
   view.setUint32(4, height)
-  const parts = [
+  return joinBytes([
     new Uint8Array(SIGNATURE),
     chunk('IHDR', head),
     chunk('IDAT', await deflate(rows)),
     chunk('IEND', new Uint8Array()),
-  ]
-  const png = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))
-  let at = 0
-  for (const part of parts) {
-    png.set(part, at)
-    at += part.length
-  }
-  return png
+  ])
 }
