@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { changedFields, changedList } from './form-changes.ts'
+
+test('a form saves what was changed in it', () => {
+  const opened = { links: true, password: false, hours: 24 as number | null, rules: { full: 'admin' } }
+  expect(changedFields(opened, { ...opened, rules: { full: 'admin' } })).toEqual({})
+  expect(changedFields(opened, { ...opened, password: true, hours: null })).toEqual({
+    password: true,
+    hours: null,
+  })
+  // what follows something else again has no value of its own
+  expect(changedFields(opened, { ...opened, links: undefined })).toEqual({ links: undefined })
+})
+
+test.each([
+  ['nobody else changed it', 'a b c', 'a b c', 'c x a', 'c x a'],
+  ['others added', 'a b y', 'a b', 'a b x', 'a b x y'],
+  ['others removed', 'a', 'a b', 'a b x', 'a x'],
+  ['both added the same', 'a x', 'a', 'a x', 'a x'],
+  ['one was removed here, one there', 'b c', 'a b c', 'a b', 'b'],
+  ['nothing was touched here', 'z y', 'a b', 'a b', 'z y'],
+])('a list keeps what others did to it: %s', (_, now, before, after, next) => {
+  expect(changedList(now.split(' '), before.split(' '), after.split(' '))).toEqual(next.split(' '))
+})
+
+test('items with a name are changed where they stand', () => {
+  const items = (...texts: string[]) =>
+    texts.map((each) => ({ id: each[0] === '?' ? '' : each[0], text: each }))
+  const after = items('a+', 'b', 'c+', '?', '?')
+  // "b" was changed and "c" removed by others
+  expect(changedList(items('a', 'b*', 'd'), items('a', 'b', 'c'), after, ({ id }) => id)).toEqual(
+    items('a+', 'b*', 'c+', '?', '?', 'd'),
+  )
+})
