@@ -2,14 +2,18 @@ import { expect, test } from 'vitest'
 import { changedFields, changedList } from './form-changes.ts'
 
 test('a form saves what was changed in it', () => {
-  const opened = { links: true, password: false, hours: 24 as number | null, rules: { full: 'admin' } }
-  expect(changedFields(opened, { ...opened, rules: { full: 'admin' } })).toEqual({})
-  expect(changedFields(opened, { ...opened, password: true, hours: null })).toEqual({
-    password: true,
-    hours: null,
-  })
+  interface Rules {
+    links?: boolean
+    hours: number | null
+    seats: { full: string }
+  }
+  const opened: Rules = { links: true, hours: 24, seats: { full: 'admin' } }
+  expect(changedFields(opened, { ...opened, seats: { full: 'admin' } })).toEqual({})
+  expect(changedFields(opened, { ...opened, hours: null })).toEqual({ hours: null })
   // what follows something else again has no value of its own
-  expect(changedFields(opened, { ...opened, links: undefined })).toEqual({ links: undefined })
+  expect(Object.entries(changedFields(opened, { ...opened, links: undefined }))).toEqual([
+    ['links', undefined],
+  ])
 })
 
 test.each([

@@ -7,8 +7,8 @@ const text = (value: unknown): string | undefined => JSON.stringify(value)
 
 /** The fields that aren't any more as they were when the form opened. */
 export function changedFields<Fields extends object>(
-  before: Readonly<Partial<Fields>>,
-  after: Fields,
+  before: Readonly<Fields>,
+  after: NoInfer<Fields>,
 ): Partial<Fields> {
   const changed = Object.entries(after).filter(
     ([name, value]) => text(value) !== text(before[name as keyof Fields]),

@@ -174,8 +174,10 @@ interface ChoiceDialogProps<Value extends string> {
 export function ChoiceDialog<Value extends string>(props: ChoiceDialogProps<Value>) {
   const { title, label, intro, choices, confirm = t('Save'), onSave, onClose } = props
   const [value, setValue] = useState(props.value)
+  const [opened] = useState(props.value)
   const description = choices.find((choice) => choice.value === value)?.description
-  const save = () => value !== null && onSave(value)
+  // what wasn't chosen here may have been changed elsewhere since
+  const save = () => value !== null && value !== opened && onSave(value)
   return (
     <AskDialog title={title} confirm={confirm} onClose={onClose} ok={value !== null} onConfirm={save}>
       {intro && <p className="admin-note">{intro}</p>}
@@ -196,6 +198,7 @@ interface NameDialogProps {
 
 export function NameDialog({ title, label, value = '', confirm, onSave, onClose }: NameDialogProps) {
   const [name, setName] = useState(value)
+  const [opened] = useState(value)
   return (
     <AskDialog
       size="small"
@@ -203,7 +206,7 @@ export function NameDialog({ title, label, value = '', confirm, onSave, onClose 
       confirm={confirm}
       onClose={onClose}
       ok={name.trim() !== ''}
-      onConfirm={() => onSave(name.trim())}
+      onConfirm={() => name !== opened && onSave(name.trim())}
     >
       <TextInput
         label={label}
@@ -238,7 +241,8 @@ interface PickDialogProps {
   confirm: string
   /** The fewest that may be saved. */
   min?: number
-  onSave: (ids: string[]) => Answer
+  /** `before` were chosen when it opened. */
+  onSave: (ids: string[], before: readonly string[]) => Answer
   onClose: () => void
 }
 
@@ -255,7 +259,8 @@ export function PickDialog({
   onClose,
 }: PickDialogProps) {
   const [text, setText] = useState('')
-  const [chosen, setChosen] = useState<readonly string[]>(initial)
+  const [before] = useState(initial)
+  const [chosen, setChosen] = useState<readonly string[]>(before)
   const wanted = searchKey(text.trim())
   const shown = items.filter(({ label, sub }) => searchKey(`${label}\n${sub ?? ''}`).includes(wanted))
   const toggle = (id: string) =>
@@ -266,7 +271,7 @@ export function PickDialog({
       confirm={confirm}
       onClose={onClose}
       ok={chosen.length >= min}
-      onConfirm={() => onSave([...chosen])}
+      onConfirm={() => onSave([...chosen], before)}
     >
       <SearchField value={text} onChange={setText} autoFocus />
       <ul className="admin-pick">

@@ -1,5 +1,10 @@
 import { useState } from 'react'
-import { ASKED_SEATS, type GuestRequest, type SeatRequest } from '../../../shared/cloud/orgs/records.ts'
+import {
+  ASKED_SEATS,
+  type GuestRequest,
+  type SeatRequest,
+  type SettingsPatch,
+} from '../../../shared/cloud/orgs/records.ts'
 import { t, tx } from '../../../shared/i18n/index.ts'
 import { dateText, daysAgo } from '../../../shared/i18n/times.ts'
 import { Button, SegmentedControl, Select } from '../../design/index.ts'
@@ -226,11 +231,11 @@ export function SeatRequestsPage() {
 export function SeatApprovalDialog({ onClose }: { onClose: () => void }) {
   const { store, orgId, run } = useAdmin()
   const { data: settings } = useLoad(() => store.admin.settings(orgId), [orgId])
-  const [changed, setChanged] = useState(settings?.seatApproval)
+  const [changed, setChanged] = useState<SettingsPatch['seatApproval']>({})
   if (!settings) return null
-  const rules = changed ?? settings.seatApproval
+  const rules = { ...settings.seatApproval, ...changed }
   const save = () =>
-    run(() => store.admin.updateSettings(orgId, { seatApproval: rules }), t('Seat approval settings saved'))
+    run(() => store.admin.updateSettings(orgId, { seatApproval: changed }), t('Seat approval settings saved'))
   return (
     <AskDialog title={t('Seat approval settings')} confirm={t('Save')} onConfirm={save} onClose={onClose}>
       <p className="admin-note">{t('Choose how requests for each seat type are approved.')}</p>
@@ -241,7 +246,7 @@ export function SeatApprovalDialog({ onClose }: { onClose: () => void }) {
             variant="outlined"
             value={rules[seat]}
             options={optionsOf(SEAT_APPROVAL_LABEL)}
-            onChange={(rule) => setChanged({ ...rules, [seat]: rule })}
+            onChange={(rule) => setChanged({ ...changed, [seat]: rule })}
           />
         </Field>
       ))}

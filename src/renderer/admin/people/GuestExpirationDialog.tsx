@@ -28,7 +28,8 @@ export function GuestExpirationDialog({
   const governance = useFacet('governance')
   const ends = guests.map(({ guestExpiresAt }) => guestExpiresAt ?? null)
   const common = ends.every((end) => end === ends[0]) ? ends[0] : null
-  const [day, setDay] = useState(common ? dayOf(common) : '')
+  const [opened] = useState(common ? dayOf(common) : '')
+  const [day, setDay] = useState(opened)
   const end = endOfDay(day)
   const valid = end > now() && end <= now() + GUEST_EXPIRY_MAX_DAYS * DAY
   const ids = guests.map(({ id }) => id)
@@ -47,7 +48,10 @@ export function GuestExpirationDialog({
       title={single ? t('Guest access expiration date') : t('Set guest expiration date')}
       confirm={t('Save')}
       ok={valid}
-      onConfirm={() => run(() => governance.setGuestExpiration(orgId, ids, end), t('Expiration date saved'))}
+      onConfirm={() =>
+        day !== opened &&
+        run(() => governance.setGuestExpiration(orgId, ids, end), t('Expiration date saved'))
+      }
       onClose={onClose}
       more={
         ends.some((one) => one !== null) && (

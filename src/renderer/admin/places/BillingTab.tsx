@@ -3,10 +3,11 @@ import { type OrgBillingGroup, SEATS } from '../../../shared/cloud/orgs/records.
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { Button } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
-import { ConfirmDialog, NameDialog, PickDialog } from '../dialogs.tsx'
+import { ConfirmDialog, NameDialog } from '../dialogs.tsx'
 import { Count } from '../overview/Dashboard.tsx'
 import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { nameOf, seatLabel } from '../words.ts'
+import { AdminsDialog } from './AdminsDialog.tsx'
 import { NewPlaceDialog, useEligible } from './NewPlaceDialog.tsx'
 
 export function BillingTab() {
@@ -132,14 +133,17 @@ function BillingGroups() {
           onClose={close}
         />
       )}
-      {group && open.kind === 'admins' && (
-        <PickDialog
+      {group && open.kind === 'admins' && eligible.length > 0 && (
+        <AdminsDialog
           title={t('Billing group admins')}
-          items={eligible}
-          initial={group.admins.map(({ id }) => id)}
-          confirm={t('Save')}
-          onSave={(adminIds) =>
-            run(() => store.admin.updateBillingGroup(group.id, { adminIds }), t('Billing group admins saved'))
+          people={eligible}
+          admins={group.admins}
+          onSave={(change) =>
+            run(async () => {
+              const all = await store.admin.billingGroups(orgId)
+              const { admins } = all.find(({ id }) => id === group.id) ?? group
+              return store.admin.updateBillingGroup(group.id, { adminIds: change(admins) })
+            }, t('Billing group admins saved'))
           }
           onClose={close}
         />

@@ -9,7 +9,9 @@ import { Row } from '../settings/Row.tsx'
 import { WorkspaceSharingDialog, workspaceSummary } from '../settings/sharing.tsx'
 import { byNumber, byText, Table, type TableColumn, Who } from '../Table.tsx'
 import { nameOf, seatLabel } from '../words.ts'
+import { AdminsDialog } from './AdminsDialog.tsx'
 import { useEligible } from './NewPlaceDialog.tsx'
+import { changeWorkspace } from './workspace.ts'
 
 type Open = 'name' | 'admins' | 'sharing' | 'people' | 'teams' | 'delete'
 
@@ -21,7 +23,8 @@ interface WorkspaceDetailProps {
 }
 
 export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailProps) {
-  const { store, orgId, run } = useAdmin()
+  const admin = useAdmin()
+  const { store, orgId, run } = admin
   const { id, name } = workspace
   const [open, setOpen] = useState<Open>()
   const { data: people } = useLoad(() => store.admin.people(orgId), [orgId])
@@ -33,6 +36,9 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
   const eligible = useEligible()
   const change = (patch: WorkspacePatch, done = t('Workspace changed')) =>
     run(() => store.admin.updateWorkspace(id, patch), done)
+  /** For lists: what others added or took away meanwhile stays so. */
+  const changeNow = (patchOf: (now: OrgWorkspace) => WorkspacePatch) =>
+    run(() => changeWorkspace(admin, workspace, patchOf), t('Workspace changed'))
   const close = () => setOpen(undefined)
   const members = people?.items.filter(({ workspaceId }) => workspaceId === id) ?? []
   const own = teams.filter(({ workspaceId }) => workspaceId === id)
@@ -67,10 +73,10 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
     },
   ]
   const isDefault = (team: OrgTeam) => workspace.defaultTeamIds.includes(team.id)
-  const toggleDefault = (team: OrgTeam) =>
-    isDefault(team)
-      ? workspace.defaultTeamIds.filter((one) => one !== team.id)
-      : [...workspace.defaultTeamIds, team.id]
+  const setDefault = (team: OrgTeam, on: boolean) =>
+    changeNow(({ defaultTeamIds }) => ({
+      defaultTeamIds: [...defaultTeamIds.filter((one) => one !== team.id), ...(on ? [team.id] : [])],
+    }))
   const teamColumns: TableColumn<OrgTeam>[] = [
     {
       id: 'name',
@@ -94,7 +100,7 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
         <Switch
           label={t('New members join {name}', { name: team.name })}
           checked={isDefault(team)}
-          onChange={() => change({ defaultTeamIds: toggleDefault(team) })}
+          onChange={(on) => setDefault(team, on)}
         />
       ),
     },
@@ -204,14 +210,13 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
           onClose={close}
         />
       )}
-      {open === 'admins' && (
-        <PickDialog
+      {open === 'admins' && eligible.length > 0 && (
+        <AdminsDialog
           title={t('Workspace admins')}
-          items={eligible}
-          initial={workspace.admins.map((admin) => admin.id)}
-          confirm={t('Save')}
+          people={eligible}
+          admins={workspace.admins}
           min={1}
-          onSave={(adminIds) => change({ adminIds })}
+          onSave={(change) => changeNow(({ admins }) => ({ adminIds: change(admins) }))}
           onClose={close}
         />
       )}

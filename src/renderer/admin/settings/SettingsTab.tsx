@@ -5,7 +5,13 @@ import {
   IDLE_DEFAULT_HOURS,
   REQUIRES_GOVERNANCE_PLUS,
 } from '../../../shared/cloud/governance.ts'
-import { ASKED_SEATS, SEATS, type SettingsPatch } from '../../../shared/cloud/orgs/records.ts'
+import {
+  ASKED_SEATS,
+  type OrgSettings,
+  SEATS,
+  type SettingsPatch,
+} from '../../../shared/cloud/orgs/records.ts'
+import { changedFields } from '../../../shared/form-changes.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { Select, Switch } from '../../design/index.ts'
 import { useAdmin, useGovernance, useLoad } from '../context.ts'
@@ -70,7 +76,7 @@ const Section = ({ title, children }: { title: string; children: ReactNode }) =>
 export function SettingsTab() {
   const { store, orgId, run } = useAdmin()
   const { identity, governance } = store
-  const [open, setOpen] = useState<Setting>()
+  const [shown, setShown] = useState<{ dialog: Setting; settings: OrgSettings }>()
   const { overview, on, available } = useGovernance()
   const { data: settings } = useLoad(() => store.admin.settings(orgId), [orgId])
   const { data: signIn } = useLoad(async () => identity?.overview(orgId), [orgId])
@@ -81,9 +87,17 @@ export function SettingsTab() {
   const { data: keys } = useLoad(async () => (on ? governance?.ekm(orgId) : undefined), [orgId, on])
   if (!settings) return null
 
-  const close = () => setOpen(undefined)
+  const open = shown?.dialog
+  const setOpen = (dialog: Setting) => setShown({ dialog, settings })
+  const close = () => setShown(undefined)
   const save = (patch: SettingsPatch, done = t('Settings saved')) =>
     run(() => store.admin.updateSettings(orgId, patch), done)
+  /** As they were when the dialog opened: other admins may have changed the rest since. */
+  const opened = shown?.settings ?? settings
+  const saveChanged = (patch: SettingsPatch) => {
+    const changed = changedFields<SettingsPatch>(opened, patch)
+    return Object.keys(changed).length > 0 && save(changed)
+  }
   const governed = (value: string) => {
     if (!available) return t('Unavailable')
     return on ? value : t(REQUIRES_GOVERNANCE_PLUS)
@@ -342,10 +356,10 @@ export function SettingsTab() {
       </div>
       {open === 'auth' && (
         <AuthenticationDialog
-          value={settings.authMethod}
+          value={opened.authMethod}
           idp={signIn?.idp ?? null}
           google={signIn?.google ?? true}
-          onSave={(authMethod) => save({ authMethod })}
+          onSave={(authMethod) => saveChanged({ authMethod })}
           onClose={close}
         />
       )}
@@ -354,9 +368,9 @@ export function SettingsTab() {
       {open === 'domains' && <DomainsDialog onClose={close} />}
       {open === 'timeout' && (
         <IdleTimeoutDialog
-          value={settings.idleSessionTimeoutHours}
+          value={opened.idleSessionTimeoutHours}
           governancePlus={on}
-          onSave={(idleSessionTimeoutHours) => save({ idleSessionTimeoutHours })}
+          onSave={(idleSessionTimeoutHours) => saveChanged({ idleSessionTimeoutHours })}
           onClose={close}
         />
       )}
@@ -370,8 +384,8 @@ export function SettingsTab() {
       )}
       {open === 'guestExpiry' && (
         <GuestExpiryDialog
-          value={settings.guestExpiryDays}
-          onSave={(guestExpiryDays) => save({ guestExpiryDays })}
+          value={opened.guestExpiryDays}
+          onSave={(guestExpiryDays) => saveChanged({ guestExpiryDays })}
           onClose={close}
         />
       )}
@@ -381,18 +395,18 @@ export function SettingsTab() {
       {open === 'keys' && <KeyManagementDialog onClose={close} />}
       {open === 'region' && <DataRegionDialog onClose={close} />}
       {open === 'sharing' && (
-        <PublicSharingDialog settings={settings} workspaces={workspaces} onClose={close} />
+        <PublicSharingDialog settings={opened} workspaces={workspaces} onClose={close} />
       )}
       {open === 'exporting' && (
-        <FileExportingDialog settings={settings} workspaces={workspaces} onClose={close} />
+        <FileExportingDialog settings={opened} workspaces={workspaces} onClose={close} />
       )}
       {(open === 'plugin' || open === 'widget') && (
-        <ApprovalDialog kind={open} settings={settings} onSave={(patch) => save(patch)} onClose={close} />
+        <ApprovalDialog kind={open} settings={opened} onSave={saveChanged} onClose={close} />
       )}
       {open === 'credits' && (
         <CreditLimitDialog
-          value={settings.aiCreditLimit}
-          onSave={(aiCreditLimit) => save({ aiCreditLimit })}
+          value={opened.aiCreditLimit}
+          onSave={(aiCreditLimit) => saveChanged({ aiCreditLimit })}
           onClose={close}
         />
       )}

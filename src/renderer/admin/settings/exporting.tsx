@@ -5,9 +5,11 @@ import { t } from '../../../shared/i18n/index.ts'
 import { RadioGroup, Select } from '../../design/index.ts'
 import { useAdmin } from '../context.ts'
 import { AskDialog } from '../dialogs.tsx'
+import { changeSharing } from '../places/workspace.ts'
 import { optionsOf } from '../words.ts'
 
 interface FileExportingDialogProps {
+  /** As they were when it opened. */
   settings: OrgSettings
   workspaces: readonly OrgWorkspace[]
   onClose: () => void
@@ -17,7 +19,8 @@ type Choice = FileExporting | 'org'
 const current = ({ sharing }: OrgWorkspace): Choice => sharing?.fileExporting ?? 'org'
 
 export function FileExportingDialog({ settings, workspaces, onClose }: FileExportingDialogProps) {
-  const { store, orgId, run } = useAdmin()
+  const admin = useAdmin()
+  const { store, orgId, run } = admin
   const [value, setValue] = useState(settings.fileExporting)
   const [own, setOwn] = useState<Record<string, Choice>>({})
   const labels = optionsOf(FILE_EXPORTING_LABEL)
@@ -27,10 +30,8 @@ export function FileExportingDialog({ settings, workspaces, onClose }: FileExpor
       for (const workspace of workspaces) {
         const choice = own[workspace.id] ?? current(workspace)
         if (choice === current(workspace)) continue
-        const { fileExporting: _, ...links } = workspace.sharing ?? {}
-        const sharing = { ...links, ...(choice !== 'org' && { fileExporting: choice }) }
-        const patch = { sharing: Object.keys(sharing).length > 0 ? sharing : null }
-        await store.admin.updateWorkspace(workspace.id, patch)
+        const fileExporting = choice === 'org' ? undefined : choice
+        await changeSharing(admin, workspace, { fileExporting })
       }
     }, t('File exporting saved'))
   return (

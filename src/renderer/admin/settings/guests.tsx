@@ -48,7 +48,7 @@ export function GuestExpiryDialog({ value, onSave, onClose }: GuestExpiryDialogP
       title={t('Set default duration for guest access')}
       confirm={t('Save')}
       ok={valid}
-      onConfirm={() => next !== value && onSave(next)}
+      onConfirm={() => onSave(next)}
       onClose={onClose}
     >
       <p className="admin-note">

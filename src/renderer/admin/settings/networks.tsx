@@ -7,6 +7,7 @@ import type {
   NetworkRange,
   NetworkState,
 } from '../../../shared/cloud/orgs/identity-records.ts'
+import { changedList } from '../../../shared/form-changes.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { momentText } from '../../../shared/i18n/times.ts'
 import { Select, Switch, TextArea } from '../../design/index.ts'
@@ -21,12 +22,18 @@ interface OverviewProps {
   onClose: () => void
 }
 
+const listOf = ({ ipAllowlist: { enabled, ranges } }: GovernanceOverview) => ({
+  enabled,
+  ranges: ranges.map(({ cidr }) => cidr),
+})
+
 export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
   const { orgId, run } = useAdmin()
   const governance = useFacet('governance')
-  const { ipAllowlist, callerIp } = overview
-  const [enabled, setEnabled] = useState(ipAllowlist.enabled)
-  const [text, setText] = useState(ipAllowlist.ranges.map(({ cidr }) => cidr).join(', '))
+  const { callerIp } = overview
+  const [opened] = useState(() => listOf(overview))
+  const [enabled, setEnabled] = useState(opened.enabled)
+  const [text, setText] = useState(opened.ranges.join(', '))
   const entries = text
     .split(/[,\n]/)
     .map((entry) => entry.trim())
@@ -36,7 +43,14 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
   const missing = enabled && entries.length === 0
   const inside = ranges.some((range) => ipInCidr(callerIp, range))
   const save = () =>
-    run(() => governance.setIpAllowlist(orgId, { enabled, ranges: entries }), t('IP allowlist saved'))
+    run(async () => {
+      // other admins may have added ranges since
+      const now = listOf(await governance.overview(orgId))
+      return governance.setIpAllowlist(orgId, {
+        enabled: enabled === opened.enabled ? now.enabled : enabled,
+        ranges: changedList(now.ranges, opened.ranges, ranges),
+      })
+    }, t('IP allowlist saved'))
   return (
     <AskDialog
       title={t('IP allowlist')}

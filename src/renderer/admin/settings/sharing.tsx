@@ -2,10 +2,12 @@
 import { useState } from 'react'
 import { validLinkHours } from '../../../shared/cloud/governance.ts'
 import type { OrgSettings, OrgWorkspace, WorkspaceSharing } from '../../../shared/cloud/orgs/records.ts'
+import { changedFields } from '../../../shared/form-changes.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Button, Select, Switch } from '../../design/index.ts'
 import { useAdmin } from '../context.ts'
 import { AskDialog, Field } from '../dialogs.tsx'
+import { changeSharing } from '../places/workspace.ts'
 import { formatHours } from '../words.ts'
 import { DurationField, hoursOf, splitHours, type Unit } from './duration.tsx'
 import { Row } from './Row.tsx'
@@ -43,6 +45,7 @@ const ExpiryError = () => (
 )
 
 interface PublicSharingDialogProps {
+  /** As they were when it opened. */
   settings: OrgSettings
   workspaces: readonly OrgWorkspace[]
   onClose: () => void
@@ -72,10 +75,11 @@ export function PublicSharingDialog({ settings, workspaces, onClose }: PublicSha
     )
   const hours = expires ? expiryHours(duration) : null
   const valid = !expires || hours !== null
-  const next: LinkRules = { publicLinks, passwordRequired, linkExpiryMaxHours: hours }
-  const patch = Object.fromEntries(
-    Object.entries(next).filter(([key, value]) => settings[key as keyof LinkRules] !== value),
-  )
+  const patch = changedFields<LinkRules>(settings, {
+    publicLinks,
+    passwordRequired,
+    linkExpiryMaxHours: hours,
+  })
   const save = () =>
     Object.keys(patch).length > 0 &&
     run(() => store.admin.updateSettings(orgId, patch), t('Public sharing saved'))
@@ -167,8 +171,8 @@ interface WorkspaceSharingDialogProps {
 }
 
 export function WorkspaceSharingDialog({ workspace, org, onClose }: WorkspaceSharingDialogProps) {
-  const { store, run } = useAdmin()
-  const { fileExporting, ...own } = workspace.sharing ?? {}
+  const admin = useAdmin()
+  const [own] = useState(workspace.sharing ?? {})
   const ownHours = own.linkExpiryMaxHours
   const [links, setLinks] = useState(threeOf(own.publicLinks))
   const [passwords, setPasswords] = useState(threeOf(own.passwordRequired))
@@ -178,16 +182,12 @@ export function WorkspaceSharingDialog({ workspace, org, onClose }: WorkspaceSha
   )
   const hours = expiryHours(duration)
   const valid = expiry !== 'on' || hours !== null
-  const sharing: WorkspaceSharing = {
-    ...(fileExporting && { fileExporting }),
-    ...(links !== 'org' && { publicLinks: links === 'on' }),
-    ...(passwords !== 'org' && { passwordRequired: passwords === 'on' }),
-    ...(expiry !== 'org' && { linkExpiryMaxHours: expiry === 'on' ? hours : null }),
-  }
-  const save = () => {
-    const patch = { sharing: Object.keys(sharing).length > 0 ? sharing : null }
-    return run(() => store.admin.updateWorkspace(workspace.id, patch), t('Custom settings saved'))
-  }
+  const changed = changedFields<WorkspaceSharing>(own, {
+    publicLinks: links === 'org' ? undefined : links === 'on',
+    passwordRequired: passwords === 'org' ? undefined : passwords === 'on',
+    linkExpiryMaxHours: expiry === 'org' ? undefined : expiry === 'on' ? hours : null,
+  })
+  const save = () => admin.run(() => changeSharing(admin, workspace, changed), t('Custom settings saved'))
   const choice = (
     label: string,
     value: Three,

@@ -33,7 +33,7 @@ export function AuthenticationDialog({ value, idp, google, onSave, onClose }: Au
     <AskDialog
       title={t('Authentication')}
       confirm={t('Done')}
-      onConfirm={() => method !== value && onSave(method)}
+      onConfirm={() => onSave(method)}
       onClose={onClose}
     >
       <RadioGroup label={t('Authentication')} value={method} options={options} onChange={setMethod} />
@@ -88,7 +88,7 @@ export function IdleTimeoutDialog({
       title={t('Session timeout')}
       confirm={t('Save')}
       ok={valid}
-      onConfirm={() => next !== value && onSave(next)}
+      onConfirm={() => onSave(next)}
       onClose={onClose}
     >
       <p className="admin-note">

@@ -1,0 +1,25 @@
+import type { OrgWorkspace, WorkspaceSharing } from '../../../shared/cloud/orgs/records.ts'
+import type { WorkspacePatch } from '../../../shared/cloud/orgs/workspaces.ts'
+import type { AdminState } from '../context.ts'
+
+/** Changes a workspace as it is now: other admins may have changed it since the page read it. */
+export async function changeWorkspace(
+  { store, orgId }: Pick<AdminState, 'store' | 'orgId'>,
+  workspace: OrgWorkspace,
+  patchOf: (now: OrgWorkspace) => WorkspacePatch,
+): Promise<OrgWorkspace> {
+  const all = await store.admin.workspaces(orgId)
+  const now = all.find(({ id }) => id === workspace.id) ?? workspace
+  return store.admin.updateWorkspace(workspace.id, patchOf(now))
+}
+
+/** Changes some of a workspace's own rules; one that is undefined follows the organisation again. */
+export const changeSharing = (
+  admin: Pick<AdminState, 'store' | 'orgId'>,
+  workspace: OrgWorkspace,
+  changed: WorkspaceSharing,
+) =>
+  changeWorkspace(admin, workspace, (now) => {
+    const rules = Object.entries({ ...now.sharing, ...changed }).filter(([, value]) => value !== undefined)
+    return { sharing: rules.length > 0 ? Object.fromEntries(rules) : null }
+  })
