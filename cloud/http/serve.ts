@@ -286,7 +286,7 @@ async function callerFor(
 
 async function accessFor(
   service: Service,
-  { who, whole, withoutPass }: Route,
+  { who, forPlayers, withoutPass }: Route,
   caller: Caller,
   key: string,
   request: FastifyRequest,
@@ -296,7 +296,7 @@ async function accessFor(
   const person = { id: caller.user.id, guest: caller.guest, ip }
   const access = await accessOf(service, person, key, typeof pass === 'string' ? pass : undefined)
   if (access.locked && !withoutPass) throw new Refusal('forbidden', 'This file is password protected')
-  if (whole && access.rights.prototypeOnly) throw forbidden()
+  if (access.rights.prototypeOnly && !forPlayers) throw forbidden()
   if (who === 'editor' && !access.rights.canEdit) throw forbidden()
   if (who === 'manager' && !access.rights.canManage) throw forbidden()
   if (who === 'owner' && access.rights.role !== 'owner') throw forbidden()

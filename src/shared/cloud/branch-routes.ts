@@ -16,7 +16,6 @@ const Reviewed = Type.Object({ review: BranchReview })
 export const branchRoutes = {
   'GET /files/:key/branches': {
     who: 'viewer',
-    whole: true,
     account: true,
     query: Type.Object({ tab: Type.Optional(OneOf('active', 'archived', 'yours')) }),
     answer: Type.Object({ branches: Type.Array(Branch) }),
@@ -28,10 +27,9 @@ export const branchRoutes = {
     body: Type.Object({ branchKey: Key, name: FileName, baseSeq: Count }),
     answer: Type.Object({ branch: Branch, mainVersionId: Type.String() }),
   },
-  'GET /branches/:key': { who: 'viewer', whole: true, account: true, answer: Changed },
+  'GET /branches/:key': { who: 'viewer', account: true, answer: Changed },
   'PATCH /branches/:key': {
     who: 'viewer',
-    whole: true,
     account: true,
     body: Type.Partial(Type.Object({ name: FileName, status: OneOf('active', 'archived') })),
     answer: Changed,
@@ -40,7 +38,6 @@ export const branchRoutes = {
   /** The main file as the branch got it last, by an earlier update or, with 0, at its start. With x-seq. */
   'GET /branches/:key/base': {
     who: 'viewer',
-    whole: true,
     query: Type.Object({ seq: Type.Optional(Whole) }),
     answer: 'bytes',
   },
@@ -55,7 +52,6 @@ export const branchRoutes = {
   /** Both take an `Envelope` with the change, and refuse with head_moved where a file isn't as it was looked at. */
   'POST /branches/:key/update': {
     who: 'viewer',
-    whole: true,
     account: true,
     body: { bytes: SIZES.envelope },
     held: true,
@@ -63,7 +59,6 @@ export const branchRoutes = {
   },
   'POST /branches/:key/merge': {
     who: 'viewer',
-    whole: true,
     account: true,
     body: { bytes: SIZES.envelope },
     held: true,
@@ -78,7 +73,6 @@ export const branchRoutes = {
 
   'POST /branches/:key/reviews': {
     who: 'viewer',
-    whole: true,
     account: true,
     body: Type.Object({
       reviewerIds: Type.Array(Text(64, 1), { maxItems: 100 }),
@@ -88,7 +82,6 @@ export const branchRoutes = {
   },
   'POST /branches/:key/reviews/:review/verdict': {
     who: 'viewer',
-    whole: true,
     account: true,
     body: Type.Object({
       verdict: OneOf('approved', 'changes-suggested'),
@@ -98,13 +91,11 @@ export const branchRoutes = {
   },
   'DELETE /branches/:key/reviews/:review/verdict': {
     who: 'viewer',
-    whole: true,
     account: true,
     answer: Reviewed,
   },
   'POST /branches/:key/reviews/:review/close': {
     who: 'viewer',
-    whole: true,
     account: true,
     answer: Reviewed,
   },

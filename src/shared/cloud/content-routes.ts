@@ -22,6 +22,7 @@ export const contentRoutes = {
   /** With x-seq and x-sha1. `before` asks for the snapshot before that one. */
   'GET /files/:key/snapshot': {
     who: 'viewer',
+    forPlayers: true,
     query: Type.Object({ before: Type.Optional(Whole) }),
     answer: 'bytes',
   },
@@ -39,11 +40,12 @@ export const contentRoutes = {
    */
   'GET /files/:key/frames': {
     who: 'viewer',
+    forPlayers: true,
     query: Type.Object({ after: Whole, to: Type.Optional(Whole) }),
     answer: 'bytes',
   },
 
-  'GET /files/:key/blobs/:sha1': { who: 'viewer', rate: 'blobs', answer: 'bytes' },
+  'GET /files/:key/blobs/:sha1': { who: 'viewer', forPlayers: true, rate: 'blobs', answer: 'bytes' },
   'PUT /files/:key/blobs/:sha1': {
     who: 'editor',
     rate: 'blobs',
@@ -52,6 +54,7 @@ export const contentRoutes = {
   },
   'POST /files/:key/blobs/sizes': {
     who: 'viewer',
+    forPlayers: true,
     body: Hashes,
     answer: Type.Object({ sizes: Type.Record(Type.String(), Count) }),
   },
@@ -90,7 +93,6 @@ export const contentRoutes = {
 
   'GET /files/:key/versions': {
     who: 'viewer',
-    whole: true,
     answer: Type.Object({ versions: Type.Array(Version) }),
   },
   'POST /files/:key/versions': {
@@ -105,14 +107,14 @@ export const contentRoutes = {
     }),
     answer: Type.Object({ version: Version }),
   },
-  'GET /files/:key/versions/:id': { who: 'viewer', whole: true, answer: Type.Object({ version: Version }) },
+  'GET /files/:key/versions/:id': { who: 'viewer', answer: Type.Object({ version: Version }) },
   'PATCH /files/:key/versions/:id': {
     who: 'editor',
     body: Type.Partial(Type.Object({ title: OrNull(Text(300)), description: OrNull(Text(10_000)) })),
     answer: Type.Object({ version: Version }),
   },
   /** The nearest snapshot at or before the version, with x-seq: the reader adds the frames up to its seq. */
-  'GET /files/:key/versions/:id/snapshot': { who: 'viewer', whole: true, answer: 'bytes' },
+  'GET /files/:key/versions/:id/snapshot': { who: 'viewer', answer: 'bytes' },
   'PUT /files/:key/versions/:id/snapshot': {
     who: 'editor',
     body: { bytes: SIZES.snapshot },

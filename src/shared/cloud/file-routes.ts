@@ -62,7 +62,7 @@ export const fileRoutes = {
   'GET /me/shared': { who: 'account', answer: Type.Object({ files: Type.Array(SharedFile) }) },
 
   /** Answers without a pass too, so that a lock is noticed. */
-  'GET /files/:key': { who: 'viewer', withoutPass: true, answer: FileInfo },
+  'GET /files/:key': { who: 'viewer', withoutPass: true, forPlayers: true, answer: FileInfo },
   'PATCH /files/:key': {
     who: 'editor',
     inRoom: true,
@@ -88,6 +88,7 @@ export const fileRoutes = {
   'POST /files/:key/unlock': {
     who: 'viewer',
     withoutPass: true,
+    forPlayers: true,
     // whoever gave the password as a guest and then logged in shows what that guest got for it
     body: Type.Union([
       Type.Object({ password: Text(200) }),
@@ -143,7 +144,6 @@ export const fileRoutes = {
   'GET /files/:key/activity': {
     who: 'viewer',
     account: true,
-    whole: true,
     query: Type.Object({
       cursor: Type.Optional(Whole),
       /** At most `COUNTS.page`. */

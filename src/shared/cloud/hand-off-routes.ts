@@ -16,7 +16,6 @@ export const handOffRoutes = {
   /** Ids with commas between. */
   'GET /files/:key/dev-resources': {
     who: 'viewer',
-    whole: true,
     query: Type.Object({ nodeIds: Type.Optional(Text(50_000)) }),
     answer: Links,
   },
@@ -34,7 +33,6 @@ export const handOffRoutes = {
 
   'GET /files/:key/code-connect': {
     who: 'viewer',
-    whole: true,
     answer: Type.Object({ mappings: Type.Array(Any) }),
   },
   'PUT /files/:key/code-connect': { ...writes, body: Anything, answer: Type.Object({ mapping: Any }) },

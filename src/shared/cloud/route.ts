@@ -25,8 +25,8 @@ export interface Route {
   scope?: (typeof TOKEN_SCOPES)[number]
   /** For an organisation's programs: takes its own token with this scope. */
   plan?: PlanTokenScope
-  /** For who has the file: people who were invited to its prototype alone have no use for it. */
-  whole?: true
+  /** Answers people who may only play the file's prototype, too: whatever doesn't say so is closed to them. */
+  forPlayers?: true
   /** Branches have none of their own: it is about their main file then. */
   ofMain?: true
   /** Runs in the line of the file's room: frames read before it commit first. */

@@ -1,0 +1,152 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { TOKEN_SCOPES } from '../../src/shared/cloud/limits.ts'
+import type { Route } from '../../src/shared/cloud/route.ts'
+import { ROUTES, type RouteName } from '../../src/shared/cloud/routes.ts'
+import { fingerprint, random } from '../secrets.ts'
+import { organisation, ownDomain } from '../testing/organisation.ts'
+import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.stop())
+
+/** Every call about one file, but for what tells everybody the same. */
+const OF_A_FILE = (Object.keys(ROUTES) as RouteName[]).filter(
+  (route) => /\/:key\b/.test(route) && ROUTES[route].who !== 'anybody',
+)
+
+/** Right in form, so that nothing but the person is judged. */
+const PARAMS = { sha1: '0'.repeat(40), hash: '0'.repeat(40), email: 'somebody@example.com', part: '1' }
+
+const EXPIRED = { link_access: 'viewer', link_expires_at: 1 }
+const PLAYED = [
+  'GET /files/:key',
+  'POST /files/:key/unlock',
+  'GET /files/:key/snapshot',
+  'GET /files/:key/frames',
+  'GET /files/:key/blobs/:sha1',
+  'POST /files/:key/blobs/sizes',
+]
+
+interface Shut {
+  /** Makes the file, and shuts the person out of it. */
+  shut(): Promise<string>
+  who: Person
+  /** What they hear; an expired link tells it apart from something that isn't there. */
+  hears: string
+  stillOpen?: string[]
+}
+
+const inFolder = async (columns: Record<string, string | number> = {}) => {
+  const place = await organisation(cloud)
+  const { org, project } = place
+  return { ...place, key: await cloud.addFile({ org_id: org, folder_id: project, ...EXPIRED, ...columns }) }
+}
+
+const people: Record<string, Shut> = {
+  'plays the prototype': {
+    who: 'stranger',
+    hears: "You don't have access",
+    stillOpen: PLAYED,
+    async shut() {
+      const key = await cloud.addFile()
+      const body = { email: 'stranger@example.com' }
+      await cloud.call('owner', 'PUT /files/:key/prototype-members', { params: { key }, body })
+      return key
+    },
+  },
+  'lacks the link’s password': {
+    who: 'stranger',
+    hears: 'This file is password protected',
+    stillOpen: ['GET /files/:key', 'POST /files/:key/unlock'],
+    async shut() {
+      const key = await cloud.addFile({ link_access: 'editor' })
+      const body = { linkPassword: 'right' }
+      await cloud.call('owner', 'PATCH /files/:key/link', { params: { key }, body })
+      return key
+    },
+  },
+  'was taken out of the file': {
+    who: 'editor',
+    hears: 'link_expired',
+    async shut() {
+      const key = await cloud.addFile(EXPIRED)
+      const params = { key, email: 'editor@example.com' }
+      await cloud.call('owner', 'DELETE /files/:key/members/:email', { params })
+      return key
+    },
+  },
+  'was removed from the organisation': {
+    who: 'viewer',
+    hears: 'link_expired',
+    async shut() {
+      const { org, key } = await inFolder()
+      const body = { userIds: [cloud.people.viewer.id] }
+      await cloud.call('owner', 'POST /orgs/:org/admin/people/remove', { params: { org }, body })
+      return key
+    },
+  },
+  'sits outside the allowed network': {
+    who: 'editor',
+    hears: 'ip_restricted',
+    async shut() {
+      const { org, key } = await inFolder()
+      const params = { org }
+      await cloud.call('owner', 'PUT /orgs/:org/admin/governance', { params, body: { governancePlus: true } })
+      await ownDomain(cloud, org, `${org}.example`)
+      const body = { enabled: true, ranges: ['203.0.113.0/24'] }
+      await cloud.call('owner', 'PUT /orgs/:org/admin/ip-allowlist', { params, body })
+      return key
+    },
+  },
+  'was a guest until yesterday': {
+    who: 'stranger',
+    hears: 'guest_expired',
+    async shut() {
+      const { org, key } = await inFolder()
+      await cloud.service.db.all('UPDATE org_people SET expires_at = 1 WHERE org_id = $1 AND user_id = $2', [
+        org,
+        cloud.people.stranger.id,
+      ])
+      return key
+    },
+  },
+}
+
+/** Outside programs come with a token instead of a session. */
+async function tokenOf(who: Person): Promise<string> {
+  const { service } = cloud
+  const token = random(24)
+  await service.db.all(
+    `INSERT INTO api_tokens (hash, id, user_id, description, scopes, created_at, expires_at)
+     VALUES ($1, $2, $3, '', $4, 0, $5)`,
+    [
+      fingerprint(token),
+      random(8),
+      cloud.people[who].id,
+      JSON.stringify(TOKEN_SCOPES),
+      service.now() + 60_000,
+    ],
+  )
+  return token
+}
+
+it.each(Object.entries(people))('keeps a file from who %s, by every door', async (_, shutOut) => {
+  const { who, hears, stillOpen = [] } = shutOut
+  const key = await shutOut.shut()
+  const token = await tokenOf(who)
+  const open: string[] = []
+  for (const name of OF_A_FILE) {
+    const route: Route = ROUTES[name]
+    const ids = Object.fromEntries([...name.matchAll(/:(\w+)/g)].map(([, id]) => [id, 'somebodys']))
+    const { json } = await cloud.call(who, name, {
+      params: { ...ids, ...PARAMS, key },
+      ...(!name.startsWith('GET') && { body: {} }),
+      ...(route.scope && { headers: { authorization: `Bearer ${token}` } }),
+    } as object)
+    if ((json.code ?? json.error) !== hears) open.push(name)
+  }
+  expect(open.sort()).toEqual(stillOpen.toSorted())
+})
