@@ -6,6 +6,7 @@ import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AiCalls } from '../src/shared/ai/calls.ts'
 import type { AiEvent, AiRunRequest } from '../src/shared/ai/runs.ts'
+import type { HomeBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { answered, ask, errorOf, openChats, wordsOf } from './agent-chat.ts'
 import { AgentPrograms } from './agent-programs.ts'
@@ -87,6 +88,45 @@ test('where nothing is there, nothing is asked, and the settings say so quietly'
   const rows = files.locator('[data-agents-group="providers"] .agents-dimmed')
   expect(await rows.count()).toBe(6)
   await shot('agents-nobody')
+})
+
+test('a switch pressed here keeps what was written elsewhere meanwhile', async () => {
+  const home = await app.frame('files')
+  await row('manager').click()
+  await files.getByText(/^@reviewer/).waitFor()
+  await home.evaluate(() => {
+    const printer = { id: 'printer', name: 'Printer', instructions: 'Print.' }
+    return (window.quorix as HomeBridge).agents.setSettings({
+      team: { members: [printer], removed: ['copywriter'] },
+    })
+  })
+  await files.getByText(/^@printer/).waitFor()
+  await files.locator('.agents-member', { hasText: '@reviewer' }).getByRole('switch').click()
+  const team = () => home.evaluate(async () => (await (window.quorix as HomeBridge).agents.settings()).team!)
+  await until('the switch', async () => (await team()).members.some(({ id }) => id === 'reviewer'))
+  expect(await team()).toMatchObject({
+    members: [{ id: 'printer' }, { id: 'reviewer', enabled: false }],
+    removed: ['copywriter'],
+  })
+  await shot('team-of-two-tabs')
+  await back()
+
+  const skills = (...changes: object[]) =>
+    design.page.evaluate(async (list) => {
+      const { ai } = (window.__quorixEditor!.source as unknown as { store: StoreClient }).store
+      for (const change of list) await ai.saveSkill(change as never)
+      return ai.skills()
+    }, changes)
+  const fold = { name: 'fold', description: 'Folds', instructions: 'Fold once.' }
+  const [skill] = await skills(fold)
+  await row(`skill:${skill!.id}`).click()
+  await files.getByText('Fold once.').waitFor()
+  await skills({ ...skill, instructions: 'Fold twice.' })
+  await files.getByText('Fold twice.').waitFor()
+  await files.locator('.agents-page').getByRole('switch').click()
+  await until('the skill turned off', async () => !(await skills())[0]!.enabled)
+  expect(await skills()).toMatchObject([{ instructions: 'Fold twice.' }])
+  await back()
 })
 
 test('a model server that starts is found, tried, and answers from then on', async () => {

@@ -147,6 +147,7 @@ export class LocalStore implements ServedStore {
       now: () => parts.clock.now(),
       after,
     })
+    this.ai.events.on((d) => this.serviceEvents.emit({ topic: 'ai', d }))
     this.search = new SearchService({
       files: indexFilesOnDisk(join(parts.dirs.root, 'search'), parts.dirs.tmp),
       getMeta,

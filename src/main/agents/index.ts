@@ -34,6 +34,7 @@ import { Router } from './router.ts'
 import { McpServer } from './server/server.ts'
 import type { Session } from './server/sessions.ts'
 import { newToken } from './server/tokens.ts'
+import { settingsOf } from './settings.ts'
 import { Skills } from './skills/index.ts'
 import type { RunningTurn } from './turn.ts'
 import { ChatTurns } from './turns/turns.ts'
@@ -113,6 +114,7 @@ export class Agents {
     this.work = join(this.folder, 'work')
     this.discovery = new Discovery(this.folder)
     this.settings = new PrivateFile(join(this.folder, 'settings.json'))
+    this.settings.changed.on((now) => tell(platform.views(), agentCalls, 'onSettings', settingsOf(now)))
     this.keys = new SealedKeys(new PrivateFile(join(this.folder, 'keys.json')), platform.keys)
     this.providers = new Providers({
       folder: this.folder,
@@ -128,6 +130,7 @@ export class Agents {
       work: this.work,
       ask: (turnId, question, signal) => this.consent.ask(turnId, question, signal),
       openBrowser: (url) => platform.system.openExternal(url),
+      changed: () => tell(platform.views(), agentCalls, 'onConnectors', null),
     })
     this.toolSources.push(async ({ chat }) => this.connectors.toolsFor(chat?.connectors ?? []))
     this.pictures = new Pictures(paths.resources)

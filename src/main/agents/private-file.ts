@@ -1,5 +1,6 @@
 import { copyFile, readFile, rename } from 'node:fs/promises'
 import { isObject } from '../../shared/json.ts'
+import { Emitter } from '../../shared/store/emitter.ts'
 import { writeWhole } from '../fonts/disk.ts'
 
 type Members = Record<string, unknown>
@@ -16,6 +17,8 @@ interface FileKind {
 /** A JSON file for the user alone. Changes go one after another, each made from the newest state. */
 export class PrivateFile<Content = Members> {
   readonly path: string
+  /** Whoever shows what it holds follows this: others write it too. */
+  readonly changed = new Emitter<Content>()
   readonly #kind: FileKind
   #queue: Promise<unknown> = Promise.resolve()
 
@@ -32,6 +35,7 @@ export class PrivateFile<Content = Members> {
     return this.#inTurn(async () => {
       const next = to(await this.#read())
       await writeWhole(this.path, JSON.stringify(next, null, this.#kind.indent))
+      this.changed.emit(next)
       return next
     })
   }

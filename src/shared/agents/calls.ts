@@ -77,6 +77,8 @@ export const agentCalls = group('agents', ['editor', 'home'], {
     },
     answers: type<AgentSettings>(),
   },
+  /** Whatever changed them: a page writes from what it was told last. */
+  onSettings: { tells: type<AgentSettings>() },
 
   // who can answer
   providers: { takes: { fresh: optional(flag()) }, answers: type<ProviderInfo[]>() },
@@ -96,6 +98,8 @@ export const agentCalls = group('agents', ['editor', 'home'], {
 
   // outside servers whose tools chats may use
   connectors: { answers: type<ConnectorView[]>() },
+  /** Something of the list is another, whoever changed it. */
+  onConnectors: { tells: type<null>() },
   addConnector: {
     takes: {
       name: text(),

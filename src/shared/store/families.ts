@@ -246,7 +246,7 @@ export const FAMILIES = {
     invitePrototype: ONCE,
     removePrototype: ONCE,
   }),
-  ai: family<AiRepository>({
+  ai: family<AiRepository, 'skills'>({
     record: ONCE,
     balance: AGAIN,
     history: AGAIN,

@@ -1,4 +1,5 @@
 import { utcDay } from '../../shared/library-usage/weeks.ts'
+import { Emitter } from '../../shared/store/emitter.ts'
 import type { AiRepository, FileMeta } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
@@ -17,13 +18,24 @@ export interface AiServiceHost {
 }
 
 /** All about AI that outlasts a window: what it was used for, what organisations hear of that, and skills. */
-export function aiService(host: AiServiceHost): { repository: AiRepository; reports: AiReports } {
+export function aiService(host: AiServiceHost): {
+  repository: AiRepository
+  reports: AiReports
+  /** What changed: pages and agents write from what they read. */
+  events: Emitter<'skills'>
+} {
   const { files, log, now } = host
   const queue = new SerialQueue()
   const inTurn = <T>(task: () => Promise<T>) => queue.run(task)
   const ledger = new Ledger(files, log)
   const skills = new Skills(files, log)
   const reports = new AiReports({ files, log, now, after: host.after, inTurn })
+  const events = new Emitter<'skills'>()
+  const changeSkills = async <T>(change: () => Promise<T>): Promise<T> => {
+    const done = await inTurn(change)
+    events.emit('skills')
+    return done
+  }
   const repository: AiRepository = {
     async record(given) {
       const entry = cleanEntry(given)
@@ -51,17 +63,17 @@ export function aiService(host: AiServiceHost): { repository: AiRepository; repo
     skills: () => inTurn(() => skills.list()),
     async saveSkill(given) {
       const skill = cleanSkill(given)
-      return inTurn(() => skills.save(skill, now()))
+      return changeSkills(() => skills.save(skill, now()))
     },
     async removeSkill(given) {
       const id = skillId(given, 'ai.removeSkill')
-      return inTurn(() => skills.remove(id))
+      return changeSkills(() => skills.remove(id))
     },
     defaultSkillsOff: () => inTurn(() => skills.defaultsOff()),
     async setDefaultSkillOn(given, on) {
       const name = skillName(given)
-      return inTurn(() => skills.setDefaultOn(name, on === true))
+      return changeSkills(() => skills.setDefaultOn(name, on === true))
     },
   }
-  return { repository, reports }
+  return { repository, reports, events }
 }

@@ -24,6 +24,7 @@ test('a “yes” to what the owner turned off or removed meanwhile starts nothi
     file,
     work: folder,
     openBrowser() {},
+    changed() {},
     keys: new SealedKeys(new PrivateFile(join(folder, 'keys.json')), {} as never),
     async ask() {
       await meanwhile(hub)

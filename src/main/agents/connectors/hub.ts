@@ -44,6 +44,8 @@ export interface HubNeeds {
   work: string
   ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer>
   openBrowser(url: string): void
+  /** Told whenever something of the list is another. */
+  changed(): void
 }
 
 interface Asking {
@@ -66,6 +68,7 @@ export class ConnectorHub {
     this.#needs = needs
     this.#file = new PrivateFile(needs.file, { is: Array.isArray, empty: '[]', indent: 1 })
     this.#tokens = new ConnectorTokens(needs.keys)
+    this.#file.changed.on(needs.changed)
   }
 
   // ---------------------------------------------------------------- what the owner has
@@ -164,6 +167,7 @@ export class ConnectorHub {
   async signOut(id: string): Promise<ConnectorView[]> {
     this.#forget(id)
     await this.#tokens.keep(id, null)
+    this.#needs.changed()
     return this.list()
   }
 
@@ -232,7 +236,13 @@ export class ConnectorHub {
 
   /** The last word counts, not that of a server that was left meanwhile. */
   #tell(asking: Asking, id: string, state: State): void {
-    if (this.#asking.get(id) === asking) this.#states.set(id, state)
+    if (this.#asking.get(id) === asking) this.#setState(id, state)
+  }
+
+  #setState(id: string, state: State): void {
+    const known = this.#states.get(id)
+    this.#states.set(id, state)
+    if (known?.state !== state.state || known.error !== state.error) this.#needs.changed()
   }
 
   async #ask(id: string): Promise<void> {
@@ -326,10 +336,10 @@ export class ConnectorHub {
       const connection = await this.#connect(connector)
       const given = { name: tool.name, arguments: args }
       const answer = await connection.request('tools/call', given, { timeoutMs: CALL_MS, signal })
-      this.#states.set(id, { state: 'connected' })
+      this.#setState(id, { state: 'connected' })
       return shapedResult(label, answer)
     } catch (error) {
-      if (!signal.aborted) this.#states.set(id, this.#failed(id, error as Error))
+      if (!signal.aborted) this.#setState(id, this.#failed(id, error as Error))
       return failedCall(label, (error as Error).message)
     }
   }

@@ -7,7 +7,7 @@ import { reachCalls } from '../../../shared/agents/reach/calls.ts'
 import { errorResult, type ToolResult } from '../../../shared/agents/tool-call.ts'
 import { hasProxy } from '../../../shared/cloud/proxies.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { serve } from '../../calls.ts'
+import { serve, tell } from '../../calls.ts'
 import type { FileDialogs } from '../../file-dialogs.ts'
 import type { Pictures } from '../../pictures/index.ts'
 import type { Platform } from '../../platform/types.ts'
@@ -74,6 +74,9 @@ export class Reach {
     this.#log = new AccessLog(join(folder, 'access-log.jsonl'))
     const places = server ? { api: server, web: server } : GITHUB
     const file = new PrivateFile(join(folder, 'github.json'))
+    const changed = () => tell(platform.views(), reachCalls, 'onChange', null)
+    this.#settings.changed.on(changed)
+    file.changed.on(changed)
     this.#github = new GithubAccount({
       places,
       keys,

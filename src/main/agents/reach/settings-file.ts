@@ -34,6 +34,10 @@ export class ReachSettingsFile {
     })
   }
 
+  get changed() {
+    return this.#file.changed
+  }
+
   /** For the owner, who reads why it fails. */
   read = async (): Promise<ReachSettings> => cleanReachSettings(await this.#file.read())
 

@@ -6,6 +6,7 @@ import { toolType } from '../../../shared/agents/schema/layers/types.ts'
 import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
 import { currentOf } from '../../../shared/ai/model-menu.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
+import { hasOtherServers } from '../../settings/agents/service.ts'
 import { ai } from '../ai/service.ts'
 import type { EditorController, FlushFor } from '../controller/controller.ts'
 import { Store } from '../controller/store.ts'
@@ -142,6 +143,12 @@ export class AgentsService {
     this.#offs.push(
       api.onEvent((event) => void (this.studio.onEvent(event) || this.#talk.onEvent(event))),
       api.onMcpState(mcp),
+      api.onSettings((settings) => {
+        const hasOthers = hasOtherServers(this.get().settings, settings)
+        this.state.set({ settings })
+        // who never looked here gets them with the first look
+        if (hasOthers && this.get().providers.length > 0) void this.refreshProviders({ quietly: true })
+      }),
       api.onConsent((question) => {
         const others = this.state.get().consents.filter(({ reqId }) => reqId !== question.reqId)
         this.state.set({ consents: [...others, question] })

@@ -9,13 +9,16 @@ export interface BoxValue<T> {
   error: string | null
 }
 
-/** A list that several pages show, read once somebody wants it. */
+/** A list that several pages show, read once somebody wants it and again whenever its keeper tells of a change. */
 export class Box<T> {
   #value: BoxValue<T> = { list: [], loading: true, error: null }
-  #asked = false
+  #asked = 0
   readonly #changed = new Emitter<void>()
 
-  constructor(private readonly read: () => Promise<T[]>) {}
+  constructor(
+    private readonly read: () => Promise<T[]>,
+    private readonly follow: (changed: () => void) => void = () => {},
+  ) {}
 
   get = (): BoxValue<T> => this.#value
   subscribe = (listener: () => void): (() => void) => this.#changed.on(listener)
@@ -27,16 +30,18 @@ export class Box<T> {
 
   /** A failure leaves what was read before. */
   async refresh(): Promise<void> {
-    this.#asked = true
-    try {
-      this.set({ list: await this.read(), loading: false, error: null })
-    } catch (error) {
-      this.set({ loading: false, error: messageOf(error) })
-    }
+    if (this.#asked === 0) this.follow(() => void this.refresh())
+    const mine = ++this.#asked
+    const patch = await this.read().then(
+      (list) => ({ list, loading: false, error: null }),
+      (error) => ({ loading: false, error: messageOf(error) }),
+    )
+    // a later question knows more
+    if (mine === this.#asked) this.set(patch)
   }
 
   ensure(): void {
-    if (!this.#asked) void this.refresh()
+    if (this.#asked === 0) void this.refresh()
   }
 }
 

@@ -47,6 +47,7 @@ test('an agent that takes long to answer keeps nobody from seeing the others', a
   const service = new AgentSetupService({
     settings: async () => settings,
     onMcpState: () => () => {},
+    onSettings: () => () => {},
     onProviders: (listener: unknown) => {
       tell = listener as typeof tell
       return () => {}

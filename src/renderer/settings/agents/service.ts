@@ -51,6 +51,10 @@ export const keptModel = (
 ): string | undefined =>
   modelFor(provider, [wanted, Object.hasOwn(models, provider.id) ? models[provider.id] : undefined])
 
+/** Whether model servers were added or removed: those who can answer have to be asked for anew. */
+export const hasOtherServers = (before: AgentSettings, now: AgentSettings): boolean =>
+  JSON.stringify(before.custom) !== JSON.stringify(now.custom)
+
 export const setupApi = (): SetupApi | null => {
   const desktop = bridge()
   if (!desktop || !('agents' in desktop)) return null
@@ -82,12 +86,23 @@ export class AgentSetupService implements AgentSettingsService {
     if (!this.api) return () => {}
     const offs = [
       this.api.onMcpState((mcp) => this.#set({ mcp })),
+      this.api.onSettings((settings) => this.#follow(settings)),
       this.api.onProviders((answered) => this.#answered(answered)),
     ]
     this.refreshProviders().catch(() => {})
     return () => {
       for (const off of offs) off()
     }
+  }
+
+  #follow(settings: AgentSettings) {
+    const hasOthers = hasOtherServers(this.#state.settings, settings)
+    this.#set({ settings })
+    if (hasOthers)
+      this.api!.providers({}).then(
+        (providers) => this.#set({ providers }),
+        () => {},
+      )
   }
 
   /** One that takes long keeps nobody from seeing the others. */

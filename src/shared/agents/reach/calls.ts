@@ -8,6 +8,8 @@ const view = { answers: type<AccessView>() }
 /** What the owner sees and decides of what agents reach beyond the open file. */
 export const reachCalls = group('reach', ['editor', 'home'], {
   view,
+  /** Something of it is another: a page or a card in a chat changed it. */
+  onChange: { tells: type<null>() },
   /** What isn't named stays. Folders are only taken away here: `addFolder` lets the owner pick them. */
   set: {
     takes: {

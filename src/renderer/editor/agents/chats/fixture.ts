@@ -66,6 +66,7 @@ export async function scripted({
       return () => {}
     },
     onMcpState: () => () => {},
+    onSettings: () => () => {},
     mcp: async () => INITIAL.mcp,
     settings: async () => INITIAL.settings,
     setSettings: async () => INITIAL.settings,

@@ -37,9 +37,12 @@ export function refreshReach(): Promise<void> {
   return mine
 }
 
-/** What agents may reach, for all pages that show it. A card in a chat changes it too, so each page reads it anew. */
+/** What agents may reach, for all pages that show it. Other tabs and cards in chats change it, too. */
 export function useReach(): ReachValue {
-  useEffect(() => void refreshReach(), [])
+  useEffect(() => {
+    void refreshReach()
+    return reachCalls()?.onChange(() => void refreshReach())
+  }, [])
   return useSyncExternalStore(
     (listener) => changed.on(listener),
     () => value,

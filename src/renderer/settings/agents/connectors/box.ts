@@ -4,7 +4,10 @@ import { attempt } from '../../../reads.ts'
 import { Box, type BoxValue, useBox } from '../box.ts'
 import { setupApi } from '../service.ts'
 
-const connectorsBox = new Box<ConnectorView>(async () => (await setupApi()?.connectors()) ?? [])
+const connectorsBox = new Box<ConnectorView>(
+  async () => (await setupApi()?.connectors()) ?? [],
+  (changed) => setupApi()?.onConnectors(changed),
+)
 
 export const useConnectors = (): BoxValue<ConnectorView> => useBox(connectorsBox)
 

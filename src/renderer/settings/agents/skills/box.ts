@@ -2,15 +2,18 @@ import { type SkillRecord, withDefaults } from '../../../../shared/ai/skills.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Box, type BoxValue, useBox } from '../box.ts'
 
-/** The person's own skills with the built-in ones. Whoever changes one reads it again. */
-export const skillsBox = new Box<SkillRecord>(async () => {
-  const { ai } = getStoreClient()
-  const [own, off, { DEFAULT_SKILLS }] = await Promise.all([
-    ai.skills(),
-    ai.defaultSkillsOff(),
-    import('../../../../shared/agents/skills/index.ts'),
-  ])
-  return withDefaults(own, off, DEFAULT_SKILLS)
-})
+/** The person's own skills with the built-in ones. Agents change them, too. */
+export const skillsBox = new Box<SkillRecord>(
+  async () => {
+    const { ai } = getStoreClient()
+    const [own, off, { DEFAULT_SKILLS }] = await Promise.all([
+      ai.skills(),
+      ai.defaultSkillsOff(),
+      import('../../../../shared/agents/skills/index.ts'),
+    ])
+    return withDefaults(own, off, DEFAULT_SKILLS)
+  },
+  (changed) => getStoreClient().ai.watch(changed),
+)
 
 export const useSkills = (): BoxValue<SkillRecord> => useBox(skillsBox)

@@ -62,7 +62,13 @@ export function MemberEditor({ service, member }: { service: AgentSettingsServic
       service.setTeam(
         saveMember(
           service.teamSettings(),
-          withOwnWords({ ...draft, name: name.trim(), id: draft.id || freeId(name, team) }),
+          withOwnWords({
+            ...draft,
+            name: name.trim(),
+            id: draft.id || freeId(name, team),
+            // its switch stands elsewhere
+            enabled: member?.enabled ?? draft.enabled,
+          }),
         ),
       ),
     )

@@ -14,7 +14,7 @@ import {
 } from 'react'
 import { memberRole } from '../../../../../shared/agents/member-words.ts'
 import { cx, Icon, pickKey, Spinner, tooltipProps, unlessDouble, useT } from '../../../../design/index.ts'
-import { skillsBox, useSkills } from '../../../../settings/agents/skills/box.ts'
+import { useSkills } from '../../../../settings/agents/skills/box.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useEngineSelection, useStoreSlice, useUi } from '../../../controller/hooks.ts'
 import { AttachmentChip, ContextChips } from '../chat/chips.tsx'
@@ -77,10 +77,6 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   }, [drafts, chatId])
 
   // ------------------------------------------------------------ the lists at "/" and "@"
-  // an answer may have changed them
-  useEffect(() => {
-    if (!running && !skillsBox.get().loading) void skillsBox.refresh()
-  }, [running])
   const skills = useSkills().list.filter(({ enabled }) => enabled)
   const [at, setAt] = useState(0)
   const [closedAt, setClosedAt] = useState<string | null>(null)
