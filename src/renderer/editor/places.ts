@@ -10,6 +10,8 @@ export interface Slot {
   readonly name: string
   /** When the slot is drawn; always, when absent. */
   readonly when?: (ui: EditorUiState) => boolean
+  /** While it is drawn it hides the whole canvas. */
+  readonly covers?: true
 }
 
 const mode = (ui: EditorUiState) => ui.mode ?? 'design'
@@ -79,7 +81,11 @@ export const CANVAS_LAYERS = [
   { name: 'canvas.image-tools', when: seen },
   { name: 'canvas.eyedropper' },
   { name: 'canvas.comments', when: seen },
-  { name: 'canvas.version-preview', when: seen },
+  {
+    name: 'canvas.version-preview',
+    when: (ui) => seen(ui) && ui.versionDialog === 'history' && ui.historyVersion != null,
+    covers: true,
+  },
 ] as const satisfies readonly Slot[]
 
 /** Drawn inside the visible part of the canvas, between the panels. */
@@ -101,7 +107,11 @@ export const CANVAS_VIEW = [
 export const OVERLAYS = [
   { name: 'over.toolbar', when: seen },
   { name: 'over.variables', when: (ui) => ui.variablesOpen },
-  { name: 'over.brands' },
+  {
+    name: 'over.brands',
+    when: (ui) => seen(ui) && ui.railTab === 'brands' && !ui.variablesOpen && mode(ui) !== 'dev',
+    covers: true,
+  },
   { name: 'over.help', when: (ui) => seen(ui) && !ui.shortcutsOpen },
   { name: 'over.canvas-menu' },
   { name: 'over.spelling' },
@@ -118,7 +128,7 @@ export const OVERLAYS = [
   { name: 'over.export' },
   { name: 'over.vuzir-images' },
   { name: 'over.image-tools' },
-  { name: 'over.presenting' },
+  { name: 'over.presenting', when: (ui) => ui.presenting !== null, covers: true },
   { name: 'over.inline-preview' },
   { name: 'over.share' },
   { name: 'over.links' },
@@ -132,6 +142,14 @@ export const OVERLAYS = [
   { name: 'over.branching' },
   { name: 'over.rename-layers' },
 ] as const satisfies readonly Slot[]
+
+const COVERS = ([...CANVAS_LAYERS, ...OVERLAYS] as readonly Slot[]).filter(({ covers }) => covers)
+
+/**
+ * Whether something stands over the whole canvas. Keys, the clipboard and menus ask: the layers behind it stay selected,
+ * and nobody means them.
+ */
+export const isCanvasCovered = (ui: EditorUiState): boolean => COVERS.some(({ when }) => when?.(ui) !== false)
 
 /** The bar above the tools: the first filled slot that applies, where no path is being worked on. */
 export const TOOL_SETTINGS = [

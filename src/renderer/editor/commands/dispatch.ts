@@ -6,7 +6,8 @@ import { isRestingNumber } from '../../boot/text-field-keys.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { pref } from '../controller/preferences.ts'
 import { modifiersOf } from '../input/keys.ts'
-import { inOverlay, inPopover, isControl, isEditable } from '../input/targets.ts'
+import { inOverlay, inPopover, inPrototype, isControl, isEditable } from '../input/targets.ts'
+import { isCanvasCovered } from '../places.ts'
 import { bindingCode } from './keys.ts'
 import { type DigitPress, opacityForDigit } from './opacity-keys.ts'
 import { COMMANDS, isEnabled } from './registry.ts'
@@ -33,11 +34,6 @@ const TYPING_MS = 1000
 
 /** Where Tab goes on to the next control. Elsewhere it selects the next layer. */
 const TABBED = '[data-panel=right], .agents-panel'
-
-/** A presentation over the editor takes every key. */
-export const presentationHasKeys = (ed: EditorController, target: EventTarget | null) =>
-  ed.ui.get().presenting !== null ||
-  (target instanceof Element && target.closest('[data-presentation]') !== null)
 
 /** The command that a key press asks for. `mode` is the edit mode on the canvas, if any. */
 export function commandForKey(event: KeyboardEvent, mode?: string): EditorCommand | null {
@@ -104,22 +100,10 @@ export function attachKeyboard(ed: EditorController): () => void {
     else ed.engine.txnCancel()
   }
 
-  /** True when somebody took the key; its default is then off. */
-  const take = (event: KeyboardEvent): boolean => {
+  /** Whether the canvas took the key: its engine, the path that is edited there, or the opacity digits. */
+  const takeOnCanvas = (event: KeyboardEvent, vector: boolean): boolean => {
     const plainKey = !event.metaKey && !event.ctrlKey && !event.altKey
-    const vector = ed.vector.state.get().active
-    if (event.target !== ed.canvas) {
-      if (isControl(event.target)) {
-        // whoever clicked a button goes back to the canvas by mouse, and pans there
-        const clicked = pressed.includes(event.target!)
-        if (event.code === 'Space' && !clicked) return false
-        // a layer's own buttons lie in its row, where Enter goes into the layer
-        const inRow = (event.target as Element).closest('[data-ds=LayerRow]') !== null
-        if ((event.code === 'Enter' || event.code === 'NumpadEnter') && !(clicked && inRow)) return false
-        if (event.code === 'Tab' && (event.target as Element).closest(TABBED)) return false
-      }
-      if (ed.engineKey('down', event, modifiersOf(event))) return true
-    }
+    if (event.target !== ed.canvas && ed.engineKey('down', event, modifiersOf(event))) return true
     if (vector && plainKey) {
       const tool = (event.shiftKey ? VECTOR_SHIFT_KEYS : VECTOR_KEYS).get(bindingCode(event.code) ?? '')
       if (tool) {
@@ -133,6 +117,26 @@ export function attachKeyboard(ed: EditorController): () => void {
       setOpacity(Number(digit), event.timeStamp || performance.now())
       return true
     }
+    return false
+  }
+
+  /** A control that has the focus answers to some keys itself. */
+  const isForControl = ({ target, code }: KeyboardEvent): boolean => {
+    if (target === ed.canvas || !isControl(target)) return false
+    // whoever clicked a button goes back to the canvas by mouse, and pans there
+    const clicked = pressed.includes(target!)
+    if (code === 'Space') return !clicked
+    // a layer's own buttons lie in its row, where Enter goes into the layer
+    const inRow = (target as Element).closest('[data-ds=LayerRow]') !== null
+    if (code === 'Enter' || code === 'NumpadEnter') return !(clicked && inRow)
+    return code === 'Tab' && (target as Element).closest(TABBED) !== null
+  }
+
+  /** True when somebody took the key; its default is then off. */
+  const take = (event: KeyboardEvent): boolean => {
+    if (isForControl(event)) return false
+    const vector = ed.vector.state.get().active
+    if (!isCanvasCovered(ed.ui.get()) && takeOnCanvas(event, vector)) return true
     const command = commandForKey(event, vector ? 'VECTOR' : undefined)
     if (!command) return false
     if (command.native) {
@@ -158,7 +162,7 @@ export function attachKeyboard(ed: EditorController): () => void {
 
   const down = (event: KeyboardEvent) => {
     if (event.code === 'Tab') pressed = []
-    if (ed.engine.destroyed || presentationHasKeys(ed, event.target)) return
+    if (ed.engine.destroyed || inPrototype(ed, event.target)) return
     if (event.isComposing || event.defaultPrevented) return
     const { target } = event
     if (isEditable(target) ? isRestingNumber(target) : inPopover(target)) {
@@ -166,7 +170,7 @@ export function attachKeyboard(ed: EditorController): () => void {
     } else if (!isEditable(target) && !inOverlay(target) && take(event)) event.preventDefault()
   }
   const up = (event: KeyboardEvent) => {
-    if (ed.engine.destroyed || event.target === ed.canvas || presentationHasKeys(ed, event.target)) return
+    if (ed.engine.destroyed || event.target === ed.canvas || inPrototype(ed, event.target)) return
     if (!isEditable(event.target) && !inOverlay(event.target)) ed.engineKey('up', event, modifiersOf(event))
   }
   const press = (event: PointerEvent) => {

@@ -13,6 +13,7 @@ export { attachKeyboard, commandForKey } from './dispatch.ts'
 export { engineAllows, engineCommand, mayDraw, PERSONS_OWN, runEngine } from './engine-command.ts'
 export { comboText } from './keys.ts'
 export {
+  applies,
   COMMAND_BY_ID,
   COMMANDS,
   command,

@@ -1,6 +1,7 @@
 import { t } from '../../../shared/i18n/index.ts'
 import type { MenuItem } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { isCanvasCovered } from '../places.ts'
 import { comboText } from './keys.ts'
 import { COMMAND_ORDER } from './order.ts'
 import type { EditorCommand } from './types.ts'
@@ -51,8 +52,17 @@ export function command(id: string): EditorCommand {
   return found
 }
 
-export const isEnabled = (ed: EditorController, { enabled }: EditorCommand): boolean =>
+/** Whether it applies to the file, whatever the person looks at: agents work on behind a presentation. */
+export const applies = (ed: EditorController, { enabled }: EditorCommand): boolean =>
   !ed.engine.destroyed && (enabled ? enabled(ed) : true)
+
+/** The families of commands that are about what the canvas shows. */
+const ABOUT_CANVAS = /^(arrange|canvas|edit|motion|object|text|tool|vector)\./
+
+/** Whether the person can run it now. */
+export const isEnabled = (ed: EditorController, command: EditorCommand): boolean =>
+  applies(ed, command) &&
+  !(ABOUT_CANVAS.test(command.id) && command.id !== 'tool.actions' && isCanvasCovered(ed.ui.get()))
 
 /** Runs a command when it exists and applies; says whether it did. */
 export function runEditorCommand(ed: EditorController, id: string): boolean {

@@ -29,6 +29,8 @@ const POINTER_KIND: Readonly<Record<string, number>> = { mouse: 0, pen: 1, touch
 
 export interface CanvasControllerOptions extends TextFieldOptions {
   shortcuts?: readonly Shortcut[]
+  /** True while keys aren't meant for what the canvas shows, though it has them. */
+  isCovered?(): boolean
 }
 
 /** Counts presses itself: browsers differ, and pens and touches bring no count. */
@@ -242,7 +244,7 @@ export class CanvasController {
   // ---------------------------------------------------------------- keys and text
 
   #keyDown(event: KeyboardEvent) {
-    if (event.isComposing) return
+    if (event.isComposing || this.options.isCovered?.()) return
     const modifiers = modifiersOf(event)
     const { engine } = this
     if (

@@ -1,5 +1,6 @@
 import type { EditorController } from '../controller/controller.ts'
 import { pasteLinkOnText } from '../links/paste.ts'
+import { isCanvasCovered } from '../places.ts'
 import { CanvasController } from './canvas-controller.ts'
 
 export { CanvasController, type CanvasControllerOptions } from './canvas-controller.ts'
@@ -15,5 +16,11 @@ export function attachCanvasInput(
   onTextKey?: (event: KeyboardEvent) => boolean,
 ): () => void {
   const onTextPaste = (text: string) => pasteLinkOnText(ed, text)
-  return new CanvasController(canvas, ed.engine, { shortcuts: [], onTextKey, onTextPaste }).attach()
+  const isCovered = () => isCanvasCovered(ed.ui.get())
+  return new CanvasController(canvas, ed.engine, {
+    shortcuts: [],
+    onTextKey,
+    onTextPaste,
+    isCovered,
+  }).attach()
 }

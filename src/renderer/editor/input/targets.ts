@@ -1,3 +1,6 @@
+import type { EditorController } from '../controller/controller.ts'
+import { isCanvasCovered } from '../places.ts'
+
 /** What has the keyboard decides who gets a key. */
 
 const element = (target: EventTarget | null): Element | null => (target instanceof Element ? target : null)
@@ -16,6 +19,14 @@ export const inOverlay = (target: EventTarget | null): boolean =>
 /** Popovers leave the editor beside them in use; dialogs and menus don't. */
 export const inPopover = (target: EventTarget | null): boolean =>
   element(target)?.closest('.ds-popover, [role=dialog], [role=menu]')?.matches('.ds-popover') === true
+
+/** A prototype that plays has the keyboard to itself, over the editor and beside the canvas. */
+export const inPrototype = (ed: EditorController, target: EventTarget | null): boolean =>
+  ed.ui.get().presenting !== null || element(target)?.closest('[data-presentation]') != null
+
+/** Whether whoever works here can mean what the canvas shows. */
+export const isOffCanvas = (ed: EditorController, target: EventTarget | null): boolean =>
+  isCanvasCovered(ed.ui.get()) || inPrototype(ed, target) || inOverlay(target)
 
 const CONTROLS = [
   'button, a[href], select, summary, input',

@@ -2,7 +2,7 @@ import { type CommandName, ENGINE_COMMAND_DOCS, OK } from '../../../../../engine
 import { errorResult, type ToolResult, textResult } from '../../../../shared/agents/tool-call.ts'
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import { isObject } from '../../../../shared/json.ts'
-import { COMMAND_BY_ID, COMMANDS, isEnabled, PERSONS_OWN, shortcutOf } from '../../commands/index.ts'
+import { applies, COMMAND_BY_ID, COMMANDS, PERSONS_OWN, shortcutOf } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import { refuse, type ToolEnv, writeTargets } from '../calls/env.ts'
 import { brief } from './brief.ts'
@@ -76,7 +76,7 @@ export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
   const isUnselected = ed.selection.length === 0
   const editorCommands = found.editor.map((command) => {
     const shortcut = shortcutOf(command)
-    const enabled = command.agents !== undefined && isEnabled(ed, command)
+    const enabled = command.agents !== undefined && applies(ed, command)
     return {
       id: command.id,
       label: command.label,
@@ -102,7 +102,7 @@ function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonl
     return errorResult(`"${label}" is not available to agents. ${use}`)
   }
   const run = () => {
-    if (!isEnabled(ed, command)) return null
+    if (!applies(ed, command)) return null
     const before = ed.engine.refusal
     command.run(ed)
     const { refusal } = ed.engine

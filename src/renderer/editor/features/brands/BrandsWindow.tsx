@@ -11,14 +11,6 @@ const BrandsView = lazy(() =>
 
 /** The brands, over the open file. */
 export function BrandsWindow() {
-  const isOpen = useUi(
-    ({ railTab, variablesOpen, mode, uiHidden }) =>
-      railTab === 'brands' && !variablesOpen && mode !== 'dev' && !uiHidden,
-  )
-  return isOpen ? <OpenWindow /> : null
-}
-
-function OpenWindow() {
   const t = useT()
   const ed = useEditor()
   const root = useRef<HTMLElement>(null)

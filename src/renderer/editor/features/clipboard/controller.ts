@@ -8,7 +8,7 @@ import { clipboardOf, type PasteMode } from '../../clipboard/clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { mayExport } from '../../export/access.ts'
-import { inOverlay, isEditable } from '../../input/targets.ts'
+import { isEditable, isOffCanvas } from '../../input/targets.ts'
 import { deleteRows, rowsClipboardFormats } from '../design-panel/rows.ts'
 import { aimOf, foreignOf, isEmpty, pasteForeign, tellNothing } from './foreign.ts'
 import { pastePayload } from './payload.ts'
@@ -23,10 +23,10 @@ export function copyFormats(ed: EditorController, cut = false): ClipboardFormats
   return bytes?.length ? encodeClipboardKiwi(bytes, { fileKey: ed.source.fileKey ?? null }) : null
 }
 
-/** The event belongs to a field, a dialog or a marked text of the page. */
-const isPages = ({ target }: Event) =>
+/** The event belongs to a field, to what stands over the canvas, or to a marked text of the page. */
+const isPages = (ed: EditorController, { target }: Event) =>
   isEditable(target) ||
-  inOverlay(target) ||
+  isOffCanvas(ed, target) ||
   (getSelection()?.isCollapsed === false && !!String(getSelection()))
 
 /** Copies, cuts and pastes layers when the canvas or a panel has the keyboard. */
@@ -36,7 +36,8 @@ export function attachClipboard(ed: EditorController): () => void {
     document.addEventListener(
       type,
       (event) => {
-        if (!ed.engine.destroyed && !event.defaultPrevented && !isPages(event)) run(event as ClipboardEvent)
+        if (!ed.engine.destroyed && !event.defaultPrevented && !isPages(ed, event))
+          run(event as ClipboardEvent)
       },
       { signal: end.signal },
     )

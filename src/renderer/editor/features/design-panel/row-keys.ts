@@ -1,6 +1,5 @@
-import { presentationHasKeys } from '../../commands/dispatch.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { inOverlay, isEditable } from '../../input/targets.ts'
+import { isEditable, isOffCanvas } from '../../input/targets.ts'
 import type { EditorParts } from '../../registry.ts'
 import { deleteRows } from './rows.ts'
 
@@ -15,7 +14,7 @@ export function attachRowKeys(ed: EditorController, { canvas }: EditorParts) {
     const { key, target, metaKey, ctrlKey, altKey, shiftKey, isComposing } = event
     if ((key !== 'Backspace' && key !== 'Delete') || metaKey || ctrlKey || altKey || shiftKey || isComposing)
       return
-    if (isEditable(target) || inOverlay(target) || presentationHasKeys(ed, target) || !deleteRows(ed)) return
+    if (isEditable(target) || isOffCanvas(ed, target) || !deleteRows(ed)) return
     event.preventDefault()
     // the layers stay
     event.stopImmediatePropagation()

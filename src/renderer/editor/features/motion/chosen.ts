@@ -1,8 +1,7 @@
-import { presentationHasKeys } from '../../commands/dispatch.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { isTimelineShown, type MotionUi } from '../../controller/ui-state.ts'
-import { inOverlay, isEditable } from '../../input/targets.ts'
+import { isEditable, isOffCanvas } from '../../input/targets.ts'
 import type { EditorParts } from '../../registry.ts'
 import { type CopiedLayer, copyKeyframes } from '../../timeline/drags.ts'
 import { type MotionHost, motionHostOf } from '../../timeline/host.ts'
@@ -61,8 +60,7 @@ export function attachChosen(ed: EditorController, { canvas }: EditorParts): () 
     !ed.engine.destroyed &&
     !ed.engine.textEdit &&
     !isEditable(target) &&
-    !inOverlay(target) &&
-    !presentationHasKeys(ed, target)
+    !isOffCanvas(ed, target)
   const mayEdit = () => ed.ui.get().mode === 'motion' && !isViewOnly(ed)
   const take = (event: Event) => {
     event.preventDefault()

@@ -11,7 +11,7 @@ import { shownVersionOf } from './VersionLayers.tsx'
 
 /** A version over the open document's canvas, to look around in. */
 export function VersionPreview() {
-  const id = useUi((ui) => (ui.versionDialog === 'history' ? ui.historyVersion : null))
+  const id = useUi((ui) => ui.historyVersion)
   return id ? <Preview id={id} /> : null
 }
 

@@ -1,0 +1,25 @@
+import { afterAll, expect, test } from 'vitest'
+import type { EditorController } from '../controller/controller.ts'
+import { type EditorUiState, initialUiState } from '../controller/ui-state.ts'
+import { applies, command, isEnabled, registerCommands } from './registry.ts'
+
+const ids = ['edit.cut', 'edit.undo', 'object.group', 'file.save', 'view.toggle-ui', 'tool.actions']
+const forget = registerCommands(ids.map((id) => ({ id, label: id, run: () => {} })))
+afterAll(forget)
+
+test('what stands over the whole canvas keeps commands from what lies behind it', () => {
+  const enabled = (ui: Partial<EditorUiState>) => {
+    const now = { ...initialUiState('Poster'), ...ui }
+    const ed = { engine: { destroyed: false }, ui: { get: () => now } } as unknown as EditorController
+    expect(ids.every((id) => applies(ed, command(id)))).toBe(true)
+    return ids.filter((id) => isEnabled(ed, command(id)))
+  }
+  const elsewhere = ['file.save', 'view.toggle-ui', 'tool.actions']
+  expect(enabled({})).toEqual(ids)
+  expect(enabled({ presenting: { page: '0:1' } })).toEqual(elsewhere)
+  expect(enabled({ railTab: 'brands' })).toEqual(elsewhere)
+  expect(enabled({ versionDialog: 'history', historyVersion: 'v1' })).toEqual(elsewhere)
+  // the list of versions alone, and what a mode or the variables take the place of
+  expect(enabled({ versionDialog: 'history', historyVersion: null })).toEqual(ids)
+  expect(enabled({ railTab: 'brands', variablesOpen: true })).toEqual(ids)
+})
