@@ -1,9 +1,9 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { Brand } from '../../shared/brands/records.ts'
-import { normalizeHex } from '../../shared/design/color.ts'
 import { NumericInput, TextArea, TextInput, useT } from '../design/index.ts'
 import { Field, HexField, Rows } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
+import { type BrandFields, brandFields, brandInput, storedColors } from './inputs.ts'
 import { Pictures } from './Pictures.tsx'
 import { brandStart } from './prefill.ts'
 import { useBrands } from './repo.ts'
@@ -26,6 +26,7 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
   const t = useT()
   const [start] = useState(() => ({ ...brand, ...brandStart(prefill) }))
   const { savedId, problem, setProblem, busy, edits, save } = useSaving(brand?.id ?? null, onDone)
+  const before = useRef(brandFields(brand))
   const [name, setName] = useState(start.name ?? '')
   const [description, setDescription] = useState(start.description ?? '')
   const [fonts, setFonts] = useState(start.fonts?.join(', ') ?? '')
@@ -37,27 +38,23 @@ export function BrandForm({ brand, prefill, inCard = false, onClose, onDone }: F
   const stored = useBrands().brands?.find(({ id }) => id === savedId)?.logos ?? brand?.logos ?? []
 
   const store: Parameters<typeof save>[0] = async (repository, known) => {
-    const saved = await repository.saveBrand({
-      ...known,
+    const form: BrandFields = {
       name,
       tone,
       description,
-      colors: colors
-        .filter(({ hex }) => hex.trim().length > 1)
-        .map((color) => ({
-          name: color.name.trim(),
-          hex: normalizeHex(color.hex)?.toUpperCase() ?? color.hex.trim(),
-        })),
+      colors: storedColors(colors),
       fonts: fonts
         .split(',')
         .map((font) => font.trim())
         .filter(Boolean),
-      ...(formats && {
-        formats: formats
-          .filter(({ width, height }) => width > 0 && height > 0)
-          .map(({ key: _, ...format }) => format),
-      }),
-    })
+      formats: (formats ?? [])
+        .filter(({ width, height }) => width > 0 && height > 0)
+        .map(({ key: _, ...format }) => format),
+    }
+    const stored = known.id ? await repository.get(known.id) : null
+    const saved = await repository.saveBrand({ ...known, ...brandInput(stored, before.current, form) })
+    // a picture may still be refused, and the form stay
+    before.current = form
     return { id: saved.id, brandId: saved.id, pictures: saved.logos }
   }
   const pictures = { stored, edits, brandId: savedId, onProblem: setProblem }

@@ -1,6 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react'
 import { hexToRgba, normalizeHex, rgbToHex } from '../../shared/design/color.ts'
 import { Button, ColorPicker, IconButton, Swatch, TextInput, useT } from '../design/index.ts'
+import { alphaDigits } from './inputs.ts'
 
 export const Field = ({ label, children }: { label: string; children: ReactNode }) => (
   <div className="brands-field">
@@ -87,7 +88,7 @@ export function HexField({ hex, onChange }: { hex: string; onChange: (hex: strin
           anchor={anchor}
           placement="bottom-start"
           value={{ type: 'SOLID', color, opacity: 1 }}
-          onChange={({ color: next }) => next && onChange(rgbToHex(next).toUpperCase())}
+          onChange={({ color: next }) => next && onChange((rgbToHex(next) + alphaDigits(hex)).toUpperCase())}
           onClose={() => setAnchor(null)}
         />
       )}

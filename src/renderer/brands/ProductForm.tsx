@@ -1,9 +1,10 @@
-import { useId, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import type { Brand, Product } from '../../shared/brands/records.ts'
 import { seriesCounts } from '../../shared/brands/search.ts'
 import { Checkbox, Select, TextArea, TextInput, useT } from '../design/index.ts'
 import { Field, Rows } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
+import { type ProductFields, productFields, productInput } from './inputs.ts'
 import { Pictures } from './Pictures.tsx'
 import { productStart } from './prefill.ts'
 import { useBrands } from './repo.ts'
@@ -30,6 +31,7 @@ export function ProductForm({ brand, product, prefill, inCard = false, onClose, 
   const t = useT()
   const [start] = useState(() => ({ ...product, ...productStart(prefill) }))
   const { savedId, problem, setProblem, busy, edits, save } = useSaving(product?.id ?? null, onDone)
+  const before = useRef(productFields(product))
   const [name, setName] = useState(start.name ?? '')
   const [series, setSeries] = useState(start.series ?? '')
   const [shape, setShape] = useState(start.shape ?? '')
@@ -47,16 +49,21 @@ export function ProductForm({ brand, product, prefill, inCard = false, onClose, 
 
   const store: Parameters<typeof save>[0] = async (repository, known) => {
     const rows = labels.filter(({ text }) => text.trim())
-    const saved = await repository.saveProduct({
-      ...known,
-      brandId: brand.id,
+    const form: ProductFields = {
       name,
       series: series.trim() || null,
       shape,
       notes,
       labels: rows.map(({ id, text, tier }) => ({ ...(id && { id }), text, tier })),
       labelsConfirmed: rows.length > 0 && confirmed,
-    })
+    }
+    const now = known.id ? await repository.get(brand.id) : null
+    const stored = now?.products.find(({ id }) => id === known.id) ?? null
+    const input = productInput(stored, before.current, form)
+    const saved = await repository.saveProduct({ ...known, brandId: brand.id, ...input })
+    // a picture may still be refused, and the form stay: its texts have ids by now
+    before.current = { ...form, labels: saved.labels }
+    setLabels(saved.labels.map((label, key) => ({ ...label, key })))
     return { id: saved.id, brandId: brand.id, productId: saved.id, pictures: saved.images }
   }
   const pictures = { stored, edits, brandId: savedId && brand.id, onProblem: setProblem }

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { type Brand, brandIn, type Product } from '../../shared/brands/records.ts'
+import { brandFields, brandInput, productFields, productInput } from './inputs.ts'
+
+const label = (id: string, text: string) => ({ id, text, tier: 'sharp' as const })
+const product = { id: 'p', name: 'Jam', labels: [label('a', 'Plum'), label('b', '250 g')], images: [] }
+const opened = brandIn(
+  {
+    name: 'Acme',
+    tone: 'Warm',
+    colors: [
+      { name: 'Glass', hex: '#11223380' },
+      { name: 'Ink', hex: '#000000' },
+    ],
+    fonts: ['Lora'],
+    logos: [],
+    products: [product],
+  },
+  'brand',
+) as Brand
+
+test("a brand's form leaves what an agent changed meanwhile", () => {
+  const before = brandFields(opened)
+  const [glass, ink] = before.colors
+  const now: Brand = {
+    ...opened,
+    name: 'Acme Ltd',
+    tone: 'Cool',
+    colors: [...opened.colors, { name: 'Red', hex: '#FF0000' }],
+  }
+  const colors = [{ ...glass!, name: 'Frost' }, ink!]
+  expect(brandInput(now, before, { ...before, description: 'Jams', colors })).toEqual({
+    name: 'Acme Ltd',
+    description: 'Jams',
+    // renamed, it is as transparent as it was
+    colors: [{ name: 'Frost', hex: '#11223380' }, ink, { name: 'Red', hex: '#FF0000' }],
+  })
+})
+
+test("a product's texts count as checked only where all of them were seen", () => {
+  const [stored] = opened.products as [Product]
+  const before = productFields(stored)
+  const checked = { ...before, labelsConfirmed: true }
+  expect(productInput(stored, before, checked)).toMatchObject({ labelsConfirmed: true })
+  const now = { ...stored, notes: 'Sold out', labels: [label('a', 'Plums'), label('b', '250 g')] }
+  expect(productInput(now, before, checked)).toEqual({ name: 'Jam', labels: now.labels })
+  expect(productInput(now, before, before)).toEqual({ name: 'Jam' })
+})

@@ -1,0 +1,82 @@
+import type { Brand, BrandColor, Product, ProductLabel } from '../../shared/brands/records.ts'
+import { normalizeHex } from '../../shared/design/color.ts'
+import { changedFields, changedList } from '../../shared/form-changes.ts'
+import type { BrandFormat } from '../../shared/social/formats.ts'
+import type { BrandInput, ProductInput } from '../../shared/store/brands.ts'
+
+/** What a form has to save: only what was changed in it, for agents and other windows change brands too. */
+
+export interface BrandFields {
+  name: string
+  tone: string
+  description: string
+  colors: BrandColor[]
+  fonts: string[]
+  formats: BrandFormat[]
+}
+export interface ProductFields {
+  name: string
+  series: string | null
+  shape: string
+  notes: string
+  /** New ones have no id yet. */
+  labels: (Omit<ProductLabel, 'id'> & { id?: string })[]
+  labelsConfirmed: boolean
+}
+
+/** The last two of eight digits: how opaque the colour is. */
+export const alphaDigits = (hex: string): string =>
+  /^#?[0-9a-f]{6}([0-9a-f]{2})$/i.exec(hex.trim())?.[1] ?? ''
+
+export const storedColors = (colors: readonly BrandColor[]): BrandColor[] =>
+  colors
+    .filter(({ hex }) => hex.trim().length > 1)
+    .map(({ name, hex: typed }) => {
+      const hex = normalizeHex(typed)
+      return { name: name.trim(), hex: hex ? (hex + alphaDigits(typed)).toUpperCase() : typed.trim() }
+    })
+
+export const brandFields = (brand: Brand | null): BrandFields => ({
+  name: brand?.name ?? '',
+  tone: brand?.tone ?? '',
+  description: brand?.description ?? '',
+  colors: storedColors(brand?.colors ?? []),
+  fonts: brand?.fonts ?? [],
+  formats: brand?.formats ?? [],
+})
+
+export const productFields = (product: Product | null): ProductFields => ({
+  name: product?.name ?? '',
+  series: product?.series ?? null,
+  shape: product?.shape ?? '',
+  notes: product?.notes ?? '',
+  labels: product?.labels ?? [],
+  labelsConfirmed: product?.labelsConfirmed ?? false,
+})
+
+/** `stored`: as it is now; `before`: as the form opened, or saved it last. */
+export function brandInput(stored: Brand | null, before: BrandFields, form: BrandFields): BrandInput {
+  const now = brandFields(stored)
+  const { colors, fonts, formats, ...texts } = changedFields(before, form)
+  return {
+    name: stored?.name ?? form.name,
+    ...texts,
+    ...(colors && { colors: changedList(now.colors, before.colors, colors) }),
+    ...(fonts && { fonts: changedList(now.fonts, before.fonts, fonts) }),
+    ...(formats && { formats: changedList(now.formats, before.formats, formats, ({ id }) => id) }),
+  }
+}
+
+export function productInput(
+  stored: Product | null,
+  before: ProductFields,
+  form: ProductFields,
+): Omit<ProductInput, 'brandId'> {
+  const { labels, labelsConfirmed, ...texts } = changedFields(before, form)
+  const input = { name: stored?.name ?? form.name, ...texts }
+  if (!labels && labelsConfirmed === undefined) return input
+  const next = changedList(productFields(stored).labels, before.labels, form.labels, ({ id }) => id)
+  // nobody who looked at this form has checked texts that came meanwhile
+  const isSeen = JSON.stringify(next) === JSON.stringify(form.labels)
+  return { ...input, labels: next, ...(isSeen && { labelsConfirmed: form.labelsConfirmed }) }
+}
