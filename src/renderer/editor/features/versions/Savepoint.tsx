@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { changedFields } from '../../../../shared/form-changes.ts'
 import { t as say } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, showToast, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
@@ -11,8 +12,9 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
   const ed = useEditor()
   const { source } = ed
   const inHistory = useUi((ui) => ui.versionDialog === 'history')
-  const [title, setTitle] = useState(version?.title ?? '')
-  const [description, setDescription] = useState(version?.description ?? '')
+  const [opened] = useState({ title: version?.title ?? '', description: version?.description ?? '' })
+  const [title, setTitle] = useState(opened.title)
+  const [description, setDescription] = useState(opened.description)
   const [busy, setBusy] = useState(false)
   const close = () => {
     ed.ui.set({ savepoint: null })
@@ -23,7 +25,7 @@ export function Savepoint({ version }: { version: VersionInfo | null }) {
     if (!input.title || busy) return
     setBusy(true)
     try {
-      if (version) await source.updateVersion?.(version.id, input)
+      if (version) await source.updateVersion?.(version.id, changedFields(opened, input))
       else {
         if (!source.saveVersion) return
         await ed.flush()

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { CATEGORY_COLORS, type NoteCategory, unusedColor } from '../../../../../shared/dev/categories.ts'
+import { changedList } from '../../../../../shared/form-changes.ts'
 import type { AnnotationCategoryColor } from '../../../../../shared/schema/index.ts'
 import { Button, Dialog, IconButton, Select, TextInput, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
@@ -26,7 +27,8 @@ export function Categories() {
 function Editor() {
   const t = useT()
   const ed = useEditor()
-  const [list, setList] = useState(() => readCategories(ed))
+  const [opened] = useState(() => readCategories(ed))
+  const [list, setList] = useState(opened)
   const close = () => ed.ui.set({ categoriesOpen: false })
   const change = (at: number, fields: Partial<NoteCategory>) =>
     setList((now) => now.with(at, { ...now[at]!, ...fields, custom: true }))
@@ -44,7 +46,11 @@ function Editor() {
         <Button
           variant="primary"
           onClick={() => {
-            writeCategories(ed, list)
+            // others may have added some meanwhile
+            writeCategories(
+              ed,
+              changedList(readCategories(ed), opened, list, ({ id }) => id),
+            )
             close()
           }}
         >
