@@ -497,7 +497,7 @@ export interface WriteCalls {
   encodeDocumentKiwi(options?: { derived?: boolean }): Uint8Array
   encodePageKiwi(page?: string): Uint8Array | null
   /** They keep their order among each other. index counts the parent's other children, back = 0; the number moved. */
-  moveNodes(refs: readonly string[], parent: string, index: number, options?: { keepLocal?: boolean }): number
+  moveNodes(refs: readonly string[], parent: string, index: number, options?: MoveOptions): number
   setSelection(refs: readonly string[]): void
   /** Outlines them until the pointer moves over the canvas; the first is the one that counts as pointed at. */
   setHover(refs: readonly string[]): void
@@ -725,6 +725,14 @@ export interface MotionFrameOptions {
   film?: boolean
   /** The pixels of a picture that nobody needs any more: the new one takes their place. */
   into?: EnginePixels['pixels']
+}
+
+export interface MoveOptions {
+  keepLocal?: boolean
+  /** A layer there that they are to replace: free of the flow as it is, in its cell, tied to its edges. */
+  inPlaceOf?: string
+  /** One that they are to cover: in a flow they stand free. */
+  inFrontOf?: string
 }
 
 export interface PasteOptions {

@@ -25,6 +25,7 @@ import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type S
 import { hooks } from '../hooks.ts'
 import { DEFAULT_VIEW, type EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
+import { standingOf, standingOver } from '../layout/standing.ts'
 import { inOrder } from '../scene/scenes.ts'
 import { DEV_FIELDS } from '../steps/dev-fields.ts'
 import { eachShape } from '../steps/passing.ts'
@@ -82,6 +83,9 @@ export const writeCalls = {
     if (!free.length) return 0
     // what lay in front stays in front, whatever was named first
     const movable = inOrder(it, free)
+    const { inPlaceOf, inFrontOf } = options ?? {}
+    const [replaced, covered] = [it.doc.node(inPlaceOf), it.doc.node(inFrontOf)]
+    const standing = replaced ? standingOf([replaced]) : covered && standingOver(covered)
     it.steps.run('Move', (write) => {
       const target = (slot ? hooks.slotContent(it, slot) : asked) as DocNode | null
       if (!target) return
@@ -96,6 +100,7 @@ export const writeCalls = {
       }
       const left = movable.flatMap((node) => node.parent ?? [])
       write.moveAll(movable, target, at, options)
+      if (standing) for (const node of movable) write.set(node, standing)
       removeEmptied(write, left)
     })
     return movable.length

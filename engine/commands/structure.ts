@@ -15,6 +15,7 @@ import { copyInFront, copyName, hasOwnName, lastCopies } from '../input/copies.t
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/grid-tracks.ts'
+import { forgetPlace, standingOf, standingsWithout } from '../layout/standing.ts'
 import { inOrder } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 import { movable, needSome } from './arrange.ts'
@@ -64,6 +65,7 @@ export function wrap(
   const container = write.create(
     parent,
     {
+      ...standingOf(nodes),
       ...fields,
       size: { x: Math.max(0.01, width + 2 * pad), y: Math.max(0.01, height + 2 * pad) },
       transform: translation(x - pad, y - pad),
@@ -71,7 +73,10 @@ export function wrap(
     Math.max(place, parent.nodes.indexOf(front) + 1),
   )
   const left = new Set(nodes.map((node) => node.parent!))
-  for (const [i, node] of nodes.entries()) write.move(node, container, i)
+  for (const [i, node] of nodes.entries()) {
+    write.move(node, container, i)
+    forgetPlace(write, node)
+  }
   removeEmptied(write, left)
   return container
 }
@@ -89,7 +94,11 @@ export function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
   const parent = container.parent!
   const children = [...container.nodes]
   const at = parent.nodes.indexOf(container)
-  for (const [i, child] of children.entries()) write.move(child, parent, at + 1 + i)
+  const standings = standingsWithout(container)
+  for (const [i, child] of children.entries()) {
+    write.move(child, parent, at + 1 + i)
+    write.set(child, standings[i]!)
+  }
   write.remove(container)
   return children
 }

@@ -12,6 +12,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Write } from '../steps/write.ts'
 import { selectTracks } from './grid-tracks.ts'
 import { DEFAULT_SPACE, directionOf, findLayout, type Item } from './infer.ts'
+import { standsInFlow } from './slots.ts'
 
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 
@@ -28,7 +29,7 @@ const itemOf = (node: DocNode): Item => ({
 
 /** Turns what stands in a frame into the row or column it already looks like. */
 function arrange(write: Write, frame: DocNode, keepsSize: boolean, asked?: Direction) {
-  const children = frame.nodes.filter((node) => node.get('visible'))
+  const children = frame.nodes.filter(standsInFlow)
   if (!children.length) {
     const side = { stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' } as const
     write.set(frame, { stackMode: asked ?? 'HORIZONTAL', stackSpacing: DEFAULT_SPACE, ...side })

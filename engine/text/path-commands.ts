@@ -6,6 +6,7 @@ import { command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import { standingOf, standingOver } from '../layout/standing.ts'
 import { outline } from '../look/outline.ts'
 import { fittedFields, networkOfPath } from '../vector/network.ts'
 import { editableNetwork } from '../vector/styles.ts'
@@ -28,6 +29,7 @@ export function createTextPath(
   const scale = box && box.x > 0 && box.y > 0 ? { x: x / box.x, y: y / box.y } : { x: 1, y: 1 }
   const stretch = { ...translation(0, 0), m00: scale.x, m11: scale.y }
   const fields: Partial<NodeChange> = {
+    ...(replace ? standingOf([source]) : standingOver(source)),
     type: 'TEXT_PATH',
     name: 'Text',
     autoRename: true,

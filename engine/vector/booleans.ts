@@ -1,16 +1,15 @@
 import { flag, optional, refs } from '../../src/shared/calls/args.ts'
-import { IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { BooleanOperation } from '../../src/shared/schema/index.ts'
 import { command, layerCommand } from '../commands/command.ts'
-import { removeEmptied } from '../commands/structure.ts'
-import { outermost } from '../doc/layers.ts'
+import { removeEmptied, wrap } from '../commands/structure.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Matrix } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import type { Write } from '../steps/write.ts'
-import { lookOf, placeOf, targetsOf } from './targets.ts'
+import { lookOf, targetsOf } from './targets.ts'
 
 const NAMES: Record<BooleanOperation, string> = {
   UNION: 'Union',
@@ -29,44 +28,14 @@ export const parentsOf = (nodes: readonly DocNode[]): Set<DocNode> =>
 /** Removes the groups whose last layers went somewhere else. */
 export const dropEmptied = (write: Write, left: ReadonlySet<DocNode>): void => removeEmptied(write, left)
 
-/** Wraps layers in a new node at the front one's place; they keep their places on the page. */
-export function wrapped(
-  it: EngineInstance,
-  write: Write,
-  chosen: readonly DocNode[],
-  fields: Parameters<Write['create']>[1],
-  at: DocNode = outermost(chosen).at(-1)!,
-): DocNode {
-  const nodes = outermost(chosen)
-  const parent = at.parent!
-  const space = invert(parentMatrix(it, at))
-  let [x, y] = [Infinity, Infinity]
-  for (const node of nodes) {
-    const m = multiply(space, it.doc.pageMatrix(node))
-    x = Math.min(x, m.m02, m.m02 + m.m00 * node.laid.size.x)
-    y = Math.min(y, m.m12, m.m12 + m.m11 * node.laid.size.y)
-  }
-  const holder = write.create(
-    parent,
-    { size: { x: 1, y: 1 }, transform: { ...IDENTITY, m02: x, m12: y }, ...fields },
-    placeOf(at) + 1,
-  )
-  const left = parentsOf(nodes)
-  nodes.forEach((node, i) => {
-    write.move(node, holder, i)
-  })
-  dropEmptied(write, left)
-  return holder
-}
-
 function booleanCommand(operation: BooleanOperation): Command {
   const label = NAMES[operation]
   return layerCommand(
     label,
     { wrap: optional(flag('makes a new group of boolean groups too')) },
-    (it, { wrap }, refs) => {
+    (it, { wrap: again }, refs) => {
       const nodes = targetsOf(it, refs)
-      if (wrap !== true && nodes.every((n) => n.type === 'BOOLEAN_OPERATION')) {
+      if (again !== true && nodes.every((n) => n.type === 'BOOLEAN_OPERATION')) {
         return it.write(label, (write) => {
           for (const node of nodes) {
             const isNamed = node.get('name') !== NAMES[node.get('booleanOperation') ?? 'UNION']
@@ -78,7 +47,7 @@ function booleanCommand(operation: BooleanOperation): Command {
       if (nodes.length < 2) it.refuse({ code: 'needs-two-shapes' })
       return it.write(label, (write) => {
         const look = lookOf(operation === 'SUBTRACT' ? nodes[0] : nodes[nodes.length - 1])
-        const holder = wrapped(it, write, nodes, {
+        const holder = wrap(it, nodes, {
           type: 'BOOLEAN_OPERATION',
           booleanOperation: operation,
           name: label,
@@ -106,7 +75,7 @@ const maskCommand: Command = {
       })
     }
     return it.write('Use as mask', (write) => {
-      const group = wrapped(it, write, nodes, {
+      const group = wrap(it, nodes, {
         type: 'FRAME',
         name: 'Mask group',
         resizeToFit: true,

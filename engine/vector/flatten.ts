@@ -16,6 +16,7 @@ import { combined, simplified, united } from '../geom/ops.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, Vector } from '../layer.ts'
+import { standingOf, standingOver, tiesOf } from '../layout/standing.ts'
 import { kit, setKit } from '../look/kit.ts'
 import { networkOf, outline } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
@@ -146,7 +147,9 @@ const isPlain = (node: DocNode): boolean =>
   (node.nodes.length === 0 && node.type !== 'INSTANCE' && node.type !== 'SYMBOL')
 
 function becomeVector(write: Write, node: DocNode, fields: Partial<NodeChange>): string {
-  write.set(node, { ...SHAPE_ONLY, ...fields, type: 'VECTOR' })
+  // joined shapes followed the edges around them one by one
+  const ties = node.nodes.length ? tiesOf([node]) : {}
+  write.set(node, { ...SHAPE_ONLY, ...ties, ...fields, type: 'VECTOR' })
   for (const operand of [...node.nodes]) write.remove(operand)
   return node.key
 }
@@ -214,7 +217,13 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
     if (nodes.length === 1 && isPlain(top)) return [becomeVector(write, top, fields)]
     const made = write.create(
       parent,
-      { ...lookOf(top), ...fields, type: 'VECTOR', name: top.get('name') || 'Vector' },
+      {
+        ...standingOf(nodes),
+        ...lookOf(top),
+        ...fields,
+        type: 'VECTOR',
+        name: top.get('name') || 'Vector',
+      },
       placeOf(top) + 1,
     )
     const left = parentsOf(nodes)
@@ -259,6 +268,7 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
       const vector = write.create(
         node.parent!,
         {
+          ...(keeps ? standingOver(node) : standingOf([node])),
           ...look,
           opacity: node.get('opacity'),
           blendMode: node.get('blendMode'),

@@ -22,6 +22,7 @@ import { splitCrossings } from '../geom/faces.ts'
 import { combined, holds, type PathOperation, simplified, united } from '../geom/ops.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import { standingOf, tiesOf } from '../layout/standing.ts'
 import { kit } from '../look/kit.ts'
 import { isShown } from '../look/paints.ts'
 import { dropEmptied, parentMatrix, parentsOf } from './booleans.ts'
@@ -203,6 +204,7 @@ function pathfinder(kind: Kind, label: string): Command {
       const group = write.create(
         front.parent!,
         {
+          ...standingOf(nodes),
           type: 'FRAME',
           name: label,
           resizeToFit: true,
@@ -236,6 +238,7 @@ function pathfinder(kind: Kind, label: string): Command {
         for (const name of ['fillPaints', 'strokePaints'] as const)
           look[name] = [...inOtherBox(look[name] ?? [], area.node.laid.size, multiply(into, box))]
         write.create(group, {
+          ...tiesOf([area.node]),
           ...look,
           type: 'VECTOR',
           name: area.node.get('name') || 'Vector',

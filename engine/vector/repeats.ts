@@ -3,11 +3,12 @@ import { multiply } from '../../src/shared/geometry/matrix.ts'
 import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
 import type { TransformModifier } from '../../src/shared/schema/index.ts'
 import { command, layerCommand } from '../commands/command.ts'
+import { wrap } from '../commands/structure.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import { standingOf } from '../layout/standing.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
-import { wrapped } from './booleans.ts'
 import { placeOf, targetsOf } from './targets.ts'
 
 const FRESH: TransformModifier = {
@@ -63,7 +64,7 @@ export function installRepeats(hooks: Hooks): void {
           write.set(nodes[0], { transformModifiers: [...list, modifier] })
           return [nodes[0].key]
         }
-        const holder = wrapped(it, write, nodes, {
+        const holder = wrap(it, nodes, {
           type: 'TRANSFORM',
           name: 'Repeat',
           transformModifiers: [modifier],
@@ -115,6 +116,7 @@ export function installRepeats(hooks: Hooks): void {
             const group = write.create(
               node.parent!,
               {
+                ...standingOf([node]),
                 type: 'FRAME',
                 name: node.get('name'),
                 resizeToFit: true,

@@ -1,4 +1,3 @@
-import { isFlow } from '../../src/shared/document/kinds.ts'
 import { placedBox, translation } from '../../src/shared/geometry/matrix.ts'
 import { VECTORIZE_DEFAULTS } from '../../src/shared/look/constants.ts'
 import { transformPath } from '../../src/shared/look/path.ts'
@@ -7,6 +6,7 @@ import type { DocNode } from '../doc/node.ts'
 import { E_NOT_FOUND, type EnginePixels, type Traced, type TraceOptions } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import { standingOver } from '../layout/standing.ts'
 import { OpenStep } from './edit/gesture.ts'
 import { fittedFields, networkOfPath } from './network.ts'
 import { placeOf } from './targets.ts'
@@ -76,18 +76,16 @@ export const vectorizeCalls = {
     if (!step) return { status: 'busy' }
     // the picture shows the layer as it lies on the page, turned and mirrored
     const { x, y, width, height } = placedBox(it.doc.pageMatrix(node), node.laid.size)
-    // Beside the picture in a flow the frame would push everything along.
-    const flow = isFlow(node.parent.get('stackMode'))
     const frame = step.write.create(
       node.parent,
       {
+        ...standingOver(node),
         type: 'FRAME',
         name: node.get('name') || 'Vectorized',
         size: { x: width, y: height },
         transform: placeUnder(node.parent, translation(x, y)),
         fillPaints: [],
         opacity: Math.round(strengthOf(image) * 100) / 100 || 1,
-        ...(flow ? { stackPositioning: 'ABSOLUTE' } : {}),
       },
       placeOf(node) + 1,
     )

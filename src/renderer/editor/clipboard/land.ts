@@ -55,8 +55,14 @@ function land(ed: EditorController, message: Message, mode: PasteMode | null): n
 const at = (ed: EditorController, message: Message, point: Point) =>
   ed.engine.pasteKiwi(encodeMessage(messageAt(message, point)), { inPlace: true })
 
-/** A copy at a point of the page, in front of a layer and beside it; none where that layer's parent can't take it. */
-function inFrontOf(ed: EditorController, message: Message, ref: string, point: Point): string[] {
+/** A copy at a point of the page, in front of a layer or in its place; none where that layer's parent can't take it. */
+function landAt(
+  ed: EditorController,
+  message: Message,
+  ref: string,
+  point: Point,
+  as: 'inFrontOf' | 'inPlaceOf',
+): string[] {
   const { engine } = ed
   const parent = ed.store.readNode(ref)?.parentIndex?.guid
   if (!parent) return []
@@ -66,7 +72,7 @@ function inFrontOf(ed: EditorController, message: Message, ref: string, point: P
   const copies = ed.selection
   const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
   const index = siblings.filter((id) => !copies.includes(id)).indexOf(ref) + 1
-  if (engine.moveNodes(copies, parent, index) > 0) return copies
+  if (engine.moveNodes(copies, parent, index, { [as]: ref }) > 0) return copies
   // such as a component's instance in that component
   engine.command('DELETE')
   return []
@@ -92,7 +98,7 @@ function over(ed: EditorController, message: Message, selection: readonly string
       .map((node) => [node.guid, node.parentIndex?.position ?? '']),
   )
   const front = selection.reduce((a, b) => ((order.get(b) ?? '') > (order.get(a) ?? '') ? b : a))
-  return step(ed, 'Paste over selection', () => inFrontOf(ed, message, front, corner))
+  return step(ed, 'Paste over selection', () => landAt(ed, message, front, corner, 'inFrontOf'))
 }
 
 /** Every selected layer that isn't locked gives way to a copy at its place and in its order. */
@@ -100,7 +106,7 @@ function replace(ed: EditorController, message: Message, selection: readonly str
   return step(ed, 'Paste to replace', () =>
     selection.flatMap((ref) => {
       const box = pageBounds(ed, [ref])
-      const copies = box && !ed.store.readNode(ref)?.locked ? inFrontOf(ed, message, ref, box) : []
+      const copies = box && !ed.store.readNode(ref)?.locked ? landAt(ed, message, ref, box, 'inPlaceOf') : []
       if (copies.length > 0) ed.engine.command('DELETE', { refs: [ref] })
       return copies
     }),

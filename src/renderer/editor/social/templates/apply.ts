@@ -103,7 +103,10 @@ export function applyTemplateNow(
       keepingSelection(ed, () => {
         made = insertNow(ed, variant.id, parent, boxOfNode(node))
         const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
-        engine.moveNodes([made], parent, siblings.indexOf(id) + 1, { keepLocal: true })
+        engine.moveNodes([made], parent, siblings.indexOf(id) + 1, {
+          keepLocal: true,
+          inPlaceOf: id,
+        })
         if (node.name) engine.setProps([made], { name: node.name })
         mustRun(ed, 'DELETE', { refs: [id] })
       })

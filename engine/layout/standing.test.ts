@@ -1,0 +1,165 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, expect, test } from 'vitest'
+import { setTrackCount } from '../../src/shared/geometry/grid-tracks.ts'
+import { boundsOf, invert, multiply, union } from '../../src/shared/geometry/matrix.ts'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import type { CommandName } from '../engine.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { startLookInNode } from '../look/fixture.ts'
+import { isPlacedByFlow } from './standing.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+type Fields = Partial<EngineNodeChange>
+const box = (x: number, y: number, width: number, height: number, angle = 0): Fields => {
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  return {
+    size: { x: width, y: height },
+    transform: { m00: cos, m01: -sin, m02: x, m10: sin, m11: cos, m12: y },
+  }
+}
+const columns = setTrackCount({}, 'columns', 3, 1).frame as EngineNodeChange
+const grid: Fields = { stackMode: 'GRID', ...columns, ...setTrackCount(columns, 'rows', 2, 1).frame }
+const cell = (column: number, row: number): Fields => ({
+  gridColumnAnchor: grid.gridColumns!.entries![column]!.id,
+  gridRowAnchor: grid.gridRows!.entries![row]!.id,
+})
+const fixed: Fields = { stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }
+const row: Fields = { stackMode: 'HORIZONTAL', stackSpacing: 10, ...fixed }
+const free: Fields = { stackPositioning: 'ABSOLUTE' }
+const corner: Fields = { horizontalConstraint: 'MAX', verticalConstraint: 'MAX' }
+
+/** A frame, what two layers in it have of their own, and what a third beside them has. */
+const surroundings: Record<string, [frame: Fields, first: Fields, second: Fields, neighbour: Fields]> = {
+  'in a row': [row, {}, {}, {}],
+  'at the bottom of a row': [row, { stackChildAlignSelf: 'MAX' }, { stackChildAlignSelf: 'MAX' }, {}],
+  'in a column': [{ ...row, stackMode: 'VERTICAL' }, {}, {}, {}],
+  'in cells of a grid': [{ ...grid, ...fixed }, cell(1, 1), cell(2, 1), cell(0, 0)],
+  'free in a row': [row, { ...free, ...corner }, { ...free, ...corner }, {}],
+  'free in a grid': [{ ...grid, ...fixed }, free, free, cell(1, 0)],
+  'tied to the right and the bottom': [{}, corner, corner, {}],
+  'tied to both sides': [{}, {}, corner, {}],
+  'in a turned frame': [box(100, 100, 400, 300, 0.5), corner, corner, {}],
+}
+const [FIRST, SECOND, NEIGHBOUR] = ['1:2', '1:3', '1:4']
+
+function scene(around: string): TestEngine {
+  const [frame, first, second, neighbour] = surroundings[around]!
+  const stroke: Fields = {
+    fillPaints: [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }],
+    strokePaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }],
+    strokeWeight: 2,
+    strokeAlign: 'INSIDE',
+  }
+  return testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', ...box(100, 100, 400, 300), ...frame }),
+      layer(NEIGHBOUR, '1:1', '!', { ...box(0, 0, 50, 50), ...neighbour }),
+      layer(FIRST, '1:1', '"', { ...box(200, 100, 40, 40), ...stroke, ...first }),
+      layer(SECOND, '1:1', '#', { ...box(300, 100, 40, 60), ...stroke, ...second }),
+    ),
+    1,
+    kit,
+  )
+}
+
+/** Around layers, in the frame's own space. */
+const places = ({ it: { doc } }: TestEngine, refs: readonly string[]) => {
+  const space = invert(doc.pageMatrix(doc.node('1:1')!))
+  const boxes = refs.map((ref) => {
+    const node = doc.node(ref)!
+    return boundsOf(multiply(space, doc.pageMatrix(node)), 0, 0, node.size.x, node.size.y)
+  })
+  const { x, y, width, height } = boxes.reduce(union)
+  return [x, y, width, height].map(Math.round).join(' ')
+}
+/** Whether the second stands free though the first is placed by a flow. */
+const isFreed = (engine: TestEngine, ...refs: [string, string]) => {
+  const [flows, stands] = refs.map((ref) => engine.it.doc.node(ref))
+  return !!flows && !!stands && isPlacedByFlow(flows) && !isPlacedByFlow(stands)
+}
+const GROWN = { x: 500, y: 360 }
+
+const one = [FIRST]
+const both = [FIRST, SECOND]
+const commands: [name: CommandName, refs: readonly string[], args?: object][] = [
+  ['GROUP', one],
+  ['GROUP', both],
+  ['FRAME_SELECTION', both],
+  ['CREATE_COMPONENT', one],
+  ['CREATE_COMPONENT', both],
+  ['USE_AS_MASK', both],
+  ['BOOLEAN_UNION', both],
+  ['PATHFINDER_DIVIDE', both],
+  ['FLATTEN', both],
+  ['ADD_TRANSFORM_MODIFIER', both, { modifier: { count: 1 } }],
+  ['OUTLINE_STROKE', one],
+  ['CREATE_TEXT_PATH', one],
+  ['CREATE_TEXT_PATH', one, { replace: true }],
+]
+
+test.each(Object.keys(surroundings))('what takes the place of layers %s stands as they did', (around) => {
+  for (const [name, refs, args] of commands) {
+    const label = `${name} ${refs}`
+    const [plain, engine] = [scene(around), scene(around)]
+    const before = [places(plain, refs), places(plain, [NEIGHBOUR])]
+    const { status, created } = engine.runCommand(name, { refs, ...args })
+    expect(status, label).toBe(0)
+    expect([places(engine, created), places(engine, [NEIGHBOUR])], label).toEqual(before)
+    // in front of a layer that stays in the flow it is free of that
+    if (isFreed(engine, refs[0]!, created[0]!)) continue
+    for (const each of [plain, engine]) each.setProps(['1:1'], { size: GROWN })
+    expect(places(engine, created), `${label}, in a larger frame`).toBe(places(plain, refs))
+  }
+})
+
+test.each(Object.keys(surroundings))('layers %s come out of a group or frame as they went in', (around) => {
+  for (const name of ['GROUP', 'FRAME_SELECTION'] as const) {
+    const [plain, engine] = [scene(around), scene(around)]
+    const each = (of: TestEngine) => [FIRST, SECOND, NEIGHBOUR].map((ref) => places(of, [ref]))
+    const { created } = engine.runCommand(name, { refs: both })
+    expect(each(engine), name).toEqual(each(plain))
+    engine.runCommand('UNGROUP', { refs: created })
+    for (const of of [plain, engine]) of.setProps(['1:1'], { size: GROWN })
+    expect(each(engine), name).toEqual(each(plain))
+  }
+})
+
+test.each(Object.keys(surroundings))(
+  'what replaces a layer %s, or covers it, moves no neighbour',
+  (around) => {
+    for (const as of ['inPlaceOf', 'inFrontOf'] as const) {
+      const [plain, engine] = [scene(around), scene(around)]
+      const copy = '1:9'
+      const { transform, size } = engine.readNode(FIRST)!
+      const frame = engine.it.doc.pageMatrix(engine.it.doc.node('1:1')!)
+      engine.applyChanges(
+        {
+          type: 'NODE_CHANGES',
+          sessionID: 1,
+          nodeChanges: [layer(copy, '0:1', '"', { size, transform: multiply(frame, transform!) })],
+        },
+        'user',
+      )
+      engine.moveNodes([copy], '1:1', 2, { [as]: FIRST })
+      if (as === 'inPlaceOf') engine.command('DELETE', { refs: [FIRST] })
+      const others = [SECOND, NEIGHBOUR]
+      const now = [copy, ...others].map((ref) => places(engine, [ref]))
+      expect(now, as).toEqual([FIRST, ...others].map((ref) => places(plain, [ref])))
+      if (as === 'inFrontOf' && isFreed(engine, FIRST, copy)) continue
+      for (const each of [plain, engine]) each.setProps(['1:1'], { size: GROWN })
+      expect(places(engine, [copy]), as).toBe(places(plain, [FIRST]))
+    }
+  },
+)
+
+test('layers that stand free in a row become one inside it', () => {
+  const engine = scene('free in a row')
+  const before = places(engine, [FIRST, SECOND])
+  const [frame] = engine.runCommand('ADD_AUTO_LAYOUT', { refs: [FIRST, SECOND] }).created
+  expect(engine.readNode(frame!)).toMatchObject({ stackMode: 'HORIZONTAL', stackPositioning: 'ABSOLUTE' })
+  expect(places(engine, [FIRST, SECOND])).toBe(before)
+})

@@ -1,0 +1,131 @@
+import { holdsDesigns, isFlow, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import { apply, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import type { ConstraintType } from '../../src/shared/schema/index.ts'
+import { shownKind } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Layer, NodeChange } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
+import { anchorsAt, laidGrid } from './slots.ts'
+
+/** Whether a row, a column or a grid says where a layer lies. */
+export const isPlacedByFlow = (layer: Layer): boolean =>
+  isFlow(layer.parent?.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
+
+type Standing = Pick<
+  NodeChange,
+  | 'stackPositioning'
+  | 'stackChildAlignSelf'
+  | 'gridColumnAnchor'
+  | 'gridRowAnchor'
+  | 'gridColumnSpan'
+  | 'gridRowSpan'
+  | 'horizontalConstraint'
+  | 'verticalConstraint'
+>
+
+/**
+ * How layers stand in what holds them: free of its flow or at which place in it, and tied to which edges. Whatever takes
+ * their place, beside box and look, takes this over. Of several the front one says where; one that the flow places keeps
+ * its room there for all.
+ */
+export function standingOf(layers: readonly DocNode[]): Standing {
+  const front = layers.at(-1)!
+  const beside = layers.filter((layer) => layer.parent === front.parent)
+  const flowing = beside.filter(isPlacedByFlow)
+  const at = flowing.at(-1) ?? front
+  const align = at.get('stackChildAlignSelf')
+  return {
+    stackPositioning: flowing.length ? undefined : at.rec.stackPositioning,
+    // a side that fills its room is a matter of size
+    stackChildAlignSelf: align === 'STRETCH' ? undefined : align,
+    gridColumnAnchor: at.rec.gridColumnAnchor,
+    gridRowAnchor: at.rec.gridRowAnchor,
+    gridColumnSpan: at.rec.gridColumnSpan,
+    gridRowSpan: at.rec.gridRowSpan,
+    ...(flowing.length > 1 && isFixedGrid(front.parent!) && cellsAround(front.parent!, flowing)),
+    ...tiesOf(beside),
+  }
+}
+
+/** For what lies in front of a layer that stays: in the flow it would push the neighbours along. */
+export const standingOver = (layer: DocNode): Standing =>
+  isPlacedByFlow(layer) ? { stackPositioning: 'ABSOLUTE' } : standingOf([layer])
+
+const INSIDE: Standing = {
+  stackPositioning: undefined,
+  gridColumnAnchor: undefined,
+  gridRowAnchor: undefined,
+  gridColumnSpan: undefined,
+  gridRowSpan: undefined,
+}
+
+/** A layer whose place another one took, with it inside, begins anew there. */
+export function forgetPlace(write: Write, node: DocNode) {
+  if (Object.keys(INSIDE).some((field) => node.rec[field as keyof Standing] !== undefined))
+    write.set(node, INSIDE)
+}
+
+/** How each layer of a container stands once that one is gone. */
+export function standingsWithout(container: DocNode): Standing[] {
+  const parent = container.parent!
+  const { horizontalConstraint, verticalConstraint, ...standing } = standingOf([container])
+  const cellOf = isFixedGrid(parent) && isPlacedByFlow(container) ? cellFinder(parent) : null
+  // what lies in groups follows the edges around them by itself
+  const ties = !holdsDesigns(parent.type) && !isSizedByContent(shownKind(container))
+  return container.nodes.map((child) => ({
+    ...standing,
+    ...cellOf?.(child),
+    stackChildAlignSelf: child.rec.stackChildAlignSelf ?? standing.stackChildAlignSelf,
+    ...(ties && horizontalConstraint !== 'STRETCH' && { horizontalConstraint }),
+    ...(ties && verticalConstraint !== 'STRETCH' && { verticalConstraint }),
+  }))
+}
+
+const isFixedGrid = (node: DocNode) => node.get('stackMode') === 'GRID' && !node.get('gridReflowEnabled')
+
+/** All the cells from the first to the last that layers of a grid cover. */
+function cellsAround(parent: DocNode, layers: readonly Layer[]): Standing {
+  const { cell, grid } = laidGrid(parent)
+  const places = cell.flow.filter(({ layer }) => layers.includes(layer)).map((kid) => grid.placeOf(kid))
+  if (!places.length) return {}
+  const column = Math.min(...places.map((place) => place.column))
+  const row = Math.min(...places.map((place) => place.row))
+  return {
+    ...anchorsAt(parent)(column, row),
+    gridColumnSpan: Math.max(...places.map((place) => place.column + place.columns)) - column,
+    gridRowSpan: Math.max(...places.map((place) => place.row + place.rows)) - row,
+  }
+}
+
+/** The cell over which a layer lies that comes out of a container in the grid. */
+function cellFinder(parent: DocNode): (child: DocNode) => Standing {
+  const { cell, grid } = laidGrid(parent)
+  const anchors = anchorsAt(parent)
+  const space = invert(parent.doc.pageMatrix(parent))
+  return (child) => {
+    const { x, y } = child.laid.size
+    const middle = apply(multiply(space, parent.doc.pageMatrix(child)), x / 2, y / 2)
+    const { column, row } = grid.cellAt(middle.x - cell.padding.left, middle.y - cell.padding.top)
+    return { ...anchors(column, row), gridColumnSpan: undefined, gridRowSpan: undefined }
+  }
+}
+
+/** The edges that layers follow when the frame around them changes its size. */
+export function tiesOf(layers: readonly DocNode[]): Standing {
+  if (holdsDesigns(layers[0]?.parent?.type)) return {}
+  return {
+    horizontalConstraint: tieOf(layers, 'horizontalConstraint'),
+    verticalConstraint: tieOf(layers, 'verticalConstraint'),
+  }
+}
+
+/** Groups go where their layers go; what is tied to several edges reaches from one to the other. */
+function tieOf(
+  layers: readonly DocNode[],
+  side: 'horizontalConstraint' | 'verticalConstraint',
+): ConstraintType | undefined {
+  const ties = layers.map((layer) =>
+    layer.nodes.length && isSizedByContent(shownKind(layer)) ? tieOf(layer.nodes, side) : layer.get(side),
+  )
+  return ties.every((tie) => tie === ties[0]) ? ties[0] : 'STRETCH'
+}
