@@ -1,5 +1,6 @@
 import { colorToHex, parseColorValue } from '../../design/tool-colors.ts'
 import { LARGEST } from '../../document/largest.ts'
+import { writtenBack } from '../../document/written-back.ts'
 import { isObject } from '../../json.ts'
 import { DEFAULTS, MODEL, type ModelField, NATIVE_TYPES, NONE_ID } from '../../schema/index.ts'
 import { clip } from '../../text/clip.ts'
@@ -172,6 +173,13 @@ function recordFromTool(
     if (read !== undefined) result[field.name] = read
   }
   return result
+}
+
+/** A field's new value over the old one, which keeps all that agents aren't told of. */
+export function overTold(name: string, old: unknown, value: unknown): unknown {
+  const { type = '', isArray } = nodeFieldType(name)!
+  if (old == null || value == null) return value
+  return writtenBack(type, old, fromTool(type, isArray, toTool(type, isArray, old), name, []), value)
 }
 
 // ---------------------------------------------------------------- comparing

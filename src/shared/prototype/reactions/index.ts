@@ -1,3 +1,4 @@
+import { writtenBack } from '../../document/written-back.ts'
 import type { EnginePrototypeInteraction, GuidText } from '../../schema/index.ts'
 import { liveInteractions } from '../interactions.ts'
 import { actionFromDoc, actionsToDoc, actionToDoc } from './actions.ts'
@@ -83,6 +84,41 @@ export const reactionsFromDoc = (
     trigger: triggerFromDoc(event),
     actions: actions.map(actionFromDoc),
   }))
+
+/** What would be written of an interaction if somebody gave it back as it is told. */
+export const rereadInteraction = (
+  interaction: EnginePrototypeInteraction,
+  lookup: Lookup,
+  source: FoundLayer,
+): EnginePrototypeInteraction | undefined =>
+  reactionToDoc(reactionsFromDoc([interaction])[0], lookup, source, '', [], [], interaction.id)
+
+/**
+ * A layer's interactions for a whole list of reactions. Those that it had keep their ids and all that reactions don't
+ * tell, such as the variables that their times follow.
+ */
+export function reactionsToDoc(
+  reactions: readonly unknown[],
+  old: readonly EnginePrototypeInteraction[],
+  lookup: Lookup,
+  source: FoundLayer,
+  path: string,
+  errors: string[],
+  overlays: OverlayWrite[],
+): EnginePrototypeInteraction[] {
+  const withoutId = (interaction: EnginePrototypeInteraction | undefined) => ({
+    ...interaction,
+    id: undefined,
+  })
+  const given = reactions.map((each, i) =>
+    withoutId(reactionToDoc(each, lookup, source, `${path}[${i}]`, errors, overlays)),
+  )
+  const live = liveInteractions(old)
+  const untouched = live.map((each) => withoutId(rereadInteraction(each, lookup, source)))
+  return writtenBack<EnginePrototypeInteraction[]>('PrototypeInteraction', live, untouched, given).map(
+    (each) => ({ ...each, id: each.id ?? lookup.newId() }),
+  )
+}
 
 /** Whether a list holds the document's own interactions, not reactions. */
 export const isDocShape = (list: readonly unknown[]): boolean =>

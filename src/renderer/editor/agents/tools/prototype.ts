@@ -1,12 +1,12 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { fromTool } from '../../../../shared/agents/schema/index.ts'
+import { fromTool, overTold } from '../../../../shared/agents/schema/index.ts'
 import { listOf } from '../../../../shared/agents/schema/limits.ts'
 import {
   docInteractions,
   isDocShape,
   type OverlayWrite,
   reactionsFromDoc,
-  reactionToDoc,
+  reactionsToDoc,
 } from '../../../../shared/prototype/reactions/index.ts'
 import type { EnginePrototypeInteraction } from '../../../../shared/schema/index.ts'
 import { reactionLookup } from '../../inspect/reaction-lookup.ts'
@@ -14,11 +14,11 @@ import type { ToolEnv } from '../calls/env.ts'
 
 type Engine = ToolEnv['ed']['engine']
 
-/** A list of interactions as `set_properties` takes it; null clears them, and undefined came with a problem. */
+/** A layer's interactions as `set_properties` takes them; null clears them, and undefined came with a problem. */
 export function prototypeField(
   engine: Engine,
   value: unknown,
-  targets: readonly string[],
+  { guid, prototypeInteractions: old = [] }: NodeRecord,
   errors: string[],
 ): { value?: EnginePrototypeInteraction[] | null; overlays: OverlayWrite[] } {
   const path = 'prototypeInteractions'
@@ -33,13 +33,13 @@ export function prototypeField(
   const before = errors.length
   if (isDocShape(list)) {
     const interactions = docInteractions(list, lookup, path, errors)
-    return errors.length > before ? { overlays } : { value: interactions, overlays }
+    return errors.length > before
+      ? { overlays }
+      : { value: overTold(path, old, interactions) as EnginePrototypeInteraction[], overlays }
   }
-  const source = lookup.node(targets[0] ?? '')
+  const source = lookup.node(guid)
   if (!source) return { overlays }
-  const interactions = list.flatMap(
-    (each, i) => reactionToDoc(each, lookup, source, `${path}[${i}]`, errors, overlays) ?? [],
-  )
+  const interactions = reactionsToDoc(list, old, lookup, source, path, errors, overlays)
   if (errors.length === before) return { value: interactions, overlays }
   // one that came out as something else would do that
   errors.push(`${path}: add_interaction takes one interaction in the same shape (describe_schema Reaction)`)

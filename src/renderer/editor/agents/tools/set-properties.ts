@@ -1,14 +1,20 @@
-import { E_READONLY, OK, type Status, type WrittenFields } from '../../../../../engine/index.ts'
+import {
+  E_READONLY,
+  type NodeRecord,
+  OK,
+  type Status,
+  type WrittenFields,
+} from '../../../../../engine/index.ts'
 import {
   isSettable,
   namedFor,
   nodeFieldType,
+  overTold,
   sameValue,
   settableFromTool,
   toTool,
 } from '../../../../shared/agents/schema/index.ts'
-import { parseEffects } from '../../../../shared/agents/schema/layers/effects.ts'
-import { parsePaints } from '../../../../shared/agents/schema/layers/paints.ts'
+import { isList, parseList } from '../../../../shared/agents/schema/layers/lists.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { OverlayWrite } from '../../../../shared/prototype/reactions/index.ts'
@@ -25,7 +31,8 @@ interface Fields {
   overlays: OverlayWrite[]
 }
 
-function fieldsFrom(engine: ToolEnv['ed']['engine'], given: object, targets: readonly string[]): Fields {
+/** What one layer gets. */
+function fieldsFor(engine: ToolEnv['ed']['engine'], given: object, node: NodeRecord): Fields {
   const to: Fields = { fields: {}, problems: [], overlays: [] }
   const { fields, problems } = to
   const put = (field: string, value: unknown, before: number) => {
@@ -38,7 +45,7 @@ function fieldsFrom(engine: ToolEnv['ed']['engine'], given: object, targets: rea
         `${key}: flows are written with set_flow_starting_point {nodeId, name} / remove_flow_starting_point (or set_properties prototypeStartingPoint {name, description} on a top-level frame)`,
       )
     else if (INTERACTIONS.includes(key)) {
-      const read = prototypeField(engine, value, targets, problems)
+      const read = prototypeField(engine, value, node, problems)
       to.overlays.push(...read.overlays)
       put('prototypeInteractions', read.value, before)
     } else if (!isSettable(key)) {
@@ -46,10 +53,9 @@ function fieldsFrom(engine: ToolEnv['ed']['engine'], given: object, targets: rea
       problems.push(
         `${key}: not a settable document field${named ? ` (update_nodes calls it ${named})` : ''} — describe_schema {field} gives a field's shape`,
       )
-    } else if (value !== null && (key === 'fillPaints' || key === 'strokePaints'))
-      put(key, parsePaints(value, key, problems), before)
-    else if (value !== null && key === 'effects') put(key, parseEffects(value, key, problems), before)
-    else put(key, settableFromTool(key, value, problems), before)
+    } else if (value !== null && isList(key)) put(key, parseList(key, value, key, problems, node), before)
+    else
+      put(key, overTold(key, node[key as keyof NodeRecord], settableFromTool(key, value, problems)), before)
   }
   return to
 }
@@ -69,21 +75,22 @@ export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, un
       'properties: an object of document fields (schema/document names), e.g. {stackSpacing: 8, effects: [...]}',
     )
   const { engine } = env.ed
-  const { fields, problems, overlays } = fieldsFrom(engine, properties, targets)
-  const rejected = problems.map((problem) => {
-    const colon = problem.indexOf(':')
-    return { property: problem.slice(0, colon), reason: problem.slice(colon + 1).trim() }
-  })
-  const names = Object.keys(fields)
   const results = env.write('Edit layers', () => {
-    const statuses = targets.map((id): Status => {
-      const status = names.length > 0 ? engine.setProps([id], fields as WrittenFields) : OK
-      return status
+    const asked = targets.map((id) => fieldsFor(engine, properties, engine.readNode(id)!))
+    const statuses = asked.map(({ fields }, i): Status => {
+      const isEmpty = Object.keys(fields).length === 0
+      return isEmpty ? OK : engine.setProps([targets[i]!], fields as WrittenFields)
     })
-    if (names.length > 0 && statuses.every((status) => status === OK))
-      for (const { frame, fields: overlay } of overlays) engine.setProps([frame], overlay as WrittenFields)
+    if (statuses.every((status) => status === OK))
+      for (const { frame, fields } of asked[0]?.overlays ?? [])
+        engine.setProps([frame], fields as WrittenFields)
     return targets.map((nodeId, i): LayerWriteResult => {
       const node = engine.readNode(nodeId)
+      const { fields, problems } = asked[i]!
+      const rejected = problems.map((problem) => {
+        const colon = problem.indexOf(':')
+        return { property: problem.slice(0, colon), reason: problem.slice(colon + 1).trim() }
+      })
       const values = Object.fromEntries(
         Object.keys(properties).flatMap((key) => {
           const field = INTERACTIONS.includes(key) ? 'prototypeInteractions' : key
@@ -98,10 +105,10 @@ export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, un
         notApplied: [],
         values,
       }
-      for (const property of names) {
-        const [asked, now] = [fields[property], node?.[property as keyof typeof node]]
-        const [requested, actual] = [shown(property, asked), shown(property, now)]
-        if (statuses[i] === OK && (sameValue(asked, now, true) || sameValue(requested, actual, true)))
+      for (const [property, wanted] of Object.entries(fields)) {
+        const now = node?.[property as keyof typeof node]
+        const [requested, actual] = [shown(property, wanted), shown(property, now)]
+        if (statuses[i] === OK && (sameValue(wanted, now, true) || sameValue(requested, actual, true)))
           result.applied.push(property)
         else {
           const status = `${statuses[i]}${statuses[i] === E_READONLY ? ': read-only — a library copy' : ''}`

@@ -2,6 +2,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type ChangeInfo, isMixed } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
 import { isFrame } from '../../../../shared/document/kinds.ts'
+import { boundStops } from '../../../../shared/look/bound-stops.ts'
 import { BLACK, GREY, WHITE } from '../../../../shared/look/new-layers.ts'
 import { DEFAULTS } from '../../../../shared/schema/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
@@ -23,29 +24,10 @@ export function editedPaint(base: Paint, next: PickerPaint): Paint {
   const paint = fromPicker(base, next)
   if (!sameData(paint.color, base.color) || paint.type !== 'SOLID') delete paint.colorVar
   if (paint.opacity !== base.opacity) delete paint.opacityVar
-  const stopsVar = isGradientType(paint.type) ? boundStops(base, paint.stops ?? []) : []
-  if (stopsVar.some(({ colorVar }) => colorVar)) paint.stopsVar = stopsVar
+  const stopsVar = isGradientType(paint.type) && boundStops(base, paint.stops ?? [])
+  if (stopsVar) paint.stopsVar = stopsVar
   else delete paint.stopsVar
   return paint
-}
-
-/** Stops that were moved, turned round or given new neighbours keep their variables: one is known by its colour. */
-function boundStops({ stops = [], stopsVar = [] }: Paint, next: NonNullable<Paint['stops']>) {
-  const left = new Set(stopsVar.keys())
-  const take = (isIt: (was: (typeof next)[number]) => boolean) => {
-    for (const i of left) {
-      if (!stops[i] || !isIt(stops[i])) continue
-      left.delete(i)
-      return stopsVar[i]
-    }
-    return undefined
-  }
-  // what stands where it stood comes first, or a new stop of the same colour would take its variable
-  const still = next.map((now) => take((was) => sameData(was, now)))
-  return next.map((now, i) => {
-    const was = still[i] ?? take(({ color }) => sameData(color, now.color))
-    return { ...was, color: now.color, position: now.position }
-  })
 }
 
 export const FINAL_PICK: ChangeInfo = { final: true, source: 'pick' }

@@ -31,6 +31,16 @@ export function checked<Value>(name: string, check: () => Value): Value {
   }
 }
 
+/** What a conversion answers, or nothing where it refuses. */
+export function unlessRefused<Value>(convert: () => Value): Value | undefined {
+  try {
+    return convert()
+  } catch (error) {
+    if (error instanceof ApiError) return undefined
+    throw error
+  }
+}
+
 export type Fields = Readonly<Record<string, unknown>>
 export { isObject } from '../../../../shared/json.ts'
 export const isNumber = (value: unknown): value is number =>

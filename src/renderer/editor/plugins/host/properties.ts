@@ -114,7 +114,8 @@ const PROPS: Readonly<Record<string, Accessor>> = {
   layoutGrids: {
     fields: ['layoutGrids'],
     get: (_it, { layoutGrids = [] }) => layoutGrids.map(gridToApi),
-    set: (it, node, value) => writeFields(it, node.guid, { layoutGrids: gridsFromApi(value) }, 'layoutGrids'),
+    set: (it, node, value) =>
+      writeFields(it, node.guid, { layoutGrids: gridsFromApi(value, node.layoutGrids) }, 'layoutGrids'),
   },
   fillStyleId: styleRef('fillStyleId', 'styleIdForFill', 'FILL'),
   strokeStyleId: styleRef('strokeStyleId', 'styleIdForStrokeFill', 'STROKE'),

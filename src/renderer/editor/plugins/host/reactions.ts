@@ -5,7 +5,7 @@ import {
   isDocShape,
   type OverlayWrite,
   reactionsFromDoc,
-  reactionToDoc,
+  reactionsToDoc,
 } from '../../../../shared/prototype/reactions/index.ts'
 import { reactionLookup } from '../../inspect/reaction-lookup.ts'
 import { type PluginContext, refuse } from './context.ts'
@@ -23,15 +23,13 @@ export function setReactions(it: PluginContext, id: string, value: unknown): voi
   const lookup = reactionLookup(it.ed.engine)
   const source = lookup.node(id)
   if (!source) return refuse('in setReactionsAsync: the node is not in the document')
+  const old = readNode(it, id, ['prototypeInteractions'])?.prototypeInteractions ?? []
   const errors: string[] = []
   const overlays: OverlayWrite[] = []
   const interactions = isDocShape(value)
     ? docInteractions(value, lookup, 'reactions', errors)
-    : value.flatMap(
-        (each, i) => reactionToDoc(each, lookup, source, `reactions[${i}]`, errors, overlays) ?? [],
-      )
+    : reactionsToDoc(value, old, lookup, source, 'reactions', errors, overlays)
   if (errors.length > 0) refuse(`in setReactionsAsync: ${errors.join('; ')}`)
-  const old = readNode(it, id, ['prototypeInteractions'])?.prototypeInteractions ?? []
   writeFields(it, id, { prototypeInteractions: withLiveInteractions(old, interactions) }, 'reactions')
   for (const { frame, fields } of overlays) writeFields(it, frame, fields as WrittenFields, 'reactions')
 }

@@ -52,7 +52,7 @@ function fieldsFor(name: string, value: unknown, node: NodeRecord): WrittenField
     case 'effects':
       return { effects: effectsFromApi(value, node) }
     case 'layoutGrids':
-      return { layoutGrids: gridsFromApi(value) }
+      return { layoutGrids: gridsFromApi(value, node.layoutGrids) }
   }
   const { field, write } = (isTextField(name) && RANGE_FIELDS[name]) || {}
   if (!field || !write) return refuse(`Setting ${name} on a style is not supported in Mirelo yet`)

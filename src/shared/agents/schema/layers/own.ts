@@ -4,9 +4,7 @@ import { isObject } from '../../../json.ts'
 import { type Layer, LOOKS, needNum, type Property, reject } from '../../../properties/index.ts'
 import { needShort } from '../limits.ts'
 import { structSchema } from '../schemas.ts'
-import { toTool } from '../values.ts'
-import { parseEffects, parseGrids } from './effects.ts'
-import { describePaints, parsePaints } from './paints.ts'
+import { type ListField, parseList, tellList } from './lists.ts'
 
 /** What agents alone have, or write in another form than plugins do. */
 
@@ -91,26 +89,17 @@ const trim: Property = {
 }
 
 /** A list that is refused as a whole when any part of it is wrong. */
-const list = (
-  field: 'fillPaints' | 'strokePaints' | 'effects' | 'layoutGrids',
-  name: string,
-  parse: (value: unknown, path: string, errors: string[]) => object[] | undefined,
-  read: (values: never) => unknown,
-  schema: object,
-): Property => ({
+const list = (field: ListField, name: string, schema: object): Property => ({
   fields: [field],
-  read: (node) => read((node[field] ?? []) as never),
-  write(value) {
+  read: (node) => tellList(field, node[field]),
+  write(value, { node }) {
     const errors: string[] = []
-    const parsed = parse(value, name, errors)
+    const parsed = parseList(field, value, name, errors, node)
     if (errors.length > 0 || !parsed) return reject(errors.join('; '))
     return { [field]: parsed }
   },
   schema,
 })
-
-const records = (type: string) => (values: readonly unknown[]) =>
-  values.map((each) => toTool(type, false, each))
 
 const strokeWeight: Property = {
   fields: ['strokeWeight', 'borderStrokeWeightsIndependent'],
@@ -169,10 +158,10 @@ export const SHAPES = { cornerRadius, trim } satisfies Record<string, Property>
 export const OWN_LOOKS = { strokeWeight, name, ...BORDERS }
 
 export const PAINTED = {
-  fills: list('fillPaints', 'fills', parsePaints, describePaints, paintList('Fills')),
+  fills: list('fillPaints', 'fills', paintList('Fills')),
   // a second copy of that schema would be read in every conversation
-  strokes: list('strokePaints', 'strokes', parsePaints, describePaints, { description: 'As fills' }),
-  effects: list('effects', 'effects', parseEffects, records('Effect'), each('Effect')),
-  layoutGrids: list('layoutGrids', 'layoutGrids', parseGrids, records('LayoutGrid'), each('LayoutGrid')),
+  strokes: list('strokePaints', 'strokes', { description: 'As fills' }),
+  effects: list('effects', 'effects', each('Effect')),
+  layoutGrids: list('layoutGrids', 'layoutGrids', each('LayoutGrid')),
   componentProperties,
 } satisfies Record<string, Property>

@@ -1,6 +1,6 @@
 import { colorToHex, parseColorValue } from '../../../design/tool-colors.ts'
 import { isObject } from '../../../json.ts'
-import { DEFAULTS, type EngineNodeChange } from '../../../schema/index.ts'
+import { type Color, DEFAULTS, type EngineNodeChange } from '../../../schema/index.ts'
 import { listOf } from '../limits.ts'
 import { fromTool, toTool } from '../values.ts'
 
@@ -80,13 +80,38 @@ function parsePaint(value: unknown, at: string, errors: string[]): Paint | null 
   return problem ? null : paint
 }
 
-/** Bottom first. Bad ones are reported and left out; nothing for what is no list of paints. */
-export function parsePaints(value: unknown, path: string, errors: string[]): Paint[] | undefined {
+/**
+ * A variable's colour may let something through by itself. Agents are told how much the whole paint does; where they
+ * left the colour alone, the paint's opacity says what the variable doesn't.
+ */
+function followed(paint: Paint, old: readonly Paint[]): Paint {
+  const isIt = ({ type, color }: Paint) =>
+    type === 'SOLID' && color && color.a > 0 && color.a < 1 && sameRgb(color, paint.color!)
+  const color = paint.type === 'SOLID' && old.find(isIt)?.color
+  const { opacity = 1 } = paint
+  // agents write it with two digits
+  if (!color || opacity > color.a + 1 / 255) return paint
+  return { ...paint, color, opacity: Math.min(1, opacity / color.a) }
+}
+
+const sameRgb = (a: Color, b: Color) => colorToHex({ ...a, a: 1 }) === colorToHex({ ...b, a: 1 })
+
+/**
+ * Bottom first. Bad ones are reported and left out; nothing for what is no list of paints. `old`: what the layer has
+ * there now.
+ */
+export function parsePaints(
+  value: unknown,
+  path: string,
+  errors: string[],
+  old: readonly Paint[] = [],
+): Paint[] | undefined {
   if (value === null) return []
   const list = typeof value === 'string' ? [value] : value
-  return listOf('Paint', list, path, errors, '"#RRGGBB" or a list of paints')?.flatMap(
-    (each, i) => parsePaint(each, `${path}[${i}]`, errors) ?? [],
-  )
+  return listOf('Paint', list, path, errors, '"#RRGGBB" or a list of paints')?.flatMap((each, i) => {
+    const paint = parsePaint(each, `${path}[${i}]`, errors)
+    return paint ? followed(paint, old) : []
+  })
 }
 
 const COLORED: ReadonlySet<string | undefined> = new Set(['SOLID', 'NOISE', 'CUSTOM'])

@@ -1,7 +1,7 @@
 import { isFrame, isText } from '../../../document/kinds.ts'
 import { type Layer, type Property, reject } from '../../../properties/index.ts'
 import { notes, typeSchema } from '../schemas.ts'
-import { defaultOf, fromTool, nodeFieldType, toTool } from '../values.ts'
+import { defaultOf, fromTool, nodeFieldType, overTold, toTool } from '../values.ts'
 
 /**
  * Fields of the document that agents set by their own names: those that people know from the panels. All the others
@@ -48,11 +48,11 @@ function raw(name: string): Property | null {
     read: (node) =>
       toTool(type, isArray, node[name as keyof Layer]) ??
       toTool(type, isArray, defaultOf('NodeChange', name)),
-    write(value) {
+    write(value, { node }) {
       const errors: string[] = []
       const read = value === null ? null : fromTool(type, isArray, value, name, errors)
       if (errors.length > 0) reject(errors.join('; '))
-      return { [name]: read }
+      return { [name]: overTold(name, node[name as keyof Layer], read) }
     },
     schema: description ? { ...schema, description } : schema,
   }

@@ -1,6 +1,7 @@
 import { E_READONLY, OK, type Status, type WrittenFields } from '../../../../../../engine/index.ts'
 import { fromTool } from '../../../../../shared/agents/schema/index.ts'
 import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { writtenBack } from '../../../../../shared/document/written-back.ts'
 import { liveInteractions, withLiveInteractions } from '../../../../../shared/prototype/interactions.ts'
 import {
   type FoundLayer,
@@ -8,6 +9,7 @@ import {
   type OverlayWrite,
   reactionsFromDoc,
   reactionToDoc,
+  rereadInteraction,
 } from '../../../../../shared/prototype/reactions/index.ts'
 import type { EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
 import { normId, refuse, type ToolEnv, writeTargets } from '../../../agents/calls/env.ts'
@@ -114,13 +116,15 @@ export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const place = pickIndex(source.id, live, args)
   if (args.trigger === undefined && args.actions === undefined)
     refuse('trigger and / or actions: what to change.')
-  const { trigger, actions } = reactionsFromDoc(live)[place]!
+  const old = live[place]!
+  const { trigger, actions } = reactionsFromDoc([old])[0]!
   const given = { trigger: args.trigger ?? trigger, actions: args.actions ?? actions }
   const errors: string[] = []
   const overlays: OverlayWrite[] = []
-  const changed = reactionToDoc(given, lookup, source, '', errors, overlays, live[place]!.id)
+  const written = reactionToDoc(given, lookup, source, '', errors, overlays, old.id)!
   refuseFor(errors)
-  env.write('Edit interaction', () => writeInteractions(env, source.id, live.with(place, changed!), overlays))
+  const changed = writtenBack('PrototypeInteraction', old, rereadInteraction(old, lookup, source), written)
+  env.write('Edit interaction', () => writeInteractions(env, source.id, live.with(place, changed), overlays))
   return result(env, [source.id])
 }
 

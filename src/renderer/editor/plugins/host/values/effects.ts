@@ -1,8 +1,9 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
+import { writtenBack } from '../../../../../shared/document/written-back.ts'
 import { GLASS_FROST, MULTI_OPACITY } from '../../../../../shared/look/constants.ts'
 import { spreadBlocker, vuzirGlass } from '../../../../../shared/look/effects.ts'
 import type { Color } from '../../../../../shared/schema/index.ts'
-import { clamp, type Fields, isNumber, isObject, num, refuse } from '../context.ts'
+import { clamp, type Fields, isNumber, isObject, num, refuse, unlessRefused } from '../context.ts'
 import { bindingsOf, boundFields, NOISE_TYPES, needBlend, needColor, needName, rgba } from './paints.ts'
 
 export type Effect = NonNullable<NodeRecord['effects']>[number]
@@ -173,8 +174,7 @@ function noiseFrom(value: Fields, path: string): Effect {
   }
 }
 
-const seedFrom = ({ seed }: Fields) =>
-  isNumber(seed) ? Math.max(0, Math.floor(seed)) : Math.floor(Math.random() * 10_000)
+const seedFrom = ({ seed }: Fields) => isNumber(seed) && { seed: Math.max(0, Math.floor(seed)) }
 
 export function effectFromApi(value: unknown, path: string, node: NodeRecord | null, warn: Warn): Effect {
   if (!isObject(value)) return refuse(`${path}: expected an Effect object`)
@@ -188,14 +188,14 @@ export function effectFromApi(value: unknown, path: string, node: NodeRecord | n
     case 'BACKGROUND_BLUR':
       return { ...common, ...blurFrom(value) }
     case 'NOISE':
-      return { ...common, ...noiseFrom(value, path), seed: seedFrom(value) }
+      return { ...common, ...noiseFrom(value, path), ...seedFrom(value) }
     case 'TEXTURE':
       return {
         ...common,
         noiseSize: noiseSizeFrom(value, path, 4),
         radius: clamp(num(value.radius), 0, 100),
         clipToShape: Boolean(value.clipToShape),
-        seed: seedFrom(value),
+        ...seedFrom(value),
       }
     case 'GLASS': {
       const fields = GLASS.map(([name, field, usual, low, high]) => [
@@ -212,20 +212,25 @@ export function effectFromApi(value: unknown, path: string, node: NodeRecord | n
 }
 
 const consoleWarn: Warn = (text) => console.warn(text)
+const SEEDED: ReadonlySet<string | undefined> = new Set(['NOISE', 'GRAIN'])
+const newSeed = () => Math.floor(Math.random() * 10_000)
 
-/** A layer's whole list. What plugins never see of an effect, its seed or its shader, stays with its place. */
+/** A layer's whole list. What plugins never see of its effects stays: a seed, a shader, variables. */
 export function effectsFromApi(value: unknown, node: NodeRecord | null, warn = consoleWarn): Effect[] {
   const old = node?.effects ?? []
-  const effects = (Array.isArray(value) ? value : []).map((each: unknown, i) => {
-    const effect = effectFromApi(each, `effects[${i}]`, node, warn)
-    const before = old[i]?.type === effect.type ? old[i] : undefined
-    const seeded = effect.type === 'NOISE' || effect.type === 'GRAIN'
-    if (seeded && before && !isNumber((each as Fields).seed)) return { ...effect, seed: before.seed ?? 0 }
-    if (effect.type !== 'CUSTOM') return effect
-    return before ? { ...before, ...effect } : refuse(`effects[${i}].type: invalid enum value 'SHADER'`)
-  })
+  const reread = (effect: Effect) =>
+    unlessRefused(() => effectFromApi(effectToApi(effect), '', node, () => undefined))
+  const given = (Array.isArray(value) ? value : []).map((each: unknown, i) =>
+    effectFromApi(each, `effects[${i}]`, node, warn),
+  )
+  const effects = writtenBack('Effect', [...old], old.map(reread), given)
+  // plugins can't make a shader
+  const unknown = effects.findIndex(({ type, customEffectId }) => type === 'CUSTOM' && !customEffectId)
+  if (unknown >= 0) refuse(`effects[${unknown}].type: invalid enum value 'SHADER'`)
   if (effects.filter(({ type }) => type === 'GLASS').length > 1) refuse(ONE_GLASS)
-  return effects
+  return effects.map((effect) =>
+    SEEDED.has(effect.type) && effect.seed === undefined ? { ...effect, seed: newSeed() } : effect,
+  )
 }
 
 // ---------------------------------------------------------------- layout guides
@@ -272,7 +277,10 @@ function gridFromApi(value: unknown, path: string): Grid {
   }
 }
 
-export const gridsFromApi = (value: unknown): Grid[] =>
-  Array.isArray(value)
-    ? value.map((each, i) => gridFromApi(each, `layoutGrids[${i}]`))
-    : refuse('in set_layoutGrids: Expected an array of layout grids')
+/** A list of guides; those of `old` keep their variables. */
+export function gridsFromApi(value: unknown, old: readonly Grid[] = []): Grid[] {
+  if (!Array.isArray(value)) return refuse('in set_layoutGrids: Expected an array of layout grids')
+  const reread = (grid: Grid) => unlessRefused(() => gridFromApi(gridToApi(grid), ''))
+  const given = value.map((each: unknown, i) => gridFromApi(each, `layoutGrids[${i}]`))
+  return writtenBack('LayoutGrid', [...old], old.map(reread), given)
+}

@@ -1,10 +1,11 @@
+import { writtenBack } from '../../../../../shared/document/written-back.ts'
 import { IDENTITY, type Matrix } from '../../../../../shared/geometry/matrix.ts'
 import { CONTRAST_SCALE } from '../../../../../shared/look/constants.ts'
 import { PAINT_BLEND_MODES } from '../../../../../shared/properties/index.ts'
 import type { Color, EngineNodeChange } from '../../../../../shared/schema/index.ts'
 import { aliasData, fromData } from '../../../../../shared/variables/values.ts'
 import { hashBytes, normalizeHash } from '../../../images/thumb-hash.ts'
-import { clamp, type Fields, isNumber, isObject, num, refuse } from '../context.ts'
+import { clamp, type Fields, isNumber, isObject, num, refuse, unlessRefused } from '../context.ts'
 
 export type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
 type Stop = NonNullable<Paint['stops']>[number]
@@ -120,15 +121,14 @@ export function paintToApi(paint: Paint): Record<string, unknown> {
   if (type === 'SOLID')
     return { ...common, color: rgb(paint.color), boundVariables: bindingsOf(paint, PAINT_BINDINGS) }
   if (type.startsWith('GRADIENT_')) {
-    // stops that follow variables stand in a list of their own
-    const stops = (paint.stopsVar?.length ? paint.stopsVar : paint.stops) ?? []
+    const { stops = [], stopsVar } = paint
     return {
       ...common,
       gradientTransform: toTransform(paint.transform),
-      gradientStops: stops.map((stop) => ({
-        position: stop.position ?? 0,
-        color: rgba(stop.color),
-        boundVariables: bindingsOf(stop, PAINT_BINDINGS),
+      gradientStops: stops.map(({ position, color }, i) => ({
+        position,
+        color: rgba(color),
+        boundVariables: bindingsOf(stopsVar?.[i] ?? {}, PAINT_BINDINGS),
       })),
     }
   }
@@ -229,6 +229,8 @@ export function paintFromApi(value: unknown, path: string): Paint {
         color: needColor(value.color, `${path}.color`, false),
         ...boundFields(value, PAINT_BINDINGS, asColor),
       }
+    case 'CUSTOM':
+      return { type, ...common }
     case 'IMAGE':
     case 'VIDEO':
       return { ...mediaFromApi(value, type, path), ...common }
@@ -276,22 +278,15 @@ export function paintFromApi(value: unknown, path: string): Paint {
 
 export const paintsToApi = (paints: readonly Paint[] | undefined) => (paints ?? []).map(paintToApi)
 
-/**
- * A list of paints. A shader, of which plugins see the type alone, comes back as the one that `old` has at its place
- * or, in a shorter list, next.
- */
+const reread = (paint: Paint) => unlessRefused(() => paintFromApi(paintToApi(paint), ''))
+
+/** A list of paints. What plugins never see of those in `old` stays: a shader, a video's volume, variables. */
 export function paintsFromApi(value: unknown, name: string, old: readonly Paint[] = []): Paint[] {
   if (!Array.isArray(value)) return refuse(`in set_${name}: Expected an array of paints`)
-  const shaders = old.filter(({ type }) => type === 'CUSTOM')
-  return value.map((each: unknown, i) => {
-    if (!isObject(each) || each.type !== 'CUSTOM') return paintFromApi(each, `${name}[${i}]`)
-    const shader = old[i]?.type === 'CUSTOM' ? old[i] : shaders.shift()
-    if (!shader) return refuse(`${name}[${i}].type: invalid enum value 'CUSTOM'`)
-    return {
-      ...shader,
-      visible: each.visible !== false,
-      opacity: clamp(num(each.opacity, 1), 0, 1),
-      blendMode: needBlend(each.blendMode, `${name}[${i}]`),
-    }
-  })
+  const given = value.map((each: unknown, i) => paintFromApi(each, `${name}[${i}]`))
+  const paints = writtenBack('Paint', [...old], old.map(reread), given)
+  // plugins can't make a shader
+  const unknown = paints.findIndex(({ type, customEffectId }) => type === 'CUSTOM' && !customEffectId)
+  if (unknown >= 0) refuse(`${name}[${unknown}].type: invalid enum value 'CUSTOM'`)
+  return paints
 }

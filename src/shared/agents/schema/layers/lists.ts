@@ -1,0 +1,38 @@
+import { writtenBack } from '../../../document/written-back.ts'
+import type { Layer } from '../../../properties/index.ts'
+import { toTool } from '../values.ts'
+import { parseEffects, parseGrids } from './effects.ts'
+import { describePaints, parsePaints } from './paints.ts'
+
+const records = (type: string) => (values: readonly unknown[]) =>
+  values.map((each) => toTool(type, false, each))
+
+const PAINTS = { type: 'Paint', tell: describePaints, parse: parsePaints }
+
+/** A layer's lists of looks, each with the form in which agents read and write it. */
+const LISTS = {
+  fillPaints: PAINTS,
+  strokePaints: PAINTS,
+  effects: { type: 'Effect', tell: records('Effect'), parse: parseEffects },
+  layoutGrids: { type: 'LayoutGrid', tell: records('LayoutGrid'), parse: parseGrids },
+}
+export type ListField = keyof typeof LISTS
+export const isList = (field: string): field is ListField => Object.hasOwn(LISTS, field)
+
+export const tellList = (field: ListField, values: readonly object[] = []): unknown[] =>
+  LISTS[field].tell(values)
+
+/** A list for a layer, whose present one keeps all that agents aren't told of, such as variables. */
+export function parseList(
+  field: ListField,
+  value: unknown,
+  path: string,
+  errors: string[],
+  node: Layer,
+): object[] | undefined {
+  const { type, parse } = LISTS[field]
+  const old: object[] = node[field] ?? []
+  const given = parse(value, path, errors, old)
+  const untouched = old.map((each) => parse(tellList(field, [each]), path, [], old)?.[0])
+  return given && writtenBack(type, old, untouched, given)
+}
