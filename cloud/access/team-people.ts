@@ -22,7 +22,7 @@ export async function placeOf(db: Db, { org_id, folder_id }: FileRow): Promise<F
   )
   if (!place) return undefined
   const { id, name, team_id: teamId, team: teamName, access } = place
-  return { id, name, teamId, teamName, access: access ?? 'none' }
+  return { id, name, teamId, teamName, projectId: folder_id, access: access ?? 'none' }
 }
 
 /**

@@ -1,3 +1,4 @@
+import type { OrgSettings } from '../../src/shared/cloud/orgs/records.ts'
 import type { CloudFile, Draft, FileInfo } from '../../src/shared/cloud/records.ts'
 import type { Access, FileRow } from '../access/access.ts'
 import { boundsOf, publicLink } from '../access/bounds.ts'
@@ -17,7 +18,6 @@ export async function fileInfo(service: Service, access: Access, userId: string)
   // teams may be hidden from who has the file by a link or an invitation alone
   const { folder_id: folder } = file
   const isInTeam = folder !== null && place && (await placeFor(service.db, userId, folder)) !== null
-  const { publicLinks, passwordRequired, linkExpiryMaxHours, passwordMode } = bounds?.settings ?? {}
   return {
     key: file.key,
     name: file.name,
@@ -37,11 +37,20 @@ export async function fileInfo(service: Service, access: Access, userId: string)
     updatedAt: file.updated_at,
     trashedAt: file.trashed_at,
     ...(bounds && {
-      org: place && !isInTeam ? { ...place, teamId: null, teamName: null } : (place ?? undefined),
-      policy: { publicLinks, passwordRequired, linkExpiryMaxHours, passwordMode } as FileInfo['policy'],
+      org:
+        place && !isInTeam
+          ? { ...place, teamId: null, teamName: null, projectId: null }
+          : (place ?? undefined),
+      policy: policyOf(bounds.settings),
     }),
     ...(file.main_key ? { branch: { mainKey: file.main_key } } : {}),
   }
+}
+
+function policyOf(settings: OrgSettings): FileInfo['policy'] {
+  const { publicLinks, passwordRequired, linkExpiryMaxHours, passwordMode } = settings
+  const { pluginApproval, widgetApproval } = settings
+  return { publicLinks, passwordRequired, linkExpiryMaxHours, passwordMode, pluginApproval, widgetApproval }
 }
 
 export const draftOf = (file: FileRow): Draft => ({

@@ -1,3 +1,4 @@
+import { spaceOf } from '../shared/store/records.ts'
 import type { Account } from './account/account.ts'
 import type { Platform } from './platform/types.ts'
 import type { StoreHost } from './store-host.ts'
@@ -150,7 +151,10 @@ export function initGovernanceReports({
   const reports = new GovernanceReports({
     account: () => account.session?.user.id ?? null,
     async placeOf(fileKey) {
-      const { space } = await store.client.workspace.getFile(fileKey)
+      const { workspace } = store.client
+      const file = await workspace.getFile(fileKey)
+      const main = file.branch && (await workspace.getFile(file.branch.mainFileKey).catch(() => null))
+      const space = spaceOf(file, main)
       return space ? { orgId: space.orgId, key: space.key } : null
     },
     async discoveryOn(orgId) {

@@ -124,10 +124,10 @@ export class FileOperationsOnDisk implements FileOperations {
     const { ws, clock } = this.parts
     const folderId = this.#checkedFolder(input?.folderId)
     const name = newFileName(input?.name)
-    // a library that is gone or no longer published must not be subscribed to
+    // a library that is gone, no longer published or somebody else's must not be subscribed to
     const libraries = ws.workspace.defaultLibraries.flatMap((key) => {
       const file = ws.files.get(key)
-      return file && this.parts.libraries.isPublished(key) ? [{ libraryKey: key, name: file.name }] : []
+      return file && this.parts.libraries.isOffered(key) ? [{ libraryKey: key, name: file.name }] : []
     })
     const fileKey = newFileKey()
     await this.parts.documents.files.create(fileKey, newDocumentMessage({ libraries, thumbnail: true }), {

@@ -143,6 +143,7 @@ export class LocalStore implements ServedStore {
     this.ai = aiService({
       files: aiFilesOnDisk(join(parts.dirs.root, 'ai'), parts.dirs.tmp),
       getMeta,
+      spaceOf: (fileKey) => parts.ws.spaceOf(fileKey),
       log: parts.log,
       now: () => parts.clock.now(),
       after,

@@ -154,17 +154,21 @@ export const FileInfo = Type.Object({
       name: Type.String(),
       teamId: OrNull(Type.String()),
       teamName: OrNull(Type.String()),
+      /** Null for who isn't in the team, too. */
+      projectId: OrNull(Type.String()),
       /** What the file's team lets everybody in the organisation do with it. */
       access: LinkAccess,
     }),
   ),
-  /** What the organisation, or the team's workspace, asks of public links. */
+  /** What the organisation, or the team's workspace, asks of public links, and of plugins in the file. */
   policy: Type.Optional(
     Type.Object({
       publicLinks: Type.Boolean(),
       passwordRequired: Type.Boolean(),
       linkExpiryMaxHours: OrNull(Type.Number()),
       passwordMode: OneOf('free', 'generated'),
+      pluginApproval: OneOf('all', 'approved'),
+      widgetApproval: OneOf('all', 'approved'),
     }),
   ),
 })

@@ -77,6 +77,8 @@ export interface FileMeta {
   library: { status: 'none' | 'published' | 'unpublished'; latestVersion: number | null }
   importedFrom: { kind: string; name: string } | null
   space?: FileSpace | null
+  /** An organisation's file that its person was only invited to: its rules hold here, but it is no place of theirs. */
+  invitedTo?: Pick<FileSpace, 'orgId' | 'key'> | null
   /** The link to the file's personal cloud draft. */
   cloud?: Record<string, unknown> | null
   /** A shared file that this was a copy of, until its person couldn't edit there any more: with their work it is theirs. */
@@ -135,6 +137,15 @@ export const isLocalLibraryKey = isFileKey
 
 export function libraryKeyOfFile(meta: Pick<FileMeta, 'fileKey' | 'space'>): string {
   return meta.space?.key ?? meta.fileKey
+}
+
+/** The organisation whose rules hold in a file. A branch stands where its main file stands, which is null when it isn't here. */
+export function spaceOf(
+  { space, invitedTo }: Pick<FileMeta, 'space' | 'invitedTo'>,
+  main: Pick<FileMeta, 'space' | 'invitedTo'> | null = null,
+): FileSpace | null {
+  const ofMain = main && spaceOf(main)
+  return ofMain ?? space ?? (invitedTo ? { ...invitedTo, teamId: null, projectId: null } : null)
 }
 
 /** Whether an organisation counts what the file uses of libraries. A branch would have its main file counted twice. */

@@ -13,7 +13,6 @@ afterEach(async () => {
 })
 
 const NOON = new Date(2027, 0, 31, 12).getTime()
-const space = { orgId: 'org', key: 'cloud', teamId: null, projectId: null }
 
 async function world() {
   const root = await mkdtemp(join(tmpdir(), 'ai-'))
@@ -22,7 +21,8 @@ async function world() {
   const open = () => {
     const service = aiService({
       files: aiFilesOnDisk(join(root, 'ai'), root),
-      getMeta: (fileKey) => (fileKey === 'shared' ? { space, editorType: 'design' } : null),
+      getMeta: () => ({ editorType: 'design' }),
+      spaceOf: (fileKey) => (fileKey === 'shared' ? { orgId: 'org' } : null),
       log: () => {},
       now: () => state.now,
       after: () => () => {},

@@ -1,6 +1,6 @@
 import { utcDay } from '../../shared/library-usage/weeks.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
-import type { AiRepository, FileMeta } from '../../shared/store/index.ts'
+import type { AiRepository, FileMeta, FileSpace } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
 import { newId } from '../workspace/rules.ts'
@@ -11,7 +11,9 @@ import { cleanSkill, Skills, skillId, skillName } from './skills.ts'
 
 export interface AiServiceHost {
   files: AiFiles
-  getMeta(fileKey: string): Pick<FileMeta, 'space' | 'editorType'> | null
+  getMeta(fileKey: string): Pick<FileMeta, 'editorType'> | null
+  /** The organisation that hears of it. */
+  spaceOf(fileKey: string): Pick<FileSpace, 'orgId'> | null
   log: Log
   now(): number
   after(ms: number, run: () => void): () => void
@@ -40,8 +42,8 @@ export function aiService(host: AiServiceHost): {
     async record(given) {
       const entry = cleanEntry(given)
       return inTurn(async () => {
-        const meta = entry.fileKey ? host.getMeta(entry.fileKey) : null
-        const orgId = entry.orgId ?? meta?.space?.orgId ?? null
+        const { fileKey } = entry
+        const orgId = entry.orgId ?? (fileKey ? host.spaceOf(fileKey)?.orgId : null) ?? null
         const stored = { ...entry, orgId, id: newId(), at: now() }
         await ledger.add(stored)
         if (orgId && stored.credits > 0)
@@ -49,7 +51,7 @@ export function aiService(host: AiServiceHost): {
             orgId,
             day: utcDay(stored.at),
             credits: stored.credits,
-            editorType: meta?.editorType ?? 'design',
+            editorType: (fileKey && host.getMeta(fileKey)?.editorType) || 'design',
           })
         return stored
       })

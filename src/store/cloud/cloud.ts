@@ -1,4 +1,6 @@
 import { randomText } from '../../shared/cloud/keys.ts'
+import type { FileInfo } from '../../shared/cloud/records.ts'
+import { sameValue } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
@@ -16,6 +18,7 @@ import type { CloudClientParts, CloudSession } from './client.ts'
 import { Access } from './copies/access.ts'
 import { Copies } from './copies/copies.ts'
 import { LayerNumbers } from './copies/numbers.ts'
+import { standingOf } from './copies/standing.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
 import { librariesFor } from './libraries.ts'
@@ -236,13 +239,16 @@ export function cloudFor(place: Workplace, outside: Outside) {
   })
   const copies = new Copies(links, access, {
     newFileKey,
-    create: ({ key, ...file }) => place.create({ ...file, space: orgs.placeOf(key) ?? undefined }),
+    create: (file) => place.create(file),
     unpack: (bytes) => place.unpack(bytes),
     hasDocument: (fileKey) => place.hasDocument(fileKey),
     fill: (fileKey, snapshot, message) => place.fill(fileKey, snapshot, message),
     headSeq: (fileKey) => personal.headSeq(fileKey),
     name,
-    editorType: (fileKey) => ws.files.get(fileKey)?.editorType,
+    kept(fileKey) {
+      const { name = t('Untitled'), editorType, space, invitedTo } = ws.files.get(fileKey) ?? {}
+      return { name, editorType, space, invitedTo }
+    },
     isOpen: async (fileKey) => (sharing ? sharing.isTaken(fileKey) : personal.isOpen(fileKey)),
     follow: (fileKey, document) => images.follow(fileKey, document),
     opening: (fileKey, opening) => tellFile({ fileKey, state: links.state(fileKey), opening }),
@@ -347,6 +353,18 @@ export function cloudFor(place: Workplace, outside: Outside) {
       if (pendingUpload) await alone(fileKey, () => uploads.finish(fileKey)).catch(() => {})
   }
 
+  /** Others move files, and perhaps no list told of it yet. */
+  const placed = (fileKey: string, info: FileInfo) =>
+    ws.queue.run(async () => {
+      const meta = ws.files.get(fileKey)
+      // behind a missing password its place stays unsaid, and a branch stands with its main file
+      if (!meta || meta.branch || info.needsPassword) return
+      const { space, invitedTo = null } = standingOf(info)
+      if (space) await ws.setFileSpace(fileKey, space)
+      else if (!meta.space && !sameValue(meta.invitedTo ?? null, invitedTo))
+        await ws.patchFile(fileKey, { invitedTo })
+    })
+
   /** Files that were opened, the last one at the end. */
   const used = new Set<string>()
   const open = new Set<string>()
@@ -371,6 +389,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     copies,
     drafts,
     versions,
+    placed,
     branches,
     thumbnails,
     previews,

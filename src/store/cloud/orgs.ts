@@ -95,9 +95,7 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
     retry(orgId: string | null) {
       gates.met(orgId)
       // of some copies nobody here knows whose organisation refused them
-      links.retryBlocked(
-        (fileKey) => orgId === null || (ws.files.get(fileKey)?.space?.orgId ?? orgId) === orgId,
-      )
+      links.retryBlocked((fileKey) => orgId === null || (ws.spaceOf(fileKey)?.orgId ?? orgId) === orgId)
     },
   }
   const pluginsChanged = (d: PluginsEvent) => place.serviceEvents.emit({ topic: 'plugins', d })
@@ -110,7 +108,7 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
     // what is kept of the team may be from before it came into its workspace
     teamWorkspace: async (team) =>
       (await cloud.client.call('GET /teams/:team', { params: { team } })).team.workspaceId,
-    getMeta: (fileKey) => ws.files.get(fileKey) ?? null,
+    spaceOf: (fileKey) => ws.spaceOf(fileKey),
     tell: pluginsChanged,
     now: () => time.now(),
     log,
@@ -169,10 +167,8 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
       ])
       return names.filter(Boolean).join(' › ')
     },
-    /** Where a file of the cloud lies, as far as anybody looked. */
-    placeOf: (key: string) => service.placeOf(key),
     refused(refusal: Omit<Refusal, 'orgId'>) {
-      const space = refusal.fileKey && ws.files.get(refusal.fileKey)?.space
+      const space = refusal.fileKey && ws.spaceOf(refusal.fileKey)
       const named = (refusal.gate as { orgId?: unknown } | null | undefined)?.orgId
       const orgId = (space && space.orgId) || (typeof named === 'string' ? named : null)
       void gates.refused({ ...refusal, orgId: refusal.code === 'network_restricted' ? null : orgId })

@@ -19,9 +19,15 @@ export function servedWithCloud(
   const { drafts, copies, calls, thumbnails, orgs } = cloud
   const { files, workspace } = api
   const multiplayer = multiplayerRepository(cloud, owner)
-  /** A file's document may still be on its way, or only in the cloud. */
+  /** A file's document may still be on its way, or only in the cloud. Somebody else's of this computer stays closed. */
   const here = async (fileKey: string) => {
     await copies.settled(fileKey)
+    const file = ws.files.get(fileKey)
+    if (file && ws.isForeign(file))
+      throw new StoreError(
+        'forbidden',
+        t('It belongs to another account on this computer. Log in with that account to open it.'),
+      )
     await drafts.ensureLocal(fileKey)
   }
   const filesOf = ({ files = [], folders = [] }: ItemSelection) =>

@@ -28,8 +28,8 @@ export interface Received {
   editorType?: EditorType
   snapshot: Uint8Array
   message: Message
-  /** The organisation's place that it lies in. */
-  space?: FileSpace
+  space?: FileMeta['space']
+  invitedTo?: FileMeta['invitedTo']
 }
 
 /** Files' documents, as rooms need them. */

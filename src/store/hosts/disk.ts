@@ -129,7 +129,8 @@ export class ServiceHosts {
     editorType?: EditorType
     snapshot: Uint8Array
     message?: Message
-    space?: FileSpace
+    space?: FileMeta['space']
+    invitedTo?: FileMeta['invitedTo']
     fileKey?: string
   }): Promise<FileMeta> {
     const { documents } = this.parts
@@ -142,12 +143,13 @@ export class ServiceHosts {
 
   #add(
     fileKey: string,
-    input: { name?: string; space?: FileSpace; editorType?: EditorType },
+    input: { name?: string; editorType?: EditorType } & Pick<FileMeta, 'space' | 'invitedTo'>,
   ): Promise<FileMeta> {
     const { ws, clock } = this.parts
     const name = input.name?.trim() || 'Untitled'
     const meta = newMeta(fileKey, name, null, clock.now(), cleanEditorType(input.editorType))
     if (input.space) meta.space = input.space
+    if (input.invitedTo) meta.invitedTo = input.invitedTo
     return ws.queue.run(() => ws.addFile(meta))
   }
 

@@ -106,7 +106,7 @@ export class LocalLibraries implements LibrariesRepository {
   async listAvailable(forFileKey?: string): Promise<LibraryRecord[]> {
     return [...this.records.values()]
       .map((record) => this.#answered(record))
-      .filter((record) => record.status === 'published' && record.libraryFileKey !== forFileKey)
+      .filter(({ libraryFileKey: key }) => key !== forFileKey && this.isOffered(key))
   }
 
   async getRecord(key: string): Promise<LibraryRecord | null> {
@@ -117,6 +117,13 @@ export class LocalLibraries implements LibrariesRepository {
   isPublished(key: string): boolean {
     const record = this.records.get(key)
     return record !== undefined && this.#answered(record).status === 'published'
+  }
+
+  /** Whether whoever sits here may add it to files: it isn't somebody else's of this computer. */
+  isOffered(key: string): boolean {
+    const { workspace } = this.parts
+    const file = workspace.files.get(key)
+    return file !== undefined && this.isPublished(key) && !workspace.isForeign(file)
   }
 
   async getVersion(key: string, version?: number): Promise<LibraryVersion> {
@@ -324,8 +331,7 @@ export class LocalLibraries implements LibrariesRepository {
     const { workspace } = this.parts
     const file = workspace.getMeta(fileKey)
     if (fileKey === key) throw invalid(t("A file can't use itself as a library"))
-    if (enabled && !this.isPublished(key))
-      throw new StoreError('not-found', t("That library isn't published"))
+    if (enabled && !this.isOffered(key)) throw new StoreError('not-found', t("That library isn't published"))
     if (file.enabledLibraries.includes(key) === Boolean(enabled)) return structuredClone(file)
     return workspace.queue.run(() => {
       const others = workspace.getMeta(fileKey).enabledLibraries.filter((each) => each !== key)

@@ -1,13 +1,7 @@
 import { sameValue } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
-import {
-  type FileSpace,
-  isStoreError,
-  type OrgEvent,
-  type OrgSummary,
-  StoreError,
-} from '../../shared/store/index.ts'
+import { isStoreError, type OrgEvent, type OrgSummary, StoreError } from '../../shared/store/index.ts'
 import type { OrgNotice } from '../notifications/service.ts'
 import { SerialQueue } from '../queue.ts'
 import { AccountOrgs } from './account.ts'
@@ -58,16 +52,6 @@ export class OrgService {
   reconnected(): void {
     this.#session?.account.freshAt.clear()
     void this.notice({ what: 'orgs' }).catch(() => {})
-  }
-
-  /** Where a file lies, as far as it was listed. */
-  placeOf(key: string): FileSpace | null {
-    for (const [orgId, { files }] of this.#current()?.account.caches ?? [])
-      for (const list of Object.values(files)) {
-        const file = list.find((each) => each.key === key)
-        if (file) return { orgId, key, teamId: file.teamId, projectId: file.projectId }
-      }
-    return null
   }
 
   /** Null while nobody is signed in. */

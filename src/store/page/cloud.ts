@@ -119,8 +119,7 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
       const picture = store.thumbnail(fileKey)
       return picture?.mime === 'image/png' ? picture.bytes : null
     },
-    create: ({ fileKey, name, editorType, snapshot, space }) =>
-      store.addFile({ fileKey, name, editorType, snapshot, space, folderId: null, isReceived: true }),
+    create: ({ message: _, ...file }) => store.addFile({ ...file, folderId: null, isReceived: true }),
     createOrgFile: ({ name = t('Untitled'), space, editorType }) =>
       store.addFile({
         name,

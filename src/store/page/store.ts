@@ -76,6 +76,7 @@ export interface NewPageFile {
   editorType?: EditorType
   importedFrom?: FileMeta['importedFrom']
   space?: FileMeta['space']
+  invitedTo?: FileMeta['invitedTo']
   branch?: FileMeta['branch']
   enabledLibraries?: string[]
 }
@@ -232,7 +233,7 @@ export class MemoryStore implements ServedStore {
     if (input.thumbnail) {
       meta.thumbnail = { version: 1, width: 0, height: 0, ...input.thumbSize }
     }
-    for (const field of ['importedFrom', 'space', 'branch', 'enabledLibraries'] as const) {
+    for (const field of ['importedFrom', 'space', 'invitedTo', 'branch', 'enabledLibraries'] as const) {
       if (input[field]) Object.assign(meta, { [field]: input[field] })
     }
     const isNew = !input.isReceived && !input.space && !input.branch

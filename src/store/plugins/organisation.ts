@@ -1,12 +1,13 @@
 import type { OrgInfo } from '../../shared/cloud/orgs/records.ts'
 import type { ExtensionKind, PluginApproval, PrivatePlugin } from '../../shared/cloud/orgs/shelf-records.ts'
+import type { FileInfo } from '../../shared/cloud/records.ts'
 import type { Answer, RouteName } from '../../shared/cloud/routes.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import type { PluginBundle } from '../../shared/plugins/manifest.ts'
 import { bundleParts, MAX_PART_BYTES, partsOfManifest, uiKeyOf } from '../../shared/plugins/published.ts'
 import { sha1 } from '../../shared/sha1.ts'
-import { type FileMeta, isStoreError, type PluginsEvent, StoreError } from '../../shared/store/index.ts'
+import { type FileSpace, isStoreError, type PluginsEvent, StoreError } from '../../shared/store/index.ts'
 import type { Sent } from '../cloud/client.ts'
 import type { Log } from '../log.ts'
 import type { OrgCloud } from '../orgs/host.ts'
@@ -27,7 +28,8 @@ export interface OrgPluginsHost {
   orgIds(): Promise<string[]>
   orgInfo(orgId: string): Promise<OrgInfo | null>
   teamWorkspace(teamId: string): Promise<string | null>
-  getMeta(fileKey: string): Pick<FileMeta, 'space'> | null
+  /** The organisation whose rules hold in a file. */
+  spaceOf(fileKey: string): FileSpace | null
   tell(event: PluginsEvent): void
   now(): number
   log: Log
@@ -302,10 +304,16 @@ export class OrgPlugins {
     }
   }
 
+  /** What an organisation asks of people from outside, who read nothing else of it; null where nobody can be asked. */
+  async #rulesIn(key: string): Promise<FileInfo['policy'] | null> {
+    const info = await this.ask('GET /files/:key', { params: { key } }).catch(() => null)
+    return info?.policy ?? null
+  }
+
   async allowed(fileKey: unknown, given: unknown) {
     const { id, kind, source } = needRef(given)
-    const { cloud, log, getMeta } = this.#host
-    const space = typeof fileKey === 'string' ? getMeta(fileKey)?.space : null
+    const { cloud, log, spaceOf } = this.#host
+    const space = typeof fileKey === 'string' ? spaceOf(fileKey) : null
     const isForeign = source.type === 'private' && source.orgId !== space?.orgId
     const unknown = space && isForeign ? ({ ok: false, reason: 'unknown' } as const) : ({ ok: true } as const)
     // files of an organisation stay here when somebody logs out; nobody is left to ask then
@@ -313,12 +321,15 @@ export class OrgPlugins {
     const infoOf = (orgId: string) => this.#host.orgInfo(orgId).catch(() => null)
     if (source.type === 'private' && (await infoOf(source.orgId))?.role === 'guest')
       return { ok: false, reason: 'guest' } as const
-    const info = space && (await infoOf(space.orgId))
-    if (!info) return unknown
-    const { orgId, teamId } = space
-    const { settings } = info
-    const rule = kind === 'widget' ? settings.widgetApproval : settings.pluginApproval
-    if (rule !== 'approved' || !isForeign) return { ok: true } as const
+    if (!space || !isForeign) return { ok: true } as const
+    const { orgId, teamId, key } = space
+    const info = await infoOf(orgId)
+    const rules = info?.settings ?? (await this.#rulesIn(key))
+    if (!rules) return unknown
+    const rule = kind === 'widget' ? rules.widgetApproval : rules.pluginApproval
+    if (rule !== 'approved') return { ok: true } as const
+    // nor do they see what was approved
+    if (!info) return { ok: false, reason: 'approval', canRequest: false } as const
 
     const workspace = teamId ? await this.#workspaceOf(orgId, teamId) : null
     const approvals = await this.approvals(orgId, kind).catch((error) => {
@@ -333,6 +344,7 @@ export class OrgPlugins {
         (one.scope.type === 'org' || (workspace !== null && one.scope.id === workspace)),
     )
     if (isApproved) return { ok: true } as const
+    const { settings } = info
     const mayAsk = kind === 'widget' ? settings.widgetRequests : settings.pluginRequests
     const hasAsked = async () => {
       const { requests = [] } = await this.ask('GET /orgs/:org/plugins/requests', {

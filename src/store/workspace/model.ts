@@ -11,6 +11,7 @@ import {
   isFileKey,
   type ListedFile,
   StoreError,
+  spaceOf,
   type WorkspaceEvent,
   type WorkspacePrefs,
   type WorkspaceRecord,
@@ -65,7 +66,7 @@ export class WorkspaceModel {
   readonly clock: Clock
   /** The signed-in account, whose files the listings follow; null when signed out. */
   account: string | null = null
-  /** Whose copy of an organisation's file it is. */
+  /** Whose copy of a shared file it is. */
   ownerOfCopy: (fileKey: string) => string | null = () => null
   readonly tree: FolderTree
   readonly #hlc: HlcClock
@@ -103,10 +104,30 @@ export class WorkspaceModel {
     return file.trashedAt !== null || this.isFolderTrashed(file.folderId)
   }
 
+  #mainOf({ branch }: FileMeta): FileMeta | null {
+    const main = branch && this.files.get(branch.mainFileKey)
+    // a damaged record may name another branch, or itself
+    return main && !main.branch ? main : null
+  }
+
+  /** Whose a file is, of those who sign in on this computer; null for nobody's. */
+  #accountOf(file: FileMeta): string | null {
+    const { uid } = file.cloud ?? {}
+    const own = typeof uid === 'string' ? uid : this.ownerOfCopy(file.fileKey)
+    const main = this.#mainOf(file)
+    return own ?? (main && this.#accountOf(main))
+  }
+
   /** Of somebody else who signs in on this computer. */
   isForeign(file: FileMeta): boolean {
-    const uid = file.space ? this.ownerOfCopy(file.fileKey) : file.cloud?.uid
-    return this.account !== null && typeof uid === 'string' && uid !== this.account
+    const uid = this.#accountOf(file)
+    return this.account !== null && uid !== null && uid !== this.account
+  }
+
+  /** The organisation whose rules hold in a file of this computer. */
+  spaceOf(fileKey: string): FileSpace | null {
+    const file = this.files.get(fileKey)
+    return file ? spaceOf(file, this.#mainOf(file)) : null
   }
 
   listFiles(query: FileQuery): ListedFile[] {
@@ -240,7 +261,12 @@ export class WorkspaceModel {
     const meta = this.getMeta(fileKey)
     if (sameSpace(meta.space, space)) return structuredClone(meta)
     if (!space) return this.patchFile(fileKey, { space: null })
-    return this.patchFile(fileKey, { space, folderId: null, ...(meta.cloud ? { cloud: null } : {}) })
+    return this.patchFile(fileKey, {
+      space,
+      folderId: null,
+      ...(meta.cloud && { cloud: null }),
+      ...(meta.invitedTo && { invitedTo: null }),
+    })
   }
 
   async setEditorType(fileKey: string, editorType: EditorType): Promise<FileMeta> {

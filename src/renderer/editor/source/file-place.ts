@@ -1,9 +1,10 @@
-import type {
-  EditorType,
-  FileMeta,
-  FileUi,
-  StoreClient,
-  WorkspaceEvent,
+import {
+  type EditorType,
+  type FileMeta,
+  type FileUi,
+  type StoreClient,
+  spaceOf,
+  type WorkspaceEvent,
 } from '../../../shared/store/index.ts'
 import type { DevModeAccess, FileOps, LibraryAccess, MetaSnapshot, PreviewOps } from './contract.ts'
 import { devModeAccess } from './dev-mode.ts'
@@ -41,9 +42,11 @@ export class FilePlace {
     protected readonly store: StoreClient,
     meta: FileMeta,
     folders: readonly Named[],
+    main: FileMeta | null = null,
   ) {
     this.fileKey = meta.fileKey
     this.#meta = meta
+    this.#mainMeta = main
     this.#folderNames = new Map(folders.map(({ id, name }) => [id, name]))
     this.fileOps = this.#operations()
     this.previews = this.#previewOperations()
@@ -77,7 +80,7 @@ export class FilePlace {
   }
 
   fileSpace(): { orgId: string; teamId: string | null } | null {
-    const { space } = this.#meta
+    const space = spaceOf(this.#meta, this.#mainMeta)
     return space ? { orgId: space.orgId, teamId: space.teamId } : null
   }
 

@@ -73,8 +73,12 @@ export async function openStoreDocument(
     tabId: options.tabId ?? null,
   })
   if (index) options.onIndexed?.(opened.snapshot, index)
-  const folders = opened.meta.folderId ? await store.workspace.listFolders().catch(() => []) : []
-  const source = new Source(store, opened, options, folders)
+  const { folderId, branch } = opened.meta
+  const [folders, main] = await Promise.all([
+    folderId ? store.workspace.listFolders().catch(() => []) : [],
+    branch ? store.workspace.getFile(branch.mainFileKey).catch(() => null) : null,
+  ])
+  const source = new Source(store, opened, options, folders, main)
   if (options.prepareEagerly ?? true) source.prepare()
   if (options.recordViewed ?? true) {
     void store.workspace.recordViewed(fileKey).catch((error) => options.onError?.(error))
@@ -163,8 +167,9 @@ export class Source extends FilePlace implements DocumentSource {
     opened: OpenedFile,
     options: SourceOptions = {},
     folders: { id: string; name: string }[] = [],
+    main: FileMeta | null = null,
   ) {
-    super(store, opened.meta, folders)
+    super(store, opened.meta, folders, main)
     this.#options = options
     this.#now = options.now ?? Date.now
     this.#opened = opened

@@ -42,6 +42,8 @@ export const cloud: Catalogue = {
     'Bugün çok fazla yeni hesap oluşturuldu. Yarın yeniden dene.',
   'The server is out of storage. Try again later.':
     'Sunucunun depolama alanı doldu. Daha sonra yeniden dene.',
+  'It belongs to another account on this computer. Log in with that account to open it.':
+    'Bu bilgisayardaki başka bir hesaba ait. Açmak için o hesapla oturum aç.',
   "This file isn't shared with you, or the link is off":
     'Bu dosya seninle paylaşılmamış veya bağlantı kapalı',
   'This file is password protected': 'Bu dosya parola korumalı',

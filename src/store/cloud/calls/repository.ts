@@ -68,7 +68,11 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
     presence: async (fileKey: string, data: unknown) => links.live(fileKey)?.say({ t: 'presence', data }),
     members: (fileKey: string) => calls.members(fileKey),
     people: (fileKey: string) => calls.people(fileKey),
-    fileInfo: (fileKey: string) => calls.info(fileKey),
+    async fileInfo(fileKey: string) {
+      const info = await calls.info(fileKey)
+      await cloud.placed(fileKey, info)
+      return info
+    },
     setViewersCanCopy: (fileKey: string, isAllowed: unknown) =>
       calls.changeLink(fileKey, { viewersCanCopy: isAllowed === true }),
     requestEdit: (fileKey: string) => calls.requestEdit(fileKey),

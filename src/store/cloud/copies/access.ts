@@ -1,7 +1,6 @@
-import type { RoomRole } from '../../../shared/cloud/room.ts'
-import type { Answer } from '../../../shared/cloud/routes.ts'
+import type { FileInfo } from '../../../shared/cloud/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { type EditorType, isStoreError, StoreError } from '../../../shared/store/index.ts'
+import { isStoreError, StoreError } from '../../../shared/store/index.ts'
 import type { CloudLinks } from '../links.ts'
 import { closesFile, refusalCode } from '../refusals.ts'
 
@@ -17,15 +16,12 @@ export class Access {
     private readonly host: AccessHost,
   ) {}
 
-  #info(key: string): Promise<Answer<'GET /files/:key'>> {
+  #info(key: string): Promise<FileInfo> {
     return this.links.client.call('GET /files/:key', { params: { key } })
   }
 
   /** What opens under a link, unlocked where it has a password. */
-  async enter(
-    key: string,
-    password?: string,
-  ): Promise<{ name: string; role: RoomRole; editorType?: EditorType }> {
+  async enter(key: string, password?: string): Promise<FileInfo> {
     const { passes } = this.links.client
     let info = await this.#info(key).catch((error) => {
       if (isStoreError(error) && error.code === 'not-found')

@@ -8,19 +8,17 @@ import type { CloudLinks } from '../links.ts'
 import { reasonOf, refusalCode } from '../refusals.ts'
 import type { Access } from './access.ts'
 import { type RoomSnapshot, readRoomSnapshot } from './room-snapshot.ts'
+import { type Standing, standingOf } from './standing.ts'
+
+interface Kept extends Standing {
+  name: string
+  editorType?: EditorType
+}
 
 export interface CopiesHost {
   newFileKey(): string
   /** A new file with a room's document as it is: the room's changes name its layers. */
-  create(file: {
-    fileKey: string
-    /** Its own in the cloud. */
-    key: string
-    name: string
-    editorType?: EditorType
-    snapshot: Uint8Array
-    message: Message
-  }): Promise<unknown>
+  create(file: Kept & { fileKey: string; snapshot: Uint8Array; message: Message }): Promise<unknown>
   /** False where bringing it was interrupted. */
   hasDocument(fileKey: string): Promise<boolean>
   /** Puts a room's document in the place of a file's own. */
@@ -28,7 +26,8 @@ export interface CopiesHost {
   headSeq(fileKey: string): Promise<number>
   /** Null for a file that isn't here any more. */
   name(fileKey: string): string | null
-  editorType(fileKey: string): EditorType | undefined
+  /** What a fresh copy of a file takes over from the old one's record. */
+  kept(fileKey: string): Kept
   isOpen(fileKey: string): Promise<boolean>
   /** The images of a new copy come behind it. */
   follow(fileKey: string, document: Message): Promise<void>
@@ -77,7 +76,10 @@ export class Copies {
     const fileKey = host.newFileKey()
     // noted before anything is asked: whoever opens it at the same time gets the same copy
     const file = this.access.enter(key, password)
-    const copy = file.then(({ role, ...kept }) => this.#make(fileKey, key, kept, role))
+    const copy = file.then((info) => {
+      const { name, editorType, role } = info
+      return this.#make(fileKey, key, { name, editorType, ...standingOf(info) }, role)
+    })
     this.#underWay.set(key, { fileKey, copy })
     copy
       .then(
@@ -100,15 +102,9 @@ export class Copies {
     return readRoomSnapshot(links.client, key, host.unpack, host.time, report)
   }
 
-  async #make(
-    fileKey: string,
-    key: string,
-    { name, editorType }: { name: string; editorType?: EditorType },
-    role: RoomRole,
-    replaces?: string,
-  ): Promise<void> {
+  async #make(fileKey: string, key: string, kept: Kept, role: RoomRole, replaces?: string): Promise<void> {
     const { seq, message, document } = await this.#read(key, fileKey)
-    await this.host.create({ fileKey, key, name, editorType, snapshot: message, message: document })
+    await this.host.create({ ...kept, fileKey, snapshot: message, message: document })
     await this.#link(fileKey, key, role, seq, document, replaces)
   }
 
@@ -172,8 +168,7 @@ export class Copies {
     if (!record) return
     const fresh = host.newFileKey()
     try {
-      const kept = { name: host.name(fileKey) ?? t('Untitled'), editorType: host.editorType(fileKey) }
-      await this.#make(fresh, record.key, kept, record.role, fileKey)
+      await this.#make(fresh, record.key, host.kept(fileKey), record.role, fileKey)
     } catch (error) {
       host.log('error', 'no fresh copy of a shared file could be had', error)
       // the room says the same again, and so it comes back here
