@@ -84,7 +84,9 @@ test('outside programs read a file and change its variables, also while nobody h
   ])
   const value = { r: 0, g: 0, b: 1, a: 1 }
   const change = { variableModeValues: [{ variableId: made.variable, modeId: made.mode, value }] }
-  expect((await ask(`files/${key}/variables`, change)).json).toMatchObject({ status: 200 })
+  // a store that is started anew finds it again
+  process.kill((await ada.state()).store.pid, 'SIGKILL')
+  await until('its answer', async () => (await ask(`files/${key}/variables`, change)).status === 200)
   const blue = () =>
     editor.page.evaluate(
       ([variable, mode]) =>

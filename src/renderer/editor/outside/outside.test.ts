@@ -4,6 +4,7 @@ import type { Engine } from '../../../../engine/index.ts'
 import { restBindings } from './bindings.ts'
 import { type OutsideEngine, type ReadParams, RestDocument } from './document.ts'
 import { exportSettingsFor, renderImages, runRestJob } from './jobs.ts'
+import { startRestRunner } from './runner.ts'
 import { rectPath } from './shapes.ts'
 import { typeStyle } from './type-style.ts'
 import { restPaint } from './values.ts'
@@ -164,4 +165,41 @@ test('pictures for outside programs say what they were made without', async () =
   const parts = await renderImages(engine as never, null, { ids: ['1:1', '1:2'], format: 'svg' })
   expect(parts.map(({ name }) => name)).toEqual(['1:1', '1:2', 'json'])
   expect(JSON.parse(new TextDecoder().decode(parts[2]!.bytes))).toEqual({ '1:2': { images: 0, texts: 2 } })
+})
+
+test('an editor offers itself again, as the one it was, to a store that was started anew', async () => {
+  const offered: unknown[][] = []
+  const answers: unknown[] = []
+  let reconnected = () => {}
+  let ask = (_: unknown) => {}
+  const stop = startRestRunner(
+    { engine: { destroyed: true }, fileKey: 'plan' } as never,
+    {
+      watch(listener) {
+        ask = listener
+        return () => {}
+      },
+      restRender: async (_, on, __, token) => void offered.push([on, token]),
+      restAnswer: async (...answer) => void answers.push(answer),
+    },
+    {
+      onReconnect(listener) {
+        reconnected = listener
+        return () => {}
+      },
+    },
+  )
+  reconnected()
+  const [, token] = offered[0]!
+  ask({ fileKey: 'plan', restJob: { id: 'of another', to: 'r_2' } })
+  ask({ fileKey: 'plan', restJob: { id: 'job', to: token } })
+  await expect.poll(() => answers).toEqual([['plan', 'job', { err: '503 The file was closed' }]])
+  stop()
+  await expect
+    .poll(() => offered)
+    .toEqual([
+      [true, token],
+      [true, token],
+      [false, token],
+    ])
 })

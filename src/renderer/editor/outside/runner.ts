@@ -7,8 +7,14 @@ import { type RestHost, runRestJob } from './jobs.ts'
 /** The part of the store's client that questions of outside programs come through. */
 export interface RestStore {
   watch(listener: (event: unknown) => void): () => void
-  restRender(fileKey: string, on: boolean, options?: { helper?: boolean }, token?: string): Promise<unknown>
+  restRender(fileKey: string, on: boolean, options: { helper?: boolean }, token: string): Promise<unknown>
   restAnswer(fileKey: string, id: string, answer: RestAnswerGiven): Promise<unknown>
+}
+
+interface RunnerOptions {
+  helper?: boolean
+  /** Calls back when a store is there again, which knows of no editor. */
+  onReconnect(listener: () => void): () => void
 }
 
 const CLOSED: RestAnswer = { err: '503 The file was closed' }
@@ -17,18 +23,19 @@ const CLOSED: RestAnswer = { err: '503 The file was closed' }
 export function startRestRunner(
   host: RestHost,
   store: RestStore,
-  { helper = false, onJob }: { helper?: boolean; onJob?: (request: RestJobRequest) => void } = {},
+  { helper = false, onReconnect }: RunnerOptions,
 ): () => void {
   const { fileKey } = host
-  let token: string | null = null
+  /** Who this editor is: offering it twice makes no second one. */
+  const token = `r_${crypto.randomUUID()}`
   let isStopped = false
-  /** What came before the store said who this editor is. */
-  let early: RestJobRequest[] = []
   let last: Promise<unknown> = Promise.resolve()
 
-  function take(request: RestJobRequest) {
+  const offer = (on: boolean) => void store.restRender(fileKey, on, { helper }, token).catch(() => {})
+  const end = store.watch((event) => {
+    if (!isObject(event) || event.fileKey !== fileKey || !isObject(event.restJob)) return
+    const request = event.restJob as unknown as RestJobRequest
     if (request.to !== token) return
-    onJob?.(request)
     last = last.then(async () => {
       const isOver = isStopped || host.engine.destroyed
       // whoever asked is told by the service when nothing comes
@@ -36,40 +43,25 @@ export function startRestRunner(
       const ahead = (answer: RestAnswer) => void tell({ ...answer, isAhead: true })
       await tell(isOver ? CLOSED : await runRestJob(host, request, ahead))
     })
-  }
-  const end = store.watch((event) => {
-    if (isStopped || !isObject(event) || event.fileKey !== fileKey || !isObject(event.restJob)) return
-    const request = event.restJob as unknown as RestJobRequest
-    if (token === null) early.push(request)
-    else take(request)
   })
-  const leave = (own: string) => store.restRender(fileKey, false, {}, own).catch(() => {})
-  store
-    .restRender(fileKey, true, { helper })
-    .then((own) => {
-      if (typeof own !== 'string') return
-      if (isStopped) return leave(own)
-      token = own
-      for (const request of early) take(request)
-      early = []
-    })
-    .catch(() => {})
+  const unfollow = onReconnect(() => offer(true))
+  offer(true)
 
   return () => {
     if (isStopped) return
     isStopped = true
     end()
-    const own = token
+    unfollow()
     // what it is at is still answered
-    if (own !== null) void last.then(() => leave(own))
+    void last.then(() => offer(false))
   }
 }
 
 /** Offers an open file's editor to outside programs that ask about the file. */
 export function attachRestRunner(ed: EditorController): (() => void) | undefined {
   const { source } = ed
-  const store = getStoreClient().multiplayer
-  if (!source.fileKey || !store.restRender) return
+  const { multiplayer, connected } = getStoreClient()
+  if (!source.fileKey || !multiplayer.restRender) return
   return startRestRunner(
     {
       engine: ed.engine,
@@ -78,7 +70,10 @@ export function attachRestRunner(ed: EditorController): (() => void) | undefined
       flush: () => source.flush(),
       ...(source.openVersion && { openVersion: (id: string) => source.openVersion!(id) }),
     },
-    store,
-    { helper: new URLSearchParams(location.search).has('restHelper') },
+    multiplayer,
+    {
+      helper: new URLSearchParams(location.search).has('restHelper'),
+      onReconnect: (listener) => connected.on(listener),
+    },
   )
 }
