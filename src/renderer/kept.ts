@@ -33,3 +33,13 @@ export function keptRecord(key: string): Record<string, unknown> {
 }
 
 export const keepRecord = (key: string, value: object): boolean => keep(key, JSON.stringify(value))
+
+/** Calls back when another page of this machine has written what is kept by the key. */
+export function followKept(key: string, changed: () => void): () => void {
+  if (typeof window === 'undefined') return () => {}
+  const follow = (event: StorageEvent) => {
+    if (event.key === key) changed()
+  }
+  window.addEventListener('storage', follow)
+  return () => window.removeEventListener('storage', follow)
+}

@@ -108,6 +108,8 @@ export type FileQuery =
 
 export type WorkspaceEvent =
   | { type: 'workspace.updated'; workspace: WorkspaceRecord }
+  /** Stars, Recents, or how lists are shown. */
+  | { type: 'prefs.updated' }
   | {
       type: 'folder.created' | 'folder.updated' | 'folder.trashed' | 'folder.restored'
       folder: FolderRecord

@@ -83,10 +83,11 @@ test('refusals name what is wrong, and nothing is written for them', async () =>
 })
 
 test('a deleted file leaves no star, recent entry or default library behind', async () => {
-  const { ws, written } = await workspace()
+  const { ws, written, events } = await workspace()
   await ws.recordViewed(OTHER)
   await ws.recordViewed(FILE)
   await ws.setStarred({ fileKey: FILE }, true)
+  expect(events).toEqual(Array(3).fill({ type: 'prefs.updated' }))
   written.length = 0
   await ws.setStarred({ fileKey: FILE }, true)
   expect(written).toEqual([])

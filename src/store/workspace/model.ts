@@ -208,6 +208,7 @@ export class WorkspaceModel {
     const next = { ...this.prefs, ...changes }
     await this.#writer.prefs(next)
     this.prefs = next
+    this.events.emit({ type: 'prefs.updated' })
   }
 
   /** Adds the record of a file whose document is there already. */

@@ -1,4 +1,4 @@
-import { keepRecord, keptRecord } from '../../kept.ts'
+import { followKept, keepRecord, keptRecord } from '../../kept.ts'
 import type { EditorController } from './controller.ts'
 
 /** How far the arrow keys move the selection, in px. */
@@ -29,14 +29,19 @@ export function loadNudge(): Nudge {
   }
 }
 
-export function setNudge(ed: EditorController, nudge: Nudge): void {
-  keepRecord(NUDGE_KEY, nudge)
+function apply(ed: EditorController, nudge: Nudge): void {
   ed.engine.setNudge(nudge.small, nudge.big)
   ed.ui.set({ nudge })
 }
 
-export function attachNudge(ed: EditorController): void {
-  const nudge = loadNudge()
-  ed.engine.setNudge(nudge.small, nudge.big)
-  ed.ui.set({ nudge })
+export function setNudge(ed: EditorController, nudge: Nudge): void {
+  keepRecord(NUDGE_KEY, nudge)
+  apply(ed, nudge)
+}
+
+/** Takes over what this machine keeps, now and whenever another tab changes it. */
+export function attachNudge(ed: EditorController): () => void {
+  const take = () => apply(ed, loadNudge())
+  take()
+  return followKept(NUDGE_KEY, take)
 }

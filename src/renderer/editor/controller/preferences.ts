@@ -1,6 +1,6 @@
 import { IS_MAC } from '../../../shared/design/keys.ts'
 import { accountCall } from '../../account/call.ts'
-import { keepRecord, keptRecord } from '../../kept.ts'
+import { followKept, keepRecord, keptRecord } from '../../kept.ts'
 import type { Store } from './store.ts'
 import type { EditorUiState } from './ui-state.ts'
 
@@ -116,14 +116,8 @@ export const togglePreference = (ed: WithUi, key: PreferenceKey): void =>
   setPreference(ed, key, !pref(ed.ui.get(), key))
 
 /** Takes over what other windows of the machine set. */
-export function followOtherTabs(ed: WithUi): () => void {
-  if (typeof window === 'undefined') return () => {}
-  const follow = (event: StorageEvent) => {
-    if (event.key === STORAGE_KEY) ed.ui.set(loadPreferences())
-  }
-  window.addEventListener('storage', follow)
-  return () => window.removeEventListener('storage', follow)
-}
+export const followOtherTabs = (ed: WithUi): (() => void) =>
+  followKept(STORAGE_KEY, () => ed.ui.set(loadPreferences()))
 
 // ---------------------------------------------------------------- with the account
 

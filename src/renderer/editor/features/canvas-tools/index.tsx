@@ -17,8 +17,8 @@ const text = (id: string, label: string, what: Adjusted, step: number): EditorCo
 })
 
 function attachCanvasTools(ed: EditorController): () => void {
-  attachNudge(ed)
   const offs = [
+    attachNudge(ed),
     ed.engine.on('HAPTIC', () => hapticTick()),
     // what a command refuses is told by whoever ran it
     ed.engine.on('REFUSED', (refusal) => tellRefusal(refusal)),

@@ -1,8 +1,8 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
 import { LANGUAGE_NAME } from '../../../../../shared/dev/panel/code.ts'
-import { keep, kept } from '../../../../kept.ts'
-import { storedUnits, storeUnits } from '../../../inspect/units.ts'
+import { followKept, keep, kept } from '../../../../kept.ts'
+import { followUnits, storedUnits, storeUnits } from '../../../inspect/units.ts'
 import type { CodeSettings } from './CodeMenu.tsx'
 
 const LANGUAGE_KEY = 'dev-language'
@@ -12,10 +12,19 @@ function storedLanguage(): CodeLanguage {
   return language !== null && Object.hasOwn(LANGUAGE_NAME, language) ? (language as CodeLanguage) : 'css'
 }
 
-/** The language and units that the person reads code in; they stay for the next time. */
+/** The language and units that the person reads code in; they stay for the next time, and hold in all tabs. */
 export function useLanguage(): Pick<CodeSettings, 'language' | 'units' | 'onLanguage' | 'onUnits'> {
   const [language, setLanguage] = useState(storedLanguage)
   const [units, setUnits] = useState(storedUnits)
+  useEffect(() => {
+    const offs = [
+      followKept(LANGUAGE_KEY, () => setLanguage(storedLanguage())),
+      followUnits(() => setUnits(storedUnits())),
+    ]
+    return () => {
+      for (const off of offs) off()
+    }
+  }, [])
   return {
     language,
     units,
