@@ -1,7 +1,4 @@
-/**
- * Fields that hold named items: what an instance changes, a component's properties, the values of a variable. People who
- * change different items don't get in each other's way: the store, every editor and undo merge them by the one rule here.
- */
+/** What two people do to the items of one field, done to both: the store, every editor and undo merge by the one rule here. */
 import {
   type GuidText,
   guidKey,
@@ -14,121 +11,12 @@ import {
 } from '../schema/index.ts'
 import { nameOf } from '../text/clip.ts'
 import { mergeText } from '../text/merge-text.ts'
-import { idText } from '../variables/values.ts'
+import { type Parts, type Shape, shapeOf, TEXT, within } from './lists.ts'
 import { sameValue } from './values.ts'
-
-type Fields = Record<string, unknown>
-type Parts = Map<string, unknown>
-
-/** How a value falls into parts. A part without a shape of its own is an item. */
-interface Shape {
-  split(value: unknown): Parts
-  /** `like` gives what lies outside the parts. */
-  join(parts: Parts, like: unknown): unknown
-  inner(key: string): Shape | undefined
-}
-
-/** One item, but of letters: what two people do to them is merged by the text that both began with. */
-const TEXT: Shape = { split: () => new Map(), join: () => undefined, inner: () => undefined }
-
-/** An empty list is an item: as an instance's change it says something else than no list. */
-const EMPTY = '-'
-
-function list(keyOf: (item: Fields) => string | null, item?: Shape): Shape {
-  return {
-    split(value) {
-      const parts: Parts = new Map()
-      if (Array.isArray(value) && value.length === 0) return parts.set(EMPTY, true)
-      let repeats = 0
-      for (const each of Array.isArray(value) ? value : []) {
-        const key = keyOf(each) ?? ''
-        // items without a name, or with another's, go by their place among those
-        parts.set(parts.has(key) ? `${key}+${++repeats}` : key, each)
-      }
-      return parts
-    },
-    join: (parts) => [...parts].flatMap(([key, part]) => (key === EMPTY ? [] : [part])),
-    inner: (key) => (key === EMPTY ? undefined : item),
-  }
-}
-
-function entries(keyOf: (item: Fields) => string | null, item?: Shape): Shape {
-  const { split, join, inner } = list(keyOf, item)
-  return {
-    split: (value) => split((value as Fields | undefined)?.entries),
-    join: (parts, like) => ({ ...(like as Fields), entries: join(parts, undefined) }),
-    inner,
-  }
-}
-
-/** `place`: fields that say which record this is. */
-function record(inner: Shape['inner'], place: readonly string[] = []): Shape {
-  const fieldsOf = (value: unknown) => Object.entries(value ?? {}).filter(([, part]) => part != null)
-  return {
-    split: (value) => new Map(fieldsOf(value).filter(([name]) => !place.includes(name))),
-    join: (parts, like) =>
-      Object.fromEntries([...fieldsOf(like).filter(([name]) => place.includes(name)), ...parts]),
-    inner,
-  }
-}
-
-const byId = list(({ id }) => idText(id))
-const overrides = list(
-  ({ guidPath, overrideLevel }) =>
-    `${(guidPath as NodeChange['guidPath'])?.guids?.map(idText).join(';') ?? ''}~${overrideLevel ?? ''}`,
-  // an override holds a layer's fields, with items of their own
-  record((field) => SHAPES.get(field), ['guidPath', 'overrideLevel']),
-)
-
-/** A component property or an instance's value of it: a text in `field` is merged by letter, the rest is one piece. */
-const holdingText = (field: 'value' | 'initialValue'): Shape => ({
-  split(item) {
-    const parts: Parts = new Map()
-    if (!item) return parts
-    const { textValue, ...others } = ((item as Fields)[field] ?? {}) as Fields
-    if (textValue == null) return parts.set('rest', item)
-    return parts.set('rest', { ...item, [field]: others }).set('text', textValue)
-  },
-  join(parts, like) {
-    const rest = (parts.get('rest') ?? like) as Fields
-    const [text, held] = [parts.get('text'), rest[field] as Fields | undefined]
-    // a variable may have come in its place
-    return text && held ? { ...rest, [field]: { ...held, textValue: text } } : rest
-  },
-  inner: (key) => (key === 'text' ? TEXT : undefined),
-})
-
-/** A timeline's length, its way to play and its grid are set by themselves. */
-const timeline = record((field) => (field === 'data' ? record(() => undefined) : undefined), ['id'])
-
-const SHAPES: ReadonlyMap<string, Shape> = new Map([
-  ['textData', TEXT],
-  ['symbolData', record((field) => (field === 'symbolOverrides' ? overrides : undefined))],
-  ['componentPropAssignments', list(({ defID }) => idText(defID), holdingText('value'))],
-  ['componentPropDefs', list(({ id }) => idText(id), holdingText('initialValue'))],
-  ['variableSetModes', byId],
-  ['prototypeInteractions', byId],
-  ['audioFills', byId],
-  ['audioTracks', byId],
-  ['styleIdsForAnimation', byId],
-  ['timelineDefinitions', entries(({ id }) => idText(id), timeline)],
-  ['pluginData', list(({ pluginID, key }) => `${pluginID ?? ''}/${key ?? ''}`)],
-  ['librarySubscriptions', list(({ libraryKey }) => String(libraryKey ?? ''))],
-  ['parameterConsumptionMap', entries(({ variableField }) => String(variableField ?? ''))],
-  ['variableDataValues', entries(({ modeID }) => idText(modeID))],
-  [
-    'variableModeBySetMap',
-    entries(({ variableSetID, variableSetExtensionID }) =>
-      idText(((variableSetExtensionID ?? variableSetID) as Fields | undefined)?.guid),
-    ),
-  ],
-])
-
-const within = (at: string, key: string) => (at ? `${at}#${key}` : key)
 
 /** The keys of the items that differ between two values of a field; null for a field without items. */
 export function changedItems(field: string, before: unknown, after: unknown): string[] | null {
-  const top = SHAPES.get(field)
+  const top = shapeOf(field)
   if (!top) return null
   const keys: string[] = []
   const compare = (shape: Shape | undefined, a: unknown, b: unknown, at: string) => {
@@ -144,7 +32,7 @@ export function changedItems(field: string, before: unknown, after: unknown): st
 
 /** Of a field's changed items those that are texts, as they were. */
 export function textsBefore(field: string, before: unknown, keys: readonly string[]): TextBase[] {
-  const top = SHAPES.get(field)
+  const top = shapeOf(field)
   const texts: TextBase[] = []
   const look = (shape: Shape | undefined, value: unknown, at: string) => {
     if (shape === TEXT) {
@@ -172,7 +60,7 @@ export function withItemAt(field: string, value: unknown, key: string, item: unk
     ])
     return shape.join(new Map(parts as [string, unknown][]), part)
   }
-  return set(SHAPES.get(field), value, '')
+  return set(shapeOf(field), value, '')
 }
 
 export function itemAt(field: string, value: unknown, key: string): unknown {
@@ -184,7 +72,7 @@ export function itemAt(field: string, value: unknown, key: string): unknown {
     }
     return undefined
   }
-  return look(SHAPES.get(field), value, '')
+  return look(shapeOf(field), value, '')
 }
 
 /**
@@ -214,7 +102,7 @@ export function withItems(
   others = false,
   texts: readonly TextBase[] = [],
 ): unknown {
-  const top = SHAPES.get(field)
+  const top = shapeOf(field)
   if (!top) return from
   const named = new Set(keys)
   const merge = (shape: Shape | undefined, a: unknown, b: unknown, at: string): unknown => {

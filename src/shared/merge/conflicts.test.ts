@@ -95,7 +95,7 @@ describe('fields and items', () => {
     ['different overrides', [], override('1:2', { opacity: 0.5 }), override('1:9', { opacity: 0.2 }), '1:15'],
     [
       'one override',
-      ['item:1:15:symbolData:1:2#opacity'],
+      ['item:1:15:symbolData:symbolOverrides#1:2~#opacity'],
       override('1:2', { opacity: 0.5 }),
       override('1:2', { opacity: 0.2 }),
       '1:15',
@@ -158,7 +158,7 @@ describe('fields and items', () => {
         const won = read(side === 'main' ? a : b)
         expect(read(chosen(a, b, '1:10', `field:1:10:${field}`, side))).toEqual(won)
         const inner = [override('1:2', a), override('1:2', b), '1:15'] as const
-        const instance = chosen(...inner, `item:1:15:symbolData:1:2#${field}`, side)
+        const instance = chosen(...inner, `item:1:15:symbolData:symbolOverrides#1:2~#${field}`, side)
         expect(read(instance.symbolData!.symbolOverrides![0]!)).toEqual(won)
       }
     }

@@ -241,7 +241,7 @@ function mergeItems(
       const [a, b] = [items, theirs].map((each) => (each.has(itemKey) ? each.get(itemKey) : ABSENT))
       if (ownKeys.has(itemKey)) {
         const isSame = a === b || (a !== ABSENT && b !== ABSENT && named.itemEqual(itemKey, a, b, blob, blob))
-        const words = !isSame && itemKey.endsWith('#textData') && wordsApart(old, a, b)
+        const words = !isSame && named.isText(itemKey) && wordsApart(old, a, b)
         if (words) {
           items.set(itemKey, words)
           continue
@@ -255,9 +255,12 @@ function mergeItems(
     }
     const ways = isReordered ? [[...theirs.keys()], order] : [order, [...theirs.keys()]]
     const sorted = named.ordered ? withBetween(ways[0], ways[1]) : new Set(ways.flat())
-    put(result, field, named.rebuild(before === ABSENT ? after : before, items, sorted))
+    put(result, field, named.rebuild(items, sorted))
   }
 }
+
+/** What the items of one layer inside an instance begin with. */
+const OVERRIDE = /^symbolOverrides#[^#]*#/
 
 /** The same for the layers inside an instance, whose fields are items behind the layer's path. Answers which it decided. */
 function mergeStyled(
@@ -274,7 +277,7 @@ function mergeStyled(
   const before = new Map(changes.map(({ itemKey, before: old }) => [itemKey, old]))
   const namesIn = (keys: Iterable<string>, path: string) =>
     new Set([...keys].filter((key) => key.startsWith(path)).map((key) => key.slice(path.length)))
-  const paths = new Set([...before.keys()].map((key) => key.slice(0, key.indexOf('#') + 1)).filter(Boolean))
+  const paths = new Set([...before.keys()].flatMap((key) => OVERRIDE.exec(key) ?? []))
   const valueIn = (all: Items, key: string) => (all.has(key) ? all.get(key) : ABSENT)
   for (const path of paths) {
     const values = (name: string) => [valueIn(items, path + name), valueIn(theirs, path + name)] as const

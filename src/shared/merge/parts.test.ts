@@ -69,11 +69,9 @@ describe('differences', () => {
       ],
     }
     const items = named.items(symbolData)
-    expect([...items.keys()]).toEqual(['.symbolID', '1:2/1:9~2#opacity', '1:2/1:9~2#name', '#visible'])
-    expect(named.rebuild(symbolData, items, items.keys())).toEqual(symbolData)
-    // as another comparison, which never saw the paths, does it
-    expect(keyedFields().get('symbolData')!.rebuild(ABSENT, items, items.keys())).toEqual(symbolData)
-    expect(named.rebuild(symbolData, new Map(), [])).toBe(ABSENT)
+    expect([...items.values()]).toEqual([id('1:1'), 0.5, 'A', false])
+    expect(named.rebuild(items, items.keys())).toEqual(symbolData)
+    expect(named.rebuild(new Map(), [])).toBe(ABSENT)
   })
 })
 

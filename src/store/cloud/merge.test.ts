@@ -1,6 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { Hand } from '../../../cloud/testing/edits.ts'
-import { diffTables, NodeTable, newDocumentMessage, textsBefore } from '../../shared/document/index.ts'
+import {
+  changedItems,
+  diffTables,
+  NodeTable,
+  newDocumentMessage,
+  sameValue,
+  textsBefore,
+} from '../../shared/document/index.ts'
 import {
   DOCUMENT_GUID,
   decodeMessage,
@@ -300,6 +307,78 @@ test.each([3, 4, 11])(
     const truth = NodeTable.fromMessage(newDocumentMessage())
     for (const message of [start, ...room.map(({ message }) => decodeMessage(message))]) truth.apply(message)
     expect(truth.get(guid)!.textData!.characters).toBe(first)
+  },
+)
+
+const named = (localID: number) => ({ sessionID: 9, localID })
+type Item = Record<string, unknown>
+const plain = { hold: (items: Item[]) => items as unknown, read: (value: unknown) => value as Item[] }
+/** Lists of a layer, with an item of a number and a text. */
+const LISTS: [field: keyof NodeChange, make: (n: number, text: string) => Item, form: typeof plain][] = [
+  ['guides', (n, text) => ({ guid: named(n), axis: 'X', offset: text.length }), plain],
+  ['annotations', (n, text) => ({ labelV2: `${n} ${text}` }), plain],
+  ['symbolLinks', (n, text) => ({ uri: `${n}`, displayName: text }), plain],
+  ['componentPropDefs', (n, name) => ({ id: named(n), name }), plain],
+  [
+    'gridColumns',
+    (n, position) => ({ id: named(n), position }),
+    { hold: (entries) => ({ entries }), read: (value) => (value as { entries: Item[] }).entries },
+  ],
+  [
+    'pluginData',
+    (n, name) => ({ id: `${n}`, name }),
+    {
+      hold: (items) => [{ pluginID: 'quorix.social', key: 'campaigns', value: JSON.stringify(items) }],
+      read: (value) => JSON.parse((value as { value: string }[])[0]!.value),
+    },
+  ],
+]
+
+test.each([1, 2, 3])(
+  'lists in which several people work have the same items everywhere (%i)',
+  async (seed) => {
+    const random = vi.spyOn(Math, 'random').mockImplementation(seeded(seed))
+    const pick = (below: number) => Math.floor(random() * below)
+    const guid = { sessionID: 1, localID: 1 }
+    const start: Message = {
+      nodeChanges: [{ guid, phase: 'CREATED', parentIndex: { guid: FIRST_PAGE_GUID, position: '!' } }],
+    }
+    const copies = [1, 2, 3].map((number) => new Copy(number))
+    for (const copy of copies) {
+      copy.journal.push(encodeMessage(start))
+      copy.table.apply(start)
+    }
+    const room: Frame[] = []
+    const edit = (copy: Copy) => {
+      const [field, make, { hold, read }] = LISTS[pick(LISTS.length)]!
+      const before = copy.table.get(guid)![field]
+      const items = before ? read(before) : []
+      const item = make(pick(9), 'abcdefgh'.slice(pick(8)))
+      const [name] = Object.keys(item)
+      const at = items.findIndex((each) => sameValue(each[name!], item[name!]))
+      const value = hold(
+        at < 0 ? [...items, item] : random() < 0.5 ? items.toSpliced(at, 1) : items.with(at, item),
+      )
+      const keys = changedItems(field, before, value)!
+      const message = { nodeChanges: [{ guid, [field]: value }], itemChanges: [{ guid, field, keys }] }
+      copy.write([encodeMessage(message)])
+    }
+    for (let i = 0; i < 900; i++) {
+      const copy = copies[pick(3)]!
+      if (random() < 0.3) edit(copy)
+      else if (random() < 0.4 && copy.outbox.length > 0) room.push(copy.outbox.shift()!)
+      else if (copy.heard < room.length) await copy.hear(room[copy.heard]!)
+    }
+    for (const copy of copies) room.push(...copy.outbox.splice(0))
+    for (const copy of copies) while (copy.heard < room.length) await copy.hear(room[copy.heard]!)
+    const truth = NodeTable.fromMessage(newDocumentMessage())
+    for (const message of [start, ...room.map((frame) => decodeMessage(frame.message))]) truth.apply(message)
+    const itemsOf = ({ nodes }: NodeTable) =>
+      LISTS.map(([field, , { read }]) => {
+        const value = nodes.get(guidKey(guid))![field]
+        return new Set(value ? read(value) : [])
+      })
+    for (const { table } of copies) expect(itemsOf(table)).toEqual(itemsOf(truth))
   },
 )
 
