@@ -1,5 +1,5 @@
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
-import { type IdentityState, userEntity } from '../../src/shared/cloud/orgs/desk.ts'
+import { type IdentityState, removedFrom, userEntity } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgSettings } from '../../src/shared/cloud/orgs/records.ts'
 import type { User } from '../../src/shared/cloud/records.ts'
 import { type Db, one } from '../engines/db.ts'
@@ -22,8 +22,8 @@ export async function isTakenOut(t: Db, orgId: string, email: string): Promise<b
   const identity = await one(
     t.all<{ value: string }>("SELECT value FROM org_parts WHERE org_id = $1 AND part = 'identity'", [orgId]),
   )
-  const { removed = [] }: Pick<IdentityState, 'removed'> = identity ? JSON.parse(identity.value) : {}
-  return removed.includes(email)
+  const known: Pick<IdentityState, 'removed'> = identity ? JSON.parse(identity.value) : {}
+  return removedFrom(known)(email)
 }
 
 /**

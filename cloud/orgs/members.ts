@@ -4,6 +4,7 @@ import { boundsOf } from '../access/bounds.ts'
 import { type Db, one } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
+import { isTakenOut } from './capture.ts'
 import type { Folder } from './folders.ts'
 import { groupsIn } from './groups.ts'
 import { enterAsGuest, isAtDomain } from './joining.ts'
@@ -142,7 +143,7 @@ export type Entry = 'known' | 'new' | AskedGuest
 
 /**
  * Lets an invited address into the organisation. People at its own domain are members; who else comes is a guest, and
- * may need an admin's word.
+ * may need an admin's word, as everybody does who was taken out.
  */
 export async function letIn(
   service: Service,
@@ -160,8 +161,9 @@ export async function letIn(
   const isOurs = await isAtDomain(t, org.id, email)
   const { guestMembership } = settingsOf(org)
   if (!isOurs && guestMembership === 'blocked') throw guestsBlocked()
+  const needsWord = (!isOurs && guestMembership === 'approval') || (await isTakenOut(t, org.id, email))
   const entry = await withRules(service, t, org, by, ({ admin, orgs }): Entry => {
-    if (!isOurs && guestMembership === 'approval' && org.role !== 'admin')
+    if (needsWord && org.role !== 'admin')
       return orgs.askForGuest(org.id, { email, role, resource }) as AskedGuest
     // who may edit needs a seat that can
     const seat = role === 'editor' ? ('full' as const) : ('view' as const)
@@ -179,8 +181,10 @@ export async function letIn(
 export async function requireWelcome(db: Db, file: FileRow, inviting: string, email: string): Promise<void> {
   const bounds = await boundsOf(db, file, inviting)
   const orgId = file.org_id ?? ''
-  if (!bounds || (await isIn(db, orgId, email)) || (await isAtDomain(db, orgId, email))) return
+  if (!bounds || (await isIn(db, orgId, email))) return
   const { role, settings } = bounds
+  if (role !== 'admin' && (await isTakenOut(db, orgId, email))) throw adminsOnly()
+  if (await isAtDomain(db, orgId, email)) return
   if (settings.guestMembership === 'blocked') throw guestsBlocked()
   if (settings.guestMembership === 'approval' && role !== 'admin' && !settings.publicLinks) throw adminsOnly()
 }
@@ -195,7 +199,10 @@ export const isIn = async (db: Db, orgId: string, email: string): Promise<boolea
   return found.length > 0
 }
 
-/** People of a file that moves into an organisation come along as its guests: its rules are theirs from now on. */
+/**
+ * People of a file that moves into an organisation come along as its guests: its rules are theirs from now on. Who was
+ * taken out of it loses the file.
+ */
 export async function bringPeople(
   service: Service,
   t: Db,
@@ -203,6 +210,7 @@ export async function bringPeople(
   key: string,
   orgId: string,
 ): Promise<void> {
+  await leaveOut(t, key, orgId)
   const outsiders = await t.all<{ email: string; role: Role }>(
     `SELECT lower(m.email) AS email, m.role FROM members m WHERE m.file_key = $1
        AND NOT EXISTS (SELECT 1 FROM org_people p WHERE p.org_id = $2 AND p.email = lower(m.email))`,
@@ -220,4 +228,17 @@ export async function bringPeople(
       admin.addPeople(orgId, { emails: [email], role: 'guest', seat: role === 'editor' ? 'full' : 'view' })
   })
   for (const { email } of outsiders) await enterAsGuest(t, orgId, email)
+}
+
+async function leaveOut(t: Db, key: string, orgId: string): Promise<void> {
+  const invited = await t.all<{ email: string }>(
+    `SELECT lower(email) AS email FROM members WHERE file_key = $1
+     UNION SELECT lower(email) FROM prototype_members WHERE file_key = $1`,
+    [key],
+  )
+  for (const { email } of invited) {
+    if ((await isIn(t, orgId, email)) || !(await isTakenOut(t, orgId, email))) continue
+    for (const table of ['members', 'prototype_members'])
+      await t.all(`DELETE FROM ${table} WHERE file_key = $1 AND lower(email) = $2`, [key, email])
+  }
 }

@@ -1,10 +1,10 @@
-import { type Desk, recount } from '../../src/shared/cloud/orgs/desk.ts'
+import { type Desk, endManaging, recount } from '../../src/shared/cloud/orgs/desk.ts'
 import { type OrganisationRules, organisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
 import { inLanguage } from '../language.ts'
 import type { Service } from '../service.ts'
-import { readDesk, storeDesk } from './desk.ts'
+import { partOf, readDesk, storeDesk, storePart } from './desk.ts'
 import { releaseFiles } from './files.ts'
 import { type Acting, storeLog } from './log.ts'
 import type { Org } from './orgs.ts'
@@ -115,6 +115,12 @@ export async function dropPerson(
     [orgId, email],
   )
   await t.all('DELETE FROM group_people WHERE org_id = $1 AND email = $2', [orgId, email])
+  const workspaces = await partOf(t, orgId, 'workspaces')
+  const billingGroups = await partOf(t, orgId, 'billingGroups')
+  if (endManaging({ workspaces, billingGroups }, new Set([id]))) {
+    await storePart(t, orgId, 'workspaces', workspaces)
+    await storePart(t, orgId, 'billingGroups', billingGroups)
+  }
   await t.all(`DELETE FROM team_requests WHERE user_id = $2 AND team_id IN (${teams})`, [orgId, id])
   await t.all(
     `INSERT INTO team_members (team_id, email, role, admin)

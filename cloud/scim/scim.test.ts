@@ -147,6 +147,43 @@ it('lets an identity provider make, change and remove people', async () => {
   expect(log.json.activity_logs[0]).toMatchObject({ actor: null, action: { type: 'org_user_delete' } })
 })
 
+it('leaves whom an admin removed outside until the provider makes them active again', async () => {
+  const { verify, record, scim, people, params } = await provided('left.test')
+  records.set('left.test', [record])
+  await verify()
+  const { service } = cloud
+  const account = { email: 'ada@left.test', name: 'Ada', provider: 'dev', confirmed: true } as const
+  const ada = await createUser(service, service.db, account)
+  const userName = account.email
+  const { id } = (await scim('POST', '/Users', { userName })).json
+  const save = async (fields: object) =>
+    (await scim('PUT', `/Users/${id}`, { userName, ...fields })).json.active
+  const remove = (userId: string) =>
+    cloud.call('owner', 'POST /orgs/:org/admin/people/remove', { params, body: { userIds: [userId] } })
+  const signIn = async () => {
+    await joinBySignIn(service, (await orgItself(service.db, params.org))!, ada, { client: '', ip: '' })
+    return (await people()).length
+  }
+  await remove(ada.id)
+  expect([await save({ title: 'Chief' }), await signIn()]).toEqual([false, 1])
+  expect([await save({ active: false }), await save({ active: true })]).toEqual([false, true])
+
+  // who leaves after that comes back as anybody at the domain does
+  await scim('DELETE', `/Users/${id}`)
+  expect([(await people()).length, await signIn()]).toEqual([1, 2])
+
+  // an invitation that was taken back keeps nobody out
+  await scim('DELETE', `/Users/${(await scim('POST', '/Users', { userName })).json.id}`)
+  await cloud.call('owner', 'POST /orgs/:org/admin/people', {
+    params,
+    body: { emails: ['bob@left.test'], role: 'member' },
+  })
+  await remove('bob@left.test')
+  const bob = await createUser(service, service.db, { ...account, email: 'bob@left.test' })
+  await joinBySignIn(service, (await orgItself(service.db, params.org))!, bob, { client: '', ip: '' })
+  expect((await people()).map(({ email }) => email)).toContain('bob@left.test')
+})
+
 it('leaves the accounts of a domain alone that its organisation gave up', async () => {
   const { verify, record, scim, params } = await provided('sold.test')
   records.set('sold.test', [record])

@@ -1,7 +1,9 @@
+import { removedFrom } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import { endSessions } from '../accounts/sessions.ts'
 import { userByEmail } from '../accounts/users.ts'
 import { type Db, one } from '../engines/db.ts'
+import { partOf, storePart } from '../orgs/desk.ts'
 import { renamePerson } from '../orgs/rename.ts'
 import { peopleOf } from '../orgs/rules.ts'
 import { ENTERPRISE, type Fields, flagOf, ScimError, textOf, USER } from './protocol.ts'
@@ -126,17 +128,26 @@ export async function saveUser(work: Work, fields: Fields, id?: string): Promise
   const active = flagOf(fields.active, true)
   const account = await userByEmail(t, email)
   const proven = account?.confirmed_at ? account : null
-  if (active) await ruledAlone(work, email, (rules) => rules.add({ email, account: proven }, idpOf(fields)))
-  else await takeOut(work, email)
+  // of somebody whom an admin removed the provider tells on: only when it makes them active is that its word
+  const identity = await partOf(t, org.id, 'identity')
+  const staysOut =
+    before !== null && flagOf(before.record.active, true) && removedFrom(identity)(before.target)
+  if (staysOut && before.target !== email) {
+    const removed = [...(identity.removed ?? []), email]
+    await storePart(t, org.id, 'identity', { ...identity, removed })
+  }
+  const isIn = active && !staysOut
+  if (isIn) await ruledAlone(work, email, (rules) => rules.add({ email, account: proven }, idpOf(fields)))
+  else if (!active) await takeOut(work, email)
   if (proven) work.after.changed.push(proven.id)
 
   const { id: _, active: __, ...kept } = fields
   const link = await putLink(work, { ...before, kind: 'user', target: email, record: { ...kept, active } })
   const name = nameOf(fields)
   // a name that the person chose stays until the provider has another one
-  if (active && proven && name && before && nameOf(before.record) !== name)
+  if (isIn && proven && name && before && nameOf(before.record) !== name)
     await t.all('UPDATE users SET name = $2 WHERE id = $1', [proven.id, name])
-  return userOf(work, link, new Set(active ? [email] : []))
+  return userOf(work, link, new Set(isIn ? [email] : []))
 }
 
 export async function deleteUser(work: Work, id: string): Promise<void> {

@@ -72,10 +72,13 @@ export async function ruledAlone<T>(
   const desk = deskOf(service, org, by, {
     people: person ? [person, ...others] : [],
     counter: await partOf(t, org.id, 'counter'),
+    identity: await partOf(t, org.id, 'identity'),
   })
   const before = structuredClone(desk.org)
   const answer = inLanguage('', () => run(provisioning(desk)))
   if (desk.org.counter !== before.counter) await storePart(t, org.id, 'counter', desk.org.counter)
+  if (desk.org.identity.removed?.length !== before.identity.removed?.length)
+    await storePart(t, org.id, 'identity', desk.org.identity)
   await storePeople(service, t, desk, before)
   if (person && !desk.org.people.some((one) => one.email === email)) {
     await leaveGroups(t, org.id, email)

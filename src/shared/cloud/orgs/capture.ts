@@ -1,14 +1,14 @@
 import { emailDomain } from '../governance.ts'
-import { type Desk, log, userEntity } from './desk.ts'
+import { type Desk, log, removedFrom, userEntity } from './desk.ts'
 import type { OrgPerson } from './records.ts'
 
 /** Accounts at the organisation's verified domains become members, but for those whom an admin removed. */
 export function captureAccounts(desk: Desk): void {
   const { org } = desk
   const ours = new Set(org.identity.domains.filter(({ verified }) => verified).map(({ domain }) => domain))
-  const removed = new Set(org.identity.removed)
+  const isRemoved = removedFrom(org.identity)
   const caught = org.identity.outside.filter(
-    ({ email }) => ours.has(emailDomain(email) ?? '') && !removed.has(email),
+    ({ email }) => ours.has(emailDomain(email) ?? '') && !isRemoved(email),
   )
   org.identity.outside = org.identity.outside.filter((account) => !caught.includes(account))
   for (const { id, email, name, picture } of caught) {

@@ -139,10 +139,38 @@ export function refOf(desk: Desk, id: string): PersonRef {
   return { id, email, name, picture, role }
 }
 
+/** What follows a "+" leads to the same person. */
+const mailbox = (email: string) => email.toLowerCase().replace(/\+[^@]*/, '')
+
+/** Says whom admins removed: only an admin or an identity provider lets them back in. */
+export function removedFrom({ removed = [] }: Pick<IdentityState, 'removed'>): (email: string) => boolean {
+  const out = new Set(removed.map(mailbox))
+  return (email) => out.has(mailbox(email))
+}
+
 /** Nothing that an admin did before keeps these addresses out any more. */
 export function letBack({ org }: Desk, emails: ReadonlySet<string>): void {
   const { identity } = org
-  if (identity.removed) identity.removed = identity.removed.filter((email) => !emails.has(email))
+  const back = removedFrom({ removed: [...emails] })
+  if (identity.removed) identity.removed = identity.removed.filter((email) => !back(email))
+}
+
+/** Whoever left, or is a guest by now, manages no workspace and no billing group. Says whether somebody did. */
+export function endManaging(
+  { workspaces, billingGroups }: Pick<OrgState, 'workspaces' | 'billingGroups'>,
+  ids: ReadonlySet<string>,
+): boolean {
+  const theirs = [...workspaces, ...billingGroups].filter(({ admins }) =>
+    admins.some(({ id }) => ids.has(id)),
+  )
+  for (const place of theirs) place.admins = place.admins.filter(({ id }) => !ids.has(id))
+  return theirs.length > 0
+}
+
+/** When the access of somebody ends who becomes a guest now; null for never. */
+export function guestEnd({ org, now }: Desk): number | null {
+  const days = org.governance.governancePlus ? org.settings.guestExpiryDays : null
+  return days === null ? null : now() + days * DAY
 }
 
 export const isAdmin = (desk: Desk): boolean =>

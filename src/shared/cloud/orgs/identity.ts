@@ -8,7 +8,7 @@ import {
   normalizeDomain,
 } from '../governance.ts'
 import { captureAccounts } from './capture.ts'
-import { type Desk, log, personOf, randomHex, refuse, userEntity } from './desk.ts'
+import { type Desk, endManaging, guestEnd, log, personOf, randomHex, refuse, userEntity } from './desk.ts'
 import type {
   GeneratedScimToken,
   IdentityOverview,
@@ -152,6 +152,8 @@ export const identityOperations = (desk: Desk) => {
       for (const person of org.people)
         if (person.role === 'member' && emailDomain(person.email) === name) {
           person.role = 'guest'
+          person.guestExpiresAt = guestEnd(desk)
+          endManaging(org, new Set([person.id]))
           log(desk, 'org_user_permission_change', userEntity(person), { from: 'member', to: 'guest' })
         }
       tell('org_domain_remove', { domain: name })

@@ -5,6 +5,8 @@ import { searchKey } from '../../store/browse.ts'
 import {
   DAY,
   type Desk,
+  endManaging,
+  guestEnd,
   letBack,
   log,
   named,
@@ -154,13 +156,12 @@ export const peopleOperations = (desk: Desk) => {
         if (known.has(email)) refuse('conflict', t('{email} is already in the organization', { email }))
         emails.add(email)
       }
-      const days = org.governance.governancePlus ? org.settings.guestExpiryDays : null
       const added = [...emails].map((email) => {
         const person: OrgPerson = {
           ...newPerson(desk, email, input.role, input.seat ?? org.settings.defaultSeat),
           workspaceId: input.workspaceId ?? null,
           billingGroupId: input.billingGroupId ?? null,
-          ...(input.role === 'guest' && days !== null && { guestExpiresAt: desk.now() + days * DAY }),
+          ...(input.role === 'guest' && { guestExpiresAt: guestEnd(desk) }),
         }
         org.people.push(person)
         log(desk, 'org_invite_create', userEntity(person), { role: person.role, seat: person.seat })
@@ -184,7 +185,8 @@ export const peopleOperations = (desk: Desk) => {
           log(desk, 'org_user_permission_change', userEntity(person), { from: person.role, to: role })
           person.role = role
           // a member's access has no end
-          if (role !== 'guest') person.guestExpiresAt = null
+          person.guestExpiresAt = role === 'guest' ? guestEnd(desk) : null
+          if (role === 'guest') endManaging(org, new Set([person.id]))
         }
         if (seat && seat !== person.seat) {
           const type = `org_user_account_type_change${seat === 'full' ? '_to_full' : ''}`
@@ -213,9 +215,10 @@ export const peopleOperations = (desk: Desk) => {
       const leaving = [...new Set(ids)].map((id) => personOf(desk, id))
       const gone = new Set(ids)
       org.people = org.people.filter(({ id }) => !gone.has(id))
-      org.identity.removed = [
-        ...new Set([...(org.identity.removed ?? []), ...leaving.map(({ email }) => email)]),
-      ]
+      endManaging(org, gone)
+      // whoever was merely invited, and by no identity provider, was never here
+      const out = leaving.filter(({ id, email, pending, idp }) => !pending || id !== email || idp)
+      org.identity.removed = [...new Set([...(org.identity.removed ?? []), ...out.map(({ email }) => email)])]
       for (const person of leaving) {
         const guest = person.role === 'guest'
         log(desk, guest ? 'org_user_delete_external' : 'org_user_delete', userEntity(person))
@@ -262,6 +265,7 @@ export const peopleOperations = (desk: Desk) => {
       if (!approve || known) return request
       const guest = newPerson(desk, request.email.toLowerCase(), 'guest', 'view')
       guest.teams = request.resource.type === 'team' ? 1 : 0
+      guest.guestExpiresAt = guestEnd(desk)
       org.people.push(guest)
       letBack(desk, new Set([guest.email]))
       log(desk, 'org_user_create_external', userEntity(guest), { resource: request.resource })

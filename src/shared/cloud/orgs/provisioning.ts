@@ -3,7 +3,7 @@
  * organisation. Guests are never touched, and nobody's role changes.
  */
 import { t } from '../../i18n/index.ts'
-import { type Desk, log, recount, refuse, userEntity } from './desk.ts'
+import { type Desk, letBack, log, recount, refuse, userEntity } from './desk.ts'
 import type { OrgPerson, PersonIdp } from './records.ts'
 
 export interface Newcomer {
@@ -43,6 +43,7 @@ export const provisioning = (desk: Desk) => {
         idp,
       }
       org.people.push(person)
+      letBack(desk, new Set([email]))
       log(desk, 'org_user_create', userEntity(person), { provisioned_by: idp.provisionedBy })
       recount(desk)
       return person
