@@ -1,14 +1,25 @@
 import { flag, number, optional } from '../../src/shared/calls/args.ts'
 import { isFlow } from '../../src/shared/document/kinds.ts'
-import { multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
+import {
+  apply,
+  IDENTITY,
+  invert,
+  type Matrix,
+  multiply,
+  placedBox,
+  rotation,
+  translation,
+  union,
+} from '../../src/shared/geometry/matrix.ts'
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
-import { isLibraryCopy, isPinned, layerBox, placeUnder } from '../doc/layers.ts'
+import { isLibraryCopy, isPinned, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
 import { fitsScaled, remember, scaleAll } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { standsInFlow } from '../layout/slots.ts'
+import { isPlacedByFlow } from '../layout/standing.ts'
 import { stepInFlow } from '../layout/stepping.ts'
 import { setKit } from '../look/kit.ts'
 import { outline } from '../look/outline.ts'
@@ -27,23 +38,39 @@ export function needSome(it: EngineInstance, refs: readonly string[]): DocNode[]
   return nodes
 }
 
-/** Moves a layer on its page; layers in a flow stay where the flow puts them. */
-function shift(it: EngineInstance, node: DocNode, dx: number, dy: number) {
-  if (!dx && !dy) return
-  if (node.parent && isFlow(node.parent.get('stackMode')) && node.get('stackPositioning') !== 'ABSOLUTE')
-    return
-  const onPage = multiply(translation(dx, dy), it.doc.pageMatrix(node))
+/**
+ * How far the sides of a turned frame lean from the page's, for what is put in order in there. It is less than an eighth
+ * of a turn, so that its left is the side that people see there.
+ */
+function leanOf(it: EngineInstance, nodes: readonly DocNode[]): Matrix {
+  const { parent } = nodes[0]!
+  if (!parent || parent.type === 'CANVAS' || nodes.some((node) => node.parent !== parent)) return IDENTITY
+  const { m00, m10 } = it.doc.pageMatrix(parent)
+  const angle = Math.atan2(m10, m00)
+  const lean = angle - Math.round(angle / QUARTER) * QUARTER
+  return Math.abs(lean) < 1e-6 ? IDENTITY : rotation(lean)
+}
+const QUARTER = Math.PI / 2
+
+/** Moves a layer on its page, or along the sides of the frame that leans; one in a flow stays where that puts it. */
+function shift(it: EngineInstance, node: DocNode, dx: number, dy: number, lean = IDENTITY) {
+  if ((!dx && !dy) || isPlacedByFlow(node)) return
+  const by = apply(lean, dx, dy)
+  const onPage = multiply(translation(by.x, by.y), it.doc.pageMatrix(node))
   const parent = node.parent!
   const transform = placeUnder(parent, onPage)
   it.steps.write!.setShown(node, { transform })
 }
 
-/** On the page; of shapes joined into one only what is left of them, since nobody sees the rest. */
-function seenBox(it: EngineInstance, node: DocNode): Box {
-  if (node.type !== 'BOOLEAN_OPERATION' || !it.kit) return layerBox(node)
-  setKit(it.kit)
-  const b = pathBounds(transformPath(outline(node).fill, it.doc.pageMatrix(node)))
-  return b ? { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 } : layerBox(node)
+/** As one sees it on the page or from the frame that leans; of shapes joined into one what is left of them. */
+function seenBox(it: EngineInstance, node: DocNode, lean: Matrix): Box {
+  const place = multiply(invert(lean), it.doc.pageMatrix(node))
+  if (node.type === 'BOOLEAN_OPERATION' && it.kit) {
+    setKit(it.kit)
+    const b = pathBounds(transformPath(outline(node).fill, place))
+    if (b) return { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 }
+  }
+  return placedBox(place, node.laid.size)
 }
 
 /** `at`: 0 the near edge, ½ the middle, 1 the far edge. */
@@ -54,25 +81,25 @@ function align(axis: 'x' | 'y', at: number): Command {
     { toParent: optional(flag('to the parent frame, also several layers')) },
     (it, { toParent }, refs) => {
       const nodes = needSome(it, refs)
-      let target: Box | null = null
-      if (nodes.length > 1 && !toParent) for (const node of nodes) target = union(target, seenBox(it, node))
-      for (const node of nodes) {
-        const parent = node.parent!
-        const frame = target ?? (parent.type === 'CANVAS' ? null : layerBox(parent))
-        if (!frame) {
-          if (nodes.length === 1) it.refuse({ code: 'nothing-to-apply' })
+      const together = nodes.length > 1 && !toParent
+      const common = together ? leanOf(it, nodes) : IDENTITY
+      const target = together ? nodes.map((node) => seenBox(it, node, common)).reduce(union) : null
+      // across its flow a child has an alignment of its own
+      const isAcross = ({ parent }: DocNode) => (parent!.get('stackMode') === 'VERTICAL' ? 'x' : 'y') === axis
+      const alignable = nodes.filter((node) =>
+        isPlacedByFlow(node) ? isAcross(node) : target || node.parent!.type !== 'CANVAS',
+      )
+      if (!alignable.length) it.refuse({ code: 'nothing-to-apply' })
+      for (const node of alignable) {
+        if (isPlacedByFlow(node)) {
+          it.steps.write!.set(node, { stackChildAlignSelf: at === 0 ? 'MIN' : at === 1 ? 'MAX' : 'CENTER' })
           continue
         }
-        // across its flow a child has an alignment of its own
-        if (isFlow(parent.get('stackMode')) && node.get('stackPositioning') !== 'ABSOLUTE') {
-          const across = parent.get('stackMode') === 'VERTICAL' ? 'x' : 'y'
-          if (across === axis)
-            it.steps.write!.set(node, { stackChildAlignSelf: at === 0 ? 'MIN' : at === 1 ? 'MAX' : 'CENTER' })
-          continue
-        }
-        const box = seenBox(it, node)
+        const lean = target ? common : leanOf(it, [node])
+        const frame = target ?? seenBox(it, node.parent!, lean)
+        const box = seenBox(it, node, lean)
         const by = frame[axis] + (frame[side] - box[side]) * at - box[axis]
-        shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0)
+        shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
       }
     },
   )
@@ -81,11 +108,14 @@ function align(axis: 'x' | 'y', at: number): Command {
 interface Placed {
   node: DocNode
   box: Box
+  lean: Matrix
 }
 
 function sorted(it: EngineInstance, refs: readonly string[], axis: 'x' | 'y', least: number): Placed[] {
-  const placed = needSome(it, refs).map((node) => ({ node, box: seenBox(it, node) }))
-  if (placed.length < least) it.refuse({ code: 'nothing-to-apply' })
+  const nodes = needSome(it, refs)
+  if (nodes.length < least || nodes.every(isPlacedByFlow)) it.refuse({ code: 'nothing-to-apply' })
+  const lean = leanOf(it, nodes)
+  const placed = nodes.map((node) => ({ node, lean, box: seenBox(it, node, lean) }))
   return placed.sort((a, b) => a.box[axis] - b.box[axis])
 }
 
@@ -100,18 +130,18 @@ function distribute(axis: 'x' | 'y', edge: number | null): Command {
       const sum = placed.reduce((total, { box }) => total + box[side], 0)
       const gap = (last[axis] + last[side] - first[axis] - sum) / (placed.length - 1)
       let at = first[axis]
-      for (const { node, box } of placed) {
+      for (const { node, box, lean } of placed) {
         const by = at - box[axis]
-        shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0)
+        shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
         at += box[side] + gap
       }
       return
     }
     const place = (box: Box) => box[axis] + box[side] * edge
     const step = (place(last) - place(first)) / (placed.length - 1)
-    for (const [i, { node, box }] of placed.entries()) {
+    for (const [i, { node, box, lean }] of placed.entries()) {
       const by = place(first) + step * i - place(box)
-      shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0)
+      shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
     }
   })
 }
@@ -121,9 +151,9 @@ function pack(axis: 'x' | 'y'): Command {
   return layerCommand('Pack', {}, (it, _args, refs) => {
     const placed = sorted(it, refs, axis, 2)
     let at = placed[0]!.box[axis]
-    for (const { node, box } of placed) {
+    for (const { node, box, lean } of placed) {
       const by = at - box[axis]
-      shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0)
+      shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
       at += box[side]
     }
   })
@@ -154,8 +184,8 @@ function tidy(it: EngineInstance, _args: unknown, refs: readonly string[]) {
   let y = top(rows[0]!)
   for (const row of rows) {
     let x = left
-    for (const { node, box } of row) {
-      shift(it, node, x - box.x, y - box.y)
+    for (const { node, box, lean } of row) {
+      shift(it, node, x - box.x, y - box.y, lean)
       x += box.width + gapX
     }
     y += Math.max(...row.map(({ box }) => box.height)) + gapY
@@ -173,15 +203,17 @@ function flip(axis: 'x' | 'y'): Command {
       else sets.set(node.parent!, [node])
     }
     for (const nodes of sets.values()) {
-      let box: Box | null = null
-      for (const node of nodes) box = union(box, layerBox(node))
-      const { x, y, width, height } = box!
+      const lean = leanOf(it, nodes)
+      const straight = invert(lean)
+      const placeOf = (node: DocNode) => multiply(straight, it.doc.pageMatrix(node))
+      const boxes = nodes.map((node) => placedBox(placeOf(node), node.laid.size))
+      const { x, y, width, height } = boxes.reduce(union)
       const mirror =
         axis === 'x'
           ? { m00: -1, m01: 0, m02: 2 * x + width, m10: 0, m11: 1, m12: 0 }
           : { m00: 1, m01: 0, m02: 0, m10: 0, m11: -1, m12: 2 * y + height }
       for (const node of nodes) {
-        const onPage = multiply(mirror, it.doc.pageMatrix(node))
+        const onPage = multiply(lean, multiply(mirror, placeOf(node)))
         const parent = node.parent!
         const transform = placeUnder(parent, onPage)
         it.steps.write!.set(node, { transform })

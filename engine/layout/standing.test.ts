@@ -163,3 +163,27 @@ test('layers that stand free in a row become one inside it', () => {
   expect(engine.readNode(frame!)).toMatchObject({ stackMode: 'HORIZONTAL', stackPositioning: 'ABSOLUTE' })
   expect(places(engine, [FIRST, SECOND])).toBe(before)
 })
+
+test('layers of a turned frame go to its own edges, and lie in line with them', () => {
+  const engine = scene('in a turned frame')
+  const first = () => places(engine, [FIRST])
+  engine.command('ALIGN_BOTTOM', { refs: [FIRST] })
+  expect(first()).toBe('200 260 40 40')
+  engine.command('ALIGN_LEFT', { refs: [FIRST] })
+  expect(first()).toBe('0 260 40 40')
+  engine.command('ALIGN_BOTTOM', { refs: both })
+  expect(places(engine, [SECOND])).toBe('300 240 40 60')
+  engine.command('FLIP_HORIZONTAL', { refs: both })
+  expect([first(), places(engine, [SECOND])]).toEqual(['300 260 40 40', '0 240 40 60'])
+})
+
+test.each(['in a row', 'in cells of a grid'])(
+  'layers %s can’t be put in order along it, which is said',
+  (around) => {
+    const engine = scene(around)
+    const refs = [FIRST, SECOND, NEIGHBOUR]
+    for (const name of ['ALIGN_RIGHT', 'DISTRIBUTE_HORIZONTAL', 'TIDY_UP'] as const)
+      expect(engine.runCommand(name, { refs }).error, name).toEqual({ code: 'nothing-to-apply' })
+    expect(engine.runCommand('ALIGN_BOTTOM', { refs }).status).toBe(0)
+  },
+)
