@@ -226,4 +226,7 @@ test('copies of a section’s frames lie beside them, and the section reaches ar
     [50, 1050, 760, 200],
     [0, 1000, 860, 300],
   ])
+  // one that is put elsewhere at once needs no room here
+  engine.command('DUPLICATE', { refs: ['1:6'], keepsSize: true })
+  expect(boxes(engine, ['1:5'])).toEqual([[50, 1050, 760, 200]])
 })

@@ -1,3 +1,4 @@
+import { flag, type Given, optional } from '../../src/shared/calls/args.ts'
 import {
   holdsDesigns,
   isGroup,
@@ -158,7 +159,13 @@ export function removeEmptied(write: Write, parents: Iterable<DocNode>) {
     }
 }
 
-function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
+const DUPLICATE = { keepsSize: optional(flag('a section or set around stays as large as it is')) }
+
+function duplicate(
+  it: EngineInstance,
+  { keepsSize }: Given<typeof DUPLICATE>,
+  refs: readonly string[],
+): string[] {
   const own = hooks.ownInSlots(it, it.layers(refs))
   const nodes = needSome(
     it,
@@ -186,7 +193,7 @@ function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]):
     }
     write.set(copy, fields)
   }
-  for (const parent of parents) makeRoom(write, parent, inside(parent, made))
+  if (!keepsSize) for (const parent of parents) makeRoom(write, parent, inside(parent, made))
   if ([...steps.values()].some(Boolean)) keepInView(it, made.map((node) => layerBox(node)).reduce(union))
   const copies = made.map((node) => node.key)
   lastCopies.set(it, {
@@ -215,7 +222,7 @@ export const structureCommands: Record<string, Command> = {
     dev: ({ measurement }) => measurement !== null,
     enabled: (it, refs) => refs.length > 0 || !!it.guide || it.measurement !== null,
   },
-  DUPLICATE: layerCommand('Duplicate', {}, duplicate),
+  DUPLICATE: layerCommand('Duplicate', DUPLICATE, duplicate),
   GROUP: layerCommand('Group', {}, (it, _args, refs) => {
     const group = wrap(it, needSome(it, refs), { ...GROUP_FIELDS, name: freeName(it, 'Group') })
     it.select([group.key])

@@ -101,9 +101,10 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
     'Duplicate',
     () => {
       const { engine } = env.ed
+      const isElsewhere = parentId !== null || typeof args.x === 'number' || typeof args.y === 'number'
       const copies = passes.flatMap((refs) => {
         engine.setSelection(refs)
-        engine.command('DUPLICATE', { refs })
+        engine.command('DUPLICATE', { refs, keepsSize: isElsewhere })
         const known = new Set(refs)
         return engine.getSelection().refs.filter((ref) => !known.has(ref))
       })

@@ -110,7 +110,7 @@ export function cloneNode(it: PluginContext, id: string) {
   const page = isPage(node)
   const copies = page
     ? [made(it, [], 'DUPLICATE_PAGE', { page: id }, "Couldn't clone this node")]
-    : aside(it, [id], () => it.ed.engine.command('DUPLICATE', { refs: [id] }))
+    : aside(it, [id], () => it.ed.engine.command('DUPLICATE', { refs: [id], keepsSize: true }))
   const [copy] = copies
   if (!copy || copy === id) return refuse("Couldn't clone this node")
   if (!page) writeFields(it, copy, { transform: node.transform ?? IDENTITY }, 'clone')
