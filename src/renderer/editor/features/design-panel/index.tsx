@@ -1,3 +1,4 @@
+import { isInner } from '../../../../shared/document/kinds.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { SelectionColorsSection } from '../../panel/colors/SelectionColorsSection.tsx'
 import { InstanceTextProperty } from '../../panel/components/BindButton.tsx'
@@ -67,7 +68,10 @@ export const feature: Feature = {
     {
       id: 'object.resize-to-fit',
       label: 'Resize to fit',
-      enabled: (ed) => ed.selectedNodes().some(({ type }) => ['FRAME', 'SECTION', 'SYMBOL'].includes(type)),
+      enabled: (ed) =>
+        ed
+          .selectedNodes()
+          .some(({ guid, type }) => ['FRAME', 'SECTION', 'SYMBOL'].includes(type) && !isInner(guid)),
       run: (ed) => resizeToFit(ed, refsOf(ed.selectedNodes())),
     },
   ],
