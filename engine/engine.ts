@@ -498,6 +498,8 @@ export interface WriteCalls {
   encodePageKiwi(page?: string): Uint8Array | null
   /** They keep their order among each other. index counts the parent's other children, back = 0; the number moved. */
   moveNodes(refs: readonly string[], parent: string, index: number, options?: MoveOptions): number
+  /** Where new layers go that are meant for an instance's slot, which gets layers of its own by it; null for no slot. */
+  slotContent(ref: string): string | null
   setSelection(refs: readonly string[]): void
   /** Outlines them until the pointer moves over the canvas; the first is the one that counts as pointed at. */
   setHover(refs: readonly string[]): void

@@ -73,6 +73,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   encodeDocumentKiwi: () => new Uint8Array(),
   encodePageKiwi: () => null,
   moveNodes: () => 0,
+  slotContent: () => null,
   setSelection: nothing,
   setHover: nothing,
   setCurrentPage: status,

@@ -106,6 +106,12 @@ export const writeCalls = {
     return movable.length
   },
 
+  slotContent(it, ref) {
+    const slot = it.doc.layer(ref)
+    if (!slot?.holder || it.readOnly || it.steps.open === 'gesture') return null
+    return it.steps.run('Edit', () => hooks.slotContent(it, slot))?.key ?? null
+  },
+
   setSelection: (it, refs) => it.choose(refs),
   setHover: (it, refs) => it.setHover(refs[0] ?? null, refs.slice(1)),
   setCurrentPage(it, page) {

@@ -156,6 +156,25 @@ test('a slot is filled with ordinary layers, emptied and reset', () => {
   expect(find(engine, button!, 'Dot').derived).toBe(true)
 })
 
+test('new layers go into an empty slot, and a component made of one lies on the page', () => {
+  const engine = scene()
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  run(engine, 'CONVERT_TO_SLOT', { refs: ['1:4'] })
+  const [button] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
+  expect(engine.slotContent(find(engine, button!, 'Back').guid)).toBeNull()
+  const slot = find(engine, button!, 'More').guid
+  const content = engine.slotContent(slot)!
+  expect(engine.slotContent(slot)).toBe(content)
+  const chip = layer('1:30', content, '~', { type: 'FRAME', name: 'Chip', ...at(2, 3) })
+  expect(engine.applyChanges({ nodeChanges: [chip] } as never, 'user')).toBe(OK)
+
+  const [main] = run(engine, 'CREATE_COMPONENT', { refs: ['1:30'] })
+  expect(engine.readNode(main!)).toMatchObject({ type: 'SYMBOL', parentIndex: { guid: '0:1' } })
+  expect(find(engine, button!, 'Chip')).toMatchObject({ type: 'INSTANCE', ...at(2, 3) })
+  run(engine, 'RESET_SLOT', { ref: content })
+  expect(engine.readNode(main!)).toMatchObject({ type: 'SYMBOL', parentIndex: { guid: '0:1' } })
+})
+
 test('an instance dropped into a row stands between the neighbours it was dropped between', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })

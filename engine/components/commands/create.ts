@@ -14,6 +14,7 @@ import { makeRoom, VARIANT_GAP } from '../../commands/aside.ts'
 import { command } from '../../commands/command.ts'
 import { freeName } from '../../commands/free-name.ts'
 import { wrap } from '../../commands/structure.ts'
+import { inComponent } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -59,8 +60,7 @@ function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
       name: more ? freeName(it, 'Component') : only!.get('name') || 'Component',
       frameMaskDisabled: true,
     })
-  const around = mainAround(main.parent)
-  if (around) moveOut(it, main, around)
+  if (inComponent(main.parent!)) moveOut(it, main, mainAround(main.parent))
   return main
 }
 

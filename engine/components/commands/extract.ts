@@ -27,10 +27,11 @@ import { tree } from './defs.ts'
 const BESIDE = 100
 
 /**
- * A component can't lie in another: it goes beside the outermost frame, and an instance takes its place. Instances of
- * the one around go on showing what they did: their changes and the values of its properties reach into the new one.
+ * A component can't lie in another, nor in an instance's slot: it goes beside the outermost frame, and an instance takes
+ * its place. Instances of the one `around` go on showing what they did: their changes and the values of its properties
+ * reach into the new one.
  */
-export function moveOut(it: EngineInstance, main: DocNode, around: DocNode) {
+export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | null) {
   const write = it.steps.write!
   const parent = main.parent!
   const index = parent.nodes.indexOf(main)
@@ -42,11 +43,11 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode) {
     layerKey: key,
     ...(own.length && { parameterConsumptionMap: { entries: own } }),
   }
-  let top = around
+  let top = parent
   while (top.parent && !holdsDesigns(top.parent.type)) top = top.parent
   it.settle()
   const box = layerBox(top)
-  const { defs, assignments } = takeProperties(it, main, around)
+  const { defs, assignments } = around ? takeProperties(it, main, around) : { defs: [], assignments: [] }
   const inner = new Set([...tree(main)].slice(1).map(({ rec }) => effectiveKey(rec)))
   write.move(main, main.page!, Number.POSITIVE_INFINITY)
   const left = entries.filter((entry) => !own.includes(entry) && !propertyOf(entry as never))
@@ -63,7 +64,7 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode) {
     { ...instance, ...(assignments.length && { componentPropAssignments: assignments }) },
     index,
   )
-  leadInside(it, around, inner)
+  if (around) leadInside(it, around, inner)
 }
 
 /** Gives the new component properties for those of the old one that its layers go by, which hand on their values. */

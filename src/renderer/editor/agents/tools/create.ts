@@ -2,7 +2,7 @@ import type { NodeRecord, Status } from '../../../../../engine/index.ts'
 import { CREATABLE_TYPES, fieldsOf, newLook } from '../../../../shared/agents/schema/index.ts'
 import { tooLong } from '../../../../shared/agents/schema/limits.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { holdsLayers } from '../../../../shared/document/kinds.ts'
+import { holdsLayers, isInner } from '../../../../shared/document/kinds.ts'
 import { type Box, contains, IDENTITY, type Matrix } from '../../../../shared/geometry/matrix.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { LARGEST } from '../../../../shared/properties/index.ts'
@@ -305,9 +305,11 @@ export function createNodes(
       described: new Set(),
     }
     const spot = isPage ? freeSpot(env.ed, parent.guid) : null
-    let position = topKey(env.ed, parent.guid)
+    const home = isInner(parent.guid) ? engine.slotContent(parent.guid) : parent.guid
+    if (!home) return refuse(`parentId: ${parent.guid} lies in an instance, where only slots take layers`)
+    let position = topKey(env.ed, home)
     const top = specs.map((spec: unknown, i) => {
-      const id = plan(env, spec, parent.guid, position, `nodes[${i}]`, to)
+      const id = plan(env, spec, home, position, `nodes[${i}]`, to)
       position = keyAfter(position)
       return id
     })

@@ -440,3 +440,21 @@ test('an instance whose properties are half known counts as changed', async () =
   // and one that has instances is gone for whoever looks at the page
   expect(await json('delete_nodes', { nodeIds: [created[0].id] })).toEqual({ deleted: 1 })
 })
+
+test('layers go into a slot that an instance shows as its component has it, and nowhere else in there', async () => {
+  const { ed, json, text } = await agent()
+  const card = { type: 'FRAME', name: 'Card', children: [{ type: 'FRAME', name: 'Actions' }] }
+  const { created, nodes } = await json('create_nodes', { nodes: [card] })
+  const run = (engineCommand: string, nodeId: string, args = {}) =>
+    json('run_command', { engineCommand, nodeId, args })
+  await run('CREATE_COMPONENT', created[0].id)
+  const insert = { engineCommand: 'INSERT_INSTANCE', args: { main: created[0].id, x: 300, y: 0 } }
+  const [instance] = (await json('run_command', insert)).created
+  const parentId = `I${instance};${nodes[1].nodeId}`
+  const button = { parentId, nodes: [{ type: 'RECTANGLE', name: 'Button' }] }
+  expect(await text('create_nodes', button)).toContain('only slots take layers')
+  await run('CONVERT_TO_SLOT', nodes[1].nodeId)
+  const made = (await json('create_nodes', button)).created[0]
+  const home = ed.engine.readNode(made.id)!.parentIndex!.guid
+  expect(ed.engine.readNode(home)).toMatchObject({ name: 'Actions', isSlotContent: true })
+})
