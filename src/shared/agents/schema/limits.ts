@@ -7,6 +7,9 @@ import { needText, reject } from '../../properties/index.ts'
 export const LONGEST_NAME = 1000
 const LONGEST_TEXT = 1_000_000
 
+/** Agents are told this much of a text, and how long it is. */
+export const LONGEST_TOLD = 5000
+
 /** Why a text is too long; null for one that isn't. */
 export function tooLong(text: string, isName = false): string | null {
   const most = isName ? LONGEST_NAME : LONGEST_TEXT

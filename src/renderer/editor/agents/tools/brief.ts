@@ -1,5 +1,6 @@
 import type { ComponentInfo, Engine, NodeRecord } from '../../../../../engine/index.ts'
 import { toolType } from '../../../../shared/agents/schema/index.ts'
+import { LONGEST_TOLD } from '../../../../shared/agents/schema/limits.ts'
 import { clip } from '../../../../shared/text/clip.ts'
 
 const LONGEST_NAME = 200
@@ -8,15 +9,13 @@ const LONGEST_NAME = 200
 export const nameOf = ({ name = '' }: Pick<NodeRecord, 'name'>): string =>
   name.length <= LONGEST_NAME ? name : `${[...name.slice(0, LONGEST_NAME)].slice(0, -1).join('')}…`
 
-const LONGEST_TEXT = 5000
-
 export const cutText = (value: unknown): unknown =>
-  typeof value === 'string' ? clip(value, LONGEST_TEXT) : value
+  typeof value === 'string' ? clip(value, LONGEST_TOLD) : value
 
 /** The same for a text, with its length where it is cut. */
 export function withoutLongText(described: Record<string, unknown>): Record<string, unknown> {
   const { characters } = described
-  return typeof characters === 'string' && characters.length > LONGEST_TEXT
+  return typeof characters === 'string' && characters.length > LONGEST_TOLD
     ? { ...described, characters: cutText(characters), textLength: characters.length }
     : described
 }

@@ -135,6 +135,13 @@ test('layers are made anew from what was read of them', async () => {
   const read = await json('get_design_context', { nodeId: long.created[0].id })
   expect(read.nodes[0]).toMatchObject({ characters: 'word '.repeat(1000), textLength: 100_000 })
   expect(read.note).toContain('Long texts are cut')
+  const written = async (characters: string) => {
+    await json('update_nodes', { updates: [{ nodeId: long.created[0].id, characters, fontSize: 30 }] })
+    return ed.engine.readNode(long.created[0].id)?.textData?.characters
+  }
+  expect(await written(read.nodes[0].characters)).toBe(story.characters)
+  expect(await written(`New ${read.nodes[0].characters}`)).toBe(`New ${story.characters}`)
+  expect(await written('Short')).toBe('Short')
   const { id } = again.created[0]
   const changed = await json('update_nodes', { updates: [{ id, name: 'Second' }] })
   expect(changed.nodes[0]).toMatchObject({ nodeId: id, name: 'Second' })
@@ -457,4 +464,23 @@ test('layers go into a slot that an instance shows as its component has it, and 
   const made = (await json('create_nodes', button)).created[0]
   const home = ed.engine.readNode(made.id)!.parentIndex!.guid
   expect(ed.engine.readNode(home)).toMatchObject({ name: 'Actions', isSlotContent: true })
+})
+
+test('a fill keeps its variable when an agent changes it, or what lies under it', async () => {
+  const { ed, json } = await agent()
+  const { created } = await json('create_nodes', {
+    nodes: [{ type: 'RECTANGLE', fills: ['#FF0000', '#00FF00'] }],
+  })
+  const nodeId = created[0].id
+  const variable = createVariable(ed, createCollection(ed)!, 'COLOR')!
+  ed.engine.command('BIND_VARIABLE', { refs: [nodeId], target: 'fillPaints[1].color', variable })
+  const { nodes } = await json('get_design_context', { nodeId })
+  const white = { ...nodes[0].fills[1], blendMode: 'MULTIPLY' }
+  await json('update_nodes', { updates: [{ nodeId, fills: ['#0000FF', white] }] })
+  expect(ed.engine.readNode(nodeId)?.fillPaints).toMatchObject([
+    { color: { r: 0, b: 1 } },
+    { blendMode: 'MULTIPLY' },
+  ])
+  await json('set_properties', { nodeId, properties: { fillPaints: [white, '#0000FF'] } })
+  expect(ed.engine.boundVariables(nodeId)).toMatchObject([{ target: 'fillPaints[0].color', variable }])
 })

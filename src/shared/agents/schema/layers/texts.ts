@@ -2,8 +2,9 @@ import { isText } from '../../../document/kinds.ts'
 import { isObject } from '../../../json.ts'
 import { type Layer, needEnum, needNum, type Property, reject } from '../../../properties/index.ts'
 import { DEFAULTS, MODEL } from '../../../schema/index.ts'
+import { clip } from '../../../text/clip.ts'
 import { setCharacters } from '../../../text/text-data.ts'
-import { needShort } from '../limits.ts'
+import { LONGEST_TOLD, needShort } from '../limits.ts'
 
 type Units = 'RAW' | 'PIXELS' | 'PERCENT'
 interface Measure {
@@ -62,6 +63,17 @@ const on = ({ type }: Layer) => (isText(type) ? null : 'only for text layers')
 const names = (definition: string) => [...MODEL.def(definition).byName.keys()]
 const STRING = { type: 'string' }
 
+/** So much of the told end is found again only by whoever has read it. */
+const KNOWN_END = 100
+
+/** A text over the old one, of which agents may have seen the beginning alone: the rest stays behind what they saw. */
+function withUntold(old: string, characters: string): string {
+  const told = clip(old, LONGEST_TOLD)
+  const hasEnd = (text: string) => characters.endsWith(text.slice(-KNOWN_END))
+  const isWhole = told.length === old.length || (characters.length >= old.length && hasEnd(old))
+  return !isWhole && hasEnd(told) ? characters + old.slice(told.length) : characters
+}
+
 const oneOf = (field: 'textCase' | 'textDecoration', definition: string, otherwise: string): Property => ({
   fields: [field],
   on,
@@ -77,7 +89,9 @@ export const TEXTS = {
     read: ({ textData }: Layer) => textData?.characters ?? '',
     write(value: unknown, { node }: { node: Layer }) {
       const characters = needShort(value).replace(/\r\n?/g, '\n')
-      return { textData: setCharacters(node.textData ?? {}, characters) as Layer['textData'] }
+      const { textData = {} } = node
+      const all = withUntold(textData.characters ?? '', characters)
+      return { textData: setCharacters(textData, all) as Layer['textData'] }
     },
     schema: STRING,
   },
