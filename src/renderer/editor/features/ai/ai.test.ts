@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { AiEvent, AiRunRequest } from '../../../../shared/ai/runs.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../../shared/ai/settings.ts'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
+import { aliasData } from '../../../../shared/variables/values.ts'
 import { agentsOf } from '../../agents/index.ts'
 import { testEditor, told } from '../../controller/fixture.ts'
 import type { AiBackend } from './backend.ts'
@@ -82,7 +83,12 @@ async function withModel(layers: object[], script: Script) {
   return { ed, ai, asked, recorded, read, said }
 }
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
-const CARD = [words('1:2', '1:1', 'Old title'), words('1:3', '1:1', 'Old text')]
+const BOUND = {
+  parameterConsumptionMap: {
+    entries: [{ variableField: 'TEXT_DATA', variableData: aliasData('STRING', '5:1') }],
+  },
+} as EngineNodeChange
+const CARD = [words('1:2', '1:1', 'Old title', BOUND), words('1:3', '1:1', 'Old text')]
 const card = () => [layer('1:1', '0:1', { size: { x: 300, y: 200 } }), ...CARD]
 
 test('texts grow while the answer comes, in one step that an undo takes back', async () => {
@@ -148,11 +154,12 @@ test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string
     await pause(50)
     return null
   })
-  const { ed, ai, said } = page
+  const { ed, ai, said, read } = page
   ed.setProps(['1:2', '1:3'], { fontSize: 18 }, 'Size')
   ed.engine.setSelection(['1:2', '1:3'])
   expect(await ai.editTexts({ kind: 'translate', language: 'Turkish' })).toBeNull()
   expect([said('1:2'), said('1:3')]).toEqual([title, text])
+  if (title === 'Old title') expect(read('1:2')).toMatchObject(BOUND)
   expect(told()).toHaveLength(_how === 'breaks off' ? 1 : 0)
   expect(ed.engine.undoState().undoLabel).toBe(title === 'Mine' ? 'Type' : 'Size')
   while (ed.engine.undo()) expect(said('1:3')).toBe('Old text')
@@ -233,9 +240,12 @@ test('a text in an instance that was stopped goes by its component again', async
   ed.engine.command('DUPLICATE')
   const [instance] = ed.selection
   const before = read(instance!).symbolData
+  const inner = ed.engine.readNode(instance!, { fields: [], childIds: true })!.childIds![0]!
+  expect(read(inner)).toMatchObject(BOUND)
   const step = ed.engine.undoState().undoLabel
   expect(await ai.editTexts({ kind: 'rewrite', prompt: 'Fresh' })).toBeNull()
   expect(read(instance!).symbolData).toEqual(before)
+  expect(read(inner)).toMatchObject(BOUND)
   expect(ed.engine.undoState().undoLabel).toBe(step)
 })
 
@@ -256,9 +266,10 @@ test('half an answer that a crash left in the file is put back at the next openi
   expect(kept).toEqual({ unfinishedTexts: null })
 
   const found = [layer('1:1', '0:1'), words('1:2', '1:1', 'Half'), words('1:3', '1:1', 'A colleague’s')]
-  const { ed, said } = await withModel(found, () => null)
+  const { ed, said, read } = await withModel(found, () => null)
   Object.assign(ed.source, { uiState: atCrash, setUiState })
   putBackUnfinished(ed)
+  expect(read('1:2')).toMatchObject(BOUND)
   expect([said('1:2'), said('1:3')]).toEqual(['Old title', 'A colleague’s'])
   expect(ed.engine.undoState().canUndo).toBe(false)
 })

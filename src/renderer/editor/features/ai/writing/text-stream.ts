@@ -4,7 +4,7 @@ import { renewText, replaceText } from '../../../../../shared/text/text-data.ts'
 import { EngineBusy } from '../../../agents/turns/turns.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { LayerInfo } from '../reading/layers.ts'
-import { putBackText, type UnfinishedTexts } from './unfinished.ts'
+import { type OriginalText, originalText, putBackText, type UnfinishedTexts } from './unfinished.ts'
 
 /** Between two writes of texts that are still growing, in ms. */
 const TEXT_STREAM_MS = 120
@@ -31,7 +31,7 @@ export class TextStream {
   readonly #pending = new Map<string, string>()
   readonly #final = new Map<string, string>()
   readonly #written = new Map<string, string>()
-  readonly #originals = new Map<string, TextData>()
+  readonly #originals = new Map<string, OriginalText>()
   /** What a layer says since the last write. */
   readonly #said = new Map<string, string>()
   /** Layers that somebody else has written to since: what they say stays. */
@@ -100,16 +100,17 @@ export class TextStream {
           this.#lost.add(id)
           continue
         }
-        const original = this.#originals.get(id) ?? now
+        const original =
+          this.#originals.get(id) ?? originalText(this.ed, id, now, target.layer.autoRename === true)
         this.#originals.set(id, original)
-        const textData = textDataFor(target.range ? original : now, value, target.range)
+        const textData = textDataFor(target.range ? original.was : now, value, target.range)
         this.ed.engine.setProps([id], { textData } as WrittenFields)
         said.set(id, textData.characters ?? '')
       }
     })
     for (const [id, now] of said) {
       this.#said.set(id, now)
-      this.unfinished?.note(id, { was: this.#originals.get(id)!, follows: this.#follows(id), now })
+      this.unfinished?.note(id, { ...this.#originals.get(id)!, now })
     }
     this.unfinished?.keep()
     for (const [id, value] of values) {
@@ -122,7 +123,7 @@ export class TextStream {
     if (this.isCrossed && this.#originals.size > 0) {
       // an undo of what comes now must not end at half a text
       this.#putBack()
-      for (const [id, { characters = '' }] of this.#originals) this.#said.set(id, characters)
+      for (const [id, { was }] of this.#originals) this.#said.set(id, was.characters ?? '')
       for (const [id, value] of this.#final) this.#pending.set(id, value)
     }
     this.#flush()
@@ -134,15 +135,13 @@ export class TextStream {
     }).length
   }
 
-  #follows = (id: string) => this.targets.get(id)?.layer.autoRename === true
-
   /** Gives the layers their old texts back, but for those that somebody has changed since. */
   #putBack() {
     for (const [id, said] of this.#said) if (this.#read(id)?.characters !== said) this.#lost.add(id)
     const own = [...this.#originals].filter(([id]) => !this.#lost.has(id))
     if (own.length > 0)
       this.write(() => {
-        for (const [id, was] of own) putBackText(this.ed, id, { was, follows: this.#follows(id) })
+        for (const [id, original] of own) putBackText(this.ed, id, original)
       }, this.isCrossed)
   }
 

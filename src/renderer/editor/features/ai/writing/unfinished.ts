@@ -1,4 +1,4 @@
-import type { WrittenFields } from '../../../../../../engine/index.ts'
+import type { NodeRecord, WrittenFields } from '../../../../../../engine/index.ts'
 import { isInner } from '../../../../../shared/document/kinds.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import type { TextData } from '../../../../../shared/schema/index.ts'
@@ -6,11 +6,18 @@ import { agentsOf } from '../../../agents/index.ts'
 import { sameData } from '../../../controller/canvas-facades.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
-/** What an answer has replaced so far. `now` stands there in the meantime: whoever finds something else lets it be. */
-interface ReplacedText {
+type Binding = NonNullable<NonNullable<NodeRecord['parameterConsumptionMap']>['entries']>[number]
+
+export interface OriginalText {
   was: TextData
   /** Its name follows its words. */
   follows: boolean
+  /** The variable that it showed; writing over it ends that. */
+  binding?: Binding
+}
+
+/** What an answer has replaced so far. `now` stands there in the meantime: whoever finds something else lets it be. */
+interface ReplacedText extends OriginalText {
   now: string
 }
 interface ReplacedName {
@@ -24,14 +31,32 @@ type Writes = Pick<EditorController, 'engine'>
 const textOf = ({ engine }: Writes, id: string) =>
   engine.readNode(id, { fields: ['textData'] })?.textData as TextData | undefined
 
+const bindingsOf = ({ engine }: Writes, id: string) =>
+  engine.readNode(id, { fields: ['parameterConsumptionMap'] })?.parameterConsumptionMap?.entries ?? []
+const isOfText = ({ variableField }: Binding) => variableField === 'TEXT_DATA'
+
+export const originalText = (ed: Writes, id: string, was: TextData, follows: boolean): OriginalText => {
+  const binding = bindingsOf(ed, id).find(isOfText)
+  return { was, follows, ...(binding && { binding }) }
+}
+
 /** A text as it was before; of an instance it goes by its component again, unless it said something of its own. */
-export function putBackText(ed: Writes, id: string, { was, follows }: Pick<ReplacedText, 'was' | 'follows'>) {
+export function putBackText(ed: Writes, id: string, { was, follows, binding }: OriginalText) {
   const { engine } = ed
+  const entries = binding && [...bindingsOf(ed, id).filter((each) => !isOfText(each)), binding]
   if (isInner(id)) {
-    engine.setProps([id], { textData: null, ...(follows && { name: null }) })
-    if (sameData(textOf(ed, id) ?? {}, was)) return
+    engine.setProps([id], {
+      textData: null,
+      ...(follows && { name: null }),
+      ...(binding && { parameterConsumptionMap: null }),
+    })
+    const isBound = !entries || sameData(bindingsOf(ed, id), entries)
+    if (isBound && sameData(textOf(ed, id) ?? {}, was)) return
   }
-  engine.setProps([id], { textData: was } as WrittenFields)
+  engine.setProps([id], {
+    textData: was,
+    ...(entries && { parameterConsumptionMap: { entries } }),
+  } as WrittenFields)
 }
 
 type Entry = ReplacedText | ReplacedName
