@@ -181,6 +181,11 @@ test('a component gets its code, is tried out, and the file stays as it is', asy
   await press('Save')
   await keys('Escape')
   await ed.page.locator('.dev-snippet', { hasText: '<Button label="Book now" />' }).waitFor()
+  await press('Edit connections')
+  await ed.page.locator('.dev-connection', { hasText: 'React' }).waitFor()
+  // an empty form would write over that one
+  expect(await ed.page.getByRole('textbox', { name: 'Component name in code' }).count()).toBe(0)
+  await keys('Escape')
 
   await ed.saved()
   const before = await ed.document()

@@ -81,6 +81,8 @@ const border = (name: (typeof BORDERS)[keyof typeof BORDERS]): Property => ({
   read: (node) => borderOf(node, name),
   write(value, { node }) {
     const weight = needNum(value, 0)
+    // the common one may follow a variable
+    if (weight === borderOf(node, name)) return {}
     const common = effective(node, 'strokeWeight')
     const all = node.borderStrokeWeightsIndependent
       ? {}

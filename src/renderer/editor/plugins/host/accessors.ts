@@ -104,6 +104,8 @@ export const corner = (name: keyof typeof CORNERS): Accessor => ({
   get: (_it, node) => saidCornerOf(node, CORNERS[name]),
   set(it, node, value) {
     const radius = numberFor(name, value, 0)
+    // parting the corners would end what they have in common, such as a variable
+    if (radius === saidCornerOf(node, CORNERS[name])) return
     const others = node.rectangleCornerRadiiIndependent ? {} : allCorners(effective(node, 'cornerRadius'))
     const fields = { ...others, [CORNERS[name]]: radius, rectangleCornerRadiiIndependent: true }
     writeFields(it, node.guid, fields, name)

@@ -1,6 +1,7 @@
 import { type CommandName, E_INVALID, E_READONLY, type NodeRecord, OK } from '../../../../../engine/index.ts'
 import { isShape } from '../../../../shared/document/kinds.ts'
 import { LARGEST } from '../../../../shared/document/largest.ts'
+import { writtenBack } from '../../../../shared/document/written-back.ts'
 import { BUILTIN_BRUSHES } from '../../../../shared/look/brushes.ts'
 import {
   DYNAMIC_DEFAULTS,
@@ -9,9 +10,23 @@ import {
   SCATTER_DEFAULTS,
   SCATTER_RANGE,
 } from '../../../../shared/look/constants.ts'
-import { matchProfile, readWidthPoints, WIDTH_PROFILES } from '../../../../shared/look/width-profile.ts'
+import {
+  matchProfile,
+  readWidthPoints,
+  WIDTH_PROFILES,
+  type WidthPoint,
+} from '../../../../shared/look/width-profile.ts'
 import type { NodeHandle } from '../../../machine/codec.ts'
-import { clamp, type Fields, isNumber, isObject, num, type PluginContext, refuse } from './context.ts'
+import {
+  clamp,
+  type Fields,
+  isNumber,
+  isObject,
+  num,
+  type PluginContext,
+  refuse,
+  unlessRefused,
+} from './context.ts'
 import { ancestors, aside, handleAt, mustNode, nodeList, parentIdOf, writeFields } from './nodes.ts'
 import { insertChild } from './tree.ts'
 
@@ -29,8 +44,10 @@ function draw(it: PluginContext, what: string, command: CommandName, args: Field
 
 const isRepeat = ({ type = 'REPEAT' }: Modifier) => type === 'REPEAT'
 
+const repeatsOf = (node: NodeRecord) => (node.transformModifiers ?? []).filter(isRepeat)
+
 export const modifiersOf = (_it: PluginContext, node: NodeRecord): unknown[] =>
-  (node.transformModifiers ?? []).filter(isRepeat).map((modifier) => {
+  repeatsOf(node).map((modifier) => {
     const radial = modifier.repeatType === 'RADIAL'
     return {
       type: 'REPEAT',
@@ -88,11 +105,9 @@ function writeModifiers(it: PluginContext, node: NodeRecord, modifiers: readonly
 export function setModifiers(it: PluginContext, node: NodeRecord, value: unknown): void {
   if (!Array.isArray(value))
     return refuse('in set_transformModifiers: Expected an array of TransformModifier')
-  writeModifiers(
-    it,
-    node,
-    value.map((each, i) => modifierFrom(each, `transformModifiers[${i}]`)),
-  )
+  const given = value.map((each: unknown, i) => modifierFrom(each, `transformModifiers[${i}]`))
+  const untouched = modifiersOf(it, node).map((each) => unlessRefused(() => modifierFrom(each, '')))
+  writeModifiers(it, node, writtenBack('TransformModifier', repeatsOf(node), untouched, given))
 }
 
 export function transformGroup(
@@ -223,9 +238,11 @@ export function widthProfileOf(_it: PluginContext, node: NodeRecord): unknown {
   const points = readWidthPoints(node.variableWidthPoints)
   const widthProfile = matchProfile(points)
   if (widthProfile === 'UNIFORM') return null
-  const shown = points.map(({ position, ascent, descent }) => ({ position, width: (ascent + descent) / 2 }))
-  return { widthProfile, variableWidthPoints: shown }
+  return { widthProfile, variableWidthPoints: pointsToApi(points) }
 }
+
+const pointsToApi = (points: readonly WidthPoint[]) =>
+  points.map(({ position, ascent, descent }) => ({ position, width: (ascent + descent) / 2 }))
 
 function pointsFrom(value: unknown) {
   const list = `${PROFILE}.variableWidthPoints`
@@ -242,10 +259,18 @@ function pointsFrom(value: unknown) {
   return points.sort((a, b) => a.position - b.position)
 }
 
-export function setWidthProfile(it: PluginContext, { guid }: NodeRecord, value: unknown): void {
+/** Points whose sides differ are told as one width, and keep their sides until it changes. */
+function pointsOver(node: NodeRecord, value: unknown): WidthPoint[] {
+  const given = pointsFrom(value)
+  const old = readWidthPoints(node.variableWidthPoints)
+  return old.length > 0 ? writtenBack('VariableWidthPoint', old, pointsFrom(pointsToApi(old)), given) : given
+}
+
+export function setWidthProfile(it: PluginContext, node: NodeRecord, value: unknown): void {
+  const { guid } = node
   const given = value === null ? { widthProfile: 'UNIFORM' } : isObject(value) ? value : {}
   const profile = String(given.widthProfile ?? '')
-  const points = profile === 'CUSTOM' ? { points: pointsFrom(given.variableWidthPoints) } : {}
+  const points = profile === 'CUSTOM' ? { points: pointsOver(node, given.variableWidthPoints) } : {}
   if (profile !== 'CUSTOM' && !WIDTH_PROFILES.some((each) => each.value === profile))
     refuse(`${PROFILE}.widthProfile: invalid enum value '${profile}'`)
   it.write()

@@ -48,6 +48,24 @@ test('sides and corners of their own make the common value mixed', async () => {
   expect(told).toEqual([true, 6, true, 4])
 })
 
+test('whoever writes one side or corner back as it is leaves the variable of all', async () => {
+  const told = await runOn(
+    emptyDocument(),
+    `const box = vuzir.createRectangle()
+    const sizes = vuzir.variables.createVariableCollection('Sizes')
+    const size = vuzir.variables.createVariable('Size', sizes, 'FLOAT')
+    size.setValueForMode(sizes.defaultModeId, 4)
+    for (const field of ['cornerRadius', 'strokeWeight']) box.setBoundVariable(field, size)
+    box.topLeftRadius = box.topLeftRadius
+    box.strokeLeftWeight = box.strokeLeftWeight
+    console.log(Object.keys(box.boundVariables))
+    box.topLeftRadius = 5
+    console.log(box.topRightRadius, Object.keys(box.boundVariables))
+    vuzir.closePlugin()`,
+  )
+  expect(told).toEqual([['cornerRadius', 'strokeWeight'], 4, ['strokeWeight']])
+})
+
 test.each([
   ['box.opacity = 2', 'in set_opacity: Number must be less than or equal to 1'],
   [

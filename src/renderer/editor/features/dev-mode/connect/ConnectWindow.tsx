@@ -67,7 +67,7 @@ function Window({ focus, access }: { focus: readonly string[]; access: DevModeAc
   const fileKey = ed.source.fileKey!
   const [query, setQuery] = useState('')
   const [chosen, choose] = useState(focus[0] ?? null)
-  const [mappings, setMappings] = useState<readonly CodeConnectMapping[]>([])
+  const [mappings, setMappings] = useState<readonly CodeConnectMapping[] | null>(null)
   const read = useCallback(() => access.mappings(fileKey).then(setMappings, tell), [access, fileKey])
   useEffect(() => void read(), [read])
   const wanted = searchKey(query.trim())
@@ -83,7 +83,7 @@ function Window({ focus, access }: { focus: readonly string[]; access: DevModeAc
         <ScrollArea>
           {components.map((each) => {
             const { id, name } = each
-            const count = mappings.filter(({ nodeId }) => nodeId === id).length
+            const count = mappings?.filter(({ nodeId }) => nodeId === id).length ?? 0
             return (
               <button
                 key={id}
@@ -99,7 +99,9 @@ function Window({ focus, access }: { focus: readonly string[]; access: DevModeAc
           })}
         </ScrollArea>
       </nav>
-      {asset ? (
+      {!asset && <EmptyState title={t('Choose a component')} />}
+      {/* a form that came before them would write over what is there */}
+      {asset && mappings && (
         <Connections
           key={asset.id}
           component={asset}
@@ -107,8 +109,6 @@ function Window({ focus, access }: { focus: readonly string[]; access: DevModeAc
           access={access}
           onChanged={read}
         />
-      ) : (
-        <EmptyState title={t('Choose a component')} />
       )}
     </Dialog>
   )
