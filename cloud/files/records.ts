@@ -20,7 +20,7 @@ export async function fileInfo(service: Service, access: Access, userId: string)
   const isInTeam = folder !== null && place && (await placeFor(service.db, userId, folder)) !== null
   return {
     key: file.key,
-    name: file.name,
+    name: locked ? '' : file.name,
     editorType: file.editor_type,
     role: rights.role,
     needsPassword: locked,

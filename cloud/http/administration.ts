@@ -108,6 +108,7 @@ export const registerAdministration: Group = (serve, service) => {
     await askToJoin(service, call, org)
     // what they are there changed for them
     await tellOrg(service, org, { what: 'orgs' })
+    if (call.body.workspaceId) await tellOrg(service, org, { what: 'teams' })
     return { people: (await peopleOf(db, org)).filter(({ email }) => changed.includes(email)) }
   })
   serve('POST /orgs/:org/admin/people/remove', async (call) => {
@@ -155,9 +156,14 @@ export const registerAdministration: Group = (serve, service) => {
   rule('POST /orgs/:org/admin/workspaces', ({ admin }, { body }, org) => ({
     workspace: admin.createWorkspace(org, body),
   }))
-  managerRule('PATCH /orgs/:org/admin/workspaces/:id', ({ admin }, { params, body }) => ({
-    workspace: admin.updateWorkspace(params.id, body),
-  }))
+  serve('PATCH /orgs/:org/admin/workspaces/:id', async (call) => {
+    const { params, body } = call
+    const change = ({ admin }: OrganisationRules) => admin.updateWorkspace(params.id, body)
+    const workspace = await ruled(call, true, change, undefined, undefined, 'member')
+    // who came into it joined its teams
+    if (body.members) await tellOrg(service, params.org, { what: 'teams' })
+    return { workspace }
+  })
   rule('DELETE /orgs/:org/admin/workspaces/:id', ({ admin }, { params }) => admin.deleteWorkspace(params.id))
   managerRule('GET /orgs/:org/admin/billing-groups', ({ admin }, _, org) => ({
     billingGroups: admin.billingGroups(org),

@@ -59,21 +59,30 @@ export const registerOrgPeople: Group = (serve, service) => {
     return {}
   })
 
+  /** Every call about user groups. The console has them, where admins change the rules that stand before the rest. */
+  async function ruledGroups<T>(
+    call: By,
+    orgId: string,
+    need: 'member' | 'admin',
+    run: (rules: OrganisationRules) => T,
+  ): Promise<T> {
+    const { role } = await orgOf(db, call.caller, orgId, need)
+    if (role !== 'admin') await passGates(service, db, orgId, { id: call.caller.user.id, ip: call.ip })
+    return ruled(call, orgId, need, run)
+  }
   serve('GET /orgs/:org/groups', async (call) => {
-    const org = await orgOf(db, call.caller, call.params.org, 'member')
-    // the console lists them, where admins change the rules that stand before the rest
-    if (org.role !== 'admin') await passGates(service, db, org.id, { id: call.caller.user.id, ip: call.ip })
-    const groups = await ruled(call, org.id, 'member', ({ orgs }) => orgs.groups(org.id))
+    const { id, role } = await orgOf(db, call.caller, call.params.org, 'member')
+    const groups = await ruledGroups(call, id, 'member', ({ orgs }) => orgs.groups(id))
     return {
       groups: groups.map((group) => ({
         ...group,
-        canManage: org.role === 'admin' || group.createdBy === call.caller.user.id,
+        canManage: role === 'admin' || group.createdBy === call.caller.user.id,
       })),
     }
   })
   serve('POST /orgs/:org/groups', async (call) => {
     const { org } = call.params
-    const group = await ruled(call, org, 'member', ({ orgs }) => orgs.createGroup(org, call.body))
+    const group = await ruledGroups(call, org, 'member', ({ orgs }) => orgs.createGroup(org, call.body))
     await tellOrg(service, org, { what: 'org' })
     return { group }
   })
@@ -97,7 +106,7 @@ export const registerOrgPeople: Group = (serve, service) => {
   ) => {
     const { org, group } = await groupById(call.caller.user.id, call.params.group)
     const isOwn = group.createdBy === call.caller.user.id
-    const answer = await ruled(call, org, isOwn ? 'member' : 'admin', run)
+    const answer = await ruledGroups(call, org, isOwn ? 'member' : 'admin', run)
     await tellOrg(service, org, { what: 'org' })
     // whoever came or went has other teams now
     await tellOrg(service, org, { what: 'teams' })

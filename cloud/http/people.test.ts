@@ -33,6 +33,7 @@ it('opens a protected link by its password: for who knew it, until the next one'
   await setPassword('first')
 
   expect((await cloud.call('stranger', 'GET /files/:key', { params: { key } })).json).toMatchObject({
+    name: '',
     needsPassword: true,
     linkAccess: 'none',
     access: { canEdit: false, canExport: false, canComment: false },

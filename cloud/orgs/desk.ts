@@ -1,5 +1,5 @@
 import { IDLE_DEFAULT_HOURS } from '../../src/shared/cloud/governance.ts'
-import type { Desk, OrgState } from '../../src/shared/cloud/orgs/desk.ts'
+import { type Desk, log, named, type OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import { closeForbidden } from '../access/forbidden.ts'
 import { enforcedRanges } from '../access/networks.ts'
@@ -226,13 +226,18 @@ const linkRulesIn = ({ settings, workspaces }: OrgState, workspaceId: string | n
 })
 
 /** Stores who came, and what changed of those who were there. */
-export async function storePeople(service: Service, t: Db, { org, me }: Desk, before: OrgState) {
+export async function storePeople(service: Service, t: Db, desk: Desk, before: OrgState) {
+  const { org, me } = desk
   const known = new Map(
     before.people.map((person) => {
       const hasAccount = person.id !== person.email
       return [
         person.email,
-        { text: text(person), isGuest: hasAccount && (person.role === 'guest' || person.pending) },
+        {
+          text: text(person),
+          workspaceId: person.workspaceId,
+          isGuest: hasAccount && (person.role === 'guest' || person.pending),
+        },
       ]
     }),
   )
@@ -270,7 +275,28 @@ export async function storePeople(service: Service, t: Db, { org, me }: Desk, be
     )
     if (isGuest && !offered) await withdrawInvitation(t, org.id, person.id)
     if (account?.confirmed_at) await noteCaptured(t, org.id, account.id, service.now(), me || null)
+    if (role !== 'guest' && workspaceId !== (known.get(email)?.workspaceId ?? null))
+      await joinDefaultTeams(t, desk, person)
     const userId = old ? person.id : account?.id
     if (userId && userId !== email) await raiseRights(t, `user:${userId}`)
+  }
+}
+
+/** Whoever comes into a workspace joins the teams that it has for new members. */
+async function joinDefaultTeams(t: Db, desk: Desk, { email, workspaceId }: OrgPerson) {
+  const workspace = desk.org.workspaces.find(({ id }) => id === workspaceId)
+  for (const id of workspace?.defaultTeamIds ?? []) {
+    const [team] = await t.all<{ id: string; name: string; org_access: string }>(
+      'SELECT id, name, org_access FROM teams WHERE id = $1 AND workspace_id = $2 AND deleted_at IS NULL',
+      [id, workspaceId],
+    )
+    if (!team) continue
+    const role = team.org_access === 'viewer' ? 'viewer' : 'editor'
+    const added = await t.all(
+      `INSERT INTO team_members (team_id, email, role, admin) VALUES ($1, $2, $3, $4)
+       ON CONFLICT (team_id, email) DO NOTHING RETURNING email`,
+      [id, email, role, false],
+    )
+    if (added.length > 0) log(desk, 'team_member_add', named('team', team), { email, role }, id)
   }
 }

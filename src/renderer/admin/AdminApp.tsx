@@ -5,6 +5,7 @@ import { readGate } from '../account/read-gate.ts'
 import { useLocale } from '../boot/locale.ts'
 import { Avatar, Badge, Button, Icon, IconButton, moveFocus } from '../design/index.ts'
 import './admin.css'
+import { useIconSrc } from '../home/organizations/icons.ts'
 import { type Area, areasFor } from './areas.ts'
 import { AdminContext, type AdminInputs, type AreaId, useAdmin, useAdminState, useLoad } from './context.ts'
 
@@ -31,9 +32,10 @@ type Shown = Pick<OrgInfo, 'name' | 'iconUrl' | 'gate'>
 
 function OrgHeader({ org }: { org: Shown | undefined }) {
   const { workspace } = useAdmin()
+  const icon = useIconSrc(org?.iconUrl)
   return (
     <div className="admin-org">
-      {org && !workspace && <Avatar name={org.name} src={org.iconUrl} />}
+      {org && !workspace && <Avatar name={org.name} src={icon} />}
       <h1>{workspace?.name ?? org?.name}</h1>
       <Badge>{t('Admin')}</Badge>
     </div>

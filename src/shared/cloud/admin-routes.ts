@@ -467,11 +467,11 @@ export const memberRoutes = {
   'PUT /orgs/:org/icon': { ...account, body: { bytes: 1_048_576 }, answer: Said<{ org: OrgInfo }>('org') },
   'DELETE /orgs/:org/icon': { ...account, answer: Said<{ org: OrgInfo }>('org') },
   'PUT /teams/:team/icon': {
-    ...account,
+    who: 'account',
     body: { bytes: 1_048_576 },
     answer: Said<{ team: OrgTeam }>('team'),
   },
-  'DELETE /teams/:team/icon': { ...account, answer: Said<{ team: OrgTeam }>('team') },
+  'DELETE /teams/:team/icon': { who: 'account', answer: Said<{ team: OrgTeam }>('team') },
   /** People of the organisation. */
   'GET /icons/:id/:sha1': { ...account, answer: 'bytes' },
 } satisfies Record<string, Route>

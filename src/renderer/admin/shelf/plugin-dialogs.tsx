@@ -144,7 +144,7 @@ function Demands({ request }: { request: PluginRequest }) {
 export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
   const { orgId, run, workspace } = useAdmin()
   const plugins = useFacet('plugins')
-  const asked = request.workspaceId
+  const asked = names.workspaces.find(({ id }) => id === request.workspaceId)?.id
   const [choice, setChoice] = useState<ScopeChoice>(asked ? { org: false, ids: [asked] } : EVERYONE)
   const [reason, setReason] = useState('')
   const { name } = request

@@ -128,7 +128,9 @@ export const peopleOperations = (desk: Desk) => {
       const waiting = (requests: readonly { state: string }[]) =>
         requests.filter(({ state }) => state === 'pending').length
       const seats = Object.fromEntries(SEATS.map((seat) => [seat, 0])) as AdminDashboard['seats']
-      for (const { seat } of joined) seats[seat]++
+      // with a guest's access the seat is free again
+      for (const { seat, guestExpiresAt } of joined)
+        if (!guestExpiresAt || guestExpiresAt > desk.now()) seats[seat]++
       return {
         members: joined.filter(({ role }) => role !== 'guest').length,
         guests: joined.filter(({ role }) => role === 'guest').length,

@@ -226,6 +226,8 @@ export const workspaceOperations = (desk: Desk) => {
       for (const one of [...org.people, ...org.teams]) if (one.workspaceId === id) one.workspaceId = null
       org.workspaces = org.workspaces.filter((one) => one !== workspace)
       org.approvals = org.approvals.filter(({ scope }) => scope.type === 'org' || scope.id !== id)
+      // what its members asked for is the organisation's to answer now
+      for (const request of org.pluginRequests) if (request.workspaceId === id) request.workspaceId = null
       log(desk, 'workspace_delete', named('workspace', workspace))
     },
 
