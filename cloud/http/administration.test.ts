@@ -195,6 +195,8 @@ it('keeps content from people who haven’t met its rules, in open rooms too', a
   expect(await lists()).toEqual([undefined])
   expect((await record('viewer')).gate).toBeNull()
 
+  const made = await cloud.call('viewer', 'POST /orgs/:org/groups', { params, body: { name: 'Writers' } })
+
   // a seat that can't edit, an address from elsewhere
   await cloud.call('owner', 'PATCH /orgs/:org/admin/people', {
     params,
@@ -211,6 +213,15 @@ it('keeps content from people who haven’t met its rules, in open rooms too', a
   })
   const copy = { key: `file-${'c'.repeat(22)}`, name: 'Copy', duplicateOf: key }
   expect((await cloud.call('viewer', 'POST /files', { body: copy })).json.code).toBe('ip_restricted')
+  const inGroup = { params: { group: made.json.group.id } }
+  const changes = await Promise.all([
+    cloud.call('viewer', 'POST /orgs/:org/groups', { params, body: { name: 'Readers' } }),
+    cloud.call('viewer', 'PATCH /groups/:group', { ...inGroup, body: { name: 'Mine' } }),
+    cloud.call('viewer', 'POST /groups/:group/members', { ...inGroup, body: { add: [] } }),
+    cloud.call('viewer', 'DELETE /groups/:group', inGroup),
+    cloud.call('viewer', 'DELETE /teams/:team/icon', inTeam),
+  ])
+  expect([...new Set(changes.map(({ json }) => json.code))]).toEqual(['ip_restricted'])
   expect((await open('owner')).status).toBe(200)
   // a guest is told when their access ends
   const expiresAt = Date.now() + 86_400_000
@@ -272,4 +283,42 @@ it('lets whoever manages a billing group rename that one, and no more', async ()
   expect(await change(own, { name: 'Hamburg' })).toBe(200)
   expect(await change(own, { adminIds: [viewer.id] })).toBe(403)
   expect(await change(other, { name: 'Mine' })).toBe(403)
+})
+
+it('lets people into the teams that a workspace has for them, and outlives it', async () => {
+  const org = await organisation()
+  const params = { org }
+  const { id: viewer } = cloud.people.viewer
+  const team = async (name: string) =>
+    (await cloud.call('owner', 'POST /orgs/:org/teams', { params, body: { name } })).json.team.id
+  const teams = [await team('Welcome'), await team('Other')]
+  const body = { name: 'Brand', adminIds: [cloud.people.owner.id] }
+  const made = await cloud.call('owner', 'POST /orgs/:org/admin/workspaces', { params, body })
+  const { id } = made.json.workspace
+  const change = (patch: object) =>
+    cloud.call('owner', 'PATCH /orgs/:org/admin/workspaces/:id', { params: { org, id }, body: patch })
+  await change({ teams: { add: teams }, defaultTeamIds: [teams[0]] })
+  const membership = () =>
+    Promise.all(
+      teams.map(
+        async (team) =>
+          (await cloud.call('viewer', 'GET /teams/:team', { params: { team } })).json.team.me?.role,
+      ),
+    )
+  expect(await membership()).toEqual([undefined, undefined])
+  await change({ members: { add: [viewer] } })
+  expect(await membership()).toEqual(['editor', undefined])
+
+  await cloud.call('owner', 'PATCH /orgs/:org/admin/settings', {
+    params,
+    body: { pluginApproval: 'approved' },
+  })
+  const wish = { pluginId: '1', kind: 'plugin', name: 'Charts', manifest: null, reason: '' } as const
+  await cloud.call('viewer', 'POST /orgs/:org/plugins/requests', { params, body: wish })
+  const requests = async () =>
+    (await cloud.call('owner', 'GET /orgs/:org/admin/plugins', { params, query: { kind: 'plugin' } })).json
+      .requests
+  expect(await requests()).toMatchObject([{ workspaceId: id }])
+  await cloud.call('owner', 'DELETE /orgs/:org/admin/workspaces/:id', { params: { org, id } })
+  expect(await requests()).toMatchObject([{ workspaceId: null }])
 })

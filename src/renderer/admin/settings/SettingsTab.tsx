@@ -15,7 +15,6 @@ import { changedFields } from '../../../shared/form-changes.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { Select, Switch } from '../../design/index.ts'
 import { useAdmin, useGovernance, useLoad } from '../context.ts'
-import { ConfirmDialog } from '../dialogs.tsx'
 import { SeatApprovalDialog } from '../overview/requests.tsx'
 import {
   AUTH_METHOD_SHORT,
@@ -33,6 +32,7 @@ import { ApprovalDialog, approvalSummary, CreditLimitDialog } from './extensions
 import { GuestExpiryDialog, GuestTwoFactorDialog } from './guests.tsx'
 import { IpAllowlistDialog, NetworkRangesDialog } from './networks.tsx'
 import { PlanTokens } from './PlanTokens.tsx'
+import { PlusOffDialog } from './plus.tsx'
 import { isEnabled, PoliciesDialog } from './policies.tsx'
 import { Row } from './Row.tsx'
 import { SamlDialog } from './saml.tsx'
@@ -410,14 +410,10 @@ export function SettingsTab() {
           onClose={close}
         />
       )}
-      {open === 'plusOff' && (
-        <ConfirmDialog
-          title={t('Turn off Zezarizeri+?')}
-          body={t(
-            'Its rules stay as they are, but nobody can change them. Session timeouts under 12 hours become 12 hours.',
-          )}
-          confirm={t('Turn off')}
-          destructive
+      {open === 'plusOff' && overview && (
+        <PlusOffDialog
+          overview={overview}
+          settings={settings}
           onConfirm={() =>
             run(async () => governance?.setGovernancePlus(orgId, false), t('Zezarizeri+ is off'))
           }
