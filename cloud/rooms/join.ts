@@ -59,6 +59,7 @@ export async function join(
     role: session.role,
     ...(session.limited && { limited: 'editors' }),
     ...(session.judged.prototypeOnly && { prototypeOnly: true }),
+    canExport: session.judged.canExport,
     ...(session.cursorHidden && { cursorHidden: true }),
     peers,
     snapshotSeq: snapshot?.seq ?? 0,

@@ -26,6 +26,7 @@ export interface Judgement {
   role: RoomRole
   /** They may play the file's prototype, and see nothing else of it. */
   prototypeOnly: boolean
+  canExport: boolean
   /** By a clock that only runs on. */
   at: number
   /** When it ends by itself, by the service's time: with the link or the sign-in. */
@@ -58,6 +59,7 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
   return {
     role: rights.role,
     prototypeOnly: rights.prototypeOnly,
+    canExport: rights.canExport,
     at,
     until: Math.min(session.expiresAt, link ?? session.expiresAt),
     policy: cursorChat === undefined || audio === undefined ? null : { cursorChat, audio },

@@ -230,9 +230,10 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       [...sessions].map(async (session) => {
         try {
           const judged = await judge(service, session.sitter)
-          const { role, prototypeOnly, policy } = session.judged
-          if (judged.role !== role || judged.prototypeOnly !== prototypeOnly)
-            return session.room.refuse(session, CLOSE.access)
+          const { role, prototypeOnly, canExport, policy } = session.judged
+          const isSame =
+            judged.role === role && judged.prototypeOnly === prototypeOnly && judged.canExport === canExport
+          if (!isSame) return session.room.refuse(session, CLOSE.access)
           session.judged = judged
           if (judged.policy?.cursorChat !== policy?.cursorChat || judged.policy?.audio !== policy?.audio)
             session.say({ t: 'policy', policy: judged.policy ?? { cursorChat: true, audio: true } })

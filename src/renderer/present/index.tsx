@@ -1,5 +1,6 @@
 /** A page of its own for one prototype: `?present&file=KEY&page=…&node=…`. */
 import { useState } from 'react'
+import { FileBlocked } from '../account/FileBlocked.tsx'
 import { isWebVisitor } from '../account/web-session.ts'
 import { EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
 import { fonts } from '../editor/fonts/index.ts'
@@ -20,7 +21,7 @@ export default function PresentRoute() {
   useThemeRoot()
   const t = useT()
   const [opened, setOpened] = useState<string | null>(null)
-  useSharedNews(opened)
+  const blocked = useSharedNews(opened)
   // who may only play the file would find the same prototype there
   const mayOpenFile = usePrototypeOnly(opened) === false && opened !== null
   const [given] = useState(() => {
@@ -38,6 +39,7 @@ export default function PresentRoute() {
   const { file, source, page, node, options } = given
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   const fileKey = () => source?.fileKey ?? file!
+  if (blocked && opened) return <FileBlocked fileKey={opened} {...blocked} />
   return (
     <>
       {source && file ? (

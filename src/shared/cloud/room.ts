@@ -109,6 +109,8 @@ export type FromRoom =
       limited?: 'editors'
       /** Only the file's prototype is for them. */
       prototypeOnly?: true
+      /** Whether they may copy and export the file. Services of earlier builds don't say it. */
+      canExport?: boolean
       cursorHidden?: boolean
       peers: RoomPeer[]
       snapshotSeq: number

@@ -27,6 +27,8 @@ export interface Together {
   limited?: 'editors'
   /** Only the file's prototype is for them, by what the room said last. */
   prototypeOnly?: boolean
+  /** The same for copying and exporting it. */
+  canExport?: boolean
   connection: 'offline' | 'connecting' | 'live'
   peers: RoomPeer[]
   /** This copy's number in the room. */

@@ -1,6 +1,7 @@
 import { SHA1 } from '../../shared/cloud/keys.ts'
 import type { RoomRole } from '../../shared/cloud/room.ts'
 import type { KeptTexts } from '../../shared/document/index.ts'
+import type { Block } from '../../shared/store/index.ts'
 
 /** What a copy of a shared file keeps of its room. */
 export interface LinkRecord {
@@ -17,6 +18,13 @@ export interface LinkRecord {
   /** Those of the copy that this one was made of, folder and all: of its changes only those that wait are here. */
   copied?: number[]
   role: RoomRole
+  /** What the service said last of this person counts while it can't be asked: missing where it never did. */
+  prototypeOnly?: boolean
+  canExport?: boolean
+  /** Rules keep the file closed. */
+  closed?: Block
+  /** The link has another password. */
+  locked?: true
   /** The file was registered, its first content hasn't arrived. */
   pendingUpload?: true
   /** That content, once it is on its way: up to which entry of the journal it goes, and its digest. */
@@ -50,6 +58,11 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
     sessions: (Array.isArray(sessions) ? sessions : []).filter(Number.isInteger).slice(-KEPT_SESSIONS),
     role: role === 'owner' || role === 'viewer' ? role : 'editor',
   }
+  if (typeof saved.prototypeOnly === 'boolean') record.prototypeOnly = saved.prototypeOnly
+  if (typeof saved.canExport === 'boolean') record.canExport = saved.canExport
+  const { code, gate } = (saved.closed ?? {}) as Record<string, unknown>
+  if (typeof code === 'string') record.closed = { code, gate }
+  if (saved.locked === true) record.locked = true
   const copied = (Array.isArray(saved.copied) ? saved.copied : []).filter(Number.isInteger)
   if (copied.length > 0) record.copied = copied.slice(-KEPT_SESSIONS)
   if (saved.pendingUpload === true) record.pendingUpload = true

@@ -146,7 +146,16 @@ test('a file that isn’t shared any more stays as a local one; a closed one is 
   expect(there.links.state('map')).toMatchObject({ shared: true, blocked: { code: 'policy_required' } })
   await there.time.pass(5 * 60_000)
   await there.joined(3)
+  expect(there.links.state('map').blocked).not.toBeNull()
+  const kept = there.states.at(-1)!
+  there.rooms[2]!.line.say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
+  await idle()
   expect(there.links.state('map').blocked).toBeNull()
+
+  // after a start without a connection nobody says that it is open again
+  const later = start(kept)
+  await later.links.setSession({ ...SESSION, userId: 'ada' })
+  expect(later.links.state('map').blocked).toMatchObject({ code: 'policy_required' })
 })
 
 test('stays in a room that somebody only visits until a while after the last one left', async () => {

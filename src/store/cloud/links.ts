@@ -81,7 +81,8 @@ export class CloudLinks {
   readonly #schemas: Schemas
   readonly #clientId: string
   readonly #live = new Map<string, RoomLink>()
-  readonly #blocked = new Map<string, Block>()
+  /** Closed files that don't knock for a while, and those that wait for a password. */
+  readonly #blocked = new Set<string>()
   readonly #locked = new Set<string>()
   readonly #requests = new Map<string, number>()
   readonly #policies = new Map<string, RoomPolicy>()
@@ -159,7 +160,7 @@ export class CloudLinks {
 
   #leave(): void {
     for (const link of this.#live.values()) link.stop()
-    const left = [...this.#live.keys(), ...this.#blocked.keys(), ...this.#locked]
+    const left = [...this.#live.keys(), ...this.#blocked, ...this.#locked]
     this.#live.clear()
     this.#blocked.clear()
     this.#locked.clear()
@@ -350,28 +351,32 @@ export class CloudLinks {
   lock(fileKey: string): void {
     this.#leaveRoom(fileKey)
     this.#locked.add(fileKey)
-    this.tell(fileKey)
+    this.#note(fileKey, { locked: true })
   }
 
   unlock(fileKey: string): void {
     this.#locked.delete(fileKey)
     this.rejoin(fileKey)
+    this.#note(fileKey, { locked: undefined })
+  }
+
+  /** What the service said of a file stays true until it says otherwise, also after a start without a connection. */
+  #note(fileKey: string, said: Pick<LinkRecord, 'closed' | 'locked'>): void {
+    const record = this.record(fileKey)
+    if (record) Object.assign(record, said)
+    this.#saveSoon()
     this.tell(fileKey)
   }
 
-  isLocked(fileKey: string): boolean {
-    return this.#locked.has(fileKey)
-  }
-
   /** An organisation's rules refuse the file for now. */
-  block(fileKey: string, block: Block): void {
+  block(fileKey: string, closed: Block): void {
     this.#leaveRoom(fileKey)
-    this.#blocked.set(fileKey, block)
+    this.#blocked.add(fileKey)
     this.#cancelRetry ??= this.host.time.after(BLOCKED_RETRY, () => {
       this.#cancelRetry = null
       this.retryBlocked()
     })
-    this.tell(fileKey)
+    this.#note(fileKey, { closed })
   }
 
   /** Connects a file with its room, unless it is or can't be. */
@@ -458,18 +463,15 @@ export class CloudLinks {
     this.host.ended(fileKey, end)
   }
 
-  /** The person did what a rule asks for, or some time went by. */
+  /** The person did what a rule asks for, or some time went by. The files stay closed until their rooms let them in. */
   retryBlocked(isWanted: (fileKey: string) => boolean = () => true): void {
-    const fileKeys = [...this.#blocked.keys()].filter(isWanted)
+    const fileKeys = [...this.#blocked].filter(isWanted)
     for (const fileKey of fileKeys) this.#blocked.delete(fileKey)
     if (this.#blocked.size === 0) {
       this.#cancelRetry?.()
       this.#cancelRetry = null
     }
-    for (const fileKey of fileKeys) {
-      this.join(fileKey)
-      this.tell(fileKey)
-    }
+    for (const fileKey of fileKeys) this.join(fileKey)
   }
 
   /** People who ask to edit a file. */
@@ -492,15 +494,16 @@ export class CloudLinks {
       key: record?.key ?? null,
       role: link?.limited ? 'viewer' : (record?.role ?? null),
       ...(link?.limited && { limited: 'editors' }),
-      ...(link?.prototypeOnly !== undefined && { prototypeOnly: link.prototypeOnly }),
+      ...(record?.prototypeOnly !== undefined && { prototypeOnly: record.prototypeOnly }),
+      ...(record?.canExport !== undefined && { canExport: record.canExport }),
       connection: link?.connection ?? 'offline',
       peers: [...(link?.peers.values() ?? [])],
       me: link?.sessionID || null,
       policy: this.#policies.get(fileKey) ?? null,
       ice: this.#ice.get(fileKey) ?? [],
-      blocked: this.#blocked.get(fileKey) ?? null,
+      blocked: record?.closed ?? null,
       requests: this.#requests.get(fileKey) ?? 0,
-      locked: this.#locked.has(fileKey),
+      locked: record?.locked === true,
       unacked: link && { since: link.unackedSince, lastAckAt: link.lastAckAt },
     }
   }

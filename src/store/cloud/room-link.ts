@@ -49,8 +49,6 @@ export class RoomLink {
   readonly peers = new Map<number, RoomPeer>()
   /** The room has as many editors as it takes: this one reads until a place is free. */
   limited = false
-  /** Undefined until the room has said so. */
-  prototypeOnly: boolean | undefined
   /** This copy's number in the room, 0 while it isn't live. */
   sessionID = 0
   snapshotSeq = 0
@@ -318,7 +316,10 @@ export class RoomLink {
     this.#session = message.sessionID
     this.#sessions.add(message.sessionID)
     this.limited = message.limited === 'editors'
-    this.prototypeOnly = message.prototypeOnly === true
+    record.prototypeOnly = message.prototypeOnly === true
+    if (message.canExport !== undefined) record.canExport = message.canExport
+    delete record.closed
+    delete record.locked
     if (!this.limited) record.role = message.role
     else if (record.role === 'viewer') record.role = 'editor'
     if (!record.sessions.includes(message.sessionID))

@@ -1,7 +1,9 @@
 import { useEffect, useMemo, useState } from 'react'
 import { errorResult } from '../../../shared/agents/tool-call.ts'
 import { intentFromLink } from '../../../shared/shared-link.ts'
+import type { Together } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
+import { FileBlocked } from '../../account/FileBlocked.tsx'
 import { isWebVisitor } from '../../account/web-session.ts'
 import { ToastHost, TooltipManager } from '../../design/index.ts'
 import { PresentationView } from '../../present/PresentationView.tsx'
@@ -27,19 +29,29 @@ export function usePrototypeOnly(fileKey: string | null): boolean | null {
       setAnswer((last) => (last?.fileKey === fileKey && last.only === only ? last : { fileKey, only }))
     const { multiplayer } = getStoreClient()
     let isTold = false
-    const stop = multiplayer.watch(({ fileKey: key, state }) => {
-      if (key !== fileKey || state.connection !== 'live' || state.prototypeOnly === undefined) return
+    const take = ({ shared, prototypeOnly }: Together) => {
+      if (!shared || prototypeOnly === undefined) return
       isTold = true
-      say(state.prototypeOnly)
+      say(prototypeOnly)
+    }
+    const stop = multiplayer.watch(({ fileKey: key, state }) => {
+      if (key === fileKey) take(state)
     })
     const ask = async () => {
-      const { shared, role } = await multiplayer.fileState(fileKey)
-      if (!shared || role !== 'viewer' || isTold) return
+      // nobody shares files where there is no such service
+      const state = await multiplayer.fileState(fileKey).catch(() => null)
+      if (!state) return
+      take(state)
+      if (!state.shared || state.role !== 'viewer' || isTold) return
       say(null)
-      const info = await multiplayer.fileInfo(fileKey)
-      if (!isTold) say(info.access.prototypeOnly === true)
+      // who can't be asked opens nothing
+      const only = await multiplayer.fileInfo(fileKey).then(
+        ({ access }) => access.prototypeOnly,
+        () => true,
+      )
+      if (!isTold) say(only)
     }
-    ask().catch(() => isTold || say(false))
+    void ask()
     return () => {
       wanted = false
       stop()
@@ -70,7 +82,7 @@ function useLinkedScreen(fileKey: string): string | null | undefined {
 export function PrototypeOnly({ fileKey }: { fileKey: string }) {
   const source = useMemo(() => storePresentationSource(fileKey), [fileKey])
   const screen = useLinkedScreen(fileKey)
-  useSharedNews(fileKey)
+  const blocked = useSharedNews(fileKey)
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   useEffect(() => mark('ready'), [])
   // agents would wait for its layers until their time is over
@@ -81,6 +93,7 @@ export function PrototypeOnly({ fileKey }: { fileKey: string }) {
       ),
     [],
   )
+  if (blocked) return <FileBlocked fileKey={fileKey} {...blocked} />
   return (
     <>
       {screen !== undefined && (

@@ -222,6 +222,7 @@ export const organizations: Catalogue = {
   'I have the necessary rights and licenses to use the font(s)':
     'Yazı tiplerini kullanmak için gereken hak ve lisanslara sahibim',
   'This file’s team or folder was deleted.': 'Bu dosyanın ekibi veya klasörü silindi.',
+  'Ask the owner for access to open it again.': 'Yeniden açmak için sahibinden erişim iste.',
   'It opens again once that is restored. Your copy stays on this computer.':
     'Geri yüklenince yeniden açılır. Kopyan bu bilgisayarda kalır.',
   'The file opens once it is on.': 'Açıldığında dosya da açılır.',

@@ -1,10 +1,10 @@
+import { FileBlocked } from '../../../account/FileBlocked.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import { presenceOf } from '../../presence/service.ts'
 import { AudioWidget } from './AudioWidget.tsx'
 import { ViewerBanner } from './Banner.tsx'
 import { Bells } from './Bells.tsx'
 import { CursorChat } from './CursorChat.tsx'
-import { FileBlocked } from './FileBlocked.tsx'
 import { usePresence } from './hooks.ts'
 import { OwnCopy } from './OwnCopy.tsx'
 import './presence.css'
@@ -26,9 +26,9 @@ function Notices() {
       {!shared && fileKey && <OwnCopy fileKey={fileKey} />}
       <Bells />
       {audio.inCall && <AudioWidget />}
-      {blocked && (
+      {blocked && fileKey && (
         <div className="people-blocked" role="alert">
-          <FileBlocked {...blocked} />
+          <FileBlocked fileKey={fileKey} {...blocked} />
         </div>
       )}
     </div>

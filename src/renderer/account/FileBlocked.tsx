@@ -1,26 +1,31 @@
 import { useEffect, useState } from 'react'
-import { getStoreClient } from '../../../../store/page/index.ts'
-import { accountBridge } from '../../../account/api.ts'
-import { GuestEnded, IpBlocked, NetworkRestricted, TwoFactorRequired } from '../../../account/gates.tsx'
-import { PolicyGate } from '../../../account/PolicyGate.tsx'
-import { readGate } from '../../../account/read-gate.ts'
-import { EmptyState, useT } from '../../../design/index.ts'
-import { openSettings } from '../../../settings/state.ts'
-import { useEditor } from '../../controller/hooks.ts'
+import type { Block } from '../../shared/store/index.ts'
+import { getStoreClient } from '../../store/page/index.ts'
+import { EmptyState, useT } from '../design/index.ts'
+import { openSettings } from '../settings/state.ts'
+import { accountBridge } from './api.ts'
+import { GuestEnded, IpBlocked, NetworkRestricted, TwoFactorRequired } from './gates.tsx'
+import { PolicyGate } from './PolicyGate.tsx'
+import { readGate } from './read-gate.ts'
 
-/** In place of a file that its organisation's rules keep closed. */
-export function FileBlocked({ code, gate: given }: { code: string; gate?: unknown }) {
+/** In place of a file that is closed to this person. */
+export function FileBlocked({ fileKey, code, gate: given }: Block & { fileKey: string }) {
   const t = useT()
-  const { source } = useEditor()
   const gate = readGate(given)
   const named = (given as { orgId?: unknown } | null | undefined)?.orgId
-  const orgId = source.fileSpace?.()?.orgId ?? (typeof named === 'string' ? named : null)
-  const [name, setName] = useState<string | null>(null)
+  const [org, setOrg] = useState<{ id: string; name?: string } | null>(null)
   useEffect(() => {
-    if (orgId === null) return
-    source.orgName?.(orgId).then(setName, () => {})
-  }, [source, orgId])
-  const orgName = name ?? t('This organization')
+    const { workspace, orgs } = getStoreClient()
+    const find = async () => {
+      const { space } = await workspace.getFile(fileKey)
+      const id = space?.orgId ?? (typeof named === 'string' ? named : null)
+      if (id === null) return
+      setOrg({ id })
+      setOrg((await orgs.list()).find((each) => each.id === id) ?? { id })
+    }
+    find().catch(() => {})
+  }, [fileKey, named])
+  const orgName = org?.name ?? t('This organization')
 
   if (code === 'network_restricted')
     return <NetworkRestricted onLogOut={() => void accountBridge()?.signOut()} />
@@ -39,6 +44,11 @@ export function FileBlocked({ code, gate: given }: { code: string; gate?: unknow
       t('This file’s team or folder was deleted.'),
       t('It opens again once that is restored. Your copy stays on this computer.'),
     )
+  if (code === 'unshared')
+    return lock(
+      t('You don’t have access to this file any more.'),
+      t('Ask the owner for access to open it again.'),
+    )
   switch (gate?.kind) {
     case 'two_factor':
       return <TwoFactorRequired orgName={orgName} onSetUp={() => openSettings('security')} />
@@ -51,15 +61,14 @@ export function FileBlocked({ code, gate: given }: { code: string; gate?: unknow
         <PolicyGate
           key={gate.policies.map(({ id }) => id).join()}
           title={
-            name
-              ? t('Agree to {org}’s policies to open this file.', { org: name })
+            org?.name
+              ? t('Agree to {org}’s policies to open this file.', { org: org.name })
               : t('Agree to your organization’s policies to open this file.')
           }
           policies={gate.policies}
           onAgree={async (id) => {
-            if (orgId === null)
-              throw new Error(t('This file’s organization isn’t known yet. Try again in a moment.'))
-            await getStoreClient().governance.acknowledgePolicy(orgId, id)
+            if (!org) throw new Error(t('This file’s organization isn’t known yet. Try again in a moment.'))
+            await getStoreClient().governance.acknowledgePolicy(org.id, id)
           }}
         />
       )
