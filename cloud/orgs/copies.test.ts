@@ -139,6 +139,8 @@ it.each(['team', 'folder'] as const)(
           }),
         { timeout: 10_000 },
       )
+    for (const { at, fileKey } of copies)
+      await expect(at.api.workspace.duplicateFile(fileKey)).rejects.toMatchObject({ code: 'forbidden' })
     await expect(open(await computer())).rejects.toThrow()
     await places[what].restore(id)
     for (const { at, fileKey } of copies)

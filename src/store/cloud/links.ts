@@ -1,5 +1,6 @@
 import { newRoomKey } from '../../shared/cloud/keys.ts'
 import type { FromRoom, IceServer, RoomPolicy } from '../../shared/cloud/room.ts'
+import { isKept } from '../../shared/store/export-access.ts'
 import type { Block, Together } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { CloudClient, type CloudClientParts, type CloudSession, type SessionEnd } from './client.ts'
@@ -329,11 +330,18 @@ export class CloudLinks {
     this.tell(fileKey)
   }
 
-  /** The file is gone, or closed to this person: what they made or have before them stays theirs. */
+  /**
+   * The file is gone, or closed to this person: what they made or have before them stays theirs. Who couldn't copy it
+   * gets no copy by that.
+   */
   async lose(fileKey: string): Promise<void> {
     const record = this.record(fileKey)
     const isViewer = record?.role === 'viewer'
     const hasUnsent = await this.hasUnsent(fileKey).catch(() => true)
+    if (record && !hasUnsent && isKept(this.state(fileKey))) {
+      this.#leaveRoom(fileKey)
+      return this.#note(fileKey, { closed: { code: 'unshared' } })
+    }
     await this.unlink(fileKey)
     if (record && (hasUnsent || !isViewer)) await this.host.keep?.(fileKey, hasUnsent, record)
   }

@@ -1,4 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
+import { requireExport } from '../../shared/store/export-access.ts'
 import { type ItemSelection, StoreError, type StoreRepositories } from '../../shared/store/index.ts'
 import { orgLibrariesRepository } from '../libraries/org/repository.ts'
 import { routedLibraries } from '../libraries/router.ts'
@@ -30,6 +31,11 @@ export function servedWithCloud(
       )
     await drafts.ensureLocal(fileKey)
   }
+  /** Before a copy leaves the file. */
+  const copying = async (fileKey: string) => {
+    await here(fileKey)
+    await requireExport({ workspace, multiplayer }, fileKey)
+  }
   const filesOf = ({ files = [], folders = [] }: ItemSelection) =>
     [...ws.files.values()].flatMap(({ fileKey, folderId }) =>
       files.includes(fileKey) || ws.tree.path(folderId).some(({ id }) => folders.includes(id))
@@ -48,13 +54,20 @@ export function servedWithCloud(
     for (const fileKey of gone) if (cloud.links.record(fileKey)) await cloud.links.unlink(fileKey)
   }
 
+  const versioned = withRoomVersions(files, cloud.versions)
   return {
     ...api,
     ...(cloud.previews && {
-      previews: cloud.previews.repository,
+      previews: {
+        ...cloud.previews.repository,
+        async exportHtml(fileKey, request, path) {
+          await copying(fileKey)
+          return cloud.previews!.repository.exportHtml(fileKey, request, path)
+        },
+      },
     }),
     files: {
-      ...withRoomVersions(files, cloud.versions),
+      ...versioned,
       async open(fileKey, options) {
         await here(fileKey)
         if (options?.mode === 'edit') await cloud.numbered(fileKey)
@@ -75,8 +88,16 @@ export function servedWithCloud(
         return (await orgs.importFig(bytes, name, org)) ?? files.importFigBytes(bytes, name, folderId)
       },
       async exportLocalCopy(fileKey, path, options) {
-        await here(fileKey)
+        await copying(fileKey)
         return files.exportLocalCopy(fileKey, path, options)
+      },
+      async exportFigBytes(fileKey) {
+        await copying(fileKey)
+        return files.exportFigBytes(fileKey)
+      },
+      async duplicateVersion(fileKey, id) {
+        await copying(fileKey)
+        return versioned.duplicateVersion(fileKey, id)
       },
       async saveThumbnail(fileKey, png, size) {
         await files.saveThumbnail(fileKey, png, size)
@@ -86,7 +107,7 @@ export function servedWithCloud(
     workspace: {
       ...workspace,
       async duplicateFile(fileKey, options) {
-        await here(fileKey)
+        await copying(fileKey)
         return workspace.duplicateFile(fileKey, options)
       },
       async renameFile(fileKey, name) {

@@ -42,10 +42,12 @@ export function attachExportAccess(ed: EditorController): (() => void) | undefin
     if (Date.now() - loaded >= FOCUS_RELOAD_MS) load()
   }
   window.addEventListener('focus', onFocus, { signal: end.signal })
-  let rules: string | null = ''
-  const offEvents = store.multiplayer.watch((event) => {
-    if (event.fileKey !== fileKey || event.state.role === rules) return
-    rules = event.state.role
+  let rules = ''
+  const offEvents = store.multiplayer.watch(({ fileKey: key, state }) => {
+    const { role, blocked, locked, canExport } = state
+    const now = JSON.stringify([role, Boolean(blocked), locked, canExport])
+    if (key !== fileKey || now === rules) return
+    rules = now
     load()
   })
   const hold = (event: Event) => {

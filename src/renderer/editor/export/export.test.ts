@@ -6,6 +6,8 @@ import { translation } from '../../../shared/geometry/matrix.ts'
 import { currentToast, dismissToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { writeKeepingAnimated } from '../panel/export/settings.ts'
+import { originalOf } from '../plugins/host/images.ts'
+import { exportModes } from '../variables/index.ts'
 import { exportFramesToPdf, exportItems, pageFrames } from './run.ts'
 
 const downloads = vi.hoisted(() => [] as { name: string; type: string; bytes: Uint8Array }[])
@@ -84,6 +86,8 @@ test('what the owner forbids is refused with a word', async () => {
   const { ed } = editor([], { exportBlocked: true })
   expect(await exportItems(ed, [{ name: 'a', settings: [SVG] }])).toBe(false)
   await exportFramesToPdf(ed)
+  exportModes(ed, 'colors')
+  await expect(originalOf({ ed }, 'photo')).rejects.toThrow('not allowed')
   expect(currentToast()?.message).toContain('doesn’t allow viewers')
   expect(downloads).toEqual([])
 })

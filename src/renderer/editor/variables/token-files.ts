@@ -14,6 +14,7 @@ import { downloadBytes, safeFileName } from '../../boot/download.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { mayExport } from '../export/access.ts'
 import { addMode, renameMode } from './collections.ts'
 import { engineRun } from './run.ts'
 import { type EditorCollection, type EditorVariable, fresh, type LocalAssets } from './variable-index.ts'
@@ -59,6 +60,7 @@ export function modeFiles(ed: EditorController, id: string, modes?: readonly str
 }
 
 export function exportModes(ed: EditorController, collection: string, modes?: readonly string[]): void {
+  if (!mayExport(ed)) return
   for (const { name, text } of modeFiles(ed, collection, modes))
     downloadBytes(new TextEncoder().encode(text), name, 'application/json')
 }

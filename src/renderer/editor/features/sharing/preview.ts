@@ -1,6 +1,7 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import type { PreviewOptions, PreviewRecord } from '../../../../shared/preview/package.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { mayExport } from '../../export/access.ts'
 import { fonts } from '../../fonts/index.ts'
 
 /** ms that a preview waits for fonts: texts without theirs keep the letters of a stand-in. */
@@ -39,6 +40,7 @@ export function shareAccess(ed: EditorController) {
     exportHtml: files() &&
       previews && {
         run: async (options: PreviewOptions) =>
+          mayExport(ed) &&
           files()!.exportPreview({
             fileKey: previews.fileKey,
             snapshot: await previewSnapshot(ed, options.pageIds),

@@ -3,6 +3,7 @@ import { keys, useSelection } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
+import { mayExport } from '../../export/access.ts'
 import { useAssets } from '../../panel/variables/pills.tsx'
 import {
   clipboardText,
@@ -188,6 +189,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
     },
     choose,
     copy(ids) {
+      if (!mayExport(ed)) return
       const text = clipboardText(ed, ids)
       lastCopy.current = { ids, text }
       // where the system refuses, the copy still serves this window

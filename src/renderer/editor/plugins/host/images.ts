@@ -48,7 +48,13 @@ export async function sizeOfImage(it: PluginContext, hash: string) {
   return imageSize(bytes) ?? refuse('Image type is unsupported')
 }
 
-export const imageBytes = async (it: PluginContext, hash: string): Promise<Uint8Array> =>
+/** The original leaves the file with them. */
+export async function originalOf(it: Pick<PluginContext, 'ed'>, hash: string): Promise<Uint8Array> {
+  if (!exportAllowed(it.ed)) refuse('in getBytesAsync: export is not allowed in this file')
+  return imageBytes(it, hash)
+}
+
+const imageBytes = async (it: Pick<PluginContext, 'ed'>, hash: string): Promise<Uint8Array> =>
   (await it.ed.images.bytes(hash)) ?? refuse(`The image ${hash} does not exist`)
 
 export function createImage(it: PluginContext, bytes: unknown): { hash: string } {

@@ -19,7 +19,7 @@ import {
 } from './create.ts'
 import { createTextPath, loadBrushes, transformGroup } from './drawing.ts'
 import { appendChildAt, placeInGrid, reorderGrid } from './grids.ts'
-import { createImage, exportNode, imageBytes, sizeOfImage } from './images.ts'
+import { createImage, exportNode, originalOf, sizeOfImage } from './images.ts'
 import { addMeasurement, editMeasurement } from './measurements.ts'
 import { motionOperations } from './motion.ts'
 import { styleOperations } from './motion-styles.ts'
@@ -137,7 +137,7 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'image.create': createImage,
   'image.export': exportNode,
   'image.size': sizeOfImage,
-  'image.bytes': imageBytes,
+  'image.bytes': originalOf,
   'draw.loadBrushes': loadBrushes,
 
   'page.current': (it) => handleAt(it, it.ed.engine.getSelection().pageId),

@@ -1,0 +1,93 @@
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { computer } from '../../src/store/cloud/computer.ts'
+import { newcomer } from '../testing/newcomer.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+const ends: (() => Promise<unknown>)[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(async () => {
+  for (const end of ends.toReversed()) await end()
+  await cloud.stop()
+})
+
+type Computer = Awaited<ReturnType<typeof computer>>
+
+async function at(who: Awaited<ReturnType<typeof newcomer>>): Promise<Computer> {
+  const made = await computer(cloud.service.origin, { live: true })
+  ends.push(made.end)
+  await made.signIn(await who.login())
+  return made
+}
+
+/** The same computer after a start without a connection. */
+async function offline(before: Computer, { id: userId, login }: Awaited<ReturnType<typeof newcomer>>) {
+  const after = await computer(cloud.service.origin, { folder: await before.quit() })
+  ends.push(after.end)
+  after.net.isDown = true
+  await after.setSession({ server: cloud.service.origin, token: await login(), userId })
+  return after
+}
+
+/** A draft of Ada's, and a copy of it on the computer of whoever `lets` brings in. */
+async function shared(lets: (owner: Computer['api'], fileKey: string, email: string) => Promise<unknown>) {
+  const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
+  const [here, there] = [await at(ada), await at(bob)]
+  const { fileKey: own } = await here.api.workspace.createFile({ name: 'Plan' })
+  const arrived = () => {
+    const record = here.links.record(own)
+    expect(record && !record.pendingUpload).toBe(true)
+    return record!
+  }
+  const { key } = await vi.waitFor(arrived, 10_000)
+  await lets(here.api, own, bob.email)
+  const { fileKey } = await there.api.multiplayer.openShared(key)
+  await vi.waitFor(() => expect(there.links.live(fileKey)?.connection).toBe('live'), 10_000)
+  return { here, there, bob, own, fileKey }
+}
+
+/** All ways by which a copy leaves a file: what each of them answers. */
+async function leaving({ api }: Computer, fileKey: string) {
+  const path = join(process.env.TMPDIR ?? '/tmp', `${fileKey}.out`)
+  const ways = [
+    api.workspace.duplicateFile(fileKey),
+    api.files.duplicateVersion(fileKey, 'none'),
+    api.files.exportLocalCopy(fileKey, path),
+    api.files.exportFigBytes(fileKey),
+    api.previews.exportHtml(fileKey, { snapshot: new Uint8Array(), options: {} } as never, path),
+  ]
+  const answers = await Promise.allSettled(ways)
+  return answers.map((answer) => (answer.status === 'rejected' ? answer.reason.code : 'left'))
+}
+const NONE = Array(5).fill('forbidden')
+
+it('lets no copy out of a file whose viewers may not copy, and leaves them none when they are taken out', async () => {
+  const { here, there, bob, own, fileKey } = await shared(({ multiplayer }, own, email) =>
+    multiplayer.invite(own, email, 'viewer'),
+  )
+  expect((await leaving(there, fileKey)).slice(0, 1)).toEqual(['left'])
+  await here.api.multiplayer.setViewersCanCopy(own, false)
+  await vi.waitFor(async () =>
+    expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject({ canExport: false }),
+  )
+  expect(await leaving(there, fileKey)).toEqual(NONE)
+
+  await here.api.multiplayer.removeMember(own, bob.email)
+  await vi.waitFor(async () =>
+    expect(await there.api.multiplayer.fileState(fileKey)).toMatchObject({ blocked: { code: 'unshared' } }),
+  )
+  const later = await offline(there, bob)
+  expect(await leaving(later, fileKey)).toEqual(NONE)
+})
+
+it('knows without a connection that only the prototype is for somebody', async () => {
+  const { there, bob, fileKey } = await shared(({ devMode }, own, email) =>
+    devMode.invitePrototype(own, email),
+  )
+  const later = await offline(there, bob)
+  expect(await later.api.multiplayer.fileState(fileKey)).toMatchObject({ prototypeOnly: true })
+  expect(await leaving(later, fileKey)).toEqual(NONE)
+})
