@@ -26,6 +26,13 @@ const on = (id: string, ...actions: EnginePrototypeAction[]): EnginePrototypeInt
 
 let engine: TestEngine
 
+function look() {
+  engine.it.input = new CanvasInput(engine.it)
+  engine.setViewport(1000, 800, 1, 1000, 800)
+  engine.setCamera({ x: 0, y: 0, zoom: 1 })
+  engine.setViewOptions({ prototypeLinks: true })
+}
+
 /** The start's links run to the right, through a frame, to the end at 600, 150; the other frame lies below. */
 function begin(...prototypeInteractions: EnginePrototypeInteraction[]) {
   engine = testEngine(
@@ -36,10 +43,7 @@ function begin(...prototypeInteractions: EnginePrototypeInteraction[]) {
       frame(OTHER, '$', 600, 400),
     ),
   )
-  engine.it.input = new CanvasInput(engine.it)
-  engine.setViewport(1000, 800, 1, 1000, 800)
-  engine.setCamera({ x: 0, y: 0, zoom: 1 })
-  engine.setViewOptions({ prototypeLinks: true })
+  look()
 }
 
 function drag(...way: [x: number, y: number][]) {
@@ -134,10 +138,7 @@ test('a layer in an instance has a link of its own', () => {
       frame(OTHER, '$', 600, 400),
     ),
   )
-  engine.it.input = new CanvasInput(engine.it)
-  engine.setViewport(1000, 800, 1, 1000, 800)
-  engine.setCamera({ x: 0, y: 0, zoom: 1 })
-  engine.setViewOptions({ prototypeLinks: true })
+  look()
   const inner = 'I2:3;2:2'
   engine.setSelection([inner])
   const linked = () => engine.readNode(inner)!.prototypeInteractions?.[0]?.actions?.[0]?.transitionNodeID
@@ -147,6 +148,29 @@ test('a layer in an instance has a link of its own', () => {
   engine.pointer(PointerType.MOVE, 592, 150, 0, 0, 0, 0.5, 1, 0, 0)
   drag([592, 150], [500, 300], [650, 450])
   expect(linked()).toBe(OTHER)
+})
+
+test('a layer in a slot has its links too', () => {
+  engine = testEngine(
+    documentOf(
+      frame('2:1', '!', 100, 600),
+      layer('2:2', '2:1', '!', { type: 'FRAME', name: 'Slot' }),
+      frame(END, '#', 600, 100),
+    ),
+  )
+  engine.runCommand('CREATE_COMPONENT', { refs: ['2:1'] })
+  engine.runCommand('CONVERT_TO_SLOT', { refs: ['2:2'] })
+  const [card] = engine.runCommand('INSERT_INSTANCE', { main: '2:1', x: 100, y: 100 }).created
+  const content = engine.slotContent(`I${card};2:2`)!
+  const button = layer('2:9', content, '!', { prototypeInteractions: [on('5:1', to(END))] })
+  engine.applyChanges({ nodeChanges: [button] } as never, 'user')
+  look()
+  engine.events()
+  // half way
+  drag([400, 150])
+  expect(engine.events()).toContainEqual(
+    expect.objectContaining({ type: 'PROTOTYPE_CONNECTION_SELECTED', node: '2:9' }),
+  )
 })
 
 test('an instance has no line for what it has from its component', () => {
@@ -164,10 +188,7 @@ test('an instance has no line for what it has from its component', () => {
       frame(OTHER, '$', 600, 400),
     ),
   )
-  engine.it.input = new CanvasInput(engine.it)
-  engine.setViewport(1000, 800, 1, 1000, 800)
-  engine.setCamera({ x: 0, y: 0, zoom: 1 })
-  engine.setViewOptions({ prototypeLinks: true })
+  look()
   const chosen = (x: number, y: number) => {
     engine.events()
     drag([x, y])

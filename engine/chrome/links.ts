@@ -60,13 +60,15 @@ function sourcesIn(node: DocNode): readonly Layer[] {
   const { prototypeInteractions, prototypeStartingPoint, symbolData } = node.rec
   const own = prototypeInteractions?.length || prototypeStartingPoint ? [node] : NONE
   const isInstance = node.type === 'INSTANCE'
-  if (isInstance ? !symbolData?.symbolOverrides?.length : node.children.length === 0) return own
+  const changes = isInstance && symbolData?.symbolOverrides?.length
+  if (!changes && node.nodes.length === 0) return own
   const before = known.get(node)
   if (before?.rev === node.rev) return before.sources
   const sources: Layer[] = [...own]
   // what instances show has its links where the component stands, but for those that this one changed
   if (isInstance) for (const each of changedIn(node)) sources.push(each)
-  else for (const child of node.children) for (const each of sourcesIn(child.node)) sources.push(each)
+  // those of an instance lie in its slots
+  for (const child of node.nodes) for (const each of sourcesIn(child)) sources.push(each)
   known.set(node, { rev: node.rev, sources })
   return sources
 }
