@@ -214,6 +214,8 @@ export interface Look {
   place?(layer: Layer): Matrix
   /** Paints one child; the canvas stands in its parent's space. Painters call this instead of themselves. */
   child(canvas: Canvas, layer: Layer): void
+  /** The same look without bounds, where children are more than what the document has. */
+  whole?: Look
 }
 
 /** A named command. */

@@ -6,6 +6,7 @@ import { nativeMatrix } from './paints.ts'
  * shadows, repeats and patterns bring into view what lies beside it.
  */
 export function wholeLook(look: Look): Look {
+  if (look.whole) return look.whole
   const whole: Look = {
     kit: look.kit,
     instance: look.instance,

@@ -14,6 +14,8 @@ import type { Run } from './run.ts'
 import type { Shown } from './shown.ts'
 import { Still } from './stills.ts'
 
+const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
+
 /** Paints what lies in the room alone, and each layer where and as it is now. */
 export function lookOf(
   run: Run,
@@ -91,5 +93,15 @@ export function lookOf(
     },
     draw,
   } satisfies Look & { draw: unknown }
-  return look
+  const whole: Look = {
+    ...look,
+    child(into, layer) {
+      const seen = room
+      room = EVERYWHERE
+      look.child(into, layer)
+      room = seen
+    },
+  }
+  whole.whole = whole
+  return Object.assign(look, { whole })
 }

@@ -243,8 +243,11 @@ export class Motions {
 
   #haunt(place: Layer, still: Still, where: Haunt, move: Move) {
     const ghosts = this.#ghosts.get(place) ?? []
+    // letters, lines and round shapes leave open what is under them
     const covered =
-      where === 'under' && place.get('fillPaints').some((paint) => isOpaque(paint) || !!paint.image)
+      where === 'under' &&
+      FILLS_BOX.test(place.get('type')) &&
+      place.get('fillPaints').some((paint) => isOpaque(paint) || !!paint.image)
     ghosts.push({ ...ghostOf(still, where, move), covered })
     this.#ghosts.set(place, ghosts)
   }
@@ -351,6 +354,7 @@ const originOf = ({ x, y, outer, scale }: Shown): Vector => ({
 })
 
 const NONE: readonly Still[] = []
+const FILLS_BOX = /^(FRAME|SYMBOL|INSTANCE|RECTANGLE|ROUNDED_RECTANGLE)$/
 
 const ghostOf = (still: Still, where: Haunt, move: Move): Ghost => ({
   still,

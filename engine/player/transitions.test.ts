@@ -114,6 +114,57 @@ describe('smart animation', () => {
     expect(play.frame([10, 10], [130, 10], [10, 170])).toEqual(['#ffffff', '#0000ff', '#ffffff'])
   })
 
+  test('layers of a card with a shadow are on their way like others', () => {
+    const card = (fill: typeof red): Drawn => ({
+      type: 'FRAME',
+      name: 'Card',
+      w: 100,
+      h: 100,
+      frameMaskDisabled: true,
+      fillPaints: [white],
+      effects: [
+        { type: 'DROP_SHADOW', color: { r: 0, g: 0, b: 0, a: 1 }, offset: { x: 0, y: 4 }, radius: 4 },
+      ],
+      children: [{ name: 'Title', x: 20, y: 20, w: 40, h: 40, fillPaints: [fill] }],
+    })
+    const play = playing(kit, [
+      screen(1, white, [card(red)], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+      screen(2, white, [card(blue)]),
+    ])
+    play.player.start({})
+    play.frame()
+    play.click(100, 100)
+    play.frame()
+    play.wait(160)
+    expect(play.frame([40, 40])[0]).toMatch(/^#(7|8).00(7|8).$/)
+  })
+
+  test('words fade while others come in their place', () => {
+    const words = (characters: string): Drawn => ({
+      type: 'TEXT',
+      name: 'Words',
+      w: 200,
+      h: 200,
+      fontName: { family: 'Inter', style: 'Bold', postscript: '' },
+      fontSize: 150,
+      textData: { characters },
+      fillPaints: [red],
+    })
+    const play = playing(kit, [
+      screen(1, white, [words('I')], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+      screen(2, white, [words('.')]),
+    ])
+    const across = () => play.frame(...Array.from({ length: 100 }, (_, x): [number, number] => [x, 80]))
+    play.player.start({})
+    expect(across()).toContain('#ff0000')
+    play.click(100, 100)
+    play.frame()
+    play.wait(160)
+    const colors = across()
+    expect(colors).not.toContain('#ff0000')
+    expect(colors.some((color) => /^#ff(7|8).(7|8).$/.test(color))).toBe(true)
+  })
+
   test('what fades away stays within its screen', () => {
     const size = { w: 100, h: 100, cornerRadius: 20 }
     const old = { name: 'Old', x: 0, y: 60, w: 100, h: 90, fillPaints: [red] }
