@@ -69,7 +69,8 @@ export interface PresentState {
 export interface PresentOptions {
   host: 'mac' | 'windows' | 'linux' | 'other'
   websiteBehaviours: boolean
-  scale: Scale
+  /** Null: what suits the prototype. */
+  scale: Scale | null
   responsive: boolean
   hints: boolean
   shortcuts: boolean

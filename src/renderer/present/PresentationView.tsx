@@ -160,6 +160,8 @@ export function PresentationView(props: Props) {
   const error = ready && 'error' in ready ? ready.error : run.error
   const bar = !inline && !hideUi
   const [index, count] = state?.step ?? [0, 0]
+  // a link names a screen alone, which may lie on any page
+  const shownPage = page ?? (state && engine && !engine.destroyed ? engine.getSelection().pageId : undefined)
   const options = () => (state ? presentOptions(state, { shortcuts: state.shortcuts, hideUi }) : [])
   return (
     <section
@@ -222,7 +224,7 @@ export function PresentationView(props: Props) {
       {bar && sidebar && engine && !error && (
         <Flows
           engine={engine}
-          page={page}
+          page={shownPage}
           current={state?.start ?? null}
           onChoose={(node) => {
             engine.presentStart({ ...(page && { page }), node })
@@ -245,7 +247,7 @@ export function PresentationView(props: Props) {
             engine={engine}
             state={state}
             canvas={canvas.current!}
-            page={page}
+            page={shownPage}
             site={siteOf(source.fileName)}
           />
         )}

@@ -154,7 +154,8 @@ export function useRun(inputs: Inputs) {
       ...(scale && { scale }),
       ...(deviceFrame !== undefined && { deviceFrame }),
       ...(url?.hints !== undefined && { hints: url.hints }),
-      ...(!inline && !scale && readKeptScale(file)),
+      // a preview may have had the engine, with a scale of its own
+      ...(!inline && !scale && { scale: null, responsive: false, ...readKeptScale(file) }),
     })
 
     const save = () => {
