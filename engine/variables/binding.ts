@@ -149,6 +149,7 @@ function bindPaint(
   } else if (target.member === 'color') {
     if (variable && paint.type !== 'SOLID') paint = { ...WHITE, opacity: paint.opacity ?? 1 }
     paint = { ...paint, ...(value && { color: value as Paint['color'] }), colorVar: bound }
+    if (!variable) paint = withPlainColor(paint)
   } else {
     const opacity = typeof value === 'number' ? Math.min(100, Math.max(0, value)) / 100 : paint.opacity
     paint = { ...paint, opacity, opacityVar: bound }
@@ -161,6 +162,13 @@ function bindPaint(
     ...(shown[reference]?.guid && { [reference]: {} }),
   })
   return true
+}
+
+/** Only a variable's colour has an alpha of its own: without one the paint's opacity says all. */
+function withPlainColor(paint: Paint): Paint {
+  const { color, opacity = 1, opacityVar } = paint
+  if (!color || color.a >= 1 || opacityVar) return paint
+  return { ...paint, color: { ...color, a: 1 }, opacity: opacity * color.a }
 }
 
 const TARGET = {

@@ -232,3 +232,13 @@ test('a variable for the left padding leaves the right one alone, also where tha
   expect(engine.command('BIND_VARIABLE', { refs: ['9:1'], target: 'STACK_PADDING_LEFT', variable })).toBe(OK)
   expect(engine.readNode('9:1')).toMatchObject({ stackHorizontalPadding: 40, stackPaddingRight: 24 })
 })
+
+test('a paint looks the same once its see-through variable is detached, and says so by its opacity', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const half = { r: 1, g: 0, b: 0, a: 0.5 }
+  engine.command('SET_VARIABLE_VALUE', { variable: BG, mode: LIGHT, value: half })
+  expect(engine.readNode('2:1')!.fillPaints![0]!.color).toEqual(half)
+  expect(engine.command('DETACH_VARIABLE', { refs: ['2:1'], target: 'fillPaints[0].color' })).toBe(OK)
+  expect(engine.readNode('2:1')!.fillPaints).toMatchObject([{ color: { ...half, a: 1 }, opacity: 0.5 }])
+  expect(engine.boundVariables('2:1').map(({ target }) => target)).not.toContain('fillPaints[0].color')
+})

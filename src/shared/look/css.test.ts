@@ -29,6 +29,7 @@ describe('CSS of a layer', () => {
       'padding: 8px 16px 8px 16px;',
     ],
     [{ type: 'TEXT', lineHeight: { value: 100, units: 'PERCENT' } }, 'line-height: normal;'],
+    [{ type: 'TEXT', lineHeight: { value: 1.5, units: 'RAW' } }, 'line-height: 1.5;'],
     [{ type: 'TEXT', letterSpacing: { value: 5, units: 'PERCENT' } }, 'letter-spacing: 0.05em;'],
     [
       { type: 'TEXT', fontName: { family: 'Inter', style: 'Semi Bold Italic', postscript: '' } },
@@ -48,6 +49,16 @@ describe('CSS of a layer', () => {
         ],
       },
       'background: linear-gradient(90deg, #ff0000 0%, #0000ff 100%), #ff0000;',
+    ],
+    [
+      {
+        fillPaints: [
+          { type: 'SOLID', color: red },
+          { type: 'IMAGE' },
+          { type: 'SOLID', color: blue, opacity: 0.5 },
+        ],
+      },
+      'background: linear-gradient(rgba(0, 0, 255, 0.5), rgba(0, 0, 255, 0.5)), url(image.png), #ff0000;',
     ],
   ] as const)('%j', (node, line) => {
     expect(cssOf(node as Parameters<typeof cssOf>[0])).toContain(line)

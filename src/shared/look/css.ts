@@ -83,7 +83,7 @@ function lookLines(node: CssNode): string[] {
   if (text) {
     lines.push(...textLines(node))
     if (fills.length) lines.push('', `color: ${fills[0]};`)
-  } else if (fills.length) lines.push(`background: ${fills.reverse().join(', ')};`)
+  } else if (fills.length) lines.push(`background: ${fills.map(layered).reverse().join(', ')};`)
   const stroke = (node.strokePaints ?? []).find((p) => p.visible !== false)
   const weight = effective(node, 'strokeWeight')
   if (!text && stroke && weight > 0) {
@@ -94,6 +94,12 @@ function lookLines(node: CssNode): string[] {
   if ((node.opacity ?? 1) < 1) lines.push(`opacity: ${round(node.opacity ?? 1, 2)};`)
   return lines
 }
+
+/** Only the bottom-most layer of a background may be a colour: the others are pictures. */
+const layered = (value: string, index: number) =>
+  index === 0 || value.includes('gradient(') || value.startsWith('url(')
+    ? value
+    : `linear-gradient(${value}, ${value})`
 
 function flexLines(node: CssNode): string[] {
   if (node.stackMode !== 'HORIZONTAL' && node.stackMode !== 'VERTICAL') return []
@@ -128,6 +134,7 @@ function textLines(node: CssNode): string[] {
   if (line?.units === 'PIXELS') lines.push(`line-height: ${px(line.value)};`)
   else if (line?.units === 'PERCENT' && line.value !== 100)
     lines.push(`line-height: ${Math.round(line.value)}%;`)
+  else if (line?.units === 'RAW') lines.push(`line-height: ${round(line.value, 4)};`)
   else lines.push('line-height: normal;')
   if (spacing?.value) {
     const em = `${round(spacing.value / 100, 4)}em`

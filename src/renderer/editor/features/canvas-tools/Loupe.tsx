@@ -45,7 +45,7 @@ export function Loupe() {
       const pixels = canvasPixelsAround(ed, last.clientX - box.left, last.clientY - box.top, ACROSS)
       if (!pixels) return setSeen(null)
       const color = middleColor(pixels)
-      setSeen({ x: last.clientX, y: last.clientY, color, match: matchColor(ed, color) })
+      setSeen({ x: last.clientX, y: last.clientY, color, match: matchColor(ed, color, ed.selection[0]) })
       surface.current
         ?.getContext('2d')
         ?.putImageData(new ImageData(pixels.pixels, pixels.width, pixels.height), 0, 0)

@@ -1,6 +1,7 @@
 import type { EnginePixels } from '../../../../../engine/index.ts'
 import { rgbToHex, rgbToHsl, rgbToHsv } from '../../../../shared/design/color.ts'
 import { t } from '../../../../shared/i18n/index.ts'
+import { paintVariable } from '../../../../shared/variables/records.ts'
 import { colorFormat, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
@@ -80,18 +81,27 @@ const opaque = (value: unknown): value is Rgb => {
   return typeof color?.r === 'number' && typeof color.g === 'number' && (color.a ?? 1) >= 1
 }
 
-/** The variable, else the fill style, that a colour stands for in this file. */
-export function matchColor({ engine }: EditorController, color: Rgb): ColorMatch | null {
+/** Whether a variable or a fill style gives a layer this colour: in another mode it may be another one. */
+function gives({ engine }: EditorController, { kind, id }: ColorMatch, color: Rgb, ref?: string): boolean {
+  const isIt = (value: unknown) => opaque(value) && same(value, color)
+  if (kind === 'variable') return isIt(engine.resolveVariable(id, ref))
+  const paints = engine.readNode(id, { fields: ['fillPaints'] })?.fillPaints ?? []
+  const [paint, ...more] = paints.filter(({ visible }) => visible !== false)
+  if (more.length > 0 || paint?.type !== 'SOLID' || (paint.opacity ?? 1) < 1) return false
+  const variable = paintVariable(paint)
+  return isIt((variable && engine.resolveVariable(variable, ref)) ?? paint.color)
+}
+
+/** The variable, else the fill style, that a colour stands for in this file, or at a layer of it. */
+export function matchColor(ed: EditorController, color: Rgb, ref?: string): ColorMatch | null {
+  const { engine } = ed
   for (const { id, name, resolvedType } of engine.variables(null, { includeRemote: true })) {
-    if (resolvedType !== 'COLOR') continue
-    const value = engine.resolveVariable(id)
-    if (opaque(value) && same(value, color)) return { kind: 'variable', id, name }
+    const match = { kind: 'variable', id, name } as const
+    if (resolvedType === 'COLOR' && gives(ed, match, color, ref)) return match
   }
   for (const { id, name } of engine.styles('FILL', { includeRemote: true })) {
-    const paints = engine.readNode(id, { fields: ['fillPaints'] })?.fillPaints ?? []
-    const [paint, ...more] = paints.filter(({ visible }) => visible !== false)
-    if (more.length > 0 || paint?.type !== 'SOLID' || (paint.opacity ?? 1) < 1) continue
-    if (opaque(paint.color) && same(paint.color, color)) return { kind: 'style', id, name }
+    const match = { kind: 'style', id, name } as const
+    if (gives(ed, match, color, ref)) return match
   }
   return null
 }
@@ -110,9 +120,7 @@ export function applyPickedColor(ed: EditorController, color: Rgb): void {
     showToast({ message: t('Copied {color} to clipboard', { color: text }) })
     return
   }
-  const match = matchColor(ed, color)
-  if (match?.kind === 'style')
-    return void engine.command('APPLY_STYLE', { refs: selection, style: match.id, target: 'FILL' })
+  const match = matchColor(ed, color, selection[0])
   const solid = {
     type: 'SOLID',
     color: { ...color, a: 1 },
@@ -120,15 +128,21 @@ export function applyPickedColor(ed: EditorController, color: Rgb): void {
     visible: true,
     blendMode: 'NORMAL',
   } as const
-  ed.batch(match ? 'Apply variable' : 'Pick color', () => {
+  const step = match ? (match.kind === 'style' ? 'Apply style' : 'Apply variable') : 'Pick color'
+  ed.batch(step, () => {
     for (const { guid, fillPaints = [] } of engine.readNodes(selection, { fields: ['fillPaints'] })) {
+      const follows = match && gives(ed, match, color, guid)
+      if (follows && match.kind === 'style') {
+        engine.command('APPLY_STYLE', { refs: [guid], style: match.id, target: 'FILL' })
+        continue
+      }
       const at = firstSolid(fillPaints)
       const paints = [...fillPaints]
       paints[at] = fillPaints[at] ? { ...fillPaints[at], color: solid.color } : solid
       // a paint that follows another variable would keep that one's colour
-      if (!match) delete paints[at].colorVar
+      if (!follows) delete paints[at].colorVar
       engine.setProps([guid], { fillPaints: paints })
-      if (match)
+      if (follows)
         engine.command('BIND_VARIABLE', {
           refs: [guid],
           target: `fillPaints[${at}].color`,

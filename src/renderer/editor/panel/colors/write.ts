@@ -7,7 +7,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { type Paint, toPicker } from '../../images/paints.ts'
 import { bindPaint, resolveAt } from '../../variables/binding.ts'
 import type { StyleRecord } from '../../variables/variable-index.ts'
-import { editedPaint } from '../paints/edit.ts'
+import { editedPaint, isSameRgb } from '../paints/edit.ts'
 import type { PaintField } from '../variables/bind.ts'
 import { isColor } from '../variables/glyphs.tsx'
 import type { ColorUse } from './gather.ts'
@@ -80,7 +80,7 @@ export const recolored =
   ({ color, opacity }: ColorChange) =>
   (paint: Paint): Paint => ({
     ...paint,
-    ...(color && { color: { ...color, a: 1 } }),
+    ...(color && !isSameRgb({ ...color, a: 1 }, paint.color) && { color: { ...color, a: 1 } }),
     ...(opacity !== undefined && { opacity }),
   })
 

@@ -40,6 +40,7 @@ import {
 } from '../colors/write.ts'
 import { ShaderEffects, ShaderParams } from '../effects/Shaders.tsx'
 import { shaderPaint } from '../effects/shader.ts'
+import { setBoundList } from '../given.ts'
 import { refsOf } from '../mixed.ts'
 import type { PickerProps, PickTarget } from '../places.ts'
 import { useSelectedWords } from '../selected-words.ts'
@@ -232,7 +233,10 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, paint, first }
     ed.batch('Create variable', () => {
       const value = { r: color.r, g: color.g, b: color.b, a: opacity }
       const id = createFirstVariable(ed, 'COLOR', { kind: 'literal', value })
-      if (id) bindPaint(ed, refs, field, index, id)
+      if (!id) return
+      // from now on the variable says how much it lets through
+      if (opacity !== 1) setBoundList(ed, refs, field, paints.with(index, { ...paint, opacity: 1 }))
+      bindPaint(ed, refs, field, index, id)
     })
   }
   return (

@@ -7,7 +7,7 @@ import { BLACK, GREY, WHITE } from '../../../../shared/look/new-layers.ts'
 import { DEFAULTS } from '../../../../shared/schema/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { fromPicker, isGradientType, type Paint } from '../../images/paints.ts'
+import { fromPicker, isGradientType, type Paint, toPicker } from '../../images/paints.ts'
 import { sameBound, setBoundList } from '../given.ts'
 import { common } from '../mixed.ts'
 import type { PaintField } from '../variables/bind.ts'
@@ -19,9 +19,20 @@ export function newPaint(field: PaintField, nodes: readonly NodeRecord[], existi
   return nodes.length > 0 && nodes.every(isFrame) ? WHITE : GREY
 }
 
+/** Whether two colours differ by their alpha at most, of which pickers know nothing: they show a paint's opacity. */
+export const isSameRgb = (a: Paint['color'], b: Paint['color']): boolean =>
+  !!a && !!b && sameData({ ...a, a: 1 }, { ...b, a: 1 })
+
 /** The picker's paint in the document's form. What was chosen by hand isn't a variable's any more. */
 export function editedPaint(base: Paint, next: PickerPaint): Paint {
+  const told = toPicker(base)
   const paint = fromPicker(base, next)
+  const isColorLeft = next.type === 'SOLID' && told.type === 'SOLID' && isSameRgb(paint.color, told.color)
+  // shown as a plain colour, which it becomes once somebody chooses that
+  if (base.type === 'CUSTOM' && isColorLeft && !sameData(next, told))
+    return { ...base, opacity: paint.opacity, blendMode: paint.blendMode }
+  // that of a variable may let something through by itself
+  if (isColorLeft && base.type === 'SOLID' && base.color) paint.color = base.color
   if (!sameData(paint.color, base.color) || paint.type !== 'SOLID') delete paint.colorVar
   if (paint.opacity !== base.opacity) delete paint.opacityVar
   const stopsVar = isGradientType(paint.type) && boundStops(base, paint.stops ?? [])

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { cropped } from '../../../../shared/look/image-map.ts'
 import { type Paint, toPicker } from '../../images/paints.ts'
+import { recolored } from '../colors/write.ts'
 import { cropOf, withCrop, zoomed } from './crop.ts'
 import { editedPaint } from './edit.ts'
 import { swatchColors } from './swatches.ts'
@@ -13,6 +14,25 @@ test('a colour chosen by hand leaves its variable, another opacity does not', ()
   const picker = toPicker(bound)
   expect(editedPaint(bound, { ...picker, opacity: 0.5 }).colorVar).toEqual(alias)
   expect(editedPaint(bound, { ...picker, color: color(0.5) }).colorVar).toBeUndefined()
+})
+
+test('a see-through variable stays as it is when its paint lets more through or mixes otherwise', () => {
+  const half = { ...color(1), a: 0.5 }
+  const bound: Paint = { type: 'SOLID', color: half, opacity: 1, colorVar: alias }
+  const changes = { opacity: 0.8, blendMode: 'MULTIPLY' } as const
+  expect(editedPaint(bound, { ...toPicker(bound), ...changes })).toEqual({ ...bound, ...changes })
+  expect(recolored({ color: color(1), opacity: 0.8 })(bound)).toEqual({ ...bound, opacity: 0.8 })
+  expect(recolored({ color: color(0) })(bound).color).toEqual(color(0))
+})
+
+test('a shader takes an opacity and a blend mode, and becomes a colour only when one is chosen', () => {
+  const shader = { type: 'CUSTOM', opacity: 1, customEffectId: { guid: '1:9' } } as Paint
+  const picker = toPicker(shader)
+  const changes = { opacity: 0.5, blendMode: 'MULTIPLY' } as const
+  expect(editedPaint(shader, { ...picker, ...changes })).toEqual({ ...shader, ...changes })
+  // as its tab for plain colours does
+  for (const next of [picker, { ...picker, color: color(1) }])
+    expect(editedPaint(shader, next)).toEqual({ type: 'SOLID', opacity: 1, color: next.color })
 })
 
 test('a gradient keeps the variables of the stops that were only moved', () => {

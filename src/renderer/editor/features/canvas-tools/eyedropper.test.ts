@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { testEditor } from '../../controller/fixture.ts'
+import { VARIABLES_DOCUMENT } from '../../samples/variables.ts'
+import { applyPickedColor, matchColor } from './eyedropper.ts'
+
+const BACKGROUND = '5:20'
+
+test('a picked colour follows a variable only where that one has it', async () => {
+  const ed = await testEditor(VARIABLES_DOCUMENT as never)
+  const { engine } = ed
+  const fillOf = (id: string) => engine.readNode(id)!.fillPaints![0]!
+  const [light, dark] = ['2:1', '2:10']
+  const pink = { r: 1, g: 0, b: 1, a: 1 }
+  engine.command('SET_VARIABLE_VALUE', { variable: BACKGROUND, mode: '5:200', value: pink })
+  expect(matchColor(ed, pink, light)).toMatchObject({ kind: 'variable', id: BACKGROUND })
+  expect(matchColor(ed, pink, dark)).toBeNull()
+
+  engine.setSelection([light, dark])
+  applyPickedColor(ed, pink)
+  expect(engine.boundVariables(light)).toContainEqual(
+    expect.objectContaining({ target: 'fillPaints[0].color', variable: BACKGROUND }),
+  )
+  expect([fillOf(light).color, fillOf(dark).color]).toEqual([pink, pink])
+  expect(fillOf(dark).colorVar).toBeUndefined()
+})
