@@ -118,3 +118,109 @@ it('an organisation’s rules hold in branches of its files, and for people who 
   ] as const)
     expect(await api.plugins.allowed(fileKey, plugin)).toMatchObject({ ok: false, reason: 'approval' })
 })
+
+/** A draft of the person at a computer, known to the service. */
+async function draft(at: Computer, name: string) {
+  const { fileKey } = await at.api.workspace.createFile({ name })
+  await at.draw(fileKey, name)
+  await arrived(at, fileKey)
+  return { fileKey, key: at.links.record(fileKey)!.key }
+}
+
+it('what is left of a draft that went to an organisation or to somebody else can’t be thrown away for them', async () => {
+  const { editor, viewer } = cloud.people
+  const [here, there] = [await computer(editor.token, true), await computer()]
+  const [moved, given, trashed, listed] = [
+    await draft(here, 'Moved'),
+    await draft(here, 'Given'),
+    await draft(here, 'Trashed'),
+    await draft(here, 'Listed'),
+  ]
+  await here.api.workspace.trash({ files: [trashed.fileKey] })
+  await there.signIn(editor.token)
+  const entry = (name: string) => there.file(name)!.fileKey
+  for (const name of ['Moved', 'Given', 'Trashed']) await there.drafts.ensureLocal(entry(name))
+
+  await here.api.workspace.restore({ files: [trashed.fileKey] })
+  for (const { fileKey } of [moved, trashed, listed]) {
+    const snapshot = await here.store.hosts.personal().headSnapshot(fileKey)
+    const headSeq = await here.store.hosts.personal().headSeq(fileKey)
+    await here.api.projects.moveLocalFile(fileKey, place.project, { snapshot, headSeq })
+  }
+  await here.multiplayer.invite(given.fileKey, viewer.email, 'editor')
+  await here.multiplayer.transferOwnership(given.fileKey, viewer.email)
+
+  // the other computer heard of nothing yet
+  for (const name of ['Moved', 'Given', 'Listed'])
+    await expect(there.api.workspace.trash({ files: [entry(name)] })).rejects.toMatchObject({
+      code: 'conflict',
+    })
+  await there.api.workspace.emptyTrash()
+  const states = await cloud.service.db.all<{ name: string }>(
+    `SELECT name FROM files WHERE key IN ($1, $2, $3, $4) AND trashed_at IS NULL AND deleted_at IS NULL`,
+    [moved.key, given.key, trashed.key, listed.key],
+  )
+  expect(states.length).toBe(4)
+
+  for (const at of [here, there]) {
+    await at.drafts.sync()
+    await at.drafts.sync()
+    expect(at.store.ws.getMeta(at.file('Moved')!.fileKey)).toMatchObject({
+      cloud: null,
+      space: { key: moved.key, projectId: place.project },
+    })
+    expect(at.file('Given')!.cloud).toBeNull()
+  }
+  // what was only listed is in the lists of its new place
+  expect(there.file('Listed')).toBeUndefined()
+})
+
+it('lists a draft once, however it was opened, and hears what happens to it elsewhere', async () => {
+  const { token } = cloud.people.owner
+  const [here, there] = [await computer(token, true), await computer(token)]
+  const { fileKey, key } = await draft(here, 'Once')
+  const inTeam = await fileInTeam('Of the team')
+  await there.drafts.sync()
+  const { fileKey: copy } = await there.multiplayer.openShared(key)
+  // a list that came while a link was opened
+  await there.store.hosts.personal().addRemote({
+    ...there.store.ws.getMeta(copy),
+    cloud: { uid: cloud.people.owner.id, key, remote: true },
+  })
+  const ofTeam = await there.multiplayer.openShared(inTeam)
+  await there.drafts.sync()
+  expect([...there.store.ws.files.values()].filter(({ name }) => name === 'Once')).toMatchObject([
+    { fileKey: copy, cloud: { key } },
+  ])
+  expect(there.store.ws.getMeta(ofTeam.fileKey)).toMatchObject({ space: { projectId: place.project } })
+  expect(there.store.ws.getMeta(ofTeam.fileKey).cloud).toBeUndefined()
+
+  const events: string[] = []
+  there.store.ws.events.on((event) => events.push(event.type))
+  await here.api.workspace.trash({ files: [fileKey] })
+  await there.drafts.sync()
+  expect(events).toContain('file.trashed')
+})
+
+it('work that a merged branch didn’t take goes on in its author’s drafts, and the branch stays one', async () => {
+  const { editor, owner } = cloud.people
+  const [member, author] = [await computer(editor.token, true), await computer(owner.token)]
+  const key = await fileInTeam('Main')
+  const { fileKey: main } = await member.multiplayer.openShared(key)
+  const { branchKey } = await member.api.branches.create(main, 'Another way')
+  const { fileKey: authorsMain } = await author.multiplayer.openShared(key)
+  const { fileKey: old } = await author.multiplayer.openShared(branchKey!)
+  await author.api.branches.list(authorsMain, 'active')
+  await author.draw(old, 'Made offline')
+
+  await author.copies.replace(old, 'read-only')
+  const fresh = author.links.copyOf(branchKey!)!
+  expect(author.store.ws.getMeta(fresh)).toMatchObject({ branch: { mainFileKey: authorsMain } })
+  expect(await author.api.branches.get(fresh)).toMatchObject({ branchKey })
+  await expect(author.api.branches.get(old)).rejects.toMatchObject({ code: 'not-found' })
+  const drafts = await author.api.workspace.listFiles({ in: 'drafts' })
+  expect(drafts.filter(({ name }) => name.startsWith('Another way'))).toMatchObject([
+    { fileKey: old, name: 'Another way (your copy)', cloud: { uid: owner.id } },
+  ])
+  expect(await author.layers(old)).toEqual(['Made offline'])
+})

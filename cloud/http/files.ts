@@ -1,7 +1,8 @@
-import { type FileRow, type JudgedRow, judge, requireInvited } from '../access/access.ts'
+import { type Access, type FileRow, type JudgedRow, judge, requireInvited } from '../access/access.ts'
 import { boundsOf, keepersOf, linkWithin, outside } from '../access/bounds.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { seesAddresses } from '../access/team-people.ts'
+import type { Caller } from '../accounts/sessions.ts'
 import { addEvent, noteVisit } from '../files/activity.ts'
 import { noteFile } from '../files/org-log.ts'
 import { draftOf, fileInfo } from '../files/records.ts'
@@ -99,6 +100,7 @@ export const registerFiles: Group = (serve, service) => {
   serve('DELETE /files/:key', async (call) => {
     const { params, query, access } = call
     const { key } = params
+    if (query.draft) requireDraft(access, call.caller)
     const library = await libraryRow(db, key)
     await db.tx(async (t) => {
       if (query.empty) {
@@ -127,6 +129,7 @@ export const registerFiles: Group = (serve, service) => {
       const { file } = call.access
       const trash = action === 'trashed'
       requireInvited(call.access)
+      if (call.query.draft) requireDraft(call.access, call.caller)
       if (trash === (file.trashed_at !== null))
         throw new Refusal('already', trash ? 'This file is in the trash' : 'This file isn’t in the trash')
       await db.tx(async (t) => {
@@ -142,4 +145,9 @@ export const registerFiles: Group = (serve, service) => {
       if (library) await tellLibrary(service, library, 'status')
       return {}
     })
+}
+
+function requireDraft({ file }: Access, { user }: Caller) {
+  const isDraft = file.owner_id === user.id && file.org_id === null && file.main_key === null
+  if (!isDraft) throw new Refusal('no_draft', 'This file isn’t among your drafts any more')
 }

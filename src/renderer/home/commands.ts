@@ -23,6 +23,9 @@ export const actionContext = (browser: Browser): ActionContext => ({
   folders: browser.shown.index,
 })
 
+const inOrganisation = (browser: Browser, { files }: HomeTargets): boolean =>
+  files.some((fileKey) => browser.known(fileKey)?.space)
+
 async function toTrash(browser: Browser, targets: HomeTargets): Promise<void> {
   if (await moveToTrash(actionContext(browser), targets)) browser.select([])
 }
@@ -238,6 +241,8 @@ function openItemMenu(
   const { index, live } = browser.shown
   const starredFolders = live.data.prefs?.starred.folders ?? []
   const records = files.map((fileKey) => browser.known(fileKey))
+  // only somebody else's files can forbid their copies: those stay closed until their rules are known
+  const foreign = inOrganisation(browser, targets)
   const entries = (exportRestricted: boolean) =>
     itemMenu({
       location,
@@ -248,10 +253,9 @@ function openItemMenu(
       color: files.length === 0 && folders.length === 1 ? index.get(folders[0])?.color : undefined,
       fileSettings: slots.FileSettings !== undefined,
       convertToSocial: slots.convertToSocial === true && records[0]?.editorType !== 'buzz',
+      canMove: !foreign,
       exportRestricted,
     })
-  // only somebody else's files can forbid their copies: those stay closed until their rules are known
-  const foreign = records.some((file) => file?.space)
   const menu = {
     at: { x: event.clientX, y: event.clientY },
     entries: entries(foreign),
@@ -311,14 +315,16 @@ async function saveLocalCopy(browser: Browser, fileKey: string): Promise<void> {
 export function menuState(browser: Browser): Record<string, boolean> {
   const { ids } = browser.state.selection
   const live = browser.shown.location.kind !== 'trash'
-  const { files, folders } = selectedTargets(ids)
+  const targets = selectedTargets(ids)
+  const { files, folders } = targets
+  const mayMove = live && ids.length > 0 && !inOrganisation(browser, targets)
   return {
     'file.save-local-copy': live && files.length === 1 && folders.length === 0,
     'file.duplicate': live && files.length > 0 && folders.length === 0,
     'file.rename': live && ids.length === 1,
-    'file.move': live && ids.length > 0,
-    'file.delete': live && ids.length > 0,
-    'edit.delete': ids.length > 0,
+    'file.move': mayMove,
+    'file.delete': mayMove,
+    'edit.delete': live ? mayMove : ids.length > 0,
     'edit.select-all': true,
     'prefs.settings': slots.openSettings !== undefined,
   }

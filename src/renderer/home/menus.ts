@@ -18,6 +18,7 @@ export interface ItemMenuContext {
   allStarred: boolean
   /** Of the one folder that is targeted alone. */
   color?: string
+  /** False with an organisation's files among them: those move, and go to the trash, in their organisation. */
   canMove?: boolean
   fileSettings?: boolean
   convertToSocial?: boolean
@@ -72,9 +73,8 @@ export function itemMenu(context: ItemMenuContext): MenuEntry[] {
     item('rename', 'Rename', { disabled }),
     context.canMove !== false && item('move', 'Move to folder…'),
     location.kind === 'recents' && !mixed && item('remove-from-recents', 'Remove from recents'),
-    '-',
-    ...(one && context.fileSettings ? ([item('file-settings', 'File settings…'), '-'] as const) : []),
-    trash,
+    ...(one && context.fileSettings ? (['-', item('file-settings', 'File settings…')] as const) : []),
+    ...(context.canMove !== false ? (['-', trash] as const) : []),
   ]
   return entries.filter((entry): entry is MenuEntry => Boolean(entry))
 }

@@ -33,6 +33,12 @@ const TeamPeople = Type.Object({ people: Type.Array(TeamPerson) })
 /** Numbers of a query come as text. */
 const Whole = Type.String({ pattern: '^\\d{1,15}$' })
 
+/**
+ * Refuses with no_draft what isn't a draft of the caller's: a computer that didn't hear of it would throw away other
+ * people's file.
+ */
+const IfDraft = { draft: Type.Optional(OneOf('1')) }
+
 export const fileRoutes = {
   /** The owner's own key again changes nothing; anybody else's is taken. */
   'POST /files': {
@@ -72,8 +78,8 @@ export const fileRoutes = {
   'DELETE /files/:key': {
     who: 'manager',
     inRoom: true,
-    /** Deletes only a file without content. */
-    query: Type.Object({ empty: Type.Optional(OneOf('1')) }),
+    /** `empty` deletes only a file without content. */
+    query: Type.Object({ empty: Type.Optional(OneOf('1')), ...IfDraft }),
     answer: Nothing,
   },
   /** Into another folder of its organisation, or among its owner's drafts there. */
@@ -83,8 +89,8 @@ export const fileRoutes = {
     body: Type.Object({ projectId: OrNull(Text(64, 1)) }),
     answer: Nothing,
   },
-  'POST /files/:key/trash': { who: 'editor', inRoom: true, answer: Nothing },
-  'POST /files/:key/restore': { who: 'editor', inRoom: true, answer: Nothing },
+  'POST /files/:key/trash': { who: 'editor', inRoom: true, query: Type.Object(IfDraft), answer: Nothing },
+  'POST /files/:key/restore': { who: 'editor', inRoom: true, query: Type.Object(IfDraft), answer: Nothing },
   'POST /files/:key/unlock': {
     who: 'viewer',
     withoutPass: true,

@@ -31,7 +31,7 @@ interface BranchParts {
   documents: Documents
   libraries: LocalLibraries
   shelf: DiskShelf
-  operations: Pick<FileOperationsOnDisk, 'deleteItems'>
+  operations: Pick<FileOperationsOnDisk, 'deleteItems' | 'newFiles'>
   clock: Clock
   log: Log
   timers: Timers
@@ -91,6 +91,11 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
     isTrashed: (fileKey) => ws.isHidden(ws.getMeta(fileKey)),
     metas: () => ws.files.values(),
     patchMeta: (fileKey, patch) => ws.queue.run(() => ws.patchFile(fileKey, patch)),
+    async free(fileKey) {
+      const { newFiles } = operations
+      await ws.queue.run(() => ws.patchFile(fileKey, { branch: null, ...newFiles?.asDraft(fileKey) }))
+      await newFiles?.created(fileKey)
+    },
     flush: (fileKey) => store.flush(fileKey),
     headTable: (fileKey) => snapshots.headTable(fileKey),
     headSeq: (fileKey) => store.headSeqOf(fileKey),

@@ -63,6 +63,8 @@ export interface BranchHost extends Timers {
   isTrashed(fileKey: string): boolean
   metas(): Iterable<FileMeta>
   patchMeta(fileKey: string, patch: Partial<FileMeta>): Promise<unknown>
+  /** From now on a branch is a file of its own, and whose it was. */
+  free(branchFileKey: string): Promise<void>
   flush(fileKey: string): Promise<void>
   headTable(fileKey: string): Promise<{ table: NodeTable; seq: number }>
   headSeq(fileKey: string): Promise<number>

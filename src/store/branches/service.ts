@@ -49,6 +49,14 @@ export class BranchService {
   connect(remote: RemoteBranches) {
     this.#shared = new SharedBranches(remote, this.host, this.#shelf, this.#previews)
     this.#merging.sharedOf = (record) => this.#sharedOf(record)
+    remote.replaced = (fileKey, by) => this.#replaced(fileKey, by)
+  }
+
+  async #replaced(fileKey: string, by: string): Promise<void> {
+    await this.load()
+    const record = this.#shelf.known(fileKey)
+    this.forget(fileKey)
+    if (record) await this.#sharedOf(record)?.moveTo(by, record)
   }
 
   #sharedOf = ({ branchKey }: BranchRecord) => (branchKey === null ? null : this.#shared)
@@ -329,7 +337,7 @@ export class BranchService {
       const { branchFileKey } = record
       this.forget(branchFileKey)
       this.host
-        .patchMeta(branchFileKey, { branch: null })
+        .free(branchFileKey)
         .catch((error) => this.host.log('warn', `branch ${branchFileKey}: stays hidden`, error))
     }
   }

@@ -145,6 +145,11 @@ export class SharedBranches {
     await this.shelf.save({ ...record, point })
   }
 
+  /** Another copy on this computer is the branch from now on. */
+  async moveTo(branchFileKey: string, { branchKey, mainFileKey }: BranchRecord): Promise<void> {
+    await this.#adopt(await this.remote.get(branchKey!), { branchFileKey, mainFileKey })
+  }
+
   /** Others may have renamed, reviewed or merged it meanwhile. */
   async refresh({ branchKey, branchFileKey }: BranchRecord): Promise<void> {
     await this.#take(branchFileKey, await this.remote.get(branchKey!))

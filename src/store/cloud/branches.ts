@@ -55,6 +55,7 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
   }
 
   return {
+    replaced: null,
     isShared: (fileKey) => links.record(fileKey) !== null,
     roomSeq: (fileKey) => link(fileKey).since,
     isCaughtUp,

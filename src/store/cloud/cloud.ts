@@ -4,7 +4,7 @@ import { sameValue } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
-import { type MultiplayerEvent, StoreError } from '../../shared/store/index.ts'
+import { type FileMeta, type MultiplayerEvent, StoreError } from '../../shared/store/index.ts'
 import { analyticsFor } from '../analytics/service.ts'
 import { highestCounter } from '../counters.ts'
 import { previewService } from '../previews/service.ts'
@@ -142,15 +142,15 @@ export function cloudFor(place: Workplace, outside: Outside) {
         tellFile({ fileKey, state: links.state(fileKey), message })
       },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
-      // in an organisation's place that no longer has it, nobody would find it
-      async keep(fileKey, hasUnsent, { key, role }) {
-        if (role !== 'owner') await markCopy(fileKey, key)
+      async keep(fileKey, hasUnsent, { key, role, uid = links.userId }) {
         const isWanted = hasUnsent || personal.isOpen(fileKey)
-        if (!isWanted || !ws.files.get(fileKey)?.space) return
-        // as a draft of their account: whoever signs in next would get a file that is nobody's
-        const patch = { space: null, ...drafts.asDraft(fileKey) }
-        await ws.queue.run(() => ws.patchFile(fileKey, patch))
-        void drafts.created(fileKey).catch((error) => log('warn', "a kept copy didn't become a draft", error))
+        if (ws.files.get(fileKey)?.space && !isWanted && uid !== null) {
+          // nobody misses it, and it can be had back
+          const cloud = { uid, key: null, onlyHere: true }
+          return keepAsOwn(fileKey, { cloud, trashedAt: personal.now() })
+        }
+        if (role !== 'owner') await markCopy(fileKey, key)
+        await keepAsDraft(fileKey)
       },
       sessionEnded: (reason) => place.serviceEvents.emit({ topic: 'session', d: { reason } }),
       refused: (refusal) => orgs.refused(refusal),
@@ -168,6 +168,16 @@ export function cloudFor(place: Workplace, outside: Outside) {
       for (let n = 2; taken.has(own); n++) own = t('{name} (your copy {n})', { name: meta.name, n })
       await ws.patchFile(fileKey, { name: own, copyOf: { key, name: meta.name } })
     })
+
+  /** In an organisation's place that no longer has it, or as a branch of its main file, nobody would find it. */
+  const keepAsOwn = (fileKey: string, own: Partial<FileMeta> | null) =>
+    personal.patchMeta(fileKey, { space: null, invitedTo: null, branch: null, ...own })
+
+  /** Work that its room doesn't take. Whoever signs in next would get a file that is nobody's. */
+  const keepAsDraft = async (fileKey: string) => {
+    await keepAsOwn(fileKey, drafts.asDraft(fileKey))
+    void drafts.created(fileKey).catch((error) => log('warn', "a kept copy didn't become a draft", error))
+  }
 
   const options = { sleep: outside.client?.sleep }
   const tracker = new UploadTracker(time)
@@ -246,14 +256,18 @@ export function cloudFor(place: Workplace, outside: Outside) {
     headSeq: (fileKey) => personal.headSeq(fileKey),
     name,
     kept(fileKey) {
-      const { name = t('Untitled'), editorType, space, invitedTo } = ws.files.get(fileKey) ?? {}
-      return { name, editorType, space, invitedTo }
+      const { name = t('Untitled'), editorType, space, invitedTo, branch } = ws.files.get(fileKey) ?? {}
+      return { name, editorType, space, invitedTo, branch }
     },
     isOpen: async (fileKey) => (sharing ? sharing.isTaken(fileKey) : personal.isOpen(fileKey)),
     follow: (fileKey, document) => images.follow(fileKey, document),
     opening: (fileKey, opening) => tellFile({ fileKey, state: links.state(fileKey), opening }),
     async replaced(fileKey, replacedBy, replacedWhy) {
-      await drafts.replaced(fileKey, replacedBy)
+      if (ws.files.get(fileKey)?.cloud) await drafts.replaced(fileKey, replacedBy)
+      else await keepAsDraft(fileKey)
+      await branches
+        .replaced?.(fileKey, replacedBy)
+        .catch((error) => log('warn', `branch ${replacedBy}: its record didn't come`, error))
       const key = links.record(replacedBy)?.key
       if (key) await markCopy(fileKey, key)
       tellFile({ fileKey, state: links.state(fileKey), replacedBy, replacedWhy })

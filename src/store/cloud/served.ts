@@ -117,6 +117,7 @@ export function servedWithCloud(
         return file
       },
       async trash(items) {
+        ws.checkTrash(items)
         await drafts.trashFirst(filesOf(items), true)
         return workspace.trash(items)
       },

@@ -30,6 +30,7 @@ export interface Received {
   message: Message
   space?: FileMeta['space']
   invitedTo?: FileMeta['invitedTo']
+  branch?: FileMeta['branch']
 }
 
 /** Files' documents, as rooms need them. */

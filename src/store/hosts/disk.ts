@@ -37,6 +37,8 @@ interface HostParts {
   timers: Timers
 }
 
+type Standing = Pick<FileMeta, 'space' | 'invitedTo' | 'branch'>
+
 /** Images may be on their way into another file when a document leaves. */
 const SWEEP_AFTER_DROP_MS = 60_000
 
@@ -124,15 +126,15 @@ export class ServiceHosts {
   }
 
   /** The local copy of a room's document. Its layers keep their ids: the room's changes name them. */
-  async createSharedFile(input: {
-    name?: string
-    editorType?: EditorType
-    snapshot: Uint8Array
-    message?: Message
-    space?: FileMeta['space']
-    invitedTo?: FileMeta['invitedTo']
-    fileKey?: string
-  }): Promise<FileMeta> {
+  async createSharedFile(
+    input: {
+      name?: string
+      editorType?: EditorType
+      snapshot: Uint8Array
+      message?: Message
+      fileKey?: string
+    } & Standing,
+  ): Promise<FileMeta> {
     const { documents } = this.parts
     const { message, table } = receivedDocument('shared', input.snapshot, input.message)
     const fileKey = input.fileKey ?? newFileKey()
@@ -143,13 +145,13 @@ export class ServiceHosts {
 
   #add(
     fileKey: string,
-    input: { name?: string; editorType?: EditorType } & Pick<FileMeta, 'space' | 'invitedTo'>,
+    { name, editorType, space, invitedTo, branch }: { name?: string; editorType?: EditorType } & Standing,
   ): Promise<FileMeta> {
     const { ws, clock } = this.parts
-    const name = input.name?.trim() || 'Untitled'
-    const meta = newMeta(fileKey, name, null, clock.now(), cleanEditorType(input.editorType))
-    if (input.space) meta.space = input.space
-    if (input.invitedTo) meta.invitedTo = input.invitedTo
+    const meta = newMeta(fileKey, name?.trim() || 'Untitled', null, clock.now(), cleanEditorType(editorType))
+    if (space) meta.space = space
+    if (invitedTo) meta.invitedTo = invitedTo
+    if (branch) meta.branch = branch
     return ws.queue.run(() => ws.addFile(meta))
   }
 

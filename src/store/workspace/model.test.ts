@@ -114,3 +114,13 @@ test('a folder tells of the files directly inside, the newest four first', async
   await ws.trash({ folders: [work.id] })
   expect(folderContents(ws)).toEqual({})
 })
+
+test('an organisation’s file goes to no trash of this computer, and comes out of the one it once went to', async () => {
+  const { ws } = await workspace()
+  await ws.trash({ files: [OTHER] })
+  await ws.setFileSpace(OTHER, { orgId: 'org', key: 'room', teamId: 'team', projectId: null })
+  await ws.recordViewed(OTHER)
+  expect([ws.isHidden(ws.getMeta(OTHER)), ws.listFiles({ in: 'recents' }).length]).toEqual([false, 1])
+  await expect(ws.trash({ files: [FILE, OTHER] })).rejects.toThrow('the trash of its organization')
+  expect(ws.isHidden(ws.getMeta(FILE))).toBe(false)
+})

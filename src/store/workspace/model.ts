@@ -99,9 +99,9 @@ export class WorkspaceModel {
     return this.tree.path(id).some((folder) => folder.trashedAt !== null)
   }
 
-  /** In Trash by itself or through a folder. */
+  /** In Trash by itself or through a folder. An organisation's files have a trash of their own. */
   isHidden(file: FileMeta): boolean {
-    return file.trashedAt !== null || this.isFolderTrashed(file.folderId)
+    return !file.space && (file.trashedAt !== null || this.isFolderTrashed(file.folderId))
   }
 
   #mainOf({ branch }: FileMeta): FileMeta | null {
@@ -234,10 +234,13 @@ export class WorkspaceModel {
     patch: Partial<FileMeta>,
     options: { silent?: boolean } = {},
   ): Promise<FileMeta> {
-    const next = this.stamp({ ...this.getMeta(fileKey), ...patch }, Object.keys(patch))
+    const before = this.getMeta(fileKey)
+    const next = this.stamp({ ...before, ...patch }, Object.keys(patch))
     await this.#writer.file(next)
     this.files.set(fileKey, next)
-    if (!options.silent) this.events.emit({ type: 'file.updated', file: structuredClone(next) })
+    if (options.silent) return structuredClone(next)
+    this.#tellTrashed(before, next)
+    this.events.emit({ type: 'file.updated', file: structuredClone(next) })
     return structuredClone(next)
   }
 
@@ -290,7 +293,14 @@ export class WorkspaceModel {
     }
   }
 
+  /** Refuses what can't go to this computer's trash. */
+  checkTrash(items: ItemSelection): void {
+    if (this.#items(items).files.some((file) => file.space))
+      throw invalid(t("An organization's file goes to the trash of its organization"))
+  }
+
   async trash(items: ItemSelection): Promise<{ files: { fileKey: string; viaFolder: string | null }[] }> {
+    this.checkTrash(items)
     const { files, folders } = this.#items(items)
     const hidden: { fileKey: string; viaFolder: string | null }[] = []
     const tell = (fileKey: string, viaFolder: string | null) => {
@@ -390,12 +400,17 @@ export class WorkspaceModel {
     if (!before) return this.events.emit({ type: 'file.created', file })
     if (before.name !== name) this.events.emit({ type: 'file.renamed', fileKey, name })
     if (before.folderId !== folderId) this.events.emit({ type: 'file.moved', fileKey, folderId })
-    if (before.trashedAt === null && meta.trashedAt !== null) {
-      this.events.emit({ type: 'file.trashed', fileKey, viaFolder: null })
-    } else if (before.trashedAt !== null && meta.trashedAt === null) {
-      this.events.emit({ type: 'file.restored', file })
-    }
+    this.#tellTrashed(before, meta)
     this.events.emit({ type: 'file.updated', file })
+  }
+
+  /** An editor that has the file open must know. */
+  #tellTrashed(before: FileMeta, now: FileMeta) {
+    const { fileKey } = now
+    if (before.trashedAt === null && now.trashedAt !== null)
+      this.events.emit({ type: 'file.trashed', fileKey, viaFolder: null })
+    else if (before.trashedAt !== null && now.trashedAt === null)
+      this.events.emit({ type: 'file.restored', file: structuredClone(now) })
   }
 
   /** The record with one fresh stamp under each field that changed. */

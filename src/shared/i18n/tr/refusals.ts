@@ -111,6 +111,7 @@ export const refusals: Catalogue = {
   'This file was deleted': 'Bu dosya silindi',
   'This file isn’t available at the moment': 'Bu dosya şu anda kullanılamıyor',
   'This file is in the trash': 'Bu dosya çöp kutusunda',
+  'This file isn’t among your drafts any more': 'Bu dosya artık taslaklarının arasında değil',
   'This file isn’t in the trash': 'Bu dosya çöp kutusunda değil',
   'This file has content': 'Bu dosyanın içeriği var',
   'The files changed meanwhile': 'Dosyalar bu arada değişti',

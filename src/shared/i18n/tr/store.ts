@@ -40,6 +40,8 @@ export const store: Catalogue = {
   "A folder can't be moved into itself": 'Bir klasör kendi içine taşınamaz',
   'Folders can be nested {n} levels deep': 'Klasörler en çok {n} düzey iç içe olabilir',
   "An organization's file keeps its kind": 'Bir kuruluşun dosyası türünü değiştirmez',
+  "An organization's file goes to the trash of its organization":
+    'Bir kuruluşun dosyası o kuruluşun çöp kutusuna gider',
   "An organization's file moves within its organization": 'Bir kuruluşun dosyası kuruluşunun içinde taşınır',
   'Only items in Trash can be deleted forever': 'Yalnızca Çöp kutusundaki öğeler kalıcı olarak silinebilir',
   'Log in first': 'Önce oturum aç',

@@ -8,7 +8,7 @@ type Fields = Record<string, unknown>
 
 /** The methods of the family "multiplayer". Pages call them: no argument is taken as it comes. */
 export function multiplayerRepository(cloud: Cloud, owner?: object): MultiplayerRepository {
-  const { links, copies, access, uploads, tracker, calls, intents, place } = cloud
+  const { links, copies, access, uploads, tracker, calls, drafts, intents, place } = cloud
 
   const state = async (fileKey: string) => {
     await copies.settled(fileKey)
@@ -42,11 +42,15 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
     listRemote: async () => (await links.client.call('GET /me/shared', {})).files,
     async openShared(key: unknown, password: unknown, intent: unknown, options: unknown) {
       const { early, fresh } = (options ?? {}) as Fields
-      const fileKey = await copies.open(String(key), {
-        password: cleanPassword(password) ?? undefined,
-        early: early === true,
-        fresh: fresh === true,
-      })
+      const listed = drafts.listed(String(key))
+      if (listed !== null) await drafts.ensureLocal(listed)
+      const fileKey =
+        listed ??
+        (await copies.open(String(key), {
+          password: cleanPassword(password) ?? undefined,
+          early: early === true,
+          fresh: fresh === true,
+        }))
       const shown = cleanIntent(intent)
       if (shown) intents.set(fileKey, shown)
       return { fileKey }
@@ -62,7 +66,12 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
     },
     setLinkPassword: async (fileKey: string, password: unknown) =>
       void (await calls.changeLink(fileKey, { linkPassword: cleanPassword(password) })),
-    transferOwnership: (fileKey: string, email: unknown) => calls.transfer(fileKey, String(email)),
+    async transferOwnership(fileKey: string, email: unknown) {
+      const members = await calls.transfer(fileKey, String(email))
+      // it leaves the drafts
+      void drafts.sync()
+      return members
+    },
     signal: async (fileKey: string, to: unknown, data: unknown) =>
       links.live(fileKey)?.say({ t: 'signal', to: Number(to), data }),
     presence: async (fileKey: string, data: unknown) => links.live(fileKey)?.say({ t: 'presence', data }),

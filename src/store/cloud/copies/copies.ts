@@ -1,7 +1,13 @@
 import type { RoomRole } from '../../../shared/cloud/room.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { Message } from '../../../shared/schema/index.ts'
-import { type EditorType, type Opening, type ReplacedWhy, StoreError } from '../../../shared/store/index.ts'
+import {
+  type EditorType,
+  type FileMeta,
+  type Opening,
+  type ReplacedWhy,
+  StoreError,
+} from '../../../shared/store/index.ts'
 import type { Log } from '../../log.ts'
 import type { LinkEnd, Time } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
@@ -13,6 +19,7 @@ import { type Standing, standingOf } from './standing.ts'
 interface Kept extends Standing {
   name: string
   editorType?: EditorType
+  branch?: FileMeta['branch']
 }
 
 export interface CopiesHost {

@@ -282,7 +282,11 @@ export class PersonalDrafts {
       }
       throw error
     }
-    if (isCurrent()) this.#set({ syncedAt: this.parts.host.now() })
+    if (isCurrent()) {
+      this.#set({ syncedAt: this.parts.host.now() })
+      // nobody tells of drafts that are made, renamed or thrown away on another computer
+      this.#retryLater()
+    }
     return this.status
   }
 
@@ -295,6 +299,11 @@ export class PersonalDrafts {
     const line = this.#lines.get(fileKey) ?? new SerialQueue()
     this.#lines.set(fileKey, line)
     return line
+  }
+
+  /** The account's entry for a room's file whose document isn't here yet. */
+  listed(key: string): string | null {
+    return this.#drafts((place) => place.key === key && place.remote === true)[0]?.fileKey ?? null
   }
 
   /** Brings a draft's document before anything reads it. */
@@ -337,8 +346,14 @@ export class PersonalDrafts {
       if (!isRegistered(place)) continue
       this.#changedAt.set(fileKey, this.parts.time.now())
       const route = isTrashed ? 'POST /files/:key/trash' : 'POST /files/:key/restore'
-      await links.client.call(route, { params: { key: place.key } }).catch(unless('already'))
+      const told = links.client.call(route, { params: { key: place.key }, query: { draft: '1' } })
+      const isDraft = await this.#isDraftAfter(meta!, told.catch(unless('already')))
       this.#changedAt.set(fileKey, this.parts.time.now())
+      if (!isDraft)
+        throw new StoreError(
+          'conflict',
+          t('“{name}” isn’t among your drafts any more.', { name: meta!.name }),
+        )
     }
   }
 
@@ -348,8 +363,27 @@ export class PersonalDrafts {
     for (const fileKey of fileKeys) {
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)
-      if (isRegistered(place))
-        await links.client.call('DELETE /files/:key', { params: { key: place.key } }).catch(unless('gone'))
+      if (!isRegistered(place)) continue
+      const told = links.client.call('DELETE /files/:key', {
+        params: { key: place.key },
+        query: { draft: '1' },
+      })
+      await this.#isDraftAfter(meta!, told.catch(unless('gone')))
+    }
+  }
+
+  /** Where the service refuses, a draft may have become somebody else's file: then it leaves the drafts here, too. */
+  async #isDraftAfter(meta: FileMeta, told: Promise<unknown>): Promise<boolean> {
+    const { fileKey } = meta
+    try {
+      await told
+      return true
+    } catch (error) {
+      if (isStoreError(error) && error.code === 'offline') throw error
+      await this.#refresh.missing(meta)
+      const now = this.parts.host.getMeta(fileKey)
+      if (now?.cloud?.key === meta.cloud!.key) throw error
+      return Boolean(now?.cloud)
     }
   }
 

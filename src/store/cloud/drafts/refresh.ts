@@ -1,6 +1,7 @@
-import type { Draft } from '../../../shared/cloud/records.ts'
+import type { Draft, FileInfo } from '../../../shared/cloud/records.ts'
 import type { FileMeta } from '../../../shared/store/index.ts'
 import type { PersonalHost } from '../../hosts/personal.ts'
+import { standingOf } from '../copies/standing.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
 import { isRegistered, placeOf } from './place.ts'
@@ -35,7 +36,7 @@ export class DraftRefresh {
       const place = placeOf(meta)
       if (place?.uid !== uid || place.key === null) continue
       if (place.pendingCreate) reserved.add(place.key)
-      else own.set(place.key, meta)
+      else own.set(place.key, await this.#one(meta, own.get(place.key)))
     }
     for (const draft of listed) {
       if (!isCurrent()) return
@@ -52,6 +53,14 @@ export class DraftRefresh {
         this.host.log('warn', `cloud: what became of ${meta.fileKey} is unknown`, error),
       )
     }
+  }
+
+  /** Of two entries for one draft, which came by its link and by the list at once, the one that is only listed goes. */
+  async #one(meta: FileMeta, other: FileMeta | undefined): Promise<FileMeta> {
+    if (!other) return meta
+    const listed = [meta, other].find((each) => placeOf(each)!.remote)
+    if (listed) await this.host.forget(listed.fileKey)
+    return listed === meta ? other : meta
   }
 
   async #update(meta: FileMeta, draft: Draft): Promise<void> {
@@ -114,15 +123,11 @@ export class DraftRefresh {
     const { fileKey } = meta
     const place = placeOf(meta)!
     const params = { key: place.key! }
-    const role = await links.client.call('GET /files/:key', { params }).then(
-      (info) => info.role,
-      (error) => {
-        if (refusalCode(error) === 'gone') return null
-        throw error
-      },
-    )
-    if (role === 'owner') return
-    if (role !== null) return host.patchMeta(fileKey, { cloud: null })
+    const info = await links.client.call('GET /files/:key', { params }).catch((error) => {
+      if (refusalCode(error) === 'gone') return null
+      throw error
+    })
+    if (info) return this.#elsewhere(meta, info)
     if (host.isOpen(fileKey)) return
     if (place.remote) return host.forget(fileKey)
     const hasOwnWork = !links.record(fileKey) || (await links.hasUnsent(fileKey))
@@ -135,5 +140,21 @@ export class DraftRefresh {
         cloud: { uid: place.uid, key: null, onlyHere: true },
         trashedAt: meta.trashedAt ?? host.now(),
       })
+  }
+
+  /** It lies in an organisation now, or was given to somebody else: lists of theirs have it. */
+  async #elsewhere(meta: FileMeta, info: FileInfo): Promise<void> {
+    const { host, links } = this
+    const { fileKey } = meta
+    if (info.role === 'owner' && !info.org) return
+    if (placeOf(meta)!.remote) return host.forget(fileKey)
+    const link = links.record(fileKey)
+    if (link && link.role !== info.role) {
+      // as its owner's it would become a draft again
+      link.role = info.role
+      await links.keep()
+    }
+    const { space = null, invitedTo = null } = standingOf(info)
+    await host.patchMeta(fileKey, { cloud: null, folderId: null, trashedAt: null, space, invitedTo })
   }
 }
