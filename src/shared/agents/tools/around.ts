@@ -111,6 +111,7 @@ export const AROUND_TOOLS: readonly AgentTool[] = [
       required: ['id'],
     },
     write: true,
+    destroys: true,
     group: 'app',
     asks: ({ id, command }) => ({
       action: 'run a plugin',

@@ -46,6 +46,7 @@ test('what other programs run without asking their owner changes nothing and lea
   expect(
     unasked.filter(({ write, destroys, asks, takesLong }) => write || destroys || asks || takesLong),
   ).toEqual([])
-  for (const name of ['delete_nodes', 'delete_comment', 'file_action', 'restore_version'])
+  const deleting = ['delete_nodes', 'delete_comment', 'file_action', 'restore_version']
+  for (const name of [...deleting, 'run_command', 'run_plugin'])
     expect([name, TOOL_BY_NAME.get(name)?.destroys]).toEqual([name, true])
 })

@@ -39,6 +39,7 @@ export const COMMAND_TOOLS: readonly AgentTool[] = [
       },
     },
     write: true,
+    destroys: true,
     group: 'layers',
   },
   {
