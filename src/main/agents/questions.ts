@@ -10,13 +10,18 @@ import type { View } from '../platform/types.ts'
 import type { RunningTurn } from './turn.ts'
 
 const MOST_WINDOW_ID = 200
+/** After so many a misled agent only looks for other words. */
+const MOST_REFUSALS = 2
 
 /** A question that was put to the owner. */
 interface Asked {
   words: object
+  kind: string | null
   things: readonly unknown[]
   /** The owner said no, which holds longer than silence does. */
   isRefused: boolean
+  /** On a card of its own. */
+  saidNo?: true
   answer: Promise<ConsentAnswer>
 }
 
@@ -35,13 +40,19 @@ function wordsOf(question: ConsentQuestion): object {
   return { tool: question.tool, capability, action, target }
 }
 
+/** A blank more, or another page of the same site, makes other words of the same wish. */
+function kindOf(question: ConsentQuestion): string | null {
+  if ('access' in question) return `access ${question.access.capability}`
+  return 'connectorId' in question ? `tool ${question.connectorId} ${question.tool}` : null
+}
+
 /** Names can be changed, and something added: who said no to a thing is asked about it no more, whatever it is called. */
 const holds = (things: readonly unknown[], refused: readonly unknown[]) =>
   refused.length > 0 && refused.every((thing) => things.includes(thing))
 
 /**
  * What agents want to do and their owner decides, on a card in the chat. Silence is a "no". One that the owner said goes
- * for the rest of the answer: a misled agent would ask until it hears a "yes".
+ * for the rest of the answer and the tasks that it gives out: a misled agent would ask until it hears a "yes".
  */
 export class ConsentQuestions {
   readonly #turns: ReadonlyMap<string, RunningTurn>
@@ -65,12 +76,16 @@ export class ConsentQuestions {
   ): Promise<ConsentAnswer> {
     const turn = this.#turns.get(turnId)
     if (!turn) return Promise.resolve(NO)
-    const list = this.#asked.get(turn) ?? []
-    this.#asked.set(turn, list)
+    const answering = turn.givenBy ?? turn
+    const list = this.#asked.get(answering) ?? []
+    this.#asked.set(answering, list)
     const words = wordsOf(question)
+    const kind = kindOf(question)
+    if (kind && list.filter((one) => one.kind === kind && one.saidNo).length >= MOST_REFUSALS)
+      return Promise.resolve(NO)
     const gone = [...things, ...along]
     const before = list.filter((one) => isDeepStrictEqual(one.words, words) || holds(gone, one.things))
-    const asked: Asked = { words, things, isRefused: false, answer: Promise.resolve(NO) }
+    const asked: Asked = { words, kind, things, isRefused: false, answer: Promise.resolve(NO) }
     list.push(asked)
     asked.answer = this.#put(turn, question, signal, asked, before)
     return asked.answer
@@ -115,7 +130,10 @@ export class ConsentQuestions {
     const question = this.#pending.get(reqId)
     if (question?.view !== sender) return
     question.asked.isRefused = !allow
-    if (!allow) return question.settle(NO)
+    if (!allow) {
+      question.asked.saidNo = true
+      return question.settle(NO)
+    }
     question.settle({
       allow,
       ...(remember ? { remember } : {}),

@@ -14,6 +14,8 @@ export interface RunningTurn {
   imageDirs: string[]
   connectors: string[]
   role?: 'manager' | 'worker'
+  /** The answer that gave out this task. */
+  givenBy?: RunningTurn
   /** That its page runs for a manager alone. */
   managerTools?: readonly GivenTool[]
   /** Ends with the turn: its calls and questions end too. */

@@ -40,6 +40,8 @@ export class ChatTurns {
   readonly #host: TurnsHost
   readonly #tokens: ChatTokens
   readonly #running = new Map<string, { turn: Turn; stop(why?: string): void }>()
+  /** The last of each chat: tasks may outlive the one that gave them out. */
+  readonly #answers = new Map<string, RunningTurn>()
   #reviews: NodeJS.Timeout | undefined
 
   constructor(host: TurnsHost) {
@@ -78,6 +80,7 @@ export class ChatTurns {
       },
       () => stop(t('The answer had no end and was stopped.')),
     )
+    const givenBy = role === 'worker' ? this.#answers.get(chatId) : undefined
     const turn: Turn = {
       id,
       chatId,
@@ -88,6 +91,7 @@ export class ChatTurns {
       managerTools,
       cwd: role === 'worker' ? join(folder, 'tasks', id) : folder,
       ...(role && { role }),
+      ...(givenBy && { givenBy }),
       ...(member?.tools && { denied: deniedTools(member) }),
       signal: ended.signal,
       emit,
@@ -124,6 +128,7 @@ export class ChatTurns {
       }),
     )
     turns.set(id, turn)
+    if (role !== 'worker') this.#answers.set(chatId, turn)
     if (this.#running.size === 0) this.#reviews = setInterval(() => void this.review(), REVIEW_MS).unref()
     this.#running.set(id, { turn, stop })
     return turn
@@ -183,6 +188,7 @@ export class ChatTurns {
   forgetChat(chatId: string): void {
     for (const { turn, stop } of [...this.#running.values()]) if (turn.chatId === chatId) stop()
     this.#tokens.forget(chatId)
+    this.#answers.delete(chatId)
   }
 }
 
