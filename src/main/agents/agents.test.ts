@@ -184,6 +184,36 @@ test('an agent that heard a “no” asks the same thing no more until its answe
   await expect.poll(asked).toHaveLength(5)
 })
 
+test('two refusals of one kind are enough for an answer and its tasks, whatever an agent finds to say', async () => {
+  const { signal } = stopped
+  const manager = agents.turns.get('turn')!
+  agents.turns.set('task', { ...manager, id: 'task', givenBy: manager })
+  const web = (target: string) => ({
+    tool: 'read_page',
+    args: { target },
+    access: { capability: 'web', action: 'read', target },
+  })
+  const find = (query: string) => ({ connectorId: 'c', connector: 'Tickets', tool: 'find', args: { query } })
+  let cards = 0
+  for (const kind of [web, find]) {
+    for (const [turnId, about] of [
+      ['turn', 'a.com/1'],
+      ['task', 'a.com/2'],
+    ] as const) {
+      const refused = agents.consent.ask(turnId, kind(about), signal)
+      await expect.poll(asked).toHaveLength(++cards)
+      say(asked().at(-1)!.reqId, { allow: false })
+      expect(await refused).toEqual({ allow: false })
+    }
+    for (const turnId of ['turn', 'task'])
+      expect(await agents.consent.ask(turnId, kind('a.com/3'), signal)).toEqual({ allow: false })
+  }
+  expect(asked()).toHaveLength(4)
+  agents.turns.set('turn', { ...manager })
+  void agents.consent.ask('turn', web('a.com/1'), signal)
+  await expect.poll(asked).toHaveLength(5)
+})
+
 test.each<[string, object, string, object?]>([
   [
     'file_action',
@@ -433,13 +463,14 @@ test('whoever took the port meanwhile has heard a token that opens nothing any m
   const other = createServer().listen(Number(port), '127.0.0.1')
   await once(other, 'listening')
   agents = new Agents(agents.needs)
+  // it lets go just when we come
+  setTimeout(() => other.close(), 200)
   await agents.start()
   const now = [agents.server!.url, agents.server!.token]
   expect(now[0]).toMatch(/:(39|4[0-7])\d\d\//)
   expect(now).toEqual([expect.not.stringMatching(url!), expect.not.stringMatching(token)])
   agents.stop()
-  other.close()
-  // and stays away when the port is free again
+  // and stays away though the port is free again
   agents = new Agents(agents.needs)
   await agents.start()
   expect([agents.server!.url, agents.server!.token]).toEqual(now)
@@ -464,6 +495,28 @@ test('a program that was shut out stays out, and no other does', async () => {
   await agents.start()
   expect(await all()).toEqual([false, true, true])
   agents.stop()
+})
+
+test('a program that is connected again leaves the token that stood in its file to nobody', async () => {
+  vi.stubEnv('HOME', folder)
+  await agents.start()
+  const server = agents.server!
+  const [shared, other] = [server.token, server.tokenOfApp('codex')]
+  const headers = { Authorization: `Bearer ${shared}` }
+  const file = join(folder, '.cursor/mcp.json')
+  await mkdir(join(folder, '.cursor'))
+  await writeFile(file, JSON.stringify({ mcpServers: { quorix: { url: server.url, headers } } }))
+  expect(await agents.connectApp('cursor')).toMatchObject({ ok: true })
+  const enters = async (token: string) =>
+    (await fetch(server.url!, { method: 'POST', headers: { Authorization: `Bearer ${token}` }, body: '[]' }))
+      .status !== 401
+  expect(await Promise.all([shared, server.token].map(enters))).toEqual([false, true])
+  // others come by their names, and find their new tokens by them
+  const { apps } = JSON.parse(await readFile(join(agents.folder, 'server.json'), 'utf8'))
+  const [, name] = JSON.parse(await readFile(file, 'utf8')).mcpServers.quorix.args
+  expect(await Promise.all([apps[name], apps['codex 0'], other].map(enters))).toEqual([true, true, false])
+  agents.stop()
+  vi.unstubAllEnvs()
 })
 
 test('a key that can’t be kept leaves no server without it', async () => {

@@ -4,6 +4,7 @@ import type { ToolFile } from '../../shared/agents/tool-call.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import { serve } from '../calls.ts'
+import type { BoxOptions } from '../platform/types.ts'
 import {
   attachmentPreview,
   type GivenFile,
@@ -13,7 +14,7 @@ import {
 } from './files/attachments.ts'
 import { readClipboard } from './files/clipboard.ts'
 import type { Agents } from './index.ts'
-import { commandOf, endpointOf, waysOf } from './outside-apps/access.ts'
+import { commandOf, tokensOf } from './outside-apps/access.ts'
 import { here } from './outside-apps/apps.ts'
 import { connect, disconnect } from './outside-apps/connect.ts'
 import { configText, listClients } from './outside-apps/files.ts'
@@ -28,10 +29,17 @@ const isFile = (file: unknown): file is GivenFile =>
 export function answerPages(agents: Agents): void {
   const { providers, connectors } = agents
   const { dialogs, questions, platform } = agents.needs
-  const running = (client: string) => {
-    const at = endpointOf(agents.server, client)
-    if (!at) throw new Error(t("The MCP server isn't running"))
-    return at
+  const keysOf = async () => {
+    const stored = await agents.settings.read()
+    return (client: string) =>
+      agents.server?.url
+        ? { command: commandOf(agents.discovery, client, stored), tokens: tokensOf(agents.server, client) }
+        : null
+  }
+  const running = async (client: string) => {
+    const keys = (await keysOf())(client)
+    if (!keys) throw new Error(t("The MCP server isn't running"))
+    return keys
   }
   const save = (chatId: string, files: readonly GivenFile[]) =>
     saveAttachments(agents.chatFolder(chatId), files, agents.pictures)
@@ -43,15 +51,12 @@ export function answerPages(agents: Agents): void {
 
   serve(platform.channels, agentCalls, {
     mcp: () => agents.state(),
-    async clients() {
-      const stored = await agents.settings.read()
-      return listClients(here(), (client) => waysOf(agents.server, agents.discovery, client, stored))
-    },
-    clientConfig: ({ client }) => configText(client, running(client), here()),
+    clients: async () => listClients(here(), await keysOf()),
+    clientConfig: async ({ client }) => configText(client, (await running(client)).command, here()),
     async connect({ client }, view) {
-      running(client)
-      const command = commandOf(agents.discovery, client, await agents.settings.read())
-      return connect(client, command, here(), (options) => questions.ask(view.window, options))
+      await running(client)
+      const ask = (options: BoxOptions) => questions.ask(view.window, options)
+      return connect(client, here(), ask, () => agents.connectApp(client))
     },
     async disconnect({ client }) {
       await agents.disconnectApp(client)

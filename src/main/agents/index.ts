@@ -2,7 +2,7 @@ import { chmod, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { agentCalls, type McpState } from '../../shared/agents/calls.ts'
+import { agentCalls, type ConnectAnswer, type McpState } from '../../shared/agents/calls.ts'
 import { errorResult } from '../../shared/agents/tool-call.ts'
 import { TOOLS } from '../../shared/agents/tools/index.ts'
 import type { GivenTool } from '../../shared/agents/turns.ts'
@@ -23,7 +23,9 @@ import { isChatId } from './files/names.ts'
 import { EXPORTS_DIR, exportsOf, rescueExports } from './files/tool-files.ts'
 import { filesRoad } from './home-tools.ts'
 import { SealedKeys } from './keys.ts'
-import { admitApps, withRevoked } from './outside-apps/access.ts'
+import { admitApps, commandOf, tokensOf, withRevoked } from './outside-apps/access.ts'
+import { here } from './outside-apps/apps.ts'
+import { connectClient, tokensHeld } from './outside-apps/files.ts'
 import { ownersRoad } from './owner.ts'
 import { PageCalls } from './pages.ts'
 import { PrivateFile } from './private-file.ts'
@@ -33,7 +35,7 @@ import { Reach, type ReachParts } from './reach/index.ts'
 import { Router } from './router.ts'
 import { McpServer } from './server/server.ts'
 import type { Session } from './server/sessions.ts'
-import { newToken } from './server/tokens.ts'
+import { givesProof, newToken } from './server/tokens.ts'
 import { settingsOf } from './settings.ts'
 import { Skills } from './skills/index.ts'
 import type { RunningTurn } from './turn.ts'
@@ -102,7 +104,6 @@ export class Agents {
   /** Disks note a file's time less exactly than clocks tell it. */
   readonly #since = Date.now() - 1000
   #stopped = false
-  #untilQuit = false
   #deletion: NodeJS.Timeout | undefined
   #forgetting = Promise.resolve()
 
@@ -252,7 +253,6 @@ export class Agents {
       running: Boolean(server?.url),
       url: server?.url ?? null,
       connections: server?.connections() ?? [],
-      ...(this.#untilQuit && { untilQuit: true }),
     }
   }
 
@@ -283,6 +283,8 @@ export class Agents {
     const known = await unsealAsync(token, { keys: this.needs.platform.keys })
     const server = this.#makeServer(known ?? (await this.#newToken()))
     if (await server.start(Number(port))) return server
+    // a stranger who lets go in a moment may have heard the token
+    if (!(await givesProof(Number(port), server.token, ENDING_MS))) return null
     await sleep(ENDING_MS)
     return (await server.start(Number(port))) ? server : null
   }
@@ -306,9 +308,27 @@ export class Agents {
     await this.discovery.announce({ url, token, apps: admitApps(server, stored) })
   }
 
+  /** Tokens that its file has held until now end with that. */
+  async connectApp(app: string): Promise<ConnectAnswer> {
+    const held = await this.#tokensHeld(app)
+    const stored = await this.settings.read()
+    const next = held.length > 0 ? withRevoked(stored, app) : stored
+    const answer = await connectClient(app, commandOf(this.discovery, app, next), here())
+    if (answer.ok && held.length > 0) await this.#shutOut(app, held)
+    return answer
+  }
+
   /** What a connected program still runs with is refused from now on. */
   async disconnectApp(app: string): Promise<void> {
+    await this.#shutOut(app, await this.#tokensHeld(app))
+  }
+
+  #tokensHeld = (app: string): Promise<string[]> => tokensHeld(app, here(), tokensOf(this.server, app))
+
+  async #shutOut(app: string, held: readonly string[]): Promise<void> {
     await this.settings.change((now) => withRevoked(now, app))
+    // others that came with it by an address have to be connected again
+    if (this.server && held.includes(this.server.token)) this.server.renewToken(await this.#newToken())
     await this.#admitApps()
     this.server?.announce()
   }
@@ -320,8 +340,7 @@ export class Agents {
       const sealed = await sealAsync(token, { keys: this.needs.platform.keys })
       await this.settings.change((now) => ({ ...now, token: sealed }))
     } catch {
-      // the settings say so, where it matters to somebody
-      this.#untilQuit = true
+      // connected programs find the next one by themselves
     }
     return token
   }

@@ -21,8 +21,6 @@ export interface McpState {
   running: boolean
   url: string | null
   connections: McpConnection[]
-  /** Nothing here keeps secrets, so programs get in until the application quits. */
-  untilQuit?: true
 }
 
 /** A program that can be told of the agents' server. */
@@ -32,6 +30,8 @@ export interface OutsideApp {
   installed: boolean
   configPath: string
   connected: boolean
+  /** An address and a token stand in its file, where others may find them. */
+  holdsToken?: true
 }
 export interface ConnectAnswer {
   ok: boolean

@@ -2,7 +2,7 @@ import { createHmac } from 'node:crypto'
 import { isObject } from '../../../shared/json.ts'
 import type { Discovery } from '../discovery.ts'
 import type { McpServer } from '../server/server.ts'
-import { APPS, type Command, type Endpoint, type Way } from './apps.ts'
+import { APPS, type Command } from './apps.ts'
 import { appOf } from './files.ts'
 
 type Stored = Record<string, unknown>
@@ -50,12 +50,6 @@ export function commandOf(
   return platform === 'win32' ? { command: execPath, args: [bridge, ...args] } : { command: bridge, args }
 }
 
-/** Where a program finds the server; null while there is none. */
-export const endpointOf = (server: McpServer | null, id: string): Endpoint | null =>
-  server?.url ? { url: server.url, token: server.tokenOfApp(appOf(id).id) } : null
-
-/** All that lets a program in: its owner may have pasted the address, also with the token that others share. */
-export const waysOf = (server: McpServer | null, discovery: Discovery, id: string, stored: Stored): Way[] => {
-  const own = endpointOf(server, id)
-  return own ? [commandOf(discovery, id, stored), own, { ...own, token: server!.token }] : []
-}
+/** Those that let a program in: its own, and the one that others share. */
+export const tokensOf = (server: McpServer | null, id: string): string[] =>
+  server ? [server.tokenOfApp(appOf(id).id), server.token] : []

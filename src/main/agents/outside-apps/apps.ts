@@ -2,21 +2,15 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { exists } from '../../fonts/disk.ts'
 import { which } from '../programs/search.ts'
-import type { ConfigFormat, Entry } from './config.ts'
+import type { ConfigFormat } from './config.ts'
 import { jsonConfig } from './json.ts'
 import { TOML_CONFIG } from './toml.ts'
 
-export interface Endpoint {
-  url: string
-  /** For people's own agents. */
-  token: string
-}
 /** A program that leads to the server. All of them take it alike. */
 export interface Command {
   command: string
   args: string[]
 }
-export type Way = Endpoint | Command
 
 /** The computer, as far as the list of programs depends on it. */
 export interface Surroundings {
@@ -38,8 +32,6 @@ export interface App {
   id: string
   label: string
   format: ConfigFormat
-  /** For a server at an address. */
-  entry(endpoint: Endpoint): Entry
   /** The first is the main one; others count where they exist. */
   files(here: Surroundings): string[]
   /** Any of these tells that it is installed. */
@@ -51,7 +43,6 @@ export interface App {
   }
 }
 
-const headers = ({ token }: Endpoint) => ({ Authorization: `Bearer ${token}` })
 const SERVERS = jsonConfig('mcpServers')
 
 function codeFolder({ home, platform, env }: Surroundings): string {
@@ -65,7 +56,6 @@ export const APPS: readonly App[] = [
     id: 'claude-code',
     label: 'Claude Code',
     format: SERVERS,
-    entry: (to) => ({ type: 'http', url: to.url, headers: headers(to) }),
     files: ({ home }) => [join(home, '.claude.json')],
     signs: { programs: ['claude'] },
   },
@@ -73,7 +63,6 @@ export const APPS: readonly App[] = [
     id: 'cursor',
     label: 'Cursor',
     format: SERVERS,
-    entry: (to) => ({ url: to.url, headers: headers(to) }),
     files: ({ home }) => [join(home, '.cursor/mcp.json')],
     signs: { programs: ['cursor'], bundles: ['Cursor'], folders: ({ home }) => [join(home, '.cursor')] },
   },
@@ -81,7 +70,6 @@ export const APPS: readonly App[] = [
     id: 'vscode',
     label: 'VS Code',
     format: jsonConfig('servers'),
-    entry: (to) => ({ type: 'http', url: to.url, headers: headers(to) }),
     files: (it) => [join(codeFolder(it), 'mcp.json')],
     signs: { programs: ['code'], bundles: ['Visual Studio Code'], folders: (it) => [codeFolder(it)] },
   },
@@ -89,7 +77,6 @@ export const APPS: readonly App[] = [
     id: 'antigravity',
     label: 'Antigravity',
     format: SERVERS,
-    entry: (to) => ({ serverUrl: to.url, headers: headers(to) }),
     files: ({ home }) =>
       ['config', 'antigravity', 'antigravity-ide'].map((part) =>
         join(home, '.gemini', part, 'mcp_config.json'),
@@ -104,13 +91,10 @@ export const APPS: readonly App[] = [
     id: 'codex',
     label: 'Codex',
     format: TOML_CONFIG,
-    entry: (to) => ({ url: to.url, http_headers: headers(to) }),
     files: ({ home }) => [join(home, '.codex/config.toml')],
     signs: { programs: ['codex'], folders: ({ home }) => [join(home, '.codex')] },
   },
 ]
-
-export const entryOf = (app: App, way: Way): Entry => ('command' in way ? { ...way } : app.entry(way))
 
 export async function isInstalled({ signs }: App, it: Surroundings): Promise<boolean> {
   const bundles = it.platform === 'darwin' ? (signs.bundles ?? []) : []

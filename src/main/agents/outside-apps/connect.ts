@@ -2,16 +2,16 @@ import type { ConnectAnswer } from '../../../shared/agents/calls.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { BoxOptions } from '../../platform/types.ts'
 import { cliEnv, spawnCli } from '../programs/spawn.ts'
-import type { Command, Surroundings } from './apps.ts'
+import type { Surroundings } from './apps.ts'
 import { OUR_NAME } from './config.ts'
-import { appOf, connectClient, disconnectClient, mainFile } from './files.ts'
+import { appOf, disconnectClient, mainFile } from './files.ts'
 
 /** Writes into another program's file once its owner has seen what and where. */
 export async function connect(
   id: string,
-  command: Command,
   it: Surroundings,
   ask: (options: BoxOptions) => Promise<string>,
+  write: () => Promise<ConnectAnswer>,
 ): Promise<ConnectAnswer> {
   const app = appOf(id)
   const path = mainFile(app, it)
@@ -27,7 +27,7 @@ export async function connect(
     defaultId: 0,
     cancelId: 1,
   })
-  return answer === 'Connect' ? connectClient(id, command, it) : { ok: false, path }
+  return answer === 'Connect' ? write() : { ok: false, path }
 }
 
 const REMOVING_MS = 10_000

@@ -1,8 +1,8 @@
 import { readFile, realpath, rm, stat } from 'node:fs/promises'
 import type { ConnectAnswer, OutsideApp } from '../../../shared/agents/calls.ts'
 import { writeWhole } from '../../fonts/disk.ts'
-import { APPS, type App, type Endpoint, entryOf, isInstalled, type Surroundings, type Way } from './apps.ts'
-import { entryIn, serverNames, withEntry, withoutEntry } from './config.ts'
+import { APPS, type App, type Command, isInstalled, type Surroundings } from './apps.ts'
+import { type Entry, entryIn, serverNames, withEntry, withoutEntry } from './config.ts'
 
 export function appOf(id: string): App {
   const app = APPS.find((one) => one.id === id)
@@ -42,41 +42,68 @@ export async function serversOf(id: string, it: Surroundings): Promise<string[]>
   return [...new Set(found.flat())]
 }
 
-/** `ways`: those by which a program gets in. */
+/** What would let a program in: the command that "Connect" writes, or a token that once stood in its file. */
+export interface Keys {
+  command: Command
+  tokens: readonly string[]
+}
+
+/** `keysOf` answers null while the server doesn't run. */
 export async function listClients(
   it: Surroundings,
-  ways: (id: string) => readonly Way[],
+  keysOf: (id: string) => Keys | null,
 ): Promise<OutsideApp[]> {
   return Promise.all(
-    APPS.map(async (app) => ({
-      id: app.id,
-      label: app.label,
-      installed: await isInstalled(app, it),
-      configPath: mainFile(app, it),
-      connected: await isConnected(app, it, ways(app.id)),
-    })),
+    APPS.map(async (app) => {
+      const keys = keysOf(app.id)
+      const [main, ...others] = await entriesOf(app, it)
+      const holdsToken = [main, ...others].some((entry) => tokensIn(entry, keys?.tokens).length > 0)
+      return {
+        id: app.id,
+        label: app.label,
+        installed: await isInstalled(app, it),
+        configPath: mainFile(app, it),
+        connected: leads(main, keys?.command),
+        ...(holdsToken && { holdsToken }),
+      }
+    }),
   )
 }
 
-/** Whether it would get in: an entry with an old token doesn't. */
-async function isConnected(app: App, it: Surroundings, ways: readonly Way[]): Promise<boolean> {
-  try {
-    const entry = entryIn(app.format, (await textOf(mainFile(app, it))) ?? '')
-    const values = entry ? Object.values(entry).map((value) => JSON.stringify(value)) : []
-    return ways.some((way) =>
-      Object.values(entryOf(app, way)).every((value) => values.includes(JSON.stringify(value))),
-    )
-  } catch {
-    return false
-  }
+/** Ours in each of a program's files; null where there is none, or none that can be read. */
+const entriesOf = async (app: App, it: Surroundings): Promise<(Entry | null)[]> =>
+  Promise.all(
+    (await filesOf(app, it)).map((path) =>
+      textOf(path)
+        .then((text) => entryIn(app.format, text ?? ''))
+        .catch(() => null),
+    ),
+  )
+
+/** One with an old name in its command doesn't get in. */
+function leads(entry: Entry | null | undefined, command: Command | undefined): boolean {
+  const values = Object.values(entry ?? {}).map((value) => JSON.stringify(value))
+  return !!command && Object.values(command).every((value) => values.includes(JSON.stringify(value)))
 }
 
-export function configText(id: string, endpoint: Endpoint, it: Surroundings): { path: string; text: string } {
+const tokensIn = (entry: Entry | null | undefined, tokens: readonly string[] = []): string[] => {
+  const text = JSON.stringify(entry ?? null)
+  return tokens.filter((token) => text.includes(token))
+}
+
+/** Those of the tokens that stand in a program's files: whoever reads them gets in. */
+export const tokensHeld = async (
+  id: string,
+  it: Surroundings,
+  tokens: readonly string[],
+): Promise<string[]> => (await entriesOf(appOf(id), it)).flatMap((entry) => tokensIn(entry, tokens))
+
+export function configText(id: string, command: Command, it: Surroundings): { path: string; text: string } {
   const app = appOf(id)
-  return { path: mainFile(app, it), text: app.format.paste(app.entry(endpoint)) }
+  return { path: mainFile(app, it), text: app.format.paste({ ...command }) }
 }
 
-export async function connectClient(id: string, way: Way, it: Surroundings): Promise<ConnectAnswer> {
+export async function connectClient(id: string, command: Command, it: Surroundings): Promise<ConnectAnswer> {
   const app = appOf(id)
   const main = mainFile(app, it)
   let backup: string | undefined
@@ -92,7 +119,7 @@ export async function connectClient(id: string, way: Way, it: Surroundings): Pro
       if (text !== null) await checkOpen(path)
       // an older entry of ours goes first, so that the file can always be what it was
       const plain = text === null ? null : withoutEntry(app.format, text, await textOf(backupOf(path)))
-      const next = withEntry(app.format, plain ?? '', entryOf(app, way))
+      const next = withEntry(app.format, plain ?? '', { ...command })
       // the copy shows the file as it was before we came, however often this is done
       if (text !== null && !entryIn(app.format, text)) {
         await writeWhole(backupOf(path), text)

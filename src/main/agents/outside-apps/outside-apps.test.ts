@@ -8,9 +8,8 @@ import { Discovery } from '../discovery.ts'
 import { commandOf } from './access.ts'
 import { APPS, type Surroundings } from './apps.ts'
 import { disconnect } from './connect.ts'
-import { configText, connectClient, disconnectClient, listClients, mainFile } from './files.ts'
+import { configText, connectClient, disconnectClient, listClients, mainFile, tokensHeld } from './files.ts'
 
-const ENDPOINT = { url: 'http://127.0.0.1:3999/mcp', token: 'secret' }
 const COMMAND = { command: '/My data/quorix-mcp.mjs', args: ['/My data/server.json', 'it 0'] }
 let home: string
 let here: Surroundings
@@ -28,7 +27,9 @@ async function put(id: string, text: string) {
 const textOf = (id: string) => readFile(fileOf(id), 'utf8')
 const connect = (id: string, command = COMMAND) => connectClient(id, command, here)
 const stateOf = async (id: string) =>
-  (await listClients(here, () => [COMMAND, ENDPOINT])).find((app) => app.id === id)!
+  (await listClients(here, () => ({ command: COMMAND, tokens: ['own', 'shared-secret'] }))).find(
+    (app) => app.id === id,
+  )!
 
 const JSON_FILE = `{
   // the ones I need
@@ -143,11 +144,23 @@ test('access is gone, whatever a program says that should have ended it', async 
   expect(await textOf('claude-code')).toBe('{}')
 })
 
-test.each(APPS)('$label gets in with what was pasted, until the address is another one', async ({ id }) => {
-  await put(id, configText(id, ENDPOINT, here).text)
-  expect(await stateOf(id)).toMatchObject({ connected: true })
-  await put(id, configText(id, { ...ENDPOINT, url: 'http://127.0.0.1:4001/mcp' }, here).text)
-  expect(await stateOf(id)).toMatchObject({ connected: false })
+test('a token that stands in a program’s file is told of, until it opens nothing any more', async () => {
+  const withToken = (token: string) => ({
+    url: 'http://127.0.0.1:3999/mcp',
+    headers: { Authorization: token },
+  })
+  const file = (entry: object) => JSON.stringify({ mcpServers: { quorix: entry } })
+  await put('cursor', file(withToken('Bearer shared-secret')))
+  expect(await stateOf('cursor')).toMatchObject({ connected: false, holdsToken: true })
+  expect(await tokensHeld('cursor', here, ['own', 'shared-secret'])).toEqual(['shared-secret'])
+  await put('cursor', file(withToken('Bearer old')))
+  expect(await stateOf('cursor')).not.toHaveProperty('holdsToken')
+  // an older one of a program that has several files
+  await put('antigravity', configText('antigravity', COMMAND, here).text)
+  const second = join(home, '.gemini/antigravity/mcp_config.json')
+  await mkdir(dirname(second), { recursive: true })
+  await writeFile(second, file(withToken('Bearer shared-secret')))
+  expect(await stateOf('antigravity')).toMatchObject({ connected: true, holdsToken: true })
 })
 
 test('Windows has no scripts that name their program', () => {
@@ -160,12 +173,14 @@ test('Windows has no scripts that name their program', () => {
   })
 })
 
-test('tells what to paste by hand', () => {
-  expect(configText('codex', ENDPOINT, here).text).toBe(
-    '[mcp_servers.quorix]\nurl = "http://127.0.0.1:3999/mcp"\nhttp_headers = { Authorization = "Bearer secret" }\n',
-  )
-  expect(JSON.parse(configText('vscode', ENDPOINT, here).text)).toEqual({
-    servers: { quorix: { type: 'http', url: ENDPOINT.url, headers: { Authorization: 'Bearer secret' } } },
-  })
-  expect(() => configText('constructor', ENDPOINT, here)).toThrow('Unknown client constructor')
+test.each(APPS)('$label gets in with what was pasted by hand', async ({ id }) => {
+  const { text } = configText(id, COMMAND, here)
+  await put(id, text)
+  expect(await stateOf(id)).toMatchObject({ connected: true })
+  if (id === 'codex')
+    expect(text).toBe(
+      '[mcp_servers.quorix]\ncommand = "/My data/quorix-mcp.mjs"\nargs = ["/My data/server.json", "it 0"]\n',
+    )
+  else expect(JSON.parse(text)).toEqual({ [id === 'vscode' ? 'servers' : 'mcpServers']: { quorix: COMMAND } })
+  expect(() => configText('constructor', COMMAND, here)).toThrow('Unknown client constructor')
 })

@@ -7,7 +7,7 @@ import { isObject } from '../../../shared/json.ts'
 import type { McpHost } from './host.ts'
 import { answerMessage, rpcError } from './messages.ts'
 import { type ChatGrant, type Owner, type Session, Sessions } from './sessions.ts'
-import { proofOf } from './tokens.ts'
+import { PROOF_HEADER, proofOf } from './tokens.ts'
 import { callTool, listTools, refusalOf } from './tools.ts'
 
 /** Somebody's own agent has no other way to hand over a picture than base64 within its request. */
@@ -22,8 +22,6 @@ const BLANK_MS = 15_000
 
 /** The file that a session works on: our stdio bridge brings it along when the application has started anew. */
 const FILE_HEADER = 'Quorix-File'
-/** Asks whether it is us, before anybody tells a token. */
-const PROOF_HEADER = 'quorix-proof'
 
 const LOOPBACK = /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/i
 
@@ -94,6 +92,11 @@ export class McpServer {
     const closed = new Promise((done) => server.close(done))
     server.closeAllConnections()
     await closed
+  }
+
+  /** Whoever came with the old one is out. */
+  renewToken(token: string): void {
+    this.#sessions.renewToken(token)
   }
 
   /** What a connected program comes with. */

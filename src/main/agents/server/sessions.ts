@@ -41,7 +41,7 @@ export interface Session {
 }
 
 export class Sessions {
-  readonly externalToken: string
+  externalToken: string
   readonly #sessions = new Map<string, Session>()
   readonly #chats = new Map<string, ChatGrant>()
   /** Tokens of programs. */
@@ -69,8 +69,17 @@ export class Sessions {
   admitApp(app: string, token: string): void {
     if (this.#apps.get(app) === token) return
     this.#apps.set(app, token)
+    this.#endSessionsOf(`app:${app}`)
+  }
+
+  renewToken(token: string): void {
+    this.externalToken = token
+    this.#endSessionsOf('external')
+  }
+
+  #endSessionsOf(left: Owner): void {
     for (const [id, { owner, running }] of this.#sessions) {
-      if (owner !== `app:${app}`) continue
+      if (owner !== left) continue
       for (const call of running.values()) call.abort()
       this.#sessions.delete(id)
     }

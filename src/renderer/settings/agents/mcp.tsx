@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { OutsideApp } from '../../../shared/agents/calls.ts'
 import { tp } from '../../../shared/i18n/index.ts'
-import { Button, showToast, unlessDouble, useT } from '../../design/index.ts'
+import { Banner, Button, showToast, unlessDouble, useT } from '../../design/index.ts'
 import { attempt } from '../../reads.ts'
 import { About, Dot, Field, Group, PathText, Row2, shortPath } from './rows.tsx'
 import type { AgentSettingsService } from './service.ts'
@@ -11,8 +11,11 @@ interface ServiceProps {
   service: AgentSettingsService
 }
 
-const appStatus = ({ connected, installed }: OutsideApp) =>
-  connected ? 'Connected' : installed ? 'Not connected' : 'Not installed'
+function appStatus({ connected, installed, holdsToken }: OutsideApp): string {
+  if (holdsToken) return 'Connect again'
+  if (connected) return 'Connected'
+  return installed ? 'Not connected' : 'Not installed'
+}
 
 /** Other programs that may work in the open file. */
 export function McpGroup({ service }: ServiceProps) {
@@ -37,7 +40,7 @@ export function McpGroup({ service }: ServiceProps) {
           label={client.label}
           onOpen={service.openSetting}
           item={`client:${client.id}`}
-          on={client.connected}
+          on={client.connected && !client.holdsToken}
           dimmed={!client.installed}
           status={t(appStatus(client))}
         />
@@ -74,8 +77,8 @@ export function McpPage({ service }: ServiceProps) {
 export function ClientPage({ service, client }: ServiceProps & { client: OutsideApp }) {
   const t = useT()
   const { api } = service
-  const { untilQuit } = useSetup(service).mcp
-  const { id, label: name, connected, installed, configPath } = client
+  const { id, label: name, installed, configPath, holdsToken = false } = client
+  const connected = client.connected && !holdsToken
   const [busy, setBusy] = useState(false)
   const change = async (call: 'connect' | 'disconnect') => {
     setBusy(true)
@@ -105,19 +108,28 @@ export function ClientPage({ service, client }: ServiceProps & { client: Outside
       <Field label={t('Config')}>
         <PathText path={configPath} />
       </Field>
+      {holdsToken && (
+        <Banner tone="warning">
+          {t(
+            'This app’s address and access token stand in {name}’s config. Whoever reads them there, or listens at that address while Mirelo is closed, gets in. Connect again to end that token.',
+            { name },
+          )}
+        </Banner>
+      )}
       <div className="settings-actions">
-        {connected ? (
-          <Button loading={busy} onClick={unlessDouble(() => void change('disconnect'))}>
-            {t('Disconnect')}
-          </Button>
-        ) : (
+        {!connected && (
           <Button
             variant="primary"
             loading={busy}
             disabled={!installed}
             onClick={unlessDouble(() => void change('connect'))}
           >
-            {t('Connect to {name}', { name })}
+            {holdsToken ? t('Connect again') : t('Connect to {name}', { name })}
+          </Button>
+        )}
+        {(connected || holdsToken) && (
+          <Button loading={busy} onClick={unlessDouble(() => void change('disconnect'))}>
+            {t('Disconnect')}
           </Button>
         )}
         <Button onClick={() => void copy().catch(() => {})}>{t('Copy config')}</Button>
@@ -128,14 +140,6 @@ export function ClientPage({ service, client }: ServiceProps & { client: Outside
           { name },
         )}
       </p>
-      {untilQuit && (
-        <p className="agents-note">
-          {t(
-            "This computer's keychain isn't available, so a config that you copy works until Mirelo quits. “Connect to {name}” lasts.",
-            { name },
-          )}
-        </p>
-      )}
     </>
   )
 }

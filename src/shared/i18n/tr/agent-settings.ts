@@ -102,8 +102,9 @@ export const agentSettings: Catalogue = {
   'Copied — paste it into {path}': 'Kopyalandı: {path} dosyasına yapıştır',
   'Connect to {name}': '{name} uygulamasına bağla',
   'Copy config': 'Yapılandırmayı kopyala',
-  "This computer's keychain isn't available, so a config that you copy works until Mirelo quits. “Connect to {name}” lasts.":
-    'Bu bilgisayarın anahtar zinciri kullanılamıyor; bu yüzden kopyaladığın yapılandırma Mirelo kapanana kadar geçerli. “{name} uygulamasına bağla” ise kalıcıdır.',
+  'Connect again': 'Yeniden bağla',
+  'This app’s address and access token stand in {name}’s config. Whoever reads them there, or listens at that address while Mirelo is closed, gets in. Connect again to end that token.':
+    'Bu uygulamanın adresi ve erişim anahtarı {name} yapılandırmasında duruyor. Onları orada okuyan ya da Mirelo kapalıyken o adreste dinleyen içeri girebilir. O anahtarı geçersiz kılmak için yeniden bağla.',
   'Connect adds this app’s MCP server to {name}’s config, so {name} can read and edit the file in front. Restart {name} after connecting.':
     'Bağla, bu uygulamanın MCP sunucusunu {name} yapılandırmasına ekler; böylece {name} öndeki dosyayı okuyup düzenleyebilir. Bağladıktan sonra {name} uygulamasını yeniden başlat.',
 
