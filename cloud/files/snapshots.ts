@@ -38,14 +38,18 @@ export async function readSnapshot(service: Service, room: string, atMost?: numb
   return { bytes: await service.objects.get(object), size, headers: { 'x-seq': String(seq), 'x-sha1': sha1 } }
 }
 
-/** An honest snapshot outgrows the last one and all changes since by no more: letters' outlines come with it. */
+/**
+ * An honest snapshot is the last one with all changes since. Those take up to so many times their size: letters' outlines
+ * come with them.
+ */
 const GROWTH = 4
 const SLACK = 2 ** 20
 
 /**
  * Refuses a snapshot of `size` for which its file's owner has no room, with `more` bytes that aren't counted yet. The
  * first is an upload like others. Later ones hold what people did, and without them their changes would pile up: what can
- * be the snapshot of changes is stored as long as those are, and once behind the last of them.
+ * be the snapshot of changes is stored as long as those are, and once behind the last of them; one whose answer got lost
+ * comes again.
  */
 export async function requireRoomAt(
   service: Service,
@@ -63,9 +67,10 @@ export async function requireRoomAt(
      FROM frames WHERE room = $1 AND seq > $2`,
     [key, newest.seq, owner],
   )
-  const most = GROWTH * (newest.size + since) + SLACK
+  const most = newest.size + GROWTH * since + SLACK
   const areChangesStored = left + size > 0
-  if (areChangesStored ? size <= most : seq === last && arriving + more <= most) return
+  const isPlace = seq === last || seq === newest.seq
+  if (areChangesStored ? size <= most : isPlace && arriving + more <= most) return
   throw exceeded('storage_bytes', await limitOf(service, t, owner, 'storage_bytes'))
 }
 

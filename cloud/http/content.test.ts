@@ -424,6 +424,16 @@ it('stores the snapshots of what is drawn in a full account, and nothing larger'
   expect(await status(3, 100_000)).toBe(200)
   // from here on nobody's changes are stored, so that the last of them need one more, and no others
   expect([await status(4, 1000), await status(5, 1000), await status(6, 1000)]).toEqual([403, 403, 200])
+  // its answer got lost
+  expect(await status(6, 1000)).toBe(200)
+
+  // one small change is no reason for a much larger file
+  await allow(3_000_000)
+  const large = await cloud.addFile({ owner_id: owner })
+  expect((await putSnapshot(large, 0, 'x'.repeat(2_000_000), 'editor')).status).toBe(200)
+  await edited(large, 1)
+  expect((await putSnapshot(large, 1, 'x'.repeat(3_500_000), 'editor')).status).toBe(403)
+  expect((await putSnapshot(large, 1, 'x'.repeat(2_100_000), 'editor')).status).toBe(200)
 })
 
 it('marks versions with those who edited, and autosaves seldom', async () => {
