@@ -15,6 +15,7 @@ import { registerFiles } from './files.ts'
 import { registerFolders } from './folders.ts'
 import { registerFonts } from './fonts.ts'
 import { registerHandOff } from './hand-off.ts'
+import { readJson } from './json.ts'
 import { registerLetterLinks } from './letter-links.ts'
 import { registerLibraries } from './libraries.ts'
 import { registerLinks } from './links.ts'
@@ -97,6 +98,7 @@ export function makeApp(service: Service): FastifyInstance {
   })
   app.server.headersTimeout = HEADERS
 
+  readJson(app)
   // bytes stay a stream: the route decides where they go
   app.addContentTypeParser(['application/octet-stream', 'font/ttf', 'font/otf'], (_request, payload, done) =>
     done(null, payload),

@@ -287,3 +287,12 @@ it('answers strangers before their large bodies are read', async () => {
     call.destroy()
   }
 })
+
+it('reads no body of millions of empty lists, which would keep everybody else waiting', async () => {
+  const body = { have: Array(2_100_000).fill([]) }
+  const diff = await cloud.call('viewer', 'POST /libraries/:library/diff', {
+    params: { library: files[0] },
+    body: body as never,
+  })
+  expect(diff.json.code).toBe('too_large')
+})
