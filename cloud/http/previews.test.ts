@@ -64,6 +64,11 @@ it('shows a preview to everybody from its last step on, until its end', async ()
   const asAnother = { params, body: { manifest: manifest(), fileKey: 'another' } }
   expect((await cloud.call('editor', 'PUT /previews/:id/manifest', asAnother)).status).toBe(403)
   await setRole('editor')
+  // nor does another name take it away from its file, and from what that one's organisation allows
+  expect((await cloud.call('editor', 'PUT /previews/:id/manifest', asAnother)).status).toBe(200)
+  expect(await cloud.service.db.all('SELECT file_key FROM previews WHERE id = $1', [id])).toEqual([
+    { file_key: key },
+  ])
 
   await publish({ expiresAt: cloud.service.now() + 1000 })
   cloud.service.faults.ahead += 2000

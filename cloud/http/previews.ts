@@ -100,6 +100,12 @@ export const registerPreviews: Group = (serve, service) => {
     if (key && (await fileOf(key))?.deleted_at === null) await requirePublisher(by, key)
   }
 
+  /** Another file's name in its place would open what its organisation forbids. */
+  async function fileKept(id: string): Promise<string | null> {
+    const key = (await rowOf(db, id))?.file_key ?? null
+    return key && (await fileOf(key))?.deleted_at === null ? key : null
+  }
+
   async function put(by: By, id: string, name: string, bytes: Parameters<typeof takeIn>[1]) {
     const { caller } = by
     await requireChange(by, id)
@@ -147,16 +153,17 @@ export const registerPreviews: Group = (serve, service) => {
     const manifest = readManifest(body.manifest)
     if (manifest?.previewId !== id)
       throw new Refusal('invalid', 'That isn’t a preview', { field: 'manifest' })
-    const known = await fileOf(body.fileKey)
+    const key = (await fileKept(id)) ?? body.fileKey
+    const known = await fileOf(key)
     if (known) {
-      await requirePublisher(call, body.fileKey)
+      await requirePublisher(call, key)
       const fault = await faultOf(known, manifest.expiresAt)
       if (fault) throw new Refusal('forbidden', fault)
     }
     await db.tx(async (t) => {
       await t.all(
         'UPDATE previews SET manifest = $2, file_key = $3, expires_at = $4, updated_at = $5 WHERE id = $1',
-        [id, JSON.stringify(manifest), known ? body.fileKey : null, manifest.expiresAt, service.now()],
+        [id, JSON.stringify(manifest), known ? key : null, manifest.expiresAt, service.now()],
       )
       // pictures of what it showed before
       const files = await t.all<{ name: string }>('SELECT name FROM preview_files WHERE preview_id = $1', [
