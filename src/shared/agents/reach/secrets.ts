@@ -1,9 +1,14 @@
 /** Where people's secrets lie. Agents read there never, whatever else they may read. */
 
+/** After "env.", with or without a dot before it. */
+const STAGES = ['local', 'production', 'prod', 'development', 'dev', 'staging', 'stage', 'test']
+
 /** Names of files; a star stands for anything. */
 export const SECRET_FILES: readonly string[] = [
   ...['.env*', '*.env', '.netrc', '_netrc', '.npmrc', '.pypirc', '.git-credentials', '.pgpass', '.htpasswd'],
   ...['*.pem', '*.key', '*.p12', '*.pfx', '*.crt', '*.cer', '*.der', '*.jks', '*.keystore', '*.ppk'],
+  ...STAGES.map((stage) => `*env.${stage}`),
+  ...['*env.*.local', '.cargo/credentials*'],
   ...['id_rsa*', 'id_dsa*', 'id_ecdsa*', 'id_ed25519*', '*.kdbx', '*.keychain', '*.keychain-db'],
 ]
 
@@ -23,6 +28,9 @@ export const SECRET_FOLDERS: readonly string[] = [
     '.config/BraveSoftware',
     '.config/microsoft-edge*',
   ],
+  // the same, as packages that keep to themselves
+  ...['snap/chromium', 'snap/brave', '.var/app/org.chromium.Chromium', '.var/app/com.google.Chrome'],
+  ...['.var/app/com.brave.Browser', '.var/app/com.microsoft.Edge'],
   ...['Google/Chrome', 'BraveSoftware', 'Microsoft/Edge', 'Library/Safari'],
   ...['Application Support/Firefox', 'Mozilla/Firefox'],
   // other agents' accounts
