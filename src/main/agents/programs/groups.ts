@@ -1,4 +1,6 @@
 import { type ChildProcess, execFileSync, type SpawnOptions, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import type { Socket } from 'node:net'
 import { spawnCli } from './spawn.ts'
 
@@ -7,6 +9,10 @@ const PATIENCE_MS = 2500
 const isWindows = process.platform === 'win32'
 /** What makes a program the first of a group. */
 export const GROUP = { detached: !isWindows } as const
+
+/** Stands in the environment of all that a program starts, also of what its shell has let go. */
+const MARK = 'MIRELO_STARTED_BY'
+const marks = new WeakMap<ChildProcess, string>()
 
 const running = new Set<ChildProcess>()
 /** Groups that a program had detached, until they are surely gone. */
@@ -52,7 +58,10 @@ export function spawnGroup(
   args: readonly string[],
   options: SpawnOptions = {},
 ): ChildProcess {
-  const child = followGroup(spawnCli(program, args, { ...options, ...GROUP }))
+  const mark = randomUUID()
+  const env = { ...(options.env ?? process.env), [MARK]: mark }
+  const child = followGroup(spawnCli(program, args, { ...options, env, ...GROUP }))
+  marks.set(child, `${MARK}=${mark}`)
   if (!isWindows) child.once('exit', () => signal(child, 'SIGKILL'))
   return child
 }
@@ -80,7 +89,7 @@ export function endGroup(child: ChildProcess, how: 'SIGINT' | 'SIGTERM' = 'SIGIN
 /** Ends what it has detached as well: a server that an agent started must not outlive its owner's "Stop". */
 export function endWithDetached(child: ChildProcess): void {
   // once the program has ended nobody can tell whose they were
-  const groups = running.has(child) ? detachedBy(child.pid!) : []
+  const groups = running.has(child) ? detachedBy(child) : []
   endGroup(child)
   for (const group of groups) {
     ending.add(group)
@@ -94,25 +103,47 @@ export function endWithDetached(child: ChildProcess): void {
   }, PATIENCE_MS).unref()
 }
 
+/** Of all programs with their environments. */
+const LISTING = ['axeww', '-o', 'pid=,ppid=,pgid=,args=']
+const MOST_LISTED = 256 * 2 ** 20
+
 /** The groups of all that comes from a program, without its own. */
-function detachedBy(program: number): number[] {
+function detachedBy(child: ChildProcess): number[] {
   // there a program ends with all that it has started
   if (isWindows) return []
+  const own = child.pid!
+  const mark = marks.get(child)
   let list = ''
   try {
-    list = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,pgid='], { encoding: 'utf8', timeout: PATIENCE_MS })
+    list = execFileSync('ps', LISTING, { encoding: 'utf8', timeout: PATIENCE_MS, maxBuffer: MOST_LISTED })
   } catch {
     // without it the program's own group ends all the same
   }
-  const all = list.split('\n').map((line) => line.trim().split(/\s+/).map(Number))
-  const family = new Set([program])
+  const all = list.split('\n').map((line) => {
+    const [pid = 0, parent = 0, group = 0] = line.trim().split(/\s+/, 3).map(Number)
+    return { pid, parent, group, isMarked: mark !== undefined && line.includes(mark) }
+  })
+  const family = new Set([own])
   // the list has no order: a child may stand before its parent
   for (let size = 0; size < family.size; ) {
     size = family.size
-    for (const [pid, parent] of all) if (family.has(parent!)) family.add(pid!)
+    for (const { pid, parent } of all) if (family.has(parent)) family.add(pid)
   }
-  const groups = all.flatMap(([pid, , group]) => (family.has(pid!) ? group! : []))
-  return [...new Set(groups)].filter((group) => group !== program)
+  const kin = all.filter(({ pid }) => family.has(pid)).map(({ group }) => group)
+  const letGo = all.filter(({ group, isMarked }) => isMarked && !kin.includes(group))
+  const persons = new Set(letGo.filter(({ pid }) => hasWindows(pid)).map(({ group }) => group))
+  const groups = [...kin, ...letGo.map(({ group }) => group).filter((group) => !persons.has(group))]
+  return [...new Set(groups)].filter((group) => group > 1 && group !== own)
+}
+
+/** A browser or an editor that was opened for the person is theirs, with all that they do in it. */
+function hasWindows(pid: number): boolean {
+  try {
+    return /\/lib(?:X11|xcb|wayland-client)\.so/.test(readFileSync(`/proc/${pid}/maps`, 'latin1'))
+  } catch {
+    // elsewhere what opens windows is started by the system, and bears no mark
+    return false
+  }
 }
 
 type Signal = 'SIGINT' | 'SIGTERM' | 'SIGKILL'

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { build } from 'esbuild'
 import { expect, test, vi } from 'vitest'
 import { prettyClient } from './client-names.ts'
+import { endWithDetached, spawnGroup } from './groups.ts'
 import { searchPath, which } from './search.ts'
 import { cliEnv, quoted } from './spawn.ts'
 import { openInTerminal } from './terminal.ts'
@@ -86,6 +87,24 @@ test('nothing outlives an application that is killed', async () => {
   }
   expect(isAlive()).toBe(true)
   application.kill('SIGKILL')
+  await expect.poll(isAlive, { timeout: 5000 }).toBe(false)
+})
+
+test('a server that a program’s shell let go ends when its owner stops the program', async () => {
+  const server = "require('child_process').spawn('sleep', ['300'], { detached: true, stdio: 'ignore' })"
+  const shell = `"${process.execPath}" -e "const { pid } = ${server}; console.log(pid); process.exit()"; sleep 300`
+  const program = spawnGroup('/bin/sh', ['-c', shell], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const pid = Number(await once(program.stdout!, 'data'))
+  const isAlive = () => {
+    try {
+      return process.kill(pid, 0)
+    } catch {
+      return false
+    }
+  }
+  // its parent is gone, and with it the way to it
+  expect(isAlive()).toBe(true)
+  endWithDetached(program)
   await expect.poll(isAlive, { timeout: 5000 }).toBe(false)
 })
 
