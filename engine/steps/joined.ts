@@ -1,4 +1,4 @@
-import { carriedOver, changedItems, sameValue, withItems } from '../../src/shared/document/index.ts'
+import { changedItems, sameValue, withItems } from '../../src/shared/document/index.ts'
 import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   type GUID,
@@ -11,7 +11,16 @@ import { nameOf } from '../../src/shared/text/clip.ts'
 import type { Doc } from '../doc/doc.ts'
 import { MAX_DEPTH } from '../doc/node.ts'
 import { type Edits, leftGroup, type NodeEdit, stillIn } from './change.ts'
-import { isEdited, isElsewhere, isPushed, refitBy, refitted, withoutFill, withoutShift } from './others.ts'
+import {
+  isEdited,
+  isElsewhere,
+  isPushed,
+  refitBy,
+  refitted,
+  textsApart,
+  withoutFill,
+  withoutShift,
+} from './others.ts'
 
 /** What lay between two steps, the second of which left the document as it is. */
 class Between {
@@ -172,11 +181,10 @@ function firstValues(
     const now = (removed ?? next)[field as keyof NodeChange]
     if (!(removed || field in next) || sameValue(left, now)) continue
     const theirs = changedItems(field, left, now)
-    if (theirs)
-      values[field] = isAnswer
-        ? withItems(field, before[field], now, theirs)
-        : carriedOver(field, left, now, before[field])
-    else if (BOX.has(field)) values[field] = boxValue(field, earlier, between.found(key)!, between)
+    if (theirs) {
+      const texts = isAnswer ? [] : textsApart(field, before[field], left, now)
+      values[field] = withItems(field, before[field], now, theirs, false, texts)
+    } else if (BOX.has(field)) values[field] = boxValue(field, earlier, between.found(key)!, between)
     else values[field] = now
   }
   // a text that was put together of what two people typed is named by all of it

@@ -154,15 +154,50 @@ test('a layer that an answer made, and wrote over or took away after somebody ch
 })
 
 test.each([
-  ['wrote anew', 'Join us', 'Join us'],
-  ['corrected', 'Create the account', 'Create the account'],
-  ['added to', 'Create an account now', 'Sign up now'],
-])('words that somebody %s after an answer are still words once it is undone', (_, theirs, left) => {
+  ['wrote anew', 'Create an account', 'Join us', 'Join us'],
+  ['corrected', 'Create an account', 'Create the account', 'Create the account'],
+  ['added to', 'Create an account', 'Create an account now', 'Sign up now'],
+  ['ended otherwise', 'Sign up today', 'Sign up tomorrow', 'Sign up tomorrow'],
+  ['shortened', 'Sign up today', 'Sign up', 'Sign up'],
+  ['wrote on from', 'Sign', 'Sign here', 'Sign here'],
+  ['corrected in two other places', 'Sign up now', 'Do sign up now!', 'Do sign up!'],
+])('words that somebody %s after an answer are still words once it is undone', (_, own, theirs, left) => {
   const engine = start()
-  answer(engine, () => set(engine, '1:4', { ...words('Create an account'), opacity: 0.5 }))
+  answer(engine, () => set(engine, '1:4', { ...words(own), opacity: 0.5 }))
   set(engine, '1:4', words(theirs))
   undoAnswer(engine)
   expect(engine.readNode('1:4')).toMatchObject(words(left))
+})
+
+test('an answer can be undone where somebody changed other words or other items of what it wrote', () => {
+  const mode = (localID: number, floatValue: number) => ({
+    modeID: `7:${localID}`,
+    variableData: { dataType: 'FLOAT', value: { floatValue } },
+  })
+  const engine = start()
+  const write = (characters: string, ...modes: number[]) => {
+    const entries = modes.map((value, i) => mode(i + 1, value))
+    set(engine, '1:4', { ...words(characters), variableDataValues: { entries } })
+  }
+  write('Sign up', 1, 1)
+  answer(engine, () => write('Sign up today', 2, 1))
+  write('Please sign up today', 2, 3)
+  expect(engine.actorInfo(4)).toMatchObject({ canUndo: true, overwritten: ['1:4'] })
+  undoAnswer(engine)
+  expect(engine.readNode('1:4')).toMatchObject({
+    ...words('Please sign up'),
+    variableDataValues: { entries: [mode(1, 1), mode(2, 3)] },
+  })
+})
+
+test('a frame has its size again once an answer’s auto layout is undone, though somebody changed what it hugs', () => {
+  const engine = start()
+  engine.moveNodes(['1:1'], '1:3', 0)
+  answer(engine, () => set(engine, '1:3', { stackMode: 'VERTICAL', ...hugs }))
+  expect(seen(engine, '1:3')).toEqual(['0:1', 3000, 0, 100, 100])
+  set(engine, '1:1', { size: { x: 120, y: 160 } })
+  undoAnswer(engine)
+  expect(seen(engine, '1:3')).toEqual(['0:1', 3000, 0, 500, 500])
 })
 
 test('letters that a colleague puts into a word being typed don’t keep its own from being undone', () => {

@@ -1,4 +1,4 @@
-import { sameValue } from '../../src/shared/document/index.ts'
+import { changedItems, sameValue, textAt, textsBefore } from '../../src/shared/document/index.ts'
 import { isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, invert, moved, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
@@ -8,8 +8,10 @@ import {
   guidKey,
   type Matrix,
   type NodeChange,
+  type TextBase,
   type Vector,
 } from '../../src/shared/schema/index.ts'
+import { isTakenApart } from '../../src/shared/text/merge-text.ts'
 import type { Corner, Edits, LeftGroup } from './change.ts'
 
 /*
@@ -31,6 +33,16 @@ export function isEdited(rec: Rec, around: Around, made: NodeChange, fields: obj
   }
   return false
 }
+
+/**
+ * The texts that others changed since a step, as it left them, where each one's letters can stand by themselves. Where
+ * others wrote anew what the step wrote, their words stay.
+ */
+export const textsApart = (field: string, before: unknown, left: unknown, now: unknown): TextBase[] =>
+  textsBefore(field, left, changedItems(field, left, now) ?? []).filter(({ key = '', data = {} }) => {
+    const [old] = textsBefore(field, before, [key])
+    return old?.data && !isTakenApart(data, textAt(field, now, key) ?? {}, old.data)
+  })
 
 /** Whether a size or a place is another one only because of what lies around or in the layer: nobody wrote it. */
 export function followsLayout(rec: Rec, around: Around, left: Rec, field: string): boolean {
@@ -54,14 +66,14 @@ function isTurned({ transform: now = IDENTITY }: Rec, was: Matrix = IDENTITY): b
 }
 
 /**
- * The size that a layer goes back to where it fills what it lies in: that side is nobody's. The other one stays if
- * somebody wrote it. Null for a layer that fills nothing.
+ * The size that a layer goes back to where it fills what it lies in or hugs what lies in it: that side is nobody's. The
+ * other one stays if somebody wrote it. Null for a layer that does neither.
  */
 export function withoutFill(rec: Rec, around: Around, left?: Vector, before?: Vector): Vector | null {
   const { size } = rec
-  const fills = AXES.map((axis) => sizingOf(rec as SizingNode, around as SizingNode, axis) === 'FILL')
-  if (!size || !left || !before || !fills.includes(true)) return null
-  const [x, y] = AXES.map((axis, at) => (fills[at] || size[axis] === left[axis] ? before : size)[axis])
+  const isLaid = AXES.map((axis) => sizingOf(rec as SizingNode, around as SizingNode, axis) !== 'FIXED')
+  if (!size || !left || !before || !isLaid.includes(true)) return null
+  const [x, y] = AXES.map((axis, at) => (isLaid[at] || size[axis] === left[axis] ? before : size)[axis])
   return { x: x!, y: y! }
 }
 

@@ -1,9 +1,8 @@
-import { changedItems, sameValue, textAt, textsBefore, withItems } from '../../src/shared/document/index.ts'
+import { changedItems, sameValue, textsBefore, valueIn, withItems } from '../../src/shared/document/index.ts'
 import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { guidKey, type Matrix, type NodeChange, type TextData } from '../../src/shared/schema/index.ts'
 import { nameOf } from '../../src/shared/text/clip.ts'
-import { isTakenApart } from '../../src/shared/text/merge-text.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { cornerOf, depthOf, type Edits, hasKeys, type NodeEdit } from './change.ts'
@@ -14,6 +13,7 @@ import {
   isPushed,
   refitBy,
   refitted,
+  textsApart,
   withoutFill,
   withoutShift,
 } from './others.ts'
@@ -214,11 +214,7 @@ const isStretched = (container: DocNode, edits: Edits): boolean =>
  */
 function standingItems(field: string, now: unknown, after: unknown, before: unknown): string[] {
   const theirs = new Set(changedItems(field, after, now))
-  const typed = textsBefore(field, after, [...theirs]).map(({ key = '' }) => key)
-  for (const { key = '', data: old = {} } of textsBefore(field, before, typed)) {
-    const [left = {}, text = {}] = [textAt(field, after, key), textAt(field, now, key)]
-    if (!isTakenApart(left, text, old)) theirs.delete(key)
-  }
+  for (const { key = '' } of textsApart(field, before, after, now)) theirs.delete(key)
   return changedItems(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
 }
 
@@ -334,12 +330,21 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
       if (field === 'editInfo' || edit.laid?.includes(field)) continue
       if (!differs(node, edit.after!, field) || (field === 'transform' && refitOf(node, edit, edit.after!)))
         standing = true
-      else if (!followsLayout(node.rec, node.parent?.rec, edit.after!, field)) changed = true
+      else if (!followsLayout(node.rec, node.parent?.rec, edit.after!, field)) {
+        changed = true
+        standing ||= standsInPart(node, edit, field)
+      }
       if (field === 'parentIndex' && isOnlyReordered(node, edit)) standing = true
     }
     if (changed) refs.push(key)
   }
   return { refs, all: !standing }
+}
+
+/** Whether others changed only some items of a field, or other letters. */
+function standsInPart({ rec }: DocNode, { before, after }: NodeEdit, field: string): boolean {
+  const [was, left, now] = [before!, after!, rec].map((each) => valueIn(each, field))
+  return standingItems(field, now, left, was).length > 0
 }
 
 /** Whether all that a step wrote, layout too, is as it left it. */

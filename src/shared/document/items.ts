@@ -84,12 +84,6 @@ export function nameOfMerged(name: string, given: TextData | undefined, text: Te
   return (isOfText && nameOf(text?.characters ?? '')) || name
 }
 
-/** What a change did to a field, done to the value that it has now. */
-export function carriedOver(field: string, before: unknown, after: unknown, now: unknown): unknown {
-  const keys = changedItems(field, before, after)
-  return keys ? withItems(field, now, after, keys, false, textsBefore(field, before, keys)) : after
-}
-
 /**
  * A field's value with some items (or all `others`) as another value has them, or lacks them. Of `texts` it is known
  * what the other value began with: their letters are merged.
