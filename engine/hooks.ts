@@ -53,6 +53,8 @@ export interface Hooks {
   barredFrom(nodes: readonly DocNode[], parent: DocNode): 'circular' | 'too-deep' | null
   /** Of nodes that are to go, hides away the components that are still shown elsewhere; answers those. */
   keepShown(write: Write, going: readonly DocNode[]): ReadonlySet<DocNode>
+  /** Takes out of nodes that are to go the components, variables and styles that something uses which stays. */
+  keepUsed(doc: Doc, going: Set<DocNode>): void
   /** Mains, styles and variables that copied nodes need beside them. */
   assets(doc: Doc, nodes: readonly DocNode[]): readonly DocNode[]
   /** Takes pasted assets in, or finds the document's own. */
@@ -262,6 +264,7 @@ export const hooks: Hooks = {
   loose: () => [],
   barredFrom: () => null,
   keepShown: () => new Set(),
+  keepUsed: () => {},
   assets: () => [],
   pasteAssets() {},
   copyAs: () => null,

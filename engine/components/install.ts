@@ -26,7 +26,7 @@ import { InnerLayer, readInside, resolve, sublayers } from './inner.ts'
 import { barredFrom, expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
 import { keptOf } from './kept.ts'
 import { catchUp } from './later.ts'
-import { copied, keepShown } from './lifecycle.ts'
+import { copied, keepShown, keepUsed } from './lifecycle.ts'
 import { alone, settleMoved } from './membership.ts'
 import { insideOf } from './natural.ts'
 import { overhang } from './overhang.ts'
@@ -66,6 +66,7 @@ export function installComponents(hooks: Hooks) {
   hooks.moved = settleMoved
   hooks.widened = widenSets
   hooks.keepShown = keepShown
+  hooks.keepUsed = keepUsed
   hooks.assets = assetClosure
   hooks.pasteAssets = pasteAssets
   Object.assign(hooks.calls, variableCalls, listCalls, payloadCalls, updateCalls, componentCalls)

@@ -62,3 +62,47 @@ test('an instance from another file shows its own component, not one that has th
   here.pasteKiwi(there.encodeSelectionKiwi()!)
   expect(find(here, here.getSelection().refs[0]!, 'Ray').fillPaints).toMatchObject(fill(0, 1, 0))
 })
+
+test('what an agent made stays once its answer is undone where somebody works with it, and the rest goes', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { fillPaints: fill(1, 0, 0) }),
+      layer('1:2', '0:1', '"', { type: 'FRAME', name: 'Row' }),
+    ),
+    7,
+  )
+  engine.actorBegin(4, { label: 'Agent', merge: true, undoTo: 4 })
+  const add = (ref: string, parent: string, more: object) =>
+    engine.applyChanges({ nodeChanges: [layer(ref, parent, '#', more)] } as never, 'user')
+  add('5:1', '0:1', { type: 'FRAME', name: 'Board' })
+  for (const main of ['5:2', '5:4']) add(main, '5:1', { type: 'SYMBOL', name: main })
+  add('5:3', '5:2', { type: 'TEXT', name: 'Label', textData: { characters: 'Buy' } })
+  const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Brand' })
+  const [red, unused] = ['Red', 'Blue'].flatMap((name) =>
+    run(engine, 'CREATE_VARIABLE', { collection, name, type: 'COLOR' }),
+  )
+  const [style] = run(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Sale', from: '1:1' })
+  run(engine, 'BIND_VARIABLE', { refs: [style], target: 'fillPaints[0].color', variable: red })
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  engine.actorEnd(false)
+
+  const [button] = run(engine, 'INSERT_INSTANCE', { main: '5:2', x: 500, y: 0 })
+  const [row] = run(engine, 'INSERT_INSTANCE', { main: '1:2', x: 900, y: 0 })
+  engine.setProps([find(engine, button!, 'Label').guid!], { textData: { characters: 'Sell' } })
+  run(engine, 'APPLY_STYLE', { refs: ['1:1'], style })
+  engine.actorUndo(4, false)
+
+  engine.setProps([button!], { name: 'Moved' })
+  expect(find(engine, button!, 'Label').textData).toMatchObject({ characters: 'Sell' })
+  expect(engine.readNode(row!)).toMatchObject({ symbolData: { symbolID: '1:2' } })
+  const isThere = (ref: string | undefined) => !!engine.readNode(ref!)
+  expect(['5:2', style, red, collection].map(isThere)).toEqual([true, true, true, true])
+  expect(['5:4', unused].map(isThere)).toEqual([false, false])
+
+  engine.actorBegin(5, { label: 'Agent', merge: true, undoTo: 5 })
+  add('5:6', '0:1', { type: 'SYMBOL' })
+  engine.actorEnd(false)
+  expect(engine.actorInfo(5).canUndo).toBe(true)
+  run(engine, 'INSERT_INSTANCE', { main: '5:6', x: 500, y: 0 })
+  expect(engine.actorInfo(5).canUndo).toBe(false)
+})

@@ -1,4 +1,5 @@
 import { isComponentSet, isMain } from '../../src/shared/document/kinds.ts'
+import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { ownAssets } from '../assets/list.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -80,23 +81,38 @@ const NONE: ReadonlySet<DocNode> = new Set()
 
 /** The outermost components and sets from some nodes down that something shows which stays, and what really goes. */
 function stillShown(doc: Doc, tops: readonly DocNode[]): { saved: Set<DocNode>; going: Set<DocNode> } {
-  const shelf = shelfOf(doc)
   const going = new Set(tops.flatMap((top) => [top, ...below(top)]))
   const mains = [...going].filter(isMain)
-  const isShown = (main: DocNode) =>
-    [main, ...below(main)]
-      .flatMap(({ key, rec }) => (rec.layerKey ? [key] : [key, keyRef(key)]))
-      .some((ref) => shelf.users(ref).some((user) => !going.has(user) && user.page))
-  // what stays may show components that were passed over before
-  for (let count = 0; count !== going.size; ) {
-    count = going.size
-    for (const main of mains)
-      if (going.has(main) && isShown(main)) for (const node of [main, ...below(main)]) going.delete(node)
-  }
+  spareUsed(doc, going, mains)
   const saved = new Set(
     mains.filter((main) => !going.has(main) && (tops.includes(main) || going.has(main.parent!))),
   )
   return { saved, going }
+}
+
+/** Leaves in `going` what nothing uses that stays: no component, variable or style that somebody works with. */
+export const keepUsed = (doc: Doc, going: Set<DocNode>) =>
+  spareUsed(
+    doc,
+    going,
+    [...going].filter((node) => isMain(node) || isVariable(node) || isStyleNode(node.rec)),
+  )
+
+const isVariable = ({ type }: DocNode) => type === 'VARIABLE' || type === 'VARIABLE_SET'
+
+/** Takes out of `going` those of the assets that something uses which stays, with all in them. */
+function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
+  const shelf = shelfOf(doc)
+  const isUsed = (asset: DocNode) =>
+    [asset, ...below(asset)]
+      .flatMap(({ key, rec }) => (rec.layerKey ? [key] : [key, keyRef(key)]))
+      .some((ref) => shelf.users(ref).some((user) => !going.has(user) && user.page))
+  // what stays may use assets that were passed over before
+  for (let count = 0; count !== going.size; ) {
+    count = going.size
+    for (const asset of assets)
+      if (going.has(asset) && isUsed(asset)) for (const node of [asset, ...below(asset)]) going.delete(node)
+  }
 }
 
 function* below(node: DocNode): Generator<DocNode> {

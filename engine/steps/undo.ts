@@ -1,10 +1,12 @@
 import { changedItems, sameValue, textsBefore, valueIn, withItems } from '../../src/shared/document/index.ts'
+import { isMain } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, invert, moved, multiply, storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { guidKey, type Matrix, type NodeChange, type TextData } from '../../src/shared/schema/index.ts'
 import { nameOf } from '../../src/shared/text/clip.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { hooks } from '../hooks.ts'
 import { cornerOf, depthOf, type Edits, hasKeys, type NodeEdit } from './change.ts'
 import {
   followsLayout,
@@ -64,6 +66,9 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
     if (node) plan.set(node, standingFields(node, edit, edits))
   }
   avoidCircles(doc, plan)
+  const own = new Set(created.flatMap(({ created: rec }) => doc.node(rec!.guid) ?? []))
+  for (const node of spared) own.delete(node)
+  keepMains(doc, plan, own)
   for (const [key, { before = {}, shift, still }] of edits) {
     const group = shift && doc.node(key)
     const fields = group && plan.get(group)
@@ -80,9 +85,8 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
     const around = !parent || parent.type === 'CANVAS' ? IDENTITY : doc.pageMatrix(parent)
     doc.assign(node, { transform: storedMatrix(multiply(invert(around), place)) })
   }
+  hooks.keepUsed(doc, own)
   // deepest first, and only while nothing that others made lies inside
-  const own = new Set(created.map(({ created: rec }) => doc.node(rec!.guid)))
-  for (const node of spared) own.delete(node)
   /** A node and all that lies in it; null when others made some of that. Layers may lie thousands deep here. */
   const ownTree = (top: DocNode): DocNode[] | null => {
     const tree = [top]
@@ -95,10 +99,23 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
   }
   for (const { created: rec } of created) {
     const node = doc.node(rec!.guid)
-    if (node && spared.has(node)) continue
+    if (node && !own.has(node)) continue
     const tree = node && ownTree(node)
     if (tree) for (const each of tree.reverse()) doc.drop(each)
     else if (node?.rec.isSlotContent && node.parent) keepFilled(node.parent, edits)
+  }
+}
+
+/** What makes a layer a component or a set. */
+const OF_MAINS = ['type', 'isStateGroup', 'componentPropDefs', 'variantPropSpecs'] as const
+
+/** A layer that a step made a component of stays one while others show it. */
+function keepMains(doc: Doc, plan: Plan, own: ReadonlySet<DocNode>) {
+  for (const [node, fields] of plan) {
+    if (!isMain(node.rec) || isMain({ ...node.rec, ...fields })) continue
+    const going = new Set([...own, node])
+    hooks.keepUsed(doc, going)
+    if (!going.has(node)) for (const field of OF_MAINS) delete fields[field]
   }
 }
 
@@ -306,6 +323,7 @@ export function editedSince(doc: Doc, edits: Edits): Set<DocNode> {
 export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: boolean } {
   const refs: string[] = []
   const spared = editedSince(doc, edits)
+  const made = new Set<DocNode>()
   let standing = false
   for (const [key, edit] of edits) {
     const node = doc.node(key)
@@ -320,7 +338,7 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
     }
     if (edit.created) {
       if (isOthersNow(node, edit)) refs.push(key)
-      if (!spared.has(node)) standing = true
+      if (!spared.has(node)) made.add(node)
       continue
     }
     let changed = false
@@ -338,7 +356,8 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
     }
     if (changed) refs.push(key)
   }
-  return { refs, all: !standing }
+  if (!standing) hooks.keepUsed(doc, made)
+  return { refs, all: !standing && made.size === 0 }
 }
 
 /** Whether others changed only some items of a field, or other letters. */
