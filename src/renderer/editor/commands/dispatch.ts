@@ -6,8 +6,9 @@ import { isRestingNumber } from '../../boot/text-field-keys.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { pref } from '../controller/preferences.ts'
 import { modifiersOf } from '../input/keys.ts'
-import { inOverlay, inPopover, inPrototype, isControl, isEditable } from '../input/targets.ts'
+import { inOverlay, inPopover, inPrototype, isControl, isEditable, isOffCanvas } from '../input/targets.ts'
 import { isCanvasCovered } from '../places.ts'
+import { chosenBeside, followChoices } from './choices.ts'
 import { bindingCode } from './keys.ts'
 import { type DigitPress, opacityForDigit } from './opacity-keys.ts'
 import { COMMANDS, isEnabled } from './registry.ts'
@@ -86,6 +87,7 @@ export function attachKeyboard(ed: EditorController): () => void {
   shortcutPrefs.start()
   const unfollow = followEditor(ed)
   const typedOn = attachTypingOn(ed)
+  const unchoose = followChoices(ed)
   let digits: DigitPress | null = null
   /** What the mouse pressed last, with all around it, until Tab goes on from there. */
   let pressed: readonly EventTarget[] = []
@@ -160,6 +162,17 @@ export function attachKeyboard(ed: EditorController): () => void {
     return true
   }
 
+  /** What is chosen beside layers is meant wherever the keyboard is: a time typed into a field leaves it to the canvas. */
+  const deleteChoice = (event: KeyboardEvent) => {
+    if (ed.engine.destroyed || event.isComposing || isEditable(event.target)) return
+    if (isOffCanvas(ed, event.target) || !chosenBeside(ed)) return
+    const command = commandForKey(event)
+    if (command?.id !== 'edit.delete') return
+    if (isEnabled(ed, command)) command.run(ed)
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+
   const down = (event: KeyboardEvent) => {
     if (event.code === 'Tab') pressed = []
     if (ed.engine.destroyed || inPrototype(ed, event.target)) return
@@ -177,12 +190,15 @@ export function attachKeyboard(ed: EditorController): () => void {
     pressed = event.composedPath()
   }
   window.addEventListener('pointerdown', press, { capture: true })
+  window.addEventListener('keydown', deleteChoice, { capture: true })
   window.addEventListener('keydown', down)
   window.addEventListener('keyup', up)
   return () => {
     window.removeEventListener('pointerdown', press, { capture: true })
+    window.removeEventListener('keydown', deleteChoice, { capture: true })
     window.removeEventListener('keydown', down)
     window.removeEventListener('keyup', up)
+    unchoose()
     typedOn()
     unfollow()
   }

@@ -1,6 +1,6 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
-import { chosen, engineCommand, some } from '../../commands/index.ts'
+import { chosen, chosenBeside, engineAllows, engineCommand, runEngine, some } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { upFrom } from '../../controller/geometry.ts'
@@ -71,7 +71,17 @@ export const editCommands: readonly EditorCommand[] = [
   engineCommand('edit.duplicate', 'Duplicate', 'DUPLICATE', {
     when: (ed) => chosen(ed).some(({ id, derived }) => !derived || isInSlot(ed, id)),
   }),
-  engineCommand('edit.delete', 'Delete', 'DELETE'),
+  {
+    id: 'edit.delete',
+    label: 'Delete',
+    agents: 'write',
+    enabled: (ed) => chosenBeside(ed)?.canDelete() ?? engineAllows(ed, 'DELETE'),
+    run(ed) {
+      const choice = chosenBeside(ed)
+      if (choice) choice.delete()
+      else runEngine(ed, 'DELETE')
+    },
+  },
   {
     id: 'edit.pick-color',
     label: 'Pick color',

@@ -5,6 +5,7 @@ import {
   readClipboard,
 } from '../../../../shared/clipboard/index.ts'
 import { clipboardOf, type PasteMode } from '../../clipboard/clipboard.ts'
+import { chosenBeside } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { mayExport } from '../../export/access.ts'
@@ -19,6 +20,8 @@ export function copyFormats(ed: EditorController, cut = false): ClipboardFormats
   if (!exportAllowed(ed)) return null
   const rows = rowsClipboardFormats(ed)
   if (rows) return rows
+  // what is chosen beside layers and can't be cut, such as a variable, leaves them where they are
+  if (cut && chosenBeside(ed)) return null
   const bytes = ed.engine.encodeSelectionKiwi({ cut })
   return bytes?.length ? encodeClipboardKiwi(bytes, { fileKey: ed.source.fileKey ?? null }) : null
 }

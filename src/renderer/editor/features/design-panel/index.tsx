@@ -23,7 +23,7 @@ import { TransformSection } from '../../panel/vectors/TransformSection.tsx'
 import { VectorEditPanel } from '../../panel/vectors/VectorEditPanel.tsx'
 import type { Feature } from '../../registry.ts'
 import { RightPanel } from './RightPanel.tsx'
-import { attachRowKeys } from './row-keys.ts'
+import { attachRows } from './rows.ts'
 
 const setOfSelection = (ed: EditorController) => componentContext(ed, ed.selectedNodes()).set
 
@@ -48,8 +48,8 @@ export const feature: Feature = {
     'header.component': ComponentBlock,
     'instance-text': InstanceTextProperty,
   },
-  attach(ed, parts) {
-    const ends = [rehearsePanel(ed), attachRowKeys(ed, parts)]
+  attach(ed) {
+    const ends = [rehearsePanel(ed), attachRows(ed)]
     return () => {
       for (const end of ends) end()
     }

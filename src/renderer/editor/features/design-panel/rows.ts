@@ -2,6 +2,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type ClipboardFormats, encodeClipboardKiwi, plainLook } from '../../../../shared/clipboard/index.ts'
 import { isGroup } from '../../../../shared/document/kinds.ts'
 import { type EngineNodeChange, encodeMessage } from '../../../../shared/schema/index.ts'
+import { type Choice, choicesOf } from '../../commands/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { originKeyOf } from '../../links/follow.ts'
@@ -74,6 +75,18 @@ export function deleteRows(ed: EditorController): boolean {
   const refs = targets.map(({ guid }) => guid)
   ed.batch(REMOVED[section], () => ed.engine.setProps(refs, { [ROW_FIELD[section]]: left }))
   return true
+}
+
+/** Selected rows of the panel are what "Delete" means, until somebody turns to the canvas or to other layers. */
+export function attachRows(ed: EditorController): () => void {
+  const rows: Choice = {
+    isChosen: () => selectedRows(ed) != null,
+    canDelete: () => true,
+    delete: () => void deleteRows(ed),
+    leave: () => ed.ui.set({ propertyRows: null }),
+  }
+  choicesOf(ed).add(rows)
+  return () => void choicesOf(ed).delete(rows)
 }
 
 /** Another file's variables and styles mean something else here: its rows bring the values that they gave. */

@@ -1,15 +1,12 @@
+import { type Choice, choicesOf } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { isTimelineShown, type MotionUi } from '../../controller/ui-state.ts'
 import { isEditable, isOffCanvas } from '../../input/targets.ts'
-import type { EditorParts } from '../../registry.ts'
 import { type CopiedLayer, copyKeyframes } from '../../timeline/drags.ts'
 import { type MotionHost, motionHostOf } from '../../timeline/host.ts'
 
-/**
- * What is selected in the timeline is what keys mean, wherever the keyboard is: a time typed into a field leaves it
- * to the canvas, and Delete would take the layer.
- */
+/** What is selected in the timeline is what "Delete", copy and paste mean, wherever the keyboard is. */
 
 export const NOTHING_CHOSEN: Partial<MotionUi> = {
   selectedKeyframes: [],
@@ -25,15 +22,13 @@ const MARK = 'application/x-keyframes'
 let copied: CopiedLayer[] = []
 let copies = 0
 
-export function deleteChosen(host: MotionHost): boolean {
+function deleteChosen(host: MotionHost): void {
   const { selectedKeyframes: ids, selectedClip, selectedAudio } = host.ui
   if (ids?.length) host.run('MOTION_DELETE_KEYFRAMES', { ids })
   else if (selectedClip) host.run('MOTION_REMOVE_ANIMATIONS', { ids: [selectedClip] })
   else if (selectedAudio)
     host.run('MOTION_REMOVE_AUDIO', { root: host.getModel()?.root, ids: [selectedAudio] })
-  else return false
   host.set(NOTHING_CHOSEN)
-  return true
 }
 
 /** At the playhead, on the layers that they are from; those of one layer go to the selected ones. */
@@ -52,7 +47,7 @@ function pasteKeyframes(ed: EditorController, host: MotionHost) {
   if (pasted.length) host.set({ ...NOTHING_CHOSEN, selectedKeyframes: pasted })
 }
 
-export function attachChosen(ed: EditorController, { canvas }: EditorParts): () => void {
+export function attachChosen(ed: EditorController): () => void {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }
   const isOurs = ({ target }: Event) =>
@@ -61,20 +56,24 @@ export function attachChosen(ed: EditorController, { canvas }: EditorParts): () 
     !ed.engine.textEdit &&
     !isEditable(target) &&
     !isOffCanvas(ed, target)
-  const mayEdit = () => ed.ui.get().mode === 'motion' && !isViewOnly(ed)
+  const mayEdit = () => ed.ui.get().mode !== 'dev' && !isViewOnly(ed)
   const take = (event: Event) => {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  window.addEventListener(
-    'keydown',
-    (event) => {
-      const { key, metaKey, ctrlKey, altKey, shiftKey, isComposing } = event
-      if ((key !== 'Backspace' && key !== 'Delete') || metaKey || ctrlKey || altKey || shiftKey) return
-      if (!isComposing && isOurs(event) && mayEdit() && deleteChosen(motionHostOf(ed))) take(event)
+  const choice: Choice = {
+    isChosen() {
+      const { selectedKeyframes, selectedSegments, selectedClip, selectedAudio } = ed.ui.get().motion ?? {}
+      if (!isTimelineShown(ed.ui.get()) || ed.engine.textEdit) return false
+      return !!(selectedKeyframes?.length || selectedSegments?.length || selectedClip || selectedAudio)
     },
-    options,
-  )
+    canDelete: () => mayEdit() && !ed.ui.get().motion?.selectedSegments?.length,
+    delete: () => deleteChosen(motionHostOf(ed)),
+    leave: () => motionHostOf(ed).set(NOTHING_CHOSEN),
+    // a clip brings the selection of its layer along
+    goesWith: (refs) => isOfLayers(motionHostOf(ed), refs),
+  }
+  choicesOf(ed).add(choice)
   const onCopy = (event: ClipboardEvent) => {
     const host = motionHostOf(ed)
     const ids = host.ui.selectedKeyframes ?? []
@@ -95,33 +94,15 @@ export function attachChosen(ed: EditorController, { canvas }: EditorParts): () 
     },
     options,
   )
-  // whoever takes something on the canvas or in the layer list means that from then on
-  const leave = () => {
-    const { selectedKeyframes, selectedClip, selectedAudio } = ed.ui.get().motion ?? {}
-    if (selectedKeyframes?.length || selectedClip || selectedAudio)
-      motionHostOf(ed).set({
-        selectedKeyframes: [],
-        selectedClip: null,
-        clipEasing: null,
-        selectedAudio: null,
-      })
-  }
-  const inLayers = ({ target }: Event) => target instanceof Element && target.closest('.layers') !== null
-  canvas.addEventListener('pointerdown', leave, { signal: end.signal })
-  window.addEventListener('pointerdown', (event) => inLayers(event) && leave(), options)
-  // by keys and by search too; a clip brings the selection of its layer along
-  const off = ed.engine.on('SELECTION_CHANGED', ({ refs }) => {
-    if (isTimelineShown(ed.ui.get()) && !isOfLayers(motionHostOf(ed), refs)) leave()
-  })
   return () => {
     end.abort()
-    off()
+    choicesOf(ed).delete(choice)
   }
 }
 
 /** What is selected in the timeline lies on these layers alone. */
 function isOfLayers(host: MotionHost, refs: readonly string[]): boolean {
-  const { selectedKeyframes: keys = [], selectedClip, selectedAudio } = host.ui
+  const { selectedKeyframes = [], selectedSegments = [], selectedClip, selectedAudio } = host.ui
   if (selectedAudio) return false
   const own = (host.getModel()?.layers ?? []).filter(({ node }) => refs.includes(node))
   const ids = new Set(
@@ -130,5 +111,7 @@ function isOfLayers(host: MotionHost, refs: readonly string[]): boolean {
       ...tracks.flatMap(({ keyframes }) => keyframes.map(({ id }) => id)),
     ]),
   )
-  return [...keys, ...(selectedClip ? [selectedClip] : [])].every((id) => ids.has(id))
+  return [...selectedKeyframes, ...selectedSegments, ...(selectedClip ? [selectedClip] : [])].every((id) =>
+    ids.has(id),
+  )
 }

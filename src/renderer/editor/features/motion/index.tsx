@@ -26,7 +26,7 @@ export const feature: Feature = {
   tools: async () => (await import('./tools/index.ts')).tools,
   attach(ed, parts) {
     const { area } = parts
-    const offs = [attachAudioDrop(ed, area), attachSpace(ed, area), attachChosen(ed, parts)]
+    const offs = [attachAudioDrop(ed, area), attachSpace(ed, area), attachChosen(ed)]
     return () => {
       for (const off of offs) off()
     }

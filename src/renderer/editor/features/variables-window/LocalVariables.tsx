@@ -25,6 +25,7 @@ import { inOverlay } from '../../input/targets.ts'
 import { VAR_TYPE_ICON } from '../../panel/variables/glyphs.tsx'
 import { createVariable, importModes, isTokenFile, pickJsonFiles, readFiles } from '../../variables/index.ts'
 import { addCollection } from './add-collection.ts'
+import { useChosen } from './chosen.ts'
 import { EditVariablePopover, EditVariablesPopover } from './EditPopovers.tsx'
 import {
   defaultRect,
@@ -53,6 +54,7 @@ export function LocalVariables() {
   const { rect, place, startResize } = useWindowRect()
   const [dropping, setDropping] = useState(false)
   useHeldFocus(root)
+  useChosen(root, model)
   const { menu, popover, set } = model
   const close = () => {
     model.ed.ui.set({ variablesOpen: false })

@@ -208,7 +208,6 @@ export function Timeline({ view, act, height, className }: Props) {
       layer.tracks.filter(({ id }) => id === selectedTrack).map((each) => ({ layer, track: each })),
     )
     setSelectedTrack(null)
-    if (act.deleteChosen()) return true
     if (track) act.deleteTrack(track.layer.node, track.track)
     return track !== undefined
   }

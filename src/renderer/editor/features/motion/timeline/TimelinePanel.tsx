@@ -9,7 +9,7 @@ import { timelineHeader } from '../../../social/export/plan.ts'
 import { importAudioFiles } from '../../../timeline/audio/import.ts'
 import { audioLibraryOf, type MotionHost, motionHostOf } from '../../../timeline/host.ts'
 import type { TimeUnit } from '../../../timeline/times.ts'
-import { deleteChosen, NOTHING_CHOSEN } from '../chosen.ts'
+import { NOTHING_CHOSEN } from '../chosen.ts'
 import { drag } from './drag.ts'
 import { Timeline } from './Timeline.tsx'
 import type { TimelineActions } from './types.ts'
@@ -72,7 +72,6 @@ function actionsOf(
     moveKeyframes: (edits, final) =>
       host.edit('Move keyframes', final, () => host.run('MOTION_SET_KEYFRAMES', { edits })),
     cancel: () => ed.cancelEdit(),
-    deleteChosen: () => deleteChosen(host),
     deleteTrack: (node, track) => host.run('MOTION_DELETE_TRACKS', { node, fields: [track.field] }),
     selectLayer(layer, additive) {
       const { selection } = ed

@@ -49,7 +49,6 @@ export interface TimelineActions {
   /** Takes the live values of a drag back. */
   cancel(): void
   /** Whatever is selected in the timeline; false when nothing is. */
-  deleteChosen(): boolean
   deleteTrack(layer: string, track: TimelineTrack): void
   selectLayer(layer: string, additive: boolean): void
   selectSegments(ids: readonly string[], layer: string, additive: boolean): void

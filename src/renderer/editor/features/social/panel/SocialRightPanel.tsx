@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react'
 import { Button, PanelSection, ScrollArea, Tabs, useT } from '../../../../design/index.ts'
-import { runEditorCommand } from '../../../commands/index.ts'
+import { runEngine } from '../../../commands/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { DesignPanel } from '../../../panel/DesignPanel.tsx'
@@ -130,7 +130,7 @@ function BulkPanel() {
           {exportable && (
             <Button onClick={() => exportPostsDialog(ed, selectedPosts(ed))}>{t('Export…')}</Button>
           )}
-          <Button disabled={viewOnly} onClick={() => runEditorCommand(ed, 'edit.delete')}>
+          <Button disabled={viewOnly} onClick={() => runEngine(ed, 'DELETE')}>
             {t('Delete')}
           </Button>
         </div>

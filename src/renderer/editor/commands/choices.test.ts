@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer } from '../../../../engine/fixture.ts'
+import { testEditor } from '../controller/fixture.ts'
+import { editCommands } from '../features/basic-commands/edit.ts'
+import { choicesOf, followChoices } from './choices.ts'
+import { isEnabled } from './registry.ts'
+
+test('"Delete" takes what was chosen last, and layers only when nothing else is', async () => {
+  const ed = await testEditor(documentOf(layer('1:1', '0:1', '!'), layer('1:2', '0:1', '"')) as never)
+  const { engine } = ed
+  const chosen = new Set<string>()
+  const deleted: string[] = []
+  const choice = (name: string, canDelete = true) =>
+    choicesOf(ed).add({
+      isChosen: () => chosen.has(name),
+      canDelete: () => canDelete,
+      delete: () => void deleted.push(name),
+      leave: () => void chosen.delete(name),
+      goesWith: (refs) => refs.includes('1:1'),
+    })
+  choice('keyframe')
+  choice('easing', false)
+  choice('row')
+  const off = followChoices(ed)
+  const choose = (name: string) => {
+    chosen.add(name)
+    // what is chosen stands in the editor's state, which tells
+    ed.ui.set({ anchor: name })
+  }
+  const command = editCommands.find(({ id }) => id === 'edit.delete')!
+  const run = () => {
+    if (isEnabled(ed, command)) command.run(ed)
+    const layers = engine.readNodes(['1:1', '1:2']).map(({ guid }) => guid)
+    return [...deleted.splice(0), ...layers].join(' ')
+  }
+
+  engine.setSelection(['1:1'])
+  choose('keyframe')
+  expect(run()).toBe('keyframe 1:1 1:2')
+  choose('row')
+  expect(run()).toBe('row 1:1 1:2')
+  // an easing can't go, and nothing goes in its place
+  choose('easing')
+  expect(run()).toBe('1:1 1:2')
+  // an agent means layers, whatever the person has chosen
+  expect(ed.asActor(run)).toBe('1:2')
+
+  choose('row')
+  engine.setSelection(['1:2'])
+  expect([...chosen]).toEqual([])
+  expect(run()).toBe('')
+  off()
+  ed.dispose()
+})
