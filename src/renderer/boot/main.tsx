@@ -2,6 +2,7 @@
 import { Suspense } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import '../design/base.css'
+import { installHeldFocus } from '../design/overlay/held-focus.ts'
 import { DevTools } from './DevTools.tsx'
 import { initLocale } from './locale.ts'
 import { pageFor } from './pages.ts'
@@ -26,6 +27,7 @@ const page = isWebApp()
 if (!window.__textFieldKeys) {
   window.__textFieldKeys = true
   installTextFieldKeys()
+  installHeldFocus()
   // React listens to them all, and each button that the pointer passes sends six: nobody here uses them
   for (const type of ['transitionrun', 'transitionstart', 'transitionend', 'transitioncancel'])
     addEventListener(type, (event) => event.stopImmediatePropagation(), true)

@@ -83,22 +83,9 @@ export function useFocusScope(
     first.focus({ preventScroll: true })
 
     const onKeyDown = (event: KeyboardEvent) => cycleTab(event, element)
-    // a field that gives its focus up leaves it to nobody, and the next key would miss the container
-    const onFocusOut = (event: FocusEvent) => {
-      if (event.relatedTarget) return
-      // within this task: the next key may already be waiting
-      queueMicrotask(() => {
-        if (element.isConnected && doc.activeElement === doc.body && doc.visibilityState !== 'hidden')
-          element.focus({ preventScroll: true })
-      })
-    }
-    if (trap) {
-      element.addEventListener('keydown', onKeyDown)
-      element.addEventListener('focusout', onFocusOut)
-    }
+    if (trap) element.addEventListener('keydown', onKeyDown)
     return () => {
       element.removeEventListener('keydown', onKeyDown)
-      element.removeEventListener('focusout', onFocusOut)
       // behind another tab it would take the keys of whoever works there
       if (before?.isConnected && doc.visibilityState !== 'hidden') before.focus({ preventScroll: true })
     }

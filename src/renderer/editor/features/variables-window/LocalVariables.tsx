@@ -1,13 +1,4 @@
-import {
-  type CSSProperties,
-  type DragEvent,
-  type PointerEvent,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react'
+import { type CSSProperties, type DragEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import { VAR_TYPE_LABEL, VAR_TYPES, type VarType } from '../../../../shared/variables/values.ts'
 import {
   Button,
@@ -21,7 +12,6 @@ import {
   startHeaderDrag,
   useT,
 } from '../../../design/index.ts'
-import { inOverlay } from '../../input/targets.ts'
 import { VAR_TYPE_ICON } from '../../panel/variables/glyphs.tsx'
 import { createVariable, importModes, isTokenFile, pickJsonFiles, readFiles } from '../../variables/index.ts'
 import { addCollection } from './add-collection.ts'
@@ -53,7 +43,7 @@ export function LocalVariables() {
   const model = useWindowModel(root)
   const { rect, place, startResize } = useWindowRect()
   const [dropping, setDropping] = useState(false)
-  useHeldFocus(root)
+  useEffect(() => root.current?.focus({ preventScroll: true }), [])
   useChosen(root, model)
   const { menu, popover, set } = model
   const close = () => {
@@ -150,32 +140,6 @@ export function LocalVariables() {
       </ReturnFocusProvider>
     </WindowProvider>
   )
-}
-
-/**
- * Takes the keyboard, and keeps it when what had it goes, such as a name that was typed: the next key would reach the
- * canvas, where Delete takes layers.
- */
-function useHeldFocus(root: RefObject<HTMLElement | null>) {
-  const held = useRef(true)
-  useEffect(() => {
-    root.current?.focus({ preventScroll: true })
-    const follow = ({ target }: Event) => {
-      const isInside = root.current?.contains(target as Node) === true
-      // what floats over the window belongs to whoever opened it
-      held.current = isInside || (held.current && inOverlay(target))
-    }
-    const stop = new AbortController()
-    const options = { capture: true, signal: stop.signal }
-    document.addEventListener('pointerdown', follow, options)
-    document.addEventListener('focusin', follow, options)
-    return () => stop.abort()
-  }, [root])
-  useLayoutEffect(() => {
-    const { activeElement, body } = document
-    if (held.current && (!activeElement || activeElement === body))
-      root.current?.focus({ preventScroll: true })
-  })
 }
 
 /** The window's rectangle: where it was left, inside the page as it is now. */

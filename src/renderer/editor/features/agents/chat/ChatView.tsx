@@ -50,7 +50,7 @@ export function ChatView({ chatId }: { chatId: string | null }) {
     setTimeout(() => card.removeAttribute('data-flash'), FLASH_MS)
   }
   return (
-    <div className="agent-chat">
+    <div className="agent-chat" data-holds-focus="">
       <ScrollArea className="agent-scroller" viewportRef={setList}>
         {chatId !== null && hasMessages ? (
           <Messages key={chatId} chatId={chatId} />

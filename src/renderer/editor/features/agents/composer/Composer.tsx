@@ -234,6 +234,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
       )}
       <textarea
         ref={field}
+        data-focus-home=""
         rows={2}
         aria-label={t('Message')}
         placeholder={isBegun ? t('Ask for changes…') : t('What should we design?')}

@@ -102,7 +102,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
     }
   }
   return (
-    <div className="agent-chat">
+    <div className="agent-chat" data-holds-focus="">
       <div className="agent-chats">
         {shown.length > 0 ? (
           <VirtualList label={t('Chats')} count={shown.length} rowHeight={ROW} renderRow={renderRow} />

@@ -1,0 +1,53 @@
+/** Whatever people work in for a while. A chat isn't a window, and holds the keyboard like one. */
+const HOLDERS = '[role="dialog"], [data-holds-focus]'
+/** What floats over a window belongs to whoever opened it. */
+const FLOATS = '#ds-overlays, [role="menu"]'
+
+/** Whether it can't have the keyboard any more: it was taken away, switched off or hidden. */
+const isGone = (element: HTMLElement): boolean =>
+  !element.isConnected || element.matches(':disabled') || element.getClientRects().length === 0
+
+/**
+ * Lets each window keep the keyboard when the button or field in it that had it goes: the next key would reach what lies
+ * behind, where Delete takes whatever is selected. Once for a whole page.
+ */
+export function installHeldFocus(win: Window & typeof globalThis = window): () => void {
+  const doc = win.document
+  /** The windows that somebody worked in since they did elsewhere, the last one at the end. */
+  let holders: HTMLElement[] = []
+
+  const follow = ({ target }: Event) => {
+    if (!(target instanceof win.Element)) return
+    const around: HTMLElement[] = []
+    for (let at = target.closest<HTMLElement>(HOLDERS); at; at = at.parentElement?.closest(HOLDERS) ?? null)
+      around.unshift(at)
+    if (around.length > 0) holders = [...holders.filter((each) => !around.includes(each)), ...around]
+    else if (!target.closest(FLOATS)) holders = []
+  }
+  /** True when nobody is left without the keyboard. */
+  const giveBack = (left: HTMLElement): boolean => {
+    if (doc.activeElement !== doc.body || doc.visibilityState === 'hidden') return true
+    const isModal = left.closest('[aria-modal="true"]') !== null
+    if (!isModal && !isGone(left)) return false
+    holders = holders.filter((each) => !isGone(each))
+    const holder = holders.at(-1)
+    const home = holder?.querySelector<HTMLElement>('[data-focus-home]') ?? holder
+    if (home && !home.matches('[tabindex], textarea')) home.tabIndex = -1
+    home?.focus({ preventScroll: true })
+    return true
+  }
+  const hold = ({ target, relatedTarget }: FocusEvent) => {
+    if (relatedTarget || !(target instanceof win.HTMLElement)) return
+    // within this task, when the page is done with it: the next key may already be waiting
+    queueMicrotask(() => {
+      // a name that was typed leaves its field first, which is then taken away
+      if (!giveBack(target)) queueMicrotask(() => giveBack(target))
+    })
+  }
+  const stop = new AbortController()
+  const options = { capture: true, signal: stop.signal }
+  win.addEventListener('pointerdown', follow, options)
+  win.addEventListener('focusin', follow, options)
+  win.addEventListener('focusout', hold, options)
+  return () => stop.abort()
+}
