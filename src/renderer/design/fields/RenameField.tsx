@@ -19,6 +19,7 @@ export function RenameField({ value, onDone, label, allowEmpty = false, classNam
   const result = useRef<string | null>(null)
   return (
     <TextInput
+      data-rename=""
       autoFocus
       variant="ghost"
       label={label ?? t(STRINGS.rename)}

@@ -58,8 +58,11 @@ export function SearchField({
       if (value) return onChange('')
       event.currentTarget.blur()
       onExit?.('escape')
-    } else if (event.key === 'Enter') onSubmit?.()
-    else if (event.key === 'ArrowDown') {
+    } else if (event.key === 'Enter') {
+      // nor does it send a form around the field
+      event.preventDefault()
+      onSubmit?.()
+    } else if (event.key === 'ArrowDown') {
       event.preventDefault()
       onExit?.('tab')
     }

@@ -57,8 +57,11 @@ function Scrim(props: DialogProps) {
 }
 
 /** Where Enter has a meaning of its own. A choice that is made has none left. */
-const OWN_ENTER =
-  'textarea, button:not([role="radio"][aria-checked="true"]), a, [role="menu"], [role="listbox"], [contenteditable="true"]'
+const OWN_ENTER = [
+  'textarea, button:not([role="radio"][aria-checked="true"]), a, [role="menu"], [role="listbox"], [contenteditable="true"]',
+  // it ends a search or a new name, and no more
+  'input[type="search"], [data-ds="InlineEdit"], [data-rename]',
+].join()
 
 /** What Enter clicks: only buttons count, so that a text field marked for the first focus doesn't swallow it. */
 const MAIN_ACTION =
