@@ -77,10 +77,11 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
     }),
     [place, index, files, data.counts, data.prefs, sort],
   )
-  const everything = useMemo(() => listItems(listing), [listing])
+  // an organisation's pages show items of their own, and keys must reach none that can't be seen
+  const everything = useMemo(() => (space === 'local' ? listItems(listing) : []), [space, listing])
   const items = useMemo(
-    () => (filter === 'all' ? everything : listItems({ ...listing, filter })),
-    [everything, listing, filter],
+    () => (filter === 'all' || space !== 'local' ? everything : listItems({ ...listing, filter })),
+    [everything, space, listing, filter],
   )
   const kinds = useMemo(() => {
     const found = new Set(everything.map(kindOf))

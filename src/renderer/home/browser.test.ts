@@ -5,6 +5,7 @@ import { Browser } from './browser.ts'
 import { move, run, runMenuCommand, trashSelected } from './commands.ts'
 import { EMPTY } from './data.ts'
 import { FolderIndex } from './folders.ts'
+import { handleKey } from './keys.ts'
 
 vi.stubGlobal('requestAnimationFrame', () => 0)
 
@@ -117,4 +118,21 @@ test('the menu bar renames one item and never two', async () => {
   browser.select(['file:a'])
   await runMenuCommand(browser, 'file.rename')
   expect(browser.state.renaming).toBe('file:a')
+})
+
+test('from the sidebar no key reaches what is selected in the list', async () => {
+  const Target = class {
+    constructor(readonly place: string) {}
+    closest = (selector: string) => (selector.includes(this.place) ? this : null)
+  }
+  vi.stubGlobal('Element', Target)
+  browser.shown.ids = ['file:a']
+  browser.select(['file:a'])
+  const press = (key: string, place: string) =>
+    handleKey(browser, { key, target: new Target(place), preventDefault() {} } as unknown as KeyboardEvent)
+  press('Delete', '.home-sidebar')
+  press('F2', '.home-sidebar')
+  expect([calls, browser.state.renaming]).toEqual([[], null])
+  press('Delete', '.home-content')
+  expect(calls).toEqual([['trash', { files: ['a'], folders: [] }]])
 })

@@ -14,8 +14,14 @@ export const isElsewhere = (browser: Browser, target: EventTarget | null): boole
   return target instanceof Element && target.closest(ELSEWHERE) !== null
 }
 
+const FOR_ITEMS = ['Backspace', 'Delete', 'F2', 'ContextMenu', 'F10']
+
+/** Whether a key that is for what is selected comes from the sidebar, where people mean the entry that they are at. */
+export const isForSidebar = ({ key, target }: KeyboardEvent): boolean =>
+  FOR_ITEMS.includes(key) && target instanceof Element && target.closest('.home-sidebar') !== null
+
 export function handleKey(browser: Browser, event: KeyboardEvent): void {
-  if (event.defaultPrevented || isElsewhere(browser, event.target)) return
+  if (event.defaultPrevented || isElsewhere(browser, event.target) || isForSidebar(event)) return
   const { ids, location, columns, items } = browser.shown
   const { selection } = browser.state
   const mod = event.metaKey || event.ctrlKey

@@ -25,7 +25,7 @@ import {
   VirtualList,
 } from '../../design/index.ts'
 import { cardGrid, LIST_ROW } from '../grid.ts'
-import { isElsewhere } from '../keys.ts'
+import { isElsewhere, isForSidebar } from '../keys.ts'
 import { createPrefetcher } from '../prefetch.ts'
 import {
   dropOnFolder,
@@ -128,7 +128,7 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
   const onWindowKey = useRef((_event: globalThis.KeyboardEvent) => {})
   onWindowKey.current = (event) => {
     const item = items.find(({ id }) => id === selected)
-    if (!item || event.defaultPrevented || isElsewhere(browser, event.target)) return
+    if (!item || event.defaultPrevented || isElsewhere(browser, event.target) || isForSidebar(event)) return
     if (event.key === 'Backspace' || event.key === 'Delete') void trashItem(view, item)
     else if (event.key === 'F2' && mayRename(item, view.isAdmin)) runItemChoice(view, item, 'rename')
     else return
