@@ -430,6 +430,8 @@ function Line({ id, row, heading, active, onPoint, onPick, plugins }: LineProps)
         // without the button in it
         aria-label={plugin && label}
         className="actions-line"
+        // what a plugin asks for next is typed into the same field
+        onMouseDown={(event) => event.preventDefault()}
         onPointerMove={active ? undefined : onPoint}
         onClick={onPick}
       >
