@@ -11,6 +11,7 @@ import {
   TextArea,
   useT,
 } from '../../../../design/index.ts'
+import type { FlushFor } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import type { EditorUiState } from '../../../controller/ui-state.ts'
 import '../dev-mode.css'
@@ -36,19 +37,29 @@ function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor'
   const node = useMemo(() => ed.engine.readNode(ref), [ed, ref])
   const parent = node?.parentIndex && ed.engine.readNode(node.parentIndex.guid, { fields: ['stackMode'] })
 
-  // whichever way it closes, what was written stays
-  const latest = useRef(note)
-  latest.current = note
-  useEffect(
-    () => () => {
-      if (latest.current !== stored && !ed.engine.destroyed) writeNote(ed, ref, index, latest.current)
-    },
-    [ed, ref, index, stored],
-  )
   const close = () => {
     if (ed.ui.get().annotationEditor === asked) ed.ui.set({ annotationEditor: null })
     ed.focusCanvas()
   }
+  // whichever way it closes, what was written stays, also when the whole file does
+  const latest = useRef(note)
+  latest.current = note
+  useEffect(() => {
+    const keep = () => {
+      if (latest.current !== stored && !ed.engine.destroyed) writeNote(ed, ref, index, latest.current)
+      latest.current = stored
+    }
+    const leave = async (why: FlushFor) => {
+      if (why !== 'leave') return
+      keep()
+      close()
+    }
+    ed.beforeFlush.add(leave)
+    return () => {
+      ed.beforeFlush.delete(leave)
+      keep()
+    }
+  }, [ed, ref, index, stored])
   if (!node) return null
 
   const category = categories.findIndex(({ id }) => id !== null && id === note.categoryId)
