@@ -57,6 +57,38 @@ test('a colour becomes a variable, another layer takes it, and the page switches
   expect(await pixel(editor, 250, 50)).toEqual([255, 0, 0])
 })
 
+test('half a colour lets as much through as a variable, blended, detached, and as a shader', async () => {
+  const editor = await openEditor(app, 'Half')
+  const { page } = editor
+  const [box] = await draw(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#ff0000', 0.5)] },
+  ])
+  const fills = page.locator('[data-paints="fillPaints"]')
+  const fill = async () => (await read(page, box!))!.fillPaints![0]!
+  const blend = async (name: string) => {
+    await page.getByRole('button', { name: 'Blend mode' }).last().click()
+    await page.getByRole('menuitemradio', { name, exact: true }).click()
+  }
+  const half = await pixel(editor, 50, 50)
+  await fills.locator('.ds-color-swatch').click()
+  await page.click('[aria-label="Create color variable"]')
+  expect(await pixel(editor, 50, 50)).toEqual(half)
+  await blend('Darken')
+  expect(await fill()).toMatchObject({ blendMode: 'DARKEN', colorVar: expect.anything() })
+  await undo(page)
+  await page.locator('[data-ds="Popover"] [aria-label="Close"]').click()
+  await fills.hover()
+  await fills.getByRole('button', { name: 'Detach variable' }).click()
+  expect(await pixel(editor, 50, 50)).toEqual(half)
+  expect(await fills.getByRole('textbox', { name: /opacity/i }).inputValue()).toMatch(/^50/)
+
+  await fills.locator('.ds-color-swatch').click()
+  await page.getByRole('radio', { name: 'Shader' }).click()
+  await page.getByRole('button', { name: 'Waves' }).click()
+  await blend('Multiply')
+  expect(await fill()).toMatchObject({ type: 'CUSTOM', blendMode: 'MULTIPLY', opacity: 0.5 })
+})
+
 test('one corner leaves a bound radius, the others keep their variable, in one step', async () => {
   const editor = await openEditor(app, 'Radius')
   const { page } = editor
