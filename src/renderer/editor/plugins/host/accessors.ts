@@ -10,6 +10,7 @@ import {
   saidCornerOf,
 } from '../../../../shared/document/absent.ts'
 import { isText } from '../../../../shared/document/kinds.ts'
+import { sameValue } from '../../../../shared/document/values.ts'
 import { tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
 import { boundsOf, IDENTITY, type Matrix, multiply } from '../../../../shared/geometry/matrix.ts'
 import { fieldsOf, needEnum, needNum, PROPERTIES } from '../../../../shared/properties/index.ts'
@@ -282,7 +283,11 @@ export const backgrounds: Accessor = {
     if (!isObject(paint) || paint.type !== 'SOLID' || more.length > 0)
       return refuse('in set_backgrounds: Page backgrounds must be a single solid paint')
     const { color, opacity, visible } = paintFromApi(paint, 'backgrounds[0]')
-    const fields = { backgroundColor: color, backgroundOpacity: opacity, backgroundEnabled: visible }
+    // the colour's own alpha isn't told
+    const { backgroundColor: old } = node
+    const isLeft = old && color && sameValue(rgb(old), rgb(color))
+    const backgroundColor = isLeft ? old : color
+    const fields = { backgroundColor, backgroundOpacity: opacity, backgroundEnabled: visible }
     writeFields(it, node.guid, fields, 'backgrounds')
   },
 }

@@ -1,7 +1,7 @@
 import { type NodeRecord, OK, type StyleInfo, type WrittenFields } from '../../../../../engine/index.ts'
 import { type PluginContext, refuse } from './context.ts'
 import { checkWrite, mustNode, writeFields } from './nodes.ts'
-import { RANGE_FIELDS } from './text.ts'
+import { RANGE_FIELDS, rangeValue } from './text.ts'
 import { effectsFromApi, effectToApi, gridsFromApi, gridToApi } from './values/effects.ts'
 import { paintsFromApi, paintsToApi } from './values/paints.ts'
 
@@ -54,9 +54,9 @@ function fieldsFor(name: string, value: unknown, node: NodeRecord): WrittenField
     case 'layoutGrids':
       return { layoutGrids: gridsFromApi(value, node.layoutGrids) }
   }
-  const { field, write } = (isTextField(name) && RANGE_FIELDS[name]) || {}
-  if (!field || !write) return refuse(`Setting ${name} on a style is not supported in Mirelo yet`)
-  return { [field]: write(value, node[field] as never) }
+  const known = isTextField(name) ? RANGE_FIELDS[name] : undefined
+  if (!known?.write) return refuse(`Setting ${name} on a style is not supported in Mirelo yet`)
+  return { [known.field]: rangeValue(known, value, node[known.field]) }
 }
 
 export function styleSet(it: PluginContext, id: string, name: string, value: unknown): void {

@@ -1,9 +1,11 @@
 import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
 import { isText } from '../../../../shared/document/kinds.ts'
+import { writtenBack } from '../../../../shared/document/written-back.ts'
 import { needEnum, needNum } from '../../../../shared/properties/index.ts'
+import { MODEL } from '../../../../shared/schema/index.ts'
 import { replaceText } from '../../../../shared/text/text-data.ts'
 import { MIXED } from '../../../machine/codec.ts'
-import { checked, type PluginContext, refuse } from './context.ts'
+import { checked, type PluginContext, refuse, unlessRefused } from './context.ts'
 import { mustNode, writeFields } from './nodes.ts'
 import { paintsFromApi, paintsToApi } from './values/paints.ts'
 import {
@@ -76,6 +78,15 @@ export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {
   hyperlink: row('hyperlink', hyperlinkToApi, hyperlinkFromApi),
 }
 
+/** The document's value for one that a plugin gives; what it wasn't told of the old one stays. */
+export function rangeValue({ field, read, write }: RangeField, value: unknown, old: unknown): unknown {
+  const given = write!(value, old as never)
+  const untouched = unlessRefused(() => write!(read(old as never), old as never))
+  return old === undefined
+    ? given
+    : writtenBack(MODEL.def('NodeChange').byName.get(field)!.type!, old, untouched, given)
+}
+
 const capital = (name: string) => name[0].toUpperCase() + name.slice(1)
 const charactersOf = ({ textData }: NodeRecord) => textData?.characters ?? ''
 
@@ -103,8 +114,13 @@ type RangeStyle = ReturnType<PluginContext['ed']['engine']['textRangeStyle']>
 
 function valueIn(node: NodeRecord, style: RangeStyle, { field, read }: RangeField): unknown {
   if (!style || style.mixed.includes(field)) return MIXED
-  return read(((style.values as NodeRecord)[field] ?? node[field]) as never)
+  return read(storedIn(node, style, field) as never)
 }
+
+const storedIn = (node: NodeRecord, style: RangeStyle, field: Field): unknown =>
+  style?.mixed.includes(field)
+    ? undefined
+    : ((style?.values as NodeRecord | undefined)?.[field] ?? node[field])
 
 export function getRange(it: PluginContext, id: string, name: string, start: unknown, end: unknown): unknown {
   const node = mustNode(it, id)
@@ -130,8 +146,8 @@ export function setRange(
   const range = checkRange(node, start, end)
   const known = Object.hasOwn(RANGE_FIELDS, name) ? RANGE_FIELDS[name] : undefined
   if (!known?.write) return refuse(`setRange${capital(name)} is not supported in Mirelo yet`)
-  const old = known.field === 'fillPaints' ? engine.textRangeStyle(id, range)?.values.fillPaints : undefined
-  const fields = { [known.field]: known.write(value, old as never) }
+  const old = storedIn(node, engine.textRangeStyle(id, range), known.field)
+  const fields = { [known.field]: rangeValue(known, value, old) }
   it.write()
   engine.setStyleRange(range)
   try {
@@ -154,8 +170,8 @@ export function setWholeText(it: PluginContext, node: NodeRecord, name: string, 
   const { length } = charactersOf(node)
   if (length && node.textData?.styleOverrideTable?.length)
     return setRange(it, node.guid, name, 0, length, value)
-  const { field, write } = RANGE_FIELDS[name]
-  writeFields(it, node.guid, { [field]: write!(value, node[field] as never) }, name)
+  const known = RANGE_FIELDS[name]
+  writeFields(it, node.guid, { [known.field]: rangeValue(known, value, node[known.field]) }, name)
 }
 
 /** Lines of more would be laid out for longer than anybody waits. */
