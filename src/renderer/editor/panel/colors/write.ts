@@ -110,7 +110,11 @@ export function styled(
     ? changed(
         nodes,
         uses.filter((use) => !isAlone(use)),
-        (paint) => plain(paint, recolored({ color, opacity: only?.opacity ?? 1 })(paint)),
+        // a variable of the style may let something through by itself
+        (paint) => {
+          const opacity = (only?.opacity ?? 1) * color.a
+          return plain(paint, { ...paint, color: { ...color, a: 1 }, opacity })
+        },
       )
     : new Map<string, Painted>()
   for (const { guid, field, run } of uses.filter(isAlone)) {
