@@ -4,6 +4,7 @@ import { aiCalls } from '../../shared/ai/calls.ts'
 import type { AiError } from '../../shared/ai/errors.ts'
 import type { ImageEvent } from '../../shared/ai/images.ts'
 import type { AiEvent } from '../../shared/ai/runs.ts'
+import type { AiSettingsView } from '../../shared/ai/settings.ts'
 import { serve, tell } from '../calls.ts'
 import type { DataFolder } from '../files.ts'
 import type { Platform, View } from '../platform/types.ts'
@@ -83,17 +84,21 @@ export function startAi(given: AiNeeds): Ai {
     const emit = (event: AiEvent | ImageEvent) => tell([view], aiCalls, 'onEvent', { runId, event })
     return { signal, end, emit }
   }
+  const told = (now: AiSettingsView) => {
+    tell(platform.views(), aiCalls, 'onSettings', now)
+    return now
+  }
   serve(channels, aiCalls, {
     settings: () => settings.read(),
     setSettings({ patch }) {
-      const now = settings.change(patch)
+      const now = told(settings.change(patch))
       if (!now.enabled) {
         runs.cancelAll()
         turnedOff()
       }
       return now
     },
-    setImageKey: ({ provider, key }) => settings.setImageKey(provider, key),
+    setImageKey: async ({ provider, key }) => told(await settings.setImageKey(provider, key)),
     models: () => models.list(),
     modelDownload: ({ id }) => models.download(id),
     modelStop: ({ id }) => models.stop(id),

@@ -12,6 +12,8 @@ const model = { id: text('of a model') }
 /** What pages ask of the main process about AI. */
 export const aiCalls = group('ai', ['editor', 'home'], {
   settings: { answers: type<AiSettingsView>() },
+  /** Whichever page changed them. */
+  onSettings: { tells: type<AiSettingsView>() },
   /** `patch`: what changes of the settings. */
   setSettings: { takes: { patch: anything() }, answers: type<AiSettingsView>() },
   /** Without a key the one that is kept is forgotten. */

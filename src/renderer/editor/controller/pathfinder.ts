@@ -3,7 +3,7 @@ import {
   PATHFINDER_PRECISION,
   type PathfinderOptions,
 } from '../../../shared/look/constants.ts'
-import { keepRecord, keptRecord } from '../../kept.ts'
+import { followKept, keepRecord, keptRecord } from '../../kept.ts'
 import type { EditorController } from './controller.ts'
 
 declare module './ui-state.ts' {
@@ -34,3 +34,7 @@ export function setPathfinderOptions(ed: Pick<EditorController, 'ui'>, options: 
   ed.ui.set({ pathfinder: options })
   keepRecord(PATHFINDER_KEY, options)
 }
+
+/** Takes over what other tabs choose. */
+export const followPathfinderOptions = (ed: Pick<EditorController, 'ui'>): (() => void) =>
+  followKept(PATHFINDER_KEY, () => ed.ui.set({ pathfinder: loadPathfinderOptions() }))

@@ -7,15 +7,23 @@ import {
   withDeviceUiOption,
 } from '../../../shared/prototype/device-ui/options.ts'
 import type { MenuEntry } from '../../design/index.ts'
-import { keepRecord, keptRecord } from '../../kept.ts'
+import { followKept, keepRecord, keptRecord } from '../../kept.ts'
 
-/** Which bars devices show: chosen once for all prototypes, and seen at once in every player of the page. */
+/** Which bars devices show: chosen once for all prototypes, and seen at once in every player. */
 
 const KEY = 'quorix.present.device'
 let settings: DeviceUiSettings | null = null
 const followers = new Set<() => void>()
 
 export const readDeviceUi = (): DeviceUiSettings => (settings ??= deviceUiFrom(keptRecord(KEY)))
+
+const tell = () => {
+  for (const follower of [...followers]) follower()
+}
+followKept(KEY, () => {
+  settings = null
+  tell()
+})
 
 function subscribe(follower: () => void): () => void {
   followers.add(follower)
@@ -31,6 +39,6 @@ export function applyDeviceUiOption(id: string): boolean {
   if (!chosen) return false
   settings = chosen
   keepRecord(KEY, chosen)
-  for (const follower of [...followers]) follower()
+  tell()
   return true
 }

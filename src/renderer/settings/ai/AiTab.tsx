@@ -14,9 +14,9 @@ export function AiTab() {
   const t = useT()
   const [settings, setSettings] = useState<AiSettingsView | null>(null)
   useEffect(() => {
-    aiClient()
-      ?.settings()
-      .then(setSettings, () => {})
+    const client = aiClient()
+    client?.settings().then(setSettings, () => {})
+    return client?.onSettings(setSettings)
   }, [])
   if (!aiClient()) return <p>{t('Agents run in the desktop app.')}</p>
   if (!settings) return null

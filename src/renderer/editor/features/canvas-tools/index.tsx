@@ -3,6 +3,7 @@ import { hapticTick } from '../../../design/index.ts'
 import { chosen, type EditorCommand, selectedTexts } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { attachNudge } from '../../controller/nudge.ts'
+import { followPathfinderOptions } from '../../controller/pathfinder.ts'
 import { tellRefusal } from '../../controller/refusals.ts'
 import type { Feature } from '../../registry.ts'
 import { type Adjusted, adjustText } from './adjust-text.ts'
@@ -19,6 +20,7 @@ const text = (id: string, label: string, what: Adjusted, step: number): EditorCo
 function attachCanvasTools(ed: EditorController): () => void {
   const offs = [
     attachNudge(ed),
+    followPathfinderOptions(ed),
     ed.engine.on('HAPTIC', () => hapticTick()),
     // what a command refuses is told by whoever ran it
     ed.engine.on('REFUSED', (refusal) => tellRefusal(refusal)),

@@ -13,6 +13,7 @@ import {
   type CommentNotifications,
   type CommentSort,
   type CommentsView,
+  followPrefs,
   loadPrefs,
   savePrefs,
   segmentsOf,
@@ -96,6 +97,7 @@ export class CommentsController {
   #next: Promise<void> | null = null
   #started: Promise<void> | null = null
   #unwatch: (() => void) | null = null
+  #unfollow: (() => void) | null = null
   #told = false
 
   constructor(
@@ -109,6 +111,8 @@ export class CommentsController {
   /** Resolves when the comments were read once. */
   start(): Promise<void> {
     this.#unwatch ??= this.comments.watch(() => void this.reload())
+    // all of them are written at once: another tab's choice would be taken back
+    this.#unfollow ??= followPrefs(() => this.#view.set(loadPrefs()))
     this.#started ??= this.reload()
     return this.#started
   }
@@ -116,6 +120,8 @@ export class CommentsController {
   dispose(): void {
     this.#unwatch?.()
     this.#unwatch = null
+    this.#unfollow?.()
+    this.#unfollow = null
   }
 
   readonly set = (patch: Partial<CommentsView>): void => {

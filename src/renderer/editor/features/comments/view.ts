@@ -7,7 +7,7 @@ import type {
   NewComment,
 } from '../../../../shared/comments/records.ts'
 import { searchKey } from '../../../../shared/store/browse.ts'
-import { keepRecord, keptRecord } from '../../../kept.ts'
+import { followKept, keepRecord, keptRecord } from '../../../kept.ts'
 
 export type CommentSort = 'date' | 'recent' | 'unread'
 export type CommentNotifications = 'everything' | 'mentions' | 'nothing'
@@ -61,6 +61,8 @@ export function loadPrefs(): CommentPrefs {
 export function savePrefs({ sort, notifications, showResolved, onlyMine, onlyPage }: CommentPrefs): void {
   keepRecord(PREFS_KEY, { sort, notifications, showResolved, onlyMine, onlyPage })
 }
+
+export const followPrefs = (changed: () => void): (() => void) => followKept(PREFS_KEY, changed)
 
 /** The threads of the panel, filtered and in its order. */
 export function listedThreads(view: CommentsView, currentPage: string): CommentThread[] {
