@@ -73,6 +73,11 @@ test('a preview beside the canvas goes on in full where it was closed', async ()
   await editor.page.getByRole('button', { name: 'Present options' }).click()
   await editor.page.getByRole('menuitem', { name: 'Present in this tab' }).click()
   await shows(editor.page, 'Details')
+  const { scale, scaleOrder } = await editor.page.evaluate(
+    () => (window as Player).__quorixPresent!.presentState({ peek: true })!,
+  )
+  // the preview's own fits its narrow column
+  expect(scale).toBe(scaleOrder[0])
   await press('Escape')
   await shows(editor.page, null)
 })

@@ -31,7 +31,7 @@ interface Props {
   fonts?: FontSupply
   /** Without it the prototype's link is copied. */
   onShare?: (screen: string | null) => void
-  onOpenEditor?: () => void
+  onOpenEditor?: (page?: string) => void
   onClose?: () => void
   onRestart?: () => void
   onReady?: (engine: Engine) => void
@@ -214,7 +214,12 @@ export function PresentationView(props: Props) {
             />
           )}
           {onOpenEditor && (
-            <IconButton size="large" icon="24.design" label={t('Open in editor')} onClick={onOpenEditor} />
+            <IconButton
+              size="large"
+              icon="24.design"
+              label={t('Open in editor')}
+              onClick={() => onOpenEditor(shownPage)}
+            />
           )}
           {onClose && (
             <IconButton size="large" icon="24.close" label={t('Close')} shortcut="Esc" onClick={onClose} />

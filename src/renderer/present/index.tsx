@@ -49,7 +49,7 @@ export default function PresentRoute() {
           node={node}
           urlOptions={options}
           fonts={fonts}
-          onOpenEditor={mayOpenFile ? () => openEditor(fileKey(), page) : undefined}
+          onOpenEditor={mayOpenFile ? (shown) => openEditor(fileKey(), shown) : undefined}
           onShare={isWebVisitor() ? undefined : (screen) => setShared({ screen })}
         />
       ) : (
