@@ -77,6 +77,41 @@ test('an admin settles people in the console, over the real service', { timeout:
   await become('ada@example.com', 'carol@example.com', 'admin')
   await area('People')
   await row('carol@example.com').getByText('Admin').waitFor()
+
+  // each saves what she changed, however old the rest of her dialog is
+  await joinOrganizations(cloud.origin, 'ben@example.com')
+  const carols = (method: string, path: string, body: object) =>
+    call('carol@example.com', method, `${org}/admin/${path}`, body)
+  const { workspace } = await carols('POST', 'workspaces', {
+    name: 'Brand',
+    adminIds: [idOf('ada@example.com')],
+  })
+  await area('Settings')
+  await press('Change: Public sharing')
+  await carols('PATCH', 'settings', { publicLinks: false })
+  await home.locator('.admin-setting', { hasText: 'Public sharing' }).getByText('Off').waitFor()
+  await home.getByRole('switch', { name: 'Require passwords' }).click()
+  await press('Save')
+  await home.getByText('Public sharing saved').waitFor()
+  expect((await call('ada@example.com', 'GET', org)).org.settings).toMatchObject({
+    publicLinks: false,
+    passwordRequired: true,
+  })
+  await area('Workspaces')
+  await row('Brand').click()
+  await press('Change: Workspace admins')
+  await carols('PATCH', `workspaces/${workspace.id}`, {
+    adminIds: [idOf('ada@example.com'), idOf('carol@example.com')],
+  })
+  await home.locator('.admin-setting', { hasText: 'Workspace admins' }).getByText('carol').waitFor()
+  await home.getByRole('dialog').getByRole('checkbox', { name: 'ben' }).click()
+  await press('Save')
+  await home.getByText('Workspace changed').waitFor()
+  const { workspaces } = await call('ada@example.com', 'GET', `${org}/admin/workspaces`)
+  const admins = workspaces[0].admins.map(({ email }: { email: string }) => email)
+  expect(admins).toEqual(['ada@example.com', 'ben@example.com', 'carol@example.com'])
+  await carols('DELETE', `workspaces/${workspace.id}`, {})
+
   await become('carol@example.com', 'ada@example.com', 'member')
   await home.getByRole('tab', { name: 'People' }).waitFor({ state: 'detached' })
   await home.getByRole('button', { name: 'Drafts' }).waitFor()

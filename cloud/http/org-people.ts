@@ -140,6 +140,7 @@ export const registerOrgPeople: Group = (serve, service) => {
     await setIcon('orgs', org.id, image)
     await db.tx((t) => note(service, t, org, call, 'org_icon_change'))
     await tellOrg(service, org.id, { what: 'orgs' })
+    await tellOrg(service, org.id, { what: 'org' })
     return { org: await orgInfo(db, await orgOf(db, call.caller, org.id), call.caller.user.id) }
   }
   serve('PUT /orgs/:org/icon', async (call) =>

@@ -72,6 +72,7 @@ export const registerOrgs: Group = (serve, service) => {
       await note(service, t, { ...org, name }, call, 'org_rename', undefined, { from: org.name, to: name })
     })
     await tellOrg(service, org.id, { what: 'orgs' })
+    await tellOrg(service, org.id, { what: 'org' })
     return { org: await orgInfo(db, { ...org, name }, call.caller.user.id) }
   })
 

@@ -29,7 +29,7 @@ export function PlusOffDialog({ overview, settings, onConfirm, onClose }: PlusOf
         <>
           {resting.length > 0 && (
             <div>
-              <p>{t('These rules rest until it’s on again:')}</p>
+              <p>{t('These rules are paused until it’s on again:')}</p>
               <ul className="admin-bullets">
                 {resting.map((rule) => (
                   <li key={rule}>{rule}</li>

@@ -223,7 +223,7 @@ export const adminSettings: Catalogue = {
   'Turn off Zezarizeri+?': 'Zezarizeri+ kapatılsın mı?',
   'Turn on': 'Aç',
   'Turn off': 'Kapat',
-  'These rules rest until it’s on again:': 'Yeniden açılana kadar şu kurallar uygulanmaz:',
+  'These rules are paused until it’s on again:': 'Yeniden açılana kadar şu kurallar uygulanmaz:',
   'What you set for file exporting still holds, but nobody can change it. Session timeouts under 12 hours become 12 hours.':
     'Dosya dışa aktarma için belirledikleriniz geçerli kalır, ama kimse onları değiştiremez. 12 saatin altındaki oturum süreleri 12 saat olur.',
   'IP allowlist': 'IP izin listesi',
