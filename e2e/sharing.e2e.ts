@@ -38,7 +38,64 @@ async function draw(app: Application, editor: EditorHands, name: string, at: [nu
 const sees = (editor: EditorHands, ...expected: string[]) =>
   expect.poll(() => names(editor), { timeout: 30_000 }).toEqual(expected.sort())
 
-/** Both type in one word, without the service for a while: each letter is there, in the order of its writer. */
+const postOf = ({ page }: EditorHands, patch?: object) =>
+  page.evaluate((patch) => {
+    const { engine } = window.__quorixEditor!
+    const layers = engine.readNodes([engine.pages()[0]!.guid], { subtree: true })
+    const card = layers.find(({ name }) => name === 'Card')!
+    const post = JSON.parse(
+      card.pluginData?.[0]?.value ?? '{"formatId":"square","caption":"","status":"draft"}',
+    )
+    const value = JSON.stringify({ ...post, ...patch })
+    if (patch)
+      engine.setProps([card.guid], { pluginData: [{ pluginID: 'quorix.social', key: 'post', value }] })
+    return post
+  }, patch)
+
+/** What Ada's agent made can be taken back, but for the component that Ben has placed meanwhile. */
+async function undoAgent(first: EditorHands, second: EditorHands) {
+  const main = await first.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const guid = engine.newGuid()
+    const [page] = engine.pages()
+    const text = { guid: engine.newGuid(), type: 'TEXT', name: 'Label', textData: { characters: 'Buy' } }
+    engine.actorBegin(900, { label: 'Agent', merge: true, undoTo: 900 })
+    const layers = [
+      { guid, type: 'SYMBOL', name: 'Made', parentIndex: { guid: page!.guid, position: '~' } },
+      { ...text, parentIndex: { guid, position: '!' } },
+    ]
+    const nodeChanges = layers.map((layer) => ({ ...layer, phase: 'CREATED', size: { x: 90, y: 40 } }))
+    engine.applyChanges({ nodeChanges } as never, 'user')
+    engine.actorEnd(false)
+    return guid
+  })
+  const shown = ({ page }: EditorHands) =>
+    page.evaluate((main) => {
+      const { engine } = window.__quorixEditor!
+      const layers = engine.readNodes([engine.pages()[0]!.guid], { subtree: true, childIds: true })
+      const copy = layers.find(({ symbolData }) => symbolData?.symbolID === main)
+      const inside = copy ? engine.readNodes([copy.guid], { subtree: true }) : []
+      return inside.find(({ type }) => type === 'TEXT')?.textData?.characters
+    }, main)
+  await expect
+    .poll(() =>
+      second.page.evaluate((main) => {
+        const { engine } = window.__quorixEditor!
+        return engine.readNode(main)
+          ? engine.runCommand('INSERT_INSTANCE', { main, x: 900, y: 0 }).status
+          : null
+      }, main),
+    )
+    .toBe(0)
+  await expect.poll(() => shown(first)).toBe('Buy')
+  await first.page.evaluate(() => window.__quorixEditor!.engine.actorUndo(900, false))
+  for (const hands of [first, second]) await expect.poll(() => shown(hands)).toBe('Buy')
+}
+
+/**
+ * Both type in one word, without the service for a while: each letter is there, in the order of its writer. Of a post one
+ * writes the words meanwhile, and the other sets its status.
+ */
 async function typeTogether(first: EditorHands, second: EditorHands) {
   const textIn = ({ page }: EditorHands) =>
     page.evaluate(() => {
@@ -69,18 +126,24 @@ async function typeTogether(first: EditorHands, second: EditorHands) {
       ben.window.keyboard.type(lower.slice(at, at + 9), { delay }),
     ])
   await type(0, 60)
+  await postOf(first, { altText: 'A card' })
+  await expect.poll(() => postOf(second)).toMatchObject({ altText: 'A card' })
   await cloud.kill()
+  await postOf(first, { caption: 'Summer sale', hashtags: ['sale'] })
+  await postOf(second, { status: 'approved' })
   await type(9, 20)
   await cloud.start()
   await type(18, 60)
   const whole = `start wo${upper}nder${lower}ful end`
   await expect.poll(async () => (await textIn(first))?.characters, { timeout: 30_000 }).toBe(whole)
   await expect.poll(async () => (await textIn(second))?.characters, { timeout: 30_000 }).toBe(whole)
+  const post = { altText: 'A card', caption: 'Summer sale', hashtags: ['sale'], status: 'approved' }
+  for (const hands of [first, second]) await expect.poll(() => postOf(hands)).toMatchObject(post)
   for (const app of [ada, ben]) await app.window.keyboard.press('Escape')
 }
 
 test('two people draw in one file, offline too, and nothing is lost when one of them crashes', {
-  timeout: 240_000,
+  timeout: 300_000,
 }, async () => {
   const server = cloud.origin
   ada = await startApplication({ env: adasBrowser.env })
@@ -116,6 +179,7 @@ test('two people draw in one file, offline too, and nothing is lost when one of 
   await sees(second, ...everything)
 
   await typeTogether(first, second)
+  await undoAgent(first, second)
 
   // who copies their files can't log in as them
   for (const { userData } of [ada, ben]) {
