@@ -5,8 +5,9 @@ import { closedBy, type PlaceRole, placeFor } from '../orgs/folders.ts'
 import { passGates } from '../orgs/gates.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { boundsOf, keepersOf, LOOKS_ON, linkWithin, outside, within } from './bounds.ts'
+import { boundsOf, LOOKS_ON, linkWithin, outside, within } from './bounds.ts'
 import { accessRecord, type Facts, rightsFrom } from './rights.ts'
+import { keepersOf } from './seats.ts'
 
 export interface FileRow {
   key: string

@@ -4,6 +4,7 @@ import { type Db, one } from '../engines/db.ts'
 import { partOf } from '../orgs/desk.ts'
 import { settingsOf } from '../orgs/orgs.ts'
 import type { Access, FileRow } from './access.ts'
+import { canWorkOn } from './seats.ts'
 
 /** What an organisation lets one person do with its files, whatever a file itself says. */
 export interface Bounds {
@@ -58,19 +59,6 @@ export function publicLink<File extends FileRow>(file: File, settings: OrgSettin
     : { ...file, link_access: 'none', proto_link_access: 'none' }
 }
 
-/**
- * Organisations that keep somebody's work with themselves: what lies elsewhere, its people only look at. Settings hold
- * no words of people's own, so their text can be searched.
- */
-export async function keepersOf(db: Db, userId: string): Promise<Set<string>> {
-  const rows = await db.all<{ id: string }>(
-    `SELECT o.id FROM org_people p JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL
-     WHERE p.user_id = $1 AND p.role <> 'guest' AND o.settings LIKE '%"externalContent":"restricted"%'`,
-    [userId],
-  )
-  return new Set(rows.map(({ id }) => id))
-}
-
 /** What is left of their rights outside. Their own files stay theirs. */
 export function outside(access: Access, keepers: ReadonlySet<string>): Access {
   const { rights, file } = access
@@ -79,10 +67,6 @@ export function outside(access: Access, keepers: ReadonlySet<string>): Access {
 }
 
 export const LOOKS_ON = { role: 'viewer', canEdit: false, canShare: false, canManage: false } as const
-
-/** Which seats change which files. */
-const canWorkOn = (type: FileRow['editor_type'], seat: Seat): boolean =>
-  seat === 'full' || (type === 'buzz' && seat === 'collab')
 
 export function within(access: Access, { role, seat, settings }: Bounds): Access {
   const { rights, file } = access

@@ -10,6 +10,8 @@ import {
   type Place,
   projectRecord,
   requirePlace,
+  requireRemoval,
+  requireWork,
   within,
 } from '../orgs/folders.ts'
 import { groupIn, setGroupIn, takeGroupOut } from '../orgs/groups.ts'
@@ -47,6 +49,7 @@ export const registerFolders: Group = (serve, service) => {
     const id = random(20)
     const team = await db.tx(async (t) => {
       const team = await teamOf(t, caller, params.team, 'read')
+      await requireWork(t, team)
       requirePlace(team, await foldersOf(t, team), parentId)
       await t.all(
         `INSERT INTO folders (id, team_id, parent_id, name, access, created_at) VALUES ($1, $2, $3, $4, $5, $6)`,
@@ -116,6 +119,7 @@ export const registerFolders: Group = (serve, service) => {
   serve('POST /projects/:project/trash', async ({ caller, params }) => {
     const place = await folderOf(db, caller, params.project, 'edit', true)
     if (place.folder.gone) throw new Refusal('already', 'This folder is in the trash')
+    await requireRemoval(db, place)
     await setTrashed(place, service.now())
     return {}
   })
@@ -130,7 +134,9 @@ export const registerFolders: Group = (serve, service) => {
   })
 
   serve('DELETE /projects/:project', async (call) => {
-    const { team, folders, folder } = await trashed(call)
+    const place = await trashed(call)
+    await requireRemoval(db, place)
+    const { team, folders, folder } = place
     const deleted = await db.tx(async (t) => {
       const deleted: FileRow[] = []
       for (const { id } of within(folders, folder.id)) {
@@ -231,7 +237,7 @@ export const registerFolders: Group = (serve, service) => {
   ) {
     const place = await folderOf(db, caller, params.project, 'read')
     const email = await emailOf(db, place.team.org_id, params.principal)
-    if (place.folder.role !== 'editor' && !(leaving && email === place.team.email)) throw forbidden()
+    if (!(leaving && email === place.team.email)) await folderOf(db, caller, params.project, 'edit')
     const own = await db.all('SELECT role FROM folder_members WHERE folder_id = $1 AND email = $2', [
       place.folder.id,
       email,

@@ -189,6 +189,29 @@ async function place(): Promise<Ids> {
   return { ...ids, group: (made.json.group as { id: string }).id }
 }
 
+it('gives no folder to seats that may only look, nor the designs in one to a seat for others', async () => {
+  const { org, team, project } = await organisation(cloud)
+  const params = { project }
+  const seat = (seat: 'view' | 'collab') =>
+    cloud.call('owner', 'PATCH /orgs/:org/admin/people', {
+      params: { org },
+      body: { userIds: [cloud.people.editor.id], seat },
+    })
+  const inTrash = () => cloud.call('editor', 'POST /projects/:project/trash', { params })
+  await seat('view')
+  const answers = [
+    await inTrash(),
+    await cloud.call('editor', 'PATCH /projects/:project', { params, body: { name: 'Mine' } }),
+    await cloud.call('editor', 'POST /teams/:team/projects', { params: { team }, body: { name: 'New' } }),
+  ]
+  expect(answers.map(({ json }) => json.code)).toEqual(Array(3).fill('seat_required'))
+  await seat('collab')
+  const design = await cloud.addFile({ org_id: org, folder_id: project })
+  expect((await inTrash()).json.code).toBe('seat_required')
+  await cloud.service.db.all("UPDATE files SET editor_type = 'buzz' WHERE key = $1", [design])
+  expect((await inTrash()).status).toBe(200)
+})
+
 it('lets everybody do what they may, and nothing more', async () => {
   cloud.service.faults.quota.orgs_created = 10_000
   let ids = await place()

@@ -1,6 +1,7 @@
 import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
+import { canWorkOn, keepersOf } from '../access/seats.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { type Db, one } from '../engines/db.ts'
+import { type Db, one, places } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { better, manages, type Role, roleIn, type Team, teamsWhere } from './teams.ts'
 
@@ -105,8 +106,29 @@ export async function folderOf(
   const folders = team && (await foldersOf(db, team))
   const folder = folders?.get(id)
   if (!folders || !folder?.role || (folder.gone && !trashed)) throw notFound()
-  if (need === 'edit' && folder.role !== 'editor') throw forbidden()
+  if (need === 'edit') {
+    if (folder.role !== 'editor') throw forbidden()
+    await requireWork(db, team)
+  }
   return { team, folders, folder }
+}
+
+/** What a person's seat or their own organisation keeps from them in files, no folder gives them. */
+export async function requireWork(db: Db, team: Team, type: 'design' | 'buzz' = 'buzz'): Promise<void> {
+  if (team.org_role !== 'admin' && !canWorkOn(type, team.seat))
+    throw new Refusal('seat_required', 'Your seat only lets you look at this')
+  const keepers = await keepersOf(db, team.user_id)
+  if (keepers.size > 0 && !keepers.has(team.org_id)) throw forbidden()
+}
+
+/** Before a folder goes to the trash, or for good: all in it goes along. */
+export async function requireRemoval(db: Db, { team, folders, folder }: Place): Promise<void> {
+  const ids = within(folders, folder.id).map(({ id }) => id)
+  const designs = await db.all(
+    `SELECT key FROM files WHERE editor_type = 'design' AND deleted_at IS NULL AND folder_id IN ${places(ids.length)} LIMIT 1`,
+    ids,
+  )
+  if (designs.length > 0) await requireWork(db, team, 'design')
 }
 
 export interface PlaceRole {

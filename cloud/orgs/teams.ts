@@ -1,4 +1,4 @@
-import type { OrgRole, OrgTeam } from '../../src/shared/cloud/orgs/records.ts'
+import type { OrgRole, OrgTeam, Seat } from '../../src/shared/cloud/orgs/records.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import type { Db, Value } from '../engines/db.ts'
 import { forbidden, notFound } from '../refusal.ts'
@@ -22,9 +22,11 @@ export interface Team {
   workspace_id: string | null
   workspace_access: 'none' | 'viewer'
   /** The person. */
+  user_id: string
   own_workspace: string | null
   email: string
   org_role: OrgRole
+  seat: Seat
   member_role: Role | null
   member_admin: number | null
   /** The same by the user groups they are in. */
@@ -40,7 +42,7 @@ export interface Team {
   edited_at: number | null
 }
 
-const TEAMS = `SELECT t.*, o.name AS owner_name, p.email, p.role AS org_role, p.workspace_id AS own_workspace,
+const TEAMS = `SELECT t.*, o.name AS owner_name, p.user_id, p.email, p.role AS org_role, p.seat, p.workspace_id AS own_workspace,
     m.role AS member_role, m.admin AS member_admin,
     (SELECT MIN(g.role) FROM group_places g JOIN group_people x ON x.group_id = g.group_id
      WHERE g.place_id = t.id AND x.email = p.email) AS group_role,

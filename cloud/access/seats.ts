@@ -1,0 +1,19 @@
+import type { Seat } from '../../src/shared/cloud/orgs/records.ts'
+import type { Db } from '../engines/db.ts'
+
+/** Which seats change which files. */
+export const canWorkOn = (type: 'design' | 'buzz', seat: Seat): boolean =>
+  seat === 'full' || (type === 'buzz' && seat === 'collab')
+
+/**
+ * Organisations that keep somebody's work with themselves: what lies elsewhere, its people only look at. Settings hold
+ * no words of people's own, so their text can be searched.
+ */
+export async function keepersOf(db: Db, userId: string): Promise<Set<string>> {
+  const rows = await db.all<{ id: string }>(
+    `SELECT o.id FROM org_people p JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL
+     WHERE p.user_id = $1 AND p.role <> 'guest' AND o.settings LIKE '%"externalContent":"restricted"%'`,
+    [userId],
+  )
+  return new Set(rows.map(({ id }) => id))
+}
