@@ -37,6 +37,8 @@ interface Shut {
   /** What they hear; an expired link tells it apart from something that isn't there. */
   hears: string
   stillOpen?: string[]
+  /** The file is among those shared with them. */
+  listed?: true
 }
 
 const inFolder = async (columns: Record<string, string | number> = {}) => {
@@ -50,6 +52,7 @@ const people: Record<string, Shut> = {
     who: 'stranger',
     hears: "You don't have access",
     stillOpen: PLAYED,
+    listed: true,
     async shut() {
       const key = await cloud.addFile()
       const body = { email: 'stranger@example.com' }
@@ -134,7 +137,7 @@ async function tokenOf(who: Person): Promise<string> {
 }
 
 it.each(Object.entries(people))('keeps a file from who %s, by every door', async (_, shutOut) => {
-  const { who, hears, stillOpen = [] } = shutOut
+  const { who, hears, stillOpen = [], listed = false } = shutOut
   const key = await shutOut.shut()
   const token = await tokenOf(who)
   const open: string[] = []
@@ -149,4 +152,6 @@ it.each(Object.entries(people))('keeps a file from who %s, by every door', async
     if ((json.code ?? json.error) !== hears) open.push(name)
   }
   expect(open.sort()).toEqual(stillOpen.toSorted())
+  const { files } = (await cloud.call(who, 'GET /me/shared')).json
+  expect(files.some((file) => file.key === key)).toBe(listed)
 })

@@ -1,5 +1,4 @@
-import { type Access, type FileRow, type JudgedRow, judge, requireInvited } from '../access/access.ts'
-import { boundsOf, keepersOf, linkWithin, outside } from '../access/bounds.ts'
+import { type Access, accessOf, type FileRow, requireInvited } from '../access/access.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { seesAddresses } from '../access/team-people.ts'
 import type { Caller } from '../accounts/sessions.ts'
@@ -10,7 +9,6 @@ import { registerFile } from '../files/register.ts'
 import { libraryRow } from '../libraries/library.ts'
 import { tellLibrary } from '../libraries/tell.ts'
 import { tellListed, tellPlaced } from '../orgs/files.ts'
-import { closedBy, placeFor } from '../orgs/folders.ts'
 import { passGates } from '../orgs/gates.ts'
 import { Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
@@ -37,28 +35,22 @@ export const registerFiles: Group = (serve, service) => {
     return { drafts: rows.map(draftOf) }
   })
 
-  serve('GET /me/shared', async ({ caller }) => {
-    const person = { id: caller.user.id, guest: false }
-    const rows = await db.all<JudgedRow & { owner_email: string; owner_name: string; owner_picture: string }>(
-      `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at,
-         o.email AS owner_email, o.name AS owner_name, o.picture AS owner_picture
+  serve('GET /me/shared', async ({ caller, ip }) => {
+    const person = { id: caller.user.id, guest: false, ip }
+    const rows = await db.all<FileRow & { owner_email: string; owner_name: string; owner_picture: string }>(
+      `SELECT f.*, o.email AS owner_email, o.name AS owner_name, o.picture AS owner_picture
        FROM files f JOIN users o ON o.id = f.owner_id
-       LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $1
        WHERE f.owner_id <> $1 AND f.main_key IS NULL AND f.deleted_at IS NULL AND f.trashed_at IS NULL
          AND f.key IN (SELECT file_key FROM members WHERE user_id = $1
+                       UNION SELECT file_key FROM prototype_members WHERE user_id = $1
                        UNION SELECT file_key FROM opened WHERE user_id = $1)
        ORDER BY f.updated_at DESC`,
       [person.id],
     )
-    const keepers = await keepersOf(db, person.id)
     const files = []
     for (const row of rows) {
       try {
-        if (row.folder_id && (await closedBy(db, row.folder_id))) continue
-        const place = row.folder_id ? await placeFor(db, person.id, row.folder_id) : null
-        const bounds = await boundsOf(db, row, person.id)
-        const file = { ...(bounds ? linkWithin(row, bounds, service.now()) : row), place }
-        const { rights } = outside(judge(service, person, file), keepers)
+        const { rights } = await accessOf(service, person, row.key)
         const { owner_id: id, owner_email: email, owner_name: name, owner_picture: picture } = row
         const { key, name: fileName, editorType, updatedAt } = draftOf(row)
         files.push({
@@ -70,7 +62,7 @@ export const registerFiles: Group = (serve, service) => {
           updatedAt,
         })
       } catch (error) {
-        // its link was switched off, has expired, or is one that the organisation forbids
+        // it is closed to them by now, for a while or for good
         if (!(error instanceof Refusal)) throw error
       }
     }
