@@ -147,12 +147,12 @@ interface NewLayer {
   position?: string
   size: { width: number; height: number }
   transform: Matrix
-  /** In a flow the layer would push its neighbours along. */
-  absolute?: boolean
+  /** How it stands in its parent. */
+  standing?: Pick<EngineNodeChange, 'stackPositioning' | 'horizontalConstraint' | 'verticalConstraint'>
 }
 
 function insertImageLayer(ed: EditorController, picture: ImportedImage, layer: NewLayer): string {
-  const { parent, position, size, transform, absolute } = layer
+  const { parent, position, size, transform, standing } = layer
   const fields = {
     type: 'ROUNDED_RECTANGLE',
     name: picture.name,
@@ -164,7 +164,7 @@ function insertImageLayer(ed: EditorController, picture: ImportedImage, layer: N
     strokeAlign: 'INSIDE',
     visible: true,
     opacity: 1,
-    ...(absolute && { stackPositioning: 'ABSOLUTE' }),
+    ...standing,
   } as EngineNodeChange
   return createNode(ed, parent, fields, (status) =>
     refused(t("The new layer couldn't be added (status {status}).", { status }), status),
@@ -199,7 +199,9 @@ export function insertAbove(
   picture: ImportedImage,
   rect: { x: number; y: number; width: number; height: number },
 ): string {
-  const node = ed.engine.readNode(id, { fields: ['parentIndex', 'transform'] })
+  const node = ed.engine.readNode(id, {
+    fields: ['parentIndex', 'transform', 'horizontalConstraint', 'verticalConstraint'],
+  })
   const parent = node?.parentIndex
   if (!node || !parent?.guid) throw new AiRunError('unsupported', t('This layer has no parent.'))
   const own = parent.position ?? ''
@@ -212,7 +214,12 @@ export function insertAbove(
     position: keyBetween(own, next ?? null),
     size: rect,
     transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(rect.x, rect.y)),
-    absolute: isFlow(holder?.stackMode),
+    standing: {
+      // in the flow it would push its neighbours along
+      ...(isFlow(holder?.stackMode) && { stackPositioning: 'ABSOLUTE' }),
+      horizontalConstraint: node.horizontalConstraint,
+      verticalConstraint: node.verticalConstraint,
+    },
   })
 }
 
