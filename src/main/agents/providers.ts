@@ -176,8 +176,9 @@ export class Providers {
       custom: settingsOf(now).custom.filter((server) => server.id !== id),
       ...(now.providerId === id && { providerId: null }),
     }))
-    if (await keys.has(id)) await keys.set(id, null)
+    // pages that were told of it ask at once who is left
     this.#forget()
+    if (await keys.has(id)) await keys.set(id, null)
     return settingsOf(stored)
   }
 

@@ -8,7 +8,9 @@ export const SECRET_FILES: readonly string[] = [
   ...['.env*', '*.env', '.netrc', '_netrc', '.npmrc', '.pypirc', '.git-credentials', '.pgpass', '.htpasswd'],
   ...['*.pem', '*.key', '*.p12', '*.pfx', '*.crt', '*.cer', '*.der', '*.jks', '*.keystore', '*.ppk'],
   ...STAGES.map((stage) => `*env.${stage}`),
-  ...['*env.*.local', '.cargo/credentials*'],
+  '*env.*.local',
+  // tokens of package registries
+  ...['.cargo/credentials*', '.gem/credentials', '.m2/settings*.xml', '.composer/auth.json'],
   ...['id_rsa*', 'id_dsa*', 'id_ecdsa*', 'id_ed25519*', '*.kdbx', '*.keychain', '*.keychain-db'],
 ]
 
