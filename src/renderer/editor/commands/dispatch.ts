@@ -190,12 +190,13 @@ export function attachKeyboard(ed: EditorController): () => void {
     pressed = event.composedPath()
   }
   window.addEventListener('pointerdown', press, { capture: true })
-  window.addEventListener('keydown', deleteChoice, { capture: true })
+  // after what takes keys on the window for a while, such as a shortcut that is being recorded
+  document.addEventListener('keydown', deleteChoice, { capture: true })
   window.addEventListener('keydown', down)
   window.addEventListener('keyup', up)
   return () => {
     window.removeEventListener('pointerdown', press, { capture: true })
-    window.removeEventListener('keydown', deleteChoice, { capture: true })
+    document.removeEventListener('keydown', deleteChoice, { capture: true })
     window.removeEventListener('keydown', down)
     window.removeEventListener('keyup', up)
     unchoose()

@@ -8,6 +8,7 @@ import { mediaPaint, spotAt } from '../../controller/placing.ts'
 import { type ImportedImage, isMediaFile } from '../../images/import.ts'
 import { pickImagesAndDrawings } from '../../images/pick-files.ts'
 import type { ImportResult } from '../../images/service.ts'
+import { isCanvasCovered } from '../../places.ts'
 import type { Detach } from '../../registry.ts'
 
 /** How the video of a layer plays until somebody says otherwise. */
@@ -77,7 +78,7 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
     (event) => {
       if (!event.dataTransfer?.types.includes('Files')) return
       event.preventDefault()
-      event.dataTransfer.dropEffect = 'copy'
+      event.dataTransfer.dropEffect = isCanvasCovered(ed.ui.get()) ? 'none' : 'copy'
     },
     { signal },
   )
@@ -87,6 +88,7 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
       const files = [...(event.dataTransfer?.files ?? [])]
       if (files.length === 0) return
       event.preventDefault()
+      if (isCanvasCovered(ed.ui.get())) return
       // a type is known without reading the file; one without may still be a picture
       if (!files.some(({ type }) => type === '' || /^(image|video)\//.test(type))) return tellUnreadable()
       const box = (ed.canvas ?? area).getBoundingClientRect()
