@@ -71,6 +71,12 @@ test('a note is left on a frame, goes along with it, is answered, and is there a
   await ed.page.getByRole('button', { name: 'tada party' }).first().click()
   await thread.getByRole('button', { name: '🎉 1 reaction' }).waitFor()
   await shot('thread')
+  // the button goes with the reaction, and the next key must not reach the frame
+  await ed.page.evaluate(() => window.__quorixEditor!.engine.command('SELECT_ALL'))
+  await thread.getByRole('button', { name: '🎉 1 reaction' }).click()
+  await thread.getByRole('button', { name: '🎉 1 reaction' }).waitFor({ state: 'detached' })
+  await keys('Backspace')
+  expect(await ed.page.evaluate(() => window.__quorixEditor!.selectedNodes().length)).toBe(1)
 
   app = await app.restart()
   ed = await openEditor(app, 'Notes', ed.fileKey)

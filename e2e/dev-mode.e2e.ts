@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { NodeChange } from '../src/shared/schema/index.ts'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, pressClosing, startApplication, until } from './application.ts'
 import { DESIGN, devDesign } from './dev-design.ts'
 import { asColleague, type EditorHands, openEditor } from './editor.ts'
 
@@ -178,6 +178,9 @@ test('notes and distances are drawn, changed and taken back', async () => {
 test('a component gets its code, is tried out, and the file stays as it is', async () => {
   await row('Button').click()
   await press('Connect components')
+  // Enter in a search only searches
+  await ed.page.getByRole('searchbox', { name: 'Search components' }).fill('but')
+  await keys('Enter')
   await press('Save')
   await keys('Escape')
   await ed.page.locator('.dev-snippet', { hasText: '<Button label="Book now" />' }).waitFor()
@@ -260,4 +263,13 @@ test('assets are saved one by one and together, and only web addresses become li
   await link.fill('https://github.com/acme/card')
   await keys('Enter')
   await button('card · github.com').waitFor()
+
+  // a note that is still being typed stays when the tab is closed
+  await keys('Escape', 'y')
+  await ed.click(...(await placeIn(DESIGN.card, 0.5, 0.8)))
+  await app.window.keyboard.type('Mind the gap')
+  pressClosing(app.window, 'Control+w')
+  await until('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)
+  ed = await openEditor(app, 'Shop', ed.fileKey)
+  await until('the note', async () => (await read(DESIGN.card))?.annotations?.[0]?.label === 'Mind the gap')
 })
