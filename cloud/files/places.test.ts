@@ -188,12 +188,17 @@ it('lists a draft once, however it was opened, and hears what happens to it else
     cloud: { uid: cloud.people.owner.id, key, remote: true },
   })
   const ofTeam = await there.multiplayer.openShared(inTeam)
+  const { branchKey } = await here.api.branches.create(fileKey, 'Another way')
+  const branch = await there.multiplayer.openShared(branchKey!)
+  await there.drafts.sync()
   await there.drafts.sync()
   expect([...there.store.ws.files.values()].filter(({ name }) => name === 'Once')).toMatchObject([
     { fileKey: copy, cloud: { key } },
   ])
   expect(there.store.ws.getMeta(ofTeam.fileKey)).toMatchObject({ space: { projectId: place.project } })
   expect(there.store.ws.getMeta(ofTeam.fileKey).cloud).toBeUndefined()
+
+  expect(there.store.ws.getMeta(branch.fileKey).cloud).toBeUndefined()
 
   const events: string[] = []
   there.store.ws.events.on((event) => events.push(event.type))

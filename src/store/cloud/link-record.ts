@@ -25,6 +25,8 @@ export interface LinkRecord {
   closed?: Block
   /** The link has another password. */
   locked?: true
+  /** A branch that was opened by a link of its own: it is no draft, whoever has its main file. */
+  isBranch?: true
   /** The file was registered, its first content hasn't arrived. */
   pendingUpload?: true
   /** That content, once it is on its way: up to which entry of the journal it goes, and its digest. */
@@ -65,6 +67,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   if (saved.locked === true) record.locked = true
   const copied = (Array.isArray(saved.copied) ? saved.copied : []).filter(Number.isInteger)
   if (copied.length > 0) record.copied = copied.slice(-KEPT_SESSIONS)
+  if (saved.isBranch === true) record.isBranch = true
   if (saved.pendingUpload === true) record.pendingUpload = true
   const { seq, sha1 } = (saved.sent ?? {}) as Record<string, unknown>
   if (Number.isInteger(seq) && typeof sha1 === 'string') record.sent = { seq: seq as number, sha1 }

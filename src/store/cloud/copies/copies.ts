@@ -1,4 +1,3 @@
-import type { RoomRole } from '../../../shared/cloud/room.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { Message } from '../../../shared/schema/index.ts'
 import {
@@ -10,6 +9,7 @@ import {
 } from '../../../shared/store/index.ts'
 import type { Log } from '../../log.ts'
 import type { LinkEnd, Time } from '../link-host.ts'
+import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
 import { reasonOf, refusalCode } from '../refusals.ts'
 import type { Access } from './access.ts'
@@ -21,6 +21,8 @@ interface Kept extends Standing {
   editorType?: EditorType
   branch?: FileMeta['branch']
 }
+
+type Linked = Pick<LinkRecord, 'role' | 'isBranch'>
 
 export interface CopiesHost {
   newFileKey(): string
@@ -70,7 +72,7 @@ export class Copies {
     const known = links.copyOf(key)
     if (known !== null && host.name(known) === null) await links.unlink(known)
     else if (known !== null) {
-      if (!(await host.hasDocument(known))) await this.linkInto(known, key, links.record(known)!.role)
+      if (!(await host.hasDocument(known))) await this.linkInto(known, key, links.record(known)!)
       if (fresh)
         await this.refill(known).catch((error) => host.log('warn', "couldn't refresh a shared copy", error))
       return known
@@ -84,8 +86,9 @@ export class Copies {
     // noted before anything is asked: whoever opens it at the same time gets the same copy
     const file = this.access.enter(key, password)
     const copy = file.then((info) => {
-      const { name, editorType, role } = info
-      return this.#make(fileKey, key, { name, editorType, ...standingOf(info) }, role)
+      const { name, editorType, role, branch } = info
+      const link: Linked = branch ? { role, isBranch: true } : { role }
+      return this.#make(fileKey, key, { name, editorType, ...standingOf(info) }, link)
     })
     this.#underWay.set(key, { fileKey, copy })
     copy
@@ -109,28 +112,28 @@ export class Copies {
     return readRoomSnapshot(links.client, key, host.unpack, host.time, report)
   }
 
-  async #make(fileKey: string, key: string, kept: Kept, role: RoomRole, replaces?: string): Promise<void> {
+  async #make(fileKey: string, key: string, kept: Kept, link: Linked, replaces?: string): Promise<void> {
     const { seq, message, document } = await this.#read(key, fileKey)
     await this.host.create({ ...kept, fileKey, snapshot: message, message: document })
-    await this.#link(fileKey, key, role, seq, document, replaces)
+    await this.#link(fileKey, key, link, seq, document, replaces)
   }
 
   async #link(
     fileKey: string,
     key: string,
-    role: RoomRole,
+    { role, isBranch }: Linked,
     since: number,
     document: Message,
     replaces?: string,
   ): Promise<void> {
     const acked = await this.host.headSeq(fileKey)
     const uid = this.links.userId ?? undefined
-    await this.links.link(fileKey, { key, since, acked, role, uid }, replaces)
+    await this.links.link(fileKey, { key, since, acked, role, uid, isBranch }, replaces)
     void this.host.follow(fileKey, document)
   }
 
   /** Brings the document of a file that this computer only lists. What linked it before counts until that is here. */
-  async linkInto(fileKey: string, key: string, role: RoomRole = 'owner'): Promise<void> {
+  async linkInto(fileKey: string, key: string, link: Linked = { role: 'owner' }): Promise<void> {
     const { seq, message, document } = await this.#read(key, fileKey).catch((error) => {
       // an empty document in its place would make the other computer believe that its own had arrived
       if (refusalCode(error) === 'no_snapshot')
@@ -140,7 +143,7 @@ export class Copies {
       throw error
     })
     await this.host.fill(fileKey, message, document)
-    await this.#link(fileKey, key, role, seq, document)
+    await this.#link(fileKey, key, link, seq, document)
   }
 
   /** Takes the room's document for a copy that has nothing of its own. */
@@ -160,7 +163,7 @@ export class Copies {
       throw error
     }
     // linked anew: its earlier sessions wrote frames that the document may still lack
-    await this.#link(fileKey, record.key, record.role, seq, document)
+    await this.#link(fileKey, record.key, record, seq, document)
   }
 
   /** A link that is over for another reason than the connection. */
@@ -175,7 +178,7 @@ export class Copies {
     if (!record) return
     const fresh = host.newFileKey()
     try {
-      await this.#make(fresh, record.key, host.kept(fileKey), record.role, fileKey)
+      await this.#make(fresh, record.key, host.kept(fileKey), record, fileKey)
     } catch (error) {
       host.log('error', 'no fresh copy of a shared file could be had', error)
       // the room says the same again, and so it comes back here

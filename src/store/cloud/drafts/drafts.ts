@@ -138,7 +138,8 @@ export class PersonalDrafts {
       if (meta.cloud || meta.space || meta.branch) continue
       if (!isCurrent()) return
       const link = links.record(fileKey)
-      if (link && (link.role !== 'owner' || (link.uid !== undefined && link.uid !== uid))) continue
+      const isOthers = link && (link.role !== 'owner' || (link.uid !== undefined && link.uid !== uid))
+      if (isOthers || link?.isBranch) continue
       // a library is published from its folder
       const isLibrary = host.isLibrary(fileKey)
       const name = isLibrary ? meta.name : [...host.folderPath(meta), meta.name].join(' / ')

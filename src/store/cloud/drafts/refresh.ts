@@ -142,16 +142,17 @@ export class DraftRefresh {
       })
   }
 
-  /** It lies in an organisation now, or was given to somebody else: lists of theirs have it. */
+  /** It lies in an organisation now, or was given to somebody else: lists of theirs have it. Or it is a branch. */
   async #elsewhere(meta: FileMeta, info: FileInfo): Promise<void> {
     const { host, links } = this
     const { fileKey } = meta
-    if (info.role === 'owner' && !info.org) return
+    if (info.role === 'owner' && !info.org && !info.branch) return
     if (placeOf(meta)!.remote) return host.forget(fileKey)
     const link = links.record(fileKey)
-    if (link && link.role !== info.role) {
-      // as its owner's it would become a draft again
+    if (link) {
+      // it would become a draft again
       link.role = info.role
+      if (info.branch) link.isBranch = true
       await links.keep()
     }
     const { space = null, invitedTo = null } = standingOf(info)
