@@ -92,16 +92,16 @@ export class PersonalDrafts {
     return uid === null ? Promise.resolve() : this.sync()
   }
 
-  /** Whoever asks while a round runs gets one more behind it. */
-  sync(): Promise<void> {
+  /** Whoever asks while a round runs gets one more behind it. One `inPassing` doesn't measure all documents. */
+  sync(inPassing = false): Promise<void> {
     if (this.#syncing) this.#again = true
-    this.#syncing ??= this.#rounds().finally(() => {
+    this.#syncing ??= this.#rounds(inPassing).finally(() => {
       this.#syncing = null
     })
     return this.#syncing
   }
 
-  async #rounds(): Promise<void> {
+  async #rounds(inPassing: boolean): Promise<void> {
     const { log } = this.parts.host
     do {
       this.#again = false
@@ -116,7 +116,7 @@ export class PersonalDrafts {
         if (!isCurrent() || this.#status.uid === null) break
         await step().catch((error) => log('warn', 'cloud: a step of the sync failed', error))
       }
-      if (follows) this.#evictSoon(0)
+      if (follows && !inPassing) this.#evictSoon(0)
     } while (this.#again)
   }
 
@@ -456,7 +456,7 @@ export class PersonalDrafts {
     if (this.#closed) return
     this.#cancelRetry ??= this.parts.time.after(RETRY, () => {
       this.#cancelRetry = null
-      void this.sync()
+      void this.sync(true)
     })
   }
 
