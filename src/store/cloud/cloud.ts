@@ -4,7 +4,7 @@ import { sameValue } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
-import { type FileMeta, type MultiplayerEvent, StoreError } from '../../shared/store/index.ts'
+import { type MultiplayerEvent, StoreError } from '../../shared/store/index.ts'
 import { analyticsFor } from '../analytics/service.ts'
 import { highestCounter } from '../counters.ts'
 import { previewService } from '../previews/service.ts'
@@ -143,14 +143,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
       },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
       async keep(fileKey, hasUnsent, { key, role, uid = links.userId }) {
-        const isWanted = hasUnsent || personal.isOpen(fileKey)
-        if (ws.files.get(fileKey)?.space && !isWanted && uid !== null) {
-          // nobody misses it, and it can be had back
-          const cloud = { uid, key: null, onlyHere: true }
-          return keepAsOwn(fileKey, { cloud, trashedAt: personal.now() })
-        }
         if (role !== 'owner') await markCopy(fileKey, key)
-        await keepAsDraft(fileKey)
+        const isWanted = hasUnsent || personal.isOpen(fileKey)
+        if (isWanted || !ws.files.get(fileKey)?.space) await keepAsDraft(fileKey)
+        // an organisation's copy without work of theirs is no draft, but nobody else's either
+        else await personal.patchMeta(fileKey, { cloud: { uid, key: null, onlyHere: true } })
       },
       sessionEnded: (reason) => place.serviceEvents.emit({ topic: 'session', d: { reason } }),
       refused: (refusal) => orgs.refused(refusal),
@@ -169,13 +166,13 @@ export function cloudFor(place: Workplace, outside: Outside) {
       await ws.patchFile(fileKey, { name: own, copyOf: { key, name: meta.name } })
     })
 
-  /** In an organisation's place that no longer has it, or as a branch of its main file, nobody would find it. */
-  const keepAsOwn = (fileKey: string, own: Partial<FileMeta> | null) =>
-    personal.patchMeta(fileKey, { space: null, invitedTo: null, branch: null, ...own })
-
-  /** Work that its room doesn't take. Whoever signs in next would get a file that is nobody's. */
+  /**
+   * Work that its room doesn't take. In an organisation's place that no longer has it, or as a branch, nobody would find
+   * it, and whoever signs in next would get a file that is nobody's.
+   */
   const keepAsDraft = async (fileKey: string) => {
-    await keepAsOwn(fileKey, drafts.asDraft(fileKey))
+    const own = drafts.asDraft(fileKey)
+    await personal.patchMeta(fileKey, { space: null, invitedTo: null, branch: null, ...own })
     void drafts.created(fileKey).catch((error) => log('warn', "a kept copy didn't become a draft", error))
   }
 
