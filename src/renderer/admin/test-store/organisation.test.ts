@@ -33,6 +33,17 @@ test('people come in by address, all of them or none', async () => {
   ])
 })
 
+test('a seat is free again once its guest’s access has ended', async () => {
+  const { admin, governance } = store()
+  const seats = async () => Object.values((await admin.dashboard(ORG)).seats).reduce((sum, n) => sum + n, 0)
+  const before = await seats()
+  const guest = made.state.people.find(({ role, pending }) => role === 'guest' && !pending)
+  await governance.setGuestExpiration(ORG, [guest?.id ?? ''], clock + DAY)
+  expect(await seats()).toBe(before)
+  clock += 2 * DAY
+  expect(await seats()).toBe(before - 1)
+})
+
 test('an organisation keeps an admin who can log in', async () => {
   const { admin } = store()
   await admin.updatePeople(ORG, { userIds: ['u4'], role: 'member' })
