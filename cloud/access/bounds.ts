@@ -66,7 +66,13 @@ export function outside(access: Access, keepers: ReadonlySet<string>): Access {
   return { ...access, rights: { ...rights, ...LOOKS_ON, capped: 'external' } }
 }
 
-export const LOOKS_ON = { role: 'viewer', canEdit: false, canShare: false, canManage: false } as const
+export const LOOKS_ON = {
+  role: 'viewer',
+  canEdit: false,
+  canShare: false,
+  canManage: false,
+  develops: false,
+} as const
 
 export function within(access: Access, { role, seat, settings }: Bounds): Access {
   const { rights, file } = access
@@ -82,9 +88,10 @@ export function within(access: Access, { role, seat, settings }: Bounds): Access
           capped: 'seat' as const,
         }
       : rights
+  const develops = lowered.canDevMode && (seat === 'dev' || seat === 'full')
   const { fileExporting } = settings
   const keeps =
     (fileExporting === 'viewers_blocked' && !lowered.canEdit) ||
     (fileExporting === 'guests_blocked' && !lowered.canEdit && (role === 'guest' || role === null))
-  return { ...access, rights: keeps ? { ...lowered, canExport: false } : lowered }
+  return { ...access, rights: { ...lowered, develops, ...(keeps && { canExport: false }) } }
 }

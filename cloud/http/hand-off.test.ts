@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { organisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -92,4 +93,22 @@ it('lets people invited to a prototype see that, and nobody else', async () => {
   expect(members.json.members).toEqual([{ email, name: 'stranger' }])
   await cloud.call('editor', 'DELETE /files/:key/prototype-members/:email', { params: { key, email } })
   expect(await seen()).toEqual([404, undefined])
+})
+
+it('lets who looks at a file from a seat for developers keep links and code with it, and nobody from a lesser one', async () => {
+  const { org, project } = await organisation(cloud)
+  const params = { key: await cloud.addFile({ org_id: org, folder_id: project }) }
+  const answers = []
+  for (const seat of ['dev', 'view'] as const) {
+    const body = { userIds: [cloud.people.viewer.id], seat }
+    await cloud.call('owner', 'PATCH /orgs/:org/admin/people', { params: { org }, body })
+    const link = { nodeId: '1:2', url: `https://example.com/${seat}` }
+    const code = { nodeId: '1:2', label: 'React', component: 'Button' }
+    answers.push(
+      (await cloud.call('viewer', 'POST /files/:key/dev-resources', { params, body: link })).status,
+      (await cloud.call('viewer', 'PUT /files/:key/code-connect', { params, body: code })).status,
+      (await cloud.call('viewer', 'PATCH /files/:key', { params, body: { name: 'Mine' } })).status,
+    )
+  }
+  expect(answers).toEqual([200, 200, 403, 403, 403, 403])
 })

@@ -37,7 +37,7 @@ export interface Call<R extends RouteName> {
   bytes: { stream: Readable; size: number }
   caller: WhoOf<R> extends 'anybody' ? null : Caller
   program: (typeof ROUTES)[R] extends { plan: string } ? Program : null
-  access: WhoOf<R> extends 'viewer' | 'editor' | 'manager' | 'owner' ? Access : null
+  access: WhoOf<R> extends 'viewer' | 'developer' | 'editor' | 'manager' | 'owner' ? Access : null
   /** Refuses a caller who lost the right to this while their bytes came in. */
   judgeAgain(): Promise<Access>
   header(name: string): string
@@ -297,7 +297,9 @@ async function accessFor(
   const access = await accessOf(service, person, key, typeof pass === 'string' ? pass : undefined)
   if (access.locked && !withoutPass) throw new Refusal('forbidden', 'This file is password protected')
   if (access.rights.prototypeOnly && !forPlayers) throw forbidden()
-  if (who === 'editor' && !access.rights.canEdit) throw forbidden()
+  const { canEdit, develops } = access.rights
+  if (who === 'editor' && !canEdit) throw forbidden()
+  if (who === 'developer' && !canEdit && !develops) throw forbidden()
   if (who === 'manager' && !access.rights.canManage) throw forbidden()
   if (who === 'owner' && access.rights.role !== 'owner') throw forbidden()
   return access

@@ -9,7 +9,8 @@ const Link = Type.Object({ devResource: Any })
 const Members = Type.Object({ members: Type.Array(Any) })
 
 /** In the room's line: each write counts on what the one before left. */
-const writes = { who: 'editor', inRoom: true } as const
+const writes = { who: 'developer', inRoom: true } as const
+const invites = { who: 'editor', inRoom: true } as const
 
 /** What developers keep with a file: links on layers, the code of components, who follows its statuses. */
 export const handOffRoutes = {
@@ -54,6 +55,6 @@ export const handOffRoutes = {
 
   /** People who may play the prototype and see nothing else of the file. */
   'GET /files/:key/prototype-members': { who: 'editor', answer: Members },
-  'PUT /files/:key/prototype-members': { ...writes, body: Type.Object({ email: Email }), answer: Nothing },
-  'DELETE /files/:key/prototype-members/:email': { ...writes, answer: Nothing },
+  'PUT /files/:key/prototype-members': { ...invites, body: Type.Object({ email: Email }), answer: Nothing },
+  'DELETE /files/:key/prototype-members/:email': { ...invites, answer: Nothing },
 } satisfies Record<string, Route>

@@ -105,6 +105,8 @@ export const FileAccess = Type.Object({
   canComment: Type.Boolean(),
   canExport: Type.Boolean(),
   canDevMode: Type.Boolean(),
+  /** Their seat lets them keep links and code with a file that they only look at. */
+  develops: Type.Optional(Type.Boolean()),
   canShare: Type.Boolean(),
   canManage: Type.Boolean(),
   /** What keeps somebody from editing whatever the file itself gives them: their organisation, or their seat in it. */

@@ -4,9 +4,11 @@ import type { RateKind, TOKEN_SCOPES } from './limits.ts'
 
 /**
  * Who may call. `guest` and `viewer` let guest tokens in (`viewer`: of a file with an open link), the others
- * answer them with login_required. `manager` manages the file: today its owner.
+ * answer them with login_required. `developer` edits the file, or sees it from a seat for developers. `manager` manages
+ * the file: today its owner.
  */
-export type Who = 'anybody' | 'guest' | 'account' | 'viewer' | 'editor' | 'manager' | 'owner' | 'operator'
+export type Who =
+  'anybody' | 'guest' | 'account' | 'viewer' | 'developer' | 'editor' | 'manager' | 'owner' | 'operator'
 
 export interface Route {
   who: Who

@@ -1,8 +1,25 @@
+import { getStoreClient } from '../../../../store/page/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Place } from '../../controller/ui-state.ts'
 import { endAll } from '../../ends.ts'
+import { watchFile } from '../../presence/service.ts'
 import { reportViewed } from './review/viewed.ts'
 import { askStatus, closeFocus, mayMark } from './state.ts'
+
+/** Keeps up with whether somebody who only looks at the file has a seat for developers. */
+function followSeat({ ui }: EditorController, fileKey: string): () => void {
+  const { multiplayer } = getStoreClient()
+  const read = async () => {
+    const { role } = await multiplayer.fileState(fileKey)
+    const info = role === 'viewer' ? await multiplayer.fileInfo(fileKey) : null
+    ui.set({ develops: info?.access.develops === true })
+  }
+  // offline nobody could keep anything
+  read().catch(() => {})
+  return watchFile(fileKey, ({ message }) => {
+    if (message?.t === 'welcome') read().catch(() => {})
+  })
+}
 
 /** Hands on what the canvas was asked for, and closes Dev Mode's views with it. */
 export function attachDevMode(ed: EditorController): () => void {
@@ -16,6 +33,7 @@ export function attachDevMode(ed: EditorController): () => void {
   let mode = ui.get().mode
   if (mode === 'dev') looks()
   const offs = [
+    fileKey && devMode ? followSeat(ed, fileKey) : () => {},
     engine.on('ANNOTATION_OPEN', ({ ref, index, dot, ...box }) => {
       // the engine has selected its layer, whose card opens
       if (dot && ui.get().mode === 'dev') return

@@ -5,6 +5,8 @@ import type { Place } from '../../controller/ui-state.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
+    /** This person only looks at the file, from a seat for developers. */
+    develops?: boolean
     /** The kinds of notes are being edited. */
     categoriesOpen?: boolean
     /** The design whose changes are listed. */
@@ -24,6 +26,9 @@ declare module '../../controller/ui-state.ts' {
 
 /** Whoever may edit the file may note, measure and mark in it, in Dev Mode too. */
 export const mayMark = (ed: EditorController): boolean => !isViewOnly(ed)
+
+/** Links on layers and the code of components lie beside the document: developers keep them too. */
+export const mayHandOff = (ed: EditorController): boolean => mayMark(ed) || ed.ui.get().develops === true
 
 export const placeOf = (element: Element): Place => {
   const { left, top, width, height } = element.getBoundingClientRect()

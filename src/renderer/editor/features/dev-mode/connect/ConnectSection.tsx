@@ -10,7 +10,7 @@ import { type CodeConnectSnippet, codeConnectSnippets, targetOf } from '../../..
 import { followLink } from '../../../links/follow.ts'
 import { copyText } from '../../clipboard/copy-as.ts'
 import { useDocument } from '../document.ts'
-import { mayMark } from '../state.ts'
+import { mayHandOff } from '../state.ts'
 import './connect.css'
 
 const LABEL_KEY = 'dev-connect-label'
@@ -76,7 +76,7 @@ export function ConnectSection({ id, info }: { id: string; info: ComponentInfo |
   const explore = !isPreview && info.kind !== 'COMPONENT_SET' && (
     <Button onClick={() => ed.ui.set({ playground: id })}>{t('Explore component behavior')}</Button>
   )
-  const connect = mayMark(ed) && target?.fileKey === fileKey && (
+  const connect = mayHandOff(ed) && target?.fileKey === fileKey && (
     <Button onClick={() => ed.ui.set({ codeConnect: { focus: target!.nodeIds.slice(-1) } })}>
       {snippets.length ? t('Edit connections') : t('Connect components')}
     </Button>

@@ -14,7 +14,7 @@ import { Copy } from '../copied.tsx'
 import { useDocument } from '../document.ts'
 import { McpSection } from '../mcp/McpSection.tsx'
 import { StatusTag } from '../review/StatusTag.tsx'
-import { askStatus, isMarkable, mayMark, placeOf } from '../state.ts'
+import { askStatus, isMarkable, mayHandOff, placeOf } from '../state.ts'
 import { LayerSections } from './LayerSections.tsx'
 
 export function LayerInspect({ id, settings }: { id: string; settings: CodeSettings }) {
@@ -35,7 +35,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
       ...(edited ? [{ header: edited }, '-' as const] : []),
       { id: 'name', label: t('Copy layer name') },
       ...(markable ? [{ id: 'compare', label: t('Compare changes'), disabled: !workflow }] : []),
-      ...(ed.source.devMode && mayMark(ed) ? [{ id: 'link', label: t('Add a dev resource link') }] : []),
+      ...(ed.source.devMode && mayHandOff(ed) ? [{ id: 'link', label: t('Add a dev resource link') }] : []),
     ]
   }
   return (

@@ -21,12 +21,12 @@ import {
   tooltipProps,
   useT,
 } from '../../../../design/index.ts'
-import { useEditor } from '../../../controller/hooks.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { targetOf } from '../../../inspect/connect.ts'
 import { followLink } from '../../../links/follow.ts'
 import { editorBridge } from '../../../route/adoption.ts'
 import type { DevModeAccess } from '../../../source/contract.ts'
-import { mayMark } from '../state.ts'
+import { mayHandOff } from '../state.ts'
 
 interface Links {
   own: readonly DevResourceRecord[]
@@ -99,12 +99,13 @@ function useLinks(access: DevModeAccess, id: string, info: ComponentInfo | null)
 function Section({ id, info, adding, onAdding, access }: LinksProps & { access: DevModeAccess }) {
   const t = useT()
   const ed = useEditor()
+  const mayKeep = useUi(() => mayHandOff(ed))
   const { links, failed, again, setOwn } = useLinks(access, id, info)
   const [editing, setEditing] = useState<string | null>(null)
   const { own, inherited } = links
   // nobody keeps links here
   if (failed?.code === 'unavailable') return null
-  const edits = mayMark(ed) && !failed
+  const edits = mayKeep && !failed
   const empty = own.length + inherited.length === 0 && !adding
   if (empty && !edits && !failed) return null
 
