@@ -167,6 +167,36 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await hands.page.waitForTimeout(1100)
   await keyboard.press('r')
   expect(await state(hands)).toMatchObject({ tool: 'RECTANGLE' })
+
+  // nothing reaches the layers behind an old version, or beside a prototype that plays
+  const { page } = hands
+  await keyboard.press('Escape')
+  await keyboard.press('Control+A')
+  await page.evaluate(() => window.__quorixEditor!.source.saveVersion!({ title: 'First' }))
+  const drawing = await hands.document()
+  const keys = ['Delete', 'ArrowRight', 'Control+X', 'Control+V', 'Control+Z']
+  const pressAll = async () => {
+    for (const key of keys) await keyboard.press(key)
+    expect(await hands.document()).toEqual(drawing)
+  }
+  await page.evaluate(() => window.__quorixEditor!.ui.set({ versionDialog: 'history' }))
+  await page.getByText('First', { exact: true }).click()
+  await page.locator('#version-preview-canvas').waitFor()
+  await pressAll()
+  await page.evaluate(() => window.__quorixEditor!.focusCanvas())
+  await pressAll()
+  await page.getByRole('button', { name: 'Main menu' }).click()
+  await page.getByRole('menuitem', { name: 'Edit', exact: true }).hover()
+  const entry = page.getByRole('menuitem', { name: /^Delete/ })
+  expect(await entry.getAttribute('aria-disabled')).toBe('true')
+  await keyboard.press('Escape')
+  await page.evaluate(() => window.__quorixEditor!.ui.set({ versionDialog: null, historyVersion: null }))
+
+  await page.evaluate(() => window.__quorixEditor!.focusCanvas())
+  await keyboard.press('Shift+Space')
+  await page.locator('.preview-viewer canvas').first().focus()
+  await keyboard.press('Control+X')
+  expect(await hands.document()).toEqual(drawing)
 })
 
 test('a shortcut of one’s own takes the key from another command, and holds after a restart', async () => {
