@@ -59,6 +59,49 @@ it('brings the files of a computer to every device of their owner, with their im
   ])
 })
 
+it('waits for photos still on their way before a copy of their file goes to the cloud', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  const { sha1 } = await here.api.blobs.put(new Uint8Array(5000).fill(9))
+  await here.draw(fileKey, 'Card', sha1)
+  await here.signIn(await ada.login())
+  await there.signIn(await ada.login())
+
+  let arrive = () => {}
+  const arrived = new Promise<void>((done) => {
+    arrive = done
+  })
+  let isAsked = false
+  there.net.pass = async (url, answer) => {
+    if (url.endsWith(sha1)) await arrived
+    isAsked ||= url.endsWith('/blobs/missing')
+    return answer
+  }
+  const api = there.api
+  const copy = await api.workspace.duplicateFile(there.file('Plan')!.fileKey)
+  expect(await api.blobs.has([sha1])).toEqual([false])
+  const row = () => there.tracker.list().find((each) => each.fileKey === copy.fileKey)
+  await expect.poll(() => isAsked).toBe(true)
+  await new Promise((later) => setTimeout(later, 300))
+  expect(row()).toMatchObject({ state: 'queued' })
+  arrive()
+  await expect.poll(row).toMatchObject({ state: 'done' })
+  expect(row()).not.toHaveProperty('missingImages')
+  const { key } = there.links.record(copy.fileKey)!
+  const missing = await there.links.client.call('POST /files/:key/blobs/missing', {
+    params: { key },
+    body: { sha1s: [sha1] },
+  })
+  expect(missing).toEqual({ missing: [] })
+
+  // one that nobody has doesn't keep the file back, and the list says so
+  const { fileKey: torn } = await here.api.workspace.createFile({ name: 'Torn' })
+  await here.draw(torn, 'Card', '1'.repeat(40))
+  const duplicate = await here.api.workspace.duplicateFile(torn)
+  const uploaded = () => here.tracker.list().find((each) => each.fileKey === duplicate.fileKey)
+  await expect.poll(uploaded).toMatchObject({ state: 'done', missingImages: 1 })
+})
+
 it('leaves an upload to the computer that began it, and never drops what is only there', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import type { StoreClient } from '../../shared/store/index.ts'
 import type { UploadRecord } from '../../shared/store/transfers.ts'
 import { Button, Icon, IconButton, tooltipProps, useT } from '../design/index.ts'
-import { isDownload, isInFlight, panelTitle, percentOf, speedText, statusText } from './texts.ts'
+import { isDownload, isInFlight, missingText, panelTitle, percentOf, speedText, statusText } from './texts.ts'
 import './transfers.css'
 
 /** ms that the panel stays once everything has arrived. */
@@ -47,7 +47,8 @@ export function Transfers({ source, placement = 'home' }: TransfersProps) {
   const { uploads, forget } = useTransfers(source)
   const [isCollapsed, setCollapsed] = useState(false)
   useEffect(() => {
-    if (uploads.length === 0 || uploads.some(({ state }) => state !== 'done')) return
+    const isToRead = ({ state, missingImages }: UploadRecord) => state !== 'done' || missingImages
+    if (uploads.length === 0 || uploads.some(isToRead)) return
     const timer = setTimeout(() => forget(uploads.map(({ id }) => id)), HIDE_AFTER)
     return () => clearTimeout(timer)
   }, [uploads, forget])
@@ -113,7 +114,7 @@ interface RowProps extends Pick<PanelProps, 'onRetry' | 'onCancel'> {
 
 function TransferRow({ entry, onRetry, onCancel }: RowProps) {
   const t = useT()
-  const { id, name, destination, state, error, retryable, bytesTotal } = entry
+  const { id, name, destination, state, error, retryable, bytesTotal, missingImages } = entry
   const down = isDownload(entry)
   const speed = speedText(entry)
   return (
@@ -140,6 +141,11 @@ function TransferRow({ entry, onRetry, onCancel }: RowProps) {
               {state !== 'done' && bytesTotal > 0 && <span>{percentOf(entry)}%</span>}
             </span>
             {speed && <span className="transfers-quiet">{speed}</span>}
+            {missingImages && (
+              <span role="alert" className="transfers-error">
+                {missingText(missingImages)}
+              </span>
+            )}
           </>
         )}
       </div>

@@ -54,6 +54,8 @@ export function statusText(entry: UploadRecord): string {
   return t('{sent} of {total}', { sent: formatBytes(bytesSent), total: formatBytes(bytesTotal) })
 }
 
+export const missingText = (n: number): string => tp(n, '{n} image is missing', '{n} images are missing')
+
 export function speedText({ bytesPerSecond, secondsLeft }: UploadRecord): string | null {
   if (bytesPerSecond === undefined) return null
   const speed = t('{size} per second', { size: formatBytes(Math.round(bytesPerSecond)) })

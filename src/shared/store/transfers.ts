@@ -21,6 +21,8 @@ export interface UploadRecord {
   /** The number of the next try. */
   attempt?: number
   error?: string
+  /** The file arrived without so many images, which nobody can give. */
+  missingImages?: number
   bytesPerSecond?: number
   secondsLeft?: number
 }

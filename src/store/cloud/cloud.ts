@@ -180,12 +180,18 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const tracker = new UploadTracker(time)
   tracker.on((d) => place.serviceEvents.emit({ topic: 'uploads', d }))
 
+  /** Of images that leave for the cloud. Those still coming are waited for: a room that begins without one never gets it. */
+  const imageSizes = async (ids: string[]) => {
+    const sizes = await blobs.sizes(ids)
+    const late = async (id: string) => ((await images.comes(id)) ? (await blobs.sizes([id]))[0]! : null)
+    return Promise.all(ids.map((id, i) => sizes[i] ?? late(id)))
+  }
   const content = (fileKey: string) => place.content(fileKey)
   const files = {
     name,
     content,
     image: (id: string) => blobs.get(id),
-    imageSizes: (ids: string[]) => blobs.sizes(ids),
+    imageSizes,
     log,
   }
   const upkeep = new Upkeep(links, { ...files, thumbnail: (fileKey) => place.thumbnail(fileKey) }, options)
@@ -354,7 +360,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   journals.changes.on(({ fileKey, seq, kind, message, decoded }) => {
     if (kind !== 'remote') links.live(fileKey)?.local(seq, message, decoded)
   })
-  blobs.whenMissing = async (id) => (await images.downloads.want(id)) === true
+  blobs.whenMissing = (id) => images.comes(id)
   place.newFiles(drafts)
   ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
 

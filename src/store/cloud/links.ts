@@ -249,6 +249,16 @@ export class CloudLinks {
     return Object.entries((await this.#load()).links)
   }
 
+  /** The rooms of files that still wait for an image. */
+  async waitingFor(sha1: string): Promise<string[]> {
+    const { links } = await this.#load()
+    // other pages of this browser open files, too
+    const saved = this.host.isMine ? ((await this.host.load()) as CloudState | null)?.links : null
+    const records = [...Object.values(links), ...Object.values(saved ?? {})]
+    const waiting = records.filter((record) => record.images?.includes(sha1) && this.isOwn(record))
+    return [...new Set(waiting.map(({ key }) => key))]
+  }
+
   /** Whether a file has work that its room lacks. */
   async hasUnsent(fileKey: string): Promise<boolean> {
     const record = this.record(fileKey)

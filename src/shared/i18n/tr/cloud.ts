@@ -62,6 +62,8 @@ export const cloud: Catalogue = {
   'Upload canceled': 'Yükleme iptal edildi',
   "The upload goes on when you're connected again.": 'Yeniden bağlandığında yükleme sürer.',
   'Downloading images': 'Görseller indiriliyor',
+  '{n} image is missing': '{n} görsel eksik',
+  '{n} images are missing': '{n} görsel eksik',
   '{n} image couldn’t download.': '{n} görsel indirilemedi.',
   '{n} images couldn’t download.': '{n} görsel indirilemedi.',
   '{n} image couldn’t download. Check your connection.': '{n} görsel indirilemedi. Bağlantını denetle.',

@@ -129,7 +129,8 @@ export class Copies {
     const acked = await this.host.headSeq(fileKey)
     const uid = this.links.userId ?? undefined
     await this.links.link(fileKey, { key, since, acked, role, uid, isBranch }, replaces)
-    void this.host.follow(fileKey, document)
+    // whoever copies the file next has to know what is still coming
+    await this.host.follow(fileKey, document)
   }
 
   /** Brings the document of a file that this computer only lists. What linked it before counts until that is here. */

@@ -1,6 +1,7 @@
 import type { Message } from '../../../shared/schema/index.ts'
 import type { Log } from '../../log.ts'
 import type { CloudLinks } from '../links.ts'
+import { isTransient } from '../retry.ts'
 import { imageDownloadOrder } from './download-order.ts'
 import {
   DOWNLOADS_AT_ONCE,
@@ -62,6 +63,23 @@ export class SharedImages {
     for (const [fileKey, { images, uid }] of await this.links.records())
       if (images && (uid === undefined || uid === this.links.userId))
         await this.#add(fileKey, { rest: images })
+  }
+
+  /**
+   * Whether an image that isn't here can be had: one that a file still waits for is waited for. Fails where only the
+   * connection is lacking. False: nobody can give it.
+   */
+  async comes(sha1: string): Promise<boolean> {
+    if (await this.downloads.want(sha1)) return true
+    // after a start its file isn't queued yet, and in a browser another page may fetch it
+    for (const key of await this.links.waitingFor(sha1))
+      try {
+        await this.host.put(await imageFrom(this.links.client, key, sha1))
+        return true
+      } catch (error) {
+        if (isTransient(error)) throw error
+      }
+    return false
   }
 
   /** Gets the images of a colleague's change before it is drawn. Those that don't come now come later. */

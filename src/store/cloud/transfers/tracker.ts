@@ -94,6 +94,7 @@ export class UploadTracker {
       state: 'queued',
       retryable: entry.controls?.retry !== undefined,
       error: undefined,
+      missingImages: undefined,
       attempt: undefined,
       endedAt: undefined,
       ...NO_SPEED,
@@ -134,12 +135,19 @@ export class UploadTracker {
       this.#change(entry, { state: 'retrying', attempt, bytesSent: bytesSent ?? entry.record.bytesSent })
   }
 
-  done(id: string): void {
+  done(id: string, missingImages = 0): void {
     const entry = this.#entries.get(id)
     if (!entry) return
     entry.doneAt = this.time.now()
     const bytesSent = Math.max(entry.record.bytesSent, entry.record.bytesTotal)
-    this.#change(entry, { ...ENDED, state: 'done', bytesSent, error: undefined, endedAt: Date.now() })
+    this.#change(entry, {
+      ...ENDED,
+      state: 'done',
+      bytesSent,
+      error: undefined,
+      missingImages: missingImages || undefined,
+      endedAt: Date.now(),
+    })
   }
 
   failed(id: string, error: string): void {

@@ -28,7 +28,7 @@ export interface UploadsHost {
   /** The file as it is now. */
   content(fileKey: string): Promise<Content>
   image(id: string): Promise<Uint8Array>
-  /** Null for those that aren't here. */
+  /** Null for those that nobody can give. One that is on its way here is waited for. */
   imageSizes(ids: string[]): Promise<(number | null)[]>
   /** Where a person finds the file, in words. */
   destination(fileKey: string): Promise<string>
@@ -60,6 +60,8 @@ interface Run {
   isWanted(): boolean
   /** Bytes that needn't go again. */
   landed: number
+  /** Images that the room had to begin without. */
+  lost: number
 }
 
 /** Brings files of this computer into the cloud, and goes on where an upload was interrupted. */
@@ -237,7 +239,7 @@ export class Uploads {
     )
     const tell = (text: string) => tracker.setDestination(id, text)
     host.destination(fileKey).then(tell, () => {})
-    const run = { id, stop: new AbortController(), isWanted, landed: 0 }
+    const run = { id, stop: new AbortController(), isWanted, landed: 0, lost: 0 }
     this.#running.set(fileKey, run)
     return run
   }
@@ -279,9 +281,12 @@ export class Uploads {
     const { key } = record
     const sending = this.#sending(run, key)
     const missing = images.length > 0 ? await missingImages(sending, images) : []
-    const found = await host.imageSizes(missing)
+    const found = await this.#retry(run, () =>
+      Promise.race([host.imageSizes(missing), aborted(run.stop.signal)]),
+    )
     // one that was lost here would keep the whole file back
     const sizes = new Map(missing.flatMap((id, i) => (found[i] == null ? [] : [[id, found[i]] as const])))
+    run.lost = missing.length - sizes.size
     const setTotal = () =>
       tracker.setTotal(
         run.id,
@@ -313,7 +318,7 @@ export class Uploads {
     delete record.pendingUpload
     delete record.sent
     await this.links.keep()
-    this.tracker.done(run.id)
+    this.tracker.done(run.id, run.lost)
     this.host.landed(fileKey)
   }
 
@@ -349,7 +354,7 @@ export class Uploads {
     const stop = new AbortController()
     const name = host.name(fileKey) ?? t('Library')
     const id = tracker.begin({ fileKey, name }, { cancel: () => stop.abort() })
-    const run: Run = { id, stop, isWanted: () => true, landed: 0 }
+    const run: Run = { id, stop, isWanted: () => true, landed: 0, lost: 0 }
     host.destination(fileKey).then(
       (text) => tracker.setDestination(id, text),
       () => {},
@@ -388,5 +393,10 @@ export class Uploads {
     this.#closed = true
   }
 }
+
+const aborted = (signal: AbortSignal): Promise<never> =>
+  new Promise((_, fail) => {
+    signal.addEventListener('abort', () => fail(signal.reason), { once: true })
+  })
 
 const paused = () => new StoreError('offline', t("The upload goes on when you're connected again."))
