@@ -26,7 +26,13 @@ export interface StyleTarget {
   /** For the next write only. */
   once: Range | null
   /** The text being edited; a bare caret keeps styles for what is typed next. */
-  edit: { ref: string; range: Range; keep(fields: Partial<NodeChange>): void } | null
+  edit: {
+    ref: string
+    range: Range
+    /** False while an agent writes: it means the whole text, wherever the person's cursor stands. */
+    readonly isPersons: boolean
+    keep(fields: Partial<NodeChange>): void
+  } | null
 }
 
 const targets = new WeakMap<Doc, StyleTarget>()
@@ -40,7 +46,7 @@ export function styleTargetOf(doc: Doc): StyleTarget {
 /** The words of a text that style writes mean now; null for the whole. */
 function wordsOf(layer: Layer): Range | null {
   const { once, edit } = styleTargetOf(layer.node.doc)
-  return once ?? (edit?.ref === layer.id ? edit.range : null)
+  return once ?? (edit?.ref === layer.id && edit.isPersons ? edit.range : null)
 }
 
 const isCaret = ({ from, to }: Range) => from === to

@@ -542,3 +542,18 @@ test('a text goes on the line that somebody aims at, also from a little beside i
   }
   expect([press(80), press(94)]).toEqual([['ELLIPSE'], ['TEXT_PATH']])
 })
+
+test('what an agent styles is the whole text, wherever the person’s cursor stands or whatever they selected', () => {
+  for (const selected of [false, true]) {
+    const engine = editing('Go on')
+    if (selected) press(engine, 'ArrowLeft', { shift: true })
+    engine.actorBegin(7, { label: 'Agent', refs: ['1:2'], merge: true, undoTo: 7 })
+    engine.setProps(['1:2'], { fontSize: 40 })
+    engine.actorEnd(false)
+    expect(engine.textRangeStyle('1:2', { from: 0, to: 5 })).toMatchObject({ values: { fontSize: 40 } })
+    engine.setProps(['1:2'], { fontSize: 20 })
+    expect(engine.textRangeStyle('1:2', { from: 0, to: 1 })!.values.fontSize).toBe(40)
+    type(engine, 'x')
+    expect(engine.textRangeStyle('1:2', { from: 4, to: 5 })!.values.fontSize).toBe(selected ? 20 : 40)
+  }
+})

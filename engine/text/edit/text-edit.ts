@@ -78,6 +78,9 @@ export class TextEdit implements InputMode {
     styleTargetOf(it.doc).edit = {
       ref: found.id,
       range: { from: 0, to: 0 },
+      get isPersons() {
+        return !it.aside
+      },
       keep: (fields) => this.keep(fields),
     }
     this.told()
