@@ -1,7 +1,7 @@
 import type { EnginePixels } from '../../../../../../engine/index.ts'
 import { errorResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { convertPixels } from '../../../../../shared/export/images.ts'
-import { exportWhenReady } from '../../../../../shared/export/pipeline.ts'
+import { exportWhenReady, type Lacking } from '../../../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../../../shared/export/settings.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import { limited, pageOf, readTargets, type ToolEnv } from '../../calls/env.ts'
@@ -12,37 +12,47 @@ const MOST_ZOOM = 2
 
 type Engine = ToolEnv['ed']['engine']
 
+interface Drawn {
+  pixels: EnginePixels
+  lacking?: Lacking
+}
+
 const setting = (value: number) =>
   ({ imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value } }) as Setting
 
-async function layerPixels(engine: Engine, ref: string, maxSize: number): Promise<EnginePixels | string> {
-  const { x = 0, y = 0 } = engine.readNode(ref, { fields: ['size'] })?.size ?? {}
-  const scale = x && y ? Math.min(MOST_ZOOM, maxSize / Math.max(x, y)) : 1
-  const answer = await exportWhenReady(engine, [ref], setting(scale))
-  if (answer.status === 'ok' && 'pixels' in answer) return answer.pixels as EnginePixels
+/** Waits for the fonts and pictures of all that it shows, as far as they come. */
+async function draw(engine: Engine, refs: readonly string[], how: Setting): Promise<Drawn | string> {
+  const answer = await exportWhenReady(engine, refs, how)
+  if (answer.status === 'ok' && 'pixels' in answer)
+    return { pixels: answer.pixels as EnginePixels, lacking: answer.lacking }
   return `Couldn't draw the screenshot${answer.status === 'error' && answer.message ? `: ${answer.message}` : ''}.`
 }
 
+async function drawLayer(engine: Engine, ref: string, maxSize: number): Promise<Drawn | string> {
+  const { x = 0, y = 0 } = engine.readNode(ref, { fields: ['size'] })?.size ?? {}
+  const scale = x && y ? Math.min(MOST_ZOOM, maxSize / Math.max(x, y)) : 1
+  return draw(engine, [ref], setting(scale))
+}
+
 /** A page's visible layers on its colour, whole, at a scale at which it can be read as far as that goes. */
-async function pagePixels(engine: Engine, page: string, maxSize: number): Promise<EnginePixels | string> {
+async function drawPage(engine: Engine, page: string, maxSize: number): Promise<Drawn | string> {
   const inside = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
   const shown = engine.readNodes(inside, { fields: ['visible'] }).filter(({ visible }) => visible !== false)
-  const box = engine.pageBox(shown.map(({ guid }) => guid))
-  if (!box || !(box.width > 0 && box.height > 0)) return 'The page is empty.'
-  // waits for the fonts and pictures of what is on it
-  await exportWhenReady(engine, shown.map(({ guid }) => guid).slice(0, 1), setting(0.01))
-  const scale = Math.min(MOST_ZOOM, maxSize / Math.max(box.width, box.height))
-  const side = (length: number) => Math.max(1, Math.round(length * scale))
-  const pixels = engine.renderRegionPixels({
-    page,
-    x: box.x,
-    y: box.y,
-    w: box.width,
-    h: box.height,
-    width: side(box.width),
-    height: side(box.height),
-  })
-  return pixels ?? "Couldn't draw the screenshot."
+  const refs = shown.map(({ guid }) => guid)
+  // no layers would mean the page on the canvas
+  const [size] = refs.length ? (engine.exportInfo(refs, { ...setting(1) })?.targets ?? []) : []
+  if (!size) return 'The page is empty.'
+  const scale = Math.min(MOST_ZOOM, maxSize / Math.max(size.width, size.height))
+  return draw(engine, refs, { ...setting(scale), contentsOnly: false })
+}
+
+/** What came too late for the picture, for whoever would take it for missing in the design. */
+function lackingNote({ images, texts }: Lacking): string {
+  const late = [
+    images > 0 && `${images} picture${images > 1 ? 's' : ''} that didn't load`,
+    texts > 0 && `the fonts of ${texts} text${texts > 1 ? 's' : ''}`,
+  ]
+  return `, drawn without ${late.filter(Boolean).join(' and ')}`
 }
 
 /** Outlines and shadows may reach further than asked for. */
@@ -67,10 +77,10 @@ export async function getScreenshot(env: ToolEnv, args: Record<string, unknown>)
   const maxSize = Math.round(limited(args.maxSize, 32, 2048, 1024))
   const [target = pageOf(env)] = readTargets(env, args, { orPage: true })
   const isPage = engine.readNode(target, { fields: [] })?.type === 'CANVAS'
-  const drawn = await (isPage ? pagePixels : layerPixels)(engine, target, maxSize)
+  const drawn = await (isPage ? drawPage : drawLayer)(engine, target, maxSize)
   if (typeof drawn === 'string') return errorResult(drawn)
-  const longest = Math.max(drawn.width, drawn.height)
-  const { pixels, width, height } = longest > maxSize ? shrink(drawn, maxSize / longest) : drawn
+  const longest = Math.max(drawn.pixels.width, drawn.pixels.height)
+  const { pixels, width, height } = longest > maxSize ? shrink(drawn.pixels, maxSize / longest) : drawn.pixels
   const png = await encodePng(width, height, convertPixels(pixels, engine.colorProfile, 'SRGB'))
   const what = isPage
     ? `the page ${engine.pages().find(({ guid }) => guid === target)?.name ?? target}`
@@ -78,7 +88,10 @@ export async function getScreenshot(env: ToolEnv, args: Record<string, unknown>)
   return {
     content: [
       { type: 'image', data: bytesToBase64(png), mimeType: 'image/png' },
-      { type: 'text', text: `${width} × ${height} px of ${what}` },
+      {
+        type: 'text',
+        text: `${width} × ${height} px of ${what}${drawn.lacking ? lackingNote(drawn.lacking) : ''}`,
+      },
     ],
   }
 }
