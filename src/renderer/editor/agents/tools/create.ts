@@ -22,6 +22,8 @@ const GAP = 100
 /** Between the edge of what somebody sees and what begins there. */
 const MARGIN = 40
 const LONGEST_NAME = 60
+/** Characters in all SVGs of a call. A single path with more takes seconds in which nobody could draw. */
+const LONGEST_DRAWINGS = 500_000
 
 type Spec = Readonly<Record<string, unknown>>
 
@@ -59,6 +61,8 @@ interface Plan {
   drawings: Drawing[]
   /** How many layers these have. */
   drawn: number
+  /** How many characters their SVGs have. */
+  read: number
   queue: LayerSpec[]
   problems: { property: string; reason: string }[]
   /** Frames in others that are white because nobody said anything else. */
@@ -107,6 +111,11 @@ function readSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, to: Pla
   }
   // what is far too much takes seconds just to be read
   needRoom(svg.match(SHAPES)?.length ?? 0)
+  to.read += svg.length
+  if (to.read > LONGEST_DRAWINGS)
+    refuse(
+      `${path}: the SVGs of a call have at most ${LONGEST_DRAWINGS} characters. Draw with fewer points, or use place_image.`,
+    )
   const { message, layers, tooLarge } = svgToMessage(svg, undefined, {
     frame: true,
     colorProfile: engine.colorProfile,
@@ -299,6 +308,7 @@ export function createNodes(
       changes: [],
       drawings: [],
       drawn: 0,
+      read: 0,
       queue: [],
       problems: unusedArgs('create_nodes', others),
       white: [],

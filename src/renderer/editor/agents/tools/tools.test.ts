@@ -320,6 +320,9 @@ test('SVGs count for as many layers as they hold, and nothing is made of too man
     [{ svg: copies }],
   ])
     expect(text(await call('create_nodes', { nodes }))).toContain('a call makes at most 5000 layers')
+  // one layer each, but more points than the editor takes at once
+  const line = { svg: `<svg><path stroke="red" d="M0 0${'l1 1'.repeat(70_000)}"/></svg>` }
+  expect(text(await call('create_nodes', { nodes: [line, line] }))).toMatch(/^nodes\[1\]\.svg: .*place_image/)
   expect(ed.engine.readNode('0:1', { fields: [], childIds: true })?.childIds ?? []).toEqual([])
   expect((await json('create_nodes', { nodes: [drawing(20)] })).summary).toContain('everything applied')
 })
