@@ -1,8 +1,11 @@
 import type { LayerTree } from '../reading/trees.ts'
 import { fillsWidth, hasLayout, isElastic, isFree, isShown, paddingOf, shareOf } from './plan.ts'
 
-/** Whether what lies in a layout reads well when that becomes narrower, with nothing in it changed. */
-export function narrowsTo(tree: LayerTree, width: number): boolean {
+/**
+ * The texts that have to fill what they lie in for a layout to read well when it becomes narrower, with nothing else in
+ * it changed; null where that isn't enough.
+ */
+export function textsToFill(tree: LayerTree, width: number): LayerTree[] | null {
   const { node, children } = tree
   const { left, right } = paddingOf(node)
   const room = width - left - right
@@ -10,16 +13,23 @@ export function narrowsTo(tree: LayerTree, width: number): boolean {
   const isRow = node.stackMode === 'HORIZONTAL' && node.stackWrap !== 'WRAP'
   if (isRow && !isElastic(tree, items, node, room)) {
     const gaps = (node.stackSpacing ?? 0) * (items.length - 1)
-    if (items.reduce((sum, each) => sum + widthOf(each), gaps) > room) return false
+    if (items.reduce((sum, each) => sum + widthOf(each), gaps) > room) return null
   }
   const share = isRow ? shareOf(tree, node, room) : room
-  return items.every((each) => {
+  const texts: LayerTree[] = []
+  for (const each of items) {
     const given = fillsWidth(each, node) ? share : widthOf(each)
-    if (given > room) return false
-    return (
-      given >= widthOf(each) || each.children.length === 0 || (hasLayout(each.node) && narrowsTo(each, given))
-    )
-  })
+    if (given > room) {
+      // its words break into more lines
+      if (node.stackMode !== 'VERTICAL' || each.node.type !== 'TEXT') return null
+      texts.push(each)
+    } else if (given < widthOf(each) && each.children.length > 0) {
+      const inside = hasLayout(each.node) ? textsToFill(each, given) : null
+      if (!inside) return null
+      texts.push(...inside)
+    }
+  }
+  return texts
 }
 
 const widthOf = ({ node }: LayerTree) => node.size?.x ?? 0

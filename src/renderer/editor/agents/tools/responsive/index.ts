@@ -8,10 +8,11 @@ import { brief } from '../brief.ts'
 import { putInOrder } from '../order.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { runOrRefuse } from '../run-engine.ts'
-import { narrowsTo } from './columns.ts'
+import { textsToFill } from './columns.ts'
 import { isDrawing } from './drawings.ts'
+import { followedBy, leftNotes } from './followed.ts'
 import { groundsIn } from './grounds.ts'
-import { type Plan, planVariant } from './plan.ts'
+import { filling, type Plan, planVariant } from './plan.ts'
 import { boxOf } from './reading-order.ts'
 
 type Engine = ToolEnv['ed']['engine']
@@ -41,10 +42,13 @@ function* wideInstances(tree: LayerTree, width: number): Generator<string> {
 /** Around a design's layers on a phone, in px. */
 const SIDES = 2 * 24
 
-/** A column goes on following its component, as long as what is in it has room. */
-const staysColumn = (engine: Engine, id: string, width: number): boolean => {
+/**
+ * A column goes on following its component, as long as what is in it has room. Answers the texts in it that have to
+ * fill it for that, or null when it can't stay.
+ */
+function textsOfColumn(engine: Engine, id: string, width: number): LayerTree[] | null {
   const tree = treeOf(engine, id, true)
-  return tree.node.stackMode === 'VERTICAL' && narrowsTo(tree, width - SIDES)
+  return tree.node.stackMode === 'VERTICAL' ? textsToFill(tree, width - SIDES) : null
 }
 
 /** What an instance shows is its component's, made for the old width: rows couldn't be laid out anew. */
@@ -52,13 +56,35 @@ function detachWide(env: ToolEnv, id: string, width: number, notes: string[]): L
   const { engine } = env.ed
   let tree = treeOf(engine, id)
   for (let round = 0; round < MOST_DETACHED; round++) {
-    const refs = [...wideInstances(tree, width)].filter((each) => !staysColumn(engine, each, width))
+    const refs = [...wideInstances(tree, width)].filter((each) => !textsOfColumn(engine, each, width))
     if (refs.length === 0) break
     runOrRefuse(env, 'DETACH_INSTANCE', { refs })
     notes.push(`detached ${refs.length} instance${refs.length === 1 ? '' : 's'} wider than ${width}`)
     tree = treeOf(engine, id)
   }
-  return tree
+  const texts = [...wideInstances(tree, width)].flatMap((each) => textsOfColumn(engine, each, width) ?? [])
+  if (texts.length === 0) return tree
+  fillColumns(engine, texts)
+  return treeOf(engine, id)
+}
+
+function fillColumns(engine: Engine, texts: readonly LayerTree[]) {
+  const columns = new Map(
+    engine
+      .readNodes([...new Set(texts.map(({ node }) => node.parentIndex!.guid!))])
+      .map((node) => [node.guid, node]),
+  )
+  const writes = texts.map(({ node }) => ({
+    refs: [node.guid],
+    fields: filling(node, columns.get(node.parentIndex!.guid!)!) as WrittenFields,
+  }))
+  // what was as wide as its words can't be filled by them
+  const widths = [...columns.values()].map((column) => ({
+    refs: [column.guid],
+    fields: { stackCounterSizing: 'FIXED' } as WrittenFields,
+  }))
+  const status = engine.setEach([...widths, ...writes])
+  if (status !== OK) refuse(`The frame couldn't be adapted (status ${status}).`)
 }
 
 function* wideGroups(tree: LayerTree, width: number): Generator<string> {
@@ -193,7 +219,12 @@ export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unkno
     const transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: boxOf(top).y }
     const root = plan.writes[0]!
     Object.assign(root.fields, { transform, stackPositioning: 'AUTO' })
+    const followed = followedBy(
+      engine,
+      plan.writes.map((each) => each.id),
+    )
     apply(env, plan)
+    plan.notes.push(...leftNotes(engine, followed))
     placeBeside(engine, id, home, top)
     notes.push(`copied "${called}" to the right, ${width} wide`, ...plan.notes)
     return id

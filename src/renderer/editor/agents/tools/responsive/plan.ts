@@ -415,8 +415,12 @@ function text(plan: Plan, node: NodeRecord, parent: Fields, ratio: number, fills
     if (size >= 32)
       plan.notes.push(`heading "${(node.textData?.characters ?? '').slice(0, 24)}" ${size} → ${next}`)
   }
-  if (!fills) return fields
-  Object.assign(fields, sized(node, parent, 'x', 'FILL'), { textAutoResize: 'HEIGHT' })
+  return fills ? { ...fields, ...filling(node, parent) } : fields
+}
+
+/** A text takes the width that it is given, and its words as many lines as they need. */
+export function filling(node: NodeRecord, parent: Fields): Fields {
+  const fields: Fields = { ...sized(node, parent, 'x', 'FILL'), textAutoResize: 'HEIGHT' }
   // words that were as wide as they are long stood where their column put them
   const side = parent.stackMode === 'VERTICAL' ? TEXT_SIDES[parent.stackCounterAlignItems ?? ''] : undefined
   if (side && node.textAutoResize === 'WIDTH_AND_HEIGHT') fields.textAlignHorizontal = side

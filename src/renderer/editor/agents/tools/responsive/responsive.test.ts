@@ -334,6 +334,65 @@ test('a card that is a column goes on following its component, unless a row in i
   expect(stays!.size).toEqual({ x: 342, y: 120 })
 })
 
+test('a card whose words are wider than a phone stays one too, and breaks them into more lines', async () => {
+  const { json, ed } = await agent()
+  const card = (name: string, more: object) => ({
+    type: 'FRAME',
+    name,
+    layoutMode: 'VERTICAL',
+    padding: 20,
+    ...more,
+  })
+  const words = { type: 'TEXT', characters: BODY }
+  const { created } = await json('create_nodes', {
+    nodes: [
+      card('As wide as its words', { counterAxisAlignItems: 'CENTER', children: [words] }),
+      card('With a width', { width: 500, children: [{ ...words, width: 460, textAutoResize: 'HEIGHT' }] }),
+      { type: 'FRAME', width: 1440, height: 400 },
+    ],
+  })
+  const [hugging, fixed, page] = created.map(({ id }: { id: string }) => id)
+  const args = { mode: 'MULTIPLE' }
+  await json('run_command', { engineCommand: 'CREATE_COMPONENT', nodeIds: [hugging, fixed], args })
+  for (const [i, nodeId] of [hugging, fixed].entries())
+    await json('duplicate_nodes', { nodeIds: [nodeId], parentId: page, x: 40 + i * 600, y: 40 })
+  const { created: copy, changes } = await json('create_responsive_variant', { nodeId: page })
+  expect(changes.join()).not.toContain('detached')
+  const { childIds = [] } = ed.engine.readNode(copy.id, { childIds: true })!
+  const cards = ed.engine.readNodes(childIds, { childIds: true })
+  expect(cards.map(({ type, size }) => [type, size?.x])).toEqual([
+    ['INSTANCE', 342],
+    ['INSTANCE', 342],
+  ])
+  for (const { size, childIds: inside = [] } of cards) {
+    const [text] = ed.engine.readNodes(inside)
+    expect(text).toMatchObject({ type: 'TEXT', size: { x: 302 } })
+    expect(text!.size!.y).toBeGreaterThan(20)
+    expect(size!.y).toBe(text!.size!.y! + 40)
+  }
+})
+
+test('who looks at a copy hears which variables it no longer follows', async () => {
+  const { json } = await agent()
+  const { collection } = await json('create_variable_collection', { name: 'Space' })
+  const space = async (name: string, value: number) =>
+    (await json('create_variable', { collectionId: collection.id, type: 'FLOAT', name, value })).variable.id
+  const [large, small] = [await space('large', 80), await space('small', 8)]
+  const { created } = await json('create_nodes', {
+    nodes: [
+      { type: 'FRAME', layoutMode: 'VERTICAL', width: 1440, children: [{ type: 'TEXT', characters: 'A' }] },
+    ],
+  })
+  const nodeId = created[0].id
+  await json('bind_variable', { nodeId, field: 'itemSpacing', variableId: large })
+  await json('bind_variable', { nodeId, field: 'paddingTop', variableId: large })
+  await json('bind_variable', { nodeId, field: 'cornerRadius', variableId: small })
+  const { changes } = await json('create_responsive_variant', { nodeId })
+  expect(changes.filter((each: string) => each.includes('variable'))).toEqual([
+    '1 layer no longer follows the variable "large"',
+  ])
+})
+
 test('what lies on a shape stays on it, and two widths stand beside each other', async () => {
   const box = (name: string, x: number, y: number, width: number, height: number) => ({
     type: 'RECTANGLE',

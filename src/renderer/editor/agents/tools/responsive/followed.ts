@@ -1,0 +1,31 @@
+import type { ToolEnv } from '../../calls/env.ts'
+import { boundVariables, variableNames } from '../reading/variables.ts'
+
+type Engine = ToolEnv['ed']['engine']
+
+/** A layer, and what of it follows a variable. */
+interface Followed {
+  layer: string
+  target: string
+  variable: string
+}
+
+export const followedBy = (engine: Engine, layers: readonly string[]): Followed[] =>
+  layers.flatMap((layer) =>
+    boundVariables(engine, layer).map(({ target, variable }) => ({ layer, target, variable })),
+  )
+
+/** Says which variables were followed before, and by how many layers they aren't any more. */
+export function leftNotes(engine: Engine, before: readonly Followed[]): string[] {
+  const key = ({ layer, target, variable }: Followed) => [layer, target, variable].join(' ')
+  const now = new Set(followedBy(engine, [...new Set(before.map(({ layer }) => layer))]).map(key))
+  const left = new Map<string, Set<string>>()
+  for (const each of before)
+    if (!now.has(key(each))) left.set(each.variable, (left.get(each.variable) ?? new Set()).add(each.layer))
+  if (left.size === 0) return []
+  const names = variableNames(engine)
+  return [...left].map(([variable, { size }]) => {
+    const who = size === 1 ? '1 layer no longer follows' : `${size} layers no longer follow`
+    return `${who} the variable "${names.get(variable)?.name ?? variable}"`
+  })
+}
