@@ -74,11 +74,22 @@ function entries(keyOf: KeyOf, inner?: Shape['inner'], field = 'entries'): Shape
 
 /** `place`: fields that say which record this is. */
 function record(inner: Shape['inner'], place: readonly string[] = []): Shape {
-  const fieldsOf = (value: unknown) => Object.entries(value ?? {}).filter(([, part]) => part != null)
   return {
-    split: (value) => new Map(fieldsOf(value).filter(([name]) => !place.includes(name))),
-    join: (parts, like) =>
-      Object.fromEntries([...fieldsOf(like).filter(([name]) => place.includes(name)), ...parts]),
+    split(value) {
+      const parts: Parts = new Map()
+      for (const name in value as Fields) {
+        const part = (value as Fields)[name]
+        if (part != null && !place.includes(name)) parts.set(name, part)
+      }
+      return parts
+    },
+    join(parts, like) {
+      const own = place.flatMap((name) => {
+        const part = (like as Fields | undefined)?.[name]
+        return part == null ? [] : [[name, part] as const]
+      })
+      return Object.fromEntries([...own, ...parts])
+    },
     inner,
     typeOf: (key, of, model) => fieldIn(of, key, model),
   }

@@ -32,70 +32,86 @@ export interface KeyedField {
   rebuild(items: Items, order: Iterable<string>): unknown
 }
 
-/** An item's name within each part that it lies in, from the outermost on. */
-interface Way {
-  keys: readonly string[]
+/** An item, or a part that holds some: where it lies, and its name there. */
+interface Place {
+  itemKey: string
+  holder: Place | null
+  key: string
   of: ValueType
-  isText: boolean
+  shape: Shape | undefined
+  /** Those in it that were met so far. */
+  inside: Map<string, Place>
+  /** The part as it was met last, for what lies outside its items. */
+  like?: unknown
 }
 
-function keyedField(field: string, top: Shape, model: SchemaModel): KeyedField {
-  const ways = new Map<string, Way>()
-  /** Each part as it was met last, for what lies outside the items. */
-  const likes = new Map<string, unknown>()
+function keyedField(field: string, shape: Shape, model: SchemaModel): KeyedField {
+  const places = new Map<string, Place>()
+  const of = model.def('NodeChange').byName.get(field) ?? { isArray: false }
+  const top: Place = { itemKey: '', holder: null, key: '', of, shape, inside: new Map() }
 
-  const take = (shape: Shape, value: unknown, of: ValueType, keys: readonly string[], items: Items) => {
-    const at = keys.join('#')
-    if (value != null && value !== ABSENT) likes.set(at, value)
-    for (const [key, part] of shape.split(value)) {
-      // only what an instance changes can be an empty list
-      if (key === EMPTY && keys.length < 2) continue
-      const [inner, itemKey, own] = [shape.inner(key), within(at, key), [...keys, key]]
-      const type = shape.typeOf(key, of, model)
-      if (inner && inner !== TEXT) {
-        take(inner, part, type, own, items)
-        continue
-      }
-      items.set(itemKey, part)
-      ways.set(itemKey, { keys: own, of: type, isText: inner === TEXT })
+  const placeIn = (holder: Place, key: string): Place => {
+    const known = holder.inside.get(key)
+    if (known) return known
+    const place: Place = {
+      itemKey: within(holder.itemKey, key),
+      holder,
+      key,
+      of: holder.shape!.typeOf(key, holder.of, model),
+      shape: holder.shape!.inner(key),
+      inside: new Map(),
     }
+    holder.inside.set(key, place)
+    places.set(place.itemKey, place)
+    return place
   }
 
-  const joined = (shape: Shape, tree: Parts, at: string): unknown => {
-    const parts = [...tree].map(([key, part]): [string, unknown] => {
-      const inner = shape.inner(key)
-      return [key, inner && inner !== TEXT ? joined(inner, part as Parts, within(at, key)) : part]
-    })
-    return shape.join(new Map(parts), likes.get(at))
+  const take = (holder: Place, value: unknown, items: Items) => {
+    if (value != null && value !== ABSENT) holder.like = value
+    for (const [key, part] of holder.shape!.split(value)) {
+      // only what an instance changes can be an empty list
+      if (key === EMPTY && !holder.holder?.holder) continue
+      const place = placeIn(holder, key)
+      if (place.shape && place.shape !== TEXT) take(place, part, items)
+      else items.set(place.itemKey, part)
+    }
   }
 
   return {
     field,
-    ordered: top.isOrdered === true,
+    ordered: shape.isOrdered === true,
     items(value) {
       const items: Items = new Map()
-      take(top, value, model.def('NodeChange').byName.get(field) ?? { isArray: false }, [], items)
+      take(top, value, items)
       return items
     },
-    isText: (itemKey) => ways.get(itemKey)?.isText === true,
+    isText: (itemKey) => places.get(itemKey)?.shape === TEXT,
     itemEqual(itemKey, a, b, blobA, blobB) {
-      const { type, isArray } = ways.get(itemKey)!.of
+      const { type, isArray } = places.get(itemKey)!.of
       return type ? valuesEqual(model, type, isArray, a, b, blobA, blobB) : sameValue(a, b)
     },
     rebuild(items, order) {
       if (items.size === 0) return ABSENT
-      const tree: Parts = new Map()
-      for (const itemKey of new Set([...order, ...items.keys()])) {
-        if (!items.has(itemKey)) continue
-        const keys = ways.get(itemKey)!.keys
-        let parts = tree
-        for (const key of keys.slice(0, -1)) {
-          if (!parts.has(key)) parts.set(key, new Map())
-          parts = parts.get(key) as Parts
-        }
-        parts.set(keys.at(-1)!, items.get(itemKey))
+      const found = new Map<Place, Parts>([[top, new Map()]])
+      const partsOf = (place: Place): Parts => {
+        const known = found.get(place)
+        if (known) return known
+        const parts: Parts = new Map()
+        partsOf(place.holder!).set(place.key, parts)
+        found.set(place, parts)
+        return parts
       }
-      return joined(top, tree, '')
+      for (const itemKey of new Set([...order, ...items.keys()])) {
+        const place = places.get(itemKey)
+        if (place && items.has(itemKey)) partsOf(place.holder!).set(place.key, items.get(itemKey))
+      }
+      // what lies in others was met after them
+      let whole: unknown
+      for (const [place, parts] of [...found].reverse()) {
+        whole = place.shape!.join(parts, place.like)
+        if (place.holder) found.get(place.holder)!.set(place.key, whole)
+      }
+      return whole
     },
   }
 }
