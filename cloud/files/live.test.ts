@@ -37,6 +37,23 @@ it('two computers see each other draw in one file', async () => {
     .toEqual(['Card', 'Button', 'Badge'])
 })
 
+it('a draft that is thrown away on one computer leaves the other at once', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.signIn(await ada.login())
+  await there.signIn(await ada.login())
+  const copy = there.file('Plan')!.fileKey
+  await there.api.files.open(copy, { mode: 'edit' })
+  await expect.poll(() => there.links.live(copy)?.connection, { timeout: 10_000 }).toBe('live')
+  const told: string[] = []
+  there.store.ws.events.on(({ type }) => told.push(type))
+  await here.api.workspace.trash({ files: [fileKey] })
+  // its tab closes by that
+  await expect.poll(() => told).toContain('file.trashed')
+  await here.api.workspace.restore({ files: [fileKey] })
+  await expect.poll(() => told).toContain('file.restored')
+})
+
 it('a workspace that stands on two computers, or comes back from a backup, brings nobody’s layers under', async () => {
   const [ada, first] = [await newcomer(cloud), await newComputer(cloud.service.origin, { live: true })]
   const { fileKey } = await first.api.workspace.createFile({ name: 'Plan' })

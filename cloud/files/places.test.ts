@@ -85,6 +85,40 @@ it('shows whoever logs in next nothing of the person before', async () => {
   expect(await shown(here)).not.toContain('Draft of Eve')
 })
 
+it('a new name reaches everybody who has the file, and they learn that it lies in Trash', async () => {
+  const { owner, editor } = cloud.people
+  const key = await fileInTeam('Website')
+  const [here, there] = [await computer(owner.token, true), await computer(editor.token, true)]
+  const { fileKey } = await here.multiplayer.openShared(key)
+  const copy = (await there.multiplayer.openShared(key)).fileKey
+  const names = () => [here.store.ws.files.get(fileKey)!.name, there.store.ws.files.get(copy)!.name]
+  const isLive = () => expect.poll(() => there.links.live(copy)?.connection, { timeout: 10_000 }).toBe('live')
+  await isLive()
+  await here.api.workspace.renameFile(fileKey, 'Web pages')
+  await expect.poll(names).toEqual(['Web pages', 'Web pages'])
+
+  // while nobody there listens, and then without a connection
+  there.links.part(copy)
+  await here.api.workspace.renameFile(fileKey, 'Pages')
+  there.links.join(copy)
+  await expect.poll(names).toEqual(['Pages', 'Pages'])
+  await isLive()
+  there.net.isDown = true
+  await there.api.workspace.renameFile(copy, 'Site')
+  await expect.poll(() => there.links.record(copy)?.renamed).toBe(true)
+  there.net.isDown = false
+  there.links.rejoin(copy)
+  await expect.poll(names).toEqual(['Site', 'Site'])
+  await expect.poll(() => there.links.record(copy)?.renamed).toBeUndefined()
+
+  const trashed = () => [here.links.state(fileKey).trashed, there.links.state(copy).trashed]
+  await here.api.projects.trashFiles([key])
+  await expect.poll(trashed).toEqual([true, true])
+  expect(there.store.ws.files.get(copy)?.trashedAt).toBe(null)
+  await here.api.projects.restoreFiles([key])
+  await expect.poll(trashed).toEqual([undefined, undefined])
+})
+
 it('an organisation’s rules hold in branches of its files, and for people who were only given one', async () => {
   const { org } = place
   const key = await fileInTeam('Ruled')

@@ -85,6 +85,7 @@ export const registerFiles: Group = (serve, service) => {
       if (renamed) await addEvent(service, t, key, 'renamed', caller.user.id, row.name)
       return row
     })
+    tellRights(service, `file:${key}`)
     await tellListed(service, file)
     return fileInfo(service, { ...access, file }, caller.user.id)
   })
@@ -132,6 +133,7 @@ export const registerFiles: Group = (serve, service) => {
         await addEvent(service, t, file.key, action, call.caller.user.id)
         await noteFile(service, t, call, file, trash ? 'fig_file_trash' : 'fig_file_restore')
       })
+      tellRights(service, `file:${file.key}`)
       await tellListed(service, file)
       const library = await libraryRow(db, file.key)
       if (library) await tellLibrary(service, library, 'status')

@@ -60,6 +60,7 @@ export async function join(
     ...(session.limited && { limited: 'editors' }),
     ...(session.judged.prototypeOnly && { prototypeOnly: true }),
     canExport: session.judged.canExport,
+    label: session.judged.label,
     ...(session.cursorHidden && { cursorHidden: true }),
     peers,
     snapshotSeq: snapshot?.seq ?? 0,

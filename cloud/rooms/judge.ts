@@ -1,4 +1,4 @@
-import type { RoomPolicy, RoomRole } from '../../src/shared/cloud/room.ts'
+import type { FileLabel, RoomPolicy, RoomRole } from '../../src/shared/cloud/room.ts'
 import { accessOf } from '../access/access.ts'
 import { boundsOf } from '../access/bounds.ts'
 import type { RightsScope } from '../access/revs.ts'
@@ -33,6 +33,7 @@ export interface Judgement {
   until: number
   /** What the file's organisation lets people do here; null for a file of nobody but its people. */
   policy: RoomPolicy | null
+  label: FileLabel
   /** The counters of rights as they stood before this was judged. */
   revs: ReadonlyMap<RightsScope, number>
 }
@@ -63,6 +64,7 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
     at,
     until: Math.min(session.expiresAt, link ?? session.expiresAt),
     policy: cursorChat === undefined || audio === undefined ? null : { cursorChat, audio },
+    label: { name: file.name, trashedAt: file.trashed_at },
     revs,
   }
 }

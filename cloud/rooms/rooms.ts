@@ -230,13 +230,15 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       [...sessions].map(async (session) => {
         try {
           const judged = await judge(service, session.sitter)
-          const { role, prototypeOnly, canExport, policy } = session.judged
+          const { role, prototypeOnly, canExport, policy, label } = session.judged
           const isSame =
             judged.role === role && judged.prototypeOnly === prototypeOnly && judged.canExport === canExport
           if (!isSame) return session.room.refuse(session, CLOSE.access)
           session.judged = judged
           if (judged.policy?.cursorChat !== policy?.cursorChat || judged.policy?.audio !== policy?.audio)
             session.say({ t: 'policy', policy: judged.policy ?? { cursorChat: true, audio: true } })
+          if (judged.label.name !== label.name || judged.label.trashedAt !== label.trashedAt)
+            session.say({ t: 'label', label: judged.label })
         } catch (error) {
           session.room.refuse(session, farewell(session.socket, error))
         }

@@ -62,6 +62,13 @@ export interface RoomPeer {
   presence?: unknown
 }
 
+/** What is written on a file, for everybody who has it. */
+export interface FileLabel {
+  name: string
+  /** Null where it doesn't lie in Trash. */
+  trashedAt: number | null
+}
+
 /** What an outside program asks of a file. Editors that say `render` in their hello compute it. */
 export interface RestJob {
   kind: 'file' | 'nodes' | 'images' | 'discovery_text' | 'variables_local' | 'variables_post'
@@ -111,6 +118,8 @@ export type FromRoom =
       prototypeOnly?: true
       /** Whether they may copy and export the file. Services of earlier builds don't say it. */
       canExport?: boolean
+      /** Services of earlier builds never say it. */
+      label?: FileLabel
       cursorHidden?: boolean
       peers: RoomPeer[]
       snapshotSeq: number
@@ -123,6 +132,8 @@ export type FromRoom =
   | { t: 'schema'; sha1: string }
   | { t: 'ready' }
   | { t: 'policy'; policy: RoomPolicy }
+  /** The file was renamed, thrown away or restored. */
+  | { t: 'label'; label: FileLabel }
   | { t: 'cursor'; why: 'observed' | 'left' }
   | { t: 'peer-joined'; peer: RoomPeer }
   | { t: 'peer-left'; sessionID: number }

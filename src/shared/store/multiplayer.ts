@@ -29,6 +29,8 @@ export interface Together {
   prototypeOnly?: boolean
   /** The same for copying and exporting it. */
   canExport?: boolean
+  /** It lies in Trash, and whoever has it open may go on. */
+  trashed?: true
   connection: 'offline' | 'connecting' | 'live'
   peers: RoomPeer[]
   /** This copy's number in the room. */

@@ -21,6 +21,7 @@ import { LayerNumbers } from './copies/numbers.ts'
 import { standingOf } from './copies/standing.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
+import { FileLabels } from './labels.ts'
 import { librariesFor } from './libraries.ts'
 import type { Kept, LinkHost, Time } from './link-host.ts'
 import { CloudLinks, type CloudState } from './links.ts'
@@ -126,7 +127,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
         const wanted: string[] = []
         // one after the other: a large workspace must not keep the disk from everybody else
         for (const fileKey of here) {
-          const isWanted = recent.has(fileKey) || personal.isOpen(fileKey)
+          const isRenamed = links.record(fileKey)?.renamed === true
+          const isWanted = recent.has(fileKey) || personal.isOpen(fileKey) || isRenamed
           if (isWanted || (await links.hasUnsent(fileKey).catch(() => true))) wanted.push(fileKey)
         }
         return wanted
@@ -139,6 +141,10 @@ export function cloudFor(place: Workplace, outside: Outside) {
         if (message.t === 'welcome') void numbers.ensure(fileKey)
         calls.heard(fileKey, message)
         renderers.heard(fileKey, message)
+        if ((message.t === 'welcome' || message.t === 'label') && message.label)
+          labels
+            .follow(fileKey, message.label)
+            .catch((error) => log('warn', `${fileKey}: its new name isn't kept`, error))
         tellFile({ fileKey, state: links.state(fileKey), message })
       },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
@@ -154,6 +160,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
     },
     { fetch: place.fetch, streams: place.streams, ...outside.client },
   )
+
+  const labels = new FileLabels(personal, links)
 
   /** Beside the shared file, its copy with somebody's own work says whose it is and where the other one is. */
   const markCopy = (fileKey: string, key: string) =>
@@ -282,6 +290,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const drafts: PersonalDrafts = new PersonalDrafts({
     host: personal,
     links,
+    labels,
     uploads,
     copies,
     content,
@@ -401,6 +410,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     uploads,
     images,
     access,
+    labels,
     calls,
     renderers,
     copies,

@@ -27,6 +27,10 @@ export interface LinkRecord {
   locked?: true
   /** A branch that was opened by a link of its own: it is no draft, whoever has its main file. */
   isBranch?: true
+  /** It lies in Trash, by what the service said last. */
+  trashed?: true
+  /** It got a new name here that the service lacks. Of drafts their own records say that. */
+  renamed?: true
   /** The file was registered, its first content hasn't arrived. */
   pendingUpload?: true
   /** That content, once it is on its way: up to which entry of the journal it goes, and its digest. */
@@ -65,6 +69,8 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   const { code, gate } = (saved.closed ?? {}) as Record<string, unknown>
   if (typeof code === 'string') record.closed = { code, gate }
   if (saved.locked === true) record.locked = true
+  if (saved.trashed === true) record.trashed = true
+  if (saved.renamed === true) record.renamed = true
   const copied = (Array.isArray(saved.copied) ? saved.copied : []).filter(Number.isInteger)
   if (copied.length > 0) record.copied = copied.slice(-KEPT_SESSIONS)
   if (saved.isBranch === true) record.isBranch = true

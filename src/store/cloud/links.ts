@@ -386,6 +386,15 @@ export class CloudLinks {
     this.tell(fileKey)
   }
 
+  noteTrashed(fileKey: string, isTrashed: boolean): void {
+    const record = this.record(fileKey)
+    if (!record || isTrashed === (record.trashed === true)) return
+    if (isTrashed) record.trashed = true
+    else delete record.trashed
+    this.#saveSoon()
+    this.tell(fileKey)
+  }
+
   /** An organisation's rules refuse the file for now. */
   block(fileKey: string, closed: Block): void {
     this.#leaveRoom(fileKey)
@@ -514,6 +523,7 @@ export class CloudLinks {
       ...(link?.limited && { limited: 'editors' }),
       ...(record?.prototypeOnly !== undefined && { prototypeOnly: record.prototypeOnly }),
       ...(record?.canExport !== undefined && { canExport: record.canExport }),
+      ...(record?.trashed && { trashed: true }),
       connection: link?.connection ?? 'offline',
       peers: [...(link?.peers.values() ?? [])],
       me: link?.sessionID || null,

@@ -17,7 +17,7 @@ export function servedWithCloud(
   ws: WorkspaceModel,
   owner?: object,
 ): StoreRepositories {
-  const { drafts, copies, calls, thumbnails, orgs } = cloud
+  const { drafts, copies, labels, thumbnails, orgs } = cloud
   const { files, workspace } = api
   const multiplayer = multiplayerRepository(cloud, owner)
   /** A file's document may still be on its way, or only in the cloud. Somebody else's of this computer stays closed. */
@@ -111,9 +111,12 @@ export function servedWithCloud(
         return workspace.duplicateFile(fileKey, options)
       },
       async renameFile(fileKey, name) {
+        // it would have another name here than everywhere else
+        if (cloud.links.record(fileKey)?.role === 'viewer')
+          throw new StoreError('forbidden', t('You can only view this file.'))
         const file = await workspace.renameFile(fileKey, name)
-        // nobody waits for the network; a draft's name is sent until it arrives
-        void (file.cloud ? drafts.renamed(fileKey) : calls.rename(fileKey, file.name))
+        // nobody waits for the network: the name is sent until it arrives
+        void (file.cloud ? drafts.renamed(fileKey) : labels.send(fileKey))
         return file
       },
       async trash(items) {

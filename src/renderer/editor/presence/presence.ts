@@ -37,6 +37,8 @@ export interface RoomState {
   requests?: number
   /** The link has a new password, and waits for it. */
   locked?: boolean
+  /** Somebody threw the file away. */
+  trashed?: boolean
 }
 
 export interface RoomEvent {
@@ -89,6 +91,7 @@ const ALONE: Omit<PresenceState, 'audio'> = {
   blocked: null,
   requests: 0,
   locked: false,
+  trashed: false,
   peers: [],
   me: 0,
   followers: 0,
@@ -337,7 +340,7 @@ export class Presence {
     const find = (who: string | null | undefined) => peers.find((person) => person.who === who) ?? null
     const offered = find(watching.offer?.who)
     const { shared = false, role = null, connection = 'offline', policy = null, me } = this.#room ?? {}
-    const { requests = 0, locked = false, blocked = null } = this.#room ?? {}
+    const { requests = 0, locked = false, trashed = false, blocked = null } = this.#room ?? {}
     this.#state.set({
       shared,
       role,
@@ -345,6 +348,7 @@ export class Presence {
       peers,
       requests,
       locked,
+      trashed,
       me: me ?? 0,
       policy: asBefore(this.get().policy, policy),
       blocked: asBefore(this.get().blocked, blocked),

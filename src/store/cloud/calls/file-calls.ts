@@ -171,15 +171,6 @@ export class FileCalls {
     })
   }
 
-  /** The new name of a shared file goes to everybody. Drafts send theirs themselves, and branches keep their own. */
-  async rename(fileKey: string, name: string): Promise<void> {
-    const record = this.links.record(fileKey)
-    if (!record || record.role === 'viewer' || !this.links.signedIn) return
-    await this.links.client
-      .call('PATCH /files/:key', { params: { key: record.key }, body: { name } })
-      .catch((error) => this.log('warn', "the server didn't take a file's new name", error))
-  }
-
   /** The room tells what makes earlier answers old. */
   heard(fileKey: string, message: FromRoom): void {
     const isReady = message.t === 'welcome' && message.role !== 'viewer'

@@ -11,6 +11,7 @@ import { isCanceled } from '../../../shared/store/transfers.ts'
 import type { PersonalHost } from '../../hosts/personal.ts'
 import { SerialQueue } from '../../queue.ts'
 import type { Copies } from '../copies/copies.ts'
+import type { FileLabels } from '../labels.ts'
 import type { Time } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
@@ -27,6 +28,7 @@ const EVICT_DELAY = 2000
 export interface DraftsParts {
   host: PersonalHost
   links: CloudLinks
+  labels: FileLabels
   uploads: Uploads
   copies: Copies
   content(fileKey: string): Promise<Content>
@@ -55,14 +57,14 @@ export class PersonalDrafts {
   #cancelEvict: (() => void) | null = null
 
   constructor(private readonly parts: DraftsParts) {
-    const { host, links } = parts
+    const { host, links, labels } = parts
     this.cache = new DraftCache(
       host,
       links,
       (fileKey) => this.#lineOf(fileKey),
       () => this.#status.uid,
     )
-    this.#refresh = new DraftRefresh(host, links)
+    this.#refresh = new DraftRefresh(host, links, labels)
   }
 
   get status(): DraftsStatus {
@@ -152,7 +154,7 @@ export class PersonalDrafts {
       link.uid = uid
       await links.keep()
       await host.patchMeta(fileKey, { ...patch, cloud: { uid, key: link.key } })
-      if (name !== meta.name) await this.#refresh.sendName(fileKey)
+      if (name !== meta.name) await this.parts.labels.send(fileKey)
     }
   }
 
@@ -393,7 +395,7 @@ export class PersonalDrafts {
     const meta = this.parts.host.getMeta(fileKey)
     if (!meta || !isRegistered(placeOf(meta))) return
     this.#changedAt.set(fileKey, this.parts.time.now())
-    await this.#refresh.sendName(fileKey)
+    await this.parts.labels.send(fileKey)
     this.#changedAt.set(fileKey, this.parts.time.now())
   }
 

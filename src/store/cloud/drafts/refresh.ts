@@ -2,6 +2,7 @@ import type { Draft, FileInfo } from '../../../shared/cloud/records.ts'
 import type { FileMeta } from '../../../shared/store/index.ts'
 import type { PersonalHost } from '../../hosts/personal.ts'
 import { standingOf } from '../copies/standing.ts'
+import type { FileLabels } from '../labels.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
 import { isRegistered, placeOf } from './place.ts'
@@ -18,6 +19,7 @@ export class DraftRefresh {
   constructor(
     private readonly host: PersonalHost,
     private readonly links: CloudLinks,
+    private readonly labels: FileLabels,
   ) {}
 
   /**
@@ -68,34 +70,15 @@ export class DraftRefresh {
     const place = placeOf(meta)!
     const again = registeredAnew(meta, this.links)
     if (again) return this.host.patchMeta(fileKey, again)
+    await this.labels.follow(fileKey, draft)
     const patch: Partial<FileMeta> = {}
-    if (place.renamed) await this.sendName(fileKey)
-    else if (draft.name !== meta.name) patch.name = draft.name
-    if (draft.trashedAt !== meta.trashedAt) patch.trashedAt = draft.trashedAt
     if (place.remote && draft.updatedAt > meta.updatedAt) patch.updatedAt = draft.updatedAt
     if (draft.editorType === 'buzz' && meta.editorType !== 'buzz') patch.editorType = 'buzz'
     else if (meta.editorType === 'buzz' && draft.editorType !== 'buzz')
-      void this.#patch(draft.key, { editorType: 'buzz' }).catch(() => {})
+      void this.links.client
+        .call('PATCH /files/:key', { params: { key: draft.key }, body: { editorType: 'buzz' } })
+        .catch(() => {})
     if (Object.keys(patch).length > 0) await this.host.patchMeta(fileKey, patch)
-  }
-
-  async #patch(key: string, body: { name?: string; editorType?: 'buzz' }): Promise<void> {
-    await this.links.client.call('PATCH /files/:key', { params: { key }, body })
-  }
-
-  /** A name that was given while the service couldn't be reached goes there before its own comes back. */
-  async sendName(fileKey: string): Promise<void> {
-    const meta = this.host.getMeta(fileKey)
-    const place = meta && placeOf(meta)
-    if (!place?.key) return
-    const { renamed: _, ...rest } = place
-    const isSent = await this.#patch(place.key, { name: meta!.name }).then(
-      () => true,
-      () => false,
-    )
-    if (this.host.getMeta(fileKey)?.name !== meta!.name) return
-    if (isSent === (place.renamed === true))
-      await this.host.patchMeta(fileKey, { cloud: isSent ? rest : { ...rest, renamed: true } })
   }
 
   async #add(uid: string, draft: Draft): Promise<void> {

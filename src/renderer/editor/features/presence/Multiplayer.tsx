@@ -1,4 +1,5 @@
 import { FileBlocked } from '../../../account/FileBlocked.tsx'
+import { Icon, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { presenceOf } from '../../presence/service.ts'
 import { AudioWidget } from './AudioWidget.tsx'
@@ -18,10 +19,17 @@ export const Multiplayer = () => (
 )
 
 function Notices() {
-  const [{ shared, role, blocked, audio }] = usePresence()
+  const t = useT()
+  const [{ shared, role, trashed, blocked, audio }] = usePresence()
   const { fileKey } = useEditor().source
   return (
     <div className="people-notices">
+      {trashed && (
+        <div className="people-banner" role="status">
+          <Icon name="24.info" />
+          <span>{t('This file is in Trash')}</span>
+        </div>
+      )}
       {shared && role === 'viewer' && <ViewerBanner />}
       {!shared && fileKey && <OwnCopy fileKey={fileKey} />}
       <Bells />

@@ -1,0 +1,77 @@
+import type { FileLabel } from '../../shared/cloud/room.ts'
+import type { FileMeta } from '../../shared/store/index.ts'
+import type { PersonalHost } from '../hosts/personal.ts'
+import { placeOf } from './drafts/place.ts'
+import type { CloudLinks } from './links.ts'
+import { refusalCode } from './refusals.ts'
+
+/** The service will say the same to this name for ever. */
+const FOR_GOOD: ReadonlySet<unknown> = new Set(['forbidden', 'invalid', 'not_found', 'gone'])
+
+/** Keeps what is written on the files of this computer in line with the service, in both directions. */
+export class FileLabels {
+  readonly #sending = new Map<string, Promise<void>>()
+
+  constructor(
+    private readonly host: PersonalHost,
+    private readonly links: CloudLinks,
+  ) {}
+
+  /** Whoever hears from the service how a file is called, or that it was thrown away, says it here. */
+  async follow(fileKey: string, { name, trashedAt }: FileLabel): Promise<void> {
+    const { host, links } = this
+    // what was said before a name from here arrived isn't the last word
+    await this.#sending.get(fileKey)
+    const meta = host.getMeta(fileKey)
+    if (!meta) return
+    const patch: Partial<FileMeta> = {}
+    if (this.#isUnsent(meta)) await this.send(fileKey)
+    else if (name !== meta.name) patch.name = name
+    // only a draft goes to this computer's own Trash, which closes its tab: others go on with their work
+    if (placeOf(meta) && trashedAt !== meta.trashedAt) patch.trashedAt = trashedAt
+    if (Object.keys(patch).length > 0) await host.patchMeta(fileKey, patch)
+    links.noteTrashed(fileKey, trashedAt !== null)
+  }
+
+  /** Sends the name that a file got here. Where the service can't be reached, it goes there before its own comes back. */
+  send(fileKey: string): Promise<void> {
+    const sending = this.#send(fileKey).finally(() => {
+      if (this.#sending.get(fileKey) === sending) this.#sending.delete(fileKey)
+    })
+    this.#sending.set(fileKey, sending)
+    return sending
+  }
+
+  async #send(fileKey: string): Promise<void> {
+    const { host, links } = this
+    const meta = host.getMeta(fileKey)
+    const key = meta && (placeOf(meta)?.key ?? links.record(fileKey)?.key)
+    if (!key) return
+    const { name } = meta
+    const isUnsent = await links.client.call('PATCH /files/:key', { params: { key }, body: { name } }).then(
+      () => false,
+      (error) => !FOR_GOOD.has(refusalCode(error)),
+    )
+    const now = host.getMeta(fileKey)
+    // a newer one is on its way
+    if (now?.name !== name || this.#isUnsent(now) === isUnsent) return
+    const place = placeOf(now)
+    if (place) {
+      const { renamed: _, ...rest } = place
+      await host.patchMeta(fileKey, { cloud: isUnsent ? { ...rest, renamed: true } : rest })
+      return
+    }
+    const record = links.record(fileKey)
+    if (!record) return
+    if (isUnsent) record.renamed = true
+    else delete record.renamed
+    await links.keep()
+    // its room says when the service is back
+    if (isUnsent) links.join(fileKey)
+  }
+
+  #isUnsent(meta: FileMeta): boolean {
+    const { renamed } = placeOf(meta) ?? this.links.record(meta.fileKey) ?? {}
+    return renamed === true
+  }
+}
