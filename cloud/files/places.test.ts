@@ -58,6 +58,7 @@ it('shows whoever logs in next nothing of the person before', async () => {
   const library = await api.workspace.createFile({ name: 'Palette', folderId: folder.id })
   await api.libraries.publish({ libraryFileKey: library.fileKey, assets: [] })
   await api.workspace.updateWorkspace({ defaultLibraries: [library.fileKey] })
+  const early = await api.branches.create(library.fileKey, 'A darker palette')
   await here.signIn(editor.token)
   const draft = await api.workspace.createFile({ name: 'Draft of Ada' })
   const branch = await api.branches.create(draft.fileKey, 'Another way')
@@ -67,9 +68,10 @@ it('shows whoever logs in next nothing of the person before', async () => {
   await arrived(giver, gift.fileKey)
   await giver.multiplayer.setLinkAccess(gift.fileKey, 'editor')
   const given = await here.multiplayer.openShared(giver.links.record(gift.fileKey)!.key)
-  const files = [library, draft, { fileKey: branch.branchFileKey }, inTeam, given].map(
-    ({ fileKey }) => fileKey,
-  )
+  const files = [
+    ...[library, draft, inTeam, given].map(({ fileKey }) => fileKey),
+    ...[early, branch].map(({ branchFileKey }) => branchFileKey),
+  ]
   for (const fileKey of files) await api.workspace.recordViewed(fileKey)
   expect((await shown(here)).length).toBeGreaterThan(5)
 
