@@ -12,7 +12,6 @@ import {
 } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { keepingSelection } from '../controller/select.ts'
-import type { ImportedImage } from '../images/import.ts'
 import { arrangeNow } from './arrange.ts'
 import { onBoard, readBoard } from './board.ts'
 import { spotFor } from './places.ts'
@@ -21,7 +20,7 @@ import { readCampaigns, socialId, type Writer, writeCampaigns } from './records.
 import { newTemplatePostNow } from './templates/apply.ts'
 import { applyBrandNow, fillSlotsNow, type SlotValues, wearLikeOthersNow } from './templates/fill.ts'
 import { ensureTemplate } from './templates/list.ts'
-import { productPicture } from './templates/pictures.ts'
+import { productPhotos, tellPhotos } from './templates/pictures.ts'
 
 /** Many posts at once. */
 
@@ -49,10 +48,10 @@ export async function importCsvPosts(
 ): Promise<string[]> {
   const { node, data } = await ensureTemplate(ed, key)
   const matched = rows.map((row) => ({ row, ...matchRow(row, brands, brandId) }))
-  const pictures = new Map<string, ImportedImage | null>()
-  for (const { brand, product } of matched)
-    if (brand && product && !pictures.has(product.id))
-      pictures.set(product.id, await productPicture(ed, brand.id, product.id).catch(() => null))
+  const shown = matched.flatMap(({ brand, product }) =>
+    brand && product ? [{ brandId: brand.id, productId: product.id }] : [],
+  )
+  const found = await productPhotos(ed, shown)
   if (!(await ed.whenFree())) return []
   // somebody may have taken it away while the pictures came
   if (!ed.engine.readNode(node, { fields: [] })) throw new Error(`No template ${key}`)
@@ -73,7 +72,7 @@ export async function importCsvPosts(
       const made: string[] = []
       const wearing = new Map<Brand | null, string[]>()
       for (const { row, brand, product } of matched) {
-        const picture = product && pictures.get(product.id)
+        const picture = product && found.photos.get(product.id)
         for (const formatId of formats) {
           const record: PostData = {
             ...postRecord(formatId, {
@@ -102,7 +101,9 @@ export async function importCsvPosts(
       arrangeNow(ed)
       return made
     })
-  return writer('Import CSV', () => ed.engine.together(make))
+  const posts = writer('Import CSV', () => ed.engine.together(make))
+  tellPhotos(found)
+  return posts
 }
 
 export interface PastedCell {

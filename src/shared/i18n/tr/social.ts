@@ -180,6 +180,10 @@ export const social: Catalogue = {
 
   // brands of posts
   'Brands library updated': 'Marka kitaplığı güncellendi',
+  "The library was updated without these logos, which couldn't be read: {brands}":
+    'Kitaplık, okunamayan şu logolar olmadan güncellendi: {brands}',
+  "A product's photo couldn't be read. {problems}": 'Bir ürünün fotoğrafı okunamadı. {problems}',
+  "The photos of {n} products couldn't be read. {problems}": '{n} ürünün fotoğrafı okunamadı. {problems}',
   'Updating…': 'Güncelleniyor…',
   'Brands library · {n} brand changed': 'Marka kitaplığı · {n} marka değişti',
   'Brands library · {n} brands changed': 'Marka kitaplığı · {n} marka değişti',

@@ -134,8 +134,12 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
       if (!brands.length) throw new Error('No brands yet: save a brand first (library_save_brand).')
       const names = brands.map(({ name }) => name)
       if (isBrandsLibrary(ed, brands)) {
-        await updateBrandLibrary(ed, writer, brands)
-        return { fileKey: ed.source.fileKey, brands: names }
+        const unread = await updateBrandLibrary(ed, writer, brands)
+        return {
+          fileKey: ed.source.fileKey,
+          brands: names,
+          ...(unread.length > 0 && { note: `These brands' logos couldn't be read: ${unread.join(', ')}` }),
+        }
       }
       const fileKey = await createBrandsLibrary(brands, storeDeps())
       return {

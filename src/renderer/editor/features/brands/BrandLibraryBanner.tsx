@@ -45,8 +45,15 @@ function Shown({ brands }: { brands: readonly Brand[] }) {
     setOthers([])
     setBusy(true)
     try {
-      await updateBrandLibrary(ed, editorWriter(ed), brands, gone)
-      showToast({ message: t('Brands library updated') })
+      const unread = await updateBrandLibrary(ed, editorWriter(ed), brands, gone)
+      if (unread.length > 0)
+        showToast({
+          kind: 'error',
+          message: t("The library was updated without these logos, which couldn't be read: {brands}", {
+            brands: unread.join(', '),
+          }),
+        })
+      else showToast({ message: t('Brands library updated') })
       return true
     } catch (error) {
       showToast({ kind: 'error', message: problemText(error) })

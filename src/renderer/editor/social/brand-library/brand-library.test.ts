@@ -116,3 +116,10 @@ test('more brands than a collection has modes leave the file as it is', async ()
   await expect(update(...many)).rejects.toThrow('room for 50 brands')
   expect(fresh(ed).collections).toHaveLength(0)
 })
+
+test('a brand whose logo cannot be read is named, and goes on counting as changed', async () => {
+  const logo = { id: 'l', role: 'logo', name: 'Logo', mime: 'image/png', width: 9, height: 9 } as const
+  const all = [brand('a', 'Ada', '#FF0000', { logos: [logo] }), brand('b', 'Bora', '#00FF00')]
+  expect(await update(...all)).toEqual(['Ada'])
+  expect(changedSince(readMarker(ed), all)).toBe(1)
+})

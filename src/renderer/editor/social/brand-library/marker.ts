@@ -36,13 +36,18 @@ export function withoutModes(
   return { v: 1, generatedFrom: left(marker.generatedFrom), names: left(marker.names) }
 }
 
-/** `brands` as they were written; whatever else was there stays. */
-export function writeMarker(ed: Reading, before: BrandLibraryMarker | null, brands: readonly Brand[]): void {
+/** `brands` as they were written; whatever else was there stays. Those that aren't `whole` go on counting as changed. */
+export function writeMarker(
+  ed: Reading,
+  before: BrandLibraryMarker | null,
+  brands: readonly Brand[],
+  isWhole: (brand: Brand) => boolean,
+): void {
   const marker: BrandLibraryMarker = {
     v: 1,
     generatedFrom: {
       ...before?.generatedFrom,
-      ...Object.fromEntries(brands.map(({ id, updated }) => [id, updated])),
+      ...Object.fromEntries(brands.filter(isWhole).map(({ id, updated }) => [id, updated])),
     },
     names: { ...before?.names, ...Object.fromEntries(brands.map(({ id, name }) => [id, name])) },
   }

@@ -44,8 +44,8 @@ function ensureTextStyle(ed: EditorController, name: string): string {
 export function writeBrandLibrary(
   ed: EditorController,
   given: readonly Brand[],
-  logos: Logos = new Map(),
-  gone: ReadonlySet<string> = new Set(),
+  logos: Logos,
+  gone: ReadonlySet<string>,
 ) {
   const { engine } = ed
   const marker = withoutModes(readMarker(ed), gone)
@@ -101,7 +101,7 @@ export function writeBrandLibrary(
   })
 
   const logoSet = ensureLogoSet(ed, brands, logos, renamed, gone)
-  writeMarker(ed, marker, brands)
+  writeMarker(ed, marker, brands, ({ id }) => logos.has(id))
   return { collection, modes, logoSet, styles }
 }
 
@@ -133,19 +133,23 @@ function firstValue(ed: EditorController, variable: string): string {
   return value?.kind === 'literal' ? String(value.value) : ''
 }
 
-/** `gone`: which brands of other computers leave, as `brandsOfOthers` calls them. */
+/**
+ * `gone`: which brands of other computers leave, as `brandsOfOthers` calls them. Answers the names of the brands whose logo
+ * couldn't be read.
+ */
 export async function updateBrandLibrary(
   ed: EditorController,
   writer: Writer,
   brands: readonly Brand[],
   gone: readonly string[] = [],
-): Promise<void> {
+): Promise<string[]> {
   const staying = brandsOfOthers(ed, brands).filter((name) => !gone.includes(name))
   if (brands.length + staying.length > LIMITS.modes)
     throw new Error(
       t('The brands library has room for {n} brands. Remove some, then update it.', { n: LIMITS.modes }),
     )
   const logos = await importLogos(ed, brands)
-  if (!(await ed.whenFree())) return
+  if (!(await ed.whenFree())) return []
   writer('Update brands library', () => writeBrandLibrary(ed, brands, logos, new Set(gone)))
+  return brands.filter(({ id }) => !logos.has(id)).map(({ name }) => name)
 }

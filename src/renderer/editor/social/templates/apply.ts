@@ -22,7 +22,7 @@ import { spotFor } from '../places.ts'
 import { readPost, type Writer, writePost } from '../records.ts'
 import { applyBrandNow, fillSlotsNow, type SlotValues, wearLikeOthersNow } from './fill.ts'
 import { ensureTemplate, templateVariants } from './list.ts'
-import { productPicture } from './pictures.ts'
+import { productPhotos, tellPhotos } from './pictures.ts'
 import { inferSlots, slotsOf } from './slots.ts'
 
 /** Posts from templates. Those that end with `Now` work within an open step. */
@@ -138,11 +138,14 @@ export async function applyTemplate(
 ): Promise<string[]> {
   const { node, data } = await ensureTemplate(ed, key)
   const brand = brandId ? await brandOf(brandId) : null
-  const picture = brandId && productId ? await productPicture(ed, brandId, productId) : null
+  const found = await productPhotos(ed, brandId && productId ? [{ brandId, productId }] : [])
+  const picture = productId ? found.photos.get(productId) : null
   if (!(await ed.whenFree())) return []
-  return writer('Apply template', () =>
+  const made = writer('Apply template', () =>
     applyTemplateNow(ed, ids, node, data, { key, variant, productId, brand, picture }),
   )
+  tellPhotos(found)
+  return made
 }
 
 interface PlaceOptions
@@ -199,8 +202,11 @@ export async function insertTemplate(
 ): Promise<string | null> {
   const { node, data } = await ensureTemplate(ed, key)
   const brand = brandId ? await brandOf(brandId).catch(() => null) : null
-  const picture = brand && productId ? await productPicture(ed, brand.id, productId).catch(() => null) : null
+  const found = await productPhotos(ed, brand && productId ? [{ brandId: brand.id, productId }] : [])
+  const picture = productId ? found.photos.get(productId) : null
   if (!(await ed.whenFree())) return null
   const post = { formatId, variant: value, brandId, brand, productId, picture, campaignId, at }
-  return writer('New post', () => placeTemplatePostNow(ed, { key, node, data, ...post }))
+  const id = writer('New post', () => placeTemplatePostNow(ed, { key, node, data, ...post }))
+  tellPhotos(found)
+  return id
 }

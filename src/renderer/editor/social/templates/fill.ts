@@ -12,7 +12,7 @@ import { BRAND_PROPERTY } from '../brand-library/logos.ts'
 import { BRAND_COLLECTION } from '../brand-library/modes.ts'
 import { mustRun } from '../brand-library/run.ts'
 import { readPost, type Writer, writePost } from '../records.ts'
-import { productPicture } from './pictures.ts'
+import { productPhotos, tellPhotos } from './pictures.ts'
 import { type FoundSlot, logosIn, slotsOf } from './slots.ts'
 
 /** What goes into posts: a brand, texts, pictures. Those that end with `Now` work within an open step. */
@@ -141,7 +141,8 @@ export async function setProduct(
   brandId: string | null,
   productId: string | null,
 ): Promise<void> {
-  const picture = brandId && productId ? await productPicture(ed, brandId, productId).catch(() => null) : null
+  const found = await productPhotos(ed, brandId && productId ? [{ brandId, productId }] : [])
+  const picture = productId && found.photos.get(productId)
   if (!(await ed.whenFree())) return
   writer('Edit post', () => {
     for (const id of postIds) {
@@ -151,4 +152,5 @@ export async function setProduct(
       if (picture) fillSlotsNow(ed, id, {}, picture)
     }
   })
+  tellPhotos(found)
 }

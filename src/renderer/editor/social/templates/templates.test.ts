@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type Brand, defaultFormats } from '../../../../shared/brands/records.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type Brand, defaultFormats, type Product } from '../../../../shared/brands/records.ts'
+import { currentToast } from '../../../design/index.ts'
 import { socialOf } from '../board.ts'
 import { updateBrandLibrary } from '../brand-library/write.ts'
 import { closeBoard, put, type TestBoard, testBoard } from '../fixture.ts'
@@ -17,6 +18,12 @@ beforeEach(async () => {
   ed = await testBoard()
 })
 afterEach(() => closeBoard(ed))
+
+// the store of a test keeps no brands: no picture of theirs can be read
+vi.mock('../../../brands/repo.ts', async (original) => ({
+  ...(await original<typeof import('../../../brands/repo.ts')>()),
+  brandOf: async (id: string) => brands.find((each) => each.id === id) ?? null,
+}))
 
 const write: typeof editorWriter extends (...a: never[]) => infer W ? W : never = (label, change) =>
   editorWriter(ed)(label, change)
@@ -160,6 +167,21 @@ test('posts of a template, and those of a spreadsheet, keep a brand that lies on
   expect(wearing).toEqual([brandId, brandId, 'b'])
   // their look is that of the post that was there
   for (const id of [one!, ...rows]) expect(fill(id)).toMatchObject({ r: 0, g: 1, b: 0 })
+})
+
+test('posts of a spreadsheet come without a photo that cannot be read, and it is said whose that is', async () => {
+  const { key } = save((await finishedPost()).post)
+  const image = { id: 'i', role: 'packshot', name: 'Lamp', mime: 'image/png', width: 9, height: 9 } as const
+  const lamp = { id: 'p', brandId: 'a', name: 'Lamp', images: [image] } as unknown as Product
+  brands[0].products.push(lamp)
+  const row = { values: {}, caption: '', hashtags: [], altText: '', product: 'Lamp', brand: 'Ada' }
+  const options = { key, brands, brandId: null, name: 'Spring', formats: ['instagram.post'] }
+  const made = await importCsvPosts(ed, editorWriter(ed), [row, row], options)
+  expect(made).toHaveLength(2)
+  expect(currentToast()).toMatchObject({
+    kind: 'error',
+    message: expect.stringContaining("A product's photo couldn't be read. Lamp: "),
+  })
 })
 
 test('a plain post takes a template over with its own words, in its place', async () => {

@@ -6,7 +6,7 @@ import { socialOf } from '../../../social/board.ts'
 import { newPost, setCampaign } from '../../../social/posts.ts'
 import { readCampaigns, socialId, withinWrite } from '../../../social/records.ts'
 import { ensureTemplate, type HeldTemplate } from '../../../social/templates/list.ts'
-import { productPicture } from '../../../social/templates/pictures.ts'
+import { productPhotos } from '../../../social/templates/pictures.ts'
 import type { ManagerEnv } from '../env.ts'
 
 export interface BoardWanted {
@@ -21,6 +21,8 @@ export interface BoardMade {
   campaignId: string
   /** In the order asked for. */
   posts: { id: string; isTemplate: boolean }[]
+  /** Whose photo the template's posts lack, and why. */
+  photoProblem?: string | undefined
 }
 
 /** Puts a request's posts on the board in view, all in one step; without the template where it can't be applied. */
@@ -30,7 +32,8 @@ export async function boardPosts(
 ): Promise<BoardMade> {
   const { ed, step } = env
   const isFirst = socialOf(ed).get().posts.length === 0
-  const held = template ? await prepared(env, template, brand, productId) : null
+  const held = template ? await ensureTemplate(ed, template).catch(() => null) : null
+  const { problems } = await productPhotos(ed, held ? [{ brandId: brand.id, productId }] : [])
   const make = (from: HeldTemplate | null) =>
     step('New posts', () => {
       const { page } = ed.store
@@ -61,7 +64,7 @@ export async function boardPosts(
   // on an empty board nobody is looking at anything yet
   const box = isFirst && ed.engine.pageBox(made.posts.map(({ id }) => id))
   if (box) env.show(box)
-  return made
+  return { ...made, photoProblem: problems[0] }
 }
 
 /** The template's format that is this one, or has its size: a brand's own formats are in no template. */
@@ -70,10 +73,3 @@ const formatOfSize = ({ formats }: SocialTemplate, formatId: string, { width, he
     const known = formatById(id)
     return id === formatId || (known?.width === width && known.height === height)
   }) ?? null
-
-/** The template and the product's photo in this file; null when the template can't be had. */
-async function prepared({ ed }: Pick<ManagerEnv, 'ed'>, key: string, brand: Brand, productId: string) {
-  const held = await ensureTemplate(ed, key).catch(() => null)
-  if (held) await productPicture(ed, brand.id, productId).catch(() => null)
-  return held
-}

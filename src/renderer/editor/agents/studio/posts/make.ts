@@ -81,6 +81,7 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
         ? template
         : `not used: ${template} can't be applied yet — the posts are drawn`,
     }),
+    ...(made?.photoProblem && { note: `The product's photo couldn't be read. ${made.photoProblem}` }),
     tasks: tasks.map(({ id, title, kind }) => ({ taskId: id, title, kind })),
     reviewTaskId,
     ...(missing.length > 0 && { missing }),

@@ -12,7 +12,7 @@ import { socialId, withinWrite } from '../../../social/records.ts'
 import { applyTemplateNow } from '../../../social/templates/apply.ts'
 import { fillSlotsNow, type SlotValues } from '../../../social/templates/fill.ts'
 import { ensureTemplate, type HeldTemplate, templateByKey } from '../../../social/templates/list.ts'
-import { importPicture, productPicture } from '../../../social/templates/pictures.ts'
+import { importPicture, productPhotos } from '../../../social/templates/pictures.ts'
 import { type SlotChoice, saveAsTemplateNow } from '../../../social/templates/save.ts'
 import { slotsOf } from '../../../social/templates/slots.ts'
 import {
@@ -43,14 +43,12 @@ async function prepare({ ed }: ToolEnv, args: Args, tool: string): Promise<Prepa
   const brand = await brandArg(args.brandId, tool)
   const productId = nameArg(args.productId)
   const template = await ensureTemplate(ed, key).catch((error) => refuse(`${tool}: ${problemText(error)}`))
-  let problem: string | null = null
-  const picture =
-    brand && productId
-      ? await productPicture(ed, brand.id, productId).catch((error) => {
-          problem = `The product's photo couldn't be read: ${problemText(error)}`
-          return null
-        })
-      : null
+  const { photos, problems } = await productPhotos(
+    ed,
+    brand && productId ? [{ brandId: brand.id, productId }] : [],
+  )
+  const picture = photos.get(productId) ?? null
+  const problem = problems.length > 0 ? `The product's photo couldn't be read. ${problems[0]}` : null
   return { template, brand, picture, problem }
 }
 
