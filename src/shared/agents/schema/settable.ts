@@ -48,6 +48,9 @@ function beyond(field: string, value: unknown): string | null {
   }
 }
 
+/** A layer that was made so many times larger could be drawn by nobody. */
+const LARGEST_FACTOR = 1000
+
 type Part = 'x' | 'y' | 'm00' | 'm01' | 'm10' | 'm11'
 type Parts = Partial<Record<Part, number>>
 
@@ -64,8 +67,10 @@ function misfit(field: string, value: unknown): string | null {
       return Math.min(x, y) < 0 ? '{value: {x, y}}, each 0 or more' : null
     }
     case 'transform': {
-      // nobody could hit a flat layer, or turn it back
       const { m00 = 0, m01 = 0, m10 = 0, m11 = 0 } = (value ?? {}) as Parts
+      if (Math.max(...[m00, m01, m10, m11].map(Math.abs)) > LARGEST_FACTOR)
+        return `m00, m01, m10 and m11, each at most ${LARGEST_FACTOR}`
+      // nobody could hit a flat layer, or turn it back
       const isFlat = Math.abs(m00 * m11 - m01 * m10) < 1e-9
       return isFlat ? '{m00, m01, m02, m10, m11, m12} that leaves the layer an area' : null
     }

@@ -97,6 +97,20 @@ function numberProblem(type: string, value: unknown): string | null {
   return value < low || value > high ? `a whole number from ${low} to ${high}` : null
 }
 
+/** Texts that name something, and so are short. */
+const NAMES: ReadonlySet<string> = new Set([
+  'name',
+  'family',
+  'style',
+  'postscript',
+  'axisName',
+  'suffix',
+  'presetIdentifier',
+  'toggledOnOTFeatures',
+  'toggledOffOTFeatures',
+])
+const isName = (path: string): boolean => NAMES.has(/(\w+)(?:\[\d+\])?$/.exec(path)?.[1] ?? '')
+
 /**
  * The document's value for an agent's. Notes what is wrong in sentences that begin with the path and goes on, so that
  * an agent hears of everything at once; what it answers counts only while no problem was added.
@@ -120,7 +134,7 @@ export function fromTool(
       .filter((each) => each !== undefined)
   if (type === 'bool') return typeof value === 'boolean' ? value : problem('true or false')
   if (type === 'string') {
-    const wrong = typeof value === 'string' ? tooLong(value, /(?:^|\.)name$/.test(path)) : 'a string'
+    const wrong = typeof value === 'string' ? tooLong(value, isName(path)) : 'a string'
     return wrong ? problem(wrong) : value
   }
   if (NATIVE_TYPES.has(type)) {

@@ -290,8 +290,12 @@ test('what would stop the editor is refused, whichever tool it comes by', async 
     ...[
       { transform },
       { transform: null },
+      { transform: { ...transform, m00: 1e6, m02: 0 } },
       { cornerRadius: far },
       { prototypeStartingPoint: { name: LONG } },
+      { fontName: { family: LONG } },
+      { exportSettings: [{ suffix: LONG }] },
+      { toggledOnOTFeatures: [LONG] },
     ],
   ]
   for (const properties of refused) {
