@@ -68,6 +68,7 @@ export const feature: Feature = {
     {
       id: 'object.resize-to-fit',
       label: 'Resize to fit',
+      agents: 'write',
       enabled: (ed) =>
         ed
           .selectedNodes()
