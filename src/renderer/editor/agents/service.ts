@@ -5,11 +5,13 @@ import { QUESTION_PATIENCE_MS } from '../../../shared/agents/questions.ts'
 import { toolType } from '../../../shared/agents/schema/layers/types.ts'
 import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
 import { currentOf } from '../../../shared/ai/model-menu.ts'
+import { postIn } from '../../../shared/social/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { hasOtherServers } from '../../settings/agents/service.ts'
 import { ai } from '../ai/service.ts'
 import type { EditorController, FlushFor } from '../controller/controller.ts'
 import { Store } from '../controller/store.ts'
+import { formatName } from '../social/format-name.ts'
 import { ToolCalls } from './calls/calls.ts'
 import { type AgentsApi, agentsBackend, type ProviderInfo } from './chats/api.ts'
 import { ChatBook } from './chats/book.ts'
@@ -333,14 +335,20 @@ export class AgentsService {
 
   contextOf(refs: readonly string[]): ContextItem[] {
     return this.ed.engine
-      .readNodes(refs.slice(0, MOST_CONTEXT), { fields: ['name', 'size', 'isStateGroup', 'resizeToFit'] })
-      .map((node) => ({
-        id: node.guid,
-        name: node.name ?? '',
-        type: toolType(node),
-        width: node.size?.x ?? 0,
-        height: node.size?.y ?? 0,
-      }))
+      .readNodes(refs.slice(0, MOST_CONTEXT), {
+        fields: ['name', 'size', 'isStateGroup', 'resizeToFit', 'pluginData'],
+      })
+      .map((node) => {
+        const formatId = postIn(node.pluginData)?.formatId
+        return {
+          id: node.guid,
+          name: node.name ?? '',
+          type: toolType(node),
+          width: node.size?.x ?? 0,
+          height: node.size?.y ?? 0,
+          ...(formatId && { format: formatName(formatId) ?? formatId }),
+        }
+      })
   }
 
   /** `label`: what the message shows of a long prompt. False when nobody can answer now. */

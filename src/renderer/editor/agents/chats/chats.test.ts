@@ -2,7 +2,9 @@ import { expect, test, vi } from 'vitest'
 import type { AgentChat, AnswerMessage } from '../../../../shared/agents/chats.ts'
 import { QUESTION_PATIENCE_MS } from '../../../../shared/agents/questions.ts'
 import type { AgentEvent } from '../../../../shared/agents/turns.ts'
+import { postRecord } from '../../../../shared/social/index.ts'
 import { nextTask } from '../../session/idle.ts'
+import { writePost } from '../../social/records.ts'
 import { applyEvent, withPlacedImage } from './answers.ts'
 import { reopened } from './book.ts'
 import { made, type Step, scripted } from './fixture.ts'
@@ -72,6 +74,24 @@ test('an answer grows out of words, steps and pictures', () => {
   expect(placed[1]).toMatchObject({ state: 'placed', aspect: 2, hash: 'h' })
   const failed = { ...ready, parts: placed }
   expect({ ...failed, ...applyEvent(failed, tool('generate_image', 'error')) }.parts).toHaveLength(2)
+})
+
+test('a post among a message’s layers comes with its format', async () => {
+  const { ed, agents } = await scripted()
+  const [post, plain] = ['a', 'b'].map((position) => {
+    const id = ed.engine.newGuid()
+    ed.engine.applyChanges(
+      {
+        type: 'NODE_CHANGES',
+        sessionID: 0,
+        nodeChanges: [{ guid: id, phase: 'CREATED', type: 'FRAME', parentIndex: { guid: '0:1', position } }],
+      },
+      'user',
+    )
+    return id
+  })
+  writePost(ed, post!, postRecord('instagram.post'))
+  expect(agents.contextOf([post!, plain!]).map(({ format }) => format)).toEqual(['Instagram post', undefined])
 })
 
 test('what was under way when the file was closed has stopped, and can’t be taken back', () => {
