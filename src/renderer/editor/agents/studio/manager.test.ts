@@ -203,4 +203,9 @@ test('until somebody chooses, an agent that is there manages and works, a server
   agents.state.set({ settings: { ...agents.get().settings, manager: { ...settings, enabled: true } } })
   await ask('Two posts', async () => {})
   expect(asked).toMatchObject([{ role: 'manager', providerId: 'ollama', model: 'small' }])
+  expect(agents.studio.provider?.id).toBe('ollama')
+  agents.state.set({
+    providers: agents.get().providers.map((each) => ({ ...each, available: !each.available })),
+  })
+  expect(agents.studio.provider).toBeUndefined()
 })

@@ -6,6 +6,7 @@ import type {
   StudioTask,
 } from '../../../../shared/agents/chats.ts'
 import { managerName } from '../../../../shared/agents/manager.ts'
+import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import { type ShownMember, teamOf } from '../../../../shared/agents/team-changes.ts'
 import type { PageToolCall, ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { TurnEvent } from '../../../../shared/agents/turns.ts'
@@ -84,6 +85,12 @@ export class Manager implements Studio {
   /** Whether there is somebody to hand chats to. */
   get canManage(): boolean {
     return !!this.abilities.prompts && !!this.abilities.tools
+  }
+  /** The agent that it speaks through, when it can run. */
+  get provider(): ProviderInfo | undefined {
+    if (!this.canManage) return undefined
+    const { providerId } = this.settings().manager
+    return usable(this.parts.state.get()).find(({ id }) => id === providerId)
   }
   isSocial = (): boolean => isSocialFile(this.parts.ed)
 

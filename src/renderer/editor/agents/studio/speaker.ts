@@ -21,10 +21,6 @@ export interface Speaking {
 const providerOf = (manager: Manager, route: AiRoute | null): ProviderInfo | undefined =>
   usable(manager.parts.state.get()).find(({ id }) => id === route?.providerId)
 
-/** The agent that the manager speaks through, when it can run. */
-export const managerProvider = (manager: Manager): ProviderInfo | undefined =>
-  manager.canManage ? providerOf(manager, manager.settings().manager) : undefined
-
 /** What a member's own answers run on; none: the picked agent does. */
 export function memberRoute(manager: Manager, { route }: Pick<TeamMember, 'route'>): AiRoute | null {
   return [route, manager.settings().general].find((each) => providerOf(manager, each)) ?? null
@@ -64,7 +60,7 @@ export async function speakerOf(manager: Manager, text: string, chatId: string):
     const sessionKey = `member:${member.id}:${found.provider?.id ?? ''}`
     return { ...found, as: { sessionKey, name: memberName(member), request: { member } } }
   }
-  const provider = isManaging(manager) ? managerProvider(manager) : undefined
+  const provider = isManaging(manager) ? manager.provider : undefined
   if (!provider) return null
   const [prompts, { MANAGER_TOOLS }] = await Promise.all([
     manager.abilities.prompts!(),

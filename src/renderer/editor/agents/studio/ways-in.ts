@@ -11,7 +11,6 @@ import { uid } from '../chats/talk.ts'
 import { agentsOf } from '../index.ts'
 import type { ManagerEnv } from './env.ts'
 import type { Manager } from './manager.ts'
-import { managerProvider } from './speaker.ts'
 
 /** How boards of posts come to their agents. */
 
@@ -73,7 +72,7 @@ interface Begun {
 async function beginRelayout(manager: Manager, post: Post, problem: Problem): Promise<Begun | null> {
   const { state } = manager.parts
   const { fixes } = manager.abilities
-  const provider = managerProvider(manager)
+  const { provider } = manager
   const isBusy = () => state.get().running[state.get().current ?? ''] !== undefined
   if (!fixes || !provider || isBusy()) return null
   const { brandId } = post.data

@@ -38,10 +38,8 @@ export function modelEntries(agents: AgentsService): SelectOption[] {
     const mark = <AgentMark providerId={splitModelValue(entry.value).providerId} />
     return { ...entry, mark, image: face(mark, entry.label) }
   })
-  const manager = agents.managerSettings()
-  const canManage = providers.some(({ id, available }) => available && id === manager.manager.providerId)
-  if (!agents.studio.canManage || !canManage) return entries
-  const label = managerName(manager)
+  if (!agents.studio.provider) return entries
+  const label = managerName(agents.managerSettings())
   const mark = <AgentMark manager />
   return [{ value: MANAGER_VALUE, label, mark, image: face(mark, label) }, '-', ...entries]
 }
@@ -64,7 +62,8 @@ export function ModelPicker({
   const agents = agentsOf(ed)
   const settings = agentSettingsOf(ed)
   useStoreSlice(agents.state, ({ settings }) => settings)
-  const managing = agents.studio.canManage && agents.managerSettings().enabled
+  // where it can't run, the picked agent answers
+  const managing = agents.managerSettings().enabled && agents.studio.provider !== undefined
   const { option, effort } = provider ? agents.current(provider) : {}
   const value = managing ? MANAGER_VALUE : provider ? modelValue(provider.id, option?.key) : ''
   const pick = (next: string) => {

@@ -11,6 +11,8 @@ export function SocialAgentMenu({ provider }: { provider: ProviderInfo | undefin
   const t = useT()
   const agents = agentsOf(useEditor())
   const isDirect = useStoreSlice(agents.state, ({ socialDirect }) => socialDirect)
+  // where the manager can't run, the picked agent answers
+  const isManaging = !isDirect && agents.studio.provider !== undefined
   const { option, effort } = provider ? agents.current(provider) : {}
   const pick = (value: string) => {
     if (value === MANAGER_VALUE) return agents.chooseInSocial(null)
@@ -30,7 +32,7 @@ export function SocialAgentMenu({ provider }: { provider: ProviderInfo | undefin
       variant="ghost"
       width="hug"
       label={t('Agent')}
-      value={isDirect && provider ? modelValue(provider.id, option?.key) : MANAGER_VALUE}
+      value={isManaging || !provider ? MANAGER_VALUE : modelValue(provider.id, option?.key)}
       options={modelEntries(agents)}
       onChange={pick}
     />
