@@ -46,7 +46,11 @@ test('what other programs run without asking their owner changes nothing and lea
   expect(
     unasked.filter(({ write, destroys, asks, takesLong }) => write || destroys || asks || takesLong),
   ).toEqual([])
-  const deleting = ['delete_nodes', 'delete_comment', 'file_action', 'restore_version']
-  for (const name of [...deleting, 'run_command', 'run_plugin'])
+  const deleting = TOOLS.filter(
+    ({ name, inputSchema: { properties } }) =>
+      /^(delete|remove|restore)_/.test(name) || 'remove' in properties || 'delete' in properties,
+  ).map(({ name }) => name)
+  expect(deleting).toContain('set_campaign')
+  for (const name of [...deleting, 'file_action', 'edit_variable_collection', 'run_command', 'run_plugin'])
     expect([name, TOOL_BY_NAME.get(name)?.destroys]).toEqual([name, true])
 })

@@ -104,6 +104,7 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
       },
     },
     write: true,
+    destroys: true,
     group: 'motion',
   },
   {
@@ -172,6 +173,7 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
       required: ['animationIds'],
     },
     write: true,
+    destroys: true,
     group: 'motion',
   },
   {
@@ -289,6 +291,7 @@ export const MOTION_TOOLS: readonly AgentTool[] = [
       required: ['nodeId', 'audioId'],
     },
     write: true,
+    destroys: true,
     group: 'sound',
   },
   {

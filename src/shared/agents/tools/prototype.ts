@@ -53,6 +53,7 @@ export const PROTOTYPE_TOOLS: readonly AgentTool[] = [
       properties: { nodeIds: writeIds, nodeId: writeId, ...WHICH, all: { type: 'boolean' } },
     },
     write: true,
+    destroys: true,
     group: 'prototype',
   },
   {
@@ -73,6 +74,7 @@ export const PROTOTYPE_TOOLS: readonly AgentTool[] = [
     description: 'Ends the flow that starts at a screen.',
     inputSchema: { type: 'object', properties: { nodeId: writeId }, required: ['nodeId'] },
     write: true,
+    destroys: true,
     group: 'prototype',
   },
   {

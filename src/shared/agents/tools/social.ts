@@ -134,6 +134,7 @@ export const SOCIAL_TOOLS: readonly AgentTool[] = [
       properties: { campaignId: str(), name: str(), brandId: str('"": none'), remove: bool() },
     },
     write: true,
+    destroys: true,
     group: 'social',
   },
   {
