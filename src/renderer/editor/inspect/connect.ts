@@ -1,4 +1,4 @@
-import type { ComponentInfo, ReadCalls } from '../../../../engine/index.ts'
+import type { ComponentInfo, NodeRecord, ReadCalls } from '../../../../engine/index.ts'
 import {
   type CodeConnectMapping,
   type CodeConnectTarget,
@@ -46,7 +46,7 @@ type Reads = Pick<ReadCalls, 'componentInfo' | 'readNode'>
 
 const MAPPED = new Set<ComponentInfo['kind']>(['INSTANCE', 'NESTED_INSTANCE', 'COMPONENT', 'VARIANT'])
 
-/** Components of a library have their mappings in its file. */
+/** Components of a library have their mappings and links in its file, under the ids that they have there. */
 export function targetOf(
   engine: Reads,
   id: string,
@@ -56,10 +56,17 @@ export function targetOf(
   if (info?.kind === 'COMPONENT_SET') return fileKey ? { fileKey, nodeIds: [id] } : null
   if (!info?.main || !MAPPED.has(info.kind)) return null
   const { ref, set, remote } = info.main
-  const library = remote && engine.readNode(ref, { fields: ['sourceLibraryKey'] })?.sourceLibraryKey
-  const key = library || fileKey
-  return key ? { fileKey: key, nodeIds: [ref, ...(set ? [set] : [])] } : null
+  const own = set ? [ref, set] : [ref]
+  if (!remote) return fileKey ? { fileKey, nodeIds: own } : null
+  const copies = own.map((copy) => engine.readNode(copy, { fields: COPY_FIELDS }))
+  const root = copies.at(-1)
+  // a copy that just took another one's place doesn't know the ids of its library yet
+  if (!root?.sourceLibraryKey || !idInLibrary(root)) return null
+  return { fileKey: root.sourceLibraryKey, nodeIds: copies.flatMap((copy) => idInLibrary(copy) ?? []) }
 }
+
+const COPY_FIELDS = ['sourceLibraryKey', 'publishID', 'layerKey']
+const idInLibrary = (copy: Partial<NodeRecord> | null) => copy?.publishID ?? copy?.layerKey
 
 export function snapshotOf(engine: Reads, id: string): ComponentSnapshot | null {
   let count = 0

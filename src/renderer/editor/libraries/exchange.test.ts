@@ -5,6 +5,7 @@ import type { FileMeta, StoreClient } from '../../../shared/store/index.ts'
 import { explicitModes } from '../../../shared/variables/records.ts'
 import { MemoryStore } from '../../../store/page/store.ts'
 import { testEditor } from '../controller/fixture.ts'
+import { targetOf } from '../inspect/connect.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 import { libraryAccess } from '../source/libraries.ts'
 import { acceptUpdates } from './accept.ts'
@@ -77,7 +78,7 @@ test('assets move to another library, libraries are swapped, and what a library 
   const open = await workspace()
   const [kit, icons, screens] = [await open('Kit'), await open('Icons'), await open('Screens')]
   const dot = kit.component('Dot')
-  kit.component('Card')
+  const card = kit.component('Card')
   const old = kit.component('Old')
   const first = await kit.publish()
   expect(first).toMatchObject({ version: 1, recorded: true })
@@ -90,11 +91,18 @@ test('assets move to another library, libraries are swapped, and what a library 
     used.set(asset.name, (await insertLibraryComponent(ed, kit.fileKey, asset))!)
   const libraryOf = (name: string) =>
     engine.readNode(engine.componentInfo(used.get(name)!)!.main!.ref)!.sourceLibraryKey
+  /** Where developers keep the links and the code of its component. */
+  const handedOffIn = (name: string) => {
+    const id = used.get(name)!
+    return targetOf(engine, id, engine.componentInfo(id), ed.source.fileKey ?? null)
+  }
+  expect(handedOffIn('Card')).toEqual({ fileKey: kit.fileKey, nodeIds: [card] })
 
   kit.engine.setSelection([dot])
   const copy = kit.engine.encodeSelectionKiwi({ cut: true })!
   icons.engine.pasteKiwi(copy)
-  icons.component('Card')
+  const [pasted] = icons.ed.selection
+  const otherCard = icons.component('Card')
   expect((await icons.publish()).changes.moved).toHaveLength(1)
   run(kit.engine, 'DELETE', { refs: [dot, old] })
   expect((await kit.publish()).changes).toMatchObject({ moved: [{ toLibraryFileKey: icons.fileKey }] })
@@ -107,6 +115,7 @@ test('assets move to another library, libraries are swapped, and what a library 
   ])
   expect(await acceptUpdates(ed, updates)).toBe(1)
   expect(['Dot', 'Card'].map(libraryOf)).toEqual([icons.fileKey, kit.fileKey])
+  expect(handedOffIn('Dot')).toEqual({ fileKey: icons.fileKey, nodeIds: [pasted] })
   expect(libraries.get().enabled).toEqual([kit.fileKey, icons.fileKey])
 
   const restored = restoreRemovedComponent(ed, updates[1]!.copies[0]!.id)!
@@ -116,7 +125,7 @@ test('assets move to another library, libraries are swapped, and what a library 
   const plan = (await swapPlan(ed, kit.fileKey, icons.fileKey))!
   const keys = new Set(plan.rows.map(({ copy }) => copy.key))
   expect(await swapLibrary(ed, plan, { keys, swapDefaults: true })).toEqual({ assets: 1, variables: 0 })
-  expect(libraryOf('Card')).toBe(icons.fileKey)
+  expect(handedOffIn('Card')).toEqual({ fileKey: icons.fileKey, nodeIds: [otherCard] })
   engine.undo()
   expect(libraryOf('Card')).toBe(kit.fileKey)
 })
