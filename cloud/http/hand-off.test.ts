@@ -20,9 +20,10 @@ it('keeps links and the code of components for everybody with the file', async (
     name: 'example.com/docs',
     createdBy: cloud.people.editor.id,
   })
+  const deep = `I${Array(8).fill('1048576123:45678').join(';')}`
   expect([
     (await add('1:2')).status,
-    (await add('1:3')).status,
+    (await add(deep)).status,
     (await add('1:2', 'file:///x')).status,
   ]).toEqual([...[409, 200, 400]])
   await Promise.all(Array.from({ length: 12 }, (_, i) => add('1:4', `${url}/${i}`)))
@@ -31,6 +32,7 @@ it('keeps links and the code of components for everybody with the file', async (
     return answer.json.devResources as { name: string }[]
   }
   expect(await read('1:4')).toHaveLength(10)
+  expect(await read(deep)).toHaveLength(1)
   const one = { params: { key, id } }
   await cloud.call('editor', 'PATCH /files/:key/dev-resources/:id', { ...one, body: { name: 'Docs' } })
   expect(await read('1:2')).toMatchObject([{ name: 'Docs', url }])

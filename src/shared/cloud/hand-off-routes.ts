@@ -22,7 +22,8 @@ export const handOffRoutes = {
   },
   'POST /files/:key/dev-resources': {
     ...writes,
-    body: Type.Object({ nodeId: Text(64), name: Type.Optional(Type.String()), url: Type.String() }),
+    // ids of layers deep inside instances are long
+    body: Type.Object({ nodeId: Text(2000), name: Type.Optional(Type.String()), url: Type.String() }),
     answer: Link,
   },
   'PATCH /files/:key/dev-resources/:id': {

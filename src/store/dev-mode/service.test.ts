@@ -60,6 +60,18 @@ test('links that are added at once are all kept', async () => {
   expect(await api.devResources(MAIN)).toHaveLength(8)
 })
 
+test('a layer that an instance shows has links of its own', async () => {
+  const { api } = begin()
+  const nodeId = 'I1:2;3:4;5:6'
+  await api.addDevResource(MAIN, { ...LINK, nodeId })
+  await api.addDevResource(MAIN, { ...LINK, nodeId: '5:6' })
+  expect(await api.devResources(MAIN, [nodeId])).toMatchObject([{ nodeId }])
+  for (const bad of ['I', 'I1:2;', 'I1:2;x', '1:2;3:4', ''])
+    await expect(api.addDevResource(MAIN, { ...LINK, nodeId: bad })).rejects.toMatchObject({
+      code: 'invalid',
+    })
+})
+
 test('a damaged record is never read as empty; the first write keeps it aside', async () => {
   const path = join(folder, MAIN, 'dev-resources.json')
   await writeFile(path, '{"v":1,"devRes')
@@ -98,9 +110,15 @@ test('a shared file has its records in its room, with those from before', async 
   // a branch of its own looks there too
   await api.devResources(BRANCH, ['1:2'])
   await api.devResources('room-1')
+  // too many for an address
+  await api.devResources(
+    'room-1',
+    Array.from({ length: 1000 }, (_, i) => `I1:${i};3:4`),
+  )
   expect(asked).toEqual([
     `POST /files/room-1/dev-resources ${LINK.url}`,
     'GET /files/room-1/dev-resources?nodeIds=1%3A2',
+    'GET /files/room-1/dev-resources',
     'GET /files/room-1/dev-resources',
   ])
   told.length = 0

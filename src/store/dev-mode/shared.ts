@@ -1,6 +1,6 @@
 import type { CodeConnectMapping } from '../../shared/dev/connect/mapping.ts'
 import { cleanMapping } from '../../shared/dev/hand-off/mappings.ts'
-import { cleanUrl } from '../../shared/dev/hand-off/resources.ts'
+import { cleanUrl, listResources } from '../../shared/dev/hand-off/resources.ts'
 import type { DevResourceRecord } from '../../shared/dev/resource.ts'
 import { isObject } from '../../shared/json.ts'
 import type { PrototypeMember } from '../../shared/store/index.ts'
@@ -25,8 +25,8 @@ export const NO_CLOUD: DevModeCloud = {
   onChange: () => () => {},
 }
 
-/** Most layers that one question names. */
-const MOST_IDS = 500
+/** Most characters of the layers' ids in one question: an address has its limit. */
+const MOST_ASKED = 8000
 const part = encodeURIComponent
 
 /** The records of one shared file. */
@@ -42,12 +42,9 @@ export function sharedRecords(cloud: DevModeCloud, room: string) {
   return {
     async links(ids: readonly string[] | null): Promise<DevResourceRecord[]> {
       if (!ids) return list('dev-resources', 'devResources')
-      const links: DevResourceRecord[] = []
-      for (let at = 0; at < ids.length; at += MOST_IDS) {
-        const asked = part(ids.slice(at, at + MOST_IDS).join(','))
-        links.push(...(await list<DevResourceRecord>(`dev-resources?nodeIds=${asked}`, 'devResources')))
-      }
-      return links
+      const asked = part(ids.join(','))
+      if (asked.length > MOST_ASKED) return listResources(await list('dev-resources', 'devResources'), ids)
+      return list(`dev-resources?nodeIds=${asked}`, 'devResources')
     },
     async addLink(input: { nodeId: string; name?: unknown; url: unknown }) {
       const name = typeof input.name === 'string' ? input.name : ''

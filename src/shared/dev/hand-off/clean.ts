@@ -1,3 +1,4 @@
+import { isInner } from '../../document/kinds.ts'
 import { parseGuid } from '../../schema/index.ts'
 import { StoreError } from '../../store/index.ts'
 
@@ -5,10 +6,13 @@ import { StoreError } from '../../store/index.ts'
 export const oneLine = (value: unknown, most: number): string | null =>
   (typeof value === 'string' && value.replace(/\s+/g, ' ').trim().slice(0, most).trim()) || null
 
+/** A layer's id; one that an instance shows has the ids of the layers on the way to it: "I1:2;3:4". */
 export function cleanNodeId(value: unknown): string {
+  const id = typeof value === 'string' ? value : ''
+  const parts = isInner(id) ? id.slice(1).split(';') : [id]
   try {
-    parseGuid(value as string)
-    return value as string
+    parts.forEach(parseGuid)
+    return id
   } catch {
     throw new StoreError('invalid', 'bad node id')
   }
