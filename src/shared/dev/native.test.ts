@@ -224,6 +224,8 @@ test.each([
 })
 test.each([
   ['.cornerRadius(12)', '.cornerRadius(6)'],
+  ['.clipShape(RoundedRectangle(cornerRadius: 12))', '.clipShape(RoundedRectangle(cornerRadius: 6))'],
+  ['Grid(horizontalSpacing: 8, verticalSpacing: 5) {', 'Grid(horizontalSpacing: 4, verticalSpacing: 2.5) {'],
   ['.padding(.top, 16)', '.padding(.top, 8)'],
   ['.frame(width: 100, height: 24.5, alignment: .top)', '.frame(width: 50, height: 12.25, alignment: .top)'],
   ['static let gap: CGFloat = 8', 'static let gap: CGFloat = 4'],

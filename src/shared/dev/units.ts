@@ -87,7 +87,7 @@ const NUMBER = String.raw`-?\d+(?:\.\d+)?`
 const SWIFT_LENGTH = new RegExp(
   [
     TEXT,
-    String.raw`(\b(?:width|height|minWidth|maxWidth|minHeight|maxHeight|spacing|size|radius|lineWidth|x|y|topLeadingRadius|topTrailingRadius|bottomLeadingRadius|bottomTrailingRadius):\s*|\bCGFloat = |\.(?:padding|cornerRadius|kerning|blur|lineSpacing)\((?:\.[a-z]+,\s*)?)(${NUMBER})(?![\w.])`,
+    String.raw`(\b(?:width|height|minWidth|maxWidth|minHeight|maxHeight|spacing|horizontalSpacing|verticalSpacing|size|radius|cornerRadius|lineWidth|x|y|topLeadingRadius|topTrailingRadius|bottomLeadingRadius|bottomTrailingRadius):\s*|\bCGFloat = |\.(?:padding|cornerRadius|kerning|blur|lineSpacing)\((?:\.[a-z]+,\s*)?)(${NUMBER})(?![\w.])`,
   ].join('|'),
   'g',
 )
