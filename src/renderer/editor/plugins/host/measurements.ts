@@ -6,21 +6,20 @@ const OPPOSITE = { TOP: 'BOTTOM', BOTTOM: 'TOP', LEFT: 'RIGHT', RIGHT: 'LEFT' } 
 type Side = keyof typeof OPPOSITE
 type Measurement = NonNullable<NodeRecord['annotationMeasurements']>[number]
 
-function toApi(measurement: Measurement, it?: PluginContext) {
+function toApi(it: PluginContext, measurement: Measurement) {
   const { id, fromNode, toNode, fromNodeSide, toSameSide } = measurement
   const { innerOffsetRelative: inner, outerOffsetFixed: outer, freeText = '' } = measurement
   const side = (fromNodeSide ?? 'LEFT') as Side
-  const node = (ref: string | undefined) => (it ? handleAt(it, ref) : ref)
   return {
     id,
-    start: { node: node(fromNode), side },
-    end: { node: node(toNode), side: toSameSide ? side : OPPOSITE[side] },
+    start: { node: handleAt(it, fromNode), side },
+    end: { node: handleAt(it, toNode), side: toSameSide ? side : OPPOSITE[side] },
     offset: outer ? { type: 'OUTER', fixed: outer } : { type: 'INNER', relative: inner ?? 0 },
     freeText,
   }
 }
-export const measurementsOf = (node: NodeRecord, it?: PluginContext): unknown[] =>
-  (node.annotationMeasurements ?? []).map((each) => toApi(each, it))
+export const measurementsOf = (it: PluginContext, node: NodeRecord): unknown[] =>
+  (node.annotationMeasurements ?? []).map((each) => toApi(it, each))
 
 function end(value: unknown, name: 'start' | 'end'): { node: string; side: Side } {
   const { node, side } = isObject(value) ? value : {}
@@ -66,7 +65,7 @@ export function addMeasurement(it: PluginContext, page: string, from: unknown, t
   const made = stored(it, page, created[0])
   if (status !== OK || !made)
     return refuse(`in addMeasurement: the measurement was refused (status ${status})`)
-  return toApi(made, it)
+  return toApi(it, made)
 }
 
 export function editMeasurement(it: PluginContext, page: string, id: unknown, changes: unknown) {
@@ -76,5 +75,5 @@ export function editMeasurement(it: PluginContext, page: string, id: unknown, ch
   const status = it.ed.engine.command('MEASUREMENT_UPDATE', { id, page, ...given })
   const now = stored(it, page, id)
   if (status !== OK || !now) return refuse(`in editMeasurement: the change was refused (status ${status})`)
-  return toApi(now, it)
+  return toApi(it, now)
 }

@@ -192,13 +192,24 @@ test('each call that makes, joins or measures layers does so', async () => {
     same('relaunch', box.getRelaunchData(), {})
 
     const measured = page.addMeasurement({ node: box, side: 'LEFT' }, { node: frame, side: 'RIGHT' }, { freeText: 'Gap' })
+    same('measured between', [page.measurements[0].start.node === box, page.measurements[0].end.node === frame], [true, true])
     same('measured', [page.measurements.length, measured.freeText, page.editMeasurement(measured.id, { freeText: 'Wide' }).freeText], [1, 'Gap', 'Wide'])
     refuses(() => page.addMeasurement({ node: box, side: 'LEFT' }, { node: frame, side: 'TOP' }),
       'in addMeasurement: Measurement start side LEFT and end side TOP must be on the same axis')
 
     await box.setReactionsAsync([{ trigger: { type: 'ON_CLICK' }, actions: [{ type: 'BACK' }] }])
     same('reactions', box.reactions[0].action.type, 'BACK')
+    const twin = page.clone()
+    same('twin', [twin.type, twin.children.length, twin === page], ['PAGE', page.children.length, false])
+    twin.remove()
+    vuzir.viewport.scrollAndZoomIntoView(page.children)
+    const { zoom, center } = vuzir.viewport
+    vuzir.viewport.zoom = zoom / 2
+    vuzir.viewport.scrollAndZoomIntoView([page])
+    same('page in view', [vuzir.viewport.zoom, vuzir.viewport.center], [zoom, center])
     const other = vuzir.createPage()
+    vuzir.viewport.scrollAndZoomIntoView([other])
+    same('empty page in view', [vuzir.viewport.zoom, vuzir.viewport.center], [zoom, center])
     await other.loadAsync()
     await vuzir.setCurrentPageAsync(other)
     same('page', vuzir.currentPage === other, true)

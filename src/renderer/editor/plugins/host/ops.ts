@@ -23,7 +23,7 @@ import { createImage, exportNode, originalOf, sizeOfImage } from './images.ts'
 import { addMeasurement, editMeasurement } from './measurements.ts'
 import { motionOperations } from './motion.ts'
 import { styleOperations } from './motion-styles.ts'
-import { handleAt, isPage, mustNode } from './nodes.ts'
+import { handleAt, isPage, mustNode, readNode } from './nodes.ts'
 import { getProp, getProps, setProp } from './properties.ts'
 import { setReactions } from './reactions.ts'
 import { editResource, readResources } from './resources.ts'
@@ -150,7 +150,10 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'page.viewport': viewport,
   'page.setViewport': setViewport,
   'page.showNodes'(it, nodes: unknown) {
-    it.ed.engine.command('ZOOM_TO_SELECTION', { refs: Array.isArray(nodes) ? nodes : [] })
+    const given = Array.isArray(nodes) ? nodes.map((id) => readNode(it, String(id), [], true)) : []
+    // a page has no place of its own: what lies on it has
+    const refs = given.flatMap((node) => (node && isPage(node) ? (node.childIds ?? []) : (node?.guid ?? [])))
+    it.ed.engine.command('ZOOM_TO_SELECTION', { refs })
   },
   'page.selectionColors': selectionColors,
   'page.addMeasurement': addMeasurement,

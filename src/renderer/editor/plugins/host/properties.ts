@@ -200,7 +200,7 @@ const PROPS: Readonly<Record<string, Accessor>> = {
 
   selection,
   backgrounds,
-  measurements: only((_it, node) => measurementsOf(node), 'annotationMeasurements'),
+  measurements: only(measurementsOf, 'annotationMeasurements'),
 }
 
 const DEV_PROPERTIES: readonly string[] = ['devStatus', 'annotations']

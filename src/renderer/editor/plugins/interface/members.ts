@@ -218,6 +218,7 @@ const page: Members<Api.PageMembers> = {
   selection: 'value',
   backgrounds: 'value',
   measurements: 'value',
+  clone: 'create.clone',
   loadAsync: 'page.load',
   addMeasurement: 'page.addMeasurement',
   editMeasurement: 'page.editMeasurement',

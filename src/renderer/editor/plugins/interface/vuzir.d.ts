@@ -437,6 +437,7 @@ export interface PageMembers {
   selection: readonly Node[]
   backgrounds: readonly Paint[]
   readonly measurements: readonly unknown[]
+  clone(): Node
   loadAsync(): Promise<void>
   addMeasurement(
     start: { readonly node: Node; readonly side: string },
