@@ -80,16 +80,19 @@ test('a plugin of one organisation runs where another approved it, and nowhere e
   const { tools, brand, web } = await organisations(await openEditor(app, 'Mine'))
 
   const lab = await openEditor(app, 'Tools', tools)
-  await lab.page.getByRole('button', { name: 'Main menu' }).click()
-  await lab.page.getByRole('menuitem', { name: 'Plugins' }).hover()
-  await lab.page.getByRole('menuitem', { name: 'Development' }).hover()
-  await lab.page.getByRole('menuitem', { name: 'Manage plugins in development…' }).click()
-  for (const name of ['Greeter', 'Impostor']) {
-    const row = lab.page.locator('.plugin-list').first().getByRole('listitem').filter({ hasText: name })
-    await row.getByRole('button', { name: 'Publish' }).click()
-    await said(lab, `Published version 1 of ${name}`)
+  const publish = async (names: readonly string[], version: number) => {
+    await lab.page.getByRole('button', { name: 'Main menu' }).click()
+    await lab.page.getByRole('menuitem', { name: 'Plugins' }).hover()
+    await lab.page.getByRole('menuitem', { name: 'Development' }).hover()
+    await lab.page.getByRole('menuitem', { name: 'Manage plugins in development…' }).click()
+    for (const name of names) {
+      const row = lab.page.locator('.plugin-list').first().getByRole('listitem').filter({ hasText: name })
+      await row.getByRole('button', { name: 'Publish' }).click()
+      await said(lab, `Published version ${version} of ${name}`)
+    }
+    await app.window.keyboard.press('Escape')
   }
-  await app.window.keyboard.press('Escape')
+  await publish(['Greeter', 'Impostor'], 1)
   await run(lab, 'published')
   await said(lab, 'Hello there')
   // in development it is who it says it is, on the computer of who makes it; published it opens nothing of another one
@@ -120,6 +123,13 @@ test('a plugin of one organisation runs where another approved it, and nowhere e
   const inBrand = await openEditor(app, 'Brand', brand)
   await run(inBrand, 'recent')
   await said(inBrand, 'Hello there')
+  // the person's list names the version that ran
+  writeFileSync(join(userData, 'Greeter/code.js'), `vuzir.closePlugin('Hello again')`)
+  await switchTo(app, 'Tools', lab)
+  await publish(['Greeter'], 2)
+  await switchTo(app, 'Brand', inBrand)
+  await run(inBrand, 'recent')
+  await said(inBrand, 'Hello again')
   await switchTo(app, 'Web', inWeb)
   await run(inWeb, 'recent')
   await said(inWeb, 'Your organization only allows approved plugins')
@@ -130,5 +140,5 @@ test('a plugin of one organisation runs where another approved it, and nowhere e
   app = await app.restart()
   const later = await openEditor(app, 'Brand', brand)
   await run(later, 'recent')
-  await said(later, 'Hello there')
+  await said(later, 'Hello again')
 })

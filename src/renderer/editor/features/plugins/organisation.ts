@@ -98,19 +98,28 @@ export async function mayRun(
   return false
 }
 
-/** A published plugin's files. Lists may know an older version than the current one, which runs then. */
+/** A published plugin's files as they are now: the person's lists name the version that ran last. */
 export async function loadPublished(
   plugins: Source['plugins'],
   ref: PluginRef,
 ): Promise<{ ref: PluginRef; bundle: PluginBundle }> {
   const { id, source } = ref
   if (!plugins || source.type !== 'private') throw new Error('Private plugins need the workspace')
+  const load = async (version: number) => {
+    const bundle = await plugins.bundle(id, version)
+    return { ref: { ...ref, source: { ...source, version } }, bundle }
+  }
+  const published = await plugins.listPrivate(source.orgId).catch(() => [])
+  const version = published.find((plugin) => plugin.id === id)?.version ?? source.version
   try {
-    return { ref, bundle: await plugins.bundle(id, source.version) }
+    return await load(version)
   } catch (error) {
     const current = isStoreError(error) && (error.detail as { current?: unknown } | undefined)?.current
-    if (typeof current !== 'number') throw error
-    const bundle = await plugins.bundle(id, current)
-    return { ref: { ...ref, source: { ...source, version: current } }, bundle }
+    // without the service, the version that lies here
+    const other = typeof current === 'number' ? current : source.version
+    if (other === version) throw error
+    return load(other).catch(() => {
+      throw error
+    })
   }
 }
