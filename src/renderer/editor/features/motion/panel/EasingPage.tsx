@@ -22,6 +22,7 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { isTimelineShown } from '../../../controller/ui-state.ts'
 import { CurveEditor } from '../../../easing/CurveEditor.tsx'
 import { curvePath, easingOfType, GRAPH_PX, typedCurve, xOf, yOf } from '../../../easing/curve.ts'
 import { TypeHeader } from '../../../panel/header/TypeHeader.tsx'
@@ -80,8 +81,8 @@ const progressIn = (timeUs: number, startUs: number, endUs: number) =>
 
 /** Stands in place of the Design tab's sections while an easing is being edited. */
 export function EasingTakeover({ nodes, children, ...rest }: SectionProps & { children?: ReactNode }) {
-  const isMotion = useUi((ui) => ui.mode === 'motion')
-  return isMotion ? (
+  const isTimeline = useUi(isTimelineShown)
+  return isTimeline ? (
     <Editing nodes={nodes} {...rest}>
       {children}
     </Editing>
@@ -95,6 +96,7 @@ function Editing({ nodes, children }: SectionProps & { children?: ReactNode }) {
   const host = motionHostOf(ed)
   const model = useMotionModel()
   const { selectedSegments = [], clipEasing, timeUs } = useMotionUi()
+  const isMotion = useUi((ui) => ui.mode === 'motion')
   const refs = refsOf(nodes)
   const segments = segmentTargets(model, selectedSegments, refs)
   const layer = refs.length === 1 ? model?.layers.find(({ node }) => node === refs[0]) : undefined
@@ -129,7 +131,7 @@ function Editing({ nodes, children }: SectionProps & { children?: ReactNode }) {
         onChange={write}
         onBack={() => host.set(first ? { selectedSegments: [] } : { clipEasing: null })}
       />
-      <AudioSection />
+      {isMotion && <AudioSection />}
     </>
   )
 }
