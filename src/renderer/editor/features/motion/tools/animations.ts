@@ -1,4 +1,5 @@
 import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
+import { holdsDesigns } from '../../../../../shared/document/kinds.ts'
 import { isObject } from '../../../../../shared/json.ts'
 import { presetAllowed, presetDef } from '../../../../../shared/motion/presets.ts'
 import { ANIMATION_STYLES, styleTemplates, templateRuns } from '../../../../../shared/motion/styles.ts'
@@ -182,9 +183,11 @@ export function detachAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   const id = normId(args.styleEntryId ?? args.id)
   if (!id) refuse("detach_animation_style: styleEntryId (get_motion's animationStyles[].id).")
   const { engine } = env.ed
-  const designs = engine
-    .pages()
-    .flatMap(({ guid }) => engine.readNode(guid, { fields: [], childIds: true })?.childIds ?? [])
+  const designsIn = (place: string): readonly string[] => {
+    const node = engine.readNode(place, { fields: [], childIds: true })
+    return node && holdsDesigns(node.type) ? (node.childIds ?? []).flatMap(designsIn) : [place]
+  }
+  const designs = engine.pages().flatMap(({ guid }) => designsIn(guid))
   // whichever design is selected, the binding names one only
   const clips = designs.flatMap((design) =>
     (modelOf(env, design)?.layers ?? []).flatMap((layer) =>

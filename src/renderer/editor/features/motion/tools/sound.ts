@@ -1,5 +1,6 @@
 import { type ToolResult, textResult } from '../../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../../shared/json.ts'
+import type { AudioClip } from '../../../../../shared/motion/model.ts'
 import {
   analyzeMix,
   bedFor,
@@ -22,14 +23,22 @@ import { type Args, sec, shownTimeline, timelineFor } from './timeline.ts'
 
 const MOST_SOUNDS = 64
 const round = (seconds: number) => Math.round(seconds * 1000) / 1000
+const soundRow = ({ id, name, offsetUs, durationUs, volume }: AudioClip) => ({
+  id,
+  name,
+  offset: round(sec(offsetUs)),
+  duration: round(sec(durationUs)),
+  volumeDb: levelDb(volume),
+})
 
 export function scoreMotionTool(env: ToolEnv, args: Args): ToolResult {
-  const { root, rootName } = shownTimeline(env, args, 'score_motion')
+  const { root, rootName, audio } = shownTimeline(env, args, 'score_motion')
   const fps = typeof args.fps === 'number' && args.fps > 0 ? Math.min(120, args.fps) : undefined
   const score = scoreTimeline(env.ed, root, fps)
   return textResult({
     frame: rootName,
     ...(score ?? refuse("score_motion: this timeline couldn't be read.")),
+    audio: audio.map((clip) => ({ ...soundRow(clip), mute: clip.mute })),
   })
 }
 
@@ -61,13 +70,7 @@ export async function generateSoundTool(env: ToolEnv, args: Args): Promise<ToolR
   const ids = await placeSounds(env.ed, root, ready, (place) => env.write('Generate sound', place))
   const clips = (modelOf(env, root)?.audio ?? []).filter(({ id }) => ids.includes(id))
   return textResult({
-    made: clips.map(({ id, name, offsetUs, durationUs: length, volume }) => ({
-      id,
-      name,
-      offset: round(sec(offsetUs)),
-      duration: round(sec(length)),
-      volumeDb: levelDb(volume),
-    })),
+    made: clips.map(soundRow),
     next: 'Check it with get_sound_mix.',
   })
 }

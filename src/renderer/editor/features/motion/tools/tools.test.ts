@@ -69,7 +69,7 @@ test('keyframes are set, the timeline grows with them, and a wrong one leaves no
 })
 
 test('animations and styles are added, changed, detached and removed', async () => {
-  const { json, text, film, box, title } = await scene()
+  const { ed, json, text, film, box, title } = await scene()
   const { animations } = await json('add_animation', {
     nodeId: box,
     style: 'Opacity',
@@ -90,6 +90,8 @@ test('animations and styles are added, changed, detached and removed', async () 
   await json('apply_animation_style', { nodeIds: [box, title], style: 'fade in' })
   const { layers } = await json('get_motion', { nodeId: film })
   const [binding] = layers[0].animationStyles
+  ed.engine.setSelection([film])
+  ed.engine.command('WRAP_IN_SECTION')
   expect(await json('detach_animation_style', { styleEntryId: binding.id })).toEqual({ detached: binding.id })
   expect(await text('detach_animation_style', { styleEntryId: binding.id })).toContain(
     'No animation style entry',
@@ -174,7 +176,7 @@ test('an animation tells its beats, and a silent one that nothing is heard', asy
   })
   const score = await json('score_motion', { nodeId: box })
   expect(score.cues.length).toBeGreaterThan(0)
-  expect(score.frame).toBe('Film')
+  expect(score).toMatchObject({ frame: 'Film', audio: [] })
   expect(await json('get_sound_mix', { nodeId: film })).toMatchObject({
     frame: 'Film',
     clips: [],
