@@ -11,8 +11,9 @@ import {
 import { ANIMATION_STYLES } from '../../../../../shared/motion/styles.ts'
 import { Icon, IconButton, MenuButton, type MenuEntry, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import { useEditor } from '../../../controller/hooks.ts'
+import { useDocumentVersion, useEditor } from '../../../controller/hooks.ts'
 import { refsOf } from '../../../panel/mixed.ts'
+import { isInstanceLayer } from '../../../panel/sections.ts'
 import { motionHostOf } from '../../../timeline/host.ts'
 import {
   addPreset,
@@ -85,12 +86,13 @@ export function AnimationsSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const ed = useEditor()
   const model = useMotionModel()
   const { selectedClip } = useMotionUi()
-  // read again whenever something about motion changed
-  const styles = useMemo(() => customStyles(ed), [ed, model])
+  const steps = useDocumentVersion(0)
+  const styles = useMemo(() => customStyles(ed), [ed, steps])
   const preview = stylePreviewOf(ed)
   useEffect(() => preview.stop, [preview])
   const refs = refsOf(nodes)
-  if (!model || refs.includes(model.root)) return null
+  // what an instance shows plays its component's animations
+  if (!model || refs.includes(model.root) || nodes.every(isInstanceLayer)) return null
   const targets = nodes.map(targetOf)
   const layerOf = (node: string | undefined) => model.layers.find((layer) => layer.node === node)
   const own = layerOf(refs[0])?.clips ?? []
