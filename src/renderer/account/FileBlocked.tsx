@@ -20,10 +20,13 @@ export function FileBlocked({ fileKey, code, gate: given }: Block & { fileKey: s
       const { space } = await workspace.getFile(fileKey)
       const id = space?.orgId ?? (typeof named === 'string' ? named : null)
       if (id === null) return
-      setOrg({ id })
-      setOrg((await orgs.list()).find((each) => each.id === id) ?? { id })
+      setOrg((known) => (known?.id === id ? known : { id }))
+      const found = (await orgs.list()).find((each) => each.id === id)
+      if (found) setOrg(found)
     }
     find().catch(() => {})
+    // its name may come after the refusal
+    return orgs.watch(() => void find().catch(() => {}))
   }, [fileKey, named])
   const orgName = org?.name ?? t('This organization')
 
